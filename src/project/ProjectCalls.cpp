@@ -35,14 +35,19 @@ MgErr SetCallback(const ItemPropertyCall& call) {
 }
 MgErr RunCallback(const ItemPropertyCall& call) {
     if (!(call.request.options & kLocalRequest)) return kErrForbidden;
-    const uint32_t refnum = NewItemRefnum(call.application, &call.item, kProjectRefClass);
     const VirtualInstrument* const program = call.request.program;
+    uint32_t refnum = 0;
+    {
+        const RefsForCallee made;
+        refnum = NewItemRefnum(call.application, &call.item, kProjectRefClass);
+    }
     uint8_t aborts = 0;
     VICallParams params;
     params.Input("ProjRef", QXObjClassType(QXObjClassTableIndex(kItemRefClass)), &refnum);
     params.Output("AbortCallingVI", GetBooleanTDR(), &aborts);
     const PathRef& path = CallbackPath();
-    const MgErr err = refnum && path.Depth() ? CallVIByPath(AutoPath(path), 0, params) : MgErr{kErrBadArg};
+    const MgErr err = refnum && path.Depth() ? CallVIByPath(AutoPath(path), 0, params, call.application.selfRefnum)
+                                             : MgErr{kErrBadArg};
     ProjRefRelease(refnum);  // the VI may have done so
     if (err) return kErrNone;
     if (aborts && program && IsValidVI(program)) const_cast<VirtualInstrument*>(program)->Execution().Abort();

@@ -17,6 +17,7 @@
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
+#include "server/SerialRequests.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -181,6 +182,43 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     EXPECT_EQ(0u, Number(main, kParent, kErrNoObjRef)) << "the item has gone";
     ReleaseServerRef(refnum);
     EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
+}
+
+// A request may run a program, whose own requests would otherwise wait for the end of that one.
+TEST_F(ProjectCallsTest, WhatARequestRunsDoesNotWaitForIt) {
+    constexpr uint32_t kParent = 0x35B53C09;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const uint32_t usual = Item(*project, "My Computer");
+    uint32_t forCallee = 0, parent = 0;
+    {
+        const RefsForCallee made;
+        forCallee = Item(*project, "My Computer");
+    }
+    const auto ask = [&](uint32_t refnum) {
+        AsyncRef* pending = nullptr;
+        PropEntry entry;
+        entry.flags = PropEntry::kRead;
+        entry.id = kParent;
+        entry.type = GetUInt32TDR();
+        entry.data = &parent;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        request.pending = &pending;
+        const MgErr err = application->ProjAttrVector(refnum, request);
+        if (pending) KillQXObjAsyncRef(pending);
+        return err ? err : request.error;
+    };
+    MethodRequest outer;
+    EXPECT_EQ(0, RunInTurn(*application, true, outer, [&](MethodRequest&) {
+                  EXPECT_EQ(ask(usual), kErrInProgress);
+                  EXPECT_EQ(ask(forCallee), 0);
+                  refnums.push_back(parent);
+                  EXPECT_EQ(ask(parent), 0) << "what the program gets of it is like it";
+                  return kErrNone;
+              }));
+    project->EndCreation();
 }
 
 // Programs that end with their application keep nothing open.
