@@ -66,15 +66,22 @@ static CProjectItem* FindItemByFilePath(CProjectItem& start, const PathRef& path
 
 // Properties.
 
-MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum) {
+// Other machines get what the list of the application has that they ask, and that of the VI's own.
+static bool MayHaveVI(const ItemPropertyCall& call, const std::string& name, Path path) {
+    return call.request.options & kLocalRequest ||
+           VIAccessAllowed(BuildVIAccessList(GetContextConfig(call.application.context)->viAccess), name, path);
+}
+MgErr GiveVIRefnum(const ItemPropertyCall& call, VirtualInstrument& vi, uint32_t* refnum) {
+    *refnum = 0;
+    if (!MayHaveVI(call, vi.Identity().GetDisplayString(), vi.Identity().GetPath())) return kErrForbidden;
     OpenRequest request;
     request.open = kOpenNoAutoFlag;
+    request.options = call.request.options;
     const MgErr err = OpenVIRefCore(vi, request);
-    *refnum = err || !request.ref ? 0 : request.ref->refnum;
+    if (!err && request.ref) *refnum = request.ref->refnum;
     return err;
 }
 
-// Other machines get what the list of the application has that they ask, and that of the VI's own.
 static MgErr GiveVI(const ItemPropertyCall& call) {
     constexpr uint32_t kWithDialogs = 0x35B53C07;
     call.Give(uint32_t{0});
@@ -93,8 +100,7 @@ static MgErr GiveVI(const ItemPropertyCall& call) {
         const QXContext* const context = call.item.GetItemAppContext();
         const Held<AppRefCore> its = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
         const AutoPath path(call.item.GetResolvedPath());
-        const VIAccessList allowed = BuildVIAccessList(GetContextConfig(call.application.context)->viAccess);
-        if (!its || !VIAccessAllowed(allowed, call.item.GetName(), path)) return kErrForbidden;
+        if (!its || !MayHaveVI(call, call.item.GetName(), path)) return kErrForbidden;
         err = its->OpenVIRefByPath(path, request);
     }
     return err ? err : call.Give(request.ref ? request.ref->refnum : 0);

@@ -103,7 +103,7 @@ QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // which i
 // To the item that shows a library: in the project, or in one that opens for it. Null: in any project.
 MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,
                             uint32_t* refnum);
-MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum);
+MgErr GiveVIRefnum(const ItemPropertyCall& call, VirtualInstrument& vi, uint32_t* refnum);  // as who asks may have it
 MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path);  // "/<vilib>/..."; null: not-a-path
 
 bool TakeGuid(const std::string& text, QXGuidType* out);  // false for none, and for one that is all zero

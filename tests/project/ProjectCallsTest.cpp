@@ -457,6 +457,30 @@ TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
     EXPECT_EQ(list("Lost.qxclass", 1), "1598");
 }
 
+// Other machines don't get through the class what they may not open.
+TEST_F(ProjectCallsTest, ClassesGiveTheirMethodsToWhoMayHaveThem) {
+    constexpr uint32_t kOpenClass = 2190, kMembers = 0x35B53C08, kMethods = 0x97D7006;
+    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}}});
+    SaveMethod(folder, "Thing", "Name.vi", DynamicPane());
+    const uint32_t thing = OpenByApplication(kOpenClass, "Thing.qxclass");
+    for (const uint32_t member : Refs(thing, kMembers)) Ref(member, kItsVI);
+    EXPECT_EQ(Refs(thing, kMethods).size(), 1u);
+    ContextConfig config = *GetContextConfig(application->context);
+    config.appPropertiesEnabled = config.viPropertiesEnabled = true;
+    options = 0;
+    for (const char* const rule : {"+*", "-*"}) {
+        config.viAccess = {rule};
+        SetContextConfig(application->context, config);
+        const bool isAllowed = *rule == '+';
+        QXLocalArray methods(kTCUInt32);
+        EXPECT_EQ(isAllowed ? MgErr{kErrNone} : MgErr{kErrForbidden},
+                  Access(thing, kMethods, methods.type, methods.data));
+        EXPECT_EQ(methods.ArrayElementCount(), isAllowed);
+        if (isAllowed) refnums.push_back(static_cast<uint32_t>(methods.Element(0).GetInt32()));
+    }
+    options = kLocalRequest;
+}
+
 TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
     constexpr uint32_t kItsVariable = 0x35B53C0C;
     const auto setting = [](const char* name, const char* value) {
