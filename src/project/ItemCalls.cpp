@@ -32,8 +32,9 @@ constexpr uint32_t kHasVI = 0x20;
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
     const LibraryItem* const member = item.GetLibraryMembership();
-    return member && IsPackedLibrary(member->library) &&
-           (member->isHidden || member->GetScope() == ItemScope::kPrivate);
+    if (!member || !IsPackedLibrary(member->library)) return false;
+    const ItemScope scope = member->GetScope();
+    return member->isHidden || scope == ItemScope::kPrivate || scope == ItemScope::kCommunity;
 }
 
 static void AddItemsBelow(CProjectItem& item, const ItemFilter& filter, std::vector<CProjectItem*>* found) {
