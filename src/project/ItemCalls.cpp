@@ -76,8 +76,8 @@ MgErr GiveVIRefnum(const ItemPropertyCall& call, VirtualInstrument& vi, uint32_t
     *refnum = 0;
     if (!MayHaveVI(call, vi.Identity().GetDisplayString(), vi.Identity().GetPath())) return kErrForbidden;
     OpenRequest request;
-    request.open = kOpenNoAutoFlag;
     request.options = call.request.options;
+    request.open = kOpenNoAutoFlag;
     const MgErr err = OpenVIRefCore(vi, request);
     if (!err && request.ref) *refnum = request.ref->refnum;
     return err;
@@ -392,7 +392,7 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
         case 0x6851E801: {
             const QXContext* const its = target->GetProject()->GetTargetContext(*target);
             const QXContext* const context = its ? its : target->GetItemAppContext();
-            const uint32_t refnum = context ? QXContextGetThisAppRefnum(context->GetNumber()) : 0;
+            const uint32_t refnum = NewContextRefnum(context);
             call.Give(refnum);
             return refnum ? kErrNone : MgErr{kErrBadArg};
         }

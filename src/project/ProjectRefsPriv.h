@@ -97,6 +97,10 @@ std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& 
 // one and whether it is saved. One that names an item gives a reference to it, which the program closes.
 MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given);
 
+// To the application that the context is, which stays as long as the program has it. 0 for null, and for one that
+// closes.
+uint32_t NewContextRefnum(const QXContext* context);
+
 // Libraries of items.
 bool IsPackedLibrary(const QXLibrary& library);                       // or within one
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // which it shows; null for none
