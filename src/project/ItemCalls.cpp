@@ -411,7 +411,9 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
 }
 
 MgErr DoTargetMethod(const ItemMethodCall& call) {
-    constexpr uint32_t kFindByPath = 0x6851E403;
+    constexpr uint32_t kRefresh = 0x6851E401, kRefreshAll = 0x6851E402, kFindByPath = 0x6851E403;
+    // What items depend on is as the project's file has it.
+    if (call.request.id == kRefresh || call.request.id == kRefreshAll) return kErrNone;
     if (call.request.id != kFindByPath) return kErrNotServed;
     const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();
     CProjectItem* const target = call.item.GetTarget();

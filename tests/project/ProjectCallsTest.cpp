@@ -161,6 +161,8 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
         EXPECT_EQ(1, CompareProjRefs(target, MachineOf(its)));
         ReleaseServerRef(its);
     }
+    constexpr uint32_t kRefreshDependencies = 0x6851E401;
+    EXPECT_EQ(0, Do(target, kRefreshDependencies, {}));
 
     // Other machines run nothing by a path of their own, nor open what no list allows.
     constexpr uint32_t kCallbackPath = 0x2710940A;
