@@ -75,6 +75,8 @@ TEST_F(TextDragThreadTest, SelectedTextMovesToAnotherString) {
     Drag(window, {20, 15}, {50, 100});
     EXPECT_EQ("two", TextIn(from));
     EXPECT_EQ("threeone ", TextIn(to));
+    int32_t start, end;
+    EXPECT_FALSE(TGetSelection(from->TextPart()->textRec, &start, &end)) << "what is typed next would replace it";
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ("one two", TextIn(from)) << "both are one step";
     EXPECT_EQ("three", TextIn(to));
