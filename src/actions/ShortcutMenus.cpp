@@ -351,8 +351,8 @@ static bool IsFacade(const EventSource& source) {
     return host && ObjClassId(host) == kDIderedaClass;
 }
 // The first one last.
-static std::vector<EventSource> WhomToAsk(ObjectHeap* heap, DoitStep path) {
-    std::vector<EventSource> way = EventSourcesOnPath(path), all;
+static std::vector<EventSource> WhomToAsk(ObjectHeap* heap, DoitStep path, Point where) {
+    std::vector<EventSource> way = EventSourcesOnPath(path, where), all;
     if (FPHeapHasEventHandling(heap)) way.insert(way.begin(), EventsOfPanel(heap));
     for (auto outer = way.begin(); outer != way.end();) {
         const auto inner = std::find_if(outer + 1, way.end(), IsFacade);
@@ -384,6 +384,6 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     for (const BasicObject* host = HeapGetHost(innermost); host; host = HeapGetHost(host->heap))
         if (ObjClassId(host) == kDIderedaClass) click->around.push_back(EventsOfControl(host));
     const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;
-    if (!isPartOfGroup) click->ask = WhomToAsk(heap, path);
+    if (!isPartOfGroup) click->ask = WhomToAsk(heap, path, click->where);
     return OpenWhenAllowed(click);
 }
