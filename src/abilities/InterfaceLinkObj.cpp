@@ -45,9 +45,10 @@ public:
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
+        const LinkRefWalk self(this);
         const bool isType = GetItem() && IsTypeAbility(AbilityOf(*GetItem()));
         LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), isType ? kControlLink : kVILink, load);
-        m_isNotFound = !vi && !load.isCancelled;
+        if (self.one) m_isNotFound = !vi && !load.isCancelled;
         return vi;
     }
     bool m_isNotFound = false;  // when somebody last tried
