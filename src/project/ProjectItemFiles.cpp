@@ -222,7 +222,7 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
     options.reference = reference;
     CProjectItem* const item = CreateChildItem(*this, element, options);
     if (item && item->TestFlags(kItemIsRefused)) {
-        CProjectServerSite* const site = GetServerSite();
+        CProjectServerSite* const site = item->GetServerSite();
         item->Destroy();
         if (site) site->RecordError(kErrFileIsInTarget);
         return kErrFileIsInTarget;

@@ -65,6 +65,7 @@ void CProjectItem::SetDataItem(CProjectDataItem::Ref element) {
 }
 
 void CProjectItem::SetParent(CProjectItem* parent) {
+    if (m_parent && m_parent->m_dependencies == this) m_parent->m_dependencies = nullptr;
     if (m_parent) m_parent->m_childCount--;
     m_parent = parent;
     if (m_parent) m_parent->m_childCount++;

@@ -117,7 +117,6 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
             break;
     }
     if (failed) return nullptr;
-    if (oldParent && oldParent != parent && oldParent->m_dependencies == this) oldParent->m_dependencies = nullptr;
     SetParent(parent);
     if (!IsUnderDependencies(true)) {
         ClearFlags(kItemIsDependency);
