@@ -27,6 +27,9 @@ private:
     bool m_isPopulating = false, m_isLoading = false;
 };
 CProjItemLibrary* AsLibraryItem(CProjectItem* item);  // null for anything else
+// By the library around it, and by no other one; by none when there is none. One that is just being shown makes its
+// items itself.
+bool IsListedWhereItStands(const CProjectItem& item);
 
 // Brings what is below a library's item in line with what the library lists: items that stand elsewhere come, what it
 // doesn't list goes.
