@@ -30,29 +30,18 @@ namespace {
 
 constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452, kErrOtherMachine = 1573;
 
-// Who needs a password to change a library signs it: the digest of the text, without its line ends, stands behind it.
-// A library without a password has none.
-struct SignedText {
+struct SignedText {  // a library without a password has no signature
     std::string_view text;
     std::optional<MD5Bytes> signature;
 };
 SignedText SplitSignature(std::string_view text) {
-    constexpr std::string_view kBegin = "<?sig ";
-    constexpr size_t kDigits = 32;
-    while (!text.empty() && (text.back() == '\r' || text.back() == '\n')) text.remove_suffix(1);
-    for (const std::string_view end : {"?>", ">"}) {
-        const size_t size = kBegin.size() + kDigits + end.size();
-        if (text.size() < size || !text.ends_with(end)) continue;
-        const std::string_view trailer = text.substr(text.size() - size);
-        const std::string digits(trailer.substr(kBegin.size(), kDigits));
-        if (!trailer.starts_with(kBegin)) continue;
-        MD5Bytes signature = {};  // no text has it, nor those that aren't digits
-        const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
-        for (size_t i = 0; isNumber && i < signature.size(); i++)
-            signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
-        return {text.substr(0, text.size() - size), signature};
-    }
-    return {text, {}};
+    const std::string digits(TakeOffSignature(&text));
+    if (digits.empty()) return {text, {}};
+    MD5Bytes signature = {};  // no text has it, nor those that aren't digits
+    const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
+    for (size_t i = 0; isNumber && i < signature.size(); i++)
+        signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
+    return {text, signature};
 }
 MD5Bytes DigestOf(std::string_view text) {
     std::string plain(text);
