@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <optional>
+#include <unordered_map>
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
@@ -93,7 +94,8 @@ private:
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
-    MgErr AddItem(const CProjectDataItem& from, LibraryItem& to);
+    MgErr AddItem(CProjectDataItem& from, LibraryItem& to);
+    void LeadReferencesToItems();
     static MgErr IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other);
     static MgErr AddOthers(const CProjectDataItem& list, QXLibrary& library);
     LinkIdentity IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const;
@@ -103,6 +105,7 @@ private:
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
     std::shared_ptr<BIMGLoader> m_image;  // of a packed library
+    std::vector<std::pair<CProjectDataItem*, LibraryItem*>> m_items;
 };
 
 // Images have read their libraries already, and know their names.
@@ -236,7 +239,7 @@ static bool IsFileOf(const QXLibrary& library, const PathRef& path) {
                               (owner && path.Compare(PathRef(owner->GetIdentity().GetPath()), PathRef::kExact)));
 }
 
-MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
+MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
@@ -246,6 +249,7 @@ MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
     LibraryItem& item = *made;
+    m_items.emplace_back(&from, &item);
     for (const auto& [name, value] : from.GetProperties())
         if (const MgErr err = item.TakeProperty(name, value)) return err;
     if (item.kind == LibraryItemKind::kPropertyFolder) item.MakeIdentifierUnique();
@@ -255,6 +259,23 @@ MgErr LibraryReader::AddItems(const CProjectDataItem& from, LibraryItem& to) {
     for (const CProjectDataItem::Ref& child : *from.GetChildren())
         if (const MgErr err = AddItem(*child, to)) return err;
     return kErrNone;
+}
+// Who is referred to has the same ID among the library's settings as in the file.
+void LibraryReader::LeadReferencesToItems() {
+    std::unordered_map<const CProjectDataItem*, LibraryItem*> items;  // made for the first reference
+    for (const auto& [from, item] : m_items) {
+        for (const auto& [name, value] : from->GetProperties()) {
+            std::string text;
+            QXGuidType id;
+            if (value.GetType() != kRefProp || from->GetRefVerified(name, &text) || !BracedTextToGuid(text, &id))
+                continue;
+            if (items.empty()) items.insert(m_items.begin(), m_items.end());
+            const auto its = items.find(m_document->FindItemByID(id));
+            if (its == items.end()) continue;
+            its->second->GetBag()->SetID(id);
+            item->GetBag()->SetRef(name, text, true);
+        }
+    }
 }
 
 MgErr LibraryReader::Make(QXLibrary** made) {
@@ -268,8 +289,10 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     library->fileDigest = m_digest;
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
-        const MgErr failed = TakeProperties(*library, root);
-        return failed ? failed : AddItems(root, library->root);
+        if (const MgErr failed = TakeProperties(*library, root)) return failed;
+        if (const MgErr failed = AddItems(root, library->root)) return failed;
+        LeadReferencesToItems();
+        return kErrNone;
     });
     if (!err && m_load.isCancelled) err = kErrLoadStopped;
     const MgErr incomplete = library->Complete(&m_load);
