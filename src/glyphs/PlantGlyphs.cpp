@@ -323,7 +323,7 @@ bool MakePumpParts(const Glyph& g, Pump* out) {
     const bool toLeft = g.Direction() == kLeftShape;
     if (!toLeft && g.Direction() != kRightShape) return false;
     const auto left = int16_t(toLeft ? r.right - size : r.left), right = int16_t(left + size);
-    out->casing = {r.top, left, int16_t(r.top + size), right};
+    out->casing = {r.top, left, int16_t(r.bottom - eighth), right};  // as high as the glyph is
     const auto middle = int16_t((left + right) / 2), under = int16_t(r.top + eighth + (height >> 2));
     out->outlet = toLeft ? Rect{r.top, r.left, under, middle} : Rect{r.top, middle, under, r.right};
     const Rect stand = {int16_t(r.top + eighth), left, r.bottom, right};
