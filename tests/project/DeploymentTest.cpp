@@ -254,6 +254,10 @@ TEST_F(ProjectDeploymentThreadTest, TakesItemsFromTheirMachine) {
     World().log.clear();
     EXPECT_EQ(UndeployProjectItems(nowhere), kHResultFail);
     EXPECT_EQ(World().log, "") << "nothing happened";
+
+    project->FindDescendantByName("My Computer")->GetDataItem()->SetInt("alias.value", 5, true);
+    EXPECT_LT(UndeployProjectItems(Request({"a"})), 0);
+    EXPECT_EQ(World().log, "") << "which machine it is can't be read: it isn't this one for that";
 }
 
 TEST_F(ProjectDeploymentThreadTest, KnowsWhatDependsOnWhat) {
@@ -286,20 +290,37 @@ TEST_F(ProjectDeploymentThreadTest, KnowsWhatDependsOnWhat) {
     EXPECT_LT(manager->GetDependencies(&parts, &count, &list), 0);
 }
 
-TEST_F(ProjectDeploymentThreadTest, ShowsWhatACopyIsAboutAndItsConflicts) {
+TEST_F(ProjectDeploymentThreadTest, TheTreeOfACopyHasAllItemsAlsoAfterThoseOfItsExperts) {
     std::vector<CopyExpert> experts;
-    CopyFramework framework;
     ASSERT_EQ(CollectDeploymentExperts(project->GetOrvel(), &experts), 0);
     ASSERT_EQ(experts.size(), 1u);
-    ASSERT_EQ(LoadCopyFramework(project->GetOrvel(), experts, &framework), 0);
+    const auto itsExperts = std::make_shared<std::vector<CopyExpert>>(std::move(experts));
     InterfaceRef<IqxProjectDeployContext> context;
     const ItemIdentifier items[] = {IdentityOf("a"), IdentityOf("b")};
     ASSERT_EQ(NewProjectDeployContext(items, 2, context.Var()), 0);
     context->AddItem(&items[1]);
-    auto copy =
-        std::make_shared<CPocoManager>(std::move(framework), wrapper.Get(), project->GetOrvel(),
-                                       std::make_shared<std::vector<CopyExpert>>(std::move(experts)), context.Get());
-    EXPECT_EQ(copy->GetTopItem()->GetName(), "Error") << "it hasn't begun";
+    const auto make = [&] {
+        CopyFramework framework;
+        EXPECT_EQ(LoadCopyFramework(project->GetOrvel(), *itsExperts, &framework), 0);
+        return std::make_shared<CPocoManager>(std::move(framework), wrapper.Get(), project->GetOrvel(), itsExperts,
+                                              context.Get());
+    };
+    EXPECT_EQ(make()->GetTopItem()->GetName(), "Error") << "it hasn't begun";
+
+    World().topItem = "a";
+    World().listedItems = {items[1]};
+    const auto copy = make();
+    CPocoItem* root = nullptr;
+    ASSERT_EQ(copy->Begin(&root), 0);
+    std::vector<CPocoExpert*> infos;
+    ASSERT_EQ(copy->GetExperts(&infos), 0);
+    const CPocoItem* const tree = infos.at(0)->GetTree();
+    ASSERT_EQ(tree->GetID().id.data1, project->GetGUID().data1);
+    World().listedItems.clear();
+    ASSERT_TRUE(copy->FindItem(items[0])) << "conflicts look for their items this way";
+    EXPECT_EQ(root->GetChildren().size(), 2u);
+    EXPECT_TRUE(tree->GetParent());
+    EXPECT_EQ(copy->FindItem(items[0])->GetParent(), tree->GetParent());
 }
 
 TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {
