@@ -239,7 +239,7 @@ static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObjRef;
     const CProjectDataItem::Ref bag = member->GetBag();
-    return GivePropertyValue(call.application, *bag, call.given);
+    return GivePropertyValue(call.application, *bag, call.given, item);
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);

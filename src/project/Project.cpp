@@ -145,6 +145,7 @@ LinkIdentity CProject::GetFileIdentity() const {
 MgErr CProject::AttachDocument(std::shared_ptr<CProjectData> document) {
     if (!document) document = NewProjectDocument();
     if (!document || !document->GetRootItem()) return kErrBadArg;
+    document->GetRootItem()->SetID(m_guid);  // by which properties refer to the project
     SetDataItem(document->GetRootItem());
     m_document = std::move(document);
     return kErrNone;
