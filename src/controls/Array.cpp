@@ -421,7 +421,7 @@ uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     };
     const Point wanted = {last(rows, size.v), last(columns, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
-    array->GoToCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)});
+    if (!array->EnterCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)})) return 0;
     array->lastCell = wanted;
     return ArraySizeContentToElement(array);
 }

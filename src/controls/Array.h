@@ -34,6 +34,7 @@ public:
     Point CellSize() const;
     int32_t NumberOfCell(Point at) const { return at.v * (lastCell.h + 1) + at.h; }  // in paths
     void GoToCell(Point to);
+    bool EnterCell(Point to);  // for good: what is being typed counts where it was. False: the array is gone
     int64_t IndexInCell(int32_t dimension, Point at) const;
     void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
     void* ElementAt(const void* array, const std::vector<int64_t>& indices) const;
@@ -98,7 +99,6 @@ private:
     uint32_t IndicesHaveChanged();
     void TellElementsOfValues(ObjMessage& message);
     uint32_t IndicesProperty(uint32_t which, PropCall& call);
-    bool EnterCell(Point to);
     bool HasFocusIn() const;
 };
 

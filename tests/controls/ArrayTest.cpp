@@ -178,6 +178,19 @@ TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {
     EXPECT_EQ(0, array->lastCell.h);
 }
 
+TEST_F(ArrayThreadTest, WhatIsTypedStaysWithItsElementWhenItsCellGoes) {
+    AddArray(1, 3, 1);
+    const int32_t numbers[] = {1, 2, 3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    ClickCell(2, 0);
+    TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->element))->textRec, 0, 100);
+    Type("7");
+    EXPECT_NE(0u, SetArrayVisibleSize(array, 1, 1));
+    Key(XK_KP_Enter);
+    EXPECT_EQ((std::vector<int32_t>{1, 2, 7}), Numbers());
+}
+
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     enum : int32_t { kShowLast = 24, kEmpty = 25, kDelete = 376, kInsert = 377 };
     AddArray(1, 1, 3);
