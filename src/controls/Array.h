@@ -53,6 +53,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     uint32_t SetIndicator(bool indicator) override;
     MgErr InspectState() override;
     void Draw(void* data, int32_t mode) override;
@@ -87,6 +88,7 @@ private:
     uint32_t ChangeElements(int32_t item);
     void ShowLastElement();
     void SelectAll();
+    bool ShowCellsThatFit();
     void PlaceElement();  // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();
