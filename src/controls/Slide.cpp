@@ -282,6 +282,17 @@ static double WithinTurn(double angle) {  // 0 to 2 pi
     return angle < 0 ? angle + kTurn : angle;
 }
 
+// What a thumb can reach towards an end of the scale: the value may have a narrower range, or not be as exact.
+double StdSlide::MostAtEnd(double end, int32_t thumb, const void* data) const {
+    ValueRange range;
+    if (GetValueRange(&range)) end = double(std::max(std::min<long double>(end, range.most), range.least));
+    const TDImpPtr type = ThumbValue(data, thumb).type;
+    if (!type) return end;
+    const QXLocalValue value(type);
+    StoreNumber(type, end, value.data);
+    return value.GetDouble();
+}
+
 bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const {
     const Scale* const scale = GetScale();
     if (!scale) return false;
@@ -298,8 +309,9 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     if (isPress) gNeedle = {needle, follows ? 0 : pointer - needle};
     double angle = WithinTurn(pointer - gNeedle.grabbed);
     const double turned = std::remainder(angle - gNeedle.angle, 2 * std::numbers::pi);
-    if (objFlags & kStopsAtEnds && !follows &&
-        ((turned > 0 && now == map.minimum) || (turned < 0 && now == map.maximum))) {  // it stays there
+    const bool isBackward = turned > 0;
+    if (objFlags & kStopsAtEnds && !follows && turned != 0 &&
+        now == MostAtEnd(isBackward ? map.minimum : map.maximum, thumb, data)) {  // it stays there
         gNeedle = {needle, pointer - needle};
         return false;
     }
@@ -380,7 +392,7 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     return PutThumb(wanted);
 }
 
-// Above the thumb that is held, in the way that its display shows it.
+// Beside the thumb that is held, in the way that its display shows it.
 void StdSlide::ShowValueTip(const ActionRecord& record) const {
     const int32_t event = record.event.what;
     const Part* const thumb = FindPart(this, kThumbPart, activeThumb);
@@ -399,15 +411,29 @@ void StdSlide::ShowValueTip(const ActionRecord& record) const {
     constexpr size_t kLongest = 255;
     const auto length = int32_t(std::min(shown.size(), kLongest));
     const auto* const bytes = reinterpret_cast<const uint8_t*>(shown.data());
-    if (WTipStripOwner() == window) return WUpdateTipStripText(bytes, length);
-    constexpr int16_t kDistance = 24;
-    Rect place = thumb->bounds;
+    const bool isThere = WTipStripOwner() == window;
+    Point size;
+    if (isThere) {
+        Rect now;
+        WUpdateTipStripText(bytes, length);
+        WGetContentRect(WTipStripWindow(), &now);
+        size = {int16_t(RectHeight(&now)), int16_t(RectWidth(&now))};
+    } else {
+        WMeasureTipStripText(&size, bytes, length, gStandardFonts.application);
+    }
+    constexpr int32_t kDistance = 5;
+    const Rect& t = thumb->bounds;
+    Rect place = {int16_t((t.top + t.bottom - size.v) / 2), int16_t(t.right + kDistance), 0, 0};
+    if (objFlags & kIsHorizontal)
+        place = {int16_t(t.top - kDistance - size.v), int16_t((t.left + t.right - size.h) / 2), 0, 0};
     ObjLocalToGlobalRect(const_cast<StdSlide*>(this), &place);
-    Point corner = {int16_t(place.top - kDistance), place.left}, size;
+    Point corner = {place.top, place.left};
     WLocalToGlobal(window, &corner);
-    WMeasureTipStripText(&size, bytes, length, gStandardFonts.application);
     place = {corner.v, corner.h, int16_t(corner.v + size.v), int16_t(corner.h + size.h)};
-    WShowTipStrip(window, bytes, length, &place, gStandardFonts.application, 0, 1);
+    if (isThere)
+        WSize(WTipStripWindow(), &place, 0, 0);
+    else
+        WShowTipStrip(window, bytes, length, &place, gStandardFonts.application, 0, 1);
 }
 
 // The wheel ends where the scale does.
