@@ -81,13 +81,18 @@ void FitGoldenRatio(const Rect& place, Rect* panel) {
     panel->top = int16_t(panel->top - higher / 2);
 }
 
-Rect SavedPlace(const OHExtension& extension, Rect place) {
-    if (!extension.pUseStoredPos) return place;
-    Rect shell = {};  // a program's place for its runs is that of the frame
-    if (extension.pRuntimeType == kRunAtPlace) WGetShellRect(ComputeWindowLook(extension.heap).style, &shell);
-    place.left = int16_t(std::min(extension.pRuntimeLeft + shell.left, INT16_MAX));
-    place.top = int16_t(std::min(extension.pRuntimeTop + shell.top, INT16_MAX));
-    return place;
+// Where the window was before, or was saved; a program's place for its runs is that of the frame.
+Point SavedCorner(const OHExtension& extension) {
+    const Rect& panel = extension.pBounds;
+    const Rect whole = ContentToWindowRect(extension.winFlags, panel, true);
+    int32_t left = extension.origin.h - (panel.left - whole.left), top = extension.origin.v - (panel.top - whole.top);
+    if (extension.pRuntimeType == kRunAtPlace && extension.pUseStoredPos) {
+        Rect shell;
+        WGetShellRect(ComputeWindowLook(extension.heap).style, &shell);
+        left = extension.pRuntimeLeft + shell.left;
+        top = extension.pRuntimeTop + shell.top;
+    }
+    return {int16_t(std::clamp(top, INT16_MIN, INT16_MAX)), int16_t(std::clamp(left, INT16_MIN, INT16_MAX))};
 }
 
 // The part of the panel that shows, and where on the screen.
@@ -96,13 +101,16 @@ struct WindowPlan {
 };
 WindowPlan PlanWindow(const OHExtension& extension) {
     constexpr int32_t kMargin = 32;
-    const Rect free = StaggerWindowRect(true);
-    WindowPlan plan = {extension.pBounds, SavedPlace(extension, free)};
+    WindowPlan plan = {extension.pBounds, {}};
     Rect& panel = plan.panel;
     if (DEmptyRect(&panel)) {
+        plan.place = StaggerWindowRect(true);
         extension.root->GetBounds(&panel);
         DInsetRect(&panel, -kMargin, -kMargin);
-        FitGoldenRatio(free, &panel);
+        FitGoldenRatio(plan.place, &panel);
+    } else {
+        const Point corner = SavedCorner(extension);
+        plan.place = {corner.v, corner.h, corner.v, corner.h};
     }
     PinRectToScreen(kPanelStyle, &plan.place);
     Rect screen;
@@ -151,10 +159,17 @@ class HiddenPanel final : public FilterEventData {
 public:
     explicit HiddenPanel(ObjectHeap* heap) : m_heap(heap), m_window(HeapGetWindow(heap)) {}
     void CarryOut(EventD&) override {
-        if (IsValidObjHeap(m_heap) && HeapGetWindow(m_heap) == m_window) WBringToFront(m_window);
+        if (IsThere()) WBringToFront(m_window);
+    }
+    void Refuse(EventD&) override {
+        VirtualInstrument* const vi = IsThere() ? HeapGetVI(m_heap) : nullptr;
+        if (!vi) return;
+        ClosePanel(m_heap);
+        if (IsValidVI(vi)) CloseVI(*vi);  // if nobody else needs it
     }
 
 private:
+    bool IsThere() const { return IsValidObjHeap(m_heap) && HeapGetWindow(m_heap) == m_window; }
     ObjectHeap* const m_heap;
     const WindHandle m_window;
 };
@@ -289,8 +304,18 @@ void ClosePanelsOf(VirtualInstrument& vi) {
     }
 }
 
+void KeepPanelPosition(ObjectHeap* heap) {
+    OHExtension* const extension = HeapExtension(heap);
+    const WindHandle window = extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
+    if (!window) return;
+    Rect place;
+    WGetNormalRect(window, &place);
+    place = WindowToContentRect(extension->winFlags, place, true);
+    extension->origin = {place.top, place.left};
+}
 void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
+    KeepPanelPosition(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
     NotifyWindowsChanged();

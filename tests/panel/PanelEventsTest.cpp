@@ -139,7 +139,7 @@ TEST_F(PanelEventsThreadTest, AProgramKeepsItsPanelOpen) {
     EndProgram();
 }
 
-TEST_F(PanelEventsThreadTest, AProgramKeepsNewWindowsHidden) {
+TEST_F(PanelEventsThreadTest, AProgramDecidesAboutNewWindows) {
     EventStructure events(Header(), {{5, 0, kWindowOpenedQuestion, kOfApplication, 0}});
     for (const bool isRefused : {true, false}) {
         ClosePanel(Panel());
@@ -149,7 +149,8 @@ TEST_F(PanelEventsThreadTest, AProgramKeepsNewWindowsHidden) {
         ASSERT_EQ(5, events.Take());
         events.Done(isRefused);
         WindowsFixture::Pump();
-        EXPECT_EQ(!isRefused, WIsVisible(opened));
+        EXPECT_EQ(isRefused ? nullptr : opened, HeapGetWindow(Panel()));
+        EXPECT_EQ(!isRefused, WIsWindow(opened) && WIsVisible(opened));
     }
     EndProgram();
 }

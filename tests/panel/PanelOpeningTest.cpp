@@ -64,6 +64,30 @@ TEST_F(PanelOpeningTest, APanelDrawsItselfInItsWindowUntilThatIsClosed) {
     EXPECT_FALSE(WIsVisible(HeapGetWindow(vi->GetFPHeap())));
 }
 
+TEST_F(PanelOpeningTest, AWindowOpensWhereItWasClosed) {
+    const auto vi = MakeVI();
+    ObjectHeap* const heap = vi->GetFPHeap();
+    const auto place = [&] {
+        Rect r;
+        WGetContentRect(HeapGetWindow(heap), &r);
+        return r;
+    };
+    HeapExtension(heap)->origin = {240, 330};  // as saved
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    EXPECT_EQ(330, place().left);
+    const int32_t above = 240 - place().top;  // its bars
+    EXPECT_GE(above, 0);
+    WMove(HeapGetWindow(heap), 150, 170);
+    for (int i = 0; i < 2; i++) {
+        Pump();
+        ClosePanel(heap);
+        EXPECT_EQ(170 + above, HeapExtension(heap)->origin.v);
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        EXPECT_EQ(150, place().left);
+        EXPECT_EQ(170, place().top);
+    }
+}
+
 TEST_F(PanelOpeningTest, AWindowGoesWithItsPanel) {
     auto vi = MakeVI();
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
