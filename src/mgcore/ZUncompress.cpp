@@ -19,8 +19,6 @@ constexpr size_t kSizeField = 4;
 // What a zlib stream can unfold to at best.
 constexpr uint64_t kMostPerByte = 1032, kMostAtOnce = 65536;
 
-int32_t gLevel = 6;
-
 struct Block {
     uint32_t size = 0;  // of what is inside
     const uint8_t* stream = nullptr;
@@ -122,12 +120,8 @@ MgErr ZUncompressLStrNoSizeCheck(LStrHandle compressed, LStrHandle* text) {
     return UnfoldLStr(compressed, text, kNoSizeCheck);
 }
 
-void InitZCompressLevel() {
+int32_t GetZCompressLevel() {
     int32_t level = 6;
     CfgGetDefault(FourCC("I32 "), "ZCompressLevel", &level);
-    gLevel = std::clamp(level, 0, 9);
-}
-
-int32_t GetZCompressLevel() {
-    return gLevel;
+    return std::clamp(level, 0, 9);
 }

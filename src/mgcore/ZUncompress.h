@@ -17,5 +17,4 @@ inline MgErr ZUncompressHandle(UHandle block, UHandle* out) {
 MgErr ZUncompressData(const void* block, size_t size, uint8_t** out, uint32_t* outSize);
 MgErr ZDecompressToOutputBuf(UHandle block, OutputBuf& out);  // 1 also for a block that holds nothing
 
-void InitZCompressLevel();    // reads the setting "ZCompressLevel"
-int32_t GetZCompressLevel();  // 0 to 9
+int32_t GetZCompressLevel();  // the setting "ZCompressLevel", 0 to 9; 6 unless set

@@ -75,8 +75,8 @@ QxVariant::QxVariant(const QxVariant& other) : QxVariant() {
 
 namespace {
 
-// Contents that nest deeper than a function can call itself, in clusters, arrays or attributes. They wait until a caller
-// has room.
+// Contents that nest deeper than a function can call itself, in clusters, arrays or attributes. They wait until a
+// caller has room.
 struct Postponed {
     QxVariant contents;
     Postponed* next;
@@ -164,12 +164,13 @@ void QxVariant::FreeData() {
 
 bool QxVariant::CheckSane(const QxVariant* variant, bool abortOnFailure) {
     if (!variant || !variant->m_data || variant->m_type) return true;
-    DbgMsg(abortOnFailure ? kDAbort : kDWarn)
-        << (abortOnFailure ? "Insane QxVariant_ must abort" : "Insane QxVariant");
+    DbgMsg(abortOnFailure ? kDAbort : kDWarn) << (abortOnFailure ? "Insane QxVariant_ must abort" : "Insane QxVariant");
     return false;
 }
 
-bool QxVariant::IsEmpty() const { return m_attributes.empty() && (!m_type || m_type.IsVoid()); }
+bool QxVariant::IsEmpty() const {
+    return m_attributes.empty() && (!m_type || m_type.IsVoid());
+}
 
 MgErr QxVariant::SetPlain(const void* data, const TDImpPtr& type) {
     const uint32_t size = type.DataSize();
@@ -299,7 +300,8 @@ MgErr QxVariant::Copy(const QxVariant* source, uint64_t context, uint32_t copyFl
                 QxVariant*& copy = attributes[name];
                 if (!value) continue;
                 copy = Create();
-                if (const MgErr failed = copy ? copy->Copy(value, context, copyFlags) : MgErr{kErrNoMemory}) return failed;
+                if (const MgErr failed = copy ? copy->Copy(value, context, copyFlags) : MgErr{kErrNoMemory})
+                    return failed;
             }
             return MgErr{kErrNone};
         });
@@ -451,7 +453,8 @@ int32_t QxVariant::Compare(const QxVariant* a, const QxVariant* b, bool exactTyp
     if (!a->m_type != !b->m_type) return a->m_type ? -1 : 1;
     if (a->m_type) {
         if (a->m_type.CmpTD(b->m_type, exactTypes ? uint32_t{kCmpTypedefAloneIsFine} : 0)) {
-            if (const int32_t order = a->m_type.Compare(b->m_type)) return order < 0 ? -1 : 1;
+            const int32_t order = b->m_type ? CompareTDOrderNamesLast(*a->m_type, *b->m_type) : 0;
+            if (order) return order < 0 ? -1 : 1;
         } else if (!a->m_data != !b->m_data) {
             return a->m_data ? -1 : 1;
         } else if (a->m_data) {
@@ -496,12 +499,15 @@ uint32_t QxVariant::ComputeHash(const QxVariant* variant) {
         uint32_t words[2];
         switch (code >= 1 && code <= 30 ? code & ~0x10 : code) {
             case kTCInt32:
-            case kTCUInt32: std::memcpy(&hash, bytes, sizeof hash); break;
+            case kTCUInt32:
+                std::memcpy(&hash, bytes, sizeof hash);
+                break;
             case kTCFloat64:
                 std::memcpy(words, bytes, sizeof words);
                 hash = words[0] ^ words[1];
                 break;
-            default: DbgMsg(kDPrintf) << "Unknown data type - typecode = " << code;
+            default:
+                DbgMsg(kDPrintf) << "Unknown data type - typecode = " << code;
         }
     }
     for (const auto& [name, value] : variant->m_attributes)
@@ -567,14 +573,18 @@ void QxVariant::GetCompleteDataSize(uint64_t* blocks, uint64_t* bytes) const {
     if (bytes) *bytes = allBytes;
 }
 
-void SetVariantTextHook(void (*hook)(const char* prefix, const QxVariant* variant)) { gTextHook = hook; }
+void SetVariantTextHook(void (*hook)(const char* prefix, const QxVariant* variant)) {
+    gTextHook = hook;
+}
 void CallVariantTextHook(const char* prefix, const QxVariant* variant) {
     if (gTextHook) gTextHook(prefix, variant);
 }
 
 // The interface for modules that know no types.
 
-HResult QxVariant::QueryInterface(const InterfaceId&, void**) { return kHResultFail; }
+HResult QxVariant::QueryInterface(const InterfaceId&, void**) {
+    return kHResultFail;
+}
 uint32_t QxVariant::AddRef() {
     m_refCount++;
     return 0;
@@ -605,16 +615,36 @@ MgErr QxVariant::GetNumber(const TDImpPtr& type, void* value) const {
     return m_type.IsVariant() && m_data ? GetTypedValue(*Nested(), value, type) : kErrWrongAccess;
 }
 
-MgErr QxVariant::SetI32(int32_t value) { return SetNumber(GetInt32TDR(), &value); }
-MgErr QxVariant::GetI32(int32_t* value) { return GetNumber(GetInt32TDR(), value); }
-MgErr QxVariant::SetU32(uint32_t value) { return SetNumber(GetUInt32TDR(), &value); }
-MgErr QxVariant::GetU32(uint32_t* value) { return GetNumber(GetUInt32TDR(), value); }
-MgErr QxVariant::SetI64(int64_t value) { return SetNumber(GetInt64TDR(), &value); }
-MgErr QxVariant::GetI64(int64_t* value) { return GetNumber(GetInt64TDR(), value); }
-MgErr QxVariant::SetU64(uint64_t value) { return SetNumber(GetUInt64TDR(), &value); }
-MgErr QxVariant::GetU64(uint64_t* value) { return GetNumber(GetUInt64TDR(), value); }
-MgErr QxVariant::SetDouble(double value) { return SetNumber(GetFloat64TDR(), &value); }
-MgErr QxVariant::GetDouble(double* value) { return GetNumber(GetFloat64TDR(), value); }
+MgErr QxVariant::SetI32(int32_t value) {
+    return SetNumber(GetInt32TDR(), &value);
+}
+MgErr QxVariant::GetI32(int32_t* value) {
+    return GetNumber(GetInt32TDR(), value);
+}
+MgErr QxVariant::SetU32(uint32_t value) {
+    return SetNumber(GetUInt32TDR(), &value);
+}
+MgErr QxVariant::GetU32(uint32_t* value) {
+    return GetNumber(GetUInt32TDR(), value);
+}
+MgErr QxVariant::SetI64(int64_t value) {
+    return SetNumber(GetInt64TDR(), &value);
+}
+MgErr QxVariant::GetI64(int64_t* value) {
+    return GetNumber(GetInt64TDR(), value);
+}
+MgErr QxVariant::SetU64(uint64_t value) {
+    return SetNumber(GetUInt64TDR(), &value);
+}
+MgErr QxVariant::GetU64(uint64_t* value) {
+    return GetNumber(GetUInt64TDR(), value);
+}
+MgErr QxVariant::SetDouble(double value) {
+    return SetNumber(GetFloat64TDR(), &value);
+}
+MgErr QxVariant::GetDouble(double* value) {
+    return GetNumber(GetFloat64TDR(), value);
+}
 MgErr QxVariant::SetComplexSingle(float real, float imaginary) {
     const float value[2] = {real, imaginary};
     return SetNumber(GetComplex64TDR(), value);
@@ -660,7 +690,9 @@ MgErr QxVariant::GetBool(int32_t* value) {
     return err;
 }
 
-MgErr QxVariant::StringAccess() const { return m_type.IsStringOrSubString() ? MgErr{kErrNone} : kErrWrongAccess; }
+MgErr QxVariant::StringAccess() const {
+    return m_type.IsStringOrSubString() ? MgErr{kErrNone} : kErrWrongAccess;
+}
 
 MgErr QxVariant::SetStringFromBlob(IZDBlob* blob) {
     if (!m_type.IsString()) return kErrWrongAccess;
@@ -709,27 +741,31 @@ HResult QxVariant::ReadFlexData(IZDBlob* blob) {
     }
     return MgErrToHResult(err);
 }
-HResult QxVariant::WriteFlexData(IZDBlob* blob) { return MgErrToHResult(WriteFlexFromVariant(*this, blob)); }
+HResult QxVariant::WriteFlexData(IZDBlob* blob) {
+    return MgErrToHResult(WriteFlexFromVariant(*this, blob));
+}
 
 uint32_t QxVariant::GetFlexTypeCode() {
     static constexpr struct {
         uint16_t typeCode, word;
     } kWords[] = {
-        {kTCInt8, 0x0100},      {kTCInt16, 0x0200},      {kTCInt32, 0x0300},      {kTCInt64, 0x0400},
-        {kTCUInt8, 0x0101},     {kTCUInt16, 0x0201},     {kTCUInt32, 0x0301},     {kTCUInt64, 0x0401},
-        {kTCFloat32, 0x0302},   {kTCFloat64, 0x0402},    {kTCFloatExt, 0x0500},   {kTCComplex64, 0x0403},
-        {kTCComplex128, 0x0501}, {kTCComplexExt, 0x0600}, {kTCUnitFloat32, 0x0302}, {kTCUnitFloat64, 0x0402},
+        {kTCInt8, 0x0100},         {kTCInt16, 0x0200},         {kTCInt32, 0x0300},          {kTCInt64, 0x0400},
+        {kTCUInt8, 0x0101},        {kTCUInt16, 0x0201},        {kTCUInt32, 0x0301},         {kTCUInt64, 0x0401},
+        {kTCFloat32, 0x0302},      {kTCFloat64, 0x0402},       {kTCFloatExt, 0x0500},       {kTCComplex64, 0x0403},
+        {kTCComplex128, 0x0501},   {kTCComplexExt, 0x0600},    {kTCUnitFloat32, 0x0302},    {kTCUnitFloat64, 0x0402},
         {kTCUnitFloatExt, 0x0500}, {kTCUnitComplex64, 0x0403}, {kTCUnitComplex128, 0x0501}, {kTCUnitComplexExt, 0x0600},
-        {kTCBooleanU16, 0x0102}, {kTCBoolean, 0x0102},   {kTCString, 0x0900},     {kTCPath, 0x0905},
-        {kTCSubString, 0x0900}, {kTCArray, 0x0800},      {kTCSubArray, 0x0800},   {kTCCluster, 0x0801},
-        {kTCVariant, 0x0902},   {kTCFixedPoint, 0x0802},
+        {kTCBooleanU16, 0x0102},   {kTCBoolean, 0x0102},       {kTCString, 0x0900},         {kTCPath, 0x0905},
+        {kTCSubString, 0x0900},    {kTCArray, 0x0800},         {kTCSubArray, 0x0800},       {kTCCluster, 0x0801},
+        {kTCVariant, 0x0902},      {kTCFixedPoint, 0x0802},
     };
     for (const auto& row : kWords)
         if (row.typeCode == m_type.TypeCode()) return row.word;
     return 0;
 }
 
-int32_t QxVariant::GetArrayRank() { return m_type.IsArrayOrSubArray() ? ArrayNumDims(m_type) : 0; }
+int32_t QxVariant::GetArrayRank() {
+    return m_type.IsArrayOrSubArray() ? ArrayNumDims(m_type) : 0;
+}
 int64_t QxVariant::GetArrayElementCount() {
     const UHandle array = m_type.IsArray() && m_data ? *static_cast<UHandle*>(m_data) : nullptr;
     return array ? NArrayElts(ArrayNumDims(m_type), reinterpret_cast<int32_t*>(*array), nullptr) : 0;
@@ -744,8 +780,12 @@ HResult QxVariant::ReservedObjectC(void** object) {
     *object = nullptr;
     return kHResultFail;
 }
-HResult QxVariant::ReservedObjectA(void*, void** object) { return ReservedObjectC(object); }
-HResult QxVariant::ReservedObjectB(void*, void** object) { return ReservedObjectC(object); }
+HResult QxVariant::ReservedObjectA(void*, void** object) {
+    return ReservedObjectC(object);
+}
+HResult QxVariant::ReservedObjectB(void*, void** object) {
+    return ReservedObjectC(object);
+}
 
 MgErr QxVariant::GetPath(Path* path) {
     if (m_type.IsPath()) {

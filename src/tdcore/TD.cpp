@@ -47,9 +47,7 @@ uint32_t TDImp::ComputeHash() const {
 bool TDImp::IsEqual(const TDImp& other) const {
     if (this == &other) return true;
     if (!MayEqual(other) || TypeCode() != other.TypeCode() || (m_flags ^ other.m_flags) & ~kTDInterned) return false;
-    const auto same = [](const auto& a, const auto& b) {
-        return a.IsSame(b) || (a && b && a->IsEqual(*b));
-    };
+    const auto same = [](const auto& a, const auto& b) { return a.IsSame(b) || (a && b && a->IsEqual(*b)); };
     return same(m_name, other.m_name) && same(m_typedef, other.m_typedef);
 }
 
@@ -69,7 +67,9 @@ void TDImp::MemberCheckIn(TDImp& target) const {
     if (!m_name != !target.m_name || !m_typedef != !target.m_typedef) AbandonCopy();
 }
 
-void TDImp::AbandonCopy() { throw std::bad_alloc(); }
+void TDImp::AbandonCopy() {
+    throw std::bad_alloc();
+}
 
 void TDImp::SetFlags(uint32_t flags) {
     ClearHash();
@@ -104,10 +104,16 @@ bool TDImp::UnEphemeralizeTD(bool queryOnly) {
     return before;
 }
 
-size_t TDImp::ResolveEltIndices(TDBodyCursor&) const { return 0; }
+size_t TDImp::ResolveEltIndices(TDBodyCursor&) const {
+    return 0;
+}
 
-uint32_t TDImp::VerifyData(const void*) const { return 0; }
-uint32_t TDImp::Alignment(const ITargetPlatformAlignment* layout) const { return DataSize(layout); }
+uint32_t TDImp::VerifyData(const void*) const {
+    return 0;
+}
+uint32_t TDImp::Alignment(const ITargetPlatformAlignment* layout) const {
+    return DataSize(layout);
+}
 
 uint32_t TDImp::AlignOffset(uint32_t offset, const ITargetPlatformAlignment* layout) const {
     const uint32_t most = MaxAlignment(layout);
@@ -117,18 +123,30 @@ uint32_t TDImp::AlignOffset(uint32_t offset, const ITargetPlatformAlignment* lay
     return own < 2 ? offset : RoundUp(offset, own);
 }
 
-bool TDImp::IsValid() const { return true; }
+bool TDImp::IsValid() const {
+    return true;
+}
 
 MgErr TDImp::InflateDefData(void* data, bool initialised, bool clear, HandleAllocationInterface*) const {
     if (!initialised && clear) std::memset(data, 0, DataSize(nullptr));
     return kErrNone;
 }
 
-int64_t TDImp::DeflateData(void*, void*, bool, HandleAllocationInterface*) const { return 0; }
-uint32_t TDImp::ShapeCode(uint32_t) const { return 0; }
-int64_t TDImp::ShrinkData(void*, void*, bool, HandleAllocationInterface*) const { return 0; }
-size_t TDImp::FlatDataSize(QXDataWriter&, const void*) const { return DataSize(nullptr); }
-bool TDImp::IsFixedSize() const { return false; }
+int64_t TDImp::DeflateData(void*, void*, bool, HandleAllocationInterface*) const {
+    return 0;
+}
+uint32_t TDImp::ShapeCode(uint32_t) const {
+    return 0;
+}
+int64_t TDImp::ShrinkData(void*, void*, bool, HandleAllocationInterface*) const {
+    return 0;
+}
+size_t TDImp::FlatDataSize(QXDataWriter&, const void*) const {
+    return DataSize(nullptr);
+}
+bool TDImp::IsFixedSize() const {
+    return false;
+}
 
 size_t TDImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     const size_t size = DataSize(nullptr), bytes = reader.CheckCount(count, size) ? count * size : 0;
@@ -163,16 +181,24 @@ MgErr TDImp::CopyData(const void* source, void* destination, uint32_t, uint64_t)
     return kErrNone;
 }
 
-bool TDImp::CopyDataConvertAsDestination(const TDImpPtr&, const void*, void*, uint32_t, MgErr*) const { return false; }
-MgErr TDImp::CopyDataConvertCore(const TDImpPtr&, const void*, void*, uint32_t) const { return kErrNone; }
+bool TDImp::CopyDataConvertAsDestination(const TDImpPtr&, const void*, void*, uint32_t, MgErr*) const {
+    return false;
+}
+MgErr TDImp::CopyDataConvertCore(const TDImpPtr&, const void*, void*, uint32_t) const {
+    return kErrNone;
+}
 
 MgErr TDImp::ResetToDefaultData(void* data) const {
     std::memset(data, 0, DataSize(nullptr));
     return kErrNone;
 }
 
-uint32_t TDImp::RefineCmpResult(uint32_t result, const void*, const TDImpPtr&, TDImpPtr*) const { return result; }
-bool TDImp::ConvertBooleanKind(TDImpPtr*, bool) { return false; }
+uint32_t TDImp::RefineCmpResult(uint32_t result, const void*, const TDImpPtr&, TDImpPtr*) const {
+    return result;
+}
+bool TDImp::ConvertBooleanKind(TDImpPtr*, bool) {
+    return false;
+}
 
 TD_ACCEPT(TDImp, TD)
 
@@ -185,9 +211,15 @@ void TDImp::Dump(const char* prefix) const {
 uint32_t TDImp::CmpTD(const TDImp& other, uint32_t, uint32_t) const {
     return TypeCode() == other.TypeCode() ? 0 : uint32_t{kTDDifferent};
 }
-bool TDImp::CmpTDOverride(const TDImp&, uint32_t, uint32_t*) const { return false; }
-int32_t TDImp::Compare(const TDImp&) const { return 0; }
-bool TDImp::IsCoercibleTo(const TDImp& other) const { return TypeCode() == other.TypeCode(); }
+bool TDImp::CmpTDOverride(const TDImp&, uint32_t, uint32_t*) const {
+    return false;
+}
+int32_t TDImp::Compare(const TDImp&) const {
+    return 0;
+}
+bool TDImp::IsCoercibleTo(const TDImp& other) const {
+    return TypeCode() == other.TypeCode();
+}
 
 bool TDImp::VisitSelf(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement,
                       int32_t* result) {
@@ -202,10 +234,18 @@ int32_t TDImp::VisitElts(TDVisitProc visit, void* argument, TDDescendProc descen
     return result;
 }
 
-uint64_t TDImp::GetContext() const { return 0; }
-void TDImp::SetContext(uint64_t) { ClearHash(); }
-void TDImp::SetFlag13(bool on) { SetFlags(on ? m_flags | kTDGeneric : m_flags & ~kTDGeneric); }
-bool TDImp::HasContext() const { return false; }
+uint64_t TDImp::GetContext() const {
+    return 0;
+}
+void TDImp::SetContext(uint64_t) {
+    ClearHash();
+}
+void TDImp::SetFlag13(bool on) {
+    SetFlags(on ? m_flags | kTDGeneric : m_flags & ~kTDGeneric);
+}
+bool TDImp::HasContext() const {
+    return false;
+}
 
 uint32_t CompareTD(const TDImp& a, const TDImp& b, uint32_t options) {
     uint32_t bits = 0;
@@ -245,14 +285,25 @@ uint32_t CompareTD(const TDImp& a, const TDImp& b, uint32_t options) {
     return bits | a.CmpTD(b, options, bits);
 }
 
+static thread_local bool t_namesCount = true;  // in the order of types, of their elements too
+
 int32_t CompareTDOrder(const TDImp& a, const TDImp& b) {
     if (&a == &b) return 0;
     if (const int32_t order = static_cast<int16_t>(a.TypeCode()) - static_cast<int16_t>(b.TypeCode())) return order;
-    if (!a.NameAttr() != !b.NameAttr()) return a.NameAttr() ? 1 : -1;
-    if (a.NameAttr())
-        if (const int32_t order = a.NameAttr()->OrderNames(*b.NameAttr())) return order;
+    if (t_namesCount) {
+        if (!a.NameAttr() != !b.NameAttr()) return a.NameAttr() ? 1 : -1;
+        if (a.NameAttr())
+            if (const int32_t order = a.NameAttr()->OrderNames(*b.NameAttr())) return order;
+    }
     if (!a.TypedefAttr() != !b.TypedefAttr()) return a.TypedefAttr() ? 1 : -1;
     if (a.TypedefAttr())
         if (const int32_t order = a.TypedefAttr()->OrderTypedefs(*b.TypedefAttr())) return order;
     return a.Compare(b);
+}
+
+int32_t CompareTDOrderNamesLast(const TDImp& a, const TDImp& b) {
+    t_namesCount = false;
+    const int32_t order = CompareTDOrder(a, b);
+    t_namesCount = true;
+    return order ? order : CompareTDOrder(a, b);
 }

@@ -32,47 +32,48 @@ enum TDFlags : uint32_t {
 // Options of CmpTD.
 enum TDCmpOptions : uint32_t {
     kCmpNames = 0x1,
-    kCmpNamesBelow = 0x2,              // from the next level down
-    kCmpTypedefIsDifferent = 0x4,      // a typedef difference counts as kTDDifferent
+    kCmpNamesBelow = 0x2,          // from the next level down
+    kCmpTypedefIsDifferent = 0x4,  // a typedef difference counts as kTDDifferent
     kCmpTypedefAloneIsFine = 0x8,
-    kCmpLengthsMayDiffer = 0x10,       // of texts and arrays; a view counts as what it views
-    kCmpTerminalsOnly = 0x20,          // of functions, what their callers see
+    kCmpLengthsMayDiffer = 0x10,  // of texts and arrays; a view counts as what it views
+    kCmpTerminalsOnly = 0x20,     // of functions, what their callers see
     kCmpFlags = 0x40,
-    kCmpFormatsMayDiffer = 0x80,       // of fixed-point numbers
-    kCmpAsSaved = 0x100,               // a cluster may equal a set or map, a plain value a refnum or enumeration: as saved
-    kCmpTypedefIs0x20 = 0x400,         // a typedef difference counts as kTD0x20
-    kCmpInCollection = 0x800,          // a reference to a narrower class of objects serves without conversion
-    kCmpTellLosses = 0x2000,           // which conversions there are, and what they lose
-    kCmpOfValues = 0x4000,             // for a value to convert: variants decide, units may be missing, arrays take clusters
+    kCmpFormatsMayDiffer = 0x80,  // of fixed-point numbers
+    kCmpAsSaved = 0x100,          // a cluster may equal a set or map, a plain value a refnum or enumeration: as saved
+    kCmpTypedefIs0x20 = 0x400,    // a typedef difference counts as kTD0x20
+    kCmpInCollection = 0x800,     // a reference to a narrower class of objects serves without conversion
+    kCmpTellLosses = 0x2000,      // which conversions there are, and what they lose
+    kCmpOfValues = 0x4000,        // for a value to convert: variants decide, units may be missing, arrays take clusters
     kCmpIgnoreTypedefTimes = 0x8000,
-    kCmpTablesStay = 0x10000,          // digital tables don't become waveforms
-    kCmpAncestorsServe = 0x10000,      // the same bit for refnums: classes need only be related
-    kCmpByStructure = 0x20000,         // measurement data as the clusters that they are
+    kCmpTablesStay = 0x10000,      // digital tables don't become waveforms
+    kCmpAncestorsServe = 0x10000,  // the same bit for refnums: classes need only be related
+    kCmpByStructure = 0x20000,     // measurement data as the clusters that they are
     kCmpIgnoreTypedefs = 0x40000,
-    kCmpDispatchMayDiffer = 0x40000,   // the same bit for functions: the classes of their dispatch terminals
+    kCmpDispatchMayDiffer = 0x40000,  // the same bit for functions: the classes of their dispatch terminals
     kCmpPolymorphicUnitsMatch = 0x80000,
-    kCmpTypedefDone = 0x100000,        // internal: the typedef level has been handled
-    kCmpOnlyWaveforms = 0x200000,      // measurement data match nothing else
-    kCmpClassesMayDiffer = 0x400000,   // of a function's terminals
-    kCmpNarrowerIsFine = 0x800000,     // an enumeration for a plain number, a narrower class of objects
+    kCmpTypedefDone = 0x100000,       // internal: the typedef level has been handled
+    kCmpOnlyWaveforms = 0x200000,     // measurement data match nothing else
+    kCmpClassesMayDiffer = 0x400000,  // of a function's terminals
+    kCmpNarrowerIsFine = 0x800000,    // an enumeration for a plain number, a narrower class of objects
     kCmpTerminalLengthsMayDiffer = 0x1000000,
-    kCmpUnwrapped = 0x2000000,         // set by CmpTDUnwrapped
-    kCmpOnlyDimsCount = 0x4000000,     // of arrays, not the sizes
+    kCmpUnwrapped = 0x2000000,      // set by CmpTDUnwrapped
+    kCmpOnlyDimsCount = 0x4000000,  // of arrays, not the sizes
     kCmpGeneric = 0x8000000,
     kCmpEphemeral = 0x10000000,
     kCmpIgnoreThralls = 0x20000000,
-    kCmpSkipIds = 0x40000000,          // all classes of a refnum kind count as one
+    kCmpSkipIds = 0x40000000,  // all classes of a refnum kind count as one
     kCmpIgnoreHeldTypes = 0x80000000,
 };
 
 // Bits of its result; 0 is the same type.
 enum TDCmpResult : uint32_t {
-    kTDTypedefsDiffer = 0x1,  // also: only the sign of integers, or one refnum is of any kind. The bytes serve as they are
-    kTDServes = 0x2,          // a value of one serves as the other: names and texts, an object for its ancestor
+    kTDTypedefsDiffer =
+        0x1,          // also: only the sign of integers, or one refnum is of any kind. The bytes serve as they are
+    kTDServes = 0x2,  // a value of one serves as the other: names and texts, an object for its ancestor
     kTDLengthsDiffer = 0x8,
-    kTDConverts = 0x10,       // a conversion settles it
-    kTD0x20 = 0x20,           // typedefs differ, where kCmpTypedefIs0x20 asked for it
-    kTDValueDecides = 0x40,   // see RefineCmpResult
+    kTDConverts = 0x10,      // a conversion settles it
+    kTD0x20 = 0x20,          // typedefs differ, where kCmpTypedefIs0x20 asked for it
+    kTDValueDecides = 0x40,  // see RefineCmpResult
     kTDItemsDiffer = 0x80,
     kTDDifferent = 0x100,
     kTDDimsDiffer = 0x200,
@@ -82,8 +83,8 @@ enum TDCmpResult : uint32_t {
     kTDPaneDiffers = 0x2000,
     kTDRefnumKindsDiffer = 0x4000,
     kTDNamesDiffer = 0x8000,
-    kTDLoses = 0x80000,          // the conversion loses something
-    kTDUnconvertible = 0x7FC0,   // any of these: there is no conversion
+    kTDLoses = 0x80000,         // the conversion loses something
+    kTDUnconvertible = 0x7FC0,  // any of these: there is no conversion
 };
 
 // Options of CopyData and CopyDataConvert.
@@ -102,8 +103,9 @@ using TDDescendProc = bool (*)(TDImp& node, void* argument);
 
 class TDImp : public TDRefCountedHashedObj {
 public:
-    TDImp();                                                              // no attributes
-    TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr, uint16_t plainCode = 0);  // attributes may be null
+    TDImp();  // no attributes
+    TDImp(const TDNameImpPtr& name, const TDTypedefImpPtr& typedefAttr,
+          uint16_t plainCode = 0);  // attributes may be null
     ~TDImp() override;
 
     // The virtual operations keep their order: others extend this class.
@@ -140,7 +142,7 @@ public:
     virtual uint32_t ShapeCode(uint32_t selector) const;  // 0: values own nothing and are copied as bytes
     virtual int64_t ShrinkData(void* begin, void* end, bool keep, HandleAllocationInterface* allocator) const;
     virtual size_t FlatDataSize(QXDataWriter& writer, const void* data) const;  // without data: the least of any value
-    virtual bool IsFixedSize() const;                                           // whether that is the size of every value
+    virtual bool IsFixedSize() const;  // whether that is the size of every value
     // Count consecutive values; a null address skips them, or writes defaults. The bytes consumed or produced.
     virtual size_t ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const;
     virtual size_t WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const;
@@ -164,13 +166,23 @@ public:
     virtual int32_t Compare(const TDImp& other) const;  // order among types of one code with equal attributes
     virtual bool IsCoercibleTo(const TDImp& other) const;
 
-#define TD_PREDICATE(name) \
-    virtual bool name() const { return false; }
+#define TD_PREDICATE(name)      \
+    virtual bool name() const { \
+        return false;           \
+    }
     TD_PREDICATES_1(TD_PREDICATE)
-    virtual bool IsErrorCluster([[maybe_unused]] bool lenient) const { return false; }  // lenient: any integer as code
-    virtual bool IsFPGAInterfaceDynamicRefnum() const { return false; }
-    virtual bool HasFlag13() const { return (m_flags & kTDGeneric) != 0; }
-    virtual bool ContainsFlag13() const { return false; }
+    virtual bool IsErrorCluster([[maybe_unused]] bool lenient) const {
+        return false;
+    }  // lenient: any integer as code
+    virtual bool IsFPGAInterfaceDynamicRefnum() const {
+        return false;
+    }
+    virtual bool HasFlag13() const {
+        return (m_flags & kTDGeneric) != 0;
+    }
+    virtual bool ContainsFlag13() const {
+        return false;
+    }
     TD_PREDICATES_2(TD_PREDICATE)
 #undef TD_PREDICATE
 
@@ -180,28 +192,44 @@ public:
     virtual void SetFlag13(bool on);
     virtual bool HasContext() const;
 
-    bool IsInterned() const { return (m_flags & kTDInterned) != 0; }
-    uint32_t Flags() const { return m_flags; }
+    bool IsInterned() const {
+        return (m_flags & kTDInterned) != 0;
+    }
+    uint32_t Flags() const {
+        return m_flags;
+    }
     void SetFlags(uint32_t flags);  // all but kTDInterned
-    const TDNameImpPtr& NameAttr() const { return m_name; }
-    const TDTypedefImpPtr& TypedefAttr() const { return m_typedef; }
+    const TDNameImpPtr& NameAttr() const {
+        return m_name;
+    }
+    const TDTypedefImpPtr& TypedefAttr() const {
+        return m_typedef;
+    }
     void SetNameAttr(const TDNameImpPtr& name);
     void SetTypedefAttr(const TDTypedefImpPtr& typedefAttr);
 
     // What frequent operations learn without a virtual call. The type code without what items or units add, of numbers,
     // strings and clusters; 0 for other types.
-    uint16_t PlainCode() const { return m_plainCode; }
+    uint16_t PlainCode() const {
+        return m_plainCode;
+    }
     // The bytes of a value in this process when the type has noted them, else 0.
-    uint32_t KnownSize() const { return __atomic_load_n(&m_knownSize, __ATOMIC_RELAXED); }
+    uint32_t KnownSize() const {
+        return __atomic_load_n(&m_knownSize, __ATOMIC_RELAXED);
+    }
 
     // True when the writer holds the element and its index has been written.
     static bool WriteEltIndex(const TDImp& element, TDDataWriter& writer);
-    static bool IsKind(const TDImp&) { return true; }  // each class has its own; TDRead and TDWrite ask it
+    static bool IsKind(const TDImp&) {
+        return true;
+    }  // each class has its own; TDRead and TDWrite ask it
 
 protected:
     explicit TDImp(uint16_t plainCode);  // no attributes
     // Only a size that stays: a constant one, or that of an interned type.
-    void NoteSize(uint32_t size) const { __atomic_store_n(&m_knownSize, size, __ATOMIC_RELAXED); }
+    void NoteSize(uint32_t size) const {
+        __atomic_store_n(&m_knownSize, size, __ATOMIC_RELAXED);
+    }
     [[noreturn]] static void AbandonCopy();  // for these two, when a part answers that it has no memory
     // The walk's common part. True: go on with the elements; false: *result is the answer.
     bool VisitSelf(TDVisitProc visit, void* argument, TDDescendProc descend, TDImpPtr* replacement, int32_t* result);
@@ -219,3 +247,6 @@ private:
 uint32_t CompareTD(const TDImp& a, const TDImp& b, uint32_t options);
 // The total order: type codes, names, typedefs, then the kind's own order.
 int32_t CompareTDOrder(const TDImp& a, const TDImp& b);
+// The same for two types that CompareTD tells apart, with the names last: types that it takes for one have one place
+// among the others.
+int32_t CompareTDOrderNamesLast(const TDImp& a, const TDImp& b);

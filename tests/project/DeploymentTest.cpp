@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "BIMG/BIMGLoaderManager.h"
+#include "BIMG/SavedImage.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "heapobjs/PropCall.h"
@@ -67,9 +69,10 @@ std::string Variable(const std::string& name) {
 TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheVariablesOfLibraries) {
     std::string depth = Variable("Depth");  // with a handle that another run has left in the file
     depth.insert(depth.rfind("</Item>"), R"(<Property Name="varHandle" Type="Int">1</Property>)");
-    Write("Inner.qxlib", depth);
+    Write("engine/Inner.qxlib", depth);
     const PathRef library = Write("Tank.qxlib", Variable("Level") + R"(<Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
-            <Item Name="More" Type="Folder"><Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Item>)");
+            <Item Name="More" Type="Folder"><Item Name="Inner.qxlib" Type="Library"
+            URL="/&lt;resource&gt;/inner.qxlib"/></Item>)");
     std::string found;
     uint32_t handle = 0;
     World().onItem = [&](IqxProjectItem& item) {
@@ -89,6 +92,19 @@ TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheVariablesOfLibraries) {
 
     EXPECT_EQ(DeployRTProjectFromPaths({library}, "", RTDeployment::kToDevice), 0);
     EXPECT_EQ(World().deviceItems, (std::vector<std::string>{"Tank.qxlib", "Level", "More", "Inner.qxlib", "Depth"}));
+}
+
+TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheLibrariesInThem) {
+    SavedImage image;
+    image.hasLibrary = true;
+    WriteProgramFile(folder / "lab", image.Bytes());
+    const PathRef application(folder / "lab", PathRefFormatUnix());
+    const auto loader = GetBIMGLoader(LinkIdentity::InitFromPath(AutoPath(application), 0));  // as while it runs
+    std::string found;
+    World().onItem = [&](IqxProjectItem& item) { return found += DeploymentWorld::NameOf(&item), kHResultOK; };
+    const PathRef library = PathRef(application).Append(SavedImage::libraryName);
+    EXPECT_EQ(DeployRTProjectFromPaths({library}, "", RTDeployment::kItems), 0);
+    EXPECT_EQ(found, "Tank.qxlib");
 }
 
 TEST_F(DeploymentThreadTest, RefusesWhatIsNoSoundLibrary) {

@@ -8,6 +8,7 @@
 #include "Texts.h"
 #include "Values.h"
 #include "qxrt/Paths.h"
+#include "tdcore/NamedTypes.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
@@ -153,11 +154,13 @@ TEST_F(QxVariantTest, AVariantMayTakeOnWhatItHolds) {
 
 // Any refnum serves as a generic one, but some have 8 bytes.
 TEST_F(QxVariantTest, RefnumsOfAnotherSizeAreRefused) {
-    const TDImpPtr generic = NewRefnumTDOfKind(kRefnumGeneric).Canonical(), tevrin = NewRefnumTDOfKind(kRefnumTevrin).Canonical();
+    const TDImpPtr generic = NewRefnumTDOfKind(kRefnumGeneric).Canonical(),
+                   tevrin = NewRefnumTDOfKind(kRefnumTevrin).Canonical();
     ASSERT_EQ(4u, generic.DataSize());
     ASSERT_EQ(8u, tevrin.DataSize());
     const auto inside = [](const TDImpPtr& type) { return (MakeClusterTD() << type << GetInt32TDR()).Canonical(); };
-    for (const auto& [from, to] : {std::pair{generic, tevrin}, std::pair{tevrin, generic}, std::pair{inside(generic), inside(tevrin)}}) {
+    for (const auto& [from, to] :
+         {std::pair{generic, tevrin}, std::pair{tevrin, generic}, std::pair{inside(generic), inside(tevrin)}}) {
         Value value(from), read(to);
         Holder variant;
         ASSERT_EQ(0, QxVariantSetContents(&variant, value.Data(), &from));
@@ -211,7 +214,9 @@ TEST_F(QxVariantTest, TheHeaderOfSavedFormsTellsWhatItIs) {
         uint32_t header, reader;
         MgErr expected;
     } cases[] = {
-        {0x22308000, kRunningVersion, 0},      {0x08208003, kRunningVersion, 0}, {0x22308001, kRunningVersion, 122},
+        {0x22308000, kRunningVersion, 0},
+        {0x08208003, kRunningVersion, 0},
+        {0x22308001, kRunningVersion, 122},
         {0x00000003, kRunningVersion, 74},  // a size that is too small
     };
     for (const auto& c : cases) {
@@ -234,7 +239,8 @@ TEST_F(QxVariantTest, OldFormsBeginWithTheirSize) {
     }
     const std::string saved = Saved(GetVariantTDR(), &variant, 1, kOld);
     EXPECT_EQ(saved.size(), QxVariantFlattenedSize(variant, kOld));
-    EXPECT_EQ(std::string({0, 0, static_cast<char>(saved.size() >> 8), static_cast<char>(saved.size())}), saved.substr(0, 4));
+    EXPECT_EQ(std::string({0, 0, static_cast<char>(saved.size() >> 8), static_cast<char>(saved.size())}),
+              saved.substr(0, 4));
     Holder read;
     ASSERT_EQ(0, Load(GetVariantTDR(), saved, &read, 1, kOld));
     EXPECT_EQ(0, QxVariantCompare(variant, read));
@@ -328,6 +334,24 @@ TEST_F(QxVariantTest, FailedReadingKeepsTheAttributes) {
     EXPECT_EQ(1u, variant.variant->GetAttributeCount());
 }
 
+// Types that differ by names alone are one; others stand on the same side of all of them, else the order runs in
+// circles.
+TEST_F(QxVariantTest, NamesOfTypesDontCountInTheOrder) {
+    const auto cluster = [](const TDImpPtr& element) { return (MakeClusterTD() << element).Canonical(); };
+    const TDImpPtr numbers = cluster(Named(GetInt32TDR(), "a")), others = cluster(Named(GetInt32TDR(), "z")),
+                   texts = cluster(Named(GetStringTDR(), "m"));
+    int32_t one = 1, two = 2;
+    AutoDSHandle<> text(DSNewHClr(4));
+    LStrHandle textValue = reinterpret_cast<LStrHandle>(text.Get());
+    Holder a, z, m;
+    ASSERT_EQ(0, QxVariantSetContents(&a, &two, &numbers));
+    ASSERT_EQ(0, QxVariantSetContents(&z, &one, &others));
+    ASSERT_EQ(0, QxVariantSetContents(&m, &textValue, &texts));
+    EXPECT_EQ(1, QxVariantCompare(a, z));
+    EXPECT_EQ(QxVariantCompare(a, m), QxVariantCompare(z, m));
+    EXPECT_EQ(-QxVariantCompare(a, m), QxVariantCompare(m, z));
+}
+
 TEST_F(QxVariantTest, ListsOfAttributes) {
     Holder variant;
     for (const char* name : {"B", "a", "ab", "A"}) ASSERT_EQ(0, QxVariantCStrSetI32Attr(&variant, name, 1));
@@ -360,7 +384,8 @@ TEST_F(QxVariantTest, OrderAndHash) {
         QxVariantCStrSetI32Attr(&ordered[i], i == 4 ? "ab" : "a", i);
     }
     for (int i = 0; i < 5; i++)
-        for (int j = 0; j < 5; j++) EXPECT_EQ((i > j) - (i < j), QxVariantCompare(ordered[i], ordered[j])) << i << " " << j;
+        for (int j = 0; j < 5; j++)
+            EXPECT_EQ((i > j) - (i < j), QxVariantCompare(ordered[i], ordered[j])) << i << " " << j;
     EXPECT_EQ(0, QxVariantCompare(nullptr, nullptr));
 
     Holder empty;
@@ -459,8 +484,17 @@ TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
 TEST_F(QxVariantTest, FuzzedCallsKeepVariantsWhole) {
     const TDWFixedPoint fixed = MakeFixedPointTD();
     fixed->SetEncoding(true, 16, 8);
-    const TDImpPtr types[] = {GetInt8TDR(), GetFloat64TDR(), GetComplexExtTDR(), GetBooleanTDR(), GetStringTDR(), GetPathTDR(),
-                              GetVariantTDR(), GetVoidTDR(), fixed.Canonical(), MakeArrayTD(2, GetStringTDR()), MakeSetTD(GetInt16TDR()),
+    const TDImpPtr types[] = {GetInt8TDR(),
+                              GetFloat64TDR(),
+                              GetComplexExtTDR(),
+                              GetBooleanTDR(),
+                              GetStringTDR(),
+                              GetPathTDR(),
+                              GetVariantTDR(),
+                              GetVoidTDR(),
+                              fixed.Canonical(),
+                              MakeArrayTD(2, GetStringTDR()),
+                              MakeSetTD(GetInt16TDR()),
                               (MakeClusterTD() << GetStringTDR() << GetVariantTDR() << GetInt16TDR()).Canonical()};
     Fuzz(300, [&](std::mt19937& random) {
         Holder variants[3];
@@ -483,14 +517,30 @@ TEST_F(QxVariantTest, FuzzedCallsKeepVariantsWhole) {
             const char* name = names[random() % 3];
             Value value(type);
             switch (random() % 9) {
-                case 0: QxVariantSetContents(holder, random() % 2 ? value.Data() : nullptr, &type); break;
-                case 1: QxVariantSwapContents(holder, value.Data(), &type); break;
-                case 2: QxVariantCopy(any(), holder); break;
-                case 3: QxVariantSetVariant(holder, any()); break;
-                case 4: QxVariant::SetAttributeInHolder(holder, name, value.Data(), type); break;
-                case 5: QxVariantPStrSetQxVariantAttr(holder, ShortText(name), any()); break;
-                case 6: QxVariant::GetAttributeFromHolder(holder, name, value.Data(), type); break;
-                case 7: QxVariantGetContents(any(), value.Data(), &type); break;
+                case 0:
+                    QxVariantSetContents(holder, random() % 2 ? value.Data() : nullptr, &type);
+                    break;
+                case 1:
+                    QxVariantSwapContents(holder, value.Data(), &type);
+                    break;
+                case 2:
+                    QxVariantCopy(any(), holder);
+                    break;
+                case 3:
+                    QxVariantSetVariant(holder, any());
+                    break;
+                case 4:
+                    QxVariant::SetAttributeInHolder(holder, name, value.Data(), type);
+                    break;
+                case 5:
+                    QxVariantPStrSetQxVariantAttr(holder, ShortText(name), any());
+                    break;
+                case 6:
+                    QxVariant::GetAttributeFromHolder(holder, name, value.Data(), type);
+                    break;
+                case 7:
+                    QxVariantGetContents(any(), value.Data(), &type);
+                    break;
                 default:
                     if (type.IsVariant()) QxVariantAttributeDestroy(holder, nullptr, nullptr);
             }
