@@ -1,6 +1,8 @@
 #include "panel/PanelOpening.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <map>
 
 #include "controls/DIdereda.h"
 #include "controls/TabControl.h"
@@ -9,6 +11,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneSizing.h"
+#include "mgcore/Time.h"
 #include "panel/Above.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
@@ -38,6 +41,17 @@ constexpr uint32_t kPanelStyle = kDecoratedStyle | kCloseBoxStyle | kResizableSt
 constexpr int32_t kSmallest = 64;  // of windows; a file can say any size
 
 int32_t gOpenPanels;
+
+// Of the content, on the screen. Desktops put a new window a little beside the place that was asked for; that isn't
+// where it opens the next time, or it would wander.
+struct Placement {
+    Point seen;
+    uint32_t openedMs;
+};
+std::map<const ObjectHeap*, Placement>& Placements() {
+    static auto& placements = *new std::map<const ObjectHeap*, Placement>;
+    return placements;
+}
 
 struct Staggering {
     Rect area;              // of the screen, that windows may take
@@ -151,6 +165,9 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     if (!window) return nullptr;
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
     WSetOrigin(window, {whole.top, whole.left});
+    const Rect content = WindowToContentRect(extension->winFlags, plan.place, true);
+    extension->origin = {content.top, content.left};
+    Placements()[heap] = {extension->origin, MilliSecs()};
     return window;
 }
 
@@ -308,14 +325,24 @@ void KeepPanelPosition(ObjectHeap* heap) {
     OHExtension* const extension = HeapExtension(heap);
     const WindHandle window = extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
     if (!window) return;
+    constexpr int32_t kFrame = 32;
+    constexpr uint32_t kSettlesMs = 2000;
+    const auto found = Placements().find(heap);
+    if (found == Placements().end()) return;
     Rect place;
     WGetNormalRect(window, &place);
     place = WindowToContentRect(extension->winFlags, place, true);
-    extension->origin = {place.top, place.left};
+    const Point before = std::exchange(found->second.seen, Point{place.top, place.left});
+    const int32_t down = place.top - before.v, right = place.left - before.h;
+    const bool isNew = MilliSecs() - found->second.openedMs < kSettlesMs;
+    if (isNew && std::abs(down) <= kFrame && std::abs(right) <= kFrame) return;
+    extension->origin = {int16_t(std::clamp(extension->origin.v + down, INT16_MIN, INT16_MAX)),
+                         int16_t(std::clamp(extension->origin.h + right, INT16_MIN, INT16_MAX))};
 }
 void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     KeepPanelPosition(heap);
+    Placements().erase(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
     NotifyWindowsChanged();
