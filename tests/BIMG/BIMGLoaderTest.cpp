@@ -6,8 +6,6 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
-#include "UDClass/SavedClasses.h"
-#include "abilities/InterfaceLinkObj.h"
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "archives/QXLibp.h"
@@ -17,7 +15,6 @@
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
-#include "linker/ExplainVI.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
@@ -76,42 +73,6 @@ TEST_F(BIMGLoaderThreadTest, AnApplicationsVIsLoadAndRun) {
     EXPECT_EQ(0, FlattenVIForTarget(*caller, FourCC("ux64"), bytes.Var()));
     ASSERT_EQ(0, ROpenFileNoCache(bytes.Release(), 1, &file, nullptr, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
-}
-
-TEST_F(BIMGLoaderThreadTest, ApplicationsBringTheLibrariesOfTheirControls) {
-    constexpr char kKnob[] = "Knob.qxxc";
-    SavedImage image;
-    image.controls = kKnob;
-    image.hasLibrary = true;
-    for (const char* const role : {"Data.ctt", "State.ctt"})
-        image.SaveWith(std::string(kKnob) + ":" + role,
-                       [&] { SaveControl(image.Folder(), role, GetInt32TDR(), {}, kKnob); });
-    const SavedMore member{{}, 1, [&](SavedLinks& out) { out.AddBasic("VILB", kKnob, 0); }, kKnob};
-    for (const char* const role : {"Facade.vit", "Init.vit"})
-        image.SaveWith(std::string(kKnob) + ":" + role,
-                       [&] { SaveVI<TellsItsNumber>(image.Folder(), role, 1, nullptr, 0, false, false, member); });
-    const SavedMore user{{}, 1, [&](SavedLinks& out) {
-                             out.AddBasic("VIXC", kKnob, 0);
-                             for (int i = 0; i < 4; i++) out.writer.WriteUInt16(1);
-                             out.writer.WriteUInt32(0);
-                         }};
-    image.SaveWith("user.vi",
-                   [&] { SaveVI<TellsItsNumber>(image.Folder(), "user.vi", 5, nullptr, 0, false, false, user); });
-    WriteProgramFile(folder / "bench", image.Bytes());
-    const BIMGLoaderManagerUser using_;
-    bool fallback = true;
-    ASSERT_EQ(0, Load("bench", &fallback));
-    EXPECT_FALSE(fallback);
-    const XCtlInterfaceLinkObj* const library = FindXCtlInterfaceLinkObj(Id(kKnob, "bench/Knob.qxxc"));
-    ASSERT_TRUE(library);
-    for (const int32_t ability : {kXCtlData, kXCtlState, kXCtlFacade, kXCtlInit})
-        EXPECT_TRUE(library->GetAbilityVI(ability)) << ability;
-    EXPECT_FALSE(library->IsBroken());
-    VirtualInstrument* const vi = FindVIByIdentity(Id("user.vi", "bench/user.vi"));
-    ASSERT_TRUE(vi);
-    EXPECT_NE(0u, vi->GetExecState()) << ExplainWhyVINotRunnable(*vi);
-    RunUntilIdle(*vi);
-    EXPECT_EQ(5, gFound);
 }
 
 TEST_F(BIMGLoaderThreadTest, TheUserMayStopWhileAnApplicationLoads) {

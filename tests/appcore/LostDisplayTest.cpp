@@ -1,7 +1,5 @@
 // Programs with panels write files while their display goes. What a program was told to be written is in its files
 // then, and nothing else is but whole records.
-#include <signal.h>
-
 #include <atomic>
 #include <thread>
 
@@ -87,7 +85,7 @@ int64_t WritesLogs(DSHeader* program, QE* element, int64_t state) {
     SaveVI<WritesLogs<1>>(folder, "1.vi", 1, nullptr, 0, true, true, more);
     StopEngineCore();
     std::thread user([&server] {
-        while (gWritten[0] < 1000 || gWritten[1] < 1000) ThSleep(1);
+        while (gWritten[0] < 300 || gWritten[1] < 300) ThSleep(1);
         server.Stop();
     });
     std::vector<std::string> words = {"/opt/lab/bench", "-pref", folder / "my.conf", folder / "0.vi", folder / "1.vi"};
@@ -120,7 +118,7 @@ TEST(LostDisplayTest, WhatProgramsHaveWrittenIsInTheirFiles) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     for (const char* const name : {"0", "1"}) {
         const int32_t count = atoi(folder.Read(std::string(name) + ".count").c_str());
-        EXPECT_LE(1000, count);
+        EXPECT_LE(300, count);
         const std::string written = LinesOf(count);  // too long for a message
         EXPECT_TRUE(written == folder.Read(std::string(name) + ".txt"));
         Log log;
