@@ -258,6 +258,7 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     ASSERT_TRUE(told);
     EXPECT_EQ("START", StrOf(told->tag.Get()));
     vi->SetExecState(kVIIsIdle);
+    FindEventQueue(ofPanel)->Done();  // an event that is still handled stays, and would outlive the memory manager
     DestroyEventQueue(ofPanel);
     DestroyEventQueue(ofFacade);
     CleanUpRTMenus();
