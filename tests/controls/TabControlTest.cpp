@@ -304,7 +304,7 @@ TEST_F(TabControlThreadTest, KeysChoosePagesAndGoRoundOnThem) {
 }
 
 TEST_F(TabControlThreadTest, TabGoesPastThePages) {
-    AddPage("one");
+    StdBool* const onPage = AddPage("one");
     auto* const beside = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {100, 20, 120, 60});
     AddPart<MultiCosmetic>(beside, kMultiCosmeticClass, kButtonPart, beside->bounds);
     AddPage("two");
@@ -316,6 +316,11 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
             EXPECT_EQ(next, HeapExtension(tabs->heap)->keyFocus);
         }
     }
+
+    tabs->objFlags |= TabControl::kPassesFocusOn;  // from the last control on a page
+    ASSERT_EQ(0, SetKeyFocus(tabs->heap, onPage, 0, nullptr));
+    Key(XK_Tab);
+    EXPECT_EQ(beside, HeapExtension(tabs->heap)->keyFocus);
 }
 
 using TabEventsThreadTest = EventPanelTest;
