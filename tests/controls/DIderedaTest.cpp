@@ -364,9 +364,15 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
         {{in, false}, {container, false}, {GetVoidTDR(), false}, {out, true}, {error, true}, {value, false}});
     auto* const method = new MethodVI(LinkId("Knob.qxxc:Raise.vi", *context));
     method->signature = std::make_unique<MethodSignature>();
-    method->signature->pairs = {{0, 2}, {1, -1}, {-1, 3}, {5, 4}};
+    method->signature->pairs = {{0, 2}, {1, -1}, {-1, 3}, {6, -1}, {5, 4}};
     CalledVI raise(Raise, *context, {}, "Knob.qxxc:Raise.vi",
-                   {{in, false}, {container, false}, {out, true}, {error, true}, {number, true}, {number, false}},
+                   {{in, false},
+                    {container, false},
+                    {out, true},
+                    {error, true},
+                    {number, true},
+                    {number, false},
+                    {Named(GetAbilityTDR("error IO"), "error in (no error)"), false}},
                    method);
     for (CalledVI* const accessor : {&read, &write}) {
         const TDImpPtr pane = accessor->vi.Settings().conPaneType.StrippedCopy();

@@ -111,9 +111,9 @@ TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
     ASSERT_EQ(4, events.Take());
     EXPECT_EQ(30, events.Event<MouseUpD>().where.h);
     events.Done();
-    ::Click(window, 25, 15);
     ::Click(window, 150, 60);
-    for (const int32_t expected : {2, 7, 3, 2, 7})
+    ::Click(window, 25, 15);  // its value ends the program
+    for (const int32_t expected : {2, 7, 2, 7, 3})
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return events.TakeAndFinish() == expected; })) << expected;
     EXPECT_TRUE(Ends());
 }
