@@ -89,9 +89,12 @@ HResult CProjectDataProperty::SetText(const std::string& text) {
             m_text = text;
             return kHResultOK;
         case kIntProp:
-            return ReadNumber<int32_t>(text, &m_integer);
-        case kUIntProp:
-            return ReadNumber<uint32_t>(text, &m_integer);
+        case kUIntProp: {  // the low 32 bits count: some write either kind in the form of the other one
+            int64_t value = 0;
+            const HResult result = ReadNumber<int64_t>(text, &value);
+            m_integer = m_type == kIntProp ? int64_t{static_cast<int32_t>(value)} : static_cast<uint32_t>(value);
+            return result;
+        }
         case kDblProp:
             return ReadNumber<double>(text, &m_double);
         case kBoolProp:

@@ -60,14 +60,15 @@ HResult FindItemForIM(IUnknown* provider, const CZDIM& identity, IqxProjectItem*
     return site->GetProjectItem(identity.id, out) || !*out ? kHResultFail : kHResultOK;
 }
 
-std::string GetTargetAddress(IqxProjectItem* target) {
+HResult GetTargetAddress(IqxProjectItem* target, std::string* address) {
     constexpr const wchar_t* kAddress = L"alias.value";
     InterfaceRef<IqxProjectPropertyBag> bag;
     wchar_t* value = nullptr;
-    if (target && target->GetPropertyBag(bag.Var()) >= 0 && bag && !bag->HasProperty(kAddress))
-        bag->GetStringProperty(kAddress, &value);
-    const std::string address = TakeWideStr(value);
-    return address.empty() ? "127.0.0.1" : address;
+    HResult result = target->GetPropertyBag(bag.Var());
+    if (result >= 0 && bag && !bag->HasProperty(kAddress)) result = bag->GetStringProperty(kAddress, &value);
+    *address = TakeWideStr(value);
+    if (address->empty()) *address = "127.0.0.1";
+    return result;
 }
 
 // The name and the type of what its face says is deployed; empty for what isn't.
@@ -90,9 +91,11 @@ HResult GetAssemblyItemPath(IpzOrvel4* provider, const CZDIM* item, wchar_t** ou
     if (!provider || !item || !out) return kHResultNullPointer;
     *out = nullptr;
     InterfaceRef<IqxProjectItem> above;
+    ItemIdentifier its;  // modules may know only the GUID
     if (const HResult result = FindItemForIM(provider, *item, above.Var())) return result;
-    if (IsTarget(provider, *item)) return GiveWideStr(kTarget, out);
-    std::string path = PathComponent(provider, *item);
+    if (const HResult result = above->GetIM(&its); result < 0) return result;
+    if (IsTarget(provider, its)) return GiveWideStr(kTarget, out);
+    std::string path = PathComponent(provider, its);
     if (path.empty()) return kHResultFail;
     for (;;) {
         InterfaceRef<IqxProjectItem> parent;
@@ -119,16 +122,20 @@ public:
             if (!m_targets.contains(target)) m_order.push_back(target);
             m_targets[target].names.push_back(Utf8FromWide(names[i]));
         }
+        HResult result = kHResultOK;
         for (const ItemIdentifier& target : m_order) {
             InterfaceRef<IqxProjectItem> item;
             InterfaceRef<IqxAssemblyHostEndPoint> endPoint;
-            if (const HResult result = FindItemForIM(provider, target, item.Var())) return result;
+            std::string text;
+            result = FindItemForIM(provider, target, item.Var());
+            if (result >= 0) result = GetTargetAddress(item.Get(), &text);
             WideStrHolder address;
-            address.Attach(NewWideStr(GetTargetAddress(item.Get())), true);
-            if (const HResult result = CreateAssemblyHostEndPoint(0, address.Get(), endPoint.Var())) return result;
+            address.Attach(NewWideStr(text), true);
+            if (result >= 0) result = CreateAssemblyHostEndPoint(0, address.Get(), endPoint.Var());
+            if (result < 0) return result;
             m_targets[target].endPoint = std::move(endPoint);
         }
-        return kHResultOK;
+        return result;
     }
     HResult GetTargets(uint32_t* count, CZDIM** out) override {
         if (!count || !out) return kHResultNullPointer;

@@ -10,8 +10,8 @@ HResult NewAssemblyUndeployContext(IqxAssemblyUndeployContext** out);
 
 // To the host at an address. 0x80004002 when the library for it is missing.
 HResult CreateAssemblyHostEndPoint(uint32_t flags, const wchar_t* address, IqxAssemblyHostEndPoint** out);
-// Of a machine; "127.0.0.1" when its item has none.
-std::string GetTargetAddress(IqxProjectItem* target);
+// Of a machine; "127.0.0.1" when its item has none. One that can't be read is a failure, not this machine.
+HResult GetTargetAddress(IqxProjectItem* target, std::string* address);
 // The item that the framework object's project has for an identifier. 0x80004005 for none.
 HResult FindItemForIM(IUnknown* provider, const CZDIM& identity, IqxProjectItem** out);
 // By which name its host knows an item: those of all that stand above it in its machine, and its own.

@@ -341,10 +341,13 @@ struct ProviderInfo {  // a provider fills it, and its texts are of malloc
     QXGuidType id;
     wchar_t* module;
     uint64_t value;
-    uint32_t values[3];
+    uint32_t value48;
+    uint32_t reserved52;
+    uint32_t value56;
+    uint32_t value60;
     uint8_t more[40];
 };
-static_assert(sizeof(ProviderInfo) == 104 && offsetof(ProviderInfo, value) == 40 && offsetof(ProviderInfo, more) == 60);
+static_assert(sizeof(ProviderInfo) == 104 && offsetof(ProviderInfo, value) == 40 && offsetof(ProviderInfo, more) == 64);
 
 struct ProviderContentRecord {
     wchar_t* text;

@@ -20,10 +20,14 @@ using zd::pemso::osdep::SharedLibrary;
 
 template <class Factory, class Ask>
 static HResult CollectExperts(IpzOrvel4* orvel, const InterfaceId& id, std::vector<CopyExpert>* out, const Ask& ask) {
-    HResult last = kHResultOK;
-    const HResult listed = VisitProviders(orvel, [&](HResult result, IUnknown* provider, const QXGuidType& its) {
-        last = result;
-        const InterfaceRef factory(QueryFor<Factory>(provider, id));
+    GuidArray providers;
+    HResult result = orvel ? orvel->GetProviderIDs(&providers.guids, &providers.count) : kHResultFail;
+    if (result < 0) return result;
+    for (const QXGuidType& its : providers) {
+        InterfaceRef<IUnknown> provider;
+        result = orvel->GetProviderByID(its, provider.Var());
+        if (result < 0) return result;
+        const InterfaceRef factory(QueryFor<Factory>(provider.Get(), id));
         QXGuidType* kinds = nullptr;
         IUnknown** experts = nullptr;
         uint32_t count = 0;
@@ -33,9 +37,8 @@ static HResult CollectExperts(IpzOrvel4* orvel, const InterfaceId& id, std::vect
         }
         ZDFree(kinds);
         ZDFree(experts);
-        return result >= 0;
-    });
-    return listed < 0 ? listed : last;
+    }
+    return result;
 }
 
 HResult CollectDeploymentExperts(IpzOrvel4* orvel, std::vector<CopyExpert>* out) {
@@ -320,7 +323,8 @@ std::vector<CPocoConflict*> CPocoManager::ReadConflicts(const CZDIM* item, HResu
     list->Reset();
     for (;;) {
         InterfaceRef<IpcConflict> conflict;
-        *result = list->Next(1, conflict.Var(), nullptr);
+        uint32_t fetched = 0;
+        *result = list->Next(1, conflict.Var(), &fetched);
         if (*result || !conflict) return found;
         m_allConflicts.push_back(std::make_unique<CPocoConflict>(*this, std::move(conflict)));
         found.push_back(m_allConflicts.back().get());
@@ -352,7 +356,7 @@ CPocoItem* CPocoManager::GetTopItem() {
     return m_top;
 }
 CPocoItem* CPocoManager::FindItem(const CZDIM& identity) {
-    if (m_items.empty()) GetTopItem();
+    if (!m_top && !std::exchange(m_isSearched, true)) GetTopItem();  // trees of single experts don't have all
     const auto found = m_items.find(ItemIdentifier(identity));
     return found == m_items.end() ? nullptr : found->second;
 }
@@ -365,6 +369,9 @@ struct Tops {
         if (known.insert(item).second) list.push_back(item);
     }
 };
+bool IsTopOfTops(const CPocoItem& item) {  // it stands for no item
+    return QXGuidEqual(item.GetID().id, *QXGuidNull());
+}
 bool IsWithin(const CPocoItem* item, const CPocoItem* above) {
     while (item && item != above) item = item->GetParent();
     return item;
@@ -381,10 +388,11 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         return nullptr;
     std::vector<CPocoItem*> found, copied;
     Tops tops{found, {}};
-    for (ItemIdentifier identity; !items->Next(1, &identity, nullptr);) {
+    uint32_t fetched = 0;
+    for (ItemIdentifier identity; !items->Next(1, &identity, &fetched);) {
         if (const auto known = m_items.find(identity); known != m_items.end()) {
             copied.push_back(known->second);
-            if (!m_parents.contains(identity)) tops.Add(known->second);
+            if (!m_parents.contains(known->second->m_identity)) tops.Add(known->second);
             continue;
         }
         InterfaceRef<IpcItemExpert> expert;
@@ -427,11 +435,10 @@ CPocoItem* CPocoManager::BuildTreeOf(const std::vector<QXGuidType>& experts) {
         if (made.empty()) break;
         m_items.insert(made.begin(), made.end());
     }
-    if (found.empty())  // another tree has brought all that is above them
-        for (CPocoItem* item : copied) {
-            while (item->m_parent) item = item->m_parent;
-            tops.Add(item);
-        }
+    for (CPocoItem* item : copied) {  // another tree may have brought all that is above one
+        while (item->m_parent && !IsTopOfTops(*item->m_parent)) item = item->m_parent;
+        tops.Add(item);
+    }
     if (found.empty()) return nullptr;
     CPocoItem* top = found.front();
     if (found.size() > 1) {

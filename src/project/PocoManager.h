@@ -182,6 +182,7 @@ private:
     std::vector<std::unique_ptr<CPocoExpert>> m_expertInfos;
     std::vector<CPocoConflict*> m_conflicts;  // of the whole copy
     CPocoItem* m_top = nullptr;
+    bool m_isSearched = false;
     std::map<ItemIdentifier, CPocoItem*, LessID> m_items;
     std::map<ItemIdentifier, ItemIdentifier, LessItemIdentifier> m_parents;
 };

@@ -133,9 +133,11 @@ void ProjectLocalSettings::Save(const PathRef& file) {
     }
     if (!m_file.IsAPath() || m_isUnreadable || !(m_isModified || isOther)) return;
     const std::string name = m_file.ToString(PathRefFormatUnix());
-    if (IniSectionCount(m_store) <= 0)
-        remove(name.c_str());
-    else if (IniSaveFile(m_store, name.c_str()) <= 0)
-        DbgMsg(kDWarn) << "Local settings can't be written: " << m_file;
     m_isModified = false;
+    if (IniSectionCount(m_store) <= 0) {
+        remove(name.c_str());
+    } else if (IniSaveFile(m_store, name.c_str()) <= 0) {
+        DbgMsg(kDWarn) << "Local settings can't be written: " << m_file;
+        m_isModified = true;  // the next time they may
+    }
 }

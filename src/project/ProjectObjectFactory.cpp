@@ -2,6 +2,7 @@
 
 #include <strings.h>
 
+#include "archives/QXFileContainer.h"
 #include "context/ContextService.h"
 #include "context/QXContext.h"
 #include "linker/FileKind.h"
@@ -48,8 +49,9 @@ QXGuidType GetItemTypeForPath(const PathRef& path) {
         if (fileType == FourCC(one.link)) return one.type;
     const uint32_t kind = FileKindFromType(fileType);
     if (kind == kVIFile || kind == kControlFile || kind == kPolymorphicVIFile) return kItemTypeVI;
-    if (path.IsFile()) return HoldsVI(path) ? kItemTypeVI : kItemTypeDocument;
-    return name.find('.') == std::string::npos && !path.Exists() ? kItemTypeVI : kItemTypeDocument;
+    const int32_t exists = FExistsUseContainer(AutoPath(path), nullptr, 0);
+    if (exists == 1) return HoldsVI(path) ? kItemTypeVI : kItemTypeDocument;
+    return name.find('.') == std::string::npos && !exists ? kItemTypeVI : kItemTypeDocument;
 }
 
 QXGuidType GetItemTypeForLinkObj(const LinkObj& object) {

@@ -101,7 +101,7 @@ void CProjectRegistrar::AddModule(const PathRef& path) {
                              Utf8FromWide(info.name),
                              path.ToString(),
                              info.value,
-                             {info.values[0], info.values[1], info.values[2]}});
+                             {info.value48, info.value56, info.value60}});
     ZDFree(info.name);
     ZDFree(info.module);
 }

@@ -121,7 +121,7 @@ HResult CpzProvider::GetProviderInfo(ProviderInfo* info) {
     *info = {};
     info->kind = 7;
     info->id = GetProviderID();
-    info->values[1] = info->values[2] = 1;
+    info->value56 = info->value60 = 1;
     return kHResultOK;
 }
 

@@ -34,7 +34,7 @@ public:
         for (; given < count && m_next < m_children->size(); given++) {
             const HResult result = (*m_life)->MakeItemFace((*m_children)[m_next], &out[given]);
             if (result) {
-                while (given) out[--given]->Release();
+                while (given) std::exchange(out[--given], nullptr)->Release();
                 return result;
             }
             m_next++;

@@ -5,10 +5,14 @@
 #include <mutex>
 #include <thread>
 
+#include "BIMG/BIMGLoader.h"
+#include "BIMG/BIMGLoaderManager.h"
+#include "archives/QXFileContainer.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/ProjectData.h"
 #include "libraries/ProjectXMLFormat.h"
+#include "linker/FileLocator.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -125,10 +129,26 @@ MgErr RTProjectManagerContext::AddTargetItem(CProjectData& document, const std::
     return kErrNone;
 }
 
+// Where its file really is: libraries name others by symbolic folders, and come from systems that don't mind the case
+// of names.
+PathRef RealLibraryPath(const PathRef& named) {
+    PathRef path = RealPath(named, MainContextNumber());
+    if (path.IsAPath() && !FExistsUseContainer(AutoPath(path), nullptr, 0)) ResolvePathIgnoringCase(&path);
+    return path;
+}
+// The application that runs may hold it: its image has the elements, but no file.
+std::shared_ptr<CProjectData> FindInApplication(const PathRef& path) {
+    const BIMGLoaderManagerUser user;
+    const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
+    return image && !image->IsPackedLibrary() && !image->LoadTo(BIMGLoader::kResources) ? image->GetLibrary(path)
+                                                                                        : nullptr;
+}
 MgErr LoadLibraryDocument(const PathRef& path, std::shared_ptr<CProjectData>* out) {
-    if (const MgErr err = LoadDomFromURL(path, true, kAcceptOlderDocument, out)) return err;
+    *out = FindInApplication(path);
+    if (!*out)
+        if (const MgErr err = LoadDomFromURL(path, true, kAcceptOlderDocument, out)) return err;
     const Element& root = (*out)->GetRootItem();
-    if (!root || root->GetKind() != kLibraryItem) return kErrBadArg;
+    if (!root || (root->GetKind() != kLibraryItem && root->GetKind() != kNewLibraryItem)) return kErrBadArg;
     return CheckLibraryFileVersion((*out)->GetVersion());
 }
 
@@ -154,7 +174,8 @@ MgErr AddMembers(CProjectDataItem& library, CProjectData& document) {
     return kErrNone;
 }
 
-MgErr RTProjectManagerContext::AddLibrary(CProjectData& document, CProjectDataItem& target, const PathRef& path) {
+MgErr RTProjectManagerContext::AddLibrary(CProjectData& document, CProjectDataItem& target, const PathRef& named) {
+    const PathRef path = RealLibraryPath(named);
     std::shared_ptr<CProjectData> file;
     if (const MgErr err = LoadLibraryDocument(path, &file)) return err;
     Element library;
@@ -193,7 +214,7 @@ MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, 
         }
         std::string url;
         if (child->GetURL(&url)) return kErrBadArg;
-        const PathRef path(url, PathRefFormatPlatformIndependent());
+        const PathRef path = RealLibraryPath(PathRef(url, PathRefFormatDisplay()));
         const auto isIt = [&](const PathRef& one) { return one.Compare(path, PathRef::kExact); };
         if (std::ranges::any_of(*open, isIt) || open->size() >= kMostNested || !m_filesLeft--) return kErrBadArg;
         std::shared_ptr<CProjectData> file;
@@ -260,10 +281,6 @@ void RTProjectManagerContext::TearDown() {
 // Deployment.
 
 MgErr CollectItemRecords(IqxProjectItem& item, std::vector<ItemIdentifier>* records) {
-    const auto isDiagram = [](const QXGuidType& type) {
-        return QXGuidEqual(type, kItemTypeVI) || QXGuidEqual(type, kItemTypeStatechartVI) ||
-               QXGuidEqual(type, kItemTypeLadderDiagram);
-    };
     ItemIdentifier identity;
     InterfaceRef<IqxEnumProjectItem> children;
     if (item.GetIM(&identity) < 0) return kErrBadArg;
@@ -275,7 +292,7 @@ MgErr CollectItemRecords(IqxProjectItem& item, std::vector<ItemIdentifier>* reco
         if (result < 0) return kErrBadArg;
         if (result || !child) break;
         if (child->GetIM(&identity) < 0) return kErrBadArg;
-        if (isDiagram(identity.type)) continue;
+        if (IsVIKindType(identity.type)) continue;
         if (const MgErr err = CollectItemRecords(*child.Get(), records)) return err;
     }
     return kErrNone;

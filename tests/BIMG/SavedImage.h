@@ -45,7 +45,8 @@ public:
     uint32_t version = kRunningVersion;
     std::string menuFile = "menu";     // what menu.rtm holds, beside notes.txt
     std::string machine = "\x13\x09";  // a system and a processor
-    bool hasLibrary = false;           // a packed library has one with its own name
+    bool hasLibrary = false;           // with all VIs: that of a packed library has its name, others libraryName
+    static constexpr const char* libraryName = "Tank.qxlib";
     // Changes the contents of the section at this place in the file, before it is compressed.
     std::map<int, std::function<void(std::string*)>> damage;
 
@@ -68,7 +69,7 @@ public:
             DSDisposeHandle(flat);
         }
         const uint32_t libraries = hasLibrary;
-        if (hasLibrary) loadList = Word(0) + Word(0);
+        if (hasLibrary) loadList = Word(Identity(NameOfLibrary())) + Word(0);
         for (const std::string& name : m_vis) loadList += Word(Identity(name));
         for (auto& vi : all) {
             table += Word(static_cast<uint32_t>(vi.size()));
@@ -179,10 +180,11 @@ public:
         std::string members;
         for (const std::string& name : m_vis) members += Long(element(3, name, kVIType, "", 0));
         return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
-               element(9, m_library, kLibraryType, members, m_vis.size());
+               element(9, NameOfLibrary(), kLibraryType, members, m_vis.size());
     }
 
 private:
+    std::string NameOfLibrary() const { return m_library.empty() ? libraryName : m_library; }
     std::string Qualified(const std::string& name) const { return m_library.empty() ? name : m_library + ":" + name; }
     static std::string VarUInt(uint32_t value) {
         std::string out;

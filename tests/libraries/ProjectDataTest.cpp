@@ -125,6 +125,7 @@ TEST_F(ProjectDataTest, ReadsWhatOtherWritersMake) {
                                        "<Property Name='s' Type='Str'>  </Property>"
                                        "<Property Name='x' Type='Xml'><a b='&quot;'/><![CDATA[1<2]]></Property>"
                                        "<Property Name='i' Type='Int'>many</Property>"
+                                       "<Property Name='u' Type='UInt'>-1</Property>"
                                        "<Property Name='d' Type='Dbl'/>"
                                        "<Item Label='F' Type='Folder' URL='F'/><Odd/></LIBRARY>"));
     const Item library = document->GetRootItem();
@@ -138,6 +139,8 @@ TEST_F(ProjectDataTest, ReadsWhatOtherWritersMake) {
     EXPECT_EQ("<a b=\"&quot;\"></a>1&lt;2", text);
     EXPECT_EQ(kHResultOK, library->GetInt("i", &number));
     EXPECT_EQ(0, number);
+    EXPECT_EQ(kHResultOK, library->GetInt("u", &number));
+    EXPECT_EQ(-1, number);
     EXPECT_EQ(kDblProp, library->GetPropertyType("d"));
     EXPECT_EQ(kHResultOK, library->GetFirstChild()->GetURL(&text));
     EXPECT_EQ("/home/lab/F", text);  // relative to the folder in so old a file

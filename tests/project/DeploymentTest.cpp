@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "BIMG/BIMGLoaderManager.h"
+#include "BIMG/SavedImage.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "heapobjs/PropCall.h"
@@ -67,9 +69,10 @@ std::string Variable(const std::string& name) {
 TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheVariablesOfLibraries) {
     std::string depth = Variable("Depth");  // with a handle that another run has left in the file
     depth.insert(depth.rfind("</Item>"), R"(<Property Name="varHandle" Type="Int">1</Property>)");
-    Write("Inner.qxlib", depth);
+    Write("engine/Inner.qxlib", depth);
     const PathRef library = Write("Tank.qxlib", Variable("Level") + R"(<Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
-            <Item Name="More" Type="Folder"><Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Item>)");
+            <Item Name="More" Type="Folder"><Item Name="Inner.qxlib" Type="Library"
+            URL="/&lt;resource&gt;/inner.qxlib"/></Item>)");
     std::string found;
     uint32_t handle = 0;
     World().onItem = [&](IqxProjectItem& item) {
@@ -89,6 +92,19 @@ TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheVariablesOfLibraries) {
 
     EXPECT_EQ(DeployRTProjectFromPaths({library}, "", RTDeployment::kToDevice), 0);
     EXPECT_EQ(World().deviceItems, (std::vector<std::string>{"Tank.qxlib", "Level", "More", "Inner.qxlib", "Depth"}));
+}
+
+TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheLibrariesInThem) {
+    SavedImage image;
+    image.hasLibrary = true;
+    WriteProgramFile(folder / "lab", image.Bytes());
+    const PathRef application(folder / "lab", PathRefFormatUnix());
+    const auto loader = GetBIMGLoader(LinkIdentity::InitFromPath(AutoPath(application), 0));  // as while it runs
+    std::string found;
+    World().onItem = [&](IqxProjectItem& item) { return found += DeploymentWorld::NameOf(&item), kHResultOK; };
+    const PathRef library = PathRef(application).Append(SavedImage::libraryName);
+    EXPECT_EQ(DeployRTProjectFromPaths({library}, "", RTDeployment::kItems), 0);
+    EXPECT_EQ(found, "Tank.qxlib");
 }
 
 TEST_F(DeploymentThreadTest, RefusesWhatIsNoSoundLibrary) {
@@ -217,6 +233,10 @@ TEST_F(ProjectDeploymentThreadTest, TakesItemsFromTheirMachine) {
     World().log.clear();
     EXPECT_EQ(UndeployProjectItems(nowhere), kHResultFail);
     EXPECT_EQ(World().log, "") << "nothing happened";
+
+    project->FindDescendantByName("My Computer")->GetDataItem()->SetInt("alias.value", 5, true);
+    EXPECT_LT(UndeployProjectItems(Request({"a"})), 0);
+    EXPECT_EQ(World().log, "") << "which machine it is can't be read: it isn't this one for that";
 }
 
 TEST_F(ProjectDeploymentThreadTest, KnowsWhatDependsOnWhat) {
@@ -249,20 +269,37 @@ TEST_F(ProjectDeploymentThreadTest, KnowsWhatDependsOnWhat) {
     EXPECT_LT(manager->GetDependencies(&parts, &count, &list), 0);
 }
 
-TEST_F(ProjectDeploymentThreadTest, ShowsWhatACopyIsAboutAndItsConflicts) {
+TEST_F(ProjectDeploymentThreadTest, TheTreeOfACopyHasAllItemsAlsoAfterThoseOfItsExperts) {
     std::vector<CopyExpert> experts;
-    CopyFramework framework;
     ASSERT_EQ(CollectDeploymentExperts(project->GetOrvel(), &experts), 0);
     ASSERT_EQ(experts.size(), 1u);
-    ASSERT_EQ(LoadCopyFramework(project->GetOrvel(), experts, &framework), 0);
+    const auto itsExperts = std::make_shared<std::vector<CopyExpert>>(std::move(experts));
     InterfaceRef<IqxProjectDeployContext> context;
     const ItemIdentifier items[] = {IdentityOf("a"), IdentityOf("b")};
     ASSERT_EQ(NewProjectDeployContext(items, 2, context.Var()), 0);
     context->AddItem(&items[1]);
-    auto copy =
-        std::make_shared<CPocoManager>(std::move(framework), wrapper.Get(), project->GetOrvel(),
-                                       std::make_shared<std::vector<CopyExpert>>(std::move(experts)), context.Get());
-    EXPECT_EQ(copy->GetTopItem()->GetName(), "Error") << "it hasn't begun";
+    const auto make = [&] {
+        CopyFramework framework;
+        EXPECT_EQ(LoadCopyFramework(project->GetOrvel(), *itsExperts, &framework), 0);
+        return std::make_shared<CPocoManager>(std::move(framework), wrapper.Get(), project->GetOrvel(), itsExperts,
+                                              context.Get());
+    };
+    EXPECT_EQ(make()->GetTopItem()->GetName(), "Error") << "it hasn't begun";
+
+    World().topItem = "a";
+    World().listedItems = {items[1]};
+    const auto copy = make();
+    CPocoItem* root = nullptr;
+    ASSERT_EQ(copy->Begin(&root), 0);
+    std::vector<CPocoExpert*> infos;
+    ASSERT_EQ(copy->GetExperts(&infos), 0);
+    const CPocoItem* const tree = infos.at(0)->GetTree();
+    ASSERT_EQ(tree->GetID().id.data1, project->GetGUID().data1);
+    World().listedItems.clear();
+    ASSERT_TRUE(copy->FindItem(items[0])) << "conflicts look for their items this way";
+    EXPECT_EQ(root->GetChildren().size(), 2u);
+    EXPECT_TRUE(tree->GetParent());
+    EXPECT_EQ(copy->FindItem(items[0])->GetParent(), tree->GetParent());
 }
 
 TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {

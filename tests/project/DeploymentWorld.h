@@ -77,6 +77,8 @@ public:
     std::string log;
     std::vector<ItemIdentifier> assemblyItems;  // what there is to copy of assemblies
     std::vector<std::string> deviceItems;
+    std::vector<ItemIdentifier> listedItems;  // what the copier lists, in the place of all
+    std::string topItem;                      // its expert knows nothing above it
     uint32_t hostSteps = 1;
     HResult hostStatus = kHResultOK;
 
@@ -191,7 +193,8 @@ private:
         HResult GetIcon(uint64_t* out) override { return *out = 0, kHResultOK; }
         HResult GetParent(CZDIM* out) override {
             InterfaceRef<IqxProjectItem> parent;
-            if (!m_item || m_item->GetParent(parent.Var())) return kHResultOK;
+            if (!m_item || NameOf(m_item.Get()) == s_world->topItem || m_item->GetParent(parent.Var()))
+                return kHResultOK;
             const HResult result = parent->GetIM(out);
             if (NameOf(m_item.Get()) == "b") out->type = {};  // the GUID is enough
             return result;
@@ -306,7 +309,7 @@ private:
             return *out = NewComObject<Info>(), kHResultOK;
         }
         HResult EnumItems(const QXGuidType*, uint32_t, IEnumZDIM** out, uint32_t*) override {
-            *out = NewItemEnumerator(m_items);
+            *out = NewItemEnumerator(s_world->listedItems.empty() ? m_items : s_world->listedItems);
             return kHResultOK;
         }
         HResult GetItemExpert(const CZDIM* item, IpcItemExpert** out) override {

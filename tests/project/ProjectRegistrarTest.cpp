@@ -45,6 +45,7 @@ TEST_F(ProjectRegistrarTest, KeepsTheProvidersThatServeProjects) {
     ASSERT_EQ(edits->GetComponentInfo(id, &info), 0);
     EXPECT_EQ(Utf8FromWide(info.module), folder / "QXDESKTOP.PZX");
     EXPECT_EQ(info.value, 77u);
+    EXPECT_EQ(info.value56 * 100 + info.value64 * 10 + info.value68, 134u);
     std::free(info.module);
     EXPECT_LT(edits->GetComponentInfo({}, &info), 0);
 

@@ -2,8 +2,11 @@
 #include <atomic>
 #include <optional>
 
+#include "Texts.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/ContextParts.h"
@@ -21,6 +24,7 @@
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemProperties.h"
 #include "project/ProjectModel.h"
+#include "project/ProjectObjectFactory.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
 #include "project/ProjectVICall.h"
@@ -136,6 +140,27 @@ TEST_F(ProjectVIsTest, TheServerTakesSettingsThatChangeWhenTold) {
     EXPECT_EQ(face->ApplyServerSettings(), kHResultOK);
     EXPECT_FALSE(PumpedSocket(PumpedSocket::ConnectTo(port), {}).IsOpen());
     project->EndCreation();
+}
+
+TEST_F(ProjectVIsTest, AreKnownByWhatIsInTheirFiles) {
+    SaveVI<Counts>(folder, "Main 2.0", 1);
+    PathRef archived = P(folder / "pack.vpk");
+    uint32_t archive = 0;
+    ASSERT_EQ(0, CreateArchive(&archived, false));
+    ASSERT_EQ(0, OpenArchive(&archived, &archive, kOpenArchiveToWrite));
+    for (const char* const name : {"Main", "Main 2.0", "Notes"}) {
+        const std::string bytes = name[0] == 'M' ? folder.Read("Main 2.0") : "some text";
+        int32_t id = 0;
+        EXPECT_EQ(0, ArchiveAddMemoryFile(archive, HandleOf(bytes), 5, 4, ShortText(name), FourCC("QXIN"), 0x22308000,
+                                          &id, 0, 0));
+    }
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    folder.Write("Notes", "some text");
+    const std::pair<const char*, QXGuidType> cases[] = {
+        {"Main 2.0", kItemTypeVI},       {"pack.vpk/Main 2.0", kItemTypeVI},    {"pack.vpk/Main", kItemTypeVI},
+        {"Notes", kItemTypeDocument},    {"pack.vpk/Notes", kItemTypeDocument}, {"Missing", kItemTypeVI},
+        {"Missing.1", kItemTypeDocument}};
+    for (const auto& [name, type] : cases) EXPECT_TRUE(QXGuidEqual(GetItemTypeForPath(P(folder / name)), type)) << name;
 }
 
 TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,9 +24,12 @@ using GetProvider = HResult (*)(uint32_t fresh, void** provider);
 bool IsSame(const QXGuidType& a, const QXGuidType& b) {
     return !std::memcmp(&a, &b, sizeof a);
 }
-bool IsSameItem(const CZDIM& a, const CZDIM& b) {
-    return IsSame(a.id, b.id) && a.number == b.number;
-}
+struct LessItem {  // in any fixed order
+    bool operator()(const CZDIM& a, const CZDIM& b) const {
+        const int order = std::memcmp(&a.id, &b.id, sizeof a.id);
+        return order ? order < 0 : a.number < b.number;
+    }
+};
 CZDIM MakeRecord(const QXGuidType& id, int32_t number = 0, const QXGuidType& type = {}) {
     return {sizeof(CZDIM), nullptr, id, number, type, nullptr, 0};
 }
@@ -145,9 +149,7 @@ public:
         for (size_t i = 0; i < m_providers.size(); i++) {
             const InterfaceRef provider(QueryFor<IpzProvider3>(m_providers[i].object.Get(), kIpzProvider3Id));
             if (!provider || provider->CreateItemUIForItem(item, nullptr, nullptr, out) || !*out) continue;
-            const auto isIt = [item](const CZDIM& one) { return IsSameItem(one, *item); };
-            if (std::none_of(m_bound.begin(), m_bound.end(), isIt))
-                m_bound.push_back(MakeRecord(item->id, item->number, item->type));
+            m_bound.insert(MakeRecord(item->id, item->number, item->type));
             return kHResultOK;
         }
         return kHResultFail;
@@ -164,7 +166,7 @@ public:
         return kHResultOK;
     }
     HResult EnumItemRecords(IEnumZDIM** out) override {
-        *out = NewComObject<Records>(m_bound);
+        *out = NewComObject<Records>(std::vector<CZDIM>(m_bound.begin(), m_bound.end()));
         return kHResultOK;
     }
     HResult GetCleanupObject(IUnknown** out) override {
@@ -173,7 +175,7 @@ public:
         return kHResultOK;
     }
     HResult ReleaseItem(const CZDIM* item) override {
-        std::erase_if(m_bound, [item](const CZDIM& one) { return IsSameItem(one, *item); });
+        m_bound.erase(*item);
         const std::vector<IpzChangeNotify*> sinks = m_sinks;  // who hears of it may go
         for (IpzChangeNotify* const sink : sinks)
             if (pzTellsRemovals && std::find(m_sinks.begin(), m_sinks.end(), sink) != m_sinks.end())
@@ -248,7 +250,7 @@ private:
     }
 
     std::vector<Provider> m_providers;
-    std::vector<CZDIM> m_bound;
+    std::set<CZDIM, LessItem> m_bound;  // of the items that have a face
     std::vector<IpzChangeNotify*> m_sinks;
     InterfaceRef<IpzServerSite> m_site;
 };

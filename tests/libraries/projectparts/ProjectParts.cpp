@@ -26,6 +26,8 @@ public:
         info->kind = std::strstr(m_file, "kind5") ? 5 : 6;
         info->id = MakeGuid(1, 2, 3, 4);
         info->value = 77;
+        const uint32_t values[] = {1, 2, 3, 4};  // of four bytes each, from byte 48
+        std::memcpy(reinterpret_cast<char*>(info) + 48, values, sizeof values);
         return kHResultOK;
     }
 
