@@ -39,6 +39,10 @@ public:
     void Abort(MgErr err);  // ends the call with this error; on the UI thread
     DataSpace* Space() const { return m_space.get(); }
 
+    // The calls for which the UI thread waits, one inside of the other. For that thread.
+    static const ProxyCaller* InnermostOfUIThread();  // null for none, as the next
+    const ProxyCaller* OuterOfUIThread() const { return m_outer; }
+
 private:
     friend int64_t ProxyStep(DSHeader* proxy, QE* element);
     friend void EndProxyCall(DSHeader* proxy, MgErr err);
@@ -58,7 +62,8 @@ private:
     VirtualInstrument* m_method = nullptr;  // in whose place others may run; null when the callee is always the same
     std::vector<VirtualInstrument*> m_reserved;  // those others
     std::atomic<DataSpace*> m_chosen{nullptr};   // for the call; who aborts it asks at any time
-    std::atomic<MgErr> m_error{0};               // who aborts sets it while the call may just end
+    const ProxyCaller* m_outer = nullptr;
+    std::atomic<MgErr> m_error{0};  // who aborts sets it while the call may just end
     Ended m_ended = nullptr;
     void* m_argument = nullptr;
 };
