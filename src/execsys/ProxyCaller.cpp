@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "execsys/Above.h"
@@ -28,6 +29,7 @@
 #include "vi/Clones.h"
 #include "vi/VIKinds.h"
 #include "vi/VISettings.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -197,6 +199,12 @@ MgErr ProxyCaller::Call() {
     const int32_t failed = SynchGo(thread.Context(), proxy, false);
     if (isUI) gInnermost = m_outer;
     return failed ? MgErr{kErrNotExecutable} : m_error.load();
+}
+
+MgErr ProxyCaller::CallAsRoot() {
+    std::optional<NestedRootLoop> loop;
+    if (IsUIThreadContext()) loop.emplace();
+    return Call();
 }
 
 // Where the callee finds each value.

@@ -33,6 +33,8 @@ public:
     // One call at a time. It runs on this thread, which needs no preparation, and where the callee wants to run. The
     // error is that of a call that could not come to its end; errors of the program itself are among its values.
     MgErr Call();
+    // The same; on the UI thread loops inside of it count as the main one, for which programs may have to wait.
+    MgErr CallAsRoot();
     // The same without waiting; ended is called on the thread on which the call ends, and may start the next one.
     using Ended = void (*)(ProxyCaller* caller, MgErr err, void* argument);
     MgErr Start(Ended ended, void* argument);

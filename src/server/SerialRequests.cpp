@@ -3,6 +3,7 @@
 #include <deque>
 #include <utility>
 
+#include "editor/Above.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ProxyCaller.h"
@@ -103,6 +104,9 @@ MgErr RunInTurn(AppRefCore& application, bool isSerial, MethodRequest& request,
 MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
                 const std::function<MgErr(VectorRequest&)>& run) {
     return InTurn(application, isSerial, request, run);
+}
+bool IsRequestUnderWay() {
+    return gDepth > 0;
 }
 size_t CountWaitingRequests() {
     return Waiting().size();
