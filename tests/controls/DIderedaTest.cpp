@@ -253,6 +253,7 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     const auto* const told = static_cast<const PopUpSelectedD*>(next(ofPanel));
     ASSERT_TRUE(told);
     EXPECT_EQ("START", StrOf(told->tag.Get()));
+    FindEventQueue(ofPanel)->Done();  // it would outlive the memory that it has
     vi->SetExecState(kVIIsIdle);
     DestroyEventQueue(ofPanel);
     DestroyEventQueue(ofFacade);
