@@ -128,7 +128,9 @@ MgErr GiveIcon(const QXDataPtr& value, int32_t icon) {
 static MgErr GiveItemIcon(const ItemPropertyCall& call) {
     uint64_t icon = 0;
     IpzItemUI3* const face = call.item.GetItemUI();
-    if (!face || face->GetIcon(0, &icon) < 0 || !icon) icon = uint64_t(ItemIconForType(call.item.GetTypeGUID(), 0));
+    if (!face || face->GetIcon(0, &icon) < 0 || !icon || icon > UINT32_MAX)
+        icon = uint64_t(ItemIconForType(call.item.GetTypeGUID(), 0));
+    if (!icon) icon = uint64_t(GetProviderIcon("missing.png"));
     return GiveIcon(call.Value(), static_cast<int32_t>(icon));
 }
 

@@ -34,7 +34,7 @@ constexpr MgErr kErrReadOnly = 1029, kErrMissing = 90;
 
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads) {
     auto* const root = dynamic_cast<CProjItemLibrary*>(&item);
-    if (!root) return nullptr;
+    if (!root || !root->IsLibraryRoot(LibraryOf::kReal)) return nullptr;
     auto* library = dynamic_cast<QXLibrary*>(root->GetLibraryLinkObj(LibraryOf::kAny));
     if (library || !loads) return library;
     const std::shared_ptr<CProjectItem*> life = item.GetLife();
@@ -239,7 +239,7 @@ static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObjRef;
     const CProjectDataItem::Ref bag = member->GetBag();
-    return GivePropertyValue(call.application, *bag, call.given);
+    return GivePropertyValue(call.application, *bag, call.given, item);
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);

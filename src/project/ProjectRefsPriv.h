@@ -94,8 +94,10 @@ struct ItemFilter {
 std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& filter);
 
 // The property whose name is parameter 1: parameter 2 receives its value, empty for none, and 0 and 3 whether there is
-// one and whether it is saved. One that names an item gives a reference to it, which the program closes.
-MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given);
+// one and whether it is saved. One that names an item gives a reference to it, which the program closes. member: whose
+// property it is, when a library has it.
+MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given,
+                        CProjectItem* member = nullptr);
 
 // To the application that the context is, which stays as long as the program has it. 0 for null, and for one that
 // closes.

@@ -285,6 +285,30 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
     }
 }
 
+TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
+    constexpr uint32_t kOpenLibrary = 2085, kMembers = 0x35B53C08, kGet = 0x4D10E404;
+    folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
+<Item Name="A" Type="Folder"><Property Name="next" Type="Ref">/B</Property></Item><Item Name="B" Type="Folder"/>
+</Library>)");
+    const uint32_t library = OpenByApplication(kOpenLibrary, "Tools.qxlib");
+    const std::vector<uint32_t> members = Refs(library, kMembers);
+    ASSERT_EQ(members.size(), 2u);
+    QXLocalValue name(GetStringTDR()), answer(GetVariantTDR());
+    EXPECT_EQ(0, name.SetString("next"));
+    uint8_t isThere = 0, isSaved = 0;
+    uint32_t first = members[0];
+    EXPECT_EQ(0, Do(library, kGet,
+                    {{GetBooleanTDR(), &isThere},
+                     {name.type, name.data},
+                     {answer.type, answer.data},
+                     {GetBooleanTDR(), &isSaved},
+                     {GetUInt32TDR(), &first}}));
+    const QxVariant* const its = *static_cast<QxVariant**>(answer.data);
+    ASSERT_TRUE(its && its->Type().IsRefnum());
+    refnums.push_back(*static_cast<const uint32_t*>(its->Data()));
+    EXPECT_EQ(1, CompareProjRefs(members[1], refnums.back()));
+}
+
 std::string Word(uint32_t value) {
     std::string bytes;
     for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(value >> shift);
@@ -617,7 +641,7 @@ TEST_F(ProjectCallsTest, TagSetsTakeOnlyXMLThatIsWellFormed) {
 TEST_F(ProjectCallsTest, PropertiesReferToOtherItems) {
     constexpr uint32_t kBag = 0x35B53C2F, kSet = 0x5D1E4401, kGet = 0x5D1E4400, kGetOfItem = 0x35B5380C;
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
-        <Item Name="Parts" Type="Folder"/></Item>)");
+        <Property Name="top" Type="Ref">/</Property><Item Name="Parts" Type="Folder"/></Item>)");
     ASSERT_TRUE(project);
     const uint32_t machine = Item(*project, "My Computer"), parts = Item(*project, "Parts"), bag = Ref(machine, kBag);
     project->StartNormalLifetimeManagement();
@@ -629,6 +653,9 @@ TEST_F(ProjectCallsTest, PropertiesReferToOtherItems) {
     EXPECT_EQ(0, Do(bag, kSet, {{{}, nullptr}, {name.type, name.data}, {value.type, value.data}}));
     CProjectDataItem& element = *project->FindDescendantByName("My Computer")->GetDataItem();
     EXPECT_EQ(element.GetPropertyType("main part"), kRefProp);
+    std::string top;
+    EXPECT_EQ(element.GetRefVerified("top", &top), 0);
+    EXPECT_EQ(top, GuidToBracedText(project->GetGUID()));
 
     const auto read = [&](uint32_t refnum, uint32_t method) {
         QXLocalValue answer(GetVariantTDR());
