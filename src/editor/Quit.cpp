@@ -179,11 +179,14 @@ void QuitApplication(bool asks, bool force, bool keep) {
     }
     if (asks && !force && TellPrograms(keep)) return;
     if (IsInNestedRootLoop()) {  // within a call that has to return first
-        const auto retry = [](uint64_t asked, uint64_t forced, uint64_t kept, uint64_t) {
+        const UserProc retry = [](uint64_t asked, uint64_t forced, uint64_t kept, uint64_t) {
             QuitApplication(asked, forced, kept);
         };
         DbgMsg(kDPrintf) << "Posted Quit Message";
-        PostUserProcEvent(retry, asks, force, keep, 0, true, nullptr, LoopKind::kRoot);
+        constexpr int32_t kOutsideOfCalls = 0;
+        const uint64_t function = reinterpret_cast<uintptr_t>(retry);
+        PostEventToQueue({weUserProc, 0, kApplicationWindow, kOutsideOfCalls, 1, {{function, asks, force, keep}}}, true,
+                         LoopKind::kRoot);
         return;
     }
     StopPrograms();
