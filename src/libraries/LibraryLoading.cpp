@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <optional>
+#include <unordered_map>
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
@@ -31,29 +32,18 @@ namespace {
 
 constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452, kErrOtherMachine = 1573;
 
-// Who needs a password to change a library signs it: the digest of the text, without its line ends, stands behind it.
-// A library without a password has none.
-struct SignedText {
+struct SignedText {  // a library without a password has no signature
     std::string_view text;
     std::optional<MD5Bytes> signature;
 };
 SignedText SplitSignature(std::string_view text) {
-    constexpr std::string_view kBegin = "<?sig ";
-    constexpr size_t kDigits = 32;
-    while (!text.empty() && (text.back() == '\r' || text.back() == '\n')) text.remove_suffix(1);
-    for (const std::string_view end : {"?>", ">"}) {
-        const size_t size = kBegin.size() + kDigits + end.size();
-        if (text.size() < size || !text.ends_with(end)) continue;
-        const std::string_view trailer = text.substr(text.size() - size);
-        const std::string digits(trailer.substr(kBegin.size(), kDigits));
-        if (!trailer.starts_with(kBegin)) continue;
-        MD5Bytes signature = {};  // no text has it, nor those that aren't digits
-        const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
-        for (size_t i = 0; isNumber && i < signature.size(); i++)
-            signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
-        return {text.substr(0, text.size() - size), signature};
-    }
-    return {text, {}};
+    const std::string digits(TakeOffSignature(&text));
+    if (digits.empty()) return {text, {}};
+    MD5Bytes signature = {};  // no text has it, nor those that aren't digits
+    const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
+    for (size_t i = 0; isNumber && i < signature.size(); i++)
+        signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
+    return {text, signature};
 }
 MD5Bytes DigestOf(std::string_view text) {
     std::string plain(text);
@@ -111,7 +101,8 @@ private:
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
-    MgErr AddItem(const CProjectDataItem& from, LibraryItem& to);
+    MgErr AddItem(CProjectDataItem& from, LibraryItem& to);
+    void LeadReferencesToItems();
     static MgErr IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other);
     static MgErr AddOthers(const CProjectDataItem& list, QXLibrary& library);
     static LinkIdentity IdentityOf(const CProjectDataItem& item, const LibraryItem& folder);
@@ -122,6 +113,7 @@ private:
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
     std::shared_ptr<BIMGLoader> m_image;  // of a packed library
+    std::vector<std::pair<CProjectDataItem*, LibraryItem*>> m_items;
 };
 
 // Images have read their libraries already, and know their names.
@@ -141,7 +133,8 @@ MgErr LibraryReader::Read() {
 }
 
 MgErr LibraryReader::ReadFile() {
-    XMLFileLocator locator(m_identity, m_load, kLibraryLink);
+    const bool makesControls = PathStringTypeFromExtension(m_identity.GetName()) == kXCtlLink;
+    XMLFileLocator locator(m_identity, m_load, makesControls ? kXCtlLink : kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
     const MgErr err = ReadText(RealPath(m_identity), TextOf(locator.GetBytes()));
@@ -260,7 +253,7 @@ static bool IsFileOf(const QXLibrary& library, const PathRef& path) {
                               (owner && path.Compare(PathRef(owner->GetIdentity().GetPath()), PathRef::kExact)));
 }
 
-MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
+MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
@@ -277,6 +270,7 @@ MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
     LibraryItem& item = *made;
+    m_items.emplace_back(&from, &item);
     for (const auto& [name, value] : from.GetProperties())
         if (const MgErr err = item.TakeProperty(name, value)) return err;
     if (item.kind == LibraryItemKind::kPropertyFolder) item.MakeIdentifierUnique();
@@ -286,6 +280,23 @@ MgErr LibraryReader::AddItems(const CProjectDataItem& from, LibraryItem& to) {
     for (const CProjectDataItem::Ref& child : *from.GetChildren())
         if (const MgErr err = AddItem(*child, to)) return err;
     return kErrNone;
+}
+// Who is referred to has the same ID among the library's settings as in the file.
+void LibraryReader::LeadReferencesToItems() {
+    std::unordered_map<const CProjectDataItem*, LibraryItem*> items;  // made for the first reference
+    for (const auto& [from, item] : m_items) {
+        for (const auto& [name, value] : from->GetProperties()) {
+            std::string text;
+            QXGuidType id;
+            if (value.GetType() != kRefProp || from->GetRefVerified(name, &text) || !BracedTextToGuid(text, &id))
+                continue;
+            if (items.empty()) items.insert(m_items.begin(), m_items.end());
+            const auto its = items.find(m_document->FindItemByID(id));
+            if (its == items.end()) continue;
+            its->second->GetBag()->SetID(id);
+            item->GetBag()->SetRef(name, text, true);
+        }
+    }
 }
 
 MgErr LibraryReader::Make(QXLibrary** made) {
@@ -300,8 +311,10 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
         if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
-        const MgErr failed = TakeProperties(*library, root);
-        return failed ? failed : AddItems(root, library->root);
+        if (const MgErr failed = TakeProperties(*library, root)) return failed;
+        if (const MgErr failed = AddItems(root, library->root)) return failed;
+        LeadReferencesToItems();
+        return kErrNone;
     });
     if (!err && m_load.isCancelled) err = kErrLoadStopped;
     const MgErr incomplete = library->Complete(&m_load);
@@ -349,6 +362,12 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (known) return static_cast<QXLibrary*>(known);
     if (*err && *err != kErrNotFound) load.AddFailedPath(identity.GetPath(), *err);
     if (!library) return nullptr;
+    // A member that can't be loaded closes all that it was the only one to use.
+    const struct Hold {
+        QXLibrary& its;
+        ~Hold() { its.SetPurgeability(true); }
+    } hold{*library};
+    library->SetPurgeability(false);
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
     library->FinishLoading(load);
     return library;
