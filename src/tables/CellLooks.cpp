@@ -182,7 +182,13 @@ void CellLooks::MakeIndex() const {
         m_rows[m_list[i].cells.row].push_back(i);
     }
 }
+bool CellLooks::HasIndex() const {
+    constexpr int32_t kFewSearches = 8;
+    if (m_places.empty() && ++m_searches > kFewSearches) MakeIndex();
+    return !m_places.empty();
+}
 void CellLooks::ForgetPlaces() {
+    m_searches = 0;
     m_places.clear();
     m_rows.clear();
 }
@@ -193,6 +199,13 @@ const CellLooks::Places* CellLooks::PlacesOf(CellIndex cells) const {
 }
 CellLooks::Places CellLooks::PlacesWith(CellIndex cells) const {
     Places out;
+    if (!HasIndex()) {
+        for (size_t i = 0; i < m_list.size(); i++) {
+            const Relation relation = RelationOf(cells, m_list[i].cells);
+            if (relation == Relation::kSame || relation == Relation::kSetInside) out.push_back(i);
+        }
+        return out;
+    }
     const auto add = [&](CellIndex set) {
         if (const Places* const places = PlacesOf(set)) out.insert(out.end(), places->begin(), places->end());
     };
@@ -211,8 +224,10 @@ CellLooks::Places CellLooks::PlacesMeeting(CellIndex cells) const {
         std::iota(out.begin(), out.end(), size_t{0});
     } else if (cells.col != kEveryIndex) {
         out = PlacesWith(cells);
+    } else if (!HasIndex()) {
+        for (size_t i = 0; i < m_list.size(); i++)
+            if (m_list[i].cells.row == cells.row || m_list[i].cells.row == kEveryIndex) out.push_back(i);
     } else {
-        MakeIndex();
         for (const int32_t row : {cells.row, kEveryIndex}) {
             const auto found = m_rows.find(row);
             if (found != m_rows.end()) out.insert(out.end(), found->second.begin(), found->second.end());
@@ -368,12 +383,16 @@ bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
     return move(&index->row, at.row, rows) & move(&index->col, at.col, cols);
 }
 void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
-    ForgetPlaces();
+    bool isChanged = false;
     std::erase_if(m_list, [&](CellLook& look) {
-        if (&look == &m_list[0] || MoveCellIndex(&look.cells, at, rows, cols)) return false;
-        DropAttributes(look, kCellFont);
-        return true;
+        const CellIndex before = look.cells;
+        if (&look == &m_list[0]) return false;
+        const bool stays = MoveCellIndex(&look.cells, at, rows, cols);
+        isChanged |= !stays || !(look.cells == before);
+        if (!stays) DropAttributes(look, kCellFont);
+        return !stays;
     });
+    if (isChanged) ForgetPlaces();
 }
 
 void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {
