@@ -42,6 +42,7 @@ struct ListboxData {  // what is behind a list box or a tree, besides its value
     int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;
     CellIndex clickedCell = {-5, -5};
     DragPlace drop;                                        // which is shown
+    bool isDropUnmarked = false;                           // its program marks the item itself
     const std::vector<int32_t>* drawnSelection = nullptr;  // while it is drawn: each cell asks
 };
 
