@@ -23,6 +23,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
@@ -48,6 +49,10 @@ MD5Bytes DigestOf(std::string_view text) {
     std::string plain(text);
     std::erase_if(plain, [](char c) { return c == '\r' || c == '\n'; });
     return MD5Of(plain.data(), plain.size());
+}
+
+std::string_view TextOf(const AutoDSHandle<>& bytes) {
+    return {reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))};
 }
 
 std::string TextProperty(const CProjectDataItem& item, std::string_view name) {
@@ -85,11 +90,13 @@ class LibraryReader {
 public:
     LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
     MgErr Read();
+    MgErr ReadHidden(const LinkIdentity& vi, std::string_view bytes);
     MgErr Make(QXLibrary** library);
     const LinkIdentity& GetIdentity() const { return m_identity; }  // as the file says
 
 private:
     MgErr ReadFile();
+    MgErr ReadText(const PathRef& path, std::string_view bytes);
     MgErr TakeName(const CProjectDataItem& root);
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
@@ -98,9 +105,10 @@ private:
     void LeadReferencesToItems();
     static MgErr IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other);
     static MgErr AddOthers(const CProjectDataItem& list, QXLibrary& library);
-    LinkIdentity IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const;
+    static LinkIdentity IdentityOf(const CProjectDataItem& item, const LibraryItem& folder);
 
     LinkIdentity m_identity;
+    LinkIdentity m_vi;  // in whose file it is hidden; null for others
     LoadState& m_load;
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
@@ -128,10 +136,16 @@ MgErr LibraryReader::ReadFile() {
     XMLFileLocator locator(m_identity, m_load, kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
-    const PathRef path = RealPath(m_identity);
-    const AutoDSHandle<>& bytes = locator.GetBytes();
-    const SignedText file =
-        SplitSignature({reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))});
+    const MgErr err = ReadText(RealPath(m_identity), TextOf(locator.GetBytes()));
+    return err ? err : TakeName(*m_document->GetRootItem());
+}
+MgErr LibraryReader::ReadHidden(const LinkIdentity& vi, std::string_view bytes) {
+    m_vi = vi;
+    const MgErr err = ReadText(RealPath(vi), bytes);
+    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrDamaged : err;
+}
+MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
+    const SignedText file = SplitSignature(bytes);
     m_digest = DigestOf(file.text);
     if (file.signature && *file.signature != m_digest) return kErrChanged;
     if (const LoadState::CachedDocument* const known = m_load.FindCachedDom(path); known && known->digest == m_digest)
@@ -142,8 +156,7 @@ MgErr LibraryReader::ReadFile() {
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrDamaged;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
-    const MgErr err = CheckLibraryFileVersion(m_document->GetVersion());
-    return err ? err : TakeName(*root);
+    return CheckLibraryFileVersion(m_document->GetVersion());
 }
 
 // The file says to which library it belongs.
@@ -199,13 +212,13 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
     return kErrNone;
 }
 
-LinkIdentity LibraryReader::IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const {
+LinkIdentity LibraryReader::IdentityOf(const CProjectDataItem& item, const LibraryItem& folder) {
     std::string url;
     item.GetURL(&url);
     const PathRef path = url.empty() ? PathRef() : PathRef(url, PathRefFormatDisplay());
     QualifiedName name;
-    if (name.Assign(library.GetIdentity().GetQualifiedName()) || name.Insert(item.GetLabel(), name.Size())) return {};
-    return LinkIdentity::Intern(name, library.GetIdentity().GetContext(),
+    if (NameMember(folder, item.GetLabel(), &name)) return {};
+    return LinkIdentity::Intern(name, folder.library.GetIdentity().GetContext(),
                                 path.IsAPath() ? AutoPath(path).Get() : nullptr);
 }
 
@@ -243,8 +256,15 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
-    const QXGuidType type = GetItemTypeFromName(from.GetType());
-    const LinkIdentity identity = IdentityOf(from, library);
+    QXGuidType type = GetItemTypeFromName(from.GetType());
+    if (library.isHidden) {
+        const LibraryItemKind kind = LibraryItemKindOfType(type);
+        if (kind == LibraryItemKind::kFolder) type = GetItemTypeFromName("IIO Function Block");
+        const bool isOtherFile = kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary ||
+                                 kind == LibraryItemKind::kFile;  // a VI can't take it from where it belongs
+        if (isOtherFile) return kErrNone;
+    }
+    const LinkIdentity identity = IdentityOf(from, to);
     if (IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
@@ -285,10 +305,11 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     const uint32_t version = m_document->GetVersion();
     QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
                                : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
-                                                       : new QXLibrary(m_identity, version);
+                                                       : new QXLibrary(m_identity, version, !m_vi.IsNull());
     library->fileDigest = m_digest;
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
+        if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
         if (const MgErr failed = TakeProperties(*library, root)) return failed;
         if (const MgErr failed = AddItems(root, library->root)) return failed;
         LeadReferencesToItems();
@@ -349,6 +370,23 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 }
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
     return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
+}
+
+QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load) {
+    QXLibrary* library = nullptr;
+    *err = TryMgErr([&]() -> MgErr {
+        const LinkIdentity identity = MakeHiddenLibraryIdentity(vi);
+        if (identity.IsNull()) return kErrNoMemory;
+        library = static_cast<QXLibrary*>(LookupLinkObj(identity, kLibraryLink));
+        if (library) return kErrNone;
+        AutoDSHandle<> text;
+        const MgErr failed = ReadVIHiddenLibrary(AutoPath(RealPath(vi)), text.Var());
+        if (failed || !text.Get()) return failed;
+        LibraryReader reader(identity, load);
+        const MgErr unreadable = reader.ReadHidden(vi, TextOf(text));
+        return unreadable ? unreadable : reader.Make(&library);
+    });
+    return library;
 }
 
 MgErr CheckLibraryFileVersion(uint32_t version) {

@@ -35,7 +35,7 @@ constexpr MgErr kErrReadOnly = 1029, kErrMissing = 90;
 
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads) {
     auto* const root = dynamic_cast<CProjItemLibrary*>(&item);
-    if (!root) return nullptr;
+    if (!root || !root->IsLibraryRoot(LibraryOf::kReal)) return nullptr;
     auto* library = dynamic_cast<QXLibrary*>(root->GetLibraryLinkObj(LibraryOf::kAny));
     if (library || !loads) return library;
     const std::shared_ptr<CProjectItem*> life = item.GetLife();

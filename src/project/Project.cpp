@@ -238,7 +238,9 @@ CProject::DirtyScope::~DirtyScope() {
 // Its items.
 
 CProjectItem* CProject::NewProjectItemForType(const QXGuidType& type) {
-    CProjectItem* const item = IsLibraryItemType(type) ? new CProjItemLibrary : new CProjectItem;
+    CProjectItem* const item = IsLibraryItemType(type)                 ? new CProjItemLibrary
+                               : CTypeAttributes::Has(type, kTypeIsVI) ? new CProjItemVI
+                                                                       : new CProjectItem;
     item->m_type = type;
     item->m_project = this;
     item->m_nextInProject = m_items;

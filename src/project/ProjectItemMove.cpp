@@ -73,7 +73,7 @@ void TellDescendants(CProjectItem& parent, CProjectItem& moved) {
 // The library that it stands in, if any, and no other one. One that is just being shown makes its items itself.
 bool IsListedWhereItStands(const CProjectItem& item) {
     CProjectItem* const parent = item.GetParent();
-    const CProjItemLibrary* const owner = parent ? AsLibraryItem(parent->GetLibraryItem(LibraryOf::kReal)) : nullptr;
+    const CProjItemLibrary* const owner = parent ? AsLibraryItem(parent->GetLibraryItem(LibraryOf::kAny)) : nullptr;
     if (owner && !owner->IsNotSuspended()) return true;
     const LibraryItem* const member = item.GetLibraryMembership();
     const QXLibrary* const library = owner ? owner->GetConnectedLibrary() : nullptr;

@@ -395,7 +395,9 @@ HResult CProjectItemWrapper::HasOwningLibrary() {
 }
 HResult CProjectItemWrapper::LoadOwningLibrary() {
     return OnItem([](CProjectItem& item) {
-        return item.GetLibraryItem(LibraryOf::kHiddenOfVI) ? kHResultFail : kHResultNothing;
+        CProjectItem* const vi = item.GetLibraryItem(LibraryOf::kHiddenOfVI);
+        MgErr err = kErrNone;
+        return !vi ? kHResultNothing : vi->Resolve(&err) ? kHResultOK : kHResultFail;
     });
 }
 // Of a library itself, and of what stands in one.
