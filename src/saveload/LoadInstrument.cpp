@@ -194,6 +194,7 @@ public:
     void MakeClones() {
         m_vi->flags6 &= ~vi6IsBeingLoaded;
         if (Space()) Check(m_vi->Program()->CreateClones(), kLoadFailed);
+        if (Space()) VIProgram::CreateClonesForCallers(*m_vi);
         m_vi->SetExecState(Space() && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
     }
 
