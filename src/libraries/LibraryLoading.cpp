@@ -262,7 +262,8 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
         if (kind == LibraryItemKind::kFolder) type = GetItemTypeFromName("IIO Function Block");
         const bool isOtherFile = kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary ||
                                  kind == LibraryItemKind::kFile;  // a VI can't take it from where it belongs
-        if (isOtherFile) return kErrNone;
+        const bool isAlone = kind == LibraryItemKind::kVariable && to.kind != LibraryItemKind::kFunctionBlock;
+        if (isOtherFile || isAlone) return kErrNone;
     }
     const LinkIdentity identity = IdentityOf(from, to);
     if (IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself

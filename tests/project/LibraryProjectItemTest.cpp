@@ -23,13 +23,13 @@
 
 namespace {
 
-// Two function blocks that both have a limit; the VI may list no other files.
+// Two function blocks that both have a limit; the VI may list no other files, and no variables of its own.
 constexpr const char* kBlocks = R"(<Library QXVersion="22308000">
     <Item Name="Motor" Type="IIO Function Block"><Item Name="limit" Type="Variable">
         <Property Name="type" Type="Str">Network</Property><Property Name="featurePacks" Type="Str">Network</Property>
         <Property Name="Network:UseBuffering" Type="Str">True</Property></Item></Item>
     <Item Name="Valve" Type="Folder"><Item Name="limit" Type="Variable"/></Item>
-    <Item Name="Other.vi" Type="VI" URL="../Other.vi"/></Library>)";
+    <Item Name="alone" Type="Variable"/><Item Name="Other.vi" Type="VI" URL="../Other.vi"/></Library>)";
 constexpr const char* kSavedItems = R"(<Item Name="Pump.vi" Type="VI" URL="../Pump.vi">
     <Item Name="Motor" Type="IIO Function Block"><Item Name="limit" Type="Variable"/></Item></Item>)";
 
