@@ -133,7 +133,8 @@ MgErr LibraryReader::Read() {
 }
 
 MgErr LibraryReader::ReadFile() {
-    XMLFileLocator locator(m_identity, m_load, kLibraryLink);
+    const bool makesControls = PathStringTypeFromExtension(m_identity.GetName()) == kXCtlLink;
+    XMLFileLocator locator(m_identity, m_load, makesControls ? kXCtlLink : kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
     const MgErr err = ReadText(RealPath(m_identity), TextOf(locator.GetBytes()));
@@ -362,6 +363,12 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (known) return static_cast<QXLibrary*>(known);
     if (*err && *err != kErrNotFound) load.AddFailedPath(identity.GetPath(), *err);
     if (!library) return nullptr;
+    // A member that can't be loaded closes all that it was the only one to use.
+    const struct Hold {
+        QXLibrary& its;
+        ~Hold() { its.SetPurgeability(true); }
+    } hold{*library};
+    library->SetPurgeability(false);
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
     library->FinishLoading(load);
     return library;

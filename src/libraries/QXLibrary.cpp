@@ -87,6 +87,8 @@ bool QXLibrary::FindOwnErrors() {
 // Members in memory follow by what they have of it. The files of the others know it by its old name, so they are
 // loaded.
 MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
+    if (identity.IsNull()) return kErrNoMemory;
+    if (!GetIdentity().Matches(identity) && LookupLinkObj(identity, kLibraryLink)) return kErrBadArg;
     const AutoCloseOperation closing;
     const bool isShownByName = displayName.empty() || displayName == GetIdentity().GetName();
     const auto eachMissing = [this](auto act) {

@@ -42,7 +42,7 @@ public:
     QXLibrary* GetOwner() const;                  // the same when it is in memory
     bool IsWithin(const QXLibrary& other) const;  // or is it
 
-    MgErr RenameTo(const LinkIdentity& identity);  // with its members
+    MgErr RenameTo(const LinkIdentity& identity);  // with its members; 1: another one has the name
     MgErr ShowData();                              // its values are found by their names, from now on
     MgErr DataFollowName();
 

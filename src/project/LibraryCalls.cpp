@@ -4,8 +4,7 @@
 #include "BIMG/BIMGLoader.h"
 #include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
-#include "context/Above.h"
-#include "context/ContextService.h"
+#include "context/QXContext.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "libraries/QXLibrary.h"
@@ -147,10 +146,8 @@ MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
             return call.Give(std::string(reinterpret_cast<const char*>(&library->fileDigest), sizeof(MD5Bytes)));
         case kFriends:
             return GiveFriends(call, *library);
-        case kApplication: {
-            const uint64_t context = library->GetIdentity().GetContext();
-            return call.Give(ContextTakesReferences(context) ? QXContextGetThisAppRefnum(context) : 0);
-        }
+        case kApplication:
+            return call.Give(NewContextRefnum(QXContext::Find(library->GetIdentity().GetContext())));
         case kIsPacked:
             return call.Give(library->GetIdentity().IsInPackedLibrary());
         case kSourceProject:

@@ -53,6 +53,9 @@ private:
 
 // Null for anything that shows no library.
 CProjItemLibrary* AsLibraryItem(CProjectItem* item);
+// By the library around it, and by no other one; by none when there is none. One that is just being shown makes its
+// items itself.
+bool IsListedWhereItStands(const CProjectItem& item);
 
 // Brings what is below a library's item in line with what the library lists: items that stand elsewhere come, what it
 // doesn't list goes.

@@ -308,6 +308,7 @@ void CProject::TakeOutOfTree(CProjectItem& item) {
     else
         DeleteItem(&item);
     if (!*life) return;
+    if (item.m_element) item.m_element->RemoveFromParent();  // an observer may have moved it
     item.SetParent(nullptr);
     item.m_target.reset();
 }

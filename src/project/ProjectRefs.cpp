@@ -83,6 +83,10 @@ uint32_t NewItemRefnum(AppRefCore& application, CProjectItem* item, int32_t clas
     if (refnum) item->AddVIServerRef(refnum);
     return refnum;
 }
+uint32_t NewContextRefnum(const QXContext* context) {
+    const Held<AppRefCore> application = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
+    return application ? NewAppRef(*application) : 0;
+}
 CProjectItem* GetItemOfRefnum(uint32_t refnum) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
     const auto* const its = dynamic_cast<const ItemRef*>(ref.get());

@@ -230,6 +230,8 @@ TEST_F(LibraryLoadingTest, MembersFollowItsNewName) {
     EXPECT_FALSE(vi.IsBad() || inner->IsBad());
     for (const auto& item : outer.root.GetChildren())
         EXPECT_EQ("New.qxlib:" + item->GetName(), item->member->GetIdentity().GetDisplayString());
+    EXPECT_EQ(1, inner->RenameTo(Id("New.qxlib", "Inner.qxlib"))) << "its members would be those of another one";
+    EXPECT_EQ("New.qxlib:Inner.qxlib", inner->GetIdentity().GetDisplayString());
 }
 
 TEST_F(LibraryLoadingTest, EachInTheOtherIsNoCircle) {

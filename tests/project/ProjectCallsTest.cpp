@@ -17,6 +17,7 @@
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
+#include "server/SerialRequests.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -160,6 +161,8 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
         EXPECT_EQ(1, CompareProjRefs(target, MachineOf(its)));
         ReleaseServerRef(its);
     }
+    constexpr uint32_t kRefreshDependencies = 0x6851E401;
+    EXPECT_EQ(0, Do(target, kRefreshDependencies, {}));
 
     // Other machines run nothing by a path of their own, nor open what no list allows.
     constexpr uint32_t kCallbackPath = 0x2710940A;
@@ -181,6 +184,43 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     EXPECT_EQ(0u, Number(main, kParent, kErrNoObjRef)) << "the item has gone";
     ReleaseServerRef(refnum);
     EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
+}
+
+// A request may run a program, whose own requests would otherwise wait for the end of that one.
+TEST_F(ProjectCallsTest, WhatARequestRunsDoesNotWaitForIt) {
+    constexpr uint32_t kParent = 0x35B53C09;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const uint32_t usual = Item(*project, "My Computer");
+    uint32_t forCallee = 0, parent = 0;
+    {
+        const RefsForCallee made;
+        forCallee = Item(*project, "My Computer");
+    }
+    const auto ask = [&](uint32_t refnum) {
+        AsyncRef* pending = nullptr;
+        PropEntry entry;
+        entry.flags = PropEntry::kRead;
+        entry.id = kParent;
+        entry.type = GetUInt32TDR();
+        entry.data = &parent;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        request.pending = &pending;
+        const MgErr err = application->ProjAttrVector(refnum, request);
+        if (pending) KillQXObjAsyncRef(pending);
+        return err ? err : request.error;
+    };
+    MethodRequest outer;
+    EXPECT_EQ(0, RunInTurn(*application, true, outer, [&](MethodRequest&) {
+                  EXPECT_EQ(ask(usual), kErrInProgress);
+                  EXPECT_EQ(ask(forCallee), 0);
+                  refnums.push_back(parent);
+                  EXPECT_EQ(ask(parent), 0) << "what the program gets of it is like it";
+                  return kErrNone;
+              }));
+    project->EndCreation();
 }
 
 // Programs that end with their application keep nothing open.
@@ -441,6 +481,30 @@ TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
     EXPECT_EQ(list("Flat.qxclass", 1), "0 Turn.vi Area.vi Make.vi");
     EXPECT_EQ(list("Flat.qxclass", 5), "1602");
     EXPECT_EQ(list("Lost.qxclass", 1), "1598");
+}
+
+// Other machines don't get through the class what they may not open.
+TEST_F(ProjectCallsTest, ClassesGiveTheirMethodsToWhoMayHaveThem) {
+    constexpr uint32_t kOpenClass = 2190, kMembers = 0x35B53C08, kMethods = 0x97D7006;
+    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}}});
+    SaveMethod(folder, "Thing", "Name.vi", DynamicPane());
+    const uint32_t thing = OpenByApplication(kOpenClass, "Thing.qxclass");
+    for (const uint32_t member : Refs(thing, kMembers)) Ref(member, kItsVI);
+    EXPECT_EQ(Refs(thing, kMethods).size(), 1u);
+    ContextConfig config = *GetContextConfig(application->context);
+    config.appPropertiesEnabled = config.viPropertiesEnabled = true;
+    options = 0;
+    for (const char* const rule : {"+*", "-*"}) {
+        config.viAccess = {rule};
+        SetContextConfig(application->context, config);
+        const bool isAllowed = *rule == '+';
+        QXLocalArray methods(kTCUInt32);
+        EXPECT_EQ(isAllowed ? MgErr{kErrNone} : MgErr{kErrForbidden},
+                  Access(thing, kMethods, methods.type, methods.data));
+        EXPECT_EQ(methods.ArrayElementCount(), isAllowed);
+        if (isAllowed) refnums.push_back(static_cast<uint32_t>(methods.Element(0).GetInt32()));
+    }
+    options = kLocalRequest;
 }
 
 TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {

@@ -400,6 +400,10 @@ TEST_F(ProjectVIsTest, StayInTheirLibraryWhenAnotherOneCantTakeThem) {
     EXPECT_EQ(NamesBelow(project->FindDescendantByName("Box")), "lost.vi ");
     ASSERT_TRUE(good->GetLibraryMembership());
     EXPECT_EQ(&good->GetLibraryMembership()->library, others);
+    CProjectItem* added = nullptr;
+    EXPECT_EQ(other->AddItemForPath(P(folder / "gone.vi"), &added), kErrNotFound);
+    EXPECT_EQ(added, nullptr);
+    EXPECT_EQ(NamesBelow(other), "good.vi ");
     hold.reset();
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
