@@ -385,7 +385,9 @@ QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load
     *err = TryMgErr([&]() -> MgErr {
         const LinkIdentity identity = MakeHiddenLibraryIdentity(vi);
         if (identity.IsNull()) return kErrNoMemory;
-        library = static_cast<QXLibrary*>(LookupLinkObj(identity, kLibraryLink));
+        for (LinkObj* const known : FindNamesakes(identity, kLibraryLink))
+            if (known->GetIdentity().Matches(identity) && !(known->GetFlags() & kLinkObjNeverMatches))
+                library = static_cast<QXLibrary*>(known);
         if (library) return kErrNone;
         AutoDSHandle<> text;
         const MgErr failed = ReadVIHiddenLibrary(AutoPath(RealPath(vi)), text.Var());

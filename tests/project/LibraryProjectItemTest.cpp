@@ -158,6 +158,25 @@ TEST_F(HiddenLibraryTest, IsReadWhenTheProjectWasSavedWithIt) {
     EXPECT_EQ(TreeBelow(*item), "");
 }
 
+TEST_F(HiddenLibraryTest, GoesWhenItsItemGetsANamesakeOfTheVI) {
+    SavePump(R"(<Library QXVersion="22308000"><Item Name="Fan" Type="Folder"><Item Name="speed" Type="Variable"/></Item>
+        </Library>)");
+    const std::string other = folder / "other";
+    std::filesystem::create_directory(other);
+    std::filesystem::rename(folder / "Pump.vi", other + "/Pump.vi");
+    SavePump(kBlocks);
+    CProjItemVI* const item = Open(kSavedItems);
+    ASSERT_TRUE(item);
+    EXPECT_EQ(TreeBelow(*item), "Motor(limit())Valve(limit())");
+    item->SetURL(P(other + "/Pump.vi"));
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = item->Resolve(&err);
+    ASSERT_TRUE(vi);
+    Pump();
+    EXPECT_EQ(TreeBelow(*item), "Fan(speed())");
+    CloseVI(*vi);
+}
+
 TEST_F(HiddenLibraryTest, IsNoBusinessOfTheLibraryAroundTheVI) {
     SavePump(kBlocks, {.owner = "Tools.qxlib"});
     folder.Write("Tools.qxlib", R"(<Library QXVersion="22308000"><Item Name="Pump.vi" Type="VI" URL="../Pump.vi"/>
