@@ -62,8 +62,9 @@ private:
 
     void Open() {
         constexpr uint32_t kDialog = 6306;
-        if (std::exchange(m_hasTried, true) || WIsTracking() || !GetSetting("ShowLoadProgressDialog")) return;
+        if (m_hasTried || WIsTracking() || !GetSetting("ShowLoadProgressDialog")) return;
         if (!MGApp() || !MGApp()->GetAppResFile()) return;
+        m_hasTried = true;
         m_dialog = DlgLoad(MGApp()->GetAppResFile(), kDialog, nullptr, kDecoratedStyle | kCloseBoxStyle, Handle, this);
         if (!m_dialog) return;
         DlgSetTitleStd(m_dialog, m_title);

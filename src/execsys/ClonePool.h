@@ -15,6 +15,9 @@ public:
     static std::unique_ptr<ProgramClone> Make(MgErr* err, DataSpace* like, const CloneSite& site);
     ~ProgramClone();
     DataSpace* Space() const { return m_space.get(); }
+    // For each call of a program that has a clone of its own and none yet. withTheirs: also for the calls of the
+    // clones, which may have come before what they call.
+    static MgErr MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<ProgramClone>>* clones, bool withTheirs);
 
 private:
     ProgramClone();

@@ -1,14 +1,23 @@
 #include "execsys/VIProgram.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "execsys/ClonePool.h"
 #include "execsys/CodeProfile.h"
 #include "execsys/CodeRegistry.h"
 #include "execsys/SubVICalls.h"
+#include "linker/DSLinkRefs.h"
+#include "linker/VILinkObj.h"
+#include "linker/VILoad.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ThThread.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VIHierarchy.h"
+#include "vi/VISettings.h"
 
 VIProgram::VIProgram() = default;
 VIProgram::~VIProgram() {
@@ -17,26 +26,73 @@ VIProgram::~VIProgram() {
     if (block) GetCodeRegistry().ReleaseCodeBlockUsages(*block);
 }
 
-MgErr VIProgram::CreateClones() {
-    DSHeader* const caller = space->Header();
+// Of the calls that keep a clone although others share the callee's.
+static std::vector<int32_t> ListCloneOffsets(const DataSpace& caller) {
+    std::vector<int32_t> offsets;
+    if (const DSLinkObj* const links = FindDSLinkObj(caller))
+        for (const LinkRef* const ref : links->GetHeldLinkRefs()) {
+            if (ref->GetType() != FourCC("DSDS")) continue;
+            const std::vector<int32_t>& more = static_cast<const DSToDSLinkRef*>(ref)->GetCloneOffsets();
+            offsets.insert(offsets.end(), more.begin(), more.end());
+        }
+    return offsets;
+}
+
+MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<ProgramClone>>* clones,
+                                 bool withTheirs) {
     return TryMgErr([&]() -> MgErr {
+        const std::vector<int32_t> kept = ListCloneOffsets(*caller->dataSpace->Master());
+        // What has to be in time doesn't wait for others. Those who call themselves need as many clones as there are.
+        const auto hasOwnClone = [&](const SubVICall& call, VirtualInstrument& callee) {
+            const auto offset = reinterpret_cast<const uint8_t*>(&call) - reinterpret_cast<const uint8_t*>(caller);
+            const bool isKept = caller->basePriority == kThTimeCritical ||
+                                std::find(kept.begin(), kept.end(), static_cast<int32_t>(offset)) != kept.end();
+            return isKept && !CallsLeadTo(callee, callee);
+        };
         int32_t number = 0;
         for (SubVICall& call : SubVICallsOf(caller)) {
             number++;
             if (!call.dataSpace || call.dataSpace->IsClone()) continue;
-            const VIFlags flags = call.dataSpace->Header()->vi->flags;
-            if (!(flags & viReentrant) || flags & viUsesClonePool) continue;
+            VirtualInstrument& callee = *call.dataSpace->Header()->vi;
+            if (callee.flags6 & vi6IsBeingLoaded) continue;  // the end of its load does it
+            if (!callee.IsReentrant() || (callee.flags & viUsesClonePool && !hasOwnClone(call, callee))) continue;
             MgErr err = kErrNone;
-            const CloneSite site{caller->vi->Identity(), call.callSite, number};
-            m_clones.push_back(ProgramClone::Make(&err, call.dataSpace, site));
+            clones->push_back(Make(&err, call.dataSpace, {caller->vi->Identity(), call.callSite, number}));
             if (err) {
-                m_clones.pop_back();
+                clones->pop_back();
                 return err;
             }
-            call.dataSpace = m_clones.back()->Space();
+            call.dataSpace = clones->back()->Space();
+        }
+        if (!withTheirs) return kErrNone;
+        for (const auto& clone : *clones)
+            if (const MgErr err = MakeForCalls(clone->Space()->Header(), &clone->m_callees, true)) return err;
+        return kErrNone;
+    });
+}
+
+MgErr VIProgram::CreateClones() {
+    return ProgramClone::MakeForCalls(space->Header(), &m_clones, false);
+}
+
+void VIProgram::CreateClonesForCallers(const VirtualInstrument& callee) {
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        std::vector<const VirtualInstrument*> open{&callee};
+        for (size_t i = 0; i < open.size(); i++) {
+            if (!open[i]->IsReentrant()) continue;
+            for (const VirtualInstrument* const caller : open[i]->Settings().callers.All()) {
+                VIProgram* const program = caller->IsClone() ? nullptr : caller->Program();
+                const bool isReady = program && program->space && !(caller->flags6 & vi6IsBeingLoaded);
+                if (!isReady || IsVIInUse(*caller) || std::find(open.begin(), open.end(), caller) != open.end())
+                    continue;
+                open.push_back(caller);
+                if (const MgErr failed = ProgramClone::MakeForCalls(program->space->Header(), &program->m_clones, true))
+                    return failed;
+            }
         }
         return kErrNone;
     });
+    if (err) DbgMsg(kDWarn) << "calls of " << callee.Identity() << " take turns: " << err;
 }
 
 void VIProgram::DisposeClones() {

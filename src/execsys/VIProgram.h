@@ -28,6 +28,7 @@ public:
     // When its calls are linked to the data spaces of what they call: those of a VI whose calls run in clones get one
     // each. Callees first.
     MgErr CreateClones();
+    static void CreateClonesForCallers(const VirtualInstrument& callee);  // which has come after them
     void DisposeClones();  // those as well that others share; nobody may call them
     // Another instance, which somebody runs by itself; it goes with the others, or when he disposes of it.
     VirtualInstrument* NewClone(MgErr* err, const CloneSite& site);

@@ -55,6 +55,12 @@ void DataSpaceLinkRef::MergeFrom(LinkRef& other) {
     AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // of the same type
 }
 
+void DSToDSLinkRef::MergeFrom(LinkRef& other) {
+    DataSpaceLinkRef::MergeFrom(other);
+    const std::vector<int32_t>& theirs = static_cast<DSToDSLinkRef&>(other).m_cloneOffsets;
+    m_cloneOffsets.insert(m_cloneOffsets.end(), theirs.begin(), theirs.end());
+}
+
 DSToDSLinkRef* DSToDSLinkRef::Create(MgErr* err, const LinkIdentity& refee, DSLinkObj& refer, int32_t offset) {
     auto* ref = static_cast<DSToDSLinkRef*>(FindHeldLinkRef(refer, refee, FourCC("DSDS")));
     *err = TryMgErr([&] {
@@ -102,8 +108,17 @@ MgErr MakeOrMerge(LinkObj& refer, const OffsetLinkSaveInfo& saved, uint32_t type
 MgErr ReadDSToDS(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     DSToDSLinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
-    if (saved.offsets.empty()) return kErrNone;
-    return MakeOrMerge<DSToDSLinkRef>(refer, saved, FourCC("DSDS"), load);
+    return TryMgErr([&] {
+        if (IsRedundant(refer, saved.refee, FourCC("DSDS"))) {
+            auto* const known = static_cast<DSToDSLinkRef*>(FindHeldLinkRef(refer, saved.refee, FourCC("DSDS")));
+            known->SetCloneOffsets(std::move(saved.cloneOffsets));
+            known->AddOffsets(saved.offsets);
+        } else if (!saved.offsets.empty()) {
+            auto* const ref = new DSToDSLinkRef(saved.refee, refer, std::move(saved.offsets));
+            ref->SetCloneOffsets(std::move(saved.cloneOffsets));
+            ref->Load(load);
+        }
+    });
 }
 
 template <class Ref>

@@ -39,12 +39,17 @@ public:
     // For a program that gets its callee while it runs: the reference that there is, or a new one, with the offset.
     // Null and an error when memory runs out.
     static DSToDSLinkRef* Create(MgErr* err, const LinkIdentity& refee, DSLinkObj& refer, int32_t offset);
+    // Of calls that have a clone of their own where others share the callee's clones: their values stay.
+    const std::vector<int32_t>& GetCloneOffsets() const { return m_cloneOffsets; }
+    void SetCloneOffsets(std::vector<int32_t> offsets) { m_cloneOffsets = std::move(offsets); }
     uint32_t GetType() const override { return FourCC("DSDS"); }
     uint32_t GetRefeeType() const override { return FourCC("VIDS"); }
     bool IsFriendRef() const override { return true; }
 
 private:
     void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
+    void MergeFrom(LinkRef& other) override;
+    std::vector<int32_t> m_cloneOffsets;
 };
 
 // A VI that the program names without calling it, and one that it may call by reference.

@@ -101,16 +101,23 @@ HeapLinkObj* CreateHeapLinkObj(MgErr* err, VirtualInstrument& vi, uint32_t kind,
     return CreateOnce<HeapLinkObj>(err, identity, kind, load, vi, kind);
 }
 
+// Some keep their names when the VI gets another one.
+static LinkObj* FindPart(const VirtualInstrument& vi, uint32_t kind) {
+    if (vi.linkObj)
+        for (LinkObj* const part : vi.linkObj->GetParts())
+            if (part->GetType() == kind && part->GetVI() == &vi) return part;
+    LinkObj* const object = LookupLinkObj(vi.Identity(), kind);
+    return object && object->GetVI() == &vi ? object : nullptr;
+}
+
 DSLinkObj* FindDSLinkObj(const DataSpace& dataSpace) {
-    const VirtualInstrument* vi = dataSpace.Header()->vi;
-    LinkObj* object = vi ? LookupLinkObj(vi->Identity(), kDataSpaceLink) : nullptr;
-    DSLinkObj* found = static_cast<DSLinkObj*>(object);
+    const VirtualInstrument* const vi = dataSpace.Header()->vi;
+    auto* const found = vi ? static_cast<DSLinkObj*>(FindPart(*vi, kDataSpaceLink)) : nullptr;
     return found && &found->GetDataSpace() == &dataSpace ? found : nullptr;
 }
 
 HeapLinkObj* FindHeapLinkObj(const VirtualInstrument& vi, uint32_t kind) {
-    LinkObj* object = LookupLinkObj(vi.Identity(), kind);
-    return object && object->GetVI() == &vi ? static_cast<HeapLinkObj*>(object) : nullptr;
+    return static_cast<HeapLinkObj*>(FindPart(vi, kind));
 }
 
 VirtualInstrument* GetLinkObjVI(const LinkObj* object) {

@@ -83,7 +83,7 @@ bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
 }
 
 // A name under which the refer was not compiled. Its case doesn't count: files are found under any.
-void VIToVIBaseLinkRef::BeforePatch(LinkObj& refee) {
+void VIToVILinkRef::BeforePatch(LinkObj& refee) {
     VirtualInstrument* const vi = GetRefer().GetVI();
     const LinkIdentity &wanted = GetIdentity(), &found = refee.GetIdentity();
     const bool isSame =
@@ -169,6 +169,9 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
     if (m_isInlined && QXGuidEqual(m_signature, *QXGuidNull())) m_signature = GetVISignature(*callee, kInlineSignature);
     if (!isFromImage && NeedsCompileForInlining())
         NotifyVIOfChangedLink(*caller, "VIToVILinkRef::PatchCore (inline mismatch)", GetIdentity());
+    // Subroutines never leave their thread, and so cannot wait for what others do.
+    if (caller->flags & viSubroutine && IsStandardLikeVI(callee->GetKind()) && !(callee->flags & viSubroutine))
+        NotifyVIOfChangedLink(*caller, "InstInstPatch: not a subroutine", GetIdentity());
     TakeRefee("VIToVILinkRef::PatchCore");
     return kErrNone;
 }
@@ -184,7 +187,13 @@ bool VIToVILinkRef::NeedsCompileForInlining() const {
     return !QXGuidEqual(now, *QXGuidNull()) && !QXGuidEqual(now, m_signature);
 }
 
+bool VIToStaticVILinkRef::IsOptional() const {
+    const VirtualInstrument* const vi = GetRefer().GetVI();
+    return m_staticFlags & kIsWeak && vi && vi->flags & viLoadedToRun;
+}
+
 LinkObj* VIToStaticVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    if (m_staticFlags & kIsWeak) load.flags |= kLoadSearchesNot;
     return LoadVILinkObj(err, GetIdentity(), kAnyVILink, load);
 }
 
@@ -194,6 +203,7 @@ uint32_t VIToStaticVILinkRef::CompareOptions(bool) const {
 }
 
 MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
+    if (GetRefee() && IsOptional()) m_savedType = GetRefeeTD();
     if (GetRefee()) TakeRefee("VIToStaticVILinkRef::PatchCore");
     return kErrNone;
 }
@@ -238,6 +248,7 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
 MgErr ReadVIToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     StaticLinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
+    if (saved.refee.Matches(refer.GetIdentity())) saved.refee = refer.GetIdentity();  // itself, wherever it was
     if (IsRedundant(refer, saved.refee, FourCC("BSVR"))) return kErrNone;
     return TryMgErr([&] {
         LinkRef* const ref = new VIToStaticVILinkRef(saved.refee, refer, saved.type, saved.staticFlags);

@@ -18,7 +18,6 @@ public:
 protected:
     VIToVIBaseLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType)
         : LinkRef(identity, refer), m_savedType(savedType) {}
-    void BeforePatch(LinkObj& refee) override;
     virtual TDImpPtr GetRefeeTD() const;  // what the refee offers now
     virtual uint32_t CompareOptions(bool isFunction) const = 0;
     bool FitsRefee() const;
@@ -42,6 +41,7 @@ public:
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
+    void BeforePatch(LinkObj& refee) override;
     MgErr AfterPatch(LinkObj* old) override;
     TDImpPtr GetRefeeTD() const override;
     uint32_t CompareOptions(bool isFunction) const override;
@@ -59,12 +59,15 @@ public:
         : VIToVIBaseLinkRef(identity, refer, savedType), m_staticFlags(flags) {}
     uint32_t GetType() const override { return FourCC("BSVR"); }
     bool IsCall() const { return m_staticFlags & kIsCalled; }
+    bool IsFriendRef() const override { return IsOptional(); }
+    bool KeepsRefee() const override { return true; }
 
 private:
+    bool IsOptional() const;  // the refer runs without it, or with another one
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     MgErr AfterPatch(LinkObj* old) override;
     uint32_t CompareOptions(bool isFunction) const override;
-    bool AffectsRefer() const override { return IsCall(); }
+    bool AffectsRefer() const override { return IsCall() && !IsOptional(); }
     TDImpPtr GetRefeeTD() const override {  // who does not call it may name any VI
         return IsCall() ? VIToVIBaseLinkRef::GetRefeeTD() : m_savedType;
     }

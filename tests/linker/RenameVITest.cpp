@@ -53,4 +53,17 @@ TEST_F(RenameVITest, CallersAndClonesFollow) {
     EXPECT_FALSE(IsNewFromTemplate(*callee));
 }
 
+TEST_F(RenameVITest, WhatKeepsItsNameGoesWithTheVI) {
+    VirtualInstrument* const vi = New("old.vi");
+    MgErr err = -1;
+    const LinkObj* const panel = CreateHeapLinkObj(&err, *vi, kPanelLink, vi->Identity(), nullptr);
+    ASSERT_EQ(0, err);
+    vi->flags7 |= MakeVIFlags7(0x2000000);  // loaded to be shown only
+    EXPECT_EQ(0, ChangeVINameFromString(*vi, "new.vi", nullptr));
+    EXPECT_EQ("old.vi", panel->GetIdentity().GetDisplayString());
+    EXPECT_EQ(panel, FindHeapLinkObj(*vi, kPanelLink));
+    RemoveLinkObjsOf(*vi);
+    EXPECT_TRUE(ListLinkObjs(kPanelLink, context).empty());
+}
+
 }  // namespace

@@ -8,6 +8,7 @@
 #include "Fuzz.h"
 #include "Texts.h"
 #include "execsys/LoadedVI.h"
+#include "execsys/Programs.h"
 #include "execsys/Reservations.h"
 #include "extcode/LibraryNames.h"
 #include "linker/DSLinkRefs.h"
@@ -91,6 +92,36 @@ TEST(VILinkRefsTest, AVIThatIsOnlyNamedMayHaveAnyPane) {
             ->Load(nullptr);
         EXPECT_EQ(flags ? 0u : uint32_t{kVIIsIdle}, refer->GetExecState());
         EXPECT_TRUE(refer->Settings().callees.All().empty());
+        LinkedVI other("other.vi");
+        auto* const ref =
+            new VIToStaticVILinkRef(LinkId("L:named.vi", 0), *other.object, named->Settings().conPaneType, 0);
+        EXPECT_EQ(0, ref->Patch(named.object));  // it has left its library
+        EXPECT_EQ(kVIIsIdle, other->GetExecState());
+    }
+}
+
+TEST(VILinkRefsTest, AProgramRunsWithoutWhatItMayLack) {
+    for (const bool isWeak : {false, true}) {
+        const uint32_t state = isWeak ? uint32_t{kVIIsIdle} : 0;
+        LinkedVI refer("refer.vi", {}, viLoadedToRun);
+        const uint32_t flags = VIToStaticVILinkRef::kIsCalled | (isWeak ? uint32_t{VIToStaticVILinkRef::kIsWeak} : 0);
+        (new VIToStaticVILinkRef(LinkId("named.vi", 0), *refer.object, refer->Settings().conPaneType, flags))
+            ->Load(nullptr);
+        EXPECT_EQ(state, refer->GetExecState());
+        LinkedVI named("named.vi", kOneNumber);
+        EXPECT_EQ(state, refer->GetExecState());
+        named->flags |= MakeVIFlags(0x1);
+        named.object->TestBroken();
+        EXPECT_EQ(state, refer->GetExecState());
+    }
+}
+
+TEST(VILinkRefsTest, SubroutinesCallOnlySubroutines) {
+    for (const VIFlags flags : {VIFlags(), viSubroutine}) {
+        LinkedVI caller("caller.vi", {}, viSubroutine), callee("callee.vi", {}, flags);
+        (new VIToVILinkRef(callee->Identity(), *caller.object, FourCC("VIVI"), callee->Settings().conPaneType))
+            ->Load(nullptr);
+        EXPECT_EQ(flags ? uint32_t{kVIIsIdle} : 0, caller->GetExecState());
     }
 }
 
@@ -162,6 +193,72 @@ TEST(VILinkRefsTest, CodeFindsTheDataSpacesOfWhatItCalls) {
     EXPECT_FALSE(ref->RemoveOffset(both[1]));
     EXPECT_TRUE(ref->RemoveOffset(400));
     EXPECT_TRUE(caller.data->GetHeldLinkRefs().empty());
+}
+
+class CloneLinksThreadTest : public ExecSystemThreadTest {
+protected:
+    CloneLinksThreadTest() { Start(); }
+    // The first call in the caller's code. cloneOffsets: as files have them.
+    static void LinkCall(LinkedVI& caller, const char* callee, bool keepsClone = false) {
+        SubVICall& call = *SubVICallsOf(caller.program.Get()).first;
+        call.dataSpace = nullptr;
+        const auto offset =
+            static_cast<int32_t>(reinterpret_cast<uint8_t*>(&call) - reinterpret_cast<uint8_t*>(caller.program.Get()));
+        SavedLinks calls(1);
+        calls.Add("DSDS", callee, 0, TDImpPtr());
+        for (const int32_t value : {1, offset, keepsClone ? 1 : 0}) calls.writer.WriteInt32(value);
+        if (keepsClone) calls.writer.WriteInt32(offset);
+        EXPECT_EQ(0, calls.Read(*caller.data));
+        (new VIToVILinkRef(LinkId(callee, 0), *caller.object, FourCC("VIVI"), caller->Settings().conPaneType))
+            ->Load(nullptr);
+    }
+    static DataSpace* CalleeOf(DSHeader* caller) { return SubVICallsOf(caller).first->dataSpace; }
+    LoadedVI none{nullptr};
+};
+
+TEST_F(CloneLinksThreadTest, SomeCallsKeepACloneThoughOthersShareThem) {
+    constexpr VIFlags kShared = viCallsRunInClones | viUsesClonePool;
+    const struct {
+        VIFlags callee;
+        uint16_t priority;
+        bool keepsClone, callsItself, hasClone;
+    } cases[] = {{{}, 4, true, false, false},       {viCallsRunInClones, 1, false, false, true},
+                 {kShared, 1, false, false, false}, {kShared, 1, true, false, true},
+                 {kShared, 4, false, false, true},  {kShared, 4, true, true, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        LinkedVI callee("callee.vi", {}, c.callee, {&none}), caller("caller.vi", {}, {}, {&none});
+        LinkCall(callee, c.callsItself ? "callee.vi" : "none.vi");
+        LinkCall(caller, "callee.vi", c.keepsClone);
+        caller->Settings().priority = c.priority;
+        callee.program.Init();
+        caller.program.Init();
+        ASSERT_EQ(callee.program.space.get(), CalleeOf(caller.program.Get()));
+        ASSERT_EQ(0, caller->Program()->CreateClones());
+        EXPECT_EQ(c.hasClone, CalleeOf(caller.program.Get())->IsClone());
+        caller->Program()->DisposeClones();
+    }
+}
+
+TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
+    LinkedVI top("top.vi", {}, {}, {&none}), middle("middle.vi", {}, viCallsRunInClones, {&none});
+    LinkCall(middle, "late.vi");
+    LinkCall(top, "middle.vi");
+    middle.program.Init();
+    top.program.Init();
+    ASSERT_EQ(0, top->Program()->CreateClones());
+    DSHeader* const clone = CalleeOf(top.program.Get())->Header();
+    {
+        LinkedVI late("late.vi", {}, viCallsRunInClones);
+        late.program.Init();
+        EXPECT_EQ(late.program.space.get(), CalleeOf(clone));
+        VIProgram::CreateClonesForCallers(late.program.vi);
+        EXPECT_TRUE(CalleeOf(middle.program.Get())->IsClone());
+        EXPECT_TRUE(CalleeOf(clone)->IsClone());
+        EXPECT_NE(CalleeOf(middle.program.Get()), CalleeOf(clone));
+        top->Program()->DisposeClones();
+        middle->Program()->DisposeClones();
+    }
 }
 
 TEST(VILinkRefsTest, AProxyGetsItsCalleeWhileItRuns) {
