@@ -8,22 +8,20 @@
 #include <string>
 #include <vector>
 
+#include "QXManager/AnimationPriv.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/GIFDecoder.h"
 #include "QXManager/GIFReader.h"
-#include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
 #include "QXManager/TextRecord.h"
-#include "mgcore/ConfigManager.h"
 #include "windows/Windows.h"
 
 namespace {
 
-constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // of all frames; files can claim any size
-constexpr uint64_t kPixelsInByte = 2730;             // a code of 12 bits stands for up to 4095
-constexpr uint64_t kModestPixels = 1 << 22;          // of the screen, which a small frame need not fill
-constexpr int32_t kForever = INT32_MAX;
+constexpr uint64_t kMostPixels = uint64_t{1} << 27;    // of all frames; files can claim any size
+constexpr uint64_t kPixelsInByte = 2730;               // a code of 12 bits stands for up to 4095
+constexpr uint64_t kModestPixels = 1 << 22;            // of the screen, which a small frame need not fill
 enum Disposal : uint8_t { kClear = 2, kRestore = 3 };  // what becomes of a frame before the next one
 
 struct Frame {
@@ -131,42 +129,19 @@ struct Contents final : GIFStrategy {
     MgErr error = kErrNone;
 };
 
-class GIFAnimation final : public AnimatedImage {
+class GIFAnimation final : public CanvasAnimation {
 public:
     explicit GIFAnimation(std::unique_ptr<Contents> contents)
-        : m_contents(std::move(contents)),
-          m_width(std::max<int32_t>(m_contents->screen.width, 1)),
-          m_height(std::max<int32_t>(m_contents->screen.height, 1)),
-          m_ground(m_contents->Ground()),
-          m_canvas(size_t(m_width) * size_t(m_height), m_ground),
-          m_loopsLeft(m_contents->loops) {
+        : m_contents(std::move(contents)), m_ground(m_contents->Ground()), m_loopsLeft(m_contents->loops) {
+        m_width = std::max<int32_t>(m_contents->screen.width, 1);
+        m_height = std::max<int32_t>(m_contents->screen.height, 1);
+        m_canvas.assign(size_t(m_width) * size_t(m_height), m_ground);
         Compose();
-    }
-
-    bool TimeToUpdate(uint32_t now) override { return Delay() != kForever && now - m_shownSince >= uint32_t(Delay()); }
-    int32_t GetCurFrameDelay(uint32_t now) override {
-        return Delay() == kForever ? kForever
-                                   : std::max(static_cast<int32_t>(m_shownSince - now + uint32_t(Delay())), 0);
-    }
-    int32_t GetFrameDelay() override { return Delay(); }
-    void GetBounds(Rect* out) override { *out = {0, 0, static_cast<int16_t>(m_height), static_cast<int16_t>(m_width)}; }
-    bool HasAlpha() override {
-        return std::any_of(m_canvas.begin(), m_canvas.end(), [](uint32_t pixel) { return pixel >> 24 != 0xFF; });
-    }
-    PixelBlock CurrentFrame(uint32_t now) override {
-        if (!m_started) {
-            m_started = true;
-            m_shownSince = now;
-        } else if (AnimationsAreOn() && TimeToUpdate(now)) {
-            Advance();
-            m_shownSince = now;
-        }
-        return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
     }
 
 private:
     const Frame& Current() const { return m_contents->frames[m_frame]; }
-    int32_t Delay() const {
+    int32_t Delay() const override {
         const bool last = m_frame + 1 == m_contents->frames.size();
         if (m_contents->frames.size() == 1 || (last && m_loopsLeft < 0)) return kForever;
         return static_cast<int32_t>(std::max(Current().control.delay * 10, LeastFrameDelay()));
@@ -190,7 +165,7 @@ private:
                 pixel = 0xFF000000 | frame.colors[index];
         });
     }
-    void Advance() {
+    void Advance() override {
         const Frame& frame = Current();
         if (frame.control.disposal == kClear) ForPixels(frame, [this](uint32_t& pixel, uint8_t) { pixel = m_ground; });
         if (frame.control.disposal == kRestore) m_canvas = m_before;
@@ -203,35 +178,13 @@ private:
     }
 
     const std::unique_ptr<Contents> m_contents;
-    const int32_t m_width, m_height;
     const uint32_t m_ground;         // where no frame is
-    std::vector<uint32_t> m_canvas;  // blue, green, red, alpha in memory
     std::vector<uint32_t> m_before;  // the canvas without the current frame, when it will be restored
     size_t m_frame = 0;
     int32_t m_loopsLeft;  // -1: the last frame stays
-    uint32_t m_shownSince = 0;
-    bool m_started = false;
 };
 
 }  // namespace
-
-bool AnimationsAreOn() {
-    static const bool on = [] {
-        int32_t read = 1;
-        CfgGetDefault(FourCC("Bool"), "animateImages", &read);
-        return read != 0;
-    }();
-    return on;
-}
-int32_t LeastFrameDelay() {
-    constexpr int32_t kUsual = 100, kLeast = 10;
-    static const int32_t least = [] {
-        int32_t configured = 0;
-        const bool isSet = !CfgGetDefault(FourCC("I32 "), "animationMinFrameDelay", &configured) && configured > 0;
-        return isSet ? std::max(configured, int32_t{kLeast}) : kUsual;
-    }();
-    return least;
-}
 
 MgErr NewGIFAnimation(Path path, AnimatedImage** animation) try {
     *animation = nullptr;

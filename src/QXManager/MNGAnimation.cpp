@@ -10,11 +10,8 @@
 #include <memory>
 #include <new>
 #include <unordered_map>
-#include <vector>
 
-#include "QXManager/GIFAnimation.h"
-#include "QXManager/ImagesPriv.h"
-#include "QXManager/Pixels.h"
+#include "QXManager/AnimationPriv.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
 
@@ -23,7 +20,6 @@ namespace {
 constexpr uint32_t kLongestSide = INT16_MAX;
 constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // files can claim any size
 constexpr size_t kMostMemory = size_t{1} << 30;      // for one animation
-constexpr int32_t kForever = INT32_MAX;
 constexpr uint32_t kMostMs = 1000;  // of work for a frame, or to read all: loops in a file need not have delays
 
 // The library crashes over damaged files that keep images, copy them and change them later. Few have any of that:
@@ -49,7 +45,7 @@ bool HasOnlyFrames(const std::string& file) {
     return true;
 }
 
-class MNGAnimation final : public AnimatedImage {
+class MNGAnimation final : public CanvasAnimation {
 public:
     explicit MNGAnimation(std::string file) : m_file(std::move(file)) {}
     ~MNGAnimation() override {
@@ -75,23 +71,6 @@ public:
         if (Work(mng_read) || m_canvas.empty()) return 6;
         Show(mng_display);  // the first frame
         return kErrNone;
-    }
-
-    bool TimeToUpdate(uint32_t now) override { return m_delay != kForever && now - m_shownSince >= uint32_t(Delay()); }
-    int32_t GetCurFrameDelay(uint32_t now) override {
-        return m_delay == kForever ? kForever
-                                   : std::max(static_cast<int32_t>(m_shownSince - now + uint32_t(Delay())), 0);
-    }
-    int32_t GetFrameDelay() override { return Delay(); }
-    void GetBounds(Rect* out) override { *out = {0, 0, static_cast<int16_t>(m_height), static_cast<int16_t>(m_width)}; }
-    bool HasAlpha() override {
-        return std::any_of(m_canvas.begin(), m_canvas.end(), [](uint32_t pixel) { return pixel >> 24 != 0xFF; });
-    }
-    PixelBlock CurrentFrame(uint32_t now) override {
-        if (!m_wasShown) m_shownSince = now;  // its time begins now
-        m_wasShown = true;
-        if (AnimationsAreOn() && TimeToUpdate(now)) Show(mng_display_resume);
-        return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
     }
 
 private:
@@ -158,7 +137,8 @@ private:
         return MNG_TRUE;
     }
 
-    int32_t Delay() const { return m_delay == kForever ? kForever : std::max(m_delay, LeastFrameDelay()); }
+    int32_t Delay() const override { return m_delay == kForever ? kForever : std::max(m_delay, LeastFrameDelay()); }
+    void Advance() override { Show(mng_display_resume); }
     static uint32_t WorkMs() {  // of this thread, however busy the machine is
         timespec now = {};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
@@ -192,11 +172,7 @@ private:
     const std::string m_file;
     size_t m_next = 0;  // of its bytes
     mng_handle m_mng = nullptr;
-    std::vector<uint32_t> m_canvas;  // blue, green, red, alpha in memory
-    int32_t m_width = 0, m_height = 0;
     int32_t m_delay = kForever;  // of the frame that shows
-    uint32_t m_shownSince = 0;
-    bool m_wasShown = false;
     uint32_t m_worksSince = 0;
     bool m_isAtWork = false;
     std::jmp_buf m_out;

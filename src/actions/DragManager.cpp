@@ -478,10 +478,6 @@ const DragData* GetRunningDrag() {
     const auto drag = gDrag.lock();
     return drag ? &drag->data : nullptr;
 }
-BasicObject* GetRunningDragSource() {
-    const auto drag = gDrag.lock();
-    return drag ? drag->Source() : nullptr;
-}
 
 MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations) {
     constexpr MgErr kNoPanel = 1088, kNotOpen = 1001;

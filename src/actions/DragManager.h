@@ -7,9 +7,8 @@
 
 constexpr MgErr kErrDragRuns = 1359;
 
-bool DragRuns();                      // until the last program that was asked has answered
-const DragData* GetRunningDrag();     // what is dragged; null for nothing
-BasicObject* GetRunningDragSource();  // null: there is none, or it has gone
+bool DragRuns();                   // until the last program that was asked has answered
+const DragData* GetRunningDrag();  // what is dragged; null for nothing
 
 // By a program; the array is as TypeOfDragData says. The drag begins afterwards.
 MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations);

@@ -193,22 +193,10 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
 }
 
 uint32_t HeapDoit(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record) {
-    PanelRequest request;
-    request.heap = heap;
-    request.path = path;
-    request.action = action;
-    request.record = &record;
-    return DoTransaction(request);
+    return DoTransaction({.heap = heap, .path = path, .action = action, .record = &record});
 }
 uint32_t HeapDoitEx(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record, ConstPStr name) {
-    PanelRequest request;
-    request.heap = heap;
-    request.path = path;
-    request.action = action;
-    request.record = &record;
-    request.undo = true;
-    request.name = name;
-    return DoTransaction(request);
+    return DoTransaction({.heap = heap, .path = path, .action = action, .record = &record, .undo = true, .name = name});
 }
 uint32_t VIDoit(VirtualInstrument* vi, uint32_t action, VIActionRecord& record) {
     PanelRequest request;

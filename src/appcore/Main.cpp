@@ -37,7 +37,6 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/TrackedMallocFree.h"
-#include "protocols/RTTargets.h"
 #include "qxrt/Files.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"

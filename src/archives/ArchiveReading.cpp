@@ -33,6 +33,18 @@ MgErr OpeningError(const OpenedArchive& archive) {
     return archive.Error() == kErrNoMemory || !archive.Error() ? archive.Error() : MgErr{kErrNotFound};
 }
 
+// Works on the file in an archive that the path names: with the archive, and the file's number there.
+template <class Work>
+MgErr OnArchivedFile(Path path, uint32_t* type, Work work) {
+    const ArchivedPath parts(path);
+    if (parts.error) return parts.error;
+    const OpenedArchive archive(parts.archive, kOpenArchiveToRead);
+    if (const MgErr err = OpeningError(archive)) return err;
+    int32_t id;
+    const MgErr err = GetADEntryInfo(archive.RefNum(), parts.name, type, &id, nullptr);
+    return err ? err : work(archive.RefNum(), id);
+}
+
 bool ComesFirst(ArchiveEntry a, ArchiveEntry b, int32_t order) {
     if (order != kByName) {
         const uint32_t flagA = a.Get(ArchiveEntry::kFlags) & kShownFlag,
@@ -157,13 +169,8 @@ MgErr ArchiveExtractResourceHandle(uint32_t archive, ConstPStr name, UHandle* by
 
 MgErr ExtractArchivedFileToHandle(Path path, UHandle* bytes, uint32_t* type) {
     *bytes = nullptr;
-    const ArchivedPath parts(path);
-    if (parts.error) return parts.error;
-    const OpenedArchive archive(parts.archive, kOpenArchiveToRead);
-    if (const MgErr err = OpeningError(archive)) return err;
-    int32_t id;
-    const MgErr err = GetADEntryInfo(archive.RefNum(), parts.name, type, &id, nullptr);
-    return err ? err : ExtractEntryToHandle(archive.RefNum(), id, bytes);
+    return OnArchivedFile(path, type,
+                          [bytes](uint32_t archive, int32_t id) { return ExtractEntryToHandle(archive, id, bytes); });
 }
 
 MgErr ExtractEntryToFile(uint32_t archive, int32_t id, Path destination) {
@@ -219,13 +226,8 @@ MgErr OpenEntryAsResFileByName(uint32_t archive, ConstPStr name, Path path, uint
 }
 
 MgErr OpenArchivedFileAsResFile(Path path, Path extractTo, uint32_t* file, uint32_t* type) {
-    const ArchivedPath parts(path);
-    if (parts.error) return parts.error;
-    const OpenedArchive archive(parts.archive, kOpenArchiveToRead);
-    if (const MgErr err = OpeningError(archive)) return err;
-    int32_t id;
-    const MgErr err = GetADEntryInfo(archive.RefNum(), parts.name, type, &id, nullptr);
-    return err ? err : OpenEntryAsResFile(archive.RefNum(), id, extractTo, file);
+    return OnArchivedFile(
+        path, type, [=](uint32_t archive, int32_t id) { return OpenEntryAsResFile(archive, id, extractTo, file); });
 }
 
 MgErr OpenCtlOrVIPathAsRscFile(Path path, uint32_t permission, uint32_t* file, int32_t* id, uint32_t* modDate) {

@@ -6,6 +6,7 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXZip.h"
+#include "context/AppState.h"
 #include "execsys/CodeBlock.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
@@ -44,9 +45,7 @@ bool QXLibpPathInQXLibp(const PathRef& path) {
         at = at.Parent();
         if (!QXLibpPathNameIsPackedLibrary(at)) continue;
         if (at.IsFile()) return true;
-        int32_t isTarget = 0;  // which gets libraries from elsewhere
-        CfgGetDefault(FourCC("Bool"), "RTMode", &isTarget);
-        if (isTarget && GetSetting("rtDownloadPackedLibraries")) return true;
+        if (IsRTTarget() && GetSetting("rtDownloadPackedLibraries")) return true;  // it comes from elsewhere
         if (at.IsFolder()) return false;
     }
     return false;

@@ -89,6 +89,12 @@ void SetAppStartFlags(uint32_t flags) {
     gStartFlags = flags;
 }
 
+bool IsRTTarget() {
+    int32_t isTarget = 0;
+    CfgGetDefault(FourCC("Bool"), "RTMode", &isTarget);
+    return isTarget;
+}
+
 void WriteStatusMessage(const char* format, ...) {
     constexpr int32_t kLongest = 1000;
     char text[kLongest + 1];

@@ -15,6 +15,8 @@ constexpr uint32_t kStartsDebugServer = 0x8;
 uint32_t GetAppStartFlags();
 void SetAppStartFlags(uint32_t flags);
 
+bool IsRTTarget();  // by the setting RTMode: this machine runs what its host sends
+
 // A line of the status log, which begins anew with each process; the previous one stays beside it. Formatted as by
 // SPrintf and at most 1000 bytes long. Any thread may write.
 void WriteStatusMessage(const char* format, ...);

@@ -17,6 +17,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/Traversal.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
@@ -470,13 +471,5 @@ uint32_t IndexArray::SetIndicator(bool indicator) {
 }
 
 uint32_t IndexArray::Traverse(ObjTraversal& walk) {
-    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
-    walk.options |= ObjTraversal::kCallerDoesAfter;
-    uint32_t reply = DDO::Traverse(walk);
-    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
-    if (DDO* const its = reply & kReplyEndsWalk ? nullptr : Element()) reply |= oTraverse(its, walk);
-    if (callerDoesAfter) return reply;
-    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return reply & ~uint32_t{kReplySkipChildren};
+    return TraverseWithMore<DDO>(this, walk, [this](auto goOn) { goOn(Element()); });
 }

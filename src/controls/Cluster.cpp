@@ -6,6 +6,7 @@
 #include "editor/osupport.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/Traversal.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -164,17 +165,11 @@ void StdCluster::RedirectToScratch() {
 }
 
 uint32_t StdCluster::Traverse(ObjTraversal& walk) {
-    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
-    walk.options |= ObjTraversal::kCallerDoesAfter;
-    uint32_t reply = DDO::Traverse(walk);
-    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
-    for (int32_t i = 0; ddoList && i < ddoList->count && !(reply & kReplyEndsWalk); i++) {
-        BasicObject* element = ddoList->At(i);
-        if (element && element->owner == this) reply |= oTraverse(element, walk);
-    }
-    if (Pane* pane = reply & kReplyEndsWalk ? nullptr : GetPane()) reply |= oTraverse(pane, walk);
-    if (callerDoesAfter) return reply;
-    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return reply & ~uint32_t{kReplySkipChildren};
+    return TraverseWithMore<DDO>(this, walk, [this](auto goOn) {
+        for (int32_t i = 0; ddoList && i < ddoList->count; i++) {
+            BasicObject* const element = ddoList->At(i);
+            if (element && element->owner == this && !goOn(element)) return;
+        }
+        goOn(GetPane());
+    });
 }

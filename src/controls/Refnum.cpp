@@ -16,6 +16,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/Traversal.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
@@ -94,15 +95,7 @@ void StdRefNum::RedirectToScratch() {
     DDO::RedirectToScratch();
 }
 uint32_t StdRefNum::Traverse(ObjTraversal& walk) {
-    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
-    walk.options |= ObjTraversal::kCallerDoesAfter;
-    uint32_t reply = DDO::Traverse(walk);
-    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
-    if (DDO* const its = reply & kReplyEndsWalk ? nullptr : TypeDisplay()) reply |= oTraverse(its, walk);
-    if (callerDoesAfter) return reply;
-    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return reply & ~uint32_t{kReplySkipChildren};
+    return TraverseWithMore<DDO>(this, walk, [this](auto goOn) { goOn(TypeDisplay()); });
 }
 uint32_t StdRefNum::FindMatch(ObjSearch& search, uint32_t flags, bool* goesIn) {
     bool goesOn = *goesIn;

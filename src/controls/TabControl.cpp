@@ -11,6 +11,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/Traversal.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -368,14 +369,8 @@ uint32_t TabControl::Message(int32_t code, ObjMessage& message) {
     return reply;
 }
 uint32_t TabControl::Traverse(ObjTraversal& walk) {
-    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
-    walk.options |= ObjTraversal::kCallerDoesAfter;
-    uint32_t reply = DDO::Traverse(walk);
-    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
-    for (int32_t i = 0; i < PageCount() && !(reply & kReplyEndsWalk); i++)
-        if (Page* const page = PageAt(i)) reply |= oTraverse(page, walk);
-    if (callerDoesAfter) return reply;
-    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return reply & ~uint32_t{kReplySkipChildren};
+    return TraverseWithMore<DDO>(this, walk, [this](auto goOn) {
+        for (int32_t i = 0; i < PageCount(); i++)
+            if (!goOn(PageAt(i))) return;
+    });
 }

@@ -5,6 +5,7 @@
 #include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/Traversal.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -132,8 +133,5 @@ uint32_t Page::Traverse(ObjTraversal& walk) {
         if (BasicObject* const object = ObjectAt(i)) reply |= oTraverse(object, walk);
     CLStrObj* const text = reply & kReplyEndsWalk ? nullptr : GetDescription();
     if (text) reply |= oTraverse(text, walk);
-    if (callerDoesAfter) return reply;
-    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return reply & ~uint32_t{kReplySkipChildren};
+    return EndTraverse(this, walk, reply, callerDoesAfter);
 }

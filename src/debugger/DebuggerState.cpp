@@ -90,12 +90,6 @@ PendingNodeRef DebuggerState::FirstPending() const {
 static bool IsHilited(const PendingNodeRef& pending, int32_t node) {
     return pending->words.debugFlags & kNodeReport && static_cast<int32_t>(pending->words.nodeIdx) == node;
 }
-PendingNodeRef DebuggerState::LastHilitePending() const {
-    const std::lock_guard hold(m_mutex);
-    const auto found = std::find_if(m_pending.rbegin(), m_pending.rend(),
-                                    [](const PendingNodeRef& its) { return its->words.debugFlags & kNodeReport; });
-    return found == m_pending.rend() ? PendingNodeRef() : *found;
-}
 bool DebuggerState::IsHilitePending(int32_t node) const {
     const std::lock_guard hold(m_mutex);
     return std::any_of(m_pending.begin(), m_pending.end(),

@@ -45,7 +45,6 @@ public:
     // The nodes that wait. The first one that matches; null for none.
     PendingNodeRef FirstPending() const;
     bool IsPendingQueueEmpty() const { return !FirstPending(); }
-    PendingNodeRef LastHilitePending() const;
     bool IsHilitePending(int32_t node) const;
     PendingNodeRef TakeHilitePending(int32_t node);  // the last one, which isn't marked any more
     void ClearHilitePending();                       // of all

@@ -196,10 +196,6 @@ void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallb
     pick.part = kNoColorPart;
     pick.swatch = -1;
 }
-void ColorMenuGetColors(uint32_t* fore, uint32_t* back) {
-    *fore = GetColorPick().fore;
-    *back = GetColorPick().back;
-}
 
 void ColorMenuNotifyPreview(int32_t part, int32_t oldPart, bool force) {
     const auto isColor = [](int32_t p) { return p >= 1 && p != kMoreColors && p != kPanelItself; };

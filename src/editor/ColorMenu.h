@@ -26,7 +26,6 @@ using ColorMenuCallback = int32_t (*)(uint32_t fore, uint32_t back, uint32_t fla
 // Before the menu, or one above it, is opened; and afterwards with what was chosen there, of whatever menu.
 void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context);
 int32_t ColorMenuFinish(int32_t menuID, int32_t item);
-void ColorMenuGetColors(uint32_t* fore, uint32_t* back);  // that are chosen now
 
 // For an object, which gets kColorAction for every color. The record has the colors that it has now, flags in
 // colors.mask, and in `where` the place in the object's coordinates. All this stays until ColorMenuFinish.

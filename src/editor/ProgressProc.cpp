@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "QXManager/Alerts.h"
+#include "context/AppState.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/Dialogs.h"
@@ -25,7 +26,7 @@
 
 namespace {
 
-LazyConfigValue_Bool32 gIsTarget("RTMode", 0, 1), gIsVerbose("EnableVerboseProgressOutput", 0, 1);
+LazyConfigValue_Bool32 gIsVerbose("EnableVerboseProgressOutput", 0, 1);
 
 struct {
     ProgressProc procedure = nullptr;
@@ -161,7 +162,7 @@ void* RemoveProgressProc() {
 }
 
 void StartLoadProgress() {
-    if (!gIsTarget.Get()) InstallProgressProc(ShowProgress, &TheProgress());
+    if (!IsRTTarget()) InstallProgressProc(ShowProgress, &TheProgress());
 }
 void EndLoadProgress() {
     if (gInstalled.data != &TheProgress()) return;

@@ -15,7 +15,7 @@ struct CodeProfile {
         uint32_t numbers[4] = {};  // for who made the code
         std::string name;
     };
-    uint32_t timeKind = 0;  // 2 and 4 have times in nanoseconds for people, see TimerKind
+    uint32_t timeKind = 0;  // as the timer kinds below; 2 and 4 have times in nanoseconds for people
     bool flags[5] = {};     // for who made the code, too
     std::vector<Node> nodes;
     MgErr Read(QXDataReader& in);  // as saved with the VI

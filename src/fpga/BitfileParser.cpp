@@ -1,6 +1,5 @@
 #include "fpga/BitfileParser.h"
 
-#include <expat.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -145,71 +144,34 @@ void BitfileElement::SetAttribute(const char* attribute, const char* value) {
     if (found == attributes.end() || !SameName(found->first, attribute)) attributes.emplace(found, attribute, value);
 }
 
-// What the XML library calls. An exception stops it and is thrown again behind it.
-struct BitfileParser::Callbacks {
-    template <class Work>
-    static void Run(void* data, Work work) {
-        auto& parser = *static_cast<BitfileParser*>(data);
-        if (parser.m_failed) return;
-        try {
-            work(parser);
-        } catch (...) {
-            parser.m_thrown = std::current_exception();
-            parser.Fail();
-        }
-    }
-    static void Start(void* data, const char* name, const char** attributes) {
-        Run(data, [&](BitfileParser& parser) {
-            if (++parser.m_depth > kMostNested) return parser.Fail();
-            auto element = std::make_unique<BitfileElement>();
-            element->name = name;
-            element->parent = parser.m_current;
-            for (; *attributes; attributes += 2) element->SetAttribute(attributes[0], attributes[1]);
-            parser.m_current->children.push_back(std::move(element));
-            parser.m_current = parser.m_current->children.back().get();
-        });
-    }
-    static void End(void* data, const char*) {
-        Run(data, [](BitfileParser& parser) {
-            parser.m_depth--;
-            parser.m_current->isComplete = true;
-            parser.m_current = parser.m_current->parent;
-        });
-    }
-    static void Text(void* data, const char* text, int length) {
-        Run(data, [&](BitfileParser& parser) {
-            std::string& its = parser.m_current->text;
-            const auto count = static_cast<size_t>(length);
-            if (its.size() > kLargeText && its.capacity() - its.size() < count)  // the bitstream, mostly
-                its.reserve(its.size() + std::max(count, std::min(parser.BytesLeft(), 7 * its.size())));
-            its.append(text, count);
-        });
-    }
-    static void Doctype(void* data, const char*, const char*, const char*, int) {
-        Run(data, [](BitfileParser& parser) { parser.Fail(); });
-    }
-};
-
-BitfileParser::BitfileParser() : m_parser(XML_ParserCreate("utf-8")) {
-    if (!m_parser) throw std::bad_alloc();
-    const auto parser = static_cast<XML_Parser>(m_parser);
-    XML_SetUserData(parser, this);
-    XML_SetElementHandler(parser, Callbacks::Start, Callbacks::End);
-    XML_SetCharacterDataHandler(parser, Callbacks::Text);
-    XML_SetStartDoctypeDeclHandler(parser, Callbacks::Doctype);
-}
 BitfileParser::~BitfileParser() {
-    XML_ParserFree(static_cast<XML_Parser>(m_parser));
     if (m_file >= 0) close(m_file);
 }
-void BitfileParser::Fail() {
-    m_failed = true;
-    XML_StopParser(static_cast<XML_Parser>(m_parser), XML_FALSE);
+
+void BitfileParser::StartElement(const char* name, const char** attributes) {
+    if (++m_depth > kMostNested) return Fail();
+    auto element = std::make_unique<BitfileElement>();
+    element->name = name;
+    element->parent = m_current;
+    for (; *attributes; attributes += 2) element->SetAttribute(attributes[0], attributes[1]);
+    m_current->children.push_back(std::move(element));
+    m_current = m_current->children.back().get();
+}
+void BitfileParser::EndElement(const char*) {
+    m_depth--;
+    m_current->isComplete = true;
+    m_current = m_current->parent;
+}
+void BitfileParser::CharacterData(std::string_view text) {
+    std::string& its = m_current->text;
+    if (its.size() > kLargeText && its.capacity() - its.size() < text.size())  // the bitstream, mostly
+        its.reserve(its.size() + std::max(text.size(), std::min(BytesLeft(), 7 * its.size())));
+    its.append(text);
 }
 
 size_t BitfileParser::BytesLeft() const {
     struct stat info;
-    if (m_file < 0) return m_memory.size() - m_parsed;
+    if (m_file < 0) return m_memory.size() - m_parsed + kParseStep;
     const off_t at = lseek(m_file, 0, SEEK_CUR);
     return fstat(m_file, &info) || at > info.st_size ? 0 : static_cast<size_t>(info.st_size - at) + kParseStep;
 }
@@ -217,24 +179,18 @@ size_t BitfileParser::BytesLeft() const {
 // The next few KB. After an error every further step fails.
 void BitfileParser::ParseMore() {
     if (m_document.isComplete) return;
-    const auto parser = static_cast<XML_Parser>(m_parser);
-    XML_Status status;
-    bool isLast;
+    char buffer[kParseStep];
+    std::string_view piece;
     if (m_file >= 0) {
-        void* const buffer = XML_GetBuffer(parser, kParseStep);
-        if (!buffer)
-            ThrowMgErr(XML_GetErrorCode(parser) == XML_ERROR_NO_MEMORY ? kErrNoMemory : kErrNoBitfileElement, "");
-        const size_t count = ReadFully(m_file, buffer, kParseStep);
-        isLast = count < kParseStep;
-        status = XML_ParseBuffer(parser, static_cast<int>(count), isLast);
+        piece = {buffer, ReadFully(m_file, buffer, kParseStep)};
     } else {
-        const size_t count = std::min(kParseStep, m_memory.size() - m_parsed);
-        isLast = count < kParseStep;
-        status = XML_Parse(parser, m_memory.data() + m_parsed, static_cast<int>(count), isLast);
-        m_parsed += count;
+        piece = std::string_view(m_memory).substr(m_parsed, kParseStep);
+        m_parsed += piece.size();
     }
-    if (m_thrown) std::rethrow_exception(std::exchange(m_thrown, nullptr));
-    if (status != XML_STATUS_OK || m_failed) ThrowMgErr(kErrNoBitfileElement, m_path.c_str());
+    const bool isLast = piece.size() < kParseStep;
+    const Result result = Parse(piece, isLast);
+    if (result != Result::kRead)
+        ThrowMgErr(result == Result::kNoMemory ? kErrNoMemory : kErrNoBitfileElement, m_path.c_str());
     m_document.isComplete = isLast;
     if (isLast) m_memory = std::string();
 }

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "mgcore/QXExcept.h"
+#include "wuq_shared/zd/pemso/XMLReader.h"
 
 constexpr MgErr kErrNoBitfileElement = -61499;  // or the file is no XML
 constexpr MgErr kErrBitfileTooNew = -61069;
@@ -28,12 +29,9 @@ struct BitfileElement {
     void SetAttribute(const char* attribute, const char* value);  // the first one stays
 };
 
-class BitfileParser {
+class BitfileParser final : zd::pemso::XMLReader {
 public:
-    BitfileParser();
-    ~BitfileParser();
-    BitfileParser(const BitfileParser&) = delete;
-    BitfileParser& operator=(const BitfileParser&) = delete;
+    ~BitfileParser() override;
 
     void Load(const std::string& path);  // once; the path is as the system writes it
     const std::string& GetPath() const { return m_path; }
@@ -45,10 +43,11 @@ public:
     std::string GetXml(std::string_view names);  // the element as a document of its own
 
 private:
-    struct Callbacks;
+    void StartElement(const char* name, const char** attributes) override;
+    void EndElement(const char* name) override;
+    void CharacterData(std::string_view text) override;
     void ParseMore();
     size_t BytesLeft() const;  // at most
-    void Fail();
     void ReadDocument(int32_t majorVersion);
     void UpgradeTo4(int32_t majorVersion);
     void Insert(const char* name, std::string text, std::string_view parent, std::string_view before);
@@ -60,9 +59,6 @@ private:
     BitfileElement m_document;
     BitfileElement* m_current = &m_document;
     uint32_t m_depth = 0;
-    bool m_failed = false;
-    std::exception_ptr m_thrown;
-    void* m_parser;  // of the XML library
 };
 
 std::string ReadWholeBitfile(const std::string& path);  // its bytes; throws 1 when it can't be opened

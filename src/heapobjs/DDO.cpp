@@ -16,6 +16,7 @@
 #include "heapobjs/ObjTrees.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/Traversal.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -241,17 +242,7 @@ void DDO::RedirectToScratch() {
 }
 
 uint32_t DDO::Traverse(ObjTraversal& walk) {
-    const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
-    walk.options |= ObjTraversal::kCallerDoesAfter;
-    uint32_t reply = Grouper::Traverse(walk);
-    if (!callerDoesAfter) walk.options &= ~uint32_t{ObjTraversal::kCallerDoesAfter};
-    if (!(reply & kReplyEndsWalk)) {
-        if (CLStrObj* text = GetDescription()) reply |= oTraverse(text, walk);
-    }
-    if (callerDoesAfter) return reply;
-    if (!(reply & kReplyEndsWalk) && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return reply & ~kReplySkipChildren;
+    return TraverseWithMore<Grouper>(this, walk, [this](auto goOn) { goOn(GetDescription()); });
 }
 
 // Mode 1 is for a new value: only parts that show it.

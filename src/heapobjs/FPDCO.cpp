@@ -9,6 +9,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/Traversal.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/Replies.h"
 #include "panel/TypedValues.h"
@@ -265,7 +266,5 @@ uint32_t FPDCO::Traverse(ObjTraversal& walk) {
     const bool callerDoesAfter = walk.options & ObjTraversal::kCallerDoesAfter;
     uint32_t reply = walk.options & ObjTraversal::kBefore ? walk.function(this, walk, ObjTraversal::kBefore) : 0;
     if (!(reply & kReplyEndsWalk) && ddo) reply |= oTraverse(ddo, walk);
-    if (!(reply & kReplyEndsWalk) && !callerDoesAfter && walk.options & ObjTraversal::kAfter)
-        reply |= walk.function(this, walk, ObjTraversal::kAfter);
-    return callerDoesAfter ? reply : reply & ~uint32_t{kReplySkipChildren};
+    return EndTraverse(this, walk, reply, callerDoesAfter);
 }

@@ -3,7 +3,7 @@
 //
 // Every kernel returns 0, allocates nothing and keeps no state; a count of 0 or below computes nothing. Data may lie at
 // any address. A result may be the very array of an operand, or lie apart from it. They need a processor with SSE4.1:
-// whoever lets compiled code call them has looked (GetKernelCapabilityMask).
+// whoever lets compiled code call them has looked (execsys/CPUFeatures.h).
 #pragma once
 #include "mgcore/MgTypes.h"
 

@@ -10,65 +10,15 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 
-// What expat calls. An exception stops it and is thrown again behind it.
-struct ProjectDataBuilder::Callbacks {
-    template <class Work>
-    static void Run(void* data, Work work) {
-        auto& builder = *static_cast<ProjectDataBuilder*>(data);
-        if (builder.m_failed) return;
-        try {
-            work(builder);
-        } catch (...) {
-            builder.m_thrown = std::current_exception();
-            builder.Fail();
-        }
-    }
-    static void Start(void* data, const char* name, const char** attributes) {
-        Run(data, [&](ProjectDataBuilder& builder) { builder.StartElement(name, attributes); });
-    }
-    static void End(void* data, const char* name) {
-        Run(data, [&](ProjectDataBuilder& builder) { builder.EndElement(name); });
-    }
-    static void Text(void* data, const char* text, int length) {
-        Run(data, [&](ProjectDataBuilder& builder) {
-            builder.CharacterData(std::string_view(text, static_cast<size_t>(length)));
-        });
-    }
-    static void Doctype(void* data, const char*, const char*, const char*, int) {
-        Run(data, [](ProjectDataBuilder& builder) { builder.Fail(); });
-    }
-};
-
-ProjectDataBuilder::ProjectDataBuilder(CProjectData& document)
-    : m_document(document), m_parser(XML_ParserCreate("utf-8")) {
-    if (!m_parser) throw std::bad_alloc();
-    const auto parser = static_cast<XML_Parser>(m_parser);
-    XML_SetUserData(parser, this);
-    XML_SetElementHandler(parser, Callbacks::Start, Callbacks::End);
-    XML_SetCharacterDataHandler(parser, Callbacks::Text);
-    XML_SetStartDoctypeDeclHandler(parser, Callbacks::Doctype);
-}
-
-ProjectDataBuilder::~ProjectDataBuilder() {
-    XML_ParserFree(static_cast<XML_Parser>(m_parser));
-}
-
-void ProjectDataBuilder::Fail() {
-    m_failed = true;
-    XML_StopParser(static_cast<XML_Parser>(m_parser), XML_FALSE);
-}
+ProjectDataBuilder::ProjectDataBuilder(CProjectData& document) : m_document(document) {}
 
 HResult ProjectDataBuilder::ParseBuffer(std::string_view bytes) {
     if (bytes.size() > kMaxBytes) return kHResultFail;
     const ChangeSuspension suspended(m_document);
-    const auto parser = static_cast<XML_Parser>(m_parser);
-    const XML_Status status = XML_Parse(parser, bytes.data(), static_cast<int>(bytes.size()), XML_TRUE);
-    if (m_thrown) std::rethrow_exception(m_thrown);
-    if (status == XML_STATUS_OK && !m_failed) {
-        ResolveReferences();
-        return kHResultOK;
-    }
-    return XML_GetErrorCode(parser) == XML_ERROR_NO_MEMORY ? kHResultNoMemory : kHResultFail;
+    const Result result = Parse(bytes, true);
+    if (result != Result::kRead) return result == Result::kNoMemory ? kHResultNoMemory : kHResultFail;
+    ResolveReferences();
+    return kHResultOK;
 }
 
 // By its ID a reference finds its element also when that is renamed or moved later.

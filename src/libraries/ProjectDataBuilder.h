@@ -1,17 +1,14 @@
-// Reads the XML of a project, library or class file into a document. The file may come from anybody: document type
-// declarations, and with them entities, are refused, and nesting, size and the number of elements are limited.
+// Reads the XML of a project, library or class file into a document. The file may come from anybody: nesting, size
+// and the number of elements are limited.
 #pragma once
-#include <exception>
 #include <vector>
 
 #include "libraries/ProjectData.h"
+#include "wuq_shared/zd/pemso/XMLReader.h"
 
-class ProjectDataBuilder {  // for one file
+class ProjectDataBuilder final : zd::pemso::XMLReader {  // for one file
 public:
     explicit ProjectDataBuilder(CProjectData& document);
-    ~ProjectDataBuilder();
-    ProjectDataBuilder(const ProjectDataBuilder&) = delete;
-    ProjectDataBuilder& operator=(const ProjectDataBuilder&) = delete;
 
     HResult ParseBuffer(std::string_view bytes);
     HResult ParseFile(const PathRef& file);  // wherever it lies
@@ -26,25 +23,20 @@ private:
         CProjectDataItem::Ref element;   // null for a property
         CProjectDataProperty* property;  // its element holds it
     };
-    struct Callbacks;
-    void Fail();
-    void StartElement(const char* name, const char** attributes);
+    void StartElement(const char* name, const char** attributes) override;
     void StartProperty(const char** attributes);
     void StartItem(ItemKind kind, const char** attributes);
-    void EndElement(const char* name);
-    void CharacterData(std::string_view text);
+    void EndElement(const char* name) override;
+    void CharacterData(std::string_view text) override;
     void ResolveReferences();
 
     CProjectData& m_document;
-    void* m_parser;
     std::vector<Entry> m_stack;
     std::vector<CProjectDataProperty*> m_references;  // to elements that had not come yet
     std::string m_text;                               // of the property at the top
     bool m_inXml = false;                             // its value is XML, which becomes text again
     size_t m_xmlDepth = 0;                            // elements that are open there
     size_t m_elements = 0;
-    std::exception_ptr m_thrown;  // on its way through the parser, which knows no exceptions
-    bool m_failed = false;
 };
 
 // Whether a parser takes the text as a document.

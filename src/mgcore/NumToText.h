@@ -2,7 +2,7 @@
 #pragma once
 #include "qxrt/Numerics.h"
 
-// How NumToTextEx writes a number. n digits follow the separator, except that kExponentForm counts all digits.
+// How NumToTextEx writes a number. n digits follow the separator, except that ExponentForm counts all digits.
 enum NumFormatCode : int32_t {
     kDecimalCode = 64,
     kUnsignedCode = 65,

@@ -4,7 +4,7 @@
 #include <climits>
 #include <vector>
 
-#include "QXManager/GIFAnimation.h"
+#include "QXManager/Animation.h"
 #include "QXManager/Port.h"
 #include "context/UserProcTimer.h"
 #include "controls/ObjectState.h"

@@ -6,21 +6,7 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ConfigManager.h"
-
 #include "tdcore/TDImpPtr.h"
-
-bool IsLabelClass(int32_t classId) {
-    switch (classId) {
-        case kLabelClass:
-        case kMultiLabelClass:
-        case kBigMultiLabelClass:
-        case kSelectLabelClass:
-        case kNumericLabelClass:
-            return true;
-        default:
-            return false;
-    }
-}
 
 static Point WayTo(LabelPlace place, const Rect& owner, const Rect& label) {
     const int32_t toMiddle = RectWidth(&owner) / 2 - RectWidth(&label) / 2 + owner.left - label.left;

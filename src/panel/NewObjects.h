@@ -2,7 +2,6 @@
 #pragma once
 #include "heapobjs/Part.h"
 
-bool IsLabelClass(int32_t classId);
 
 // Round its owner, clockwise from the upper left corner: above it, to the right, below, to the left.
 enum LabelPlace : int32_t {

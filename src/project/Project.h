@@ -197,11 +197,10 @@ public:
     bool IsReleasedOrFlagged() const;
     static bool IsLinkObjProjectClosing(const LinkObj& object);  // what is in memory goes with its project
     struct CloseOptions {
-        bool interactive = false, unlink = false, final = false, keepReferences = false, promptOnly = false,
-             noPrompt = false, eventDone = false, onlyIfIdle = false;
+        bool interactive = false, unlink = false, final = false, keepReferences = false, eventDone = false,
+             onlyIfIdle = false;
     };
     MgErr Close(const CloseOptions& options);  // 0: closed, or it will be; 1: not now. The project may have gone
-    static MgErr QueryCloseAllProjects(bool interactive, bool unlink, bool force);  // closes none
 
     // Items that show libraries follow those; while this is suspended, at the end.
     void SuspendLibraryItemUpdates(bool on);

@@ -188,17 +188,16 @@ MgErr CProject::Close(const CloseOptions& options) {
     const ProjectBusyScope busy;
     if (!m_linkObj) return kErrNone;
     const bool standsAlone = TestProjectFlags(kProjectStandsAlone);
-    if (options.interactive && !options.noPrompt && !options.unlink && standsAlone) {
+    if (options.interactive && !options.unlink && standsAlone) {
         const std::shared_ptr<CProjectItem*> life = m_life;
         std::vector<QXContext*> contexts;
         GetAllContextsForProject(&contexts);
         if (IsRunning(contexts)) {
-            if (!options.promptOnly && !options.eventDone && AskPrograms(*this, options)) return kErrBadArg;
+            if (!options.eventDone && AskPrograms(*this, options)) return kErrBadArg;
             if (!m_isDefault && !UserLetsGo(*this)) return kErrBadArg;
             if (!*life) return kErrNone;
         }
     }
-    if (options.promptOnly) return kErrNone;
     if (!options.interactive && !options.keepReferences && options.unlink && standsAlone) {
         uint64_t id[2];
         memcpy(id, &m_guid, sizeof id);
@@ -258,14 +257,4 @@ void CProject::DoInternalClose(const CloseOptions& options) {
         }
     }
     if (*life) RemoveProject();
-}
-
-MgErr CProject::QueryCloseAllProjects(bool interactive, bool unlink, bool) {
-    CloseOptions options;
-    options.interactive = interactive;
-    options.unlink = unlink;
-    options.promptOnly = options.eventDone = true;
-    for (CProject* const project : std::vector<CProject*>(All()))
-        if (const MgErr err = project->Close(options)) return err;
-    return kErrNone;
 }

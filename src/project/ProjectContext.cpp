@@ -116,6 +116,7 @@ bool IsContextOfProject(uint64_t context) {
         return own && own->GetNumber() == context;
     });
 }
+// For a project's own context, whose server is here. The machines of others take their settings themselves.
 // Settings that lack the port, or whether it listens, never switch it on. All are read first: who hears of the server
 // may close the project.
 MgErr ApplySettingsToServer(const QXContext& context) {

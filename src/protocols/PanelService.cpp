@@ -1,5 +1,6 @@
 #include "protocols/PanelService.h"
 
+#include "context/AppState.h"
 #include "context/Bindings.h"
 #include "context/ContextService.h"
 #include "mgcore/ConfigManager.h"

@@ -17,7 +17,6 @@
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
 #include "mgcore/BinData.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "network/connect.h"
 #include "panel/UpdateQueue.h"
@@ -36,12 +35,6 @@
 #include "tracing/VIProfiler.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
-
-bool IsRTTarget() {
-    int32_t isTarget = 0;
-    CfgGetDefault(FourCC("Bool"), "RTMode", &isTarget);
-    return isTarget;
-}
 
 namespace {
 

@@ -18,7 +18,6 @@ class VirtualInstrument;
 
 // --- The target
 
-bool IsRTTarget();  // RTMode: this machine runs what its host sends
 // Port 0: any. 60: somebody listens there already.
 MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse = nullptr);
 void StopRTTarget();                          // and all lines between targets and hosts

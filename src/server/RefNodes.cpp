@@ -66,6 +66,11 @@ MgErr OpenVI(const OpenVINode& node, OpenRequest& request) {
             return kErrBadArg;
     }
 }
+// A refnum that the node has before its request ends is good only when that succeeds.
+template <class Node>
+void DropRefOnError(AsyncRef& ended, NodeCallBlock& call) {
+    if (ended.error) reinterpret_cast<Node&>(call).refnum = 0;
+}
 uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenVINode*>(block);
     PostedProcRecord* const record = block->record;
@@ -79,10 +84,7 @@ uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     const uint32_t refnum = request.ref ? request.ref->refnum : 0;
     if (err == kErrInProgress && pending) {
         node.refnum = refnum;  // good when it has ended
-        const TakeForNode take = [](AsyncRef& ended, NodeCallBlock& call) {
-            if (ended.error) reinterpret_cast<OpenVINode&>(call).refnum = 0;
-        };
-        return SleepUntilEnd(record, node.call, pending, take, refnum);
+        return SleepUntilEnd(record, node.call, pending, DropRefOnError<OpenVINode>, refnum);
     }
     if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = refnum;
@@ -102,9 +104,7 @@ uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
         const MgErr err = NewAppRefObjByTCP(ContextOfVI(CallerOf(node.call)), machine, node.port, node.timeoutMs,
                                             &node.refnum, &pending, LStrHandleToStdString(node.service));
         if (err == kErrInProgress && pending)
-            return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
-                if (ended.error) reinterpret_cast<OpenApplicationNode&>(call).refnum = 0;
-            });
+            return SleepUntilEnd(record, node.call, pending, DropRefOnError<OpenApplicationNode>);
         node.call.code = err;
         return 0;
     }
@@ -155,9 +155,7 @@ uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
     if (thrown) err = thrown;
     if (err == kErrInProgress && pending) {
         node.refnum = request.refnum;
-        return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
-            if (ended.error) reinterpret_cast<OpenObjectNode&>(call).refnum = 0;
-        });
+        return SleepUntilEnd(record, node.call, pending, DropRefOnError<OpenObjectNode>);
     }
     if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = request.refnum;

@@ -78,6 +78,15 @@ MgErr MakeRef(AppRefCore& application, int32_t classId, Element* element, uint32
     if (!*refnum) Dispose(element);
     return *refnum ? kErrNone : MgErr{kErrNoMemory};
 }
+// Of the class that stands in the list at the element's kind.
+template <class Element, size_t n>
+MgErr MakeRefOfKind(AppRefCore& application, const int32_t (&classes)[n], Element* element, uint32_t* refnum) {
+    *refnum = 0;
+    const uint32_t kind = element ? element->GetKind() : 0;
+    if (kind < n) return MakeRef(application, classes[kind], element, refnum);
+    Dispose(element);
+    return kErrUnknownKind;
+}
 template <class Element>
 Element* ElementOf(uint32_t refnum) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
@@ -89,20 +98,12 @@ Element* ElementOf(uint32_t refnum) {
 
 MgErr NewSceneNodeRefnum(AppRefCore& application, SceneNode* node, uint32_t* refnum) {
     constexpr int32_t kClasses[] = {kSceneObjectClass, kSceneLightClass, kSceneClipPlaneClass};
-    *refnum = 0;
-    const uint32_t kind = node ? node->GetKind() : 0;
-    if (kind < std::size(kClasses)) return MakeRef(application, kClasses[kind], node, refnum);
-    Dispose(node);
-    return kErrUnknownKind;
+    return MakeRefOfKind(application, kClasses, node, refnum);
 }
 MgErr NewSceneGeometryRefnum(AppRefCore& application, SceneDrawable* drawable, uint32_t* refnum) {
     constexpr int32_t kClasses[] = {kSceneMeshClass,   kSceneBoxClass,         kSceneConeClass, kSceneCylinderClass,
                                     kSceneSphereClass, kSceneHeightFieldClass, kSceneTextClass};
-    *refnum = 0;
-    const uint32_t kind = drawable ? drawable->GetKind() : 0;
-    if (kind < std::size(kClasses)) return MakeRef(application, kClasses[kind], drawable, refnum);
-    Dispose(drawable);
-    return kErrUnknownKind;
+    return MakeRefOfKind(application, kClasses, drawable, refnum);
 }
 MgErr NewSceneTextureRefnum(AppRefCore& application, SceneTexture* texture, uint32_t* refnum) {
     return MakeRef(application, kSceneTextureClass, texture, refnum);

@@ -183,7 +183,7 @@ public:
     bool NodeQuery() const override { return true; }
 };
 
-// A FIFO for values of the type. elementTypes: of arrays of waveforms the waveform's.
+// A FIFO for values of the type.
 MgErr CreateFIFO(const TDImpPtr& type, uint32_t depth, uint32_t length, uint32_t points, uint8_t mode,
                  uint32_t* refnum) {
     RTFIFOElementSizes sizes;

@@ -13,6 +13,7 @@
 
 class AliasesTest : public ConfigTest {
 protected:
+    AliasesTest() { CloseMachineAliases(); }  // of the tests before
     ~AliasesTest() override { CloseMachineAliases(); }
     PathRef File(const std::string& name) const { return PathRef(folder / name, PathRefFormatUnix()); }
     void UseFile(const std::string& name) {

@@ -16,11 +16,12 @@ protected:
         ASSERT_EQ(0, StartEngineCore(0, nullptr, settingsFile.empty() ? nullptr : settingsFile.c_str()));
     }
     void TearDown() override { StopEngineCore(); }
+    static void Pump() {
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
     static void PumpThrice() {  // projects close in turns of their own
-        for (int32_t i = 0; i < 3; i++) {
-            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-            RunMainLoop();
-        }
+        for (int32_t i = 0; i < 3; i++) Pump();
     }
     CProject* Open(const std::string& items, MgErr expected = kErrNone) {
         folder.Write("Lab.qxproj",

@@ -4,22 +4,19 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "XServer.h"
-#include "appcore/EngineCore.h"
 #include "debugger/ErrorTools.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
 #include "linker/RenameVI.h"
 #include "linker/VILinkObj.h"
-#include "project/Project.h"
+#include "project/InstalledProject.h"
 #include "project/ProjectItemLinks.h"
 #include "project/VariableItems.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/QualifiedName.h"
 #include "variable/VariableManager.h"
 #include "vi/VIDisposal.h"
-#include "windows/MainLoop.h"
 
 namespace {
 
@@ -33,24 +30,19 @@ constexpr const char* kBlocks = R"(<Library QXVersion="22308000">
 constexpr const char* kSavedItems = R"(<Item Name="Pump.vi" Type="VI" URL="../Pump.vi">
     <Item Name="Motor" Type="IIO Function Block"><Item Name="limit" Type="Variable"/></Item></Item>)";
 
-class HiddenLibraryTest : public testing::Test {
+class HiddenLibraryTest : public InstalledProjectTest {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        InstalledProjectTest::SetUp();
         gDebugSwitches.unattended = 1;
     }
     void TearDown() override {
         if (project) project->EndCreation();
-        for (int i = 0; i < 3; i++) Pump();
+        PumpThrice();
         EXPECT_TRUE(ListLinkObjs(kVariableLink).empty());
         EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
         gDebugSwitches.unattended = 0;
-        StopEngineCore();
-    }
-    static void Pump() {
-        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-        RunMainLoop();
+        InstalledProjectTest::TearDown();
     }
     void SavePump(const std::string& library, const SavedMore& more = {}) {
         SaveVI<LoadedVI::Run>(folder, "Pump.vi", 1, nullptr, 0, false, false, more);
@@ -60,14 +52,8 @@ protected:
         EXPECT_EQ(0, RAdd(HandleOf(library), file, FourCC("HIDL"), 0, nullptr));
         EXPECT_EQ(0, RCloseFile(file));
     }
-    CProjItemVI* Open(const std::string& items) {
-        folder.Write("Lab.qxproj",
-                     "<Project Type=\"Project\" QXVersion=\"22308000\"><Item Name=\"My Computer\" "
-                     "Type=\"My Computer\">" +
-                         items + "</Item></Project>");
-        MgErr err = kErrNone;
-        project = CProject::LoadProjectFromPath(P(folder / "Lab.qxproj"), 1, &err);
-        EXPECT_EQ(err, kErrNone);
+    CProjItemVI* Open(const std::string& items) {  // on this machine
+        project = InstalledProjectTest::Open("<Item Name=\"My Computer\" Type=\"My Computer\">" + items + "</Item>");
         return project ? dynamic_cast<CProjItemVI*>(project->FindDescendantByName("Pump.vi")) : nullptr;
     }
     static std::string TreeBelow(const CProjectItem& item) {
@@ -76,7 +62,6 @@ protected:
             names += one->GetName() + "(" + TreeBelow(*one) + ")";
         return names;
     }
-    TempFolder folder;
     CProject* project = nullptr;
 };
 

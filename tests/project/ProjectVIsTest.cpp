@@ -3,8 +3,6 @@
 #include <optional>
 
 #include "Texts.h"
-#include "XServer.h"
-#include "appcore/EngineCore.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "context/Above.h"
@@ -18,7 +16,7 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "project/ChildValidation.h"
-#include "project/Project.h"
+#include "project/InstalledProject.h"
 #include "project/ProjectContext.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectItemLinks.h"
@@ -36,7 +34,6 @@
 #include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
-#include "windows/MainLoop.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
 
 namespace {
@@ -62,32 +59,16 @@ std::string NamesBelow(const CProjectItem* item) {
     return names;
 }
 
-class ProjectVIsTest : public testing::Test {
+class ProjectVIsTest : public InstalledProjectTest {
 protected:
     void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        InstalledProjectTest::SetUp();
         gDebugSwitches.unattended = 1;  // nobody looks for files that are missing
     }
     void TearDown() override {
         gDebugSwitches.unattended = 0;
-        StopEngineCore();
+        InstalledProjectTest::TearDown();
     }
-    static void Pump() {
-        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-        RunMainLoop();
-    }
-    CProject* Open(const std::string& items) {
-        folder.Write("Lab.qxproj",
-                     "<?xml version='1.0' encoding='UTF-8'?>\n<Project Type=\"Project\" "
-                     "QXVersion=\"22308000\">" +
-                         items + "</Project>");
-        MgErr err = kErrNone;
-        CProject* const project = CProject::LoadProjectFromPath(P(folder / "Lab.qxproj"), 1, &err);
-        EXPECT_EQ(err, kErrNone);
-        return project;
-    }
-    TempFolder folder;
 };
 
 TEST_F(ProjectVIsTest, TheServerFollowsTheSettingsOfTheMachine) {

@@ -3,17 +3,14 @@
 
 #include <filesystem>
 
-#include "TempFolder.h"
-#include "XServer.h"
-#include "appcore/EngineCore.h"
 #include "libraries/QXLibrary.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/StringUtils.h"
+#include "project/InstalledProject.h"
 #include "project/ItemSelectors.h"
 #include "project/LibraryDefaults.h"
 #include "project/LibraryProjectItem.h"
-#include "project/Project.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
@@ -26,36 +23,21 @@
 #include "vi/VIFactory.h"
 #include "vi/VISettings.h"
 #include "windows/EventQueue.h"
-#include "windows/MainLoop.h"
 
 namespace {
 
-class VariableItemsTest : public testing::Test {
+class VariableItemsTest : public InstalledProjectTest {
 protected:
-    void SetUp() override {
-        ASSERT_TRUE(StartXServer());
-        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    }
     void TearDown() override {
         if (project) project->EndCreation();
-        for (int i = 0; i < 3; i++) {
-            PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
-            RunMainLoop();
-        }
+        PumpThrice();
         EXPECT_TRUE(ListLinkObjs(kVariableLink).empty());
-        StopEngineCore();
+        InstalledProjectTest::TearDown();
     }
-    CProjectItem* Open(const std::string& items) {
-        folder.Write("Lab.qxproj",
-                     "<Project Type=\"Project\" QXVersion=\"22308000\"><Item Name=\"My Computer\" "
-                     "Type=\"My Computer\">" +
-                         items + "</Item></Project>");
-        MgErr err = kErrNone;
-        project = CProject::LoadProjectFromPath(P(folder / "Lab.qxproj"), 1, &err);
-        EXPECT_EQ(err, kErrNone);
+    CProjectItem* Open(const std::string& items) {  // on this machine
+        project = InstalledProjectTest::Open("<Item Name=\"My Computer\" Type=\"My Computer\">" + items + "</Item>");
         return project ? project->FindTargetItem() : nullptr;
     }
-    TempFolder folder;
     CProject* project = nullptr;
 };
 const zd::variable::Variable& VariableOf(const CProjectItem& item) {

@@ -1,0 +1,48 @@
+#include "QXManager/Animation.h"
+
+#include <algorithm>
+
+#include "QXManager/AnimationPriv.h"
+#include "QXManager/Pixels.h"
+#include "mgcore/ConfigManager.h"
+
+bool AnimationsAreOn() {
+    static const bool on = [] {
+        int32_t read = 1;
+        CfgGetDefault(FourCC("Bool"), "animateImages", &read);
+        return read != 0;
+    }();
+    return on;
+}
+int32_t LeastFrameDelay() {
+    constexpr int32_t kUsual = 100, kLeast = 10;
+    static const int32_t least = [] {
+        int32_t configured = 0;
+        const bool isSet = !CfgGetDefault(FourCC("I32 "), "animationMinFrameDelay", &configured) && configured > 0;
+        return isSet ? std::max(configured, int32_t{kLeast}) : kUsual;
+    }();
+    return least;
+}
+
+bool CanvasAnimation::TimeToUpdate(uint32_t now) {
+    return Delay() != kForever && now - m_shownSince >= uint32_t(Delay());
+}
+int32_t CanvasAnimation::GetCurFrameDelay(uint32_t now) {
+    return Delay() == kForever ? kForever : std::max(static_cast<int32_t>(m_shownSince - now + uint32_t(Delay())), 0);
+}
+void CanvasAnimation::GetBounds(Rect* out) {
+    *out = {0, 0, static_cast<int16_t>(m_height), static_cast<int16_t>(m_width)};
+}
+bool CanvasAnimation::HasAlpha() {
+    return std::any_of(m_canvas.begin(), m_canvas.end(), [](uint32_t pixel) { return pixel >> 24 != 0xFF; });
+}
+PixelBlock CanvasAnimation::CurrentFrame(uint32_t now) {
+    if (!m_wasShown) {
+        m_wasShown = true;
+        m_shownSince = now;  // the time of the first frame begins when somebody sees it
+    } else if (AnimationsAreOn() && TimeToUpdate(now)) {
+        m_shownSince = now;
+        Advance();
+    }
+    return {reinterpret_cast<const uint8_t*>(m_canvas.data()), m_width, m_height, 32};
+}
