@@ -45,9 +45,10 @@ public:
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override {
+        const LinkRefWalk self(this);
         const bool isType = GetItem() && IsTypeAbility(AbilityOf(*GetItem()));
         LinkObj* const vi = LoadVILinkObj(err, GetIdentity(), isType ? kControlLink : kVILink, load);
-        m_isNotFound = !vi && !load.isCancelled;
+        if (self.one) m_isNotFound = !vi && !load.isCancelled;
         return vi;
     }
     bool m_isNotFound = false;  // when somebody last tried
@@ -56,8 +57,8 @@ private:
 VirtualInstrument* VIOf(const LibraryItem* item) {
     return item && item->member && item->member->GetRefee() ? item->member->GetRefee()->GetVI() : nullptr;
 }
-bool IsMissing(const LibraryItem& item) {  // of one with a role
-    return item.member && static_cast<const InterfaceMemberRef*>(item.member)->IsMissing();
+bool IsMissing(const LibraryItem& item) {  // of one with a role; another member may have taken its name
+    return !item.member || static_cast<const InterfaceMemberRef*>(item.member)->IsMissing();
 }
 
 // Collects what is wrong. Without a list the first fault ends the check.
@@ -135,10 +136,6 @@ MgErr XCtlInterfaceLinkObj::GetAbilityVIType(int32_t ability, TDImpPtr* type) co
     if (!vi || !vi->IsControlVI()) return kErrBadArg;
     *type = vi->Settings().conPaneType;
     return kErrNone;
-}
-bool XCtlInterfaceLinkObj::HasProperty(std::string_view name) const {
-    const auto found = root.GetProperties().find(name);
-    return found != root.GetProperties().end() && found->second.GetInteger();
 }
 
 // What programs find. An item may say itself what it is.

@@ -45,7 +45,6 @@ public:
     VirtualInstrument* GetAbilityVI(int32_t ability) const;  // these two: null for one that is not in memory
     VirtualInstrument* GetComponent(const std::string& name) const;
     MgErr GetAbilityVIType(int32_t ability, TDImpPtr* type) const;  // of a type definition; 1 when it is unknown
-    bool HasProperty(std::string_view name) const;                  // of the library itself, that is on
 
     // What programs find on its controls. They number properties and methods, each in the order of the library.
     struct Property {

@@ -14,6 +14,7 @@
 
 #include <optional>
 
+#include "QXManager/Images.h"
 #include "actions/AutoScroll.h"
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
@@ -102,6 +103,7 @@ public:
     }
     BasicObject* Source() const { return m_source.Get(); }
     bool Begin();  // false: a program is asked first
+    void TellOfStart();
     void Run();
 
 private:
@@ -193,6 +195,7 @@ public:
         if (m_drag->data.SetFromArray(start.data.Get())) return;
         m_drag->data.operations = DragOperations(std::min(start.allowed, 2u));
         m_drag->data.staysInSource = stays;
+        m_drag->TellOfStart();
         m_drag->Run();
     }
 
@@ -227,14 +230,18 @@ bool Drag::Begin() {
     if (!source || !FPHeapHasEventHandling(source->heap)) return true;
     const EventSource its = EventsOfControl(source);
     const auto hold = [&] { return std::make_unique<StartQuestion>(shared_from_this()); };
-    const Point where = PointForSource(its, m_last.input.where);
-    const auto allowed = uint32_t(data.operations);
-    if (RaiseQuestion<DragStartingD>(its, kDragStartingQuestion, hold, where, m_last.input.character,
-                                     m_last.input.modifiers, data.Array(), allowed))
+    if (RaiseQuestion<DragStartingD>(its, kDragStartingQuestion, hold, PointForSource(its, m_last.input.where),
+                                     m_last.input.character, m_last.input.modifiers, data.Array(),
+                                     uint32_t(data.operations)))
         return false;
-    RaiseEvent<DragStartingD>(its, kDragStartingEvent, where, m_last.input.character, m_last.input.modifiers,
-                              data.Array(), allowed);
+    TellOfStart();
     return true;
+}
+void Drag::TellOfStart() {
+    if (const BasicObject* const source = Source())
+        TellSourceOf<DragStartingD>(kDragStartingEvent, PointForSource(EventsOfControl(source), m_last.input.where),
+                                    m_last.input.character, m_last.input.modifiers, data.Array(),
+                                    uint32_t(data.operations));
 }
 
 // Asks the program of the control under the mouse. False: it doesn't want to know.
@@ -323,19 +330,25 @@ void Drag::Over(const UnderMouse& place) {
     if (!root) return TargetAnswered(false);
 
     const EventSource target = EventTargetOnPath(context.First());
-    if (target != m_eventTarget || (target.uid && !m_eventObject.Get())) {
+    const KeptObject control(target.uid && IsValidObjHeap(target.heap) ? HeapUIDToObj(target.heap, target.uid)
+                                                                       : nullptr);
+    const KeptObject accepting(action == kDragOverAction ? drag.target : nullptr);
+    if (data.staysInSource && !control.Is(Source())) {  // others hear nothing of it
+        Leave();
+        return TargetAnswered(false);
+    }
+    const bool isNew = target != m_eventTarget || (target.uid && !m_eventObject.Get());
+    if (isNew) {
         Leave();
         m_eventTarget = target;
-        if (target.uid && IsValidObjHeap(target.heap))
-            m_eventObject = KeptObject(HeapUIDToObj(target.heap, target.uid));
+        m_eventObject = control;
     }
-    if (data.staysInSource && (!m_eventObject.Get() || m_eventObject.Get() != Source())) return TargetAnswered(false);
-    if (RaiseAtTarget(m_isEntered ? kDragOverQuestion : kDragEnterQuestion, Asked::kTarget)) {
+    if (RaiseAtTarget(isNew ? kDragEnterQuestion : kDragOverQuestion, Asked::kTarget)) {
         m_isEntered = true;
         return LeaveObjects();
     }
-    if (m_isEntered) return TargetAnswered(m_result != DragResult::kNothing);
-    OverObjects(place, context.First(), action == kDragOverAction ? drag.target : nullptr);
+    if (m_isEntered || !root) return TargetAnswered(root && m_result != DragResult::kNothing);
+    OverObjects(place, context.First(), accepting.Get());
 }
 
 void Drag::TargetAnswered(bool accepts) {
@@ -353,12 +366,15 @@ void Drag::TellSource() {
     }
     SourceAnswered(0);
 }
-void Drag::SourceAnswered(uint32_t cursor) {
+void Drag::SourceAnswered(uint32_t wanted) {
     constexpr int32_t kCursors[] = {79, 80, 81};  // by DragResult
+    constexpr uint32_t kFirstOfPrograms = 86;
+    const auto cursor = int32_t(wanted);
+    const bool isThere = wanted < kFirstOfPrograms ? wanted && PanelCursorImage(cursor) : IIsValidCursorId(cursor) != 0;
     m_asked = Asked::kNobody;
     const BasicObject* const source = Source();
     const WindHandle window = source ? HeapGetWindow(source->heap) : nullptr;
-    if (window) SetObjCursor(cursor ? int32_t(cursor) : kCursors[int32_t(m_result)], window);
+    if (window) SetObjCursor(isThere ? cursor : kCursors[int32_t(m_result)], window);
 }
 
 // Text and list boxes take the data, and say in their answer when they couldn't.
@@ -391,7 +407,11 @@ void Drag::End(DragResult result) {
     record.heap = panel;
     const PanelStateScope about(gDragRecord, &drag);
     const ObjWatcher root(HeapExtension(panel)->root);
-    const uint32_t reply = HeapDoitEx(panel, context.First(), kDragEndedAction, record);
+    // What goes from here and what has come there are taken back together.
+    const VirtualInstrument* const vi = HeapGetVI(panel);
+    const bool goesOn = vi && CurTransactionKind(vi);
+    const uint32_t reply = goesOn ? HeapDoit(panel, context.First(), kDragEndedAction, record)
+                                  : HeapDoitEx(panel, context.First(), kDragEndedAction, record);
     if (root) DlgDispatchEvent(panel, context.First(), reply, &record, kDragEndedAction);
 }
 
@@ -438,7 +458,7 @@ void Drag::Run() {
         }
         if (isReleased && MilliSecs() - releasedAt > kLongestMs) isCancelled = true;
     }
-    if (isCancelled) Leave();
+    if (!m_end) Leave();
     WEndTrack();
     if (panel.Get() && HeapGetWindow(panel.Get())) SetObjCursor(-1, HeapGetWindow(panel.Get()));
     End(m_end.value_or(DragResult::kNothing));
@@ -470,7 +490,6 @@ MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperati
     const WindHandle window = HeapGetWindow(HeapGetTop(heap));
     if (!window) return kNotOpen;
     if (DragRuns()) return kErrDragRuns;
-    if (!data) return kErrBadArg;
     if (MgErr err = ValidateDragDataArray(data)) return err;
     if (WTrackingWindow()) WAbortTracking();
     WBringToFront(window);

@@ -130,7 +130,7 @@ static void EndRequest(const PanelRequest& request, const RequestedVI& vi, int32
     transaction.End();
     if (request.action != kNoCallAction && undoAction == kPurgesUndo && EndTransaction(vi.Get()) && changed)
         *changed = 0;
-    if (request.heap && request.heap->flags & kRedrawAtEnd) {
+    if (vi && request.heap && request.heap->flags & kRedrawAtEnd) {
         request.heap->flags &= ~kRedrawAtEnd;
         if (const WindHandle window = HeapGetWindow(request.heap)) {
             WInvalRect(window, nullptr);
@@ -185,9 +185,9 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
         if (vi) EndRequest(request, vi, undoAction, reply, transaction, changed);
     }
     if (vi && vi->flags7 & vi7PurgeUndo) {
-        EndTransaction(vi.Get());
-        PurgeUndo(vi.Get());
         vi->flags7 &= ~vi7PurgeUndo;
+        EndTransaction(vi.Get());
+        if (vi) PurgeUndo(vi.Get());
     }
     return reply;
 }

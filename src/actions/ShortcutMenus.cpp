@@ -1,7 +1,9 @@
 // From the click to what was chosen:
 //
 //     the object builds the menu
-//       "Shortcut Menu Activation?"    the panel first, then each control on the way to the object: they may change it
+//       "Shortcut Menu Activation?"    the panel first, then each control on the way to the object: they may change it.
+//                                      The facade of a control made of VIs comes before the panel that the control is
+//                                      on
 //     the menu opens
 //       an item of a program           "Shortcut Menu Selection (User)", and that is all
 //       an item of the object          "Shortcut Menu Selection?", then kPopUpAction, "Shortcut Menu Selection (App)"
@@ -326,10 +328,10 @@ static void UseOwnMenu(const ProgramMenu& items, MenuClick& click) {
     DisposeMenu(std::exchange(click.menu, own));
 }
 // Who builds a program may leave out what controls offer by themselves.
-static bool OffersNothing(const BasicObject* control) {
+static bool OffersNothing(const ObjectHeap* heap, const BasicObject* control) {
     constexpr uint32_t kNoShortcutMenus = 0x80, kNoMenuOfItsOwn = 0x1;
-    const VirtualInstrument* const vi = HeapGetVI(control->heap);
-    const Annex* const annex = control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const Annex* const annex = control && control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
     return (vi && vi->Settings().savedOptions & kNoShortcutMenus) || (annex && annex->objFlags & kNoMenuOfItsOwn);
 }
 
@@ -342,6 +344,22 @@ static void AddRemoteMenu(ObjectHeap* heap, MenuClick& click) {
     click.submenus.push_back(its);
     if (MenuCountItems(click.menu)) MenuInsertSeparator(click.menu, kLastMenuItem);
     if (const int32_t position = InsertAppMenuItem(0, click.menu, item)) MenuSetItemSubMenu(click.menu, position, its);
+}
+
+static bool IsFacade(const EventSource& source) {
+    const BasicObject* const host = source.uid ? nullptr : HeapGetHost(source.heap);
+    return host && ObjClassId(host) == kDIderedaClass;
+}
+// The first one last.
+static std::vector<EventSource> WhomToAsk(ObjectHeap* heap, DoitStep path, Point where) {
+    std::vector<EventSource> way = EventSourcesOnPath(path, where), all;
+    if (FPHeapHasEventHandling(heap)) way.insert(way.begin(), EventsOfPanel(heap));
+    for (auto outer = way.begin(); outer != way.end();) {
+        const auto inner = std::find_if(outer + 1, way.end(), IsFacade);
+        all.insert(all.end(), std::make_reverse_iterator(inner), std::make_reverse_iterator(outer));
+        outer = inner;
+    }
+    return all;
 }
 
 uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
@@ -360,16 +378,12 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     DoitRecFindHeapAndObject(heap, path, &innermost, &control);
     ProgramMenu own;
     if (LoadOwnMenu(control, &own)) UseOwnMenu(own, *click);
-    if (OffersNothing(last->object)) MenuDeleteAllItems(click->menu);
+    if (OffersNothing(innermost, control)) MenuDeleteAllItems(click->menu);
     AddRemoteMenu(heap, *click);
     click->target = control ? EventsOfControl(control) : EventsOfPanel(innermost);
     for (const BasicObject* host = HeapGetHost(innermost); host; host = HeapGetHost(host->heap))
         if (ObjClassId(host) == kDIderedaClass) click->around.push_back(EventsOfControl(host));
     const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;
-    if (!isPartOfGroup) {
-        const std::vector<EventSource> within = EventSourcesOnPath(path);
-        click->ask.assign(within.rbegin(), within.rend());
-        if (FPHeapHasEventHandling(heap)) click->ask.push_back(EventsOfPanel(heap));
-    }
+    if (!isPartOfGroup) click->ask = WhomToAsk(heap, path, click->where);
     return OpenWhenAllowed(click);
 }

@@ -146,7 +146,10 @@ uint32_t StdString::EndTextDrag() {
     if (from == std::string::npos) return 0;
     text.erase(from, length);
     Replace(label, text);
-    return CommitStringText(0);
+    const ObjWatcher self(this);
+    const uint32_t reply = CommitStringText(0);
+    if (self && TextPart() && LabelIsEdited(TextPart())) SelectTextRange(TextPart(), int32_t(from), int32_t(from));
+    return reply;
 }
 
 uint32_t StdString::DoDragAction(uint32_t action, ActionRecord& record) {

@@ -315,7 +315,8 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
     ParentPointToObjCoords(&inner.where);
     const ActionRecord before = record;
     ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
-    const uint32_t action = root->Mouse(inner, into.Next(), record);
+    uint32_t action = root->Mouse(inner, into.Next(), record);
+    if (!action && tool.kind == kPressTool) action = kSwallowedAction;  // beside its objects: the panel's all the same
     if (!action || (action == kPopUpAction && subPanelFlags & kHasOwnMenu)) {
         record = before;
         return DDO::Mouse(tool, at, record);

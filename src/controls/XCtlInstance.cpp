@@ -91,7 +91,8 @@ MgErr XCtlRequest::PrepareMethod(DIdereda& control, Call* call) const {
     const TDImpPtr pane = vi->Settings().conPaneType;
     const auto isUsual = [&](int16_t terminal) {
         const std::string name = terminal < 0 ? "" : PStrToStdString(GetEltTDR(pane, uint32_t(terminal)).GetName());
-        return std::any_of(call->params.all.begin(), call->params.all.end(),
+        return name == "error in (no error)" ||  // there is none yet
+               std::any_of(call->params.all.begin(), call->params.all.end(),
                            [&](const VICallParam& param) { return param.index < 0 && param.name == name; });
     };
     std::vector<MethodSignature::Pair> own;

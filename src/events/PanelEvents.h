@@ -35,8 +35,9 @@ bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, and
 int32_t CodeBeforeQuestion(int32_t what);                   // what an event was that has come back; any other as it is
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // the mouse
 
-// Of whom events at the end of the path are, from the outermost control inwards; without the panel where it begins.
-std::vector<EventSource> EventSourcesOnPath(DoitStep path);
+// Of whom events of the mouse at the end of the path are, from the outermost pane or control inwards; without the panel
+// where it begins.
+std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow);
 Point PointForSource(const EventSource& source, Point inWindow);  // in the coordinates of its panel
 
 // All of these answer whether somebody got the event.

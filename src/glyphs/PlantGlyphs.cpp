@@ -270,6 +270,34 @@ bool MakeValveParts(const Glyph& g, bool domed, Valve* out) {
                              (breadth >> 2) + middle);
     return true;
 }
+// Edges within a frame, in the light and away from it. What is too thin for both has none.
+void LightBox(const Rect& framed, const Shades& shades, uint32_t fill) {
+    Rect r = framed;
+    DInsetRect(&r, 1, 1);
+    if (RectWidth(&r) < 3 || RectHeight(&r) < 3) return;
+    const Point topRight = At(r.right - 1, r.top), bottomLeft = At(r.left, r.bottom - 1);
+    const Point lit[] = {bottomLeft, At(r.left, r.top), topRight};
+    const Point dark[] = {bottomLeft, At(r.right - 1, r.bottom - 1), topRight};
+    DSelectNormPen(shades.light, fill);
+    DPolyLine(lit, 2);
+    DSelectNormPen(shades.dark, fill);
+    DPolyLine(dark, 2);
+}
+void LightDome(const Rect& framed, uint32_t direction, const Shades& shades, uint32_t fill) {
+    Rect r = framed;
+    DInsetRect(&r, 1, 1);
+    const bool level = direction == kLeftShape || direction == kRightShape,
+               lit = direction == kLeftShape || direction == kUpShape;
+    if ((level ? RectWidth(&r) : RectHeight(&r)) < 12) return;  // half of it is shown, and would be all edge
+    const int32_t start = level ? (lit ? 180 : 0) : lit ? 270 : 90;
+    DSelectNormPen(lit ? shades.light : shades.dark, fill);
+    DFrameArc(&r, start, 180);
+    const int32_t flat = ((level ? r.left + r.right : r.top + r.bottom) >> 1) + (lit ? -2 : 1);
+    const Point side[] = {level ? At(flat, r.top) : At(r.left, flat),
+                          level ? At(flat, r.bottom - 1) : At(r.right - 1, flat)};
+    DSelectNormPen(lit ? shades.dark : shades.light, fill);
+    DPolyLine(side, 1);
+}
 template <bool domed>
 void DrawValve(const Glyph& g) {
     Valve valve;
@@ -278,12 +306,14 @@ void DrawValve(const Glyph& g) {
     FramedRect(valve.stem, g);
     constexpr int32_t kCrossesItself = 2;
     FramedPoly(valve.body, g, kCrossesItself);
-    const uint32_t flags = kPlainOnMono | (IsShaded(g) ? 0u : uint32_t{kPlainShape});
+    constexpr uint32_t flags = kPlainShape | kPlainOnMono;
     domed ? DrawHalfOval(&valve.actuator, g.frame, g.fill, flags, g.Direction())
           : DrawRect(&valve.actuator, g.frame, g.fill, flags, 1, 0);
     if (!IsShaded(g) || g.fill == kNoColor) return;
-    // The triangles' edges, a pixel inside, towards the light and away from it.
     const Shades shades(g.fill);
+    LightBox(valve.stem, shades, g.fill);
+    domed ? LightDome(valve.actuator, g.Direction(), shades, g.fill) : LightBox(valve.actuator, shades, g.fill);
+    // The triangles' edges, a pixel inside, towards the light and away from it.
     const Point centre = valve.body[0];
     for (const int first : {1, 3}) {
         const Point a = valve.body[first], b = valve.body[first + 1];
@@ -323,7 +353,7 @@ bool MakePumpParts(const Glyph& g, Pump* out) {
     const bool toLeft = g.Direction() == kLeftShape;
     if (!toLeft && g.Direction() != kRightShape) return false;
     const auto left = int16_t(toLeft ? r.right - size : r.left), right = int16_t(left + size);
-    out->casing = {r.top, left, int16_t(r.top + size), right};
+    out->casing = {r.top, left, int16_t(r.bottom - eighth), right};  // as high as the glyph is
     const auto middle = int16_t((left + right) / 2), under = int16_t(r.top + eighth + (height >> 2));
     out->outlet = toLeft ? Rect{r.top, r.left, under, middle} : Rect{r.top, middle, under, r.right};
     const Rect stand = {int16_t(r.top + eighth), left, r.bottom, right};

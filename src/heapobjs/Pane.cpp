@@ -191,7 +191,7 @@ void Pane::Draw(void*, int32_t mode) {
 
 // The wheel scrolls what nobody else has a use for it, as far as the user may.
 static uint32_t ScrollByWheel(const Pane* pane, bool evenWithoutBars, ActionRecord& record) {
-    constexpr int32_t kPixelsPerStep = 32;
+    constexpr int32_t kPixelsPerStep = 30;
     const bool isVertical = record.scroll.vertical;
     if (!evenWithoutBars && !PaneScrolls(pane, isVertical)) return kSwallowedAction;
     record.scroll = {-record.scroll.vertical * kPixelsPerStep, -record.scroll.horizontal * kPixelsPerStep};

@@ -19,6 +19,16 @@ LinkIdentity MakeMemberIdentity(const LinkIdentity& library, const LinkIdentity&
     return names.Insert(member.GetName(), names.Size()) ? LinkIdentity() : member.WithQualifiedName(names);
 }
 
+MgErr NameMember(const LibraryItem& folder, const std::string& name, QualifiedName* names) {
+    MgErr err = names->Assign(folder.library.GetIdentity().GetQualifiedName());
+    if (folder.library.isHidden) names->Remove(names->Size() - 1);  // they are called by the VI
+    const int32_t depth = names->Size();
+    if (!err) err = names->Insert(name, depth);
+    for (const LibraryItem* around = &folder; around && !err; around = around->GetParent())
+        if (around->kind == LibraryItemKind::kFunctionBlock) err = names->Insert(around->GetName(), depth);
+    return err;
+}
+
 bool MemberToLibraryRef::MayReferTo(const LinkObj& object) const {
     if (!LinkRef::MayReferTo(object)) return false;
     return m_type != kLibraryToOwner ||
@@ -29,13 +39,16 @@ MgErr MemberToLibraryRef::RefeeChanged() {
     return kErrNone;
 }
 void MemberToLibraryRef::IdentityChanged() {
+    const auto* const library = static_cast<const QXLibrary*>(GetRefee());
+    if (library && library->isHidden) return;  // what it lists is called by the VI, and follows that
     LinkObj& refer = GetRefer();
     VirtualInstrument* const vi = refer.GetVI();
     const LinkIdentity old = vi ? vi->Identity() : refer.GetIdentity();
     const LinkIdentity identity = MakeMemberIdentity(GetIdentity(), old);
     if (identity.IsNull() || old.Matches(identity)) return;
-    MgErr err = vi ? ChangeVIName(*vi, identity) : refer.UpdateName(identity, true);
-    if (m_type == kLibraryToOwner && !err) err = static_cast<QXLibrary&>(refer).DataFollowName();
+    const MgErr err = vi                          ? ChangeVIName(*vi, identity)
+                      : m_type == kLibraryToOwner ? static_cast<QXLibrary&>(refer).RenameTo(identity)
+                                                  : refer.UpdateName(identity, true);
     if (err) DbgMsg(kDWarnInternal) << "A member keeps the former name of its library: " << err;
 }
 LinkObj* MemberToLibraryRef::LoadRefee(LoadState& load, MgErr* err) {
@@ -104,4 +117,29 @@ MgErr LibraryToItemRef::AfterPatch(LinkObj* old) {
     }
     static_cast<QXLibrary&>(GetRefer()).MemberChanged(*this);
     return kErrNone;
+}
+
+// Hidden ones.
+
+LinkIdentity MakeHiddenLibraryIdentity(const LinkIdentity& vi) {
+    QualifiedName names = vi.GetQualifiedName();
+    if (names.Insert("__Hidden Library", names.Size())) return {};
+    return LinkIdentity::Intern(names, vi.GetContext(), nullptr);
+}
+
+uint32_t HiddenLibraryToVIRef::GetRefeeType() const {
+    return kAnyVILink;
+}
+void HiddenLibraryToVIRef::IdentityChanged() {
+    const LinkIdentity identity = MakeHiddenLibraryIdentity(GetIdentity());
+    const MgErr err = identity.IsNull() ? MgErr{kErrNoMemory} : GetRefer().UpdateName(identity, true);
+    if (err) DbgMsg(kDWarnInternal) << "A hidden library keeps the former name of its VI: " << err;
+}
+MgErr HiddenLibraryToVIRef::AfterPatch(LinkObj*) {
+    LinkObj* const vi = GetRefee();
+    if (!vi) return kErrNone;
+    IdentityChanged();
+    const LinkIdentity library = GetRefer().GetIdentity();
+    if (FindHeldLinkRef(*vi, library, kVIToHiddenLibrary)) return kErrNone;
+    return TryMgErr([&] { (new VIToHiddenLibraryRef(library, *vi))->Load(nullptr); });
 }

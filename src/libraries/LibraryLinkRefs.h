@@ -8,10 +8,13 @@ class LibraryItem;
 constexpr uint32_t kVIToLibrary = FourCC("VILB"), kLibraryToOwner = FourCC("SBLB"), kLibraryToItem = FourCC("LBRF"),
                    kLibraryToVI = FourCC("LBVI"), kLibraryToLibrary = FourCC("LBSB"), kLibraryToFile = FourCC("LBFL"),
                    kLibraryToVariable = FourCC("LBVR"), kLibraryToFriend = FourCC("LFrR"),
-                   kLibraryToFriendLibrary = FourCC("LFrL"), kLibraryToFriendVI = FourCC("LFrV");
+                   kLibraryToFriendLibrary = FourCC("LFrL"), kLibraryToFriendVI = FourCC("LFrV"),
+                   kHiddenLibraryToVI = FourCC("HLVI"), kVIToHiddenLibrary = FourCC("VIHL");
 
 // As the member is called in that library. Null when memory runs out.
 LinkIdentity MakeMemberIdentity(const LinkIdentity& library, const LinkIdentity& member);
+// The same for one that stands in the folder: function blocks give their names to what is in them.
+MgErr NameMember(const LibraryItem& folder, const std::string& name, QualifiedName* names);
 
 class MemberToLibraryRef final : public LinkRef {  // of a VI, or of a library in another one
 public:
@@ -48,4 +51,31 @@ private:
     bool AffectsRefer() const override { return false; }
     const uint32_t m_type;
     LibraryItem* const m_item;
+};
+
+// The library that lies in a VI's file refers to the VI, and the VI, while it is in memory, to the library. Neither
+// keeps the other one there.
+LinkIdentity MakeHiddenLibraryIdentity(const LinkIdentity& vi);  // null when memory runs out
+
+class HiddenLibraryToVIRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return kHiddenLibraryToVI; }
+    uint32_t GetRefeeType() const override;
+    bool IsFriendRef() const override { return true; }
+
+private:
+    void IdentityChanged() override;  // the library is called as its VI
+    MgErr AfterPatch(LinkObj* old) override;
+    bool AffectsRefer() const override { return false; }
+};
+class VIToHiddenLibraryRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return kVIToHiddenLibrary; }
+    uint32_t GetRefeeType() const override { return FourCC("LIBR"); }
+    bool IsFriendRef() const override { return true; }
+
+private:
+    bool AffectsRefer() const override { return false; }
 };

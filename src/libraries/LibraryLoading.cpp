@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <optional>
+#include <unordered_map>
 
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderManager.h"
@@ -22,6 +23,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
@@ -30,34 +32,27 @@ namespace {
 
 constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452, kErrOtherMachine = 1573;
 
-// Who needs a password to change a library signs it: the digest of the text, without its line ends, stands behind it.
-// A library without a password has none.
-struct SignedText {
+struct SignedText {  // a library without a password has no signature
     std::string_view text;
     std::optional<MD5Bytes> signature;
 };
 SignedText SplitSignature(std::string_view text) {
-    constexpr std::string_view kBegin = "<?sig ";
-    constexpr size_t kDigits = 32;
-    while (!text.empty() && (text.back() == '\r' || text.back() == '\n')) text.remove_suffix(1);
-    for (const std::string_view end : {"?>", ">"}) {
-        const size_t size = kBegin.size() + kDigits + end.size();
-        if (text.size() < size || !text.ends_with(end)) continue;
-        const std::string_view trailer = text.substr(text.size() - size);
-        const std::string digits(trailer.substr(kBegin.size(), kDigits));
-        if (!trailer.starts_with(kBegin)) continue;
-        MD5Bytes signature = {};  // no text has it, nor those that aren't digits
-        const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
-        for (size_t i = 0; isNumber && i < signature.size(); i++)
-            signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
-        return {text.substr(0, text.size() - size), signature};
-    }
-    return {text, {}};
+    const std::string digits(TakeOffSignature(&text));
+    if (digits.empty()) return {text, {}};
+    MD5Bytes signature = {};  // no text has it, nor those that aren't digits
+    const bool isNumber = digits.find_first_not_of("0123456789abcdefABCDEF") == digits.npos;
+    for (size_t i = 0; isNumber && i < signature.size(); i++)
+        signature[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
+    return {text, signature};
 }
 MD5Bytes DigestOf(std::string_view text) {
     std::string plain(text);
     std::erase_if(plain, [](char c) { return c == '\r' || c == '\n'; });
     return MD5Of(plain.data(), plain.size());
+}
+
+std::string_view TextOf(const AutoDSHandle<>& bytes) {
+    return {reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))};
 }
 
 std::string TextProperty(const CProjectDataItem& item, std::string_view name) {
@@ -95,25 +90,30 @@ class LibraryReader {
 public:
     LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
     MgErr Read();
+    MgErr ReadHidden(const LinkIdentity& vi, std::string_view bytes);
     MgErr Make(QXLibrary** library);
     const LinkIdentity& GetIdentity() const { return m_identity; }  // as the file says
 
 private:
     MgErr ReadFile();
+    MgErr ReadText(const PathRef& path, std::string_view bytes);
     MgErr TakeName(const CProjectDataItem& root);
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
-    MgErr AddItem(const CProjectDataItem& from, LibraryItem& to);
+    MgErr AddItem(CProjectDataItem& from, LibraryItem& to);
+    void LeadReferencesToItems();
     static MgErr IdentityOfOther(const CProjectDataItem& entry, const QXLibrary& library, LinkIdentity* other);
     static MgErr AddOthers(const CProjectDataItem& list, QXLibrary& library);
-    LinkIdentity IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const;
+    static LinkIdentity IdentityOf(const CProjectDataItem& item, const LibraryItem& folder);
 
     LinkIdentity m_identity;
+    LinkIdentity m_vi;  // in whose file it is hidden; null for others
     LoadState& m_load;
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
     std::shared_ptr<BIMGLoader> m_image;  // of a packed library
+    std::vector<std::pair<CProjectDataItem*, LibraryItem*>> m_items;
 };
 
 // Images have read their libraries already, and know their names.
@@ -133,13 +133,20 @@ MgErr LibraryReader::Read() {
 }
 
 MgErr LibraryReader::ReadFile() {
-    XMLFileLocator locator(m_identity, m_load, kLibraryLink);
+    const bool makesControls = PathStringTypeFromExtension(m_identity.GetName()) == kXCtlLink;
+    XMLFileLocator locator(m_identity, m_load, makesControls ? kXCtlLink : kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
-    const PathRef path = RealPath(m_identity);
-    const AutoDSHandle<>& bytes = locator.GetBytes();
-    const SignedText file =
-        SplitSignature({reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))});
+    const MgErr err = ReadText(RealPath(m_identity), TextOf(locator.GetBytes()));
+    return err ? err : TakeName(*m_document->GetRootItem());
+}
+MgErr LibraryReader::ReadHidden(const LinkIdentity& vi, std::string_view bytes) {
+    m_vi = vi;
+    const MgErr err = ReadText(RealPath(vi), bytes);
+    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrDamaged : err;
+}
+MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
+    const SignedText file = SplitSignature(bytes);
     m_digest = DigestOf(file.text);
     if (file.signature && *file.signature != m_digest) return kErrChanged;
     if (const LoadState::CachedDocument* const known = m_load.FindCachedDom(path); known && known->digest == m_digest)
@@ -150,8 +157,7 @@ MgErr LibraryReader::ReadFile() {
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
     if (!root) return kErrDamaged;
     if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
-    const MgErr err = CheckLibraryFileVersion(m_document->GetVersion());
-    return err ? err : TakeName(*root);
+    return CheckLibraryFileVersion(m_document->GetVersion());
 }
 
 // The file says to which library it belongs.
@@ -207,13 +213,13 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
     return kErrNone;
 }
 
-LinkIdentity LibraryReader::IdentityOf(const CProjectDataItem& item, const QXLibrary& library) const {
+LinkIdentity LibraryReader::IdentityOf(const CProjectDataItem& item, const LibraryItem& folder) {
     std::string url;
     item.GetURL(&url);
     const PathRef path = url.empty() ? PathRef() : PathRef(url, PathRefFormatDisplay());
     QualifiedName name;
-    if (name.Assign(library.GetIdentity().GetQualifiedName()) || name.Insert(item.GetLabel(), name.Size())) return {};
-    return LinkIdentity::Intern(name, library.GetIdentity().GetContext(),
+    if (NameMember(folder, item.GetLabel(), &name)) return {};
+    return LinkIdentity::Intern(name, folder.library.GetIdentity().GetContext(),
                                 path.IsAPath() ? AutoPath(path).Get() : nullptr);
 }
 
@@ -247,16 +253,24 @@ static bool IsFileOf(const QXLibrary& library, const PathRef& path) {
                               (owner && path.Compare(PathRef(owner->GetIdentity().GetPath()), PathRef::kExact)));
 }
 
-MgErr LibraryReader::AddItem(const CProjectDataItem& from, LibraryItem& to) {
+MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     QXLibrary& library = to.library;
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
-    const QXGuidType type = GetItemTypeFromName(from.GetType());
-    const LinkIdentity identity = IdentityOf(from, library);
+    QXGuidType type = GetItemTypeFromName(from.GetType());
+    if (library.isHidden) {
+        const LibraryItemKind kind = LibraryItemKindOfType(type);
+        if (kind == LibraryItemKind::kFolder) type = GetItemTypeFromName("IIO Function Block");
+        const bool isOtherFile = kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary ||
+                                 kind == LibraryItemKind::kFile;  // a VI can't take it from where it belongs
+        if (isOtherFile) return kErrNone;
+    }
+    const LinkIdentity identity = IdentityOf(from, to);
     if (IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
     LibraryItem& item = *made;
+    m_items.emplace_back(&from, &item);
     for (const auto& [name, value] : from.GetProperties())
         if (const MgErr err = item.TakeProperty(name, value)) return err;
     if (item.kind == LibraryItemKind::kPropertyFolder) item.MakeIdentifierUnique();
@@ -267,6 +281,23 @@ MgErr LibraryReader::AddItems(const CProjectDataItem& from, LibraryItem& to) {
         if (const MgErr err = AddItem(*child, to)) return err;
     return kErrNone;
 }
+// Who is referred to has the same ID among the library's settings as in the file.
+void LibraryReader::LeadReferencesToItems() {
+    std::unordered_map<const CProjectDataItem*, LibraryItem*> items;  // made for the first reference
+    for (const auto& [from, item] : m_items) {
+        for (const auto& [name, value] : from->GetProperties()) {
+            std::string text;
+            QXGuidType id;
+            if (value.GetType() != kRefProp || from->GetRefVerified(name, &text) || !BracedTextToGuid(text, &id))
+                continue;
+            if (items.empty()) items.insert(m_items.begin(), m_items.end());
+            const auto its = items.find(m_document->FindItemByID(id));
+            if (its == items.end()) continue;
+            its->second->GetBag()->SetID(id);
+            item->GetBag()->SetRef(name, text, true);
+        }
+    }
+}
 
 MgErr LibraryReader::Make(QXLibrary** made) {
     const CProjectDataItem& root = *m_document->GetRootItem();
@@ -275,12 +306,15 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     const uint32_t version = m_document->GetVersion();
     QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
                                : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
-                                                       : new QXLibrary(m_identity, version);
+                                                       : new QXLibrary(m_identity, version, !m_vi.IsNull());
     library->fileDigest = m_digest;
     library->image = m_image;
     MgErr err = TryMgErr([&]() -> MgErr {
-        const MgErr failed = TakeProperties(*library, root);
-        return failed ? failed : AddItems(root, library->root);
+        if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
+        if (const MgErr failed = TakeProperties(*library, root)) return failed;
+        if (const MgErr failed = AddItems(root, library->root)) return failed;
+        LeadReferencesToItems();
+        return kErrNone;
     });
     if (!err && m_load.isCancelled) err = kErrLoadStopped;
     const MgErr incomplete = library->Complete(&m_load);
@@ -328,6 +362,12 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (known) return static_cast<QXLibrary*>(known);
     if (*err && *err != kErrNotFound) load.AddFailedPath(identity.GetPath(), *err);
     if (!library) return nullptr;
+    // A member that can't be loaded closes all that it was the only one to use.
+    const struct Hold {
+        QXLibrary& its;
+        ~Hold() { its.SetPurgeability(true); }
+    } hold{*library};
+    library->SetPurgeability(false);
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
     library->FinishLoading(load);
     return library;
@@ -337,6 +377,23 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 }
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
     return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
+}
+
+QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load) {
+    QXLibrary* library = nullptr;
+    *err = TryMgErr([&]() -> MgErr {
+        const LinkIdentity identity = MakeHiddenLibraryIdentity(vi);
+        if (identity.IsNull()) return kErrNoMemory;
+        library = static_cast<QXLibrary*>(LookupLinkObj(identity, kLibraryLink));
+        if (library) return kErrNone;
+        AutoDSHandle<> text;
+        const MgErr failed = ReadVIHiddenLibrary(AutoPath(RealPath(vi)), text.Var());
+        if (failed || !text.Get()) return failed;
+        LibraryReader reader(identity, load);
+        const MgErr unreadable = reader.ReadHidden(vi, TextOf(text));
+        return unreadable ? unreadable : reader.Make(&library);
+    });
+    return library;
 }
 
 MgErr CheckLibraryFileVersion(uint32_t version) {

@@ -86,7 +86,9 @@ HResult ProjectDataBuilder::ParseFile(const PathRef& file) {
     AutoDSHandle<> bytes;
     if (const MgErr err = ReadFileUseContainer(file, 0, bytes.Var()))
         return err == kErrNoPermission ? kHResultAccessDenied : err == kErrNoMemory ? kHResultNoMemory : kHResultFail;
-    return ParseBuffer({reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get()))});
+    std::string_view text(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())));
+    TakeOffSignature(&text);
+    return ParseBuffer(text);
 }
 
 void ProjectDataBuilder::StartElement(const char* name, const char** attributes) {

@@ -122,6 +122,7 @@ HResult CProjectDataItem::Resolve(Ref* element) const {
     if ((*element)->m_document != m_document) {
         const Ref copy = Make(m_document, (*element)->m_kind);
         copy->CopyFrom(**element, true);
+        LeadReferencesToCopies(**element, *copy);
         *element = copy;
     }
     if (m_document->IsRoot(element->get())) return kHResultBadArg;
@@ -251,4 +252,29 @@ CProjectDataItem::Ref CProjectDataItem::Clone(bool deep) const {
     const Ref copy = Make(m_document, m_kind);
     copy->CopyFrom(*this, deep);
     return copy;
+}
+
+static void ListReferences(CProjectDataItem& item, std::vector<std::pair<CProjectDataItem*, std::string>>* found) {
+    for (const auto& [name, property] : item.GetProperties())
+        if (property.GetType() == kRefProp) found->emplace_back(&item, name);
+    for (const CProjectDataItem::Ref& child : *item.GetChildren()) ListReferences(*child, found);
+}
+static void PairIDs(const CProjectDataItem& source, const CProjectDataItem& copy,
+                    std::map<std::string, std::string, NameLess>* ids) {
+    if (!QXGuidEqual(source.GetID(), *QXGuidNull()))
+        ids->emplace(GuidToBracedText(source.GetID()), GuidToBracedText(copy.GetID()));
+    const CProjectDataItem::List from = source.GetChildren(), to = copy.GetChildren();
+    for (size_t i = 0; i < std::min(from->size(), to->size()); i++) PairIDs(*(*from)[i], *(*to)[i], ids);
+}
+void LeadReferencesToCopies(const CProjectDataItem& source, CProjectDataItem& copy) {
+    std::vector<std::pair<CProjectDataItem*, std::string>> references;
+    ListReferences(copy, &references);
+    if (references.empty()) return;
+    std::map<std::string, std::string, NameLess> ids;
+    PairIDs(source, copy, &ids);
+    for (const auto& [item, name] : references) {
+        CProjectDataProperty& property = item->FindOrAddProperty(name, item->IsPropertySaved(name));
+        const auto its = ids.find(property.GetText());
+        if (its != ids.end()) property.Set(kRefProp, its->second);
+    }
 }

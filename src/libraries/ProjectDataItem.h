@@ -131,3 +131,7 @@ private:
     bool m_saved = true;
     bool m_savesChildItems = true;  // written are children of kind kEntryItem, too
 };
+
+// Copies have IDs of their own. References among what was copied lead to the copies then; those below are copies of
+// the source's children, one by one. An element that is copied with all below it has this done already.
+void LeadReferencesToCopies(const CProjectDataItem& source, CProjectDataItem& copy);

@@ -108,9 +108,10 @@ HResult CProjectDataProperty::SetText(const std::string& text) {
         }
         case kRefProp:
             if (text.starts_with('{')) m_text = text;
-            if (text.starts_with('/')) {  // the element may come later in the file
+            if (text.starts_with('/')) {  // the element may come later in the file, and a root gets its ID later
                 const CProjectDataItem* item = m_owner->GetDocument()->FindItemByPath(text);
-                m_text = item ? GuidToBracedText(item->GetID()) : text;
+                const bool hasID = item && !QXGuidEqual(item->GetID(), *QXGuidNull());
+                m_text = hasID ? GuidToBracedText(item->GetID()) : text;
             }
             return kHResultOK;
     }

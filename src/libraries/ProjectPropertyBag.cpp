@@ -151,7 +151,7 @@ HResult CProjectDataItem::GetRef(std::string_view name, std::string* id) {
     if (const HResult failed = GetTextOf(name, kRefProp, &text)) return failed;
     if (text.starts_with('/')) {
         const CProjectDataItem* item = m_document->FindItemByPath(text);
-        if (!item) return kHResultFail;
+        if (!item || QXGuidEqual(item->GetID(), *QXGuidNull())) return kHResultFail;
         text = GuidToBracedText(item->GetID());
         const ChangeSuspension suspended(*m_document);  // it means the same as before
         m_properties.find(name)->second.Set(kRefProp, text);

@@ -143,3 +143,18 @@ PathStep ReadPathStep(std::string_view step) {
     if (type == rest.npos) return {std::string(rest), {}, false};
     return {std::string(rest.substr(0, type)), std::string(rest.substr(type + kTypePart.size())), true};
 }
+
+std::string_view TakeOffSignature(std::string_view* text) {
+    constexpr std::string_view kBegin = "<?sig ";
+    constexpr size_t kDigits = 32;
+    while (!text->empty() && (text->back() == '\r' || text->back() == '\n')) text->remove_suffix(1);
+    for (const std::string_view end : {"?>", ">"}) {
+        const size_t size = kBegin.size() + kDigits + end.size();
+        if (text->size() < size || !text->ends_with(end)) continue;
+        const std::string_view trailer = text->substr(text->size() - size);
+        if (!trailer.starts_with(kBegin)) continue;
+        text->remove_suffix(size);
+        return trailer.substr(kBegin.size(), kDigits);
+    }
+    return {};
+}

@@ -11,13 +11,17 @@
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
 #include "linker/CloseOperation.h"
+#include "linker/InstanceVIs.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QualifiedName.h"
+#include "vi/AutoFlag.h"
 #include "vi/BadVI.h"
 #include "vi/VI.h"
+#include "vi/VIDependencies.h"
+#include "vi/VIState.h"
 
 static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for what belongs to nothing
     const QualifiedName& name = identity.GetQualifiedName();
@@ -26,12 +30,13 @@ static LinkIdentity OwnerIdentity(const LinkIdentity& identity) {  // null for w
                                                           : LinkIdentity::Intern(owner, identity.GetContext(), nullptr);
 }
 
-QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion)
+QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool isHidden)
     : LinkObj(identity),
       fileVersion(fileVersion),
+      isHidden(isHidden),
       displayName(identity.GetName()),
       root(*this, LibraryItemKind::kFolder, GetItemTypeFromName("Folder"), "top") {
-    if (const LinkIdentity owner = OwnerIdentity(identity); !owner.IsNull())
+    if (const LinkIdentity owner = OwnerIdentity(identity); !owner.IsNull() && !isHidden)
         new MemberToLibraryRef(owner, *this, kLibraryToOwner);
 }
 
@@ -48,6 +53,13 @@ bool QXLibrary::IsKindOf(uint32_t type) const {
 const std::shared_ptr<CProjectData>& QXLibrary::GetSettings() {
     if (!m_settings) m_settings = std::make_shared<CProjectData>();
     return m_settings;
+}
+
+PathRef QXLibrary::GetFile() const {
+    if (!isHidden) return PathRef(GetIdentity().GetPath());
+    for (const LinkRef* const ref : GetHeldLinkRefs())
+        if (ref->GetType() == kHiddenLibraryToVI) return PathRef(ref->GetIdentity().GetPath());
+    return PathRef();
 }
 
 // The library that it belongs to.
@@ -75,6 +87,8 @@ bool QXLibrary::FindOwnErrors() {
 // Members in memory follow by what they have of it. The files of the others know it by its old name, so they are
 // loaded.
 MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
+    if (identity.IsNull()) return kErrNoMemory;
+    if (!GetIdentity().Matches(identity) && LookupLinkObj(identity, kLibraryLink)) return kErrBadArg;
     const AutoCloseOperation closing;
     const bool isShownByName = displayName.empty() || displayName == GetIdentity().GetName();
     const auto eachMissing = [this](auto act) {
@@ -85,11 +99,20 @@ MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
             if (LinkRef* const ref = walk.refs[i]; ref && !ref->GetRefee()) act(*ref);
     };
     return TryMgErr([&]() -> MgErr {
-        eachMissing([](LinkRef& ref) { ref.Load(nullptr); });
+        {
+            const LoadStateScope load(GetIdentity());
+            const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
+            eachMissing([&](LinkRef& ref) { ref.Load(&load.Get()); });
+        }
         if (const MgErr err = UpdateName(identity, true)) return err;
         if (const MgErr err = DataFollowName()) return err;
         if (isShownByName) displayName = identity.GetName();
-        eachMissing([this](LinkRef& ref) { ref.UpdateName(MakeMemberIdentity(GetIdentity(), ref.GetIdentity())); });
+        eachMissing([](LinkRef& ref) {
+            const LibraryItem* const item = static_cast<LibraryToItemRef&>(ref).GetItem();
+            QualifiedName names;
+            if (item && item->GetParent() && !NameMember(*item->GetParent(), item->GetName(), &names))
+                ref.UpdateName(ref.GetIdentity().WithQualifiedName(names));
+        });
         return kErrNone;
     });
 }
@@ -211,11 +234,24 @@ QXLibrary* GetOwningLibrary(const VirtualInstrument& vi) {
         if (!library) library = find(part);
     return library;
 }
+// What was made from a malleable VI for a caller uses whatever that VI may use. That VI itself is the caller's choice.
+static bool UsesForItsOrigin(const VirtualInstrument& accessor, const VirtualInstrument& vi) {
+    const LinkRef* const origin = GetMalleableVILinkRef(accessor);
+    return IsMalleableInstance(&accessor) && !(origin && origin->GetRefee() == vi.GetMasterVI()->linkObj);
+}
+static const LinkObj* FindAccessor(const VirtualInstrument& accessor) {
+    const LinkObj* const own = accessor.linkObj;
+    const LinkObj* const caller = IsMalleableInstance(&accessor) && IsInstanceVIIdentity(accessor.Identity())
+                                      ? LookupLinkObj(GetOwnerIdentity(accessor.Identity()), kAnyVILink)
+                                      : nullptr;
+    return caller ? caller : own;
+}
 bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument& vi) {
+    if (accessor) accessor = accessor->GetMasterVI();
+    if (accessor && UsesForItsOrigin(*accessor, vi)) return false;
     const QXLibrary* const library = GetOwningLibrary(vi);
     const LibraryItem* const item = library ? library->FindMember(*vi.GetMasterVI()->linkObj) : nullptr;
-    return item &&
-           !library->MayUse(library->GetScopeOfMember(*item), accessor ? accessor->GetMasterVI()->linkObj : nullptr);
+    return item && !library->MayUse(library->GetScopeOfMember(*item), accessor ? FindAccessor(*accessor) : nullptr);
 }
 
 // What its library says of a VI.

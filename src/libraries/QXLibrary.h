@@ -17,12 +17,14 @@ class LoadState;
 
 class QXLibrary : public LinkObj {  // classes that programs define are libraries, too
 public:
-    QXLibrary(const LinkIdentity& identity, uint32_t fileVersion);
+    // isHidden: it has no file, but lies in that of a VI, whose function blocks it lists.
+    QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool isHidden = false);
 
     uint32_t GetType() const override { return kLibraryLink; }
     bool IsKindOf(uint32_t type) const override;
 
     const uint32_t fileVersion;
+    const bool isHidden;
     uint16_t version[4] = {1, 0, 0, 0};
     std::string displayName, description, helpTag;
     PathRef helpPath;
@@ -30,6 +32,7 @@ public:
     std::shared_ptr<BIMGLoader> image;                   // of a packed library: what it came from; null for others
     const std::shared_ptr<CProjectData>& GetSettings();  // the document to which the properties of its items belong
     LibraryItem root;
+    PathRef GetFile() const;  // in which it lies; not-a-path for none
 
     enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
     Lock GetLock() const { return hasPassword ? Lock::kPassword : isLocked ? Lock::kLocked : Lock::kOpen; }
@@ -39,7 +42,7 @@ public:
     QXLibrary* GetOwner() const;                  // the same when it is in memory
     bool IsWithin(const QXLibrary& other) const;  // or is it
 
-    MgErr RenameTo(const LinkIdentity& identity);  // with its members
+    MgErr RenameTo(const LinkIdentity& identity);  // with its members; 1: another one has the name
     MgErr ShowData();                              // its values are found by their names, from now on
     MgErr DataFollowName();
 

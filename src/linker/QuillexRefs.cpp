@@ -45,12 +45,14 @@ LinkObj* FindOrCreateQuillexLinkObj(MgErr* err, const LinkIdentity& identity, Lo
     *err = kErrNone;
     if (LinkObj* const known = LookupLinkObj(identity, kFunction)) return known;
     auto* const function = new QuillexLinkObj(identity);
+    function->SetPurgeability(false);  // events are handled while its VI is loaded
     LinkRefWalk made;
     *err = TryMgErr([&] {
         made.one = new QLToQLImplVILinkRef(implementation, *function);
         function->Complete(&load);
         made.one->Load(&load);
     });
+    function->SetPurgeability(true);
     if (!*err && made.one && made.one->GetRefee()) return function;
     if (!*err) *err = kErrNotFound;
     if (function->GetFlags() & kLinkObjIncomplete) function->Complete();

@@ -30,6 +30,7 @@ constexpr FontShape kFontShapes[] = {
     {48, 106}, {49, 112}, {50, 120},  // selects a column, a row, all
     {51, 52},  {64, 50},  {78, 116},  // moves a scene, turns it, zooms
     {79, 24},                         // nothing can be dropped here
+    {80, 52},                         // what is dropped moves there
     {81, 90},                         // what is dropped is copied
 };
 

@@ -9,6 +9,7 @@
 #include "help/ContextHelp.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectTips.h"
+#include "panel/PaneHierarchy.h"
 #include "windows/EventQueue.h"
 
 namespace {
@@ -86,12 +87,14 @@ void TellOfMouse(const UnderMouse& target, const WEvent& event) {
                                 uint32_t(input.wheelAxis == 1), input.modifiers);
 }
 
-bool IsSplitterItself(const DoitRec& step) {
-    return ObjClassId(step.object) == kSplitterClass && (step.part == 0 || step.part == 2);
+// Controls, and what a panel is divided into.
+bool HasEvents(const DoitRec& step) {
+    if (ObjClassId(step.object) == kSplitterClass) return step.part == 0 || step.part == 2;
+    return step.kind == FourCC("DDO ") && (step.object->IsKindOf(kDDOClass) || IsPanelPane(step.object));
 }
 std::vector<UnderMouse> OnPath(DoitStep path, Point where) {
     std::vector<UnderMouse> found;
-    for (const EventSource& source : EventSourcesOnPath(path)) found.push_back({source, where});
+    for (const EventSource& source : EventSourcesOnPath(path, where)) found.push_back({source, where});
     return found;
 }
 
@@ -124,15 +127,18 @@ void Hover(const std::vector<UnderMouse>& now) {
 
 }  // namespace
 
-std::vector<EventSource> EventSourcesOnPath(DoitStep path) {
+std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow) {
     std::vector<EventSource> found;
     for (; path && path->kind; path = path.Peek()) {
-        const DoitRec& step = *path;
+        DoitRec step = *path;
+        if (step.kind == FourCC("FPSC") && step.part == kObjectItself) {  // no object is there, but a pane
+            BasicObject* const panes = GetPaneHierarchy(step.object->heap);
+            step = {panes ? panes->PaneAtPoint(inWindow) : nullptr, FourCC("DDO "), kObjectItself, 0};
+        }
         if (step.kind == FourCC("SUBP")) {
             auto* const inner = reinterpret_cast<ObjectHeap*>(step.index);
             if (IsValidObjHeap(inner) && FPHeapHasEventHandling(inner)) found.push_back(EventsOfPanel(inner));
-        } else if (step.object && FPHeapHasEventHandling(step.object->heap) &&
-                   ((step.kind == FourCC("DDO ") && step.object->IsKindOf(kDDOClass)) || IsSplitterItself(step))) {
+        } else if (step.object && FPHeapHasEventHandling(step.object->heap) && HasEvents(step)) {
             found.push_back(EventsOfControl(step.object));
         }
     }

@@ -61,7 +61,7 @@ MgErr GivePrivateData(const ItemPropertyCall& call, const UDClassLibrary& its) {
     if (its.IsInterface()) return kErrInterfaceHasNoData;
     VirtualInstrument* const control = its.GetPrivateDataControl();
     uint32_t refnum = 0;
-    const MgErr err = control ? GiveVIRefnum(*control, &refnum) : kErrNone;
+    const MgErr err = control ? GiveVIRefnum(call, *control, &refnum) : kErrNone;
     return err ? err : call.Give(refnum);
 }
 
@@ -92,15 +92,15 @@ MgErr GiveMembers(const ItemPropertyCall& call, const UDClassLibrary& its) {
         if (!vi || !item || UDClassLibrary::IsStatic(*item) != wantsStatic) continue;
         if (isLimited && std::ranges::find(kKinds, vi->GetKind()) == std::end(kKinds)) continue;
         uint32_t refnum = 0;
-        result = GiveVIRefnum(*vi, &refnum);
+        result = GiveVIRefnum(call, *vi, &refnum);
         if (refnum) refnums.push_back(refnum);
     }
     QXDataPtr array = call.Value();
-    if (!array.type || !array.type.IsArray()) {
+    const bool isArray = array.type && array.type.IsArray();
+    if (const MgErr err = isArray ? array.SetArraySize(static_cast<int32_t>(refnums.size())) : MgErr{kErrBadArg}) {
         for (const uint32_t refnum : refnums) ReleaseServerRef(refnum);
-        return kErrBadArg;
+        return err;
     }
-    if (const MgErr err = array.SetArraySize(static_cast<int32_t>(refnums.size()))) return err;
     int32_t i = 0;
     for (const uint32_t refnum : refnums) array.Element(i++).SetInt32(static_cast<int32_t>(refnum));
     return result;

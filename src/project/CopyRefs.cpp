@@ -270,7 +270,7 @@ MgErr CopyRef::DoMethod(MethodRequest& request) {
     const Copy copy = m_copy;  // what happens meanwhile may close the reference
     const MethodParameters given(request);
     const auto giveItem = [&](CPocoItem* item) {
-        given.Give(0, static_cast<int32_t>(RefTo(*owner, item)));
+        if (given.Has(0)) given.Give(0, static_cast<int32_t>(RefTo(*owner, item)));
         return item ? kErrNone : MgErr{kErrBadArg};
     };
     std::vector<CPocoItem*> items;

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 #include "editor/DocMods.h"
 #include "linker/Above.h"
@@ -60,9 +61,11 @@ static void MarkAutoPopulating(CProjectItem& item, bool on) {
 }
 
 static void SwitchOff(CProjectItem& item) {
+    const Life life = item.GetLife();
     MarkAutoPopulating(item, false);
     RemoveMonitoredItem(item.GetGUID());
     item.SetURL(PathRef());
+    if (!*life) return;
     for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();)
         if (child->IsAutoPopulatingFolder()) SwitchOff(*child);
 }
@@ -86,7 +89,7 @@ void SetAutoPopulating(CProjectItem& item, bool on, const PathRef& folder) {
     const Life life = item.GetLife();
     MarkAutoPopulating(item, true);
     item.SetURL(folder);
-    item.SetName(folder.ElementName());
+    if (*life) item.SetName(folder.ElementName());
     if (!*life || item.IsInsideAutoPopulatingFolder()) return;
     const bool isDone = AddMonitoredItem(folder, item.GetGUID());
     if (!*life) return;
@@ -113,21 +116,23 @@ namespace {
 
 class Pass {
 public:
-    explicit Pass(CProjectItem& top) : m_top(top.GetLife()), m_project(*top.GetProject()) {}
+    explicit Pass(const CProjectItem& top) : m_top(top.GetLife()) {}
     bool Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries);  // false: stopped
 
 private:
     using Names = std::unordered_multimap<std::string, Life>;
+    void CollectFiles(const CProjectItem& parent);
     static bool IsStopped(const std::string& name, const PathRef& path) {
         const int32_t answer = PostLoadProgress(kLoadsProjectItem, LinkIdentityForName(name), path);
         return answer == kStopLoad || answer == kStopItem;
     }
     CProjectItem* FindItem(const Names& names, const std::string& name, const PathRef& path, bool isFolder) const;
-    CProjectItem* MakeFile(CProjectItem& folder, const PathRef& path) const;
+    CProjectItem* MakeFile(CProjectItem& folder, const PathRef& path);
     static void Sweep(const Life& item, const PathRef& folder);
 
     const Life m_top;
-    CProject& m_project;
+    Names m_files;  // of the target, wherever they stand; collected when they are needed
+    bool m_hasFiles = false;
 };
 
 CProjectItem* Pass::FindItem(const Names& names, const std::string& name, const PathRef& path, bool isFolder) const {
@@ -139,16 +144,23 @@ CProjectItem* Pass::FindItem(const Names& names, const std::string& name, const 
     return nullptr;
 }
 
-// The target may have an item for the file elsewhere: it comes here.
-CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) const {
-    CProject::Wanted wanted;
-    wanted.path = path;
-    wanted.parent = SearchPlace(folder);
-    wanted.withDependencies = true;
-    if (CProjectItem* const known = m_project.FindExistingProjectItem(wanted))
-        return known->GetParent() == &folder ? known : known->MoveItem(InsertAt::kEnd, nullptr, &folder);
+void Pass::CollectFiles(const CProjectItem& parent) {
+    for (ProjectItemIterator children(&parent); const CProjectItem* const child = children.Next();) {
+        if (!child->IsFolder() && !child->HasEmptyURL()) m_files.emplace(child->GetName(), child->GetLife());
+        if (!child->TypeHas(kTypeIsTarget)) CollectFiles(*child);
+    }
+}
+
+// The target may have an item for the file elsewhere: it comes here, unless a library lists it.
+CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) {
+    if (!std::exchange(m_hasFiles, true)) CollectFiles(*SearchPlace(folder));
+    if (CProjectItem* const known = FindItem(m_files, path.ElementName(), path, false)) {
+        const bool stays = known->GetParent() == &folder || known->GetLibraryMembership();
+        return stays ? known : known->MoveItem(InsertAt::kEnd, nullptr, &folder);
+    }
     CProjectItem* made = nullptr;
     folder.AddItemForPath(path, &made);
+    if (made) CollectFiles(*made);  // a library brings its members
     return made;
 }
 

@@ -19,6 +19,7 @@ struct Watched {
     QXGuidType item;
     PathRef folder;  // its text is made by whoever holds the mutex
     DiskEntries entries;
+    uint64_t reading;  // which one these are of: an older one may end later
     bool isToBeRead = false, isToBeApplied = false;
 };
 
@@ -30,6 +31,8 @@ struct Monitor {
     ThThread thread = nullptr;
     bool ends = false, isPosted = false, isPending = false;
     int32_t delays = 0;
+    uint64_t readings = 0;           // that have begun
+    uint32_t readers = 0;            // at work
     std::vector<QXGuidType> queued;  // projects that are to be read a little later; of the UI thread
 };
 Monitor& Its() {
@@ -80,12 +83,16 @@ void ReadWhatIsAsked(std::unique_lock<std::mutex>& hold) {
         const QXGuidType item = next->item;
         const std::string folder = next->folder.ToString(PathRefFormatUnix());
         const DiskEntries before = next->entries;
+        const uint64_t reading = ++its.readings;
+        its.readers++;
         hold.unlock();
         const DiskEntries now = ReadDiskEntries(PathRef(folder, PathRefFormatUnix()), before);
         hold.lock();
+        if (!--its.readers) its.woken.notify_all();
         Watched* const found = FindLocked(item);
-        if (!found || !now) continue;
+        if (!found || !now || reading < found->reading) continue;
         found->entries = now;
+        found->reading = reading;
         found->isToBeApplied = true;
         PostLocked();
     }
@@ -122,10 +129,11 @@ bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item) {
     if (!entries) return false;
     {
         const std::lock_guard hold(its.mutex);
+        const Watched watched = {item, folder, entries, ++its.readings};
         if (Watched* const known = FindLocked(item))
-            *known = {item, folder, entries};
+            *known = watched;
         else
-            its.watched.push_back({item, folder, entries});
+            its.watched.push_back(watched);
         if (!its.thread) ThThreadCreate(&its.thread, FileMonitorThread, nullptr, "File_Monitor");
     }
     CProjectItem* const shown = FindProjectItemByGUID(item);
@@ -176,6 +184,7 @@ void ProcessDiskChangesNow(CProject* project) {
     {
         std::unique_lock hold(Its().mutex);
         ReadWhatIsAsked(hold);
+        Its().woken.wait(hold, [] { return !Its().readers; });  // the thread may have taken some
     }
     ProcessDiskChanges(0, 0, 0, 0);
 }

@@ -32,8 +32,9 @@ constexpr uint32_t kHasVI = 0x20;
 static bool IsHiddenMember(CProjectItem& item) {
     if (item.IsOfType(kItemTypeVariable) || item.IsOfType(kItemTypeStatechartVI)) return false;
     const LibraryItem* const member = item.GetLibraryMembership();
-    return member && IsPackedLibrary(member->library) &&
-           (member->isHidden || member->GetScope() == ItemScope::kPrivate);
+    if (!member || !IsPackedLibrary(member->library)) return false;
+    const ItemScope scope = member->GetScope();
+    return member->isHidden || scope == ItemScope::kPrivate || scope == ItemScope::kCommunity;
 }
 
 static void AddItemsBelow(CProjectItem& item, const ItemFilter& filter, std::vector<CProjectItem*>* found) {
@@ -66,15 +67,22 @@ static CProjectItem* FindItemByFilePath(CProjectItem& start, const PathRef& path
 
 // Properties.
 
-MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum) {
+// Other machines get what the list of the application has that they ask, and that of the VI's own.
+static bool MayHaveVI(const ItemPropertyCall& call, const std::string& name, Path path) {
+    return call.request.options & kLocalRequest ||
+           VIAccessAllowed(BuildVIAccessList(GetContextConfig(call.application.context)->viAccess), name, path);
+}
+MgErr GiveVIRefnum(const ItemPropertyCall& call, VirtualInstrument& vi, uint32_t* refnum) {
+    *refnum = 0;
+    if (!MayHaveVI(call, vi.Identity().GetDisplayString(), vi.Identity().GetPath())) return kErrForbidden;
     OpenRequest request;
+    request.options = call.request.options;
     request.open = kOpenNoAutoFlag;
     const MgErr err = OpenVIRefCore(vi, request);
-    *refnum = err || !request.ref ? 0 : request.ref->refnum;
+    if (!err && request.ref) *refnum = request.ref->refnum;
     return err;
 }
 
-// Other machines get what the list of the application has that they ask, and that of the VI's own.
 static MgErr GiveVI(const ItemPropertyCall& call) {
     constexpr uint32_t kWithDialogs = 0x35B53C07;
     call.Give(uint32_t{0});
@@ -93,8 +101,7 @@ static MgErr GiveVI(const ItemPropertyCall& call) {
         const QXContext* const context = call.item.GetItemAppContext();
         const Held<AppRefCore> its = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
         const AutoPath path(call.item.GetResolvedPath());
-        const VIAccessList allowed = BuildVIAccessList(GetContextConfig(call.application.context)->viAccess);
-        if (!its || !VIAccessAllowed(allowed, call.item.GetName(), path)) return kErrForbidden;
+        if (!its || !MayHaveVI(call, call.item.GetName(), path)) return kErrForbidden;
         err = its->OpenVIRefByPath(path, request);
     }
     return err ? err : call.Give(request.ref ? request.ref->refnum : 0);
@@ -121,7 +128,9 @@ MgErr GiveIcon(const QXDataPtr& value, int32_t icon) {
 static MgErr GiveItemIcon(const ItemPropertyCall& call) {
     uint64_t icon = 0;
     IpzItemUI3* const face = call.item.GetItemUI();
-    if (!face || face->GetIcon(0, &icon) < 0 || !icon) icon = uint64_t(ItemIconForType(call.item.GetTypeGUID(), 0));
+    if (!face || face->GetIcon(0, &icon) < 0 || !icon || icon > UINT32_MAX)
+        icon = uint64_t(ItemIconForType(call.item.GetTypeGUID(), 0));
+    if (!icon) icon = uint64_t(GetProviderIcon("missing.png"));
     return GiveIcon(call.Value(), static_cast<int32_t>(icon));
 }
 
@@ -385,7 +394,7 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
         case 0x6851E801: {
             const QXContext* const its = target->GetProject()->GetTargetContext(*target);
             const QXContext* const context = its ? its : target->GetItemAppContext();
-            const uint32_t refnum = context ? QXContextGetThisAppRefnum(context->GetNumber()) : 0;
+            const uint32_t refnum = NewContextRefnum(context);
             call.Give(refnum);
             return refnum ? kErrNone : MgErr{kErrBadArg};
         }
@@ -404,7 +413,9 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
 }
 
 MgErr DoTargetMethod(const ItemMethodCall& call) {
-    constexpr uint32_t kFindByPath = 0x6851E403;
+    constexpr uint32_t kRefresh = 0x6851E401, kRefreshAll = 0x6851E402, kFindByPath = 0x6851E403;
+    // What items depend on is as the project's file has it.
+    if (call.request.id == kRefresh || call.request.id == kRefreshAll) return kErrNone;
     if (call.request.id != kFindByPath) return kErrNotServed;
     const PathRef path = call.given.GetPath(1) ? PathRef(call.given.GetPath(1)) : PathRef();
     CProjectItem* const target = call.item.GetTarget();

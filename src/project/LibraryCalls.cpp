@@ -4,8 +4,7 @@
 #include "BIMG/BIMGLoader.h"
 #include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
-#include "context/Above.h"
-#include "context/ContextService.h"
+#include "context/QXContext.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
 #include "libraries/QXLibrary.h"
@@ -35,7 +34,7 @@ constexpr MgErr kErrReadOnly = 1029, kErrMissing = 90;
 
 QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads) {
     auto* const root = dynamic_cast<CProjItemLibrary*>(&item);
-    if (!root) return nullptr;
+    if (!root || !root->IsLibraryRoot(LibraryOf::kReal)) return nullptr;
     auto* library = dynamic_cast<QXLibrary*>(root->GetLibraryLinkObj(LibraryOf::kAny));
     if (library || !loads) return library;
     const std::shared_ptr<CProjectItem*> life = item.GetLife();
@@ -147,10 +146,8 @@ MgErr AccessLibraryProperty(const ItemPropertyCall& call) {
             return call.Give(std::string(reinterpret_cast<const char*>(&library->fileDigest), sizeof(MD5Bytes)));
         case kFriends:
             return GiveFriends(call, *library);
-        case kApplication: {
-            const uint64_t context = library->GetIdentity().GetContext();
-            return call.Give(ContextTakesReferences(context) ? QXContextGetThisAppRefnum(context) : 0);
-        }
+        case kApplication:
+            return call.Give(NewContextRefnum(QXContext::Find(library->GetIdentity().GetContext())));
         case kIsPacked:
             return call.Give(library->GetIdentity().IsInPackedLibrary());
         case kSourceProject:
@@ -242,7 +239,7 @@ static MgErr GiveMemberProperty(const ItemMethodCall& call) {
     LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
     if (!member) return kErrNoObjRef;
     const CProjectDataItem::Ref bag = member->GetBag();
-    return GivePropertyValue(call.application, *bag, call.given);
+    return GivePropertyValue(call.application, *bag, call.given, item);
 }
 static MgErr ListMemberProperties(const ItemMethodCall& call) {
     CProjectItem* const item = call.Item(1);

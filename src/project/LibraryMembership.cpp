@@ -1,5 +1,6 @@
 // What becomes of libraries when somebody moves items of a project into them, out of them or within them.
 #include "UDClass/UDClassLibrary.h"
+#include "libraries/LibraryLinkRefs.h"
 #include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkIdentity.h"
@@ -16,6 +17,7 @@
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectServerSite.h"
+#include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
@@ -68,8 +70,32 @@ void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
     for (ProjectItemIterator children(&item); its != data.children.end(); ++its)
         if (CProjectItem* const child = children.Next()) RestoreLibAttrData(*child, *its);
 }
+
+// A library that lies in another one has that one's name in front of its own, and so has all that it lists. 42: they
+// would lie in each other. owner: null for none.
+MgErr SetOwningLibrary(CProjectItem& item, const QXLibrary* owner) {
+    constexpr MgErr kErrWithinItself = 42;
+    const CProjItemLibrary* const its = item.TypeHas(kTypeIsLibrary) ? AsLibraryItem(&item) : nullptr;
+    QXLibrary* const library = its ? its->GetConnectedLibrary() : nullptr;
+    if (!library) return kErrNone;
+    if (owner && owner->IsWithin(*library)) return kErrWithinItself;
+    LinkRef* const old = library->GetOwnerRef();
+    if (owner ? old && old->GetIdentity().Matches(owner->GetIdentity()) : !old) return kErrNone;
+    return TryMgErr([&]() -> MgErr {
+        QualifiedName names;
+        MgErr err = owner ? names.Assign(owner->GetIdentity().GetQualifiedName()) : kErrNone;
+        if (!err) err = names.Insert(library->GetIdentity().GetName(), names.Size());
+        if (err) return err;
+        if (old) old->Dispose();
+        err = library->RenameTo(library->GetIdentity().WithQualifiedName(names));
+        if (owner) (new MemberToLibraryRef(owner->GetIdentity(), *library, kLibraryToOwner))->Load(nullptr);
+        return err;
+    });
+}
+
 // They belong to the former library still.
 void RestoreMembership(CProjectItem& item, const LibAttrData& data) {
+    SetOwningLibrary(item, data.member ? &data.member->library : nullptr);
     item.SetLibraryMembership(data.member);
     auto its = data.children.begin();
     for (ProjectItemIterator children(&item); its != data.children.end(); ++its)
@@ -84,6 +110,7 @@ LibraryItem* GetFolderOf(CProjectItem* parent) {
 }
 void ForgetMembership(CProjectItem& item) {
     item.SetLibraryMembership(nullptr);
+    SetOwningLibrary(item, nullptr);
     for (ProjectItemIterator children(AsLibraryItem(&item) ? nullptr : &item);
          CProjectItem* const child = children.Next();)
         ForgetMembership(*child);
@@ -103,6 +130,8 @@ MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
 
 void CProjectItem::SetLibraryMembership(LibraryItem* member) {
     if (GetLibraryMembership() == member) return;
+    if (member && m_member && !*m_member)
+        m_variable = nullptr;  // its library has come again, maybe with other settings
     m_member = member ? member->GetLife() : nullptr;
     ShowScope(*this, member);
     InitVariable();
@@ -137,6 +166,7 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
     if (const MgErr err = library.AddItem(folder, item.GetTypeGUID(), item.GetName(), identity, &member)) return err;
     if (after) member->MoveTo(folder, after);
     item.SetLibraryMembership(member);
+    if (kind == LibraryItemKind::kLibrary) return SetOwningLibrary(item, &library);
     if (!member->IsFolder()) return kErrNone;
     for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();) {
         const LibraryItem* const last = member->GetChildren().empty() ? nullptr : member->GetChildren().back().get();
@@ -148,7 +178,7 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
 // A library that is just being shown makes its items itself. The old library lets an item go only when the new one has
 // it: else nothing changes, and MoveItem puts the item back.
 void CProjectItem::UpdateLibraryMembership() {
-    CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kReal)) : nullptr;
+    CProjItemLibrary* const owner = m_parent ? AsLibraryItem(m_parent->GetLibraryItem(LibraryOf::kAny)) : nullptr;
     if (owner && !owner->IsNotSuspended()) return;
     LibraryItem* const folder = GetFolderOf(m_parent);
     LibraryItem* const member = GetLibraryMembership();
@@ -159,6 +189,7 @@ void CProjectItem::UpdateLibraryMembership() {
     const LibraryItem* const after = previous ? previous->GetLibraryMembership() : nullptr;
     if (folder && member && &folder->library == &member->library) {
         member->MoveTo(*folder, after);
+        UpdateLinkObjNames();  // function blocks give their names to variables
         folder->library.ItemsChanged();
         return;
     }

@@ -6,9 +6,11 @@
 #include "libraries/Above.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
+#include "linker/CloseOperation.h"
 #include "linker/LinkRef.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/DeferAddSpecialDependencies.h"
@@ -16,7 +18,9 @@
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectItemNotify.h"
+#include "saveload/VIFileInfo.h"
 #include "vi/AutoFlag.h"
+#include "vi/VI.h"
 #include "windows/EventQueue.h"
 
 CProjectItem* CProjItemLibrary::GetLibraryItem(LibraryOf kind) {
@@ -26,7 +30,8 @@ LinkObj* CProjItemLibrary::GetLibraryLinkObj(LibraryOf kind) {
     return kind == LibraryOf::kHiddenOfVI ? nullptr : GetLinkTarget(*this);
 }
 CProjItemLibrary* AsLibraryItem(CProjectItem* item) {
-    return dynamic_cast<CProjItemLibrary*>(item);
+    auto* const library = dynamic_cast<CProjItemLibrary*>(item);
+    return library && library->IsLibraryRoot(LibraryOf::kAny) ? library : nullptr;
 }
 
 // Connecting.
@@ -34,10 +39,17 @@ CProjItemLibrary* AsLibraryItem(CProjectItem* item) {
 CProjItemLibrary::~CProjItemLibrary() {
     ConnectToLibrary(nullptr);
 }
+QXLibrary* CProjItemLibrary::GetConnectedLibrary() const {
+    return m_library && *m_library ? &(*m_library)->library : nullptr;
+}
 void CProjItemLibrary::ConnectToLibrary(QXLibrary* library) {
-    if (library == m_library) return;
+    QXLibrary* const old = GetConnectedLibrary();
+    if (library == old) return;
     if (library) library->SetPurgeability(false);
-    if (QXLibrary* const old = std::exchange(m_library, library)) old->SetPurgeability(true);
+    m_library = library ? library->root.GetLife() : nullptr;
+    if (!old) return;
+    old->SetPurgeability(true);
+    if (old->isHidden) RequestDeferredClose(*old);  // nobody else looks for it
 }
 
 MgErr CProjItemLibrary::LoadAndConnectLibrary() {
@@ -79,29 +91,103 @@ void CProjItemLibrary::CreationComplete() {
 static std::vector<QXGuidType>& gLibrariesToConnect = *new std::vector<QXGuidType>;
 static void ConnectLibraries(uint64_t, uint64_t, uint64_t, uint64_t) {
     for (const QXGuidType& id : std::exchange(gLibrariesToConnect, {})) {
-        CProjItemLibrary* const item = AsLibraryItem(FindProjectItemByGUID(id));
-        if (item && GetLinkTarget(*item) && !item->GetConnectedLibrary()) item->LoadAndConnectLibrary();
+        auto* const item = dynamic_cast<CProjItemLibrary*>(FindProjectItemByGUID(id));
+        if (item && !item->GetConnectedLibrary()) item->ConnectAgain();
     }
+}
+void CProjItemLibrary::ConnectLater() const {
+    if (m_isLoading || GetProject()->IsLoading()) return;
+    gLibrariesToConnect.push_back(GetGUID());
+    PostUserProcEvent(ConnectLibraries, 0, 0, 0, 0, true);
+}
+void CProjItemLibrary::ConnectAgain() {
+    if (GetLinkTarget(*this)) LoadAndConnectLibrary();
 }
 void CProjItemLibrary::LinkTargetChanged() {
     const LinkObj* const target = GetLinkTarget(*this);
-    if (target != m_library) ConnectToLibrary(nullptr);
-    if (!target || m_library || m_isLoading || GetProject()->IsLoading()) return;
-    gLibrariesToConnect.push_back(GetGUID());
-    PostUserProcEvent(ConnectLibraries, 0, 0, 0, 0, true);
+    if (target != GetConnectedLibrary()) ConnectToLibrary(nullptr);
+    if (target && !GetConnectedLibrary()) ConnectLater();
+}
+
+// Hidden ones.
+
+CProjectItem* CProjItemVI::GetLibraryItem(LibraryOf kind) {
+    return IsLibraryRoot(kind) ? this : CProjectItem::GetLibraryItem(kind);
+}
+LinkObj* CProjItemVI::GetLibraryLinkObj(LibraryOf kind) {
+    return IsLibraryRoot(kind) ? GetConnectedLibrary() : CProjectItem::GetLibraryLinkObj(kind);
+}
+
+static const VirtualInstrument* FindVIOf(const CProjectItem& item) {
+    const LinkObj* const target = GetLinkTarget(item);
+    return target ? target->GetVI() : nullptr;
+}
+static bool HasHiddenLibrary(const CProjectItem& item) {
+    if (const VirtualInstrument* const vi = FindVIOf(item)) return bool(vi->flags6 & vi6HasHiddenLibrary);
+    AutoDSHandle<> text;
+    const AutoPath file(item.GetResolvedPath());
+    return item.HasVisibleChildren() && !ReadVIHiddenLibrary(file, text.Var()) && text.Get();
+}
+
+MgErr CProjItemVI::LoadAndConnectLibrary() {
+    MgErr err = kErrNone;
+    QXLibrary* library = nullptr;
+    const LinkObj* const target = GetLinkTarget(*this);
+    const LinkIdentity identity = target ? target->GetIdentity() : GetLinkIdentity();
+    const std::shared_ptr<CProjectItem*> life = GetLife();
+    {
+        const LoadStateScope load(identity);
+        library = LoadHiddenLibrary(&err, identity, load.Get());
+    }
+    if (!*life) return err;
+    m_hasLibrary = err || library;
+    if (!library) return err;
+    ConnectToLibrary(library);
+    PopulateFromLibrary();
+    return kErrNone;
+}
+
+// Items below it get their settings from the library: they wait for it.
+void CProjItemVI::CreationComplete() {
+    const std::shared_ptr<CProjectItem*> life = GetLife();
+    CProjectItem::CreationComplete();
+    if (!*life || !GetLinkRef() || TestFlags(kItemIsDuplicate | kItemIsRefused)) return;
+    m_hasLibrary = HasHiddenLibrary(*this);
+    if (m_hasLibrary && !GetProject()->IsLoading()) ConnectAgain();
+}
+
+void CProjItemVI::LinkTargetChanged() {
+    const VirtualInstrument* const vi = FindVIOf(*this);
+    const bool isElsewhere = GetConnectedLibrary() && !GetLinkRef();  // it stands for another file now
+    if (isElsewhere) ConnectToLibrary(nullptr);
+    const bool isNew = vi && vi->flags6 & vi6HasHiddenLibrary && !GetConnectedLibrary();
+    m_hasLibrary |= isNew;
+    if (isElsewhere || isNew) ConnectLater();
+}
+void CProjItemVI::ConnectAgain() {
+    const std::shared_ptr<CProjectItem*> life = GetLife();
+    const MgErr err = LoadAndConnectLibrary();
+    if (err) DbgMsg(kDWarnInternal) << "The variables of a VI aren't shown: " << err;
+    if (err || !*life || GetConnectedLibrary()) return;
+    std::vector<std::shared_ptr<CProjectItem*>> stale;
+    for (ProjectItemIterator all(this, true); const CProjectItem* const child = all.Next();)
+        stale.push_back(child->GetLife());
+    for (const std::shared_ptr<CProjectItem*>& child : stale)
+        if (*child) (*child)->DeleteItem();
 }
 
 // Showing. The project doesn't count as changed.
 
 bool CProjItemLibrary::PopulateFromLibrary() {
-    if (!m_library || m_isPopulating || !GetProject()->GetDocument() || TestFlags(kItemIsRefused)) return false;
+    QXLibrary* const library = GetConnectedLibrary();
+    if (!library || m_isPopulating || !GetProject()->GetDocument() || TestFlags(kItemIsRefused)) return false;
     const DeferAddSpecialDependencies defers(GetProject(), GetProjectImpl(), false);
     const LibrarySyncGuard guard(*GetProject());
     const CProject::DirtyScope unchanged(*GetProject());
     const NotifySuppression quiet(*this);
     const std::shared_ptr<CProjectItem*> life = GetLife();
     m_isPopulating = true;
-    const MgErr err = TryMgErr([&] { SynchronizeWithLibrary(*this, *m_library); });
+    const MgErr err = TryMgErr([&] { SynchronizeWithLibrary(*this, *library); });
     if (*life) m_isPopulating = false;
     if (err) DbgMsg(kDWarnInternal) << "A library isn't shown whole: " << err;
     return true;

@@ -3,7 +3,7 @@
 #pragma once
 #include "project/ProjectItem.h"
 
-class CProjItemLibrary final : public CProjectItem {
+class CProjItemLibrary : public CProjectItem {
 public:
     CProjItemLibrary() = default;
     ~CProjItemLibrary() override;
@@ -15,18 +15,47 @@ public:
     void CreationComplete() override;
     void LinkTargetChanged() override;
 
-    QXLibrary* GetConnectedLibrary() const { return m_library; }  // null while it isn't in memory, or not to be shown
+    QXLibrary* GetConnectedLibrary() const;  // null while it isn't in memory, or not to be shown
     // The error of its file; the item then stays as it is.
-    MgErr LoadAndConnectLibrary();
-    bool PopulateFromLibrary();  // its items become those of the library; false when they are just doing so
+    virtual MgErr LoadAndConnectLibrary();
+    virtual void ConnectAgain();  // it was in memory before, or wasn't
+    bool PopulateFromLibrary();   // its items become those of the library; false when they are just doing so
     bool IsNotSuspended() const { return !m_isPopulating; }
 
-private:
+protected:
     void ConnectToLibrary(QXLibrary* library);
-    QXLibrary* m_library = nullptr;  // held in memory
-    bool m_isPopulating = false, m_isLoading = false;
+    void ConnectLater() const;
+    bool m_isLoading = false;
+
+private:
+    std::shared_ptr<LibraryItem*> m_library;  // its top, held in memory
+    bool m_isPopulating = false;
 };
-CProjItemLibrary* AsLibraryItem(CProjectItem* item);  // null for anything else
+
+// A VI may have a library of its own, for its function blocks and their variables. It lies in the VI's file, and is
+// shown below the VI's item once the VI is in memory, or when the project was saved with something there: the files of
+// other VIs are left alone while a project opens.
+class CProjItemVI final : public CProjItemLibrary {
+public:
+    CProjectItem* GetLibraryItem(LibraryOf kind) override;
+    bool IsLibraryRoot(LibraryOf kind) const override {
+        return kind == LibraryOf::kHiddenOfVI || (kind == LibraryOf::kAny && m_hasLibrary);
+    }
+    LinkObj* GetLibraryLinkObj(LibraryOf kind) override;
+    void CreationComplete() override;
+    void LinkTargetChanged() override;
+    MgErr LoadAndConnectLibrary() override;
+    void ConnectAgain() override;
+
+private:
+    bool m_hasLibrary = false;  // in its file, whether it can be read or not
+};
+
+// Null for anything that shows no library.
+CProjItemLibrary* AsLibraryItem(CProjectItem* item);
+// By the library around it, and by no other one; by none when there is none. One that is just being shown makes its
+// items itself.
+bool IsListedWhereItStands(const CProjectItem& item);
 
 // Brings what is below a library's item in line with what the library lists: items that stand elsewhere come, what it
 // doesn't list goes.

@@ -63,7 +63,8 @@ void LibrarySync::Collect(CProjectItem& parent) {
 void LibrarySync::CollectOthers(CProjectItem& parent) {
     for (ProjectItemIterator children(&parent, true); CProjectItem* const child = children.Next();) {
         if (child == &m_owner) continue;
-        if (child->TypeHas(kTypeIsFile)) m_others.emplace(child->GetName(), child->GetLife());
+        if (child->TypeHas(kTypeIsFile) || child->IsOfType(kItemTypeDocument))
+            m_others.emplace(child->GetName(), child->GetLife());
         if (!child->TypeHas(kTypeIsTarget)) CollectOthers(*child);
     }
 }

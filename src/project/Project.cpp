@@ -145,6 +145,7 @@ LinkIdentity CProject::GetFileIdentity() const {
 MgErr CProject::AttachDocument(std::shared_ptr<CProjectData> document) {
     if (!document) document = NewProjectDocument();
     if (!document || !document->GetRootItem()) return kErrBadArg;
+    document->GetRootItem()->SetID(m_guid);  // by which properties refer to the project
     SetDataItem(document->GetRootItem());
     m_document = std::move(document);
     return kErrNone;
@@ -237,7 +238,9 @@ CProject::DirtyScope::~DirtyScope() {
 // Its items.
 
 CProjectItem* CProject::NewProjectItemForType(const QXGuidType& type) {
-    CProjectItem* const item = IsLibraryItemType(type) ? new CProjItemLibrary : new CProjectItem;
+    CProjectItem* const item = IsLibraryItemType(type)                 ? new CProjItemLibrary
+                               : CTypeAttributes::Has(type, kTypeIsVI) ? new CProjItemVI
+                                                                       : new CProjectItem;
     item->m_type = type;
     item->m_project = this;
     item->m_nextInProject = m_items;
@@ -305,6 +308,7 @@ void CProject::TakeOutOfTree(CProjectItem& item) {
     else
         DeleteItem(&item);
     if (!*life) return;
+    if (item.m_element) item.m_element->RemoveFromParent();  // an observer may have moved it
     item.SetParent(nullptr);
     item.m_target.reset();
 }

@@ -147,10 +147,7 @@ MgErr GiveContextOfProject(const AppCall& call) {
     std::vector<QXContext*> contexts;
     if (item) item->GetProject()->GetAllContextsForProject(&contexts);
     for (const QXContext* const context : contexts) {
-        const Held<AppRefCore> application = context->GetName() == name && !context->IsClosing()
-                                                 ? ApplicationOf(context->GetNumber())
-                                                 : Held<AppRefCore>();
-        const uint32_t refnum = application ? NewAppRef(*application) : 0;
+        const uint32_t refnum = context->GetName() == name ? NewContextRefnum(context) : 0;
         if (!refnum) continue;
         call.given.Give(0, static_cast<int32_t>(refnum));
         return kErrNone;

@@ -35,14 +35,19 @@ MgErr SetCallback(const ItemPropertyCall& call) {
 }
 MgErr RunCallback(const ItemPropertyCall& call) {
     if (!(call.request.options & kLocalRequest)) return kErrForbidden;
-    const uint32_t refnum = NewItemRefnum(call.application, &call.item, kProjectRefClass);
     const VirtualInstrument* const program = call.request.program;
+    uint32_t refnum = 0;
+    {
+        const RefsForCallee made;
+        refnum = NewItemRefnum(call.application, &call.item, kProjectRefClass);
+    }
     uint8_t aborts = 0;
     VICallParams params;
     params.Input("ProjRef", QXObjClassType(QXObjClassTableIndex(kItemRefClass)), &refnum);
     params.Output("AbortCallingVI", GetBooleanTDR(), &aborts);
     const PathRef& path = CallbackPath();
-    const MgErr err = refnum && path.Depth() ? CallVIByPath(AutoPath(path), 0, params) : MgErr{kErrBadArg};
+    const MgErr err = refnum && path.Depth() ? CallVIByPath(AutoPath(path), 0, params, call.application.selfRefnum)
+                                             : MgErr{kErrBadArg};
     ProjRefRelease(refnum);  // the VI may have done so
     if (err) return kErrNone;
     if (aborts && program && IsValidVI(program)) const_cast<VirtualInstrument*>(program)->Execution().Abort();
@@ -86,7 +91,7 @@ MgErr AccessProjectProperty(const ItemPropertyCall& call) {
         case 0x2710940B:
             return RunCallback(call);
         case 0x2710940D:
-            return call.Give(project.GetContext() ? QXContextGetThisAppRefnum(project.GetContext()->GetNumber()) : 0);
+            return call.Give(NewContextRefnum(project.GetContext()));
         case 0x2710940E: {
             std::string text;
             const MgErr err = project.GetProjectDescription(&text);
@@ -171,7 +176,9 @@ MgErr GiveContextByName(const ItemMethodCall& call) {
     if (!name.empty()) call.item.GetProject()->GetAllContextsForProject(&contexts);
     const auto isIt = [&](const QXContext* context) { return context->GetName() == name && !context->IsClosing(); };
     const auto found = std::ranges::find_if(contexts, isIt);
-    const uint32_t refnum = found == contexts.end() ? 0 : QXContextGetThisAppRefnum((*found)->GetNumber());
+    if (found == contexts.end()) return kErrBadArg;
+    if (!call.given.Has(0)) return kErrNone;
+    const uint32_t refnum = NewContextRefnum(*found);
     call.given.Give(0, static_cast<int32_t>(refnum));
     return refnum ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
@@ -182,9 +189,12 @@ MgErr GiveContextOfTarget(const ItemMethodCall& call) {
     QXContext* const context = item ? item->GetProject()->GetTargetContext(*item) : nullptr;
     QXContext* const its = context || !item ? context : item->GetItemAppContext();
     if (its && call.request.id == kWithoutChanges) its->TakeNoPartInChanges();
-    const uint32_t refnum = its ? QXContextGetThisAppRefnum(its->GetNumber()) : 0;
+    if (!item) return kErrNoObjRef;
+    if (!its) return kErrBadArg;
+    if (!call.given.Has(0)) return kErrNone;
+    const uint32_t refnum = NewContextRefnum(its);
     call.given.Give(0, static_cast<int32_t>(refnum));
-    return refnum ? MgErr{kErrNone} : item ? MgErr{kErrBadArg} : MgErr{kErrNoObjRef};
+    return refnum ? MgErr{kErrNone} : MgErr{kErrBadArg};
 }
 
 MgErr FindItemOfVI(const ItemMethodCall& call) {

@@ -84,7 +84,7 @@ private:
 };
 
 // Those that were there when it began, and still are.
-class CContextEnumVI : public OneFace<IqxEnumVirtualInstrument, kIqxEnumVirtualInstrumentId> {
+class CContextEnumVI : public OnlyList<IqxEnumVirtualInstrument, kIqxEnumVirtualInstrumentId> {
 public:
     explicit CContextEnumVI(uint64_t context) : m_context(context) { Reset(); }
     HResult Next(uint32_t count, IqxVirtualInstrument** out, uint32_t* fetched) override {
@@ -102,10 +102,6 @@ public:
         m_next = 0;
         for (TestSetIterator all(m_context); VirtualInstrument* const vi = all.Next();) m_vis.push_back(vi);
         return kHResultOK;
-    }
-    HResult Clone(IqxEnumVirtualInstrument** out) override {
-        if (out) *out = nullptr;
-        return kHResultNotImplemented;
     }
 
 private:

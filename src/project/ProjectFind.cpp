@@ -37,7 +37,7 @@ bool CProjectFindCriteria::Matches(const std::string& text) const {
 bool MatchesFindCriteria(CProjectItem& item, const CProjectFindCriteria& criteria) {
     std::string url;
     item.GetURL(&url);
-    if (!criteria.Matches(url) && !criteria.Matches(item.GetDisplayName()) && !criteria.Matches(item.GetName()))
+    if (!criteria.Matches(url) && !criteria.Matches(item.GetPresentedName(false)) && !criteria.Matches(item.GetName()))
         return false;
     return !item.IsClassPrivateData() || !item.GetParent() || !MatchesFindCriteria(*item.GetParent(), criteria);
 }

@@ -22,9 +22,10 @@ struct TextArray {  // of a module
         for (uint32_t i = 0; texts && i < count; i++) WideStrFree(texts[i]);
         ZDFree(texts);
     }
+    uint32_t Count() const { return texts ? count : 0; }
     MgErr CopyTo(LStrArrayHandle* out) const {
-        MgErr err = LStrArraySetSize(out, static_cast<int32_t>(texts ? count : 0));
-        for (uint32_t i = 0; !err && texts && i < count; i++)
+        MgErr err = LStrArraySetSize(out, static_cast<int32_t>(Count()));
+        for (uint32_t i = 0; !err && i < Count(); i++)
             err = StdStringToLStrHandleSafe(Utf8FromWide(texts[i]), &(**out)->elt[i]);
         return err;
     }
@@ -45,8 +46,8 @@ public:
         if (result < 0) return StatusOf(result);
         if (status) return status <= 3 ? static_cast<MgErr>(status) : kNoNames;
         MgErr err = names.CopyTo(&out->names);
-        if (!err) err = VariantArraySetSize(&out->attributes, static_cast<int32_t>(names.count));
-        for (uint32_t i = 0; !err && i < names.count; i++)
+        if (!err) err = VariantArraySetSize(&out->attributes, static_cast<int32_t>(names.Count()));
+        for (uint32_t i = 0; !err && i < names.Count(); i++)
             err = SetNameEntryAttributes(&(*out->attributes)->elt[i], *(*out->names)->elt[i], 0, 0);
         return err ? kNoNames : kErrNone;
     }

@@ -20,6 +20,7 @@
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/FileMonitor.h"
 #include "project/IProject.h"
+#include "project/LibraryProjectItem.h"
 #include "project/Project.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
@@ -80,10 +81,13 @@ void CProjectItem::SetURL(const PathRef& path) {
         m_element->RemoveProperty(kIsRelative);
     m_element->SetURL(text);
     unchanged.reset();
+    const std::shared_ptr<CProjectItem*> life = m_life;  // observers hear of its name
     const LinkIdentity identity = GetLinkIdentity();
-    if (m_linkRef && !IsLinkedTo(*m_linkRef, identity)) {
+    if (m_linkRef ? !IsLinkedTo(*m_linkRef, identity) : TestFlags(kItemIsDuplicate)) {
         DetachLinkObj(*this);
+        ClearFlags(kItemIsDuplicate | kItemIsRefused);  // of the former file
         EnsureLinkObj(*this);
+        if (!*life) return;
     }
     const LibraryItem* const member = GetLibraryMembership();
     if (!m_linkRef && isPath && member && member->kind == LibraryItemKind::kFile && member->member) {
@@ -94,6 +98,7 @@ void CProjectItem::SetURL(const PathRef& path) {
             DbgMsg(kDWarnInternal) << "error in viserver seturl";
         else
             SetName(path.ElementName());
+        if (!*life) return;
     }
     m_project->RehashItemName(*this);
     QueueProjectRescan(*m_project);
@@ -194,7 +199,8 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
     // A file that something depended on is one of the project's own now.
     CProject::Wanted wanted;
     wanted.parent = GetDependenciesItem();
-    if (hasPath && wanted.parent && !IsUnderDependencies(true) && CTypeAttributes::Has(type, kTypeIsFile)) {
+    const bool isFile = CTypeAttributes::Has(type, kTypeIsFile) || QXGuidEqual(type, kItemTypeDocument);
+    if (hasPath && wanted.parent && !IsUnderDependencies(true) && isFile) {
         wanted.path = path;
         wanted.type = &type;
         wanted.withDependencies = true;
@@ -216,13 +222,20 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
     options.reference = reference;
     CProjectItem* const item = CreateChildItem(*this, element, options);
     if (item && item->TestFlags(kItemIsRefused)) {
-        CProjectServerSite* const site = GetServerSite();
+        CProjectServerSite* const site = item->GetServerSite();
         item->Destroy();
         if (site) site->RecordError(kErrFileIsInTarget);
         return kErrFileIsInTarget;
     }
     if (!item) return kErrBadArg;
     const std::shared_ptr<CProjectItem*> life = item->m_life;
+    // Whoever heard of it may have removed this one.
+    if (item->m_parent && !item->m_project->IsLoading() && !IsListedWhereItStands(*item)) {
+        uint32_t why = 0;  // as its library says
+        if (CProjectServerSite* const site = item->GetServerSite()) site->GetRecordedError(&why);
+        item->DeleteItem();
+        return why ? static_cast<MgErr>(why) : MgErr{kErrBadArg};
+    }
     {
         const ProjectChangeBatch batch;
         DeferChanges(*item, kItemWasAdded);

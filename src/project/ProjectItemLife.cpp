@@ -9,6 +9,7 @@
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/DiskFolders.h"
 #include "project/EIOItems.h"
@@ -52,6 +53,7 @@ CProjectItem::~CProjectItem() {
         m_wrapper->GetItemFace()->Release();
     }
     ReleaseVIServerRefs();
+    if (m_element && m_project && IsOfType(kItemTypeVariable)) m_project->RemovePersistentID(m_element->GetID());
     SetDataItem(nullptr);
 }
 
@@ -63,6 +65,7 @@ void CProjectItem::SetDataItem(CProjectDataItem::Ref element) {
 }
 
 void CProjectItem::SetParent(CProjectItem* parent) {
+    if (m_parent && m_parent->m_dependencies == this) m_parent->m_dependencies = nullptr;
     if (m_parent) m_parent->m_childCount--;
     m_parent = parent;
     if (m_parent) m_parent->m_childCount++;
@@ -94,7 +97,7 @@ CProjectItem* CProjectItem::CreateChildItem(CProjectItem& parent, const CProject
             const NotifySuppression quiet(*item);
             item->MoveItem(options.place, options.reference);
         }
-        if (isThere && item->m_parent) item->m_parent->NotifyItemAdded(*item);
+        if (isThere && *life && item->m_parent) item->m_parent->NotifyItemAdded(*item);
     }
     return *life;  // whoever hears of it may remove it
 }
@@ -105,7 +108,8 @@ static void MakePathRelative(const CProject& project, CProjectDataItem& element)
     std::string url;
     if (element.GetBool("ZD.PreserveRelativePath", &isRelative) || !isRelative || element.GetURL(&url) || url.empty())
         return;
-    PathRef path(url, PathRefFormatDisplay());
+    PathRef path;
+    if (TryMgErr([&] { path = PathRef(url, PathRefFormatDisplay()); })) return;
     if (!path.IsOfRootKind(PathRef::kAbsolute) || !project.GetPath().Depth()) return;
     if (path.Rebase(project.GetPath().Parent(), PathRef(PathRef::kRelative), PathRef::kExact))
         element.SetURL(path.ToString(PathRefFormatDisplay()));
@@ -143,6 +147,7 @@ void CProjectItem::CreationComplete() {
     if (IsFolder()) RestoreAutoPopulating(*this);
     NameNewVariable();
     EnsureLinkObj(*this);
+    if (TestFlags(kItemIsRefused)) return;
     const std::shared_ptr<CProjectItem*> life = m_life;
     if (!m_project->IsLoading()) UpdateLibraryMembership();
     if (!*life) return;  // its library didn't want it

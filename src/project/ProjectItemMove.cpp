@@ -70,17 +70,16 @@ void TellDescendants(CProjectItem& parent, CProjectItem& moved) {
     }
 }
 
-// The library that it stands in, if any, and no other one. One that is just being shown makes its items itself.
+}  // namespace
+
 bool IsListedWhereItStands(const CProjectItem& item) {
     CProjectItem* const parent = item.GetParent();
-    const CProjItemLibrary* const owner = parent ? AsLibraryItem(parent->GetLibraryItem(LibraryOf::kReal)) : nullptr;
+    const CProjItemLibrary* const owner = parent ? AsLibraryItem(parent->GetLibraryItem(LibraryOf::kAny)) : nullptr;
     if (owner && !owner->IsNotSuspended()) return true;
     const LibraryItem* const member = item.GetLibraryMembership();
     const QXLibrary* const library = owner ? owner->GetConnectedLibrary() : nullptr;
     return member ? &member->library == library : !library;
 }
-
-}  // namespace
 
 CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProjectItem* newParent) {
     CProjectItem* const oldParent = m_parent;
@@ -118,7 +117,6 @@ CProjectItem* CProjectItem::MoveItem(InsertAt at, CProjectItem* reference, CProj
             break;
     }
     if (failed) return nullptr;
-    if (oldParent && oldParent != parent && oldParent->m_dependencies == this) oldParent->m_dependencies = nullptr;
     SetParent(parent);
     if (!IsUnderDependencies(true)) {
         ClearFlags(kItemIsDependency);

@@ -12,6 +12,7 @@
 #include "mgcore/StringUtils.h"
 #include "project/Project.h"
 #include "project/ProjectItemNotify.h"
+#include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -70,7 +71,11 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
     const QXContext* const context = name == "alias.value" && item.GetTarget() == &item && element->HasProperty(name)
                                          ? item.GetItemAppContext()
                                          : nullptr;
-    if (const MgErr err = TryMgErr([&] { return WriteProperty(item, name, value, saved, isXml); })) return err;
+    const MgErr err = TryMgErr([&] {
+        const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may read them
+        return WriteProperty(item, name, value, saved, isXml);
+    });
+    if (err) return err;
     std::string address;
     if (context && !element->GetString(name, &address)) context->Parts().binding->SetAddress(address);
     TellPropertyChange(item, name, old);

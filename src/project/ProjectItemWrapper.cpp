@@ -257,17 +257,20 @@ HResult CProjectItemWrapper::Destroy() {
     });
 }
 
-// Searches. A selector may say that nothing below an item is to be looked at.
+// Searches. A selector may say that nothing below an item is to be looked at. It may be a module's, and remove items.
 namespace {
-bool Walk(CProjectItem& parent, IqxProjectItemSelector* selector, bool firstOnly, std::vector<CProjectItem*>* found) {
+using Lives = std::vector<std::shared_ptr<CProjectItem*>>;
+bool Walk(CProjectItem& parent, IqxProjectItemSelector* selector, bool firstOnly, Lives* found) {
     for (ProjectItemIterator children(&parent); CProjectItem* const child = children.Next();) {
+        const std::shared_ptr<CProjectItem*> life = child->GetLife();
         uint32_t descend = 1;
         bool matches = true;
         if (selector) {
             InterfaceRef<IqxProjectItem> wrapper;
             matches = !CProjectItem::GetWrapper(child, wrapper.Var()) && !selector->Select(wrapper.Get(), &descend);
         }
-        if (matches) found->push_back(child);
+        if (!*life) continue;
+        if (matches) found->push_back(life);
         if (matches && firstOnly) return true;
         if (descend && Walk(*child, selector, firstOnly, found)) return true;
     }
@@ -293,17 +296,20 @@ HResult CProjectItemWrapper::FindItemByGUID(QXGuidType id, IqxProjectItem** out)
 HResult CProjectItemWrapper::FindItem(IqxProjectItemSelector* selector, IqxProjectItem** out) {
     if (!out || *out) return kHResultNullPointer;
     return OnItem([&](CProjectItem& item) {
-        std::vector<CProjectItem*> found;
+        Lives found;
         Walk(item, selector, true, &found);
-        return GiveItem(found.empty() ? nullptr : found[0], out, kHResultNothing);
+        return GiveItem(found.empty() ? nullptr : *found[0], out, kHResultNothing);
     });
 }
 HResult CProjectItemWrapper::FindItems(IqxProjectItemSelector* selector, IqxEnumProjectItem** out) {
     if (!out) return kHResultNullPointer;
     return OnItem([&](CProjectItem& item) {
-        std::vector<CProjectItem*> found;
+        Lives found;
         Walk(item, selector, false, &found);
-        return GiveList(found, out);
+        std::vector<CProjectItem*> items;
+        for (const std::shared_ptr<CProjectItem*>& life : found)
+            if (*life) items.push_back(*life);
+        return GiveList(items, out);
     });
 }
 HResult CProjectItemWrapper::FindItemByName(const wchar_t* name, IqxProjectItem** out) {
@@ -395,7 +401,9 @@ HResult CProjectItemWrapper::HasOwningLibrary() {
 }
 HResult CProjectItemWrapper::LoadOwningLibrary() {
     return OnItem([](CProjectItem& item) {
-        return item.GetLibraryItem(LibraryOf::kHiddenOfVI) ? kHResultFail : kHResultNothing;
+        CProjectItem* const vi = item.GetLibraryItem(LibraryOf::kHiddenOfVI);
+        MgErr err = kErrNone;
+        return !vi ? kHResultNothing : vi->Resolve(&err) ? kHResultOK : kHResultFail;
     });
 }
 // Of a library itself, and of what stands in one.
@@ -457,7 +465,7 @@ HResult CProjectItemWrapper::FindVarOrIOServerItem(const wchar_t* name, IqxProje
             CollectOfType(item, type, &found);
             for (CProjectItem* const one : found)
                 if (one != skip && !strcasecmp(one->GetName().c_str(), its.c_str()) &&
-                    FindVariableNamespaceContainer(one->GetParent()) == &item)
+                    IsVariableNamespaceContainerOf(item, *one))
                     return GiveItem(one, out, kHResultNothing);
         }
         return kHResultNothing;
@@ -619,7 +627,7 @@ HResult CProjectItem::GetWrapper(CProjectItem* item, IqxProjectItem** out) {
 
 // Lists. They hold wrappers, since items may go.
 namespace {
-class ItemEnum : public OneFace<IqxEnumProjectItem, kIqxEnumProjectItemId> {
+class ItemEnum : public OnlyList<IqxEnumProjectItem, kIqxEnumProjectItemId> {
 public:
     explicit ItemEnum(const std::vector<CProjectItem*>& items) {
         for (CProjectItem* const item : items) {
@@ -642,10 +650,6 @@ public:
     HResult Reset() override {
         m_next = 0;
         return kHResultOK;
-    }
-    HResult Clone(IqxEnumProjectItem** out) override {
-        if (out) *out = nullptr;
-        return kHResultNotImplemented;
     }
 
 private:

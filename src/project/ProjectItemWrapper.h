@@ -17,6 +17,16 @@ public:
     }
 };
 
+// For lists that cannot be copied.
+template <class Interface, const InterfaceId& id>
+class OnlyList : public OneFace<Interface, id> {
+public:
+    HResult Clone(Interface** out) override {
+        if (out) *out = nullptr;
+        return kHResultNotImplemented;
+    }
+};
+
 class CProjectItemWrapper : public IqxProject2,
                             public IqxProjectItem3,
                             public IqxProjectMachineAliases,

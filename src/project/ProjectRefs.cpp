@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "context/QXContext.h"
+#include "libraries/ProjectData.h"
+#include "libraries/QXLibrary.h"
 #include "libraries/VariantProperty.h"
 #include "mgcore/QXExcept.h"
 #include "project/ProjectChanges.h"
@@ -81,6 +83,10 @@ uint32_t NewItemRefnum(AppRefCore& application, CProjectItem* item, int32_t clas
     if (refnum) item->AddVIServerRef(refnum);
     return refnum;
 }
+uint32_t NewContextRefnum(const QXContext* context) {
+    const Held<AppRefCore> application = context ? ApplicationOf(context->GetNumber()) : Held<AppRefCore>();
+    return application ? NewAppRef(*application) : 0;
+}
 CProjectItem* GetItemOfRefnum(uint32_t refnum) {
     const Held<ProjRef> ref = ResolveProjRef(refnum);
     const auto* const its = dynamic_cast<const ItemRef*>(ref.get());
@@ -135,12 +141,26 @@ std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries
 
 // For the functions that answer.
 
-static MgErr GiveNamedItem(AppRefCore& application, CProjectDataItem& element, const std::string& name,
-                           QxVariant** out) {
+// Libraries know what they list by IDs of their own.
+static CProjectItem* FindOtherMember(CProjectItem& member, const QXGuidType& id) {
+    QXLibrary& library = member.GetLibraryMembership()->library;
+    const CProjectDataItem* const its = library.GetSettings()->FindItemByID(id);
+    if (!its || !member.GetProject()) return nullptr;
+    ItemFilter all;
+    all.isRecursive = true;
+    for (CProjectItem* const item : ListItemsBelow(*member.GetProject(), all)) {
+        LibraryItem* const listed = item->GetLibraryMembership();
+        if (listed && &listed->library == &library && listed->GetBag().get() == its) return item;
+    }
+    return nullptr;
+}
+static MgErr GiveNamedItem(AppRefCore& application, CProjectDataItem& element, const std::string& name, QxVariant** out,
+                           CProjectItem* member) {
     std::string id;
     QXGuidType guid;
     if (element.GetRef(name, &id)) return kErrBadArg;
-    CProjectItem* const item = TakeGuid(id, &guid) ? FindProjectItemByGUID(guid) : nullptr;
+    CProjectItem* item = TakeGuid(id, &guid) ? FindProjectItemByGUID(guid) : nullptr;
+    if (!item && member && !id.empty()) item = FindOtherMember(*member, guid);
     QxVariant value;
     if (!item) return QxVariant::CopyInto(&value, out);
     const uint32_t refnum = NewItemRefnum(application, item);
@@ -150,13 +170,14 @@ static MgErr GiveNamedItem(AppRefCore& application, CProjectDataItem& element, c
     if (err) ProjRefRelease(refnum);
     return err;
 }
-MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given) {
+MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given,
+                        CProjectItem* member) {
     const std::string name = given.Text(1);
     given.Give(0, element.HasProperty(name));
     given.Give(3, element.HasProperty(name) && element.IsPropertySaved(name));
     QxVariant** const out = given.VariantHolder(2);
     if (!out) return kErrNone;
-    if (element.GetPropertyType(name) == kRefProp) return GiveNamedItem(application, element, name, out);
+    if (element.GetPropertyType(name) == kRefProp) return GiveNamedItem(application, element, name, out, member);
     QxVariant* read = nullptr;
     const MgErr err = GetPropertyAsVariant(element, name, &read, nullptr);
     const std::unique_ptr<QxVariant> value(read);

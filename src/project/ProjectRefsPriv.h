@@ -94,8 +94,14 @@ struct ItemFilter {
 std::vector<CProjectItem*> ListItemsBelow(CProjectItem& item, const ItemFilter& filter);
 
 // The property whose name is parameter 1: parameter 2 receives its value, empty for none, and 0 and 3 whether there is
-// one and whether it is saved. One that names an item gives a reference to it, which the program closes.
-MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given);
+// one and whether it is saved. One that names an item gives a reference to it, which the program closes. member: whose
+// property it is, when a library has it.
+MgErr GivePropertyValue(AppRefCore& application, CProjectDataItem& element, const MethodParameters& given,
+                        CProjectItem* member = nullptr);
+
+// To the application that the context is, which stays as long as the program has it. 0 for null, and for one that
+// closes.
+uint32_t NewContextRefnum(const QXContext* context);
 
 // Libraries of items.
 bool IsPackedLibrary(const QXLibrary& library);                       // or within one
@@ -103,7 +109,7 @@ QXLibrary* GetLibraryOfItem(CProjectItem& item, bool loads = false);  // which i
 // To the item that shows a library: in the project, or in one that opens for it. Null: in any project.
 MgErr OpenLibraryItemRefnum(AppRefCore& application, CProject* project, const LinkObj& library, int32_t classId,
                             uint32_t* refnum);
-MgErr GiveVIRefnum(VirtualInstrument& vi, uint32_t* refnum);
+MgErr GiveVIRefnum(const ItemPropertyCall& call, VirtualInstrument& vi, uint32_t* refnum);  // as who asks may have it
 MgErr GiveSymbolicPath(const MethodParameters& given, int32_t index, Path path);  // "/<vilib>/..."; null: not-a-path
 
 bool TakeGuid(const std::string& text, QXGuidType* out);  // false for none, and for one that is all zero

@@ -157,9 +157,9 @@ public:
         if (fetched) *fetched = delivered;
         return delivered < count;
     }
-    HResult Skip(uint32_t) override { return kHResultFail; }
-    HResult Reset() override { return kHResultFail; }
-    HResult Clone(IpzsEnumComponent**) override { return kHResultFail; }
+    HResult Skip(uint32_t) override { return kHResultNotImplemented; }
+    HResult Reset() override { return kHResultNotImplemented; }
+    HResult Clone(IpzsEnumComponent**) override { return kHResultNotImplemented; }
 
 private:
     const InterfaceRef<CProjectRegistrar> m_registrar;

@@ -35,7 +35,7 @@
 #include "qxrt/Files.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
-#include "server/References.h"
+#include "server/ProjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
@@ -422,11 +422,12 @@ HResult CProjectServerSite::GetOptionWord(uint32_t* out) {
     return kHResultOK;
 }
 
-// References for programs. Who gets one releases it.
+// References for programs that a module runs, mostly while it is asked something. Who gets one releases it.
 
 static HResult GiveRefnum(CProjectItem* item, int32_t classId, uint32_t* out) {
     if (!out) return kHResultNullPointer;
     const Held<AppRefCore> application = ResolveQXAppRef(UINT32_MAX);
+    const RefsForCallee made;
     *out = item && application ? NewItemRefnum(*application, item, classId) : 0;
     return *out ? kHResultOK : kHResultFail;
 }
@@ -446,6 +447,7 @@ HResult CProjectServerSite::GetProjectRefnum(uint32_t* out) {
 HResult CProjectServerSite::GetPropertyBagRefnum(IqxProjectPropertyBag* bag, uint32_t* out) {
     if (!out) return kHResultNullPointer;
     const Held<AppRefCore> application = ResolveQXAppRef(UINT32_MAX);
+    const RefsForCallee made;
     *out = application ? NewTagSetRefnum(*application, GetItemOfPropertyBag(bag)) : 0;
     return *out ? kHResultOK : kHResultFail;
 }

@@ -83,7 +83,7 @@ MgErr GiveDevice(const ItemMethodCall& call) {
     QXContext* context = nullptr;
     const MgErr err = call.item.GetProject()->GetTargetExeContext(call.given.Text(1), call.given.Text(2), &context);
     if (err) return err;
-    call.given.Give(0, static_cast<int32_t>(QXContextGetThisAppRefnum(context->GetNumber())));
+    if (call.given.Has(0)) call.given.Give(0, static_cast<int32_t>(NewContextRefnum(context)));
     context->ReleaseRef();
     return kErrNone;
 }

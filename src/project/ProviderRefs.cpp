@@ -117,29 +117,30 @@ private:
 };
 
 MgErr ItemTypeRef::AccessProperty(VectorRequest&, PropEntry& entry) {
+    const ProjectItemType::Ref type = m_type;  // what a module does meanwhile may close the reference
     const PropertyAccess to{entry};
     if (!to.IsRead()) return kErrNotServed;
     switch (entry.id) {
         case 0x2707F400:
-            return to.Give(m_type->GetName());
+            return to.Give(type->GetName());
         case 0x2707F401:
-            return GiveIcon(to.Value(), m_type->GetIcon());
+            return GiveIcon(to.Value(), type->GetIcon());
         case 0x2707F402: {
             InterfaceRef<IUnknown> provider;
             to.Give(uint32_t{0});
-            if (m_type->GetCreatorPage(provider.Var()) < 0 || !provider) return kErrBadArg;
+            if (type->GetCreatorPage(provider.Var()) < 0 || !provider) return kErrBadArg;
             return to.Give(NewProviderRefnum(*owner, provider.Get()));
         }
         case 0x2707F403:
-            return to.Give(m_type->GetFlag());
+            return to.Give(type->GetFlag());
         case 0x2707F404: {
-            const ProjectItemType::Ref parent = m_type->GetParent();
+            const ProjectItemType::Ref parent = type->GetParent();
             return to.Give(parent ? NewItemTypeRefnum(*owner, parent) : 0);
         }
         case 0x2707F405:
-            return GiveItemTypes(*owner, to.Value(), m_type->GetChildren());
+            return GiveItemTypes(*owner, to.Value(), type->GetChildren());
         case 0x2707F406:
-            return to.Give(GuidToBracedText(m_type->GetTypeGUID()));
+            return to.Give(GuidToBracedText(type->GetTypeGUID()));
         default:
             DbgMsg(kDWarnInternal) << "Invalid ItemType property";
             return kErrNone;
@@ -153,8 +154,9 @@ MgErr ItemTypeRef::DoMethod(MethodRequest& request) {
         return kErrNone;
     }
     if (!given.Has(0)) return kErrNone;
+    const ProjectItemType::Ref type = m_type;
     CProjectItem* item = nullptr;
-    const HResult result = m_type->CreateNew(&item);
+    const HResult result = type->CreateNew(&item);
     given.Give(0, static_cast<int32_t>(NewItemRefnum(*owner, item)));
     return result < 0 ? MgErr{kErrBadArg} : kErrNone;
 }

@@ -22,7 +22,7 @@ constexpr HResult kHResultNothing = 1;
 namespace {
 
 // The children of an element, each as a new item whenever it is asked for.
-class CRTEnumProjectItem : public OneFace<IqxEnumProjectItem, kIqxEnumProjectItemId> {
+class CRTEnumProjectItem : public OnlyList<IqxEnumProjectItem, kIqxEnumProjectItemId> {
 public:
     CRTEnumProjectItem(std::shared_ptr<CRTProject*> project, CProjectDataItem::List children)
         : m_life(std::move(project)), m_children(std::move(children)) {}
@@ -51,10 +51,6 @@ public:
         m_next = 0;
         return kHResultOK;
     }
-    HResult Clone(IqxEnumProjectItem** out) override {
-        if (out) *out = nullptr;
-        return kHResultNotImplemented;
-    }
 
 private:
     const std::shared_ptr<CRTProject*> m_life;
@@ -63,7 +59,7 @@ private:
 };
 
 // A list that is complete when it is made.
-class CqxEnumProjectItem : public OneFace<IqxEnumProjectItem, kIqxEnumProjectItemId> {
+class CqxEnumProjectItem : public OnlyList<IqxEnumProjectItem, kIqxEnumProjectItemId> {
 public:
     explicit CqxEnumProjectItem(std::vector<InterfaceRef<IqxProjectItem>> items) : m_items(std::move(items)) {}
     HResult Next(uint32_t count, IqxProjectItem** out, uint32_t* fetched) override {
@@ -77,10 +73,6 @@ public:
     HResult Reset() override {
         m_next = 0;
         return kHResultOK;
-    }
-    HResult Clone(IqxEnumProjectItem** out) override {
-        if (out) *out = nullptr;
-        return kHResultNotImplemented;
     }
 
 private:

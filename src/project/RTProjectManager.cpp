@@ -171,6 +171,7 @@ MgErr AddMembers(CProjectDataItem& library, CProjectData& document) {
         if (library.AppendChild(member, &added)) return kErrNoMemory;
         StampItemsWithVersion(*added, document.GetVersion());
     }
+    LeadReferencesToCopies(*document.GetRootItem(), library);
     return kErrNone;
 }
 

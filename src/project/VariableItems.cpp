@@ -110,13 +110,12 @@ CProjectDataItem::Ref GetVariablePropertyBag(CProjectItem& item) {
 // One that the process has for the same library, shown by another project or on another machine. 0 for none.
 static uint32_t FindSharedVariableHandle(const CProjectItem& item, const LinkIdentity& identity) {
     const LibraryItem* const member = item.GetLibraryMembership();
-    const Path file = member ? member->library.GetIdentity().GetPath() : nullptr;
-    if (!file) return 0;
+    const PathRef file = member ? member->library.GetFile() : PathRef();
+    if (!file.IsAPath()) return 0;
     for (const LinkObj* const object : FindNamesakes(identity, kVariableLink)) {
         const auto* const its = static_cast<const VariableLinkObj*>(object);
         const LibraryItem* const other = its->GetItem() ? its->GetItem()->GetLibraryMembership() : nullptr;
-        const Path otherFile = other ? other->library.GetIdentity().GetPath() : nullptr;
-        if (otherFile && otherFile->Compare(*file, PathRef::kExact)) return its->GetHandle();
+        if (other && other->library.GetFile().Compare(file, PathRef::kExact)) return its->GetHandle();
     }
     return 0;
 }
@@ -140,7 +139,7 @@ static bool TakeOldPersistentID(CProjectDataItem& bag, QXGuidType* persistent) {
 
 // What stands in a library is bound when that lists it: before, nobody knows the settings.
 MgErr CProjectItem::InitVariable() {
-    const bool waits = m_parent && m_parent->GetLibraryItem(LibraryOf::kReal) && !GetLibraryMembership();
+    const bool waits = m_parent && m_parent->GetLibraryItem(LibraryOf::kAny) && !GetLibraryMembership();
     if (!IsOfType(kItemTypeVariable) || m_variable || waits) return kErrNone;
     const NotifySuppression quiet(*this);
     const CProject::DirtyScope unchanged(*m_project);

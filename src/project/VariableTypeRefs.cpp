@@ -24,8 +24,8 @@ static LinkIdentity IdentityOfTypedef(const TDTypedefImp& definition, const Vari
     PathRef path(definition.GetPath());
     const CProjectItem* const item = variable.GetItem();
     const LibraryItem* const member = item ? item->GetLibraryMembership() : nullptr;
-    if (path.IsOfRootKind(PathRef::kRelative) && member && FIsAPath(member->library.GetIdentity().GetPath()))
-        path = PathRef(member->library.GetIdentity().GetPath()).Append(path);
+    const PathRef file = member ? member->library.GetFile() : PathRef();
+    if (path.IsOfRootKind(PathRef::kRelative) && file.IsAPath()) path = PathRef(file).Append(path);
     const uint64_t context = variable.GetIdentity().GetContext();
     const AutoPath real(RealPath(path, context));
     return LinkIdentity::Intern(definition.Name(), context, FIsAPath(real.Get()) ? real.Get() : nullptr);

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <map>
 
 #include "mgcore/DirectoryIterator.h"
@@ -24,13 +25,19 @@ struct Found {
 };
 
 // The names first: a folder is closed before those in it are read. *isSame: they are those of before, in their order.
-std::vector<Found> ReadNames(int folder, const DiskEntries& before, bool* isSame) {
-    std::vector<Found> found;
+// False: they cannot be read to their end.
+bool ReadNames(int folder, const DiskEntries& before, bool* isSame, std::vector<Found>* names) {
+    std::vector<Found>& found = *names;
     size_t next = 0;
     *isSame = before != nullptr;
     DIR* const stream = fdopendir(folder);
     if (!stream) close(folder);
-    while (const dirent* const entry = stream ? readdir(stream) : nullptr) {
+    if (!stream) return false;
+    const auto readNext = [stream] {
+        errno = 0;
+        return readdir(stream);
+    };
+    while (const dirent* const entry = readNext()) {
         const char* const name = entry->d_name;
         if (name[0] == '.' && (!name[1] || (name[1] == '.' && !name[2]))) continue;
         bool isFolder = entry->d_type == DT_DIR, isFile = entry->d_type == DT_REG;
@@ -52,12 +59,13 @@ std::vector<Found> ReadNames(int folder, const DiskEntries& before, bool* isSame
         }
         found.push_back({name, isFolder});
     }
-    if (stream) closedir(stream);
+    const bool isWhole = !errno;
+    closedir(stream);
     if (*isSame && next != before->size()) {
         *isSame = false;
         for (size_t i = 0; i < next; i++) found.push_back({(*before)[i].name, (*before)[i].entries != nullptr});
     }
-    return found;
+    return isWhole;
 }
 
 DiskEntries ReadArchive(const std::string& archive, const DiskEntries& before) {
@@ -77,13 +85,14 @@ DiskEntries Read(const std::string& path, const DiskEntries& before, int depth) 
     const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | (depth ? O_NOFOLLOW : 0));
     if (folder < 0) return nullptr;
     bool isSame = false;
-    std::vector<Found> names = ReadNames(folder, before, &isSame);
+    std::vector<Found> names;
+    if (!ReadNames(folder, before, &isSame, &names)) return nullptr;
     const auto readBelow = [&](const std::string& name, const DiskEntries& old) -> DiskEntries {
         static const auto& nothing = *new std::shared_ptr(std::make_shared<const std::vector<DiskEntry>>());
         const std::string below = path + "/" + name;
         if (IsArchive(name)) return ReadArchive(below, old);
         const DiskEntries now = depth < kDeepest ? Read(below, old, depth + 1) : nullptr;
-        return now ? now : nothing;
+        return now ? now : old ? old : nothing;  // a disk may be away for a moment
     };
     std::shared_ptr<std::vector<DiskEntry>> changed;
     if (isSame) {

@@ -44,7 +44,7 @@ public:
         std::erase_if(classes, [this](LinkObj* one) { return m_visited.contains(one); });
         for (LinkObj* const one : classes) Collect(one);
         for (LinkObj* const one : refees)
-            if (one->GetVI() || one->IsKindOf(kLibraryLink)) Collect(one);
+            if (one->GetVI() || (one->IsKindOf(kLibraryLink) && !static_cast<QXLibrary*>(one)->isHidden)) Collect(one);
         const VirtualInstrument* const vi = object->GetVI();
         if (!object->IsKindOf(kClassLink) && !(vi && vi->flags2 & vi2NotForDebuggers)) Append(object);
         for (LinkObj* const one : classes) Append(one);

@@ -95,6 +95,9 @@ const Method* FindMethod(uint32_t firstId, uint32_t id) {
 
 constexpr int32_t kMostParameters = 8;
 constexpr uint32_t kLargestRecord = 64, kVectorSize = 12, kPairSize = 8;
+constexpr uint32_t RecordSize(char what) {
+    return what == 'p' ? kPairSize : kVectorSize;
+}
 
 int32_t NumberCode(char what) {
     switch (what) {
@@ -120,16 +123,21 @@ struct Argument {
     MgErr Take(const PropEntry* entry, char what, bool isOptional);
 
 private:
-    bool TakeNumber(const PropEntry& entry, int32_t code);
+    MgErr TakeArray(const PropEntry& entry);
     MgErr TakeObject(const PropEntry& entry);
 };
 
-bool Argument::TakeNumber(const PropEntry& entry, int32_t code) {
-    if (entry.type && !entry.type.IsNumeric()) return false;
-    const TDImpPtr& own = GetScalarTDRByTypeCode(uint16_t(code));
-    ConvertNumericByTDR(entry.type ? entry.type : own, entry.data, own, value);
-    data = value;
-    return true;
+MgErr Argument::TakeArray(const PropEntry& entry) {
+    const TDImpPtr& type = entry.type;
+    if (type && (!type.IsArray() || type.IsSubArray() || type.NumDims() != 1)) return kErrBadArg;
+    const QXArrayDataPtr elements = type ? QXDataPtr{type, entry.data}.ArrayElementPtr() : QXArrayDataPtr();
+    const UHandle handle = *static_cast<const UHandle*>(entry.data);
+    array.isGiven = true;
+    if (!handle) return kErrNone;
+    std::memcpy(&array.count, *handle, sizeof array.count);
+    array.elements = type ? elements.data : *handle + sizeof array.count;
+    array.elementSize = type ? uint32_t(elements.stride) : 0;
+    return elements.type && !elements.type.IsFixedSize() ? MgErr{kErrBadArg} : kErrNone;
 }
 MgErr Argument::TakeObject(const PropEntry& entry) {
     if (!HasSceneRecord(entry, sizeof(uint32_t))) return kErrBadArg;
@@ -150,24 +158,16 @@ MgErr Argument::Take(const PropEntry* entry, char what, bool isOptional) {
     }
     if (what == 'a') {
         data = &array;
-        if (!isGiven) return kErrNone;
-        const TDImpPtr& type = entry->type;
-        if (type && (!type.IsArray() || type.IsSubArray() || type.NumDims() != 1)) return kErrBadArg;
-        const QXArrayDataPtr elements = type ? QXDataPtr{type, entry->data}.ArrayElementPtr() : QXArrayDataPtr();
-        const UHandle handle = *static_cast<const UHandle*>(entry->data);
-        array.isGiven = true;
-        if (!handle) return kErrNone;
-        std::memcpy(&array.count, *handle, sizeof array.count);
-        array.elements = type ? elements.data : *handle + sizeof array.count;
-        array.elementSize = type ? uint32_t(elements.stride) : 0;
-        return elements.type && !elements.type.IsFixedSize() ? MgErr{kErrBadArg} : kErrNone;
+        return isGiven ? TakeArray(*entry) : kErrNone;
     }
     if (!isGiven) return isOptional ? kErrNone : MgErr{kErrBadArg};
     if (what == 'o') return TakeObject(*entry);
-    if (const int32_t code = NumberCode(what)) return TakeNumber(*entry, code) ? kErrNone : MgErr{kErrBadArg};
+    if (const int32_t code = NumberCode(what)) {
+        data = value;
+        return TakeSceneNumber({entry->type, entry->data}, code, value) ? kErrNone : MgErr{kErrBadArg};
+    }
     data = entry->data;
-    if (what != 'r')
-        return HasSceneRecord(*entry, what == 'v' ? kVectorSize : kPairSize) ? kErrNone : MgErr{kErrBadArg};
+    if (what != 'r') return HasSceneRecord(*entry, RecordSize(what)) ? kErrNone : MgErr{kErrBadArg};
     if (!entry->type) return kErrNone;
     const uint32_t size = entry->type.DataSize();  // the library finds zeros behind a short one
     if (size > sizeof value || !entry->type.IsFixedSize()) return kErrBadArg;
@@ -177,28 +177,24 @@ MgErr Argument::Take(const PropEntry* entry, char what, bool isOptional) {
 }
 
 struct Answer {
+    char what = 0;
     const PropEntry* entry = nullptr;  // null: nobody wants it
     alignas(16) uint8_t value[kLargestRecord] = {};
 
-    uint32_t Size(char what) const {
-        if (what == 'r') return entry->type ? entry->type.DataSize() : kVectorSize;
-        return what == 'v' ? kVectorSize : kPairSize;
-    }
-    bool Fits(char what) const {
+    uint32_t Size() const { return what == 'r' && entry->type ? entry->type.DataSize() : RecordSize(what); }
+    bool Fits() const {
         const TDImpPtr& type = entry->type;
         if (!type) return true;
         if (NumberCode(what)) return type.IsNumeric();
-        return what == 'b' ? type.IsBoolean() : Size(what) <= sizeof value && HasSceneRecord(*entry, Size(what));
+        return what == 'b' ? type.IsBoolean() : Size() <= sizeof value && HasSceneRecord(*entry, Size());
     }
-    void Give(char what) const {
-        if (const int32_t code = NumberCode(what)) {
-            const TDImpPtr& own = GetScalarTDRByTypeCode(uint16_t(code));
-            ConvertNumericByTDR(own, value, entry->type ? entry->type : own, entry->data);
-        } else if (what == 'b') {
+    void Give() const {
+        if (const int32_t code = NumberCode(what))
+            GiveSceneNumber({entry->type, entry->data}, code, value);
+        else if (what == 'b')
             *static_cast<uint8_t*>(entry->data) = value[0] != 0;
-        } else {
-            std::memcpy(entry->data, value, Size(what));
-        }
+        else
+            std::memcpy(entry->data, value, Size());
     }
 };
 
@@ -226,8 +222,9 @@ MgErr Call(SceneElement& element, const Method& method, const MethodRequest& req
     count = 0;
     for (const char* at = method.answers; *at; at += 2, count++) {
         Answer& one = answers[count];
+        one.what = at[1];
         one.entry = ParameterOf(request, at[0]);
-        if (one.entry && !one.Fits(at[1])) return kErrBadArg;
+        if (one.entry && !one.Fits()) return kErrBadArg;
         wanted[count] = one.entry ? one.value : nullptr;
         isAnyWanted |= one.entry != nullptr;
     }
@@ -239,9 +236,8 @@ MgErr Call(SceneElement& element, const Method& method, const MethodRequest& req
         const ScnLock hold;
         status = element.Call(method.id, given, wanted);
     }
-    count = 0;
-    for (const char* at = method.answers; *at; at += 2, count++)
-        if (answers[count].entry) answers[count].Give(at[1]);
+    for (const Answer& one : answers)
+        if (one.entry) one.Give();
     return method.rules & kGivesStatus ? ScnStatusToError(status) : kErrNone;
 }
 

@@ -164,20 +164,6 @@ const Property* FindProperty(uint32_t id) {
     return found == std::end(kProperties) ? nullptr : found;
 }
 
-// Numbers, in the caller's type or, when he doesn't tell it, in the library's.
-
-bool TakeNumber(const QXDataPtr& from, int32_t code, void* value) {
-    if (!from.data || (from.type && !from.type.IsNumeric())) return false;
-    const TDImpPtr& own = GetScalarTDRByTypeCode(uint16_t(code));
-    ConvertNumericByTDR(from.type ? from.type : own, from.data, own, value);
-    return true;
-}
-bool GiveNumber(const QXDataPtr& to, int32_t code, const void* value) {
-    if (!to.data || (to.type && !to.type.IsNumeric())) return false;
-    const TDImpPtr& own = GetScalarTDRByTypeCode(uint16_t(code));
-    ConvertNumericByTDR(own, value, to.type ? to.type : own, to.data);
-    return true;
-}
 MgErr Check(bool fits) {
     return fits ? kErrNone : MgErr{kErrBadArg};
 }
@@ -222,7 +208,7 @@ MgErr ReadNumbers(SceneElement& element, const Property& property, const PropEnt
     GetValue(element, numbers.whole, numbers.values, numbers.Size());
     bool fits = true;
     for (uint32_t i = numbers.first; i < numbers.last; i++)
-        fits &= GiveNumber(numbers.Place(entry, i), numbers.code, &numbers.values[i]);
+        fits &= GiveSceneNumber(numbers.Place(entry, i), numbers.code, &numbers.values[i]);
     return Check(fits);
 }
 MgErr WriteNumbers(SceneElement& element, const Property& property, const PropEntry& entry, int32_t* status) {
@@ -231,7 +217,7 @@ MgErr WriteNumbers(SceneElement& element, const Property& property, const PropEn
     const ScnLock hold;  // between the others' getting and setting nobody changes them
     if (property.shape == kMember) element.Get(numbers.whole, numbers.values, numbers.Size());
     for (uint32_t i = numbers.first; i < numbers.last; i++)
-        if (!TakeNumber(numbers.Place(entry, i), numbers.code, &numbers.values[i])) return kErrBadArg;
+        if (!TakeSceneNumber(numbers.Place(entry, i), numbers.code, &numbers.values[i])) return kErrBadArg;
     *status = element.Set(numbers.whole, numbers.values, numbers.Size());
     return kErrNone;
 }
@@ -271,15 +257,10 @@ MgErr AccessName(SceneNode& node, const PropEntry& entry) {
     return kErrNone;
 }
 
-std::wstring WideTextOf(SceneElement& element, uint32_t id) {
+template <class Text>
+Text GetText(SceneElement& element, uint32_t id) {
     const ScnLock hold;
-    std::wstring text(size_t(std::max(element.GetElements(id, nullptr), 0)), L'\0');
-    if (!text.empty()) element.GetElements(id, text.data());
-    return text;
-}
-std::string FileOf(SceneElement& element, uint32_t id) {
-    const ScnLock hold;
-    std::string text(size_t(std::max(element.GetElements(id, nullptr), 0)), '\0');
+    Text text(size_t(std::max(element.GetElements(id, nullptr), 0)), 0);
     if (!text.empty()) element.GetElements(id, text.data());
     return text;
 }
@@ -358,7 +339,7 @@ MgErr Read(SceneElement& element, const Property& property, PropEntry& entry) {
             const int32_t code = property.shape == kNumber ? property.detail : int32_t{kNumU32};
             uint32_t value = 0;
             GetValue(element, entry.id, &value, uint32_t(NumTypeSize(code)));
-            return Check(GiveNumber(to.Value(), code, &value));
+            return Check(GiveSceneNumber(to.Value(), code, &value));
         }
         case kRecord:
             if (!HasSceneRecord(entry, property.detail)) return kErrBadArg;
@@ -381,11 +362,11 @@ MgErr Read(SceneElement& element, const Property& property, PropEntry& entry) {
         case kName:
             return AccessName(static_cast<SceneNode&>(element), entry);
         case kWideText: {
-            const zd::pemso::Utf8String utf8{zd::pemso::WideString(WideTextOf(element, entry.id).c_str())};
+            const zd::pemso::Utf8String utf8{zd::pemso::WideString(GetText<std::wstring>(element, entry.id).c_str())};
             return to.Give(std::string(utf8.CStr(), utf8.Length()));
         }
         case kFile: {
-            const std::string file = FileOf(element, entry.id);
+            const std::string file = GetText<std::string>(element, entry.id);
             return to.GivePath(AutoPath(file.empty() ? PathRef() : PathRef(file, PathRefFormatUnix())));
         }
         case kMatrix:
@@ -408,7 +389,7 @@ MgErr WriteTo(SceneElement& element, const Property& property, PropEntry& entry,
         case kShortWord: {
             const int32_t code = property.shape == kNumber ? property.detail : int32_t{kNumU16};
             uint32_t value = 0;
-            if (!TakeNumber(from.Value(), code, &value)) return kErrBadArg;
+            if (!TakeSceneNumber(from.Value(), code, &value)) return kErrBadArg;
             float size;
             std::memcpy(&size, &value, sizeof size);
             if (entry.id == kTextSize && !(size > 0)) return kErrBadSize;
@@ -459,17 +440,14 @@ MgErr WriteTo(SceneElement& element, const Property& property, PropEntry& entry,
     return kErrNotSupported;
 }
 
-// classes: whose properties the object has. complaint: of an id that is none of them, when it is read and when written.
-struct Complaint {
-    const char *read, *written;
-};
-MgErr AccessProperty(SceneElement& element, std::initializer_list<uint32_t> classes, const Complaint& complaint,
+// classes: whose properties the object has. complaint: of an id that is none of them; may be null.
+MgErr AccessProperty(SceneElement& element, std::initializer_list<uint32_t> classes, const char* complaint,
                      PropEntry& entry) {
     const Property* const property = FindProperty(entry.id);
     const bool isRead = entry.flags & PropEntry::kRead;
     if (!property || (!isRead && property->write == kNever) ||
         std::ranges::find(classes, entry.id - entry.id % kIdsOfClass) == classes.end()) {
-        if (complaint.read) DbgMsg(kDWarnInternal) << (isRead ? complaint.read : complaint.written);
+        if (complaint) DbgMsg(kDWarnInternal) << complaint;
         return kErrNotSupported;
     }
     if (!isRead && property->write == kReadOnly) return kPropReadOnly;
@@ -482,6 +460,18 @@ MgErr AccessProperty(SceneElement& element, std::initializer_list<uint32_t> clas
 
 }  // namespace
 
+bool TakeSceneNumber(const QXDataPtr& from, int32_t code, void* value) {
+    if (!from.data || (from.type && !from.type.IsNumeric())) return false;
+    const TDImpPtr& own = GetScalarTDRByTypeCode(uint16_t(code));
+    ConvertNumericByTDR(from.type ? from.type : own, from.data, own, value);
+    return true;
+}
+bool GiveSceneNumber(const QXDataPtr& to, int32_t code, const void* value) {
+    if (!to.data || (to.type && !to.type.IsNumeric())) return false;
+    const TDImpPtr& own = GetScalarTDRByTypeCode(uint16_t(code));
+    ConvertNumericByTDR(own, value, to.type ? to.type : own, to.data);
+    return true;
+}
 bool HasSceneRecord(const PropEntry& value, uint32_t size) {
     return value.data && (!value.type || (value.type.DataSize() == size && value.type.IsFixedSize()));
 }
@@ -499,21 +489,19 @@ UHandle* SceneArrayOf(const PropEntry& value, uint32_t dimensions, uint32_t elem
 MgErr ScnNodeProperty(SceneNode& node, PropEntry& entry) {
     constexpr uint32_t kOwn[] = {kObjectIds, kLightIds, kClipPlaneIds};
     const uint32_t kind = node.GetKind();
+    const bool isRead = entry.flags & PropEntry::kRead;
     return AccessProperty(node, {kNodeIds, kind < std::size(kOwn) ? kOwn[kind] : uint32_t{kNodeIds}},
-                          {"Invalid SceneNode Property! ", "Invalid SceneNode Property!"}, entry);
+                          isRead ? "Invalid SceneNode Property! " : "Invalid SceneNode Property!", entry);
 }
 MgErr ScnDrawableProperty(SceneDrawable& drawable, PropEntry& entry) {
     constexpr uint32_t kOwn[] = {kMeshIds, kBoxIds, kConeIds, kCylinderIds, kSphereIds, kHeightFieldIds};
     const uint32_t kind = drawable.GetKind();
-    if (kind == SceneDrawable::kText)
-        return AccessProperty(drawable, {kTextIds}, {"bad property", "bad property"}, entry);
-    constexpr Complaint kComplaint = {"Invalid SceneGeometry Property", "Invalid SceneGeometry Property"};
+    if (kind == SceneDrawable::kText) return AccessProperty(drawable, {kTextIds}, "bad property", entry);
     return AccessProperty(drawable, {kGeometryIds, kind < std::size(kOwn) ? kOwn[kind] : uint32_t{kGeometryIds}},
-                          kComplaint, entry);
+                          "Invalid SceneGeometry Property", entry);
 }
 MgErr ScnTextureProperty(SceneTexture& texture, PropEntry& entry) {
-    constexpr Complaint kComplaint = {"Invalid SceneTexture Property", "Invalid SceneTexture Property"};
-    return AccessProperty(texture, {kTextureIds}, kComplaint, entry);
+    return AccessProperty(texture, {kTextureIds}, "Invalid SceneTexture Property", entry);
 }
 
 // The root is a reference; SceneCalls.cpp answers who reads it.
@@ -540,5 +528,5 @@ MgErr ScnViewProperty(SceneView* view, PropEntry& entry) {
     const uint32_t index = entry.id - kFirstOfControl;
     PropEntry own = entry;
     if (index < std::size(kOfControl) && kOfControl[index]) own.id = kViewIds + kOfControl[index];
-    return AccessProperty(*view, {kViewIds}, {}, own);
+    return AccessProperty(*view, {kViewIds}, nullptr, own);
 }

@@ -3,6 +3,9 @@
 #include "heapobjs/PropCall.h"
 #include "qxscene/SceneInterface.h"
 
+// A number of the type code, in the caller's type or, when he doesn't tell it, in the library's. false: it is none.
+bool TakeSceneNumber(const QXDataPtr& from, int32_t code, void* value);
+bool GiveSceneNumber(const QXDataPtr& to, int32_t code, const void* value);
 // The library gets a record where it lies: it must be there, have that size, and own nothing.
 bool HasSceneRecord(const PropEntry& value, uint32_t size);
 // One of so many dimensions, whose elements are such records. null: it isn't one.

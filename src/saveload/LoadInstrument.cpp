@@ -15,6 +15,7 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeProfile.h"
 #include "execsys/VIProgram.h"
+#include "libraries/LibraryLoading.h"
 #include "linker/Above.h"
 #include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
@@ -271,6 +272,7 @@ private:
                              : FIsAPath(vi.Identity().GetPath()) ? !m_source.GetSourceModDate(&date) && date
                                                                  : false;
         if (hasDate) vi.flags6 |= MakeVIFlags6(0x8000000);
+        if (m_source.ResourceExists(FourCC("HIDL"), 0)) vi.flags6 |= vi6HasHiddenLibrary;
         vi.flags3 |= MakeVIFlags3(0x400000);
     }
 

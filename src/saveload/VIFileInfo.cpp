@@ -130,6 +130,15 @@ MgErr ReadVIOwners(uint32_t file, QualifiedName* names) {
     return names->Unflatten(reader);
 }
 
+MgErr ReadVIHiddenLibrary(Path path, UHandle* text) {
+    *text = nullptr;
+    const VIFile file(path);
+    UHandle data = nullptr;
+    const MgErr err = file.error ? file.error : file.Get("HIDL", &data);
+    if (err || !data) return err;
+    return DSCopyHandle(text, data);
+}
+
 static MgErr ReadDocumentation(const VIFile& file, const VIDocumentation& out) {
     uint32_t flag = 0;
     MgErr err = file.error;

@@ -10,6 +10,10 @@ class TagDataTable;
 MgErr OpenVIResFile(Path path, uint32_t* file);
 MgErr ReadVIOwners(uint32_t file, QualifiedName* names);  // the libraries that the VI belongs to; none is no error
 
+// The text of the library with the VI's function blocks, as libraries have it in files of their own. Null and no error
+// when there is none, as mostly. The handle is the caller's.
+MgErr ReadVIHiddenLibrary(Path path, UHandle* text);
+
 struct VIDocumentation {  // each may be null; handles are replaced
     PStr title = nullptr;
     LStrHandle* description = nullptr;

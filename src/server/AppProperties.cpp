@@ -219,7 +219,7 @@ MgErr Libraries(const Access& at) {
     constexpr uint32_t kOfContext = 205;
     std::vector<std::string> names;
     for (const LinkObj* const one : ListLinkObjs(kLibraryLink, at.entry.id == kOfContext ? at.application.context : 0))
-        names.push_back(one->GetIdentity().GetDisplayString());
+        if (!static_cast<const QXLibrary*>(one)->isHidden) names.push_back(one->GetIdentity().GetDisplayString());
     return GiveTexts(at.Value(), names);
 }
 

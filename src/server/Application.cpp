@@ -124,6 +124,7 @@ MgErr ThisApp::AppAttrVector(uint32_t, VectorRequest& request) {
 }
 MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
     const auto run = [own = Held<ThisApp>(this)](MethodRequest& its) {
+        const RefsForCallee none(false);
         const bool allowed =
             GetContextConfig(own->context)->appPropertiesEnabled && !(AppMethodFlags(its.id) & kPropNotRemote);
         MgErr err = CheckRemote(its, allowed, "to do an app method");
@@ -140,18 +141,24 @@ static MgErr CheckProjectRequest(const ThisApp& application, const ServerRequest
         request.options & kLocalRequest || GetContextConfig(application.context)->appPropertiesEnabled;
     return isAllowed ? kErrNone : MgErr{kErrForbidden};
 }
+static bool IsForCallee(uint32_t refnum) {
+    const Held<ProjRef> ref = ResolveProjRef(refnum);
+    return ref && ref->isForCallee;
+}
 MgErr ThisApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
-    return RunInTurn(*this, true, request, [own = Held<ThisApp>(this), refnum](VectorRequest& its) {
+    return RunInTurn(*this, !IsForCallee(refnum), request, [own = Held<ThisApp>(this), refnum](VectorRequest& its) {
         return AccessInTurn(its, [&](PropEntry& entry, std::string*) {
             const Held<ProjRef> ref = ResolveProjRef(refnum);  // the one before may have closed it
             const MgErr err = ref ? CheckProjectRequest(*own, its) : MgErr{kErrNoObjRef};
+            const RefsForCallee alike(ref && ref->isForCallee);
             return err ? err : TryMgErr([&] { return ref->AccessProperty(its, entry); });
         });
     });
 }
 MgErr ThisApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
-    return RunInTurn(*this, true, request, [own = Held<ThisApp>(this), refnum](MethodRequest& its) {
+    return RunInTurn(*this, !IsForCallee(refnum), request, [own = Held<ThisApp>(this), refnum](MethodRequest& its) {
         const Held<ProjRef> ref = ResolveProjRef(refnum);
+        const RefsForCallee alike(ref && ref->isForCallee);
         MgErr err = ref ? CheckProjectRequest(*own, its) : MgErr{kErrNoObjRef};
         if (!err) err = TryMgErr([&] { return ref->DoMethod(its); });
         if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);

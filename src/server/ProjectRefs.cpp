@@ -1,5 +1,7 @@
 #include "server/ProjectRefs.h"
 
+#include <utility>
+
 #include "execsys/EContext.h"
 #include "qxrt/References.h"
 #include "server/Application.h"
@@ -17,7 +19,14 @@ bool IsProjRefClass(int32_t classId) {
     return IsSceneRefClass(classId);
 }
 
+static thread_local bool tMakesRefsForCallee;
+RefsForCallee::RefsForCallee(bool on) : m_before(std::exchange(tMakesRefsForCallee, on)) {}
+RefsForCallee::~RefsForCallee() {
+    tMakesRefsForCallee = m_before;
+}
+
 uint32_t RegisterProjRef(ProjRef& ref) {
+    ref.isForCallee = tMakesRefsForCallee;
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
     return ref.refnum = its.NewNumberLocked(&ref);
@@ -81,6 +90,7 @@ MgErr ThisApp::ProjRefTypeCast(uint32_t refnum, CastRequest& request) {
         request.refnum = refnum;
         return kErrNone;
     }
+    const RefsForCallee alike(ref->isForCallee);
     const Held<ProjRef> copy = ref->Duplicate();
     if (!copy) return kErrBadArg;
     request.refnum = copy->refnum;

@@ -11,6 +11,7 @@ public:
     const Held<AppRefCore> owner;
     const int32_t classId;  // of typedesc/ObjectClasses.h
     uint32_t refnum = 0;
+    bool isForCallee = false;  // see RefsForCallee
 
     virtual bool HasObject() const = 0;
     virtual bool IsSameObject(const ProjRef& other) const = 0;
@@ -22,6 +23,19 @@ public:
 
 protected:
     ProjRef(AppRefCore& itsOwner, int32_t itsClass) : ServerRef(Kind::kProject), owner(&itsOwner), classId(itsClass) {}
+};
+
+// References that this thread makes meanwhile are, or aren't, for a program that runs inside of a request: what it asks
+// of them doesn't wait until that request has ended, which waits for the program. What it gets of them is like them.
+class RefsForCallee {
+public:
+    explicit RefsForCallee(bool on = true);
+    ~RefsForCallee();
+    RefsForCallee(const RefsForCallee&) = delete;
+    RefsForCallee& operator=(const RefsForCallee&) = delete;
+
+private:
+    const bool m_before;
 };
 
 bool IsProjRefClass(int32_t classId);

@@ -74,62 +74,54 @@ MgErr GiveNode(const SceneCall& call, SceneNode* node) {
 }
 
 // What the program gives up with its reference, unless the node says that it keeps it.
-template <class Element, class Take>
-MgErr TakeElement(const SceneCall& call, Element* (*find)(uint32_t refnum), bool alwaysReleases, const Take& take) {
+template <class Element>
+MgErr TakeElement(SceneObject& object, const SceneCall& call, Element* (*find)(uint32_t refnum),
+                  int32_t (SceneObject::*take)(Element& element), bool alwaysReleases = false) {
     constexpr uint32_t kKeepsRef = 32;
-    const MethodParameters given(*call.request);
-    const auto refnum = static_cast<uint32_t>(given.Number(1));
+    const auto refnum = static_cast<uint32_t>(MethodParameters(*call.request).Number(1));
     const Held<ProjRef> ref = ResolveProjRef(refnum);  // its object lives as long as this
     if (!ref) return kErrNoObjRef;
     Element* const element = find(refnum);
     if (!element) return kErrBadArg;
-    const MgErr err = ScnStatusToError(Ask([&] { return take(*element); }));
+    const MgErr err = ScnStatusToError(Ask([&] { return (object.*take)(*element); }));
     if (alwaysReleases || !(call.request->parameters[1].flags & kKeepsRef)) ProjRefRelease(refnum);
     return alwaysReleases ? MgErr{kErrNone} : err;
 }
-SceneNode* FindNodeOfKind(uint32_t refnum, SceneNode::Kind kind) {
+template <SceneNode::Kind kind>
+SceneNode* FindNode(uint32_t refnum) {
     SceneNode* const node = GetSceneNodeOfRefnum(refnum);
     return node && node->GetKind() == kind ? node : nullptr;
 }
+MgErr GiveNodeAt(SceneObject& object, const SceneCall& call, SceneNode* (SceneObject::*get)(int32_t index)) {
+    const int32_t index = MethodParameters(*call.request).Number(1);
+    return GiveNode(call, Ask([&] { return (object.*get)(index); }));
+}
 
 MgErr CallObject(SceneObject& object, const SceneCall& call) {
-    const MethodParameters given(*call.request);
-    const auto nodeOf = [](SceneNode::Kind kind) {
-        constexpr SceneNode* (*kFind[])(uint32_t refnum) = {
-            [](uint32_t refnum) { return FindNodeOfKind(refnum, SceneNode::kObject); },
-            [](uint32_t refnum) { return FindNodeOfKind(refnum, SceneNode::kLight); },
-            [](uint32_t refnum) { return FindNodeOfKind(refnum, SceneNode::kClipPlane); }};
-        return kFind[kind];
-    };
     switch (call.request->id) {
         case 0x2D877400:
-            return TakeElement(call, nodeOf(SceneNode::kObject), false,
-                               [&](SceneNode& child) { return object.AttachObject(child); });
+            return TakeElement(object, call, FindNode<SceneNode::kObject>, &SceneObject::AttachObject);
         case 0x2D877425:
-            return TakeElement(call, nodeOf(SceneNode::kLight), false,
-                               [&](SceneNode& light) { return object.AttachLight(light); });
+            return TakeElement(object, call, FindNode<SceneNode::kLight>, &SceneObject::AttachLight);
         case 0x2D877426:
-            return TakeElement(call, nodeOf(SceneNode::kClipPlane), false,
-                               [&](SceneNode& plane) { return object.AttachClipPlane(plane); });
+            return TakeElement(object, call, FindNode<SceneNode::kClipPlane>, &SceneObject::AttachClipPlane);
         case 0x2D877415:
         case 0x2D87742C:
         case 0x2D87742D:
-            return TakeElement(call, GetSceneNodeOfRefnum, true, [&](SceneNode& node) { return object.Detach(node); });
+            return TakeElement(object, call, GetSceneNodeOfRefnum, &SceneObject::Detach, true);
         case 0x2D877422:
         case 0x2D877431:
-            return TakeElement(call, GetSceneDrawableOfRefnum, false,
-                               [&](SceneDrawable& drawable) { return object.SetDrawable(drawable); });
+            return TakeElement(object, call, GetSceneDrawableOfRefnum, &SceneObject::SetDrawable);
         case 0x2D877423:
-            return TakeElement(call, GetSceneTextureOfRefnum, false,
-                               [&](SceneTexture& texture) { return object.SetTexture(texture); });
+            return TakeElement(object, call, GetSceneTextureOfRefnum, &SceneObject::SetTexture);
         case 0x2D877421:
-            return GiveNode(call, Ask([&] { return object.GetChild(given.Number(1)); }));
+            return GiveNodeAt(object, call, &SceneObject::GetChild);
         case 0x2D87742A:
-            return GiveNode(call, Ask([&] { return object.GetLight(given.Number(1)); }));
+            return GiveNodeAt(object, call, &SceneObject::GetLight);
         case 0x2D87742B:
-            return GiveNode(call, Ask([&] { return object.GetClipPlane(given.Number(1)); }));
+            return GiveNodeAt(object, call, &SceneObject::GetClipPlane);
         case 0x2D877430:
-            return GiveNode(call, ScnObjectFindByName(object, given.Text(1)));
+            return GiveNode(call, ScnObjectFindByName(object, MethodParameters(*call.request).Text(1)));
         case 0x2D877433:
             return ScnStatusToError(Ask([&] { return object.Update(); }));
         default:
@@ -206,19 +198,19 @@ MgErr AccessWindow(SceneWindow& window, const SceneCall& call) {
 
 }  // namespace
 
-MgErr CallSceneNode(SceneNode& node, const SceneCall& call) {
+MgErr CallScene(SceneNode& node, const SceneCall& call) {
     auto* const object = node.GetKind() == SceneNode::kObject ? static_cast<SceneObject*>(&node) : nullptr;
     if (call.entry) return object ? AccessObject(*object, call) : ScnNodeProperty(node, *call.entry);
     return object ? CallObject(*object, call) : MgErr{kErrNotSupported};
 }
-MgErr CallSceneTexture(SceneTexture& texture, const SceneCall& call) {
+MgErr CallScene(SceneTexture& texture, const SceneCall& call) {
     return call.entry ? ScnTextureProperty(texture, *call.entry) : ScnTextureMethod(texture, *call.request);
 }
-MgErr CallSceneDrawable(SceneDrawable& drawable, const SceneCall& call) {
+MgErr CallScene(SceneDrawable& drawable, const SceneCall& call) {
     if (!call.entry) return ScnDrawableMethod(drawable, *call.request);
     return ScnDrawableProperty(drawable, *call.entry);
 }
-MgErr CallSceneWindow(SceneWindow& window, const SceneCall& call) {
+MgErr CallScene(SceneWindow& window, const SceneCall& call) {
     constexpr uint32_t kFirst = 0xC55E400, kGetImage = 0xC55E404, kRender = 0xC55E406, kLast = 0xC55E408;
     const SceneWindowHold hold(window);
     if (call.entry) return AccessWindow(window, call);

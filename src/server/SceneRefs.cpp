@@ -25,18 +25,6 @@ void Dispose(Element* element) {
 void Dispose(SceneWindow* window) {
     window->Release();
 }
-MgErr Call(SceneNode& node, const SceneCall& call) {
-    return CallSceneNode(node, call);
-}
-MgErr Call(SceneTexture& texture, const SceneCall& call) {
-    return CallSceneTexture(texture, call);
-}
-MgErr Call(SceneDrawable& drawable, const SceneCall& call) {
-    return CallSceneDrawable(drawable, call);
-}
-MgErr Call(SceneWindow& window, const SceneCall& call) {
-    return CallSceneWindow(window, call);
-}
 
 class AnySceneRef : public ProjRef {
 public:
@@ -71,9 +59,9 @@ public:
         if (element) Dispose(element);
     }
     MgErr AccessProperty(VectorRequest&, PropEntry& entry) override {
-        return Call(*m_element, {*owner, &entry, nullptr});
+        return CallScene(*m_element, {*owner, &entry, nullptr});
     }
-    MgErr DoMethod(MethodRequest& request) override { return Call(*m_element, {*owner, nullptr, &request}); }
+    MgErr DoMethod(MethodRequest& request) override { return CallScene(*m_element, {*owner, nullptr, &request}); }
 
 private:
     Element* m_element;

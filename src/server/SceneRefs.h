@@ -36,10 +36,10 @@ struct SceneCall {
     PropEntry* entry;        // of a property
     MethodRequest* request;  // of a method
 };
-MgErr CallSceneNode(SceneNode& node, const SceneCall& call);
-MgErr CallSceneTexture(SceneTexture& texture, const SceneCall& call);
-MgErr CallSceneDrawable(SceneDrawable& drawable, const SceneCall& call);
-MgErr CallSceneWindow(SceneWindow& window, const SceneCall& call);
+MgErr CallScene(SceneNode& node, const SceneCall& call);
+MgErr CallScene(SceneTexture& texture, const SceneCall& call);
+MgErr CallScene(SceneDrawable& drawable, const SceneCall& call);
+MgErr CallScene(SceneWindow& window, const SceneCall& call);
 // Null for what is no such reference, or has none any more. They stay the reference's, which the caller holds.
 SceneElement* GetSceneElementOf(const ProjRef& ref);  // of any of them but a window
 SceneNode* GetSceneNodeOfRefnum(uint32_t refnum);

@@ -238,7 +238,7 @@ bool GetUndoItemName(const VirtualInstrument* vi, std::string* name) {
     return true;
 }
 bool GetRedoItemName(const VirtualInstrument* vi, std::string* name) {
-    return NameOfStep(HistoryOf(vi), kRedo, name);
+    return !CurTransactionHasChanges(vi) && NameOfStep(HistoryOf(vi), kRedo, name);
 }
 
 // What is undone last is redone first, so a group is taken over from its end.

@@ -250,6 +250,7 @@ void WSetMinimized(WindHandle window, bool on) {
     if (on) {
         if (!WIsMaximized(window)) WGetContentRect(window, &w.normalRect);
         w.minimized = 1;
+        w.mappedOnce = 1;  // else its first appearance, which may still be told, would bring it back
         if (!w.visible) XMapWindow(gDisplay, w.xWindow);
         if (StartedByHost()) w.flags |= kMinimizing;
         XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));

@@ -2,6 +2,8 @@
 
 #include "UDClass/SavedClasses.h"
 #include "execsys/LoadingPrograms.h"
+#include "libraries/LibraryLoading.h"
+#include "linker/CloseOperation.h"
 #include "linker/ExplainVI.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
@@ -115,6 +117,13 @@ TEST_F(InterfaceLinkObjThreadTest, ALibraryStaysWhileOneOfItsVIsCannotBeLoaded) 
     EXPECT_TRUE(library->GetAbilityVI(kXCtlInit));
     EXPECT_FALSE(library->GetComponent("Bad.vi"));
     EXPECT_TRUE(DisposeInstrument(*vi));
+
+    const LoadStateScope load(Id(kLibrary), kLoadQuietly | kLoadSearchesNot);
+    MgErr err;
+    QXLibrary* const alone = LoadQXLibraryFile(&err, Id(kLibrary), load.Get());
+    ASSERT_TRUE(alone) << err;
+    EXPECT_EQ(alone, FindXCtlInterfaceLinkObj(Id(kLibrary))) << "nobody else uses it";
+    EXPECT_TRUE(TryClose(*alone));
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/Table.h"
+#include "undo/Transactions.h"
 
 namespace {
 
@@ -74,6 +75,11 @@ TEST_F(TextDragThreadTest, SelectedTextMovesToAnotherString) {
     Drag(window, {20, 15}, {50, 100});
     EXPECT_EQ("two", TextIn(from));
     EXPECT_EQ("threeone ", TextIn(to));
+    int32_t start, end;
+    EXPECT_FALSE(TGetSelection(from->TextPart()->textRec, &start, &end)) << "what is typed next would replace it";
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ("one two", TextIn(from)) << "both are one step";
+    EXPECT_EQ("three", TextIn(to));
 }
 
 class ListDragThreadTest : public TextOnPanelTest {
@@ -180,6 +186,65 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
     EXPECT_EQ((std::vector<int32_t>{1, 3, 4}), seen);
     EXPECT_EQ(uint16_t(DragResult::kMoved), effect);
     EXPECT_TRUE(Runs());
+    EndProgram();
+}
+
+// It needn't want to know when the drag comes.
+TEST_F(ProgramDragThreadTest, ProgramsHearOfEachMoveAlone) {
+    EventStructure events(Header(), {{1, 0, kDragOverQuestion, kOfControl, boolean->uid}});
+    DragData data;
+    ASSERT_EQ(0, data.AddText("dragged"));
+    SendMouse(window, ButtonPress, 150, 60);
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+    static bool isAsked;
+    isAsked = false;
+    SendMouse(window, MotionNotify, 25, 15);
+    SendMouse(window, MotionNotify, 26, 15);
+    const auto answer = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
+        auto* const structure = reinterpret_cast<EventStructure*>(its);
+        isAsked = structure->Take() == 1;
+        structure->Done();
+        SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 150, 60);
+    };
+    PostUserProcEvent(answer, reinterpret_cast<uint64_t>(&events), reinterpret_cast<uint64_t>(window), 0, 0, false,
+                      [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+                          return !FindEventQueue(reinterpret_cast<EventStructure*>(its)->queue)->Look(false).data;
+                      });
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
+    EXPECT_TRUE(isAsked);
+    EndProgram();
+}
+
+// The program decides, and hears of it when the drag begins after all.
+TEST_F(ProgramDragThreadTest, ProgramsAreAskedBeforeTheUserDrags) {
+    constexpr Rect kPlace = {40, 10, 60, 110};
+    auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kStringClass,
+                                             GetStringTDR(), kPlace);
+    AddText(text, kTextPart, kPlace);
+    SetDragOptions(text, Annex::kDragTextOut);
+    LStrFromPtr(static_cast<LStrHandle*>(text->owner->DataPtr(text, 0)), 7,
+                reinterpret_cast<const uint8_t*>("one two"));
+    EventStructure events(Header(), {{1, 0, kDragStartingQuestion, kOfControl, text->uid},
+                                     {2, 0, kDragStartingEvent, kOfControl, text->uid},
+                                     {3, 0, kDragEndedEvent, kOfControl, text->uid}});
+    const auto next = [&] {
+        int32_t which = -43;
+        WindowsFixture::PumpUntil([&] { return (which = events.Take()) >= 0; });
+        events.Done();
+        return which;
+    };
+    ::Click(window, 20, 50);
+    WindowsFixture::Pump();
+    SendKey(window, XK_a, ControlMask);
+    WindowsFixture::Pump();
+    ASSERT_TRUE(LabelIsEdited(text->TextPart()));
+    SendMouse(window, ButtonPress, 20, 45);
+    SendMouse(window, MotionNotify, 30, 45);
+    EXPECT_EQ(1, next());
+    SendMouse(window, ButtonRelease, 150, 80);
+    EXPECT_EQ(2, next());
+    EXPECT_EQ(3, next());
     EndProgram();
 }
 

@@ -226,6 +226,7 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     const EventSource shown = EventsOfPanel(SubPanelGetVI(control)->GetFPHeap());
     const EventRegistration registrations[] = {
         {ofFacade, InterfaceEvent(shown, kShortcutMenuActivationQuestion), true},
+        {ofPanel, InterfaceEvent(EventsOfPanel(vi->GetFPHeap()), kShortcutMenuActivationQuestion), true},
         {ofPanel, InterfaceEvent(EventsOfControl(control), kAppShortcutMenuSelectionEvent), true}};
     ASSERT_EQ(0, ChangeEventRegistrations(registrations));
     const auto next = [](uint32_t queue) {
@@ -250,6 +251,9 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     PostUserProcEvent(choose, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
                       [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
     FindEventQueue(ofFacade)->Done(false, true);
+    const EventD* const askedNext = next(ofPanel);
+    ASSERT_TRUE(askedNext && askedNext->type == kShortcutMenuActivationQuestion);
+    FindEventQueue(ofPanel)->Done(false, true);
     const auto* const told = static_cast<const PopUpSelectedD*>(next(ofPanel));
     ASSERT_TRUE(told);
     EXPECT_EQ("START", StrOf(told->tag.Get()));
@@ -360,9 +364,15 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
         {{in, false}, {container, false}, {GetVoidTDR(), false}, {out, true}, {error, true}, {value, false}});
     auto* const method = new MethodVI(LinkId("Knob.qxxc:Raise.vi", *context));
     method->signature = std::make_unique<MethodSignature>();
-    method->signature->pairs = {{0, 2}, {1, -1}, {-1, 3}, {5, 4}};
+    method->signature->pairs = {{0, 2}, {1, -1}, {-1, 3}, {6, -1}, {5, 4}};
     CalledVI raise(Raise, *context, {}, "Knob.qxxc:Raise.vi",
-                   {{in, false}, {container, false}, {out, true}, {error, true}, {number, true}, {number, false}},
+                   {{in, false},
+                    {container, false},
+                    {out, true},
+                    {error, true},
+                    {number, true},
+                    {number, false},
+                    {Named(GetAbilityTDR("error IO"), "error in (no error)"), false}},
                    method);
     for (CalledVI* const accessor : {&read, &write}) {
         const TDImpPtr pane = accessor->vi.Settings().conPaneType.StrippedCopy();

@@ -2,6 +2,7 @@
 
 #include "controls/String.h"
 #include "editor/osupport.h"
+#include "events/PanelEvents.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/MemoryManager.h"
@@ -94,6 +95,20 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     EXPECT_EQ(nullptr, HeapGetWindow(inner));
     EXPECT_TRUE(OpenFrontPanel(other.get(), true));
     EXPECT_NE(window, HeapGetWindow(inner));
+}
+
+TEST_F(SubPanelThreadTest, ItsPanelHearsOfClicksBesideItsControls) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    uint32_t queue = 0;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration wanted[] = {
+        {queue, InterfaceEvent(EventsOfPanel(other->GetFPHeap()), kMouseDownEvent), true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(wanted));
+    other->SetExecState(kVIRuns);
+    ClickAt(140, 80);
+    EXPECT_TRUE(FindEventQueue(queue)->Look(true).data);
+    other->SetExecState(kVIIsIdle);
+    DestroyEventQueue(queue);
 }
 
 // As programs have it follow the panel's size: it lies there in a group of its own, which never grows by itself.

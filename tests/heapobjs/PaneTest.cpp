@@ -307,11 +307,11 @@ TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
 
     Click(window, 150, 50, 5);  // the wheel, towards the user
     Pump();
-    EXPECT_EQ(-42, pane->origin.v);
+    EXPECT_EQ(-40, pane->origin.v);
     SetPaneScrollbarMode(pane, kBarNever, true);
     Click(window, 150, 50, 5);
     Pump();
-    EXPECT_EQ(-42, pane->origin.v);
+    EXPECT_EQ(-40, pane->origin.v);
 
     // The thumb of the other bar, which can't move.
     SendButton(window, ButtonPress, 80, pane->Bar(false)->bounds.top + 5);

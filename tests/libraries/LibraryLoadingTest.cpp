@@ -8,6 +8,7 @@
 #include "libraries/QXLibrary.h"
 #include "linker/LinkIds.h"
 #include "linker/VILinkObj.h"
+#include "linker/VILinkRefs.h"
 #include "server/References.h"
 #include "tdcore/Values.h"
 #include "vi/BadVI.h"
@@ -93,6 +94,31 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     for (const auto& c : cases)
         EXPECT_EQ(!c.mayUse, IsVIAccessDenied(&c.accessor.program.vi, c.used.program.vi))
             << c.accessor.object->GetIdentity().GetName() << " " << c.used.object->GetIdentity().GetName();
+}
+
+// What is made from it lies in the caller's file, under the caller's name.
+TEST_F(LibraryLoadingTest, MalleableVIsUseTheirLibraryWhereverTheyAreCalled) {
+    const StartTypes types;
+    folder.Write("L.qxlib", Lib(VI("any.vim") + VI("hidden.vim", 2) + VI("kept.vi", 2)));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    const LinkIdentity owner = library->GetIdentity();
+    const Member any(Id("L.qxlib:any.vim", "any.vim"), owner), hidden(Id("L.qxlib:hidden.vim", "hidden.vim"), owner),
+        kept(Id("L.qxlib:kept.vi", "kept.vi"), owner), caller(Id("caller.vi", "caller.vi"), {});
+    for (const Member* const origin : {&any, &hidden}) {
+        Member made(Id("caller.vi:Instance:made.vim", "caller.vi/made.vim"), {});
+        made.program.vi.flags7 |= MakeVIFlags7(0x8000000);
+        for (const Member* const used : {origin, &kept}) {
+            auto* const ref = new VIToVILinkRef(used->object->GetIdentity(), *made.object, FourCC("VIVI"), TDImpPtr());
+            if (used == origin) ref->SetFlags(kLinkRefToMalleableVI);
+            ref->Load(nullptr);
+            ASSERT_TRUE(ref->GetRefee());
+        }
+        EXPECT_FALSE(IsVIAccessDenied(&made.program.vi, kept.program.vi));
+        EXPECT_EQ(IsVIAccessDenied(&made.program.vi, origin->program.vi), origin == &hidden);
+        SetOrClearBadVILibrary(made.program.vi);
+        EXPECT_EQ(bool(made.program.vi.flags & viBadVILibrary), origin == &hidden);
+    }
 }
 
 TEST_F(LibraryLoadingTest, WhatWasPrivateStaysSoWhenItsFolderSaysItNoMore) {
@@ -204,6 +230,8 @@ TEST_F(LibraryLoadingTest, MembersFollowItsNewName) {
     EXPECT_FALSE(vi.IsBad() || inner->IsBad());
     for (const auto& item : outer.root.GetChildren())
         EXPECT_EQ("New.qxlib:" + item->GetName(), item->member->GetIdentity().GetDisplayString());
+    EXPECT_EQ(1, inner->RenameTo(Id("New.qxlib", "Inner.qxlib"))) << "its members would be those of another one";
+    EXPECT_EQ("New.qxlib:Inner.qxlib", inner->GetIdentity().GetDisplayString());
 }
 
 TEST_F(LibraryLoadingTest, EachInTheOtherIsNoCircle) {

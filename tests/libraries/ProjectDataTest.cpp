@@ -234,8 +234,12 @@ TEST_F(ProjectDataTest, TheTreeStaysATree) {
 
     const std::shared_ptr<CProjectData> second = NewProjectDocument();
     a->SetInt("n", 7, true);
+    a->SetRef("own", GuidToBracedText(a->GetID()), true);
     Item copy;
     EXPECT_EQ(kHResultOK, second->GetRootItem()->AppendChild(a, &copy));
+    std::string own;
+    EXPECT_EQ(kHResultOK, copy->GetRefVerified("own", &own));
+    EXPECT_EQ(GuidToBracedText(copy->GetID()), own);
     int32_t number = 0;
     EXPECT_EQ(kHResultOK, copy->GetInt("N", &number));
     EXPECT_EQ(7, number);

@@ -82,12 +82,14 @@ TEST_F(PanelEventsThreadTest, AnArrayTellsThatItWasShorter) {
 }
 
 TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
+    const uint32_t pane = static_cast<SuperCluster*>(HeapExtension(Panel())->root)->GetPane()->uid;
     EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0},
                                      {2, 0, kMouseDownEvent, kOfVI, 0},
                                      {3, 0, kMouseDownEvent, kOfControl, boolean->uid},
                                      {4, 0, kMouseUpEvent, kOfControl, boolean->uid},
                                      {5, 0, kMouseEnterEvent, kOfControl, boolean->uid},
-                                     {6, 0, kMouseLeaveEvent, kOfControl, boolean->uid}});
+                                     {6, 0, kMouseLeaveEvent, kOfControl, boolean->uid},
+                                     {7, 0, kMouseDownEvent, kOfControl, pane}});
     Send(weKey, 'a', 27);
     ASSERT_EQ(1, events.Take());
     EXPECT_EQ('a', events.Event<KeyDownD>().character);
@@ -109,8 +111,9 @@ TEST_F(PanelEventsThreadTest, KeysAndTheMouseReachPanelsAndControls) {
     ASSERT_EQ(4, events.Take());
     EXPECT_EQ(30, events.Event<MouseUpD>().where.h);
     events.Done();
-    ::Click(window, 25, 15);
-    for (const int32_t expected : {2, 3})
+    ::Click(window, 150, 60);
+    ::Click(window, 25, 15);  // its value ends the program
+    for (const int32_t expected : {2, 7, 2, 7, 3})
         EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return events.TakeAndFinish() == expected; })) << expected;
     EXPECT_TRUE(Ends());
 }

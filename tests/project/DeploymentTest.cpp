@@ -107,6 +107,27 @@ TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheLibrariesInThem) {
     EXPECT_EQ(found, "Tank.qxlib");
 }
 
+TEST_F(DeploymentThreadTest, TakesSignedLibrariesWhoseItemsNameEachOther) {
+    const PathRef library = Write("Tank.qxlib", R"(<Item Name="A" Type="Folder">
+        <Property Name="next" Type="Ref">/B</Property></Item><Item Name="B" Type="Folder"/>)");
+    folder.Write("Tank.qxlib", folder.Read("Tank.qxlib") + "<?sig 0123456789abcdef0123456789abcdef>\r\n");
+    std::map<std::string, std::string> ids, next;
+    World().onItem = [&](IqxProjectItem& item) {
+        InterfaceRef<IqxProjectPropertyBag> bag;
+        ItemIdentifier identity;
+        wchar_t* text = nullptr;
+        EXPECT_EQ(item.GetIM(&identity), 0);
+        EXPECT_EQ(item.GetPropertyBag(bag.Var()), 0);
+        const std::string name = DeploymentWorld::NameOf(&item);
+        ids[name] = GuidToBracedText(identity.id);
+        if (!bag->GetItemReferenceProperty(L"next", &text)) next[name] = TakeWideStr(text);
+        return kHResultOK;
+    };
+    EXPECT_EQ(DeployRTProjectFromPaths({library}, "", RTDeployment::kItems), 0);
+    ASSERT_EQ(ids.size(), 3u);
+    EXPECT_EQ(next, (std::map<std::string, std::string>{{"A", ids["B"]}}));
+}
+
 TEST_F(DeploymentThreadTest, RefusesWhatIsNoSoundLibrary) {
     const PathRef good = Write("Good.qxlib", "");
     folder.Write("Lab.qxproj", "<Project Type=\"Project\" QXVersion=\"22308000\"></Project>");

@@ -17,6 +17,7 @@
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
+#include "server/SerialRequests.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -160,6 +161,8 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
         EXPECT_EQ(1, CompareProjRefs(target, MachineOf(its)));
         ReleaseServerRef(its);
     }
+    constexpr uint32_t kRefreshDependencies = 0x6851E401;
+    EXPECT_EQ(0, Do(target, kRefreshDependencies, {}));
 
     // Other machines run nothing by a path of their own, nor open what no list allows.
     constexpr uint32_t kCallbackPath = 0x2710940A;
@@ -181,6 +184,43 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     EXPECT_EQ(0u, Number(main, kParent, kErrNoObjRef)) << "the item has gone";
     ReleaseServerRef(refnum);
     EXPECT_EQ(kErrNoObjRef, ProjRefRelease(refnum));
+}
+
+// A request may run a program, whose own requests would otherwise wait for the end of that one.
+TEST_F(ProjectCallsTest, WhatARequestRunsDoesNotWaitForIt) {
+    constexpr uint32_t kParent = 0x35B53C09;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const uint32_t usual = Item(*project, "My Computer");
+    uint32_t forCallee = 0, parent = 0;
+    {
+        const RefsForCallee made;
+        forCallee = Item(*project, "My Computer");
+    }
+    const auto ask = [&](uint32_t refnum) {
+        AsyncRef* pending = nullptr;
+        PropEntry entry;
+        entry.flags = PropEntry::kRead;
+        entry.id = kParent;
+        entry.type = GetUInt32TDR();
+        entry.data = &parent;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        request.pending = &pending;
+        const MgErr err = application->ProjAttrVector(refnum, request);
+        if (pending) KillQXObjAsyncRef(pending);
+        return err ? err : request.error;
+    };
+    MethodRequest outer;
+    EXPECT_EQ(0, RunInTurn(*application, true, outer, [&](MethodRequest&) {
+                  EXPECT_EQ(ask(usual), kErrInProgress);
+                  EXPECT_EQ(ask(forCallee), 0);
+                  refnums.push_back(parent);
+                  EXPECT_EQ(ask(parent), 0) << "what the program gets of it is like it";
+                  return kErrNone;
+              }));
+    project->EndCreation();
 }
 
 // Programs that end with their application keep nothing open.
@@ -243,6 +283,30 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
         QXLocalValue text(GetStringTDR());
         EXPECT_EQ(err, Access(library, property, text.type, text.data, false)) << std::hex << property;
     }
+}
+
+TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
+    constexpr uint32_t kOpenLibrary = 2085, kMembers = 0x35B53C08, kGet = 0x4D10E404;
+    folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
+<Item Name="A" Type="Folder"><Property Name="next" Type="Ref">/B</Property></Item><Item Name="B" Type="Folder"/>
+</Library>)");
+    const uint32_t library = OpenByApplication(kOpenLibrary, "Tools.qxlib");
+    const std::vector<uint32_t> members = Refs(library, kMembers);
+    ASSERT_EQ(members.size(), 2u);
+    QXLocalValue name(GetStringTDR()), answer(GetVariantTDR());
+    EXPECT_EQ(0, name.SetString("next"));
+    uint8_t isThere = 0, isSaved = 0;
+    uint32_t first = members[0];
+    EXPECT_EQ(0, Do(library, kGet,
+                    {{GetBooleanTDR(), &isThere},
+                     {name.type, name.data},
+                     {answer.type, answer.data},
+                     {GetBooleanTDR(), &isSaved},
+                     {GetUInt32TDR(), &first}}));
+    const QxVariant* const its = *static_cast<QxVariant**>(answer.data);
+    ASSERT_TRUE(its && its->Type().IsRefnum());
+    refnums.push_back(*static_cast<const uint32_t*>(its->Data()));
+    EXPECT_EQ(1, CompareProjRefs(members[1], refnums.back()));
 }
 
 std::string Word(uint32_t value) {
@@ -419,6 +483,30 @@ TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
     EXPECT_EQ(list("Lost.qxclass", 1), "1598");
 }
 
+// Other machines don't get through the class what they may not open.
+TEST_F(ProjectCallsTest, ClassesGiveTheirMethodsToWhoMayHaveThem) {
+    constexpr uint32_t kOpenClass = 2190, kMembers = 0x35B53C08, kMethods = 0x97D7006;
+    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}}});
+    SaveMethod(folder, "Thing", "Name.vi", DynamicPane());
+    const uint32_t thing = OpenByApplication(kOpenClass, "Thing.qxclass");
+    for (const uint32_t member : Refs(thing, kMembers)) Ref(member, kItsVI);
+    EXPECT_EQ(Refs(thing, kMethods).size(), 1u);
+    ContextConfig config = *GetContextConfig(application->context);
+    config.appPropertiesEnabled = config.viPropertiesEnabled = true;
+    options = 0;
+    for (const char* const rule : {"+*", "-*"}) {
+        config.viAccess = {rule};
+        SetContextConfig(application->context, config);
+        const bool isAllowed = *rule == '+';
+        QXLocalArray methods(kTCUInt32);
+        EXPECT_EQ(isAllowed ? MgErr{kErrNone} : MgErr{kErrForbidden},
+                  Access(thing, kMethods, methods.type, methods.data));
+        EXPECT_EQ(methods.ArrayElementCount(), isAllowed);
+        if (isAllowed) refnums.push_back(static_cast<uint32_t>(methods.Element(0).GetInt32()));
+    }
+    options = kLocalRequest;
+}
+
 TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
     constexpr uint32_t kItsVariable = 0x35B53C0C;
     const auto setting = [](const char* name, const char* value) {
@@ -553,7 +641,7 @@ TEST_F(ProjectCallsTest, TagSetsTakeOnlyXMLThatIsWellFormed) {
 TEST_F(ProjectCallsTest, PropertiesReferToOtherItems) {
     constexpr uint32_t kBag = 0x35B53C2F, kSet = 0x5D1E4401, kGet = 0x5D1E4400, kGetOfItem = 0x35B5380C;
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
-        <Item Name="Parts" Type="Folder"/></Item>)");
+        <Property Name="top" Type="Ref">/</Property><Item Name="Parts" Type="Folder"/></Item>)");
     ASSERT_TRUE(project);
     const uint32_t machine = Item(*project, "My Computer"), parts = Item(*project, "Parts"), bag = Ref(machine, kBag);
     project->StartNormalLifetimeManagement();
@@ -565,6 +653,9 @@ TEST_F(ProjectCallsTest, PropertiesReferToOtherItems) {
     EXPECT_EQ(0, Do(bag, kSet, {{{}, nullptr}, {name.type, name.data}, {value.type, value.data}}));
     CProjectDataItem& element = *project->FindDescendantByName("My Computer")->GetDataItem();
     EXPECT_EQ(element.GetPropertyType("main part"), kRefProp);
+    std::string top;
+    EXPECT_EQ(element.GetRefVerified("top", &top), 0);
+    EXPECT_EQ(top, GuidToBracedText(project->GetGUID()));
 
     const auto read = [&](uint32_t refnum, uint32_t method) {
         QXLocalValue answer(GetVariantTDR());

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "InstalledProject.h"
@@ -345,6 +346,37 @@ TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
     project->StartNormalLifetimeManagement();
     for (int32_t ms = 0; ms < 5000 && isWatching(); ms++) DeliverWhatIsPosted(), ThSleep(1);
     EXPECT_FALSE(isWatching()) << "the project is closed";
+}
+
+// A library beside its members shows them; who reads the disk again changes nothing.
+TEST_F(ProjectFrameworkThreadTest, LeavesMembersOfALibraryBelowIt) {
+    std::filesystem::create_directories(folder / "Parts");
+    folder.Write("Parts/a.vi", "");
+    folder.Write("Parts/notes.txt", "");
+    folder.Write("Parts/own.vi", "");
+    folder.Write("Parts/Tools.qxlib", R"(<Library QXVersion="22308000"><Item Name="a.vi" Type="VI" URL="../a.vi"/>
+        <Item Name="notes.txt" Type="Document" URL="../notes.txt"/></Library>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder" URL="../Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
+        </Item>)");
+    ASSERT_TRUE(project);
+    const auto list = [&](const char* parent) {
+        std::set<std::string> names;
+        for (ProjectItemIterator all(project->FindDescendantByName(parent)); CProjectItem* const one = all.Next();)
+            names.insert(one->GetName());
+        return names;
+    };
+    for (int32_t reading = 0; reading < 3; reading++) {
+        EXPECT_EQ(list("Parts"), (std::set<std::string>{"Tools.qxlib", "own.vi"})) << reading;
+        EXPECT_EQ(list("Tools.qxlib"), (std::set<std::string>{"a.vi", "notes.txt"})) << reading;
+        project->GetServerSite()->RecordError(0);
+        ProcessDiskChangesNow(project);
+        uint32_t error = 0;
+        EXPECT_EQ(project->GetServerSite()->GetRecordedError(&error), 0);
+        EXPECT_EQ(error, 0u);
+    }
+    project->StartNormalLifetimeManagement();
+    PumpThrice();
 }
 
 }  // namespace

@@ -94,6 +94,20 @@ TEST(ProjectItem, StaysWhereItIsWhenAMoveIsRefused) {
     EXPECT_EQ(g->GetParent(), f);
 }
 
+TEST(ProjectItem, ComesFromTheDependenciesWhenItIsAdded) {
+    const SmallProject project(R"(<Item Name="My Computer" Type="My Computer"><Item Name="F" Type="Folder"/>
+        <Item Name="Dependencies" Type="Dependencies"><Item Name="a.vi" Type="VI" URL="/t/a.vi"/>
+        <Item Name="b.so" Type="Document" URL="/t/b.so"/></Item></Item>)");
+    CProjectItem* const parent = project.Find("F");
+    for (const auto& [name, type] : {std::pair("a.vi", kItemTypeVI), std::pair("b.so", kItemTypeDocument)}) {
+        CProjectItem *const known = project.Find(name), *added = nullptr;
+        EXPECT_EQ(parent->AddItem(type, "", PathRef(std::string("/t/") + name, PathRefFormatUnix()), &added), kErrNone);
+        EXPECT_EQ(added, known);
+        EXPECT_EQ(known->GetParent(), parent);
+    }
+    EXPECT_FALSE(project.Find("Dependencies")->GetFirstChild());
+}
+
 // Writes down what it hears.
 class Witness : public OneFace<IqxProjectItemObserver, kIqxProjectItemObserverId> {
 public:

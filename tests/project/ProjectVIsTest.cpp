@@ -33,6 +33,7 @@
 #include "saveload/SavedVI.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
+#include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -399,10 +400,57 @@ TEST_F(ProjectVIsTest, StayInTheirLibraryWhenAnotherOneCantTakeThem) {
     EXPECT_EQ(NamesBelow(project->FindDescendantByName("Box")), "lost.vi ");
     ASSERT_TRUE(good->GetLibraryMembership());
     EXPECT_EQ(&good->GetLibraryMembership()->library, others);
+    CProjectItem* added = nullptr;
+    EXPECT_EQ(other->AddItemForPath(P(folder / "gone.vi"), &added), kErrNotFound);
+    EXPECT_EQ(added, nullptr);
+    EXPECT_EQ(NamesBelow(other), "good.vi ");
     hold.reset();
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+// All that it lists has the new name in front, whether it was in memory or not.
+TEST_F(ProjectVIsTest, FollowALibraryThatIsMovedIntoAnotherOne) {
+    folder.Write("Outer.qxlib", R"(<Library QXVersion="22308000"/>)");
+    folder.Write("Inner.qxlib", R"(<Library QXVersion="22308000"><Item Name="c.vi" Type="VI" URL="../c.vi"/>
+        <Item Name="later.vi" Type="VI" URL="../later.vi"/><Item Name="lost.vi" Type="VI" URL="../lost.vi"/></Library>)");
+    const SavedMore belongs = {
+        .links = 1,
+        .addLinks = [&](SavedLinks& out) { out.AddBasic("VILB", "Inner.qxlib", 0, (folder / "Inner.qxlib").c_str()); },
+        .owner = "Inner.qxlib"};
+    for (const char* name : {"c.vi", "later.vi"}) SaveVI<Counts>(folder, name, 1, nullptr, 0, false, false, belongs);
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Outer.qxlib" Type="Library" URL="../Outer.qxlib"/>
+        <Item Name="Inner.qxlib" Type="Library" URL="../Inner.qxlib"/></Item>)");
+    ASSERT_TRUE(project);
+    CProjectItem *const outer = project->FindDescendantByName("Outer.qxlib"),
+                        *const inner = project->FindDescendantByName("Inner.qxlib"),
+                        *const member = project->FindDescendantByName("c.vi");
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = member->Resolve(&err);
+    ASSERT_TRUE(vi);
+    std::optional<VIHold> hold(*vi);
+    const auto* const library = dynamic_cast<QXLibrary*>(GetLinkTarget(*inner));
+    const auto names = [&] {
+        return library->GetIdentity().GetDisplayString() + " " + vi->Identity().GetDisplayString() + " " +
+               library->root.GetChildren().back()->member->GetIdentity().GetDisplayString();
+    };
+    ASSERT_EQ(inner->MoveItem(InsertAt::kEnd, nullptr, outer), inner);
+    EXPECT_EQ(names(), "Outer.qxlib:Inner.qxlib Outer.qxlib:Inner.qxlib:c.vi Outer.qxlib:Inner.qxlib:lost.vi");
+    EXPECT_EQ(library->GetOwner(), GetLinkTarget(*outer));
+    const VirtualInstrument* const later = project->FindDescendantByName("later.vi")->Resolve(&err);
+    ASSERT_TRUE(later);
+    EXPECT_FALSE(IsVIBad(*later, kOwnBadReasons));
+    EXPECT_EQ(inner->GetLibraryMembership()->member->GetRefee(), library);
+    EXPECT_EQ(NamesBelow(inner), "c.vi later.vi lost.vi ");
+    ASSERT_EQ(inner->MoveItem(InsertAt::kEnd, nullptr, project->FindTargetItem()), inner);
+    EXPECT_EQ(names(), "Inner.qxlib Inner.qxlib:c.vi Inner.qxlib:lost.vi");
+    EXPECT_FALSE(library->GetOwner());
+    EXPECT_EQ(NamesBelow(inner), "c.vi later.vi lost.vi ");
+    hold.reset();
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
 }
 
 // One within another one is opened with that.

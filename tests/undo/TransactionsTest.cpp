@@ -53,8 +53,12 @@ TEST_F(UndoThreadTest, StepsAreTakenBackAndDoneAgain) {
     EXPECT_EQ(1u, EndTransaction(vi.get())) << "nothing has changed";
     EXPECT_EQ(0, UndoRedo(vi.get(), kRedo)) << "so there is still something to redo";
     EXPECT_EQ(2, Value(control));
-    Change(other, 7);
-    EXPECT_EQ(1, UndoRedo(vi.get(), kRedo)) << "but not after a change";
+    BeginTransaction(vi.get(), kDataChange, nullptr, kSingle);
+    std::string name;
+    EXPECT_TRUE(GetRedoItemName(vi.get(), &name));
+    Set(other, 7);
+    EXPECT_FALSE(GetRedoItemName(vi.get(), &name)) << "but not after a change";
+    EXPECT_EQ(1, UndoRedo(vi.get(), kRedo));
 }
 
 TEST_F(UndoThreadTest, AGroupIsOneStepAndAFailedActionNone) {
