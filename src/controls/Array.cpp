@@ -427,13 +427,19 @@ uint32_t IndexArray::Size(const Rect* r, int32_t changedPart) {
     PlaceElement();
     return reply;
 }
+static int16_t LastThatFits(int64_t last, int32_t pixels) {
+    return int16_t(std::clamp<int64_t>(last, 0, std::max(kMostCellPixels / pixels - 1, 0)));
+}
 uint32_t ArraySizeContentToElement(IndexArray* array) {
     Part *const content = FindPart(array, kContentPart), *const frame = FindPart(array, kFramePart);
     if (!content || !array->Element()) return 0;
     const Point size = array->CellSize();
+    const Point last = {LastThatFits(array->lastCell.v, size.v), LastThatFits(array->lastCell.h, size.h)};
+    array->GoToCell({std::min(array->cell.v, last.v), std::min(array->cell.h, last.h)});
+    array->lastCell = last;
     const Rect old = content->bounds;
-    const Rect wanted = {old.top, old.left, PinnedAdd16(old.top, (array->lastCell.v + 1) * size.v),
-                         PinnedAdd16(old.left, (array->lastCell.h + 1) * size.h)};
+    const Rect wanted = {old.top, old.left, PinnedAdd16(old.top, (last.v + 1) * size.v),
+                         PinnedAdd16(old.left, (last.h + 1) * size.h)};
     if (DEqualRect(&old, &wanted)) return 0;
     oUpdate(array, 0);
     // The content follows its frame where it has one.
@@ -450,10 +456,7 @@ uint32_t ArraySizeContentToElement(IndexArray* array) {
 }
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
-    const auto last = [](int32_t count, int32_t pixels) {
-        return int16_t(std::clamp(count - 1, 0, std::max(kMostCellPixels / pixels - 1, 0)));
-    };
-    const Point wanted = {last(rows, size.v), last(columns, size.h)};
+    const Point wanted = {LastThatFits(int64_t{rows} - 1, size.v), LastThatFits(int64_t{columns} - 1, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
     if (!array->EnterCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)})) return 0;
     array->lastCell = wanted;

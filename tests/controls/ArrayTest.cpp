@@ -222,6 +222,34 @@ TEST_F(ArrayThreadTest, ItGrowsByWholeCells) {
     pane->growObj = nullptr;
 }
 
+TEST_F(ArrayThreadTest, BarsShowBesideTheCells) {
+    enum { kRows = 0x6338C02, kVertical = 0x6338C0A };
+    AddArray(1, 1, 3);
+    const Part *const frame = FindPart(array, kFramePart), *const cells = FindPart(array, kContentPart);
+    Part *const upright = FindPart(array, kVerticalBarPart), *const level = FindPart(array, kHorizontalBarPart);
+    upright->bounds = {10, int16_t(cells->bounds.right - 12), 30, cells->bounds.right};  // over the last cell
+    upright->objFlags |= kObjHidden;
+    Open();
+    const Rect before = frame->bounds;
+    PropRequest shows(GetBooleanTDR());
+    for (const bool show : {true, false}) {
+        *static_cast<uint8_t*>(shows.value.data) = show;
+        shows.Write(array, {kVertical});
+        EXPECT_EQ(0, shows.error);
+        EXPECT_EQ(!show, upright->IsHidden());
+        EXPECT_EQ(show ? cells->bounds.right : cells->bounds.right - 12, upright->bounds.left);
+        EXPECT_EQ(before.right + (show ? 12 : 0), frame->bounds.right);
+    }
+
+    SetArrayVisibleSize(array, 1, 1);
+    PropRequest rows(GetInt32TDR());
+    rows.value.SetInt32(4);
+    rows.Write(array, {kRows});
+    EXPECT_TRUE(level->IsHidden());
+    EXPECT_FALSE(upright->IsHidden());
+    EXPECT_EQ(cells->bounds.bottom, upright->bounds.bottom);
+}
+
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     enum : int32_t { kShowLast = 24, kEmpty = 25, kDelete = 376, kInsert = 377 };
     AddArray(1, 1, 3);

@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "actions/EventContexts.h"
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
@@ -14,6 +15,7 @@
 #include "panel/IncDec.h"
 #include "panel/PanelState.h"
 #include "tdcore/TDContainer.h"
+#include "windows/TipStrips.h"
 
 namespace {
 
@@ -250,6 +252,15 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     ClickAt(38, 10);  // on a text
     EXPECT_EQ(40, ValueOf(slide));
 
+    // At even distances, whatever their values are.
+    auto* const changed = slide->GetScale();
+    changed->objFlags &= ~uint32_t{Scale::kHasMarkers};
+    changed->map.increment = 15;
+    EXPECT_EQ("b", textAt(25));
+    ClickAt(60, 48);
+    EXPECT_EQ(11, ValueOf(slide));
+    EXPECT_EQ(50, Middle(Thumb(slide)));
+
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
     EXPECT_EQ(kPropBadValue, items.error);
@@ -257,6 +268,29 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     PropRequest format(GetStringTDR());  // its scale has one, and each display
     format.Write(slide, {0x633B00F});
     EXPECT_EQ(0, format.error);
+}
+
+TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    slide->objFlags |= StdSlide::kShowsTip;
+    Open();
+    const auto hold = [&](int32_t event, int16_t where) {
+        const int32_t thumb = ObjListSearch(slide->partsList, Thumb(slide));
+        NewDoEventContext context;
+        InitDoitRec(context.First(), slide, FourCC("DDO "), kPartByIndex, thumb);
+        ActionRecord record;
+        record.event.what = event;
+        record.partID = kThumbPart;
+        record.where = {where, 60};
+        slide->Doit(context.First(), kTrackAction, record);
+        Rect tip = {};
+        if (WTipStripWindow()) WGetContentRect(WTipStripWindow(), &tip);
+        return (tip.top + tip.bottom) / 2;
+    };
+    const int32_t low = hold(weMouseDown, 70), high = hold(weMouseMove, 30);
+    EXPECT_NEAR(40, low - high, 1);
+    hold(weMouseUp, 30);
+    EXPECT_EQ(nullptr, WTipStripWindow());
 }
 
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
