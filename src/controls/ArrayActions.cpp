@@ -190,29 +190,28 @@ uint32_t IndexArray::IndicesHaveChanged() {  // the index displays have them alr
     return kReplyLookChanged;
 }
 
-// A bar that is hidden may lie over the last cells. To show, it moves out from there, and its frame grows around it.
+// A bar that is hidden may lie over the last cells. To show, it moves to their side, and the frame grows around it.
 static uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show) {
     Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
     Part *const content = FindPart(array, kContentPart), *const frame = FindPart(array, kFramePart);
     if (!bar || bar->IsHidden() != show) return 0;
     oUpdate(array, 0);
-    const Rect from = bar->bounds;
     if (content && frame) {
-        const Rect cells = content->bounds, around = frame->bounds;
-        const bool isCovering = vertical ? from.left < cells.right : from.top < cells.bottom;
-        const bool isFramed = vertical ? from.right <= around.right : from.bottom <= around.bottom;
-        const int32_t size = vertical ? RectWidth(&from) : RectHeight(&from);
-        const int32_t by = show ? (isCovering ? size : 0) : isFramed && !isCovering ? -size : 0;
+        const Rect from = bar->bounds, cells = content->bounds, around = frame->bounds;
+        const int32_t start = vertical ? from.left : from.top, end = vertical ? from.right : from.bottom;
+        const int32_t size = end - start, side = vertical ? around.right : around.bottom;
+        const bool isCovering = start < (vertical ? cells.right : cells.bottom), hasRoom = !isCovering && end <= side;
+        const int32_t growth = show ? (isCovering ? size : 0) : hasRoom ? -size : 0;
+        const int32_t move = !show ? growth : hasRoom ? 0 : side - start;
         Rect place = vertical ? Rect{cells.top, from.left, cells.bottom, from.right}
                               : Rect{from.top, cells.left, from.bottom, cells.right};
-        DOffsetRect(&place, vertical ? by : 0, vertical ? 0 : by);
+        DOffsetRect(&place, vertical ? move : 0, vertical ? 0 : move);
         Rect wanted = around;
-        int16_t& edge = vertical ? wanted.right : wanted.bottom;
-        edge = PinnedAdd16(edge, by);
-        if (by) frame->Size(&wanted, 0);
+        (vertical ? wanted.right : wanted.bottom) = PinnedAdd16(side, growth);
+        if (growth) frame->Size(&wanted, 0);
         if (!DEqualRect(&place, &from)) bar->Size(&place, 0);
         Part* const corner = FindPart(array, kInnerFramePart);
-        if (corner && by) corner->OffsetBy({int16_t(vertical ? 0 : by), int16_t(vertical ? by : 0)});
+        if (corner && move) corner->OffsetBy({int16_t(vertical ? 0 : move), int16_t(vertical ? move : 0)});
     }
     bar->objFlags ^= kObjHidden;
     if (Part* const corner = FindPart(array, kInnerFramePart)) {
@@ -225,13 +224,14 @@ static uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show) {
     return kReplyLookChanged | kReplyRedrawn | kReplyResized;
 }
 // A single row scrolls sideways, a single column up and down.
-static uint32_t TurnArrayBar(IndexArray* array) {
-    if (array->Dimensions() != 1 || array->partID == kPlotLegendPart) return 0;
-    const bool isColumn = array->lastCell.v > 0;
+static uint32_t ShowCells(IndexArray* array, int32_t rows, int32_t columns) {
+    const bool isColumn = rows > 1;
     const Part *const wrong = FindPart(array, isColumn ? kHorizontalBarPart : kVerticalBarPart),
                       *const right = FindPart(array, isColumn ? kVerticalBarPart : kHorizontalBarPart);
-    if (!wrong || !right || wrong->IsHidden()) return 0;
-    return ShowArrayBar(array, !isColumn, false) | ShowArrayBar(array, isColumn, true);
+    const bool turns = array->Dimensions() == 1 && wrong && right && !wrong->IsHidden();
+    uint32_t reply = turns ? ShowArrayBar(array, !isColumn, false) : 0;
+    reply |= SetArrayVisibleSize(array, rows, columns);
+    return turns ? reply | ShowArrayBar(array, isColumn, true) : reply;
 }
 
 // Messages.
@@ -350,9 +350,7 @@ uint32_t IndexArray::Property(PropCall& call) {
             // One dimension goes on in the direction that it shows; a single cell can grow either way.
             const bool isAcross = Dimensions() == 1 && (rows ? lastCell.h > lastCell.v : lastCell.v > lastCell.h);
             if (count == kAsItIs || isAcross) return 0;
-            const uint32_t reply =
-                SetArrayVisibleSize(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
-            return reply && !(reply & kReplyFailed) ? reply | TurnArrayBar(this) : reply;
+            return ShowCells(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
         }
         case kShowsIndices: {
             const Part* const display = FindPart(this, kIndexDisplayPart);

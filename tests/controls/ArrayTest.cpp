@@ -248,6 +248,7 @@ TEST_F(ArrayThreadTest, BarsShowBesideTheCells) {
     EXPECT_TRUE(level->IsHidden());
     EXPECT_FALSE(upright->IsHidden());
     EXPECT_EQ(cells->bounds.bottom, upright->bounds.bottom);
+    EXPECT_EQ(cells->bounds.right, upright->bounds.left);
 }
 
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
