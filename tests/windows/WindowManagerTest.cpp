@@ -115,7 +115,7 @@ TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
     Pump();
     const Rect own = {70, 80, 140, 200};
     WSize(window, &own, 0, 0);
-    Pump();
+    ASSERT_TRUE(PumpUntil([&] { return RectWidth(&(*window)->normalRect) == 120; }));
     XEvent event = {};
     event.xclient.type = ClientMessage;
     event.xclient.window = WGetXWindow(window);
