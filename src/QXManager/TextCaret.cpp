@@ -143,6 +143,9 @@ void TDropCaretEnd() {
     ShowDropCaret(false);
     gDrop = {};
 }
+void ForgetDropCaret(const TextRecord* text) {
+    if (gDrop.text == text) gDrop = {};
+}
 int32_t TGetDropOffset() {
     return gDrop.offset;
 }

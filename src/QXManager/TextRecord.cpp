@@ -109,6 +109,7 @@ void TDispose(TextRecord* text) {
     gTextErr = 0;
     if (!GivenText(text)) return;
     ForgetTrackedText(text);
+    ForgetDropCaret(text);
     if (text->Is(kActiveText)) {
         DbgMsg(kDPrintf) << "### Disposing Active Text!";
         TDeactivate(text, true);

@@ -65,8 +65,8 @@ struct TextRecord {
     int32_t changeStart = -1;  // -1: everything; else what follows the end is as it was, moved by the change of length
     int32_t changeEnd = 0;
     int32_t lengthChange = 0;
-    int32_t caretColumn = kNoColumn;  // where going up and down began
-    bool backwards = false;           // the start of the selection moves, not its end
+    int32_t caretColumn = kNoColumn;         // where going up and down began
+    bool backwards = false;                  // the start of the selection moves, not its end
     int32_t anchorStart = 0, anchorEnd = 0;  // what the mouse pressed on: a word, or twice the same place
 
     int32_t Length() const { return text ? (*text)->cnt : 0; }
@@ -150,6 +150,7 @@ void TWordBounds(const TextRecord& r, int32_t offset, int32_t* start, int32_t* e
 int32_t TWordStep(const TextRecord& r, int32_t offset, int32_t direction);
 
 void ForgetTrackedText(const TextRecord* text);  // it is being disposed of
+void ForgetDropCaret(const TextRecord* text);    // the same
 
 // The selection on the screen.
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw);

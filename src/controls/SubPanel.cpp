@@ -2,6 +2,7 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
+#include "actions/DragRecord.h"
 #include "actions/Requests.h"
 #include "controls/DIdereda.h"
 #include "controls/ObjectState.h"
@@ -327,7 +328,7 @@ uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
 
 // A request of its own to the other VI, which knows nothing of this one.
 uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
-    constexpr uint32_t kForPanel = kReplyTrackOn | kReplyFailed | kReplyKeyUsed | kReplyNotTaken;
+    constexpr uint32_t kForPanel = kReplyTrackOn | kReplyStartDrag | kReplyFailed | kReplyKeyUsed | kReplyNotTaken;
     const DoitStep into = at ? at.Peek() : at;
     if (!into || at->part != kObjectItself || into->kind != FourCC("SUBP")) return DDO::Doit(at, action, record);
     ObjectHeap* const panel = SubPanelGetVIHeap(this);

@@ -11,7 +11,6 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneSizing.h"
-#include "mgcore/Time.h"
 #include "panel/Above.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
@@ -42,15 +41,10 @@ constexpr int32_t kSmallest = 64;  // of windows; a file can say any size
 
 int32_t gOpenPanels;
 
-// Of the content, on the screen. Desktops put a new window a little beside the place that was asked for; that isn't
-// where it opens the next time, or it would wander.
-struct Placement {
-    Point seen;
-    uint32_t openedMs;
-};
-std::map<const ObjectHeap*, Placement>& Placements() {
-    static auto& placements = *new std::map<const ObjectHeap*, Placement>;
-    return placements;
+// Where the contents of open panels are on the screen.
+std::map<const ObjectHeap*, Point>& PanelPlaces() {
+    static auto& places = *new std::map<const ObjectHeap*, Point>;
+    return places;
 }
 
 struct Staggering {
@@ -167,7 +161,7 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     WSetOrigin(window, {whole.top, whole.left});
     const Rect content = WindowToContentRect(extension->winFlags, plan.place, true);
     extension->origin = {content.top, content.left};
-    Placements()[heap] = {extension->origin, MilliSecs()};
+    PanelPlaces()[heap] = extension->origin;
     return window;
 }
 
@@ -321,28 +315,25 @@ void ClosePanelsOf(VirtualInstrument& vi) {
     }
 }
 
-void KeepPanelPosition(ObjectHeap* heap) {
+void KeepPanelPosition(ObjectHeap* heap, bool isFirst) {
     OHExtension* const extension = HeapExtension(heap);
     const WindHandle window = extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
-    if (!window) return;
-    constexpr int32_t kFrame = 32;
-    constexpr uint32_t kSettlesMs = 2000;
-    const auto found = Placements().find(heap);
-    if (found == Placements().end()) return;
+    const auto found = PanelPlaces().find(heap);
+    if (!window || found == PanelPlaces().end()) return;
     Rect place;
     WGetNormalRect(window, &place);
     place = WindowToContentRect(extension->winFlags, place, true);
-    const Point before = std::exchange(found->second.seen, Point{place.top, place.left});
+    const Point before = std::exchange(found->second, Point{place.top, place.left});
     const int32_t down = place.top - before.v, right = place.left - before.h;
-    const bool isNew = MilliSecs() - found->second.openedMs < kSettlesMs;
-    if (isNew && std::abs(down) <= kFrame && std::abs(right) <= kFrame) return;
+    constexpr int32_t kFrame = 32;
+    if (isFirst && std::abs(down) <= kFrame && std::abs(right) <= kFrame) return;
     extension->origin = {int16_t(std::clamp(extension->origin.v + down, INT16_MIN, INT16_MAX)),
                          int16_t(std::clamp(extension->origin.h + right, INT16_MIN, INT16_MAX))};
 }
 void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     KeepPanelPosition(heap);
-    Placements().erase(heap);
+    PanelPlaces().erase(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
     NotifyWindowsChanged();

@@ -25,8 +25,10 @@ ObjectHeap* GetFPHeap(VirtualInstrument& vi);  // loaded when it isn't in memory
 
 void ClosePanel(ObjectHeap* heap);            // the heap stays loaded
 void TellObjectsOfClosing(ObjectHeap* heap);  // or that the panel leaves the control that shows it
-void KeepPanelPosition(ObjectHeap* heap);     // the next window opens where the present one is
 void PanelWindowIsGone(ObjectHeap* heap);     // for the window's procedure, whoever has destroyed it
+// The next window opens where the present one is. isFirst: that is where the desktop has put it, which may be a little
+// beside the place that was asked for; the next one asks for the same place, or they would wander.
+void KeepPanelPosition(ObjectHeap* heap, bool isFirst = false);
 
 // The next place for a window, a step further right and down than the last one. restart: the first place again when no
 // panel is open.

@@ -197,7 +197,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             if (event->timer == kObjectTipTimer) ShowObjectTip(heap);
             return 1;
         case weWindMove:
-            KeepPanelPosition(heap);
+            KeepPanelPosition(heap, !event->size.programmatic && !(*event->window)->mappedOnce);
             return 0;
         case weWindSize:
         case weWindMinimize:

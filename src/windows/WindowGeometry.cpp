@@ -110,11 +110,12 @@ void GuessMaximized(WindHandle window) {
 
 }  // namespace
 
-void WSetGlobalPos(WindHandle window, int32_t h, int32_t v) {
+void WSetGlobalPos(WindHandle window, int32_t h, int32_t v, bool programmatic) {
     Wind_t& w = **window;
     if (w.globalPosition.h == h && w.globalPosition.v == v) return;
     w.globalPosition = {static_cast<int16_t>(v), static_cast<int16_t>(h)};
     WEvent event = MakeEvent(weWindMove, window);
+    event.size.programmatic = programmatic;
     WDispatchEvent(&event);
 }
 
@@ -140,7 +141,7 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
     }
     XSync(gDisplay, 0);
     if (gCurWind == window) WSetPort(window);
-    WSetGlobalPos(window, r.left, r.top);
+    WSetGlobalPos(window, r.left, r.top, true);
     if (!held.IsGone()) NotifySizeChange(window, width, height, maximized != 0);
 }
 void WMove(WindHandle window, int16_t h, int16_t v) {
@@ -329,6 +330,8 @@ void WHandleConfigureNotify(XEvent* event) {
     if (w.visible && !w.maximized && !isLarge && !WGetFrameExtents(w.xWindow, &frame, nullptr) &&
         !HasMaximizedState(w.xWindow))
         StoreShellInsets(w.style, frame);
+    if (w.visible && !w.maximized && !w.minimized && !isLarge)  // the user may maximize it next
+        DSetRect(&w.normalRect, x, y, x + configured.width, y + configured.height);
     NotifySizeChange(window, configured.width, configured.height, w.maximized != 0);
     if (held.IsGone()) return;
     if (w.visible) w.windowState = w.maximized ? kMaximizedWindow : kNormalWindow;

@@ -281,9 +281,10 @@ void WDestroy(WindHandle window) {
         DbgMsg(kDWarnInternal) << "WDestroy called on tracking window.";
         WAbortTracking();
     }
-    if (w.xWindow && w.visible && WIsMaximized(window)) {
+    if (w.xWindow && ((w.visible && WIsMaximized(window)) || (w.minimized && w.maximized))) {
         const HostChangeScope change(true);
         const Rect normal = w.normalRect;
+        w.minimized = 0;
         WSize(window, &normal, 0, 0);
     }
     WReleaseLeftover();

@@ -69,7 +69,7 @@ struct XProperty {
 };
 void AnnounceEngine();  // to later ones on the display, which may have documents for it
 bool TakeHandedDocument(unsigned long window, unsigned long property);  // whether the property is that for documents
-void SetWindowIcon(unsigned long xWindow);  // that the desktop shows for it
+void SetWindowIcon(unsigned long xWindow);                              // that the desktop shows for it
 void SetXProperty(unsigned long window, unsigned long name, unsigned long type, const unsigned long* values,
                   int32_t count);
 void SendToRoot(unsigned long window, unsigned long type, const unsigned long (&data)[5], bool redirect);
@@ -140,7 +140,7 @@ bool FilterCycleKey(const WEvent& event);
 
 WindHandle WExposeRect(unsigned long xWindow, int32_t x, int32_t y, int32_t width, int32_t height);
 
-void WSetGlobalPos(WindHandle window, int32_t h, int32_t v);
+void WSetGlobalPos(WindHandle window, int32_t h, int32_t v, bool programmatic = false);
 void ChangeMaximized(WindHandle window, bool on);
 void WHandleConfigureNotify(_XEvent* event);
 void WHandlePropertyNotify(_XEvent* event);

@@ -5,6 +5,7 @@
 
 #include "actions/DragMouse.h"
 #include "controls/String.h"
+#include "controls/SubPanel.h"
 #include "events/EventQueue.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Annex.h"
@@ -16,6 +17,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
+#include "vi/VIDisposal.h"
 
 namespace {
 
@@ -54,7 +56,8 @@ TEST(DragDataTest, NamesOfTheEngineKeepTheirTypes) {
 
 class TextDragThreadTest : public TextOnPanelTest {
 protected:
-    StdString* Add(Rect place, const char* text) {
+    StdString* Add(Rect place, const char* text) { return Add(panel, place, text); }
+    static StdString* Add(SuperCluster* panel, Rect place, const char* text) {
         auto* const control = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
         AddText(control, kTextPart, place);
         SetDragOptions(control, Annex::kDragTextOut | Annex::kDropText);
@@ -80,6 +83,44 @@ TEST_F(TextDragThreadTest, SelectedTextMovesToAnotherString) {
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ("one two", TextIn(from)) << "both are one step";
     EXPECT_EQ("three", TextIn(to));
+}
+
+// That panel may go while its text is over another one.
+TEST_F(TextDragThreadTest, TextLeavesThePanelInASubpanel) {
+    std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
+    StdString* const from = Add(MakeFullPanel(*other, {0, 0, 60, 80}), {5, 5, 25, 75}, "one two");
+    SetPurgeability(*other, false);  // this test has it
+    const Rect place = {10, 10, 90, 100};
+    auto* const group = AddToPane<Grouper>(panel->GetPane(), kGrouperClass, place);
+    auto* const subPanel = AddPart<StdSubPanel>(group, kSubPanelClass, 0, place);
+    AddPart<Cosmetic>(subPanel, kCosmeticClass, kContentPart, {13, 13, 87, 97});
+    StdString* const to = Add({10, 110, 30, 190}, "three");
+    Open();
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    const auto select = [&] {
+        ClickAt(30, 28);
+        Key(XK_a, ControlMask);
+        ASSERT_TRUE(LabelIsEdited(from->TextPart()));
+        SelectTextRange(from->TextPart(), 0, 4);
+    };
+    select();
+    Drag(window, {28, 22}, {20, 150});
+    EXPECT_EQ("two", TextIn(from));
+    EXPECT_EQ("threeone ", TextIn(to));
+
+    select();
+    SendMouse(window, ButtonPress, 22, 28);
+    SendMouse(window, MotionNotify, 30, 28);  // its own caret shows there
+    const auto close = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
+        reinterpret_cast<std::unique_ptr<VirtualInstrument>*>(its)->reset();
+        SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 185, 20);
+    };
+    PostUserProcEvent(close, reinterpret_cast<uint64_t>(&other), reinterpret_cast<uint64_t>(window), 0, 0, false,
+                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !DragRuns(); });
+    WindowsFixture::Pump();
+    EXPECT_FALSE(DragRuns());
+    EXPECT_EQ("threeone two", TextIn(to));
 }
 
 class ListDragThreadTest : public TextOnPanelTest {

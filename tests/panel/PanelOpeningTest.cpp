@@ -76,14 +76,17 @@ TEST_F(PanelOpeningTest, AWindowOpensWhereItWasClosed) {
         EXPECT_EQ(100, kept.h) << "wherever the desktop puts it";
         EXPECT_EQ(110, kept.v);
     }
-    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
-    Pump();
-    Rect before;
-    WGetContentRect(HeapGetWindow(heap), &before);
-    WMove(HeapGetWindow(heap), int16_t(before.left - 50), int16_t(before.top - 40));
-    ClosePanel(heap);
-    EXPECT_EQ(50, kept.h);
-    EXPECT_EQ(70, kept.v);
+    for (const int16_t step : {40, 7}) {
+        const Point was = kept;
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        Pump();
+        Rect before;
+        WGetContentRect(HeapGetWindow(heap), &before);
+        WMove(HeapGetWindow(heap), int16_t(before.left - step), int16_t(before.top - step));
+        ClosePanel(heap);
+        EXPECT_EQ(was.h - step, kept.h);
+        EXPECT_EQ(was.v - step, kept.v);
+    }
 }
 
 TEST_F(PanelOpeningTest, AWindowGoesWithItsPanel) {

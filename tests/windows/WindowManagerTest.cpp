@@ -109,6 +109,31 @@ TEST_F(WindowManagerTest, MaximizesMinimizesAndRestores) {
     EXPECT_TRUE(PumpUntil([&] { return Place(window) == before; })) << Place(window);
 }
 
+TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    Pump();
+    const Rect own = {70, 80, 140, 200};
+    WSize(window, &own, 0, 0);
+    ASSERT_TRUE(PumpUntil([&] { return RectWidth(&(*window)->normalRect) == 120; }));
+    XEvent event = {};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = WGetXWindow(window);
+    event.xclient.message_type = XInternAtom(gDisplay, "_NET_WM_STATE", 0);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = 1;
+    event.xclient.data.l[1] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_VERT", 0));
+    event.xclient.data.l[2] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_HORZ", 0));
+    XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, SubstructureNotifyMask | SubstructureRedirectMask, &event);
+    ASSERT_TRUE(PumpUntil([&] { return WIsMaximized(window) && RectWidth(&(*window)->contentRect) > 300; }));
+    XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
+    ASSERT_TRUE(PumpUntil([&] { return WIsMinimized(window) && !WIsVisible(window); }));
+    const HeldWindow held(window);
+    WDestroy(window);
+    EXPECT_EQ(120, RectWidth(&(*window)->contentRect));
+    EXPECT_EQ(70, RectHeight(&(*window)->contentRect));
+}
+
 // Programs whose panel is to be an icon while they run say so before the window has come to the screen.
 TEST_F(WindowManagerTest, ANewWindowStaysMinimized) {
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});

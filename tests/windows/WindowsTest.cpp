@@ -439,6 +439,26 @@ TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     EXPECT_EQ(1, WEventAvail()) << "programs on this thread have to let it fire";
 }
 
+// The test is the window manager. It says that the new window has its normal state, and then takes it off the screen.
+TEST_F(WindowsTest, AnOldStateDoesNotBringAMinimizedWindowBack) {
+    const WindHandle window = Make('a', kDecoratedStyle | kMinimizableStyle);
+    WSetWindowState(window, kMinimizedWindow, 0);
+    const Window its = WGetXWindow(window);
+    const Atom state = XInternAtom(gDisplay, "WM_STATE", 0);
+    const long normal[] = {NormalState, 0};
+    XChangeProperty(gDisplay, its, state, state, 32, PropModeReplace, reinterpret_cast<const uint8_t*>(normal), 2);
+    XSync(gDisplay, 0);
+    XEvent told = {};
+    while (told.xproperty.atom != state) ASSERT_TRUE(XCheckTypedWindowEvent(gDisplay, its, PropertyNotify, &told));
+    XPutBackEvent(gDisplay, &told);  // before the window hears that it is on the screen
+    XUnmapWindow(gDisplay, its);
+    Pump();
+    XWindowAttributes now;
+    ASSERT_TRUE(XGetWindowAttributes(gDisplay, its, &now));
+    EXPECT_EQ(IsUnmapped, now.map_state);
+    EXPECT_FALSE(WIsVisible(window));
+}
+
 TEST_F(WindowsTest, NoWindowHearsAnythingWhileTheApplicationEnds) {
     const WindHandle window = Make('a', kDecoratedStyle);
     Pump();
