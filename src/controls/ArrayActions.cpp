@@ -30,7 +30,6 @@ bool IndexArray::HasFocusIn() const {
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     return focus && element && (focus == element || IsOwnerOf(element, focus));
 }
-// Whoever was typing in another cell has finished. False: the array is gone.
 bool IndexArray::EnterCell(Point to) {
     if (to.v == cell.v && to.h == cell.h) return true;
     const ObjWatcher self(this);

@@ -26,7 +26,10 @@ static std::string ItemName(const uint8_t* text, int32_t length) {
         if (text[i] == '\n' && i > 0 && text[i - 1] == '\r') continue;
         name += text[i] == '\t' || text[i] == '\n' || text[i] == '\r' ? ' ' : char(text[i]);
     }
-    while (size_t(length) + 2 > kLongest && (name.back() & 0xC0) == 0x80) name.pop_back();  // no piece of a character
+    if (size_t(length) + 2 > kLongest) {  // no piece of a character
+        while ((name.back() & 0xC0) == 0x80) name.pop_back();
+        if (uint8_t(name.back()) >= 0xC0) name.pop_back();
+    }
     return name;
 }
 static MgErr AppendItem(BaseMenu* menu, const uint8_t* text, int32_t length, bool checked) {

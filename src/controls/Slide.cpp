@@ -317,6 +317,17 @@ static double WithinTurn(double angle) {  // 0 to 2 pi
     return angle < 0 ? angle + kTurn : angle;
 }
 
+// What a thumb can reach towards an end of the scale: the value may have a narrower range, or not be as exact.
+double StdSlide::MostAtEnd(double end, int32_t thumb, const void* data) const {
+    ValueRange range;
+    if (GetValueRange(&range)) end = double(std::max(std::min<long double>(end, range.most), range.least));
+    const TDImpPtr type = ThumbValue(data, thumb).type;
+    if (!type) return end;
+    const QXLocalValue value(type);
+    StoreNumber(type, end, value.data);
+    return value.GetDouble();
+}
+
 bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const {
     const Scale* const scale = GetScale();
     if (!scale) return false;
@@ -334,8 +345,9 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     if (isPress) gNeedle = {needle, follows ? 0 : pointer - needle};
     double angle = WithinTurn(pointer - gNeedle.grabbed);
     const double turned = std::remainder(angle - gNeedle.angle, 2 * std::numbers::pi);
-    if (objFlags & kStopsAtEnds && !follows &&
-        ((turned > 0 && now == map.minimum) || (turned < 0 && now == map.maximum))) {  // it stays there
+    const bool isBackward = turned > 0;
+    if (objFlags & kStopsAtEnds && !follows && turned != 0 &&
+        now == MostAtEnd(isBackward ? map.minimum : map.maximum, thumb, data)) {  // it stays there
         gNeedle = {needle, pointer - needle};
         return false;
     }

@@ -1,4 +1,4 @@
-// What programs change in the menus of their panels, for those who see these on other machines.
+// What programs change in the menus of their panels, for those who see these on other machines; and their requests.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -16,3 +16,5 @@ struct MenuChange {
 void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change);
 // True: the panel belongs to a program on another machine, which has the choice now.
 bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag);
+
+bool IsRequestUnderWay();  // one that changes projects, or opens something. For the UI thread

@@ -2,6 +2,7 @@
 
 #include "QXManager/Alerts.h"
 #include "context/QXContext.h"
+#include "editor/Above.h"
 #include "editor/Documents.h"
 #include "editor/Quit.h"
 #include "mgcore/DebugStream.h"
@@ -98,9 +99,10 @@ int32_t HandleAppEvent(WEvent* event, uint64_t, Wind_t*) {
 
 // Bits of the mask: the deepest nesting of loops, and what must not be going on.
 bool HoldsBack(const WEvent& event, uint32_t mask) {
-    constexpr uint32_t kDepth = 0x7FFF, kTracking = 0x8000;
+    constexpr uint32_t kDepth = 0x7FFF, kTracking = 0x8000, kBusy3 = 0x40000;
     if ((mask & kDepth) < LoopNesting()) return true;
     if (mask & kTracking && WIsTracking()) return true;
+    if (mask & kBusy3 && IsRequestUnderWay()) return true;
     return event.nestLevel >= 0 && event.nestLevel < NestedRootLoops();
 }
 

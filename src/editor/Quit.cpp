@@ -126,6 +126,13 @@ bool HasOpenPanel() {
     }
     return false;
 }
+void StopPrograms() {
+    SetAppQuitState(1);
+    gWasAsked = false;
+    for (const QXContext* const context : std::vector<QXContext*>(QXContext::All()))
+        for (TopDownTestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();)
+            if (vi->Execution().IsRunning()) vi->Execution().Abort();
+}
 void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gEndsWithLastPanel && !GetAppQuitState() && !HasOpenPanel()) PostQuitRequest();
 }
@@ -172,19 +179,26 @@ void QuitApplication(bool asks, bool force, bool keep) {
     }
     if (asks && !force && TellPrograms(keep)) return;
     if (IsInNestedRootLoop()) {  // within a call that has to return first
-        const auto retry = [](uint64_t asked, uint64_t forced, uint64_t kept, uint64_t) {
+        const UserProc retry = [](uint64_t asked, uint64_t forced, uint64_t kept, uint64_t) {
             QuitApplication(asked, forced, kept);
         };
         DbgMsg(kDPrintf) << "Posted Quit Message";
-        PostUserProcEvent(retry, asks, force, keep, 0, true, nullptr, LoopKind::kRoot);
+        constexpr int32_t kOutsideOfCalls = 0;
+        const uint64_t function = reinterpret_cast<uintptr_t>(retry);
+        PostEventToQueue({weUserProc, 0, kApplicationWindow, kOutsideOfCalls, 1, {{function, asks, force, keep}}}, true,
+                         LoopKind::kRoot);
         return;
     }
-    SetAppQuitState(1);
-    gWasAsked = false;
-    for (const QXContext* const context : std::vector<QXContext*>(QXContext::All()))
-        for (TopDownTestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();)
-            if (vi->Execution().IsRunning()) vi->Execution().Abort();
+    StopPrograms();
     WQuit();
+}
+
+// The main loop goes on until the programs have handled the news. Nobody can help one that waits for its user.
+void EndProgramsOfLostDisplay() {
+    constexpr uint32_t kMostMsAlone = 60000;
+    const auto giveUp = [](uint64_t, uint64_t, uint64_t, uint64_t) { WQuit(); };
+    if (TellPrograms(false) && !PostUserProcAfterDelay(kMostMsAlone, giveUp, 0)) RunMainLoop();
+    StopPrograms();
 }
 
 void NotifyWindowsChanged() {

@@ -15,7 +15,6 @@
 #include "typedesc/BuiltinTypes.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
-#include "windows/MainLoop.h"
 
 namespace {
 
@@ -155,11 +154,7 @@ MgErr EventCallback::Call(Event& event, uint64_t ref, bool* discard) {
         }
         caller->SetGiven(i, isGiven);
     }
-    {
-        std::optional<NestedRootLoop> loop;  // whatever the program waits for may need the user interface
-        if (IsUIThreadContext()) loop.emplace();
-        if (const MgErr err = caller->Call()) return err;
-    }
+    if (const MgErr err = caller->CallAsRoot()) return err;
     // Others may be reading an event that is no question.
     if (const QXDataPtr changes = valueOf(kChanges); changes.data && IsQuestion(event.Data()))
         TakeChanges(event, valueOf(kData), changes);

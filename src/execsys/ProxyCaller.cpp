@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <optional>
 #include <utility>
 
 #include "execsys/Above.h"
@@ -28,6 +29,7 @@
 #include "vi/Clones.h"
 #include "vi/VIKinds.h"
 #include "vi/VISettings.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -181,14 +183,28 @@ MgErr ProxyCaller::ChooseMethod() {
     return err;
 }
 
+static const ProxyCaller* gInnermost;
+const ProxyCaller* ProxyCaller::InnermostOfUIThread() {
+    return gInnermost;
+}
+
 MgErr ProxyCaller::Call() {
     const HostThreadScope thread;
     if (!thread.Context()) return kErrNoThread;
     m_error = kErrNone;
     DSHeader* const proxy = m_space->Header();
     proxy->paramTable->site.flags |= kAllOptions;
-    if (SynchGo(thread.Context(), proxy, false)) return kErrNotExecutable;
-    return m_error;
+    const bool isUI = IsUIThreadContext();
+    if (isUI) m_outer = std::exchange(gInnermost, this);
+    const int32_t failed = SynchGo(thread.Context(), proxy, false);
+    if (isUI) gInnermost = m_outer;
+    return failed ? MgErr{kErrNotExecutable} : m_error.load();
+}
+
+MgErr ProxyCaller::CallAsRoot() {
+    std::optional<NestedRootLoop> loop;
+    if (IsUIThreadContext()) loop.emplace();
+    return Call();
 }
 
 // Where the callee finds each value.

@@ -33,11 +33,17 @@ public:
     // One call at a time. It runs on this thread, which needs no preparation, and where the callee wants to run. The
     // error is that of a call that could not come to its end; errors of the program itself are among its values.
     MgErr Call();
+    // The same; on the UI thread loops inside of it count as the main one, for which programs may have to wait.
+    MgErr CallAsRoot();
     // The same without waiting; ended is called on the thread on which the call ends, and may start the next one.
     using Ended = void (*)(ProxyCaller* caller, MgErr err, void* argument);
     MgErr Start(Ended ended, void* argument);
     void Abort(MgErr err);  // ends the call with this error; on the UI thread
     DataSpace* Space() const { return m_space.get(); }
+
+    // The calls for which the UI thread waits, one inside of the other. For that thread.
+    static const ProxyCaller* InnermostOfUIThread();  // null for none, as the next
+    const ProxyCaller* OuterOfUIThread() const { return m_outer; }
 
 private:
     friend int64_t ProxyStep(DSHeader* proxy, QE* element);
@@ -58,7 +64,8 @@ private:
     VirtualInstrument* m_method = nullptr;  // in whose place others may run; null when the callee is always the same
     std::vector<VirtualInstrument*> m_reserved;  // those others
     std::atomic<DataSpace*> m_chosen{nullptr};   // for the call; who aborts it asks at any time
-    std::atomic<MgErr> m_error{0};               // who aborts sets it while the call may just end
+    const ProxyCaller* m_outer = nullptr;
+    std::atomic<MgErr> m_error{0};  // who aborts sets it while the call may just end
     Ended m_ended = nullptr;
     void* m_argument = nullptr;
 };

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "QXManager/Alerts.h"
+#include "debugger/ErrorTools.h"
 #include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
@@ -251,6 +252,8 @@ void LogAtCompletion(VirtualInstrument& vi) {
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, true);
     if (!err || !asked) return;
+    if (gDebugSwitches.unattended)  // nobody chooses another file: the next run may find this one
+        return void(DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err);
     SetLogPath(vi, nullptr);
     if (err == kErrCancelled) return;
     ErrDialogStd(err, GetAppIndString(kLogTexts, err == kErrNotADatalog ? kIsOtherFile : kCannotLog));

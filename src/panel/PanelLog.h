@@ -20,7 +20,8 @@ MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user; 43 when he wants 
 // for a file that is no data log, 42 for a log of another panel, 1 for a panel without controls. keepOpen: more will
 // follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
-void LogAtCompletion(VirtualInstrument& vi);  // of its run; tells the user of an error, and unbinds the VI then
+// At the end of a run. Tells the user of an error, and unbinds the VI then; without a user the next run tries again.
+void LogAtCompletion(VirtualInstrument& vi);
 
 // Reading it on the panel. The file stays open until CloseLog. A damaged log, or one of another panel: as above.
 MgErr CountLogRecords(VirtualInstrument& vi, int32_t* count);
@@ -34,4 +35,3 @@ void CloseLog(VirtualInstrument& vi);
 // Before a run: what will log at its end, the VI and those that it calls, needs a file in a folder that is there. The
 // user is asked for it, or told; 1 when there still is none.
 MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk);
-

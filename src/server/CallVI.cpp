@@ -86,7 +86,7 @@ MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params) {
     ProxyCaller* const caller = call.Caller();
     if (!caller) return kErrVIIsBusy;
     MgErr err = GiveInputs(ref, *caller, params);
-    if (!err) err = caller->Call();
+    if (!err) err = caller->CallAsRoot();
     if (!err) err = ref.TakeCallError();
     const VirtualInstrument* const vi = ref.VI();
     if (err || !vi) return err ? err : MgErr{kErrCallAborted};

@@ -10,6 +10,7 @@
 #include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
+#include "server/SerialRequests.h"
 #include "server/TargetRefs.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
@@ -81,14 +82,19 @@ void ClearUnread(const MethodNode& node, MgErr err) {
     if (err) ClearAnswers(reinterpret_cast<PropEntry*>(node.parameters), node.count);
 }
 
+void NameAsker(ServerRequest& request, const DSHeader* program) {
+    request.caller = ContextOfVI(program->vi);
+    request.program = program->vi;
+    if (IsCalledByRequest(program)) request.options |= kAskedFromInside;
+}
+
 uint32_t RefPropertyEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<PropertyNode*>(block);
     PostedProcRecord* const record = block->record;
     AsyncRef* pending = nullptr;
     VectorRequest request;
     if (node.goesOn) request.options |= kGoOnAfterErrors;
-    request.caller = ContextOfVI(node.program->vi);
-    request.program = node.program->vi;
+    NameAsker(request, node.program);
     request.classId = node.classId;
     request.entries = reinterpret_cast<PropEntry*>(node.properties);
     request.count = node.count;
@@ -112,8 +118,7 @@ uint32_t RefMethodEventProc(PostedProcBlock* block) {
     PostedProcRecord* const record = block->record;
     MethodRequest request;
     AsyncRef* pending = nullptr;
-    request.caller = ContextOfVI(node.program->vi);
-    request.program = node.program->vi;
+    NameAsker(request, node.program);
     request.classId = node.classId;
     request.id = node.method;
     request.parameters = reinterpret_cast<PropEntry*>(node.parameters);
@@ -142,18 +147,21 @@ bool AnswerNode(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, 
     return true;
 }
 
-uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* pending, TakeForNode take) {
+uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* pending, TakeForNode take,
+                       uint32_t openedVI) {
     struct SleepingNode {
         PostedProcRecord* record;
         NodeCallBlock* call;
         TakeForNode take;
+        uint32_t openedVI;
     };
-    pending->userData = new SleepingNode{record, &call, take};
+    pending->userData = new SleepingNode{record, &call, take, openedVI};
     pending->callback = [](AsyncRef* request, void* userData) {  // on the UI thread, too
         const std::unique_ptr<SleepingNode> its(static_cast<SleepingNode*>(userData));
         const auto ended = Held<AsyncRef>::Adopt(request);
         if (its->take && PostedProcRecIsValid(its->record)) its->take(*request, *its->call);
-        AnswerNode(its->record, *its->call, request->error, request->errorText);
+        const bool isTaken = AnswerNode(its->record, *its->call, request->error, request->errorText);
+        if (!isTaken && !request->error && its->openedVI) VIRefRelease(its->openedVI);
         PostedProcRecFire(its->record);
     };
     if (PostedProcRecIsValid(record)) call.request = pending;

@@ -3,6 +3,10 @@
 #include <deque>
 #include <utility>
 
+#include "editor/Above.h"
+#include "execsys/DSHeader.h"
+#include "execsys/DataSpace.h"
+#include "execsys/ProxyCaller.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 
@@ -45,7 +49,11 @@ private:
     const std::function<MgErr(Request&)> m_run;
 };
 
-int32_t gDepth;  // of serial requests that are under way
+int32_t gDepth;                       // of serial requests that are under way
+const ProxyCaller* gCallBeforeFirst;  // for which the UI thread waited already when the first of them began
+void Enter() {
+    if (!gDepth++) gCallBeforeFirst = ProxyCaller::InnermostOfUIThread();
+}
 std::deque<Held<SerialRef>>& Waiting() {
     static auto& waiting = *new std::deque<Held<SerialRef>>;
     return waiting;
@@ -57,7 +65,7 @@ void RunWaiting() {
         Waiting().pop_front();
         if (next->IsCancelled()) continue;
         MgErr err = kErrNone;
-        gDepth++;
+        Enter();
         const MgErr thrown = TryMgErr([&] { err = next->Run(); });
         gDepth--;
         if (err == kErrInProgress) {
@@ -72,14 +80,14 @@ template <class Request>
 MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std::function<MgErr(Request&)>& run) {
     if (!isSerial) return run(request);
     // Who can't wait has to be answered now.
-    if (gDepth && request.pending) {
+    if (gDepth && request.pending && !(request.options & kAskedFromInside)) {
         auto waiting = Held<SerialRef>::Adopt(new WaitingRequest<Request>(&application, request, run));
         waiting->AddRef();  // for who waits
         *request.pending = waiting.get();
         Waiting().push_back(std::move(waiting));
         return kErrInProgress;
     }
-    gDepth++;
+    Enter();
     MgErr err = kErrNone;
     const MgErr thrown = TryMgErr([&] { err = run(request); });
     gDepth--;
@@ -97,6 +105,18 @@ MgErr RunInTurn(AppRefCore& application, bool isSerial, VectorRequest& request,
                 const std::function<MgErr(VectorRequest&)>& run) {
     return InTurn(application, isSerial, request, run);
 }
+bool IsRequestUnderWay() {
+    return gDepth > 0;
+}
 size_t CountWaitingRequests() {
     return Waiting().size();
+}
+
+bool IsCalledByRequest(const DSHeader* program) {
+    if (!gDepth) return false;
+    while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
+    const ProxyCaller* call = ProxyCaller::InnermostOfUIThread();
+    for (; call && call != gCallBeforeFirst; call = call->OuterOfUIThread())
+        if (call->Space()->Header() == program) return true;
+    return false;
 }

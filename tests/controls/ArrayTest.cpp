@@ -4,7 +4,10 @@
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/ScaleObjects.h"
 #include "panel/ObjectData.h"
 
 namespace {
@@ -176,6 +179,47 @@ TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {
     EXPECT_EQ(0, number.error);
     EXPECT_EQ(2, array->lastCell.v);
     EXPECT_EQ(0, array->lastCell.h);
+}
+
+TEST_F(ArrayThreadTest, WhatIsTypedStaysWithItsElementWhenItsCellGoes) {
+    AddArray(1, 3, 1);
+    const int32_t numbers[] = {1, 2, 3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    ClickCell(2, 0);
+    TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->element))->textRec, 0, 100);
+    Type("7");
+    EXPECT_NE(0u, SetArrayVisibleSize(array, 1, 1));
+    Key(XK_KP_Enter);
+    EXPECT_EQ((std::vector<int32_t>{1, 2, 7}), Numbers());
+}
+
+TEST_F(ArrayThreadTest, ItGrowsByWholeCells) {
+    const auto grow = [this](int32_t higher, int32_t wider) {
+        GrowRecord limits = {};
+        array->PrepareGrow(0, limits);
+        limits.deltas = {0, 0, int16_t(higher), int16_t(wider)};
+        Rect r = FindPart(array, kFramePart)->bounds;
+        SizeObjectRect(&r, r, limits, 0);
+        GrowObject(array, r);
+        return std::pair{array->lastCell.v + 1, array->lastCell.h + 1};
+    };
+    AddArray(2, 2, 2);
+    Open();
+    EXPECT_EQ((std::pair{4, 3}), grow(2 * kHeight + 7, kWidth + 7));
+    EXPECT_EQ((std::pair{1, 3}), grow(-1000, 0));
+    AddArray(1, 3, 1);
+    EXPECT_EQ((std::pair{5, 1}), grow(2 * kHeight, 5 * kWidth));
+    Pane* const pane = panel->GetPane();
+    pane->growObj = array;
+    Rect now = pane->bounds;
+    for (int32_t i = 0; i < 2 * kHeight; i++) {  // as the user drags the window
+        const Rect old = now;
+        now.bottom++;
+        PaneHasGrown(pane, old, now);
+    }
+    EXPECT_EQ(6, array->lastCell.v);
+    pane->growObj = nullptr;
 }
 
 TEST_F(ArrayThreadTest, BarsShowBesideTheCells) {

@@ -257,7 +257,9 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     const auto* const told = static_cast<const PopUpSelectedD*>(next(ofPanel));
     ASSERT_TRUE(told);
     EXPECT_EQ("START", StrOf(told->tag.Get()));
+    FindEventQueue(ofPanel)->Done();  // it would outlive the memory that it has
     vi->SetExecState(kVIIsIdle);
+    FindEventQueue(ofPanel)->Done();  // an event that is still handled stays, and would outlive the memory manager
     DestroyEventQueue(ofPanel);
     DestroyEventQueue(ofFacade);
     CleanUpRTMenus();

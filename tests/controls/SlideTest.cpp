@@ -41,6 +41,22 @@ protected:
         EXPECT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
         return slide;
     }
+    // Three quarters of a turn, from below on the left.
+    StdKnob* AddKnob(const TDImpPtr& type) {
+        auto* const knob = AddControl<StdKnob>(panel, kKnobClass, type, {0, 0, 100, 100});
+        constexpr int32_t kLineGlyph = 232;
+        AddPart<Cosmetic>(knob, kCosmeticClass, kThumbPart, {20, 50, 50, 51})->image = GetPanelImage(kLineGlyph);
+        AddPart<Cosmetic>(knob, kCosmeticClass, kHousingPart, {10, 10, 90, 90})->image = GetPanelImage(346);
+        auto* const scale = AddPart<Scale>(knob, kScaleClass, kScalePart, {0, 0, 100, 100});
+        scale->objFlags |= Scale::kCircular;
+        scale->activeMarker = Scale::kNoMarker;
+        scale->map.arcStart = std::numbers::pi * 1.25;
+        scale->map.arcSpan = std::numbers::pi * 1.5;
+        scale->map.arcCentre = {50, 50};
+        scale->map.radius = 35;
+        knob->outerR = 30;
+        return knob;
+    }
     static double ValueOf(StdSlide* slide) {
         return QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.GetDouble();
     }
@@ -278,19 +294,8 @@ TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {
 }
 
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
-    auto* const knob = AddControl<StdKnob>(panel, kKnobClass, GetFloat64TDR(), {0, 0, 100, 100});
-    auto* const needle = AddPart<Cosmetic>(knob, kCosmeticClass, kThumbPart, {20, 50, 50, 51});
-    constexpr int32_t kLineGlyph = 232;
-    needle->image = GetPanelImage(kLineGlyph);
-    AddPart<Cosmetic>(knob, kCosmeticClass, kHousingPart, {10, 10, 90, 90})->image = GetPanelImage(346);
-    auto* const scale = AddPart<Scale>(knob, kScaleClass, kScalePart, {0, 0, 100, 100});
-    scale->objFlags |= Scale::kCircular;
-    scale->activeMarker = Scale::kNoMarker;
-    scale->map.arcStart = std::numbers::pi * 1.25;
-    scale->map.arcSpan = std::numbers::pi * 1.5;
-    scale->map.arcCentre = {50, 50};
-    scale->map.radius = 35;
-    knob->outerR = 30;
+    StdKnob* const knob = AddKnob(GetFloat64TDR());
+    const Part* const needle = FindPart(knob, kThumbPart);
     knob->objFlags |= StdSlide::kFollowsPointer;
     auto* const value = static_cast<double*>(knob->owner->DataPtr(knob, 0));
     *value = 5;
@@ -299,6 +304,28 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     ClickAt(80, 50);                    // to the right: five sixths of the way
     EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
     EXPECT_NEAR(80, needle->bounds.right, 1);
+}
+
+// Neither what the end of its scale becomes as its value nor a narrower range lets it through the gap.
+TEST_F(SlideThreadTest, ANeedleStopsAtTheEnds) {
+    StdKnob* const knob = AddKnob(GetFloat32TDR());
+    knob->objFlags |= StdSlide::kStopsAtEnds;
+    ASSERT_EQ(0, SetScaleRange(knob->GetScale(), kExactRange, 0, 0.7));
+    auto* const value = static_cast<float*>(knob->owner->DataPtr(knob, 0));
+    *value = 0.7f;  // below, to the right
+    Open();
+    const auto turnThroughGap = [&] {
+        SendButton(window, ButtonPress, 65, 65, 1);
+        SendButton(window, ButtonRelease, 30, 75, 1);
+        WindowsFixture::Pump();
+    };
+    turnThroughGap();
+    EXPECT_EQ(0.7f, *value);
+    ASSERT_EQ(0, SetScaleRange(knob->GetScale(), kExactRange, 0, 1));
+    ASSERT_EQ(0, knob->MakeRange());
+    knob->GetRangeItem(StdNumeric::kMaximum).SetDouble(0.7);
+    turnThroughGap();
+    EXPECT_EQ(0.7f, *value);
 }
 
 TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {

@@ -1,5 +1,7 @@
 #include "panel/PanelLog.h"
 
+#include <filesystem>
+
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "Texts.h"
@@ -91,6 +93,14 @@ TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     EXPECT_EQ("1 run 1", Read(0));  // before this panel has written
     Run();
     EXPECT_EQ("4 run 4", Read(3));
+}
+
+TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
+    Bind(folder / "share/runs.log");
+    Run();
+    std::filesystem::create_directory(folder / "share");
+    Run();
+    EXPECT_EQ("2 run 2", Read(0));
 }
 
 TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {

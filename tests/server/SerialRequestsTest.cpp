@@ -1,5 +1,9 @@
 #include "server/SerialRequests.h"
 
+#include "editor/AppEvents.h"
+#include "qxrt/Occurrences.h"
+#include "qxrt/PropertyNodes.h"
+#include "server/CallVI.h"
 #include "server/CalledVIs.h"
 
 namespace {
@@ -46,6 +50,50 @@ TEST_F(SerialRequestsThreadTest, OneInsideOfAnotherWaitsUntilThatHasEnded) {
     EXPECT_EQ((std::vector<uint32_t>{4, 5, 1, 2, 9, 3}), order);
     EXPECT_EQ("0text9text0text", answers);
     EXPECT_EQ(0u, CountWaitingRequests());
+}
+
+void CallInMainLoop(const std::function<void()>& function) {
+    const auto call = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        (*reinterpret_cast<const std::function<void()>*>(its))();
+    };
+    EXPECT_EQ(0, PostUserProcEvent(call, reinterpret_cast<uintptr_t>(&function), 0, 0, 0));
+    PostedWork::Pump();
+}
+
+MethodNode gNode;
+int64_t OpenNoProject(DSHeader* program, QE* element, int64_t state) {
+    constexpr int64_t kWhenDone = kDiagram + 1;
+    if (state == kWhenDone) return kEndOfDiagram;
+    element->resumeState = kWhenDone;
+    PostedProcBlock& posted = gNode.call.posted;
+    posted.caller = element;
+    posted.done = AllocOccur();
+    posted.waitHandler = AllocOccurHdlr(
+        posted.done, [](void* waiting) { EnQRunQ(static_cast<QE*>(waiting)); }, element);
+    gNode.program = program;
+    constexpr auto kInMainLoop = int32_t(LoopKind::kRootForCode);
+    return ExecPostedProcRecPost(program, &posted, kMethodNodeProc, INT32_MIN | kInMainLoop) ? 0 : kWhenDone;
+}
+// It would wait for ever: the request waits for its end, and the main loop for that of the request.
+TEST_F(SerialRequestsThreadTest, AProgramThatARequestCallsIsAnsweredAtOnce) {
+    gNode = {};
+    gNode.classId = 1;
+    gNode.refnum = kImplicitRefnum;
+    gNode.method = 2067;
+    CalledVI program(OpenNoProject, *context, {}, "Opens.vi");
+    const uint32_t refnum = Open(program, 0);
+    const auto request = [&] {
+        EXPECT_EQ(0, CallVIRef(refnum, 0, {}));
+        EXPECT_NE(0, gNode.call.code) << "it names no project";
+        EXPECT_EQ(55, Send(2, true, true)) << "others wait as ever";
+    };
+    InstallAppEvents();
+    CallInMainLoop([&] { EXPECT_EQ(0, Send(1, true, true, request)); });
+    RemoveAppEvents();
+    EXPECT_EQ((std::vector<uint32_t>{1, 2}), order);
+    VIRefRelease(refnum);
+    DeallocOccurHdlr(gNode.call.posted.waitHandler);
+    DeallocOccur(gNode.call.posted.done);
 }
 
 TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {
