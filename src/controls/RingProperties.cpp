@@ -68,7 +68,7 @@ static void ForEachText(const MultiLabel* text, const Function& function) {
 static std::string TextOfValue(const TDImpPtr& type, const void* value) {
     const long double number = NumberAt(type, value);
     if (type.IsReal() || type.IsComplex()) return "<" + std::to_string(double(number)) + ">";
-    return "<" + std::to_string(int64_t(number)) + ">";
+    return "<" + (number < 0 ? std::to_string(int64_t(number)) : std::to_string(uint64_t(number))) + ">";
 }
 static void AppendMissingTexts(const TDImpPtr& type, UHandle values, TextList* texts) {
     const int32_t count = values ? *reinterpret_cast<const int32_t*>(*values) : 0;
@@ -185,7 +185,7 @@ uint32_t StdRing::ValuesProperty(PropCall& call) {
     const MultiLabel* const text = ItemText();
     if (call.IsRead()) {
         const int32_t count = itemValues ? RingItemCount() : text ? text->TextCount() : 0;
-        if (value.SetArraySize(count)) return kReplyFailed;
+        if (const MgErr err = value.SetArraySize(count)) return call.Fail(err);
         QXDataCursor at = value.Begin();
         for (int32_t i = 0; i < count; i++) {
             if (i) at.Advance(1);

@@ -375,6 +375,15 @@ int32_t StdGraph::RefClass() const {
     return graphType == kMixedSignalGraph ? kMixedSignalGraphClass : kWaveformGraphClass;
 }
 
+static bool HasMarksThatFollowData(const StdGraph* graph) {
+    for (const MarkType type : kMarkTypes) {
+        const GraphList<CursorData> marks = MarksOf(graph, type);
+        for (int32_t i = 0; i < ItemCount(marks); i++)
+            if (FollowsData((*marks)->items[i])) return true;
+    }
+    return false;
+}
+
 bool TakeNewestValue(StdGraph* graph) {
     const ObjWatcher lives(graph);
     ShowNewestValue(graph);
@@ -385,6 +394,11 @@ bool TakeNewestValue(StdGraph* graph) {
     if (count > ItemCount(graph->graphData->plots)) SetNumPlots(graph, count);
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
     if (data && graph->objFlags & kGraphFitAll) FitGraphToData(graph, data);
+    if (!lives) return false;
+    if (plots && plots->HasData() && HasMarksThatFollowData(graph)) {  // which look for their points by pixels
+        plots->MapToPixels();
+        RefreshMarks(graph, plots.get());
+    }
     return bool(lives);
 }
 

@@ -1,4 +1,5 @@
 // Properties of everything on a panel: where it lies, how large it is, what it is and what contains it.
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -128,7 +129,10 @@ static uint32_t MoveTo(BasicObject* object, PropPair which, PropCall& call) {
     const Rect place = PlaceOnPanel(object);
     int32_t left = place.left, top = place.top;
     TakePair(call, which, &left, &top);
-    const Point by = {int16_t(int16_t(top) - place.top), int16_t(int16_t(left) - place.left)};
+    // Coordinates have 16 bits: what is to lie farther away stays at their end, and doesn't come in from the other one.
+    left = std::clamp(left, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectWidth(&place), 0, int32_t{INT16_MAX}));
+    top = std::clamp(top, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectHeight(&place), 0, int32_t{INT16_MAX}));
+    const Point by = {int16_t(top - place.top), int16_t(left - place.left)};
     if (!by.h && !by.v) return 0;
     if (object->heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
     if (!call.suppressDraw) RedrawForMove(object);

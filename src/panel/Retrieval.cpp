@@ -105,6 +105,10 @@ int32_t TypedNumber(const Retrieval& its) {
     const std::string number = LStrHandleToStdString(text);
     return int32_t(std::clamp<long long>(atoll(number.c_str()), 0, INT32_MAX));
 }
+// Where the arrows go on: at the number that somebody has typed, if he has.
+int32_t NumberToStepFrom(const Retrieval& its) {
+    return its.isEdited && (*TGetText(its.box))->cnt ? TypedNumber(its) : its.record;
+}
 
 void SetRetrieving(VirtualInstrument& vi, bool on) {
     const uint64_t state = vi.GetInstrState();
@@ -326,7 +330,7 @@ static void StepWhileHeld(VirtualInstrument& vi, Button button) {
     WStartTrack(0);
     WEvent event;
     do {
-        ShowRecord(vi, RetrievedRecord(vi) + step);
+        if (const Retrieval* const its = Find(vi)) ShowRecord(vi, NumberToStepFrom(*its) + step);
         if (panel && HeapGetWindow(heap)) WUpdate(HeapGetWindow(heap));
         event = {};
         WGetTrackEvent(&event, kPauseMs);
@@ -376,10 +380,12 @@ bool RetrievalKey(ObjectHeap* heap, const WEvent& key) {
     } else if (code == vkReturn || code == vkEnter) {
         ShowRecord(vi, TypedNumber(*its));
     } else if (code == vkUp || code == vkDown) {
-        ShowRecord(vi, its->record + (code == vkUp ? 1 : -1));
-    } else if (code != vkAscii || (character >= '0' && character <= '9')) {
+        ShowRecord(vi, NumberToStepFrom(*its) + (code == vkUp ? 1 : -1));
+    } else if (code != vkAscii || (character >= '0' && character <= '9') || character == '\b') {
         const HeapPortScope port(heap);
-        if (TKey(its->box, code, character, key.input.modifiers, true) && !its->isEdited) {
+        TKey(its->box, code, character, key.input.modifiers, true);
+        const std::string shown = std::to_string(std::max(its->record, 0));
+        if (!its->isEdited && LStrHandleToStdString(TGetText(its->box)) != shown) {
             its->isEdited = true;
             InvalidateToolbar(heap);
         }

@@ -13,6 +13,7 @@
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/MarkTracking.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
@@ -101,6 +102,27 @@ TEST_F(CursorsThreadTest, ACursorThatSnapsFollowsItsPlot) {
     SetValue({});
     Display();
     EXPECT_EQ((Place{1, 5}), At());
+}
+
+// Programs read and place the cursors of hidden graphs, too.
+TEST_F(CursorsThreadTest, OfAHiddenGraphFollowsItsPlotAllTheSame) {
+    constexpr uint32_t kCursor = 0x6343406, kX = 0x632C00A, kY = 0x632C00B;
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    graph->objFlags |= kObjHidden;
+    PropRequest number(GetFloat64TDR());
+    const auto height = [&] {
+        number.Read(graph, {kCursor, kY});
+        return number.value.GetDouble();
+    };
+    graph->DisplayVal(nullptr, Value().data, 0);
+    number.value.SetDouble(2.8);
+    number.Write(graph, {kCursor, kX});
+    EXPECT_EQ(0, number.error);
+    EXPECT_EQ(10, height());
+    SetValue({0, 5, 5, 8});
+    graph->DisplayVal(nullptr, Value().data, 0);
+    EXPECT_EQ(8, height());
+    EXPECT_EQ((Place{3, 8}), At());
 }
 
 TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {

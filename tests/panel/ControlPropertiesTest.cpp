@@ -106,6 +106,15 @@ TEST_F(ControlPropertiesTest, ControlsMove) {
     EXPECT_EQ(20, place.value.Element(1).GetInt32());
     EXPECT_EQ(0u, place.Write(booleans[1], {kSize}));
     EXPECT_EQ(kPropReadOnly, place.error);
+
+    for (const auto& [wanted, found] : {std::pair{65536 + 10, INT16_MAX - 50}, {INT32_MIN, INT16_MIN}, {100, 100}}) {
+        left.value.SetInt32(wanted);
+        left.Write(booleans[1], {kLeft});
+        left.Read(booleans[1], {kLeft});
+        EXPECT_EQ(found, left.value.GetInt32()) << wanted;
+        place.Read(booleans[1], {kSize});
+        EXPECT_EQ(50, place.value.Element(0).GetInt32()) << wanted;
+    }
 }
 
 TEST_F(ControlPropertiesTest, AKeyIsBoundByItsName) {

@@ -150,11 +150,16 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     WEvent key = {};
     key.what = weKey;
     key.window = HeapGetWindow(heap);
-    for (const uint16_t code : {vkAscii, vkReturn}) {
-        key.input.virtualKey = code;
-        key.input.character = code == vkAscii ? '1' : 0;
-        WSendEvent(&key);
-    }
+    const auto typeOneAnd = [&](uint16_t last) {
+        for (const uint16_t code : {uint16_t{vkAscii}, last}) {
+            key.input.virtualKey = code;
+            key.input.character = code == vkAscii ? '1' : 0;
+            WSendEvent(&key);
+        }
+    };
+    typeOneAnd(vkUp);
+    EXPECT_EQ(3, shown()) << "the one after that which was typed";
+    typeOneAnd(vkReturn);
     EXPECT_EQ(2, shown());
     EXPECT_FALSE(AnyRecordMarked(vi));
     MarkRecord(vi, true);
