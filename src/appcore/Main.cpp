@@ -182,7 +182,8 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         }
         gState = EngineState::kRuns;
         if (started) started(kErrNone);
-        const MgErr end = RunMainLoop();
+        const MgErr end = RunMainLoop();  // 1 when the display has gone
+        if (end) EndProgramsOfLostDisplay();
         gState = EngineState::kEnding;
         EndClients();
         DeliverWhatIsPosted();
@@ -190,7 +191,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
         SaveRecentFolders();
         err = TakeDocumentError();
         if (!err) err = std::exchange(gOwnError, kErrNone);
-        if (!err) err = end;  // 1 when the display has gone
+        if (!err) err = end;
         SetEndsWithLastPanel(false);
         gOwnImage.reset();
         RemoveAppEvents();

@@ -13,6 +13,7 @@
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/GrowRecord.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ResizeParts.h"
@@ -388,18 +389,57 @@ uint32_t IndexArray::OffsetBy(Point offset) {
     DDO* const its = Element();
     return its && !reply ? its->OffsetBy(offset) : reply;
 }
+// By whole cells. One dimension goes on in the direction that it shows; a single cell can grow either way.
+uint32_t IndexArray::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
+    const uint32_t reply = DDO::GrowLimits(options, grow, passUp);
+    const Part *const content = FindPart(this, kContentPart), *const frame = FindPart(this, kFramePart);
+    if (!content || !frame || grow.growPart != frame || !Element()) return reply;
+    const Point size = CellSize();
+    grow.verticalStep = size.v;
+    grow.horizontalStep = size.h;
+    grow.modifiers |= GrowRecord::kDiscreteVertical | GrowRecord::kDiscreteHorizontal;
+    grow.minHeight = PinnedAdd16(size.v, RectHeight(&frame->bounds) - RectHeight(&content->bounds));
+    grow.minWidth = PinnedAdd16(size.h, RectWidth(&frame->bounds) - RectWidth(&content->bounds));
+    if (Dimensions() == 1 && lastCell.v > 0) grow.modifiers |= GrowRecord::kNoHorizontal;
+    if (Dimensions() == 1 && lastCell.h > 0) grow.modifiers |= GrowRecord::kNoVertical;
+    return reply;
+}
+// False: the array is gone.
+bool IndexArray::ShowCellsThatFit() {
+    const Part* const content = FindPart(this, kContentPart);
+    if (!content || !Element()) return true;
+    const Point size = CellSize();
+    const auto last = [](int32_t room, int32_t cellSize) { return int16_t(std::max(room / cellSize - 1, 0)); };
+    Point fits = {last(RectHeight(&content->bounds), size.v), last(RectWidth(&content->bounds), size.h)};
+    if (Dimensions() == 1)
+        (lastCell.v > lastCell.h || (lastCell.v == lastCell.h && fits.v >= fits.h) ? fits.h : fits.v) = 0;
+    if (!EnterCell({std::min(cell.v, fits.v), std::min(cell.h, fits.h)})) return false;
+    lastCell = fits;
+    return true;
+}
 uint32_t IndexArray::Size(const Rect* r, int32_t changedPart) {
+    const Part* const content = FindPart(this, kContentPart);
+    const Rect old = content ? content->bounds : Rect();
     const uint32_t reply = DDO::Size(r, changedPart);
+    const bool hasNewRoom =
+        content && (RectHeight(&old) != RectHeight(&content->bounds) || RectWidth(&old) != RectWidth(&content->bounds));
+    if (!r && changedPart == kFramePart && !reply && hasNewRoom && !ShowCellsThatFit()) return kReplyFailed;
     PlaceElement();
     return reply;
+}
+static int16_t LastThatFits(int64_t last, int32_t pixels) {
+    return int16_t(std::clamp<int64_t>(last, 0, std::max(kMostCellPixels / pixels - 1, 0)));
 }
 uint32_t ArraySizeContentToElement(IndexArray* array) {
     Part *const content = FindPart(array, kContentPart), *const frame = FindPart(array, kFramePart);
     if (!content || !array->Element()) return 0;
     const Point size = array->CellSize();
+    const Point last = {LastThatFits(array->lastCell.v, size.v), LastThatFits(array->lastCell.h, size.h)};
+    array->GoToCell({std::min(array->cell.v, last.v), std::min(array->cell.h, last.h)});
+    array->lastCell = last;
     const Rect old = content->bounds;
-    const Rect wanted = {old.top, old.left, PinnedAdd16(old.top, (array->lastCell.v + 1) * size.v),
-                         PinnedAdd16(old.left, (array->lastCell.h + 1) * size.h)};
+    const Rect wanted = {old.top, old.left, PinnedAdd16(old.top, (last.v + 1) * size.v),
+                         PinnedAdd16(old.left, (last.h + 1) * size.h)};
     if (DEqualRect(&old, &wanted)) return 0;
     oUpdate(array, 0);
     // The content follows its frame where it has one.
@@ -416,12 +456,9 @@ uint32_t ArraySizeContentToElement(IndexArray* array) {
 }
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
-    const auto last = [](int32_t count, int32_t pixels) {
-        return int16_t(std::clamp(count - 1, 0, std::max(kMostCellPixels / pixels - 1, 0)));
-    };
-    const Point wanted = {last(rows, size.v), last(columns, size.h)};
+    const Point wanted = {LastThatFits(int64_t{rows} - 1, size.v), LastThatFits(int64_t{columns} - 1, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
-    array->GoToCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)});
+    if (!array->EnterCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)})) return 0;
     array->lastCell = wanted;
     return ArraySizeContentToElement(array);
 }

@@ -34,6 +34,7 @@ public:
     Point CellSize() const;
     int32_t NumberOfCell(Point at) const { return at.v * (lastCell.h + 1) + at.h; }  // in paths
     void GoToCell(Point to);
+    bool EnterCell(Point to);  // for good: what is being typed counts where it was. False: the array is gone
     int64_t IndexInCell(int32_t dimension, Point at) const;
     void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
     void* ElementAt(const void* array, const std::vector<int64_t>& indices) const;
@@ -52,6 +53,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t OffsetBy(Point offset) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     uint32_t SetIndicator(bool indicator) override;
     MgErr InspectState() override;
     void Draw(void* data, int32_t mode) override;
@@ -86,6 +88,7 @@ private:
     uint32_t ChangeElements(int32_t item);
     void ShowLastElement();
     void SelectAll();
+    bool ShowCellsThatFit();
     void PlaceElement();  // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();
@@ -98,7 +101,6 @@ private:
     uint32_t IndicesHaveChanged();
     void TellElementsOfValues(ObjMessage& message);
     uint32_t IndicesProperty(uint32_t which, PropCall& call);
-    bool EnterCell(Point to);
     bool HasFocusIn() const;
 };
 

@@ -30,7 +30,6 @@ bool IndexArray::HasFocusIn() const {
     const BasicObject* const focus = extension ? extension->keyFocus : nullptr;
     return focus && element && (focus == element || IsOwnerOf(element, focus));
 }
-// Whoever was typing in another cell has finished. False: the array is gone.
 bool IndexArray::EnterCell(Point to) {
     if (to.v == cell.v && to.h == cell.h) return true;
     const ObjWatcher self(this);
@@ -191,6 +190,50 @@ uint32_t IndexArray::IndicesHaveChanged() {  // the index displays have them alr
     return kReplyLookChanged;
 }
 
+// A bar that is hidden may lie over the last cells. To show, it moves to their side, and the frame grows around it.
+static uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show) {
+    Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
+    Part *const content = FindPart(array, kContentPart), *const frame = FindPart(array, kFramePart);
+    if (!bar || bar->IsHidden() != show) return 0;
+    oUpdate(array, 0);
+    if (content && frame) {
+        const Rect from = bar->bounds, cells = content->bounds, around = frame->bounds;
+        const int32_t start = vertical ? from.left : from.top, end = vertical ? from.right : from.bottom;
+        const int32_t size = end - start, side = vertical ? around.right : around.bottom;
+        const bool isCovering = start < (vertical ? cells.right : cells.bottom), hasRoom = !isCovering && end <= side;
+        const int32_t growth = show ? (isCovering ? size : 0) : hasRoom ? -size : 0;
+        const int32_t move = !show ? growth : hasRoom ? 0 : side - start;
+        Rect place = vertical ? Rect{cells.top, from.left, cells.bottom, from.right}
+                              : Rect{from.top, cells.left, from.bottom, cells.right};
+        DOffsetRect(&place, vertical ? move : 0, vertical ? 0 : move);
+        Rect wanted = around;
+        (vertical ? wanted.right : wanted.bottom) = PinnedAdd16(side, growth);
+        if (growth) frame->Size(&wanted, 0);
+        if (!DEqualRect(&place, &from)) bar->Size(&place, 0);
+        Part* const corner = FindPart(array, kInnerFramePart);
+        if (corner && move) corner->OffsetBy({int16_t(vertical ? 0 : move), int16_t(vertical ? move : 0)});
+    }
+    bar->objFlags ^= kObjHidden;
+    if (Part* const corner = FindPart(array, kInnerFramePart)) {
+        const Part* const other = FindPart(array, vertical ? kHorizontalBarPart : kVerticalBarPart);
+        const bool hasBoth = show && other && !other->IsHidden();
+        corner->objFlags = hasBoth ? corner->objFlags & ~uint32_t{kObjHidden} : corner->objFlags | kObjHidden;
+    }
+    array->bounds = UnionOfPartRects(array);
+    oUpdate(array, 0);
+    return kReplyLookChanged | kReplyRedrawn | kReplyResized;
+}
+// A single row scrolls sideways, a single column up and down.
+static uint32_t ShowCells(IndexArray* array, int32_t rows, int32_t columns) {
+    const bool isColumn = rows > 1;
+    const Part *const wrong = FindPart(array, isColumn ? kHorizontalBarPart : kVerticalBarPart),
+                      *const right = FindPart(array, isColumn ? kVerticalBarPart : kHorizontalBarPart);
+    const bool turns = array->Dimensions() == 1 && wrong && right && !wrong->IsHidden();
+    uint32_t reply = turns ? ShowArrayBar(array, !isColumn, false) : 0;
+    reply |= SetArrayVisibleSize(array, rows, columns);
+    return turns ? reply | ShowArrayBar(array, isColumn, true) : reply;
+}
+
 // Messages.
 
 // All elements see their values, whether or not they show, and so does what new ones will have.
@@ -283,12 +326,11 @@ uint32_t IndexArray::Property(PropCall& call) {
     const uint32_t id = call.Id();
     if (!call.IsRead() && id >= kColumns && id <= kSelectionSize && StrictTypeDefBlocksWrite(this, call))
         return call.Fail(kPropInStrictTypeDef);
-    const auto showParts = [&](std::initializer_list<int32_t> ids) -> uint32_t {
-        const bool show = call.TakeBool();
+    const auto showIndices = [&](bool show) -> uint32_t {
         bool changes = false;
         ForEachPart([&](BasicObject* object) {
             const int32_t itsId = object->IsKindOf(kPartClass) ? static_cast<Part*>(object)->partID : 0;
-            if (std::find(ids.begin(), ids.end(), itsId) == ids.end() || object->IsHidden() != show) return;
+            if ((itsId != kIndexAreaPart && itsId != kIndexDisplayPart) || object->IsHidden() != show) return;
             oUpdate(object, 0);
             object->objFlags ^= kObjHidden;
             changes = true;
@@ -308,12 +350,12 @@ uint32_t IndexArray::Property(PropCall& call) {
             // One dimension goes on in the direction that it shows; a single cell can grow either way.
             const bool isAcross = Dimensions() == 1 && (rows ? lastCell.h > lastCell.v : lastCell.v > lastCell.h);
             if (count == kAsItIs || isAcross) return 0;
-            return SetArrayVisibleSize(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
+            return ShowCells(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
         }
         case kShowsIndices: {
             const Part* const display = FindPart(this, kIndexDisplayPart);
             if (!display) return call.Fail(kPropNoPart);
-            return call.IsRead() ? call.Give(!display->IsHidden()) : showParts({kIndexAreaPart, kIndexDisplayPart});
+            return call.IsRead() ? call.Give(!display->IsHidden()) : showIndices(call.TakeBool());
         }
         case kIndices:
         case kSelectionStart:
@@ -332,10 +374,10 @@ uint32_t IndexArray::Property(PropCall& call) {
         }
         case kVerticalBar:
         case kHorizontalBar: {
-            const int32_t barID = id == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
-            const Part* const bar = FindPart(this, barID);
+            const bool vertical = id == kVerticalBar;
+            const Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
             if (!bar) return call.Fail(kPropNoPart);
-            return call.IsRead() ? call.Give(!bar->IsHidden()) : showParts({barID});
+            return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(this, vertical, call.TakeBool());
         }
         case kIndexPlace: {
             const Part* const area = FindPart(this, kIndexAreaPart);

@@ -26,7 +26,10 @@ static std::string ItemName(const uint8_t* text, int32_t length) {
         if (text[i] == '\n' && i > 0 && text[i - 1] == '\r') continue;
         name += text[i] == '\t' || text[i] == '\n' || text[i] == '\r' ? ' ' : char(text[i]);
     }
-    while (size_t(length) + 2 > kLongest && (name.back() & 0xC0) == 0x80) name.pop_back();  // no piece of a character
+    if (size_t(length) + 2 > kLongest) {  // no piece of a character
+        while ((name.back() & 0xC0) == 0x80) name.pop_back();
+        if (uint8_t(name.back()) >= 0xC0) name.pop_back();
+    }
     return name;
 }
 static MgErr AppendItem(BaseMenu* menu, const uint8_t* text, int32_t length, bool checked) {
@@ -73,16 +76,23 @@ static BaseMenu* BuildPictMenu(const StdRing* ring, int32_t count, int32_t check
     BaseMenu* menu = nullptr;
     if (NewIconMenu(&menu, nullptr, kPictMenu, ColumnsOf(ring, count))) return nullptr;
     int32_t size = 0;
+    const bool haveColors = pictures->IsKindOf(kBigMultiCosmeticClass);
     for (int32_t i = 0; i < count; i++) {
         ConstPStr const text = texts && i < texts->TextCount() ? CPStrIndex(texts->buf, i) : nullptr;
         const MultiCosmetic::Entry& picture = pictures->entries[i];
         const std::string name = text && text[0] ? ItemName(text + 1, text[0]) : std::string();
         BaseMenuItem* item = nullptr;
         if (NewIconMenuItem(&item, AsPStr(name), uint64_t(i) + 1, picture.image)) break;
-        static_cast<IconMenuItem*>(item)->pictureShape = picture.bounds;
+        auto* const icon = static_cast<IconMenuItem*>(item);
+        const Rect& shape = DEmptyRect(&picture.bounds) ? pictures->bounds : picture.bounds;  // all may share one
+        icon->pictureShape = shape;
+        if (haveColors) {
+            icon->fore = picture.fgColor;
+            icon->back = picture.bgColor;
+        }
         if (MenuInsertItem(menu, item, kLastMenuItem)) break;
         if (i == checked) MenuCheckItem(menu, i + 1, true);
-        size = std::max(size, int32_t{std::max(RectWidth(&picture.bounds), RectHeight(&picture.bounds))});
+        size = std::max(size, int32_t{std::max(RectWidth(&shape), RectHeight(&shape))});
     }
     MenuSetIconSize(menu, uint32_t(std::clamp(size, 16, 128)));
     return menu;

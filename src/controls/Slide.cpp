@@ -103,7 +103,7 @@ bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* tex
     const MultiLabel* const items = ring->ItemText();
     const double step = scale->map.increment > 0 ? scale->map.increment : 1;
     double item = std::round((*value - scale->map.LowerEnd()) / step);
-    if (ring->itemValues) {
+    if (ring->itemValues && scale->objFlags & Scale::kHasMarkers) {
         const TDImpPtr type = SingleNumberType(ring);
         alignas(16) uint8_t number[32] = {};
         if (!type || type.DataSize() > sizeof number) return true;
@@ -114,6 +114,38 @@ bool StdSlide::HasItemScale(const Scale* scale, int32_t marker, std::string* tex
     const uint8_t* const found = CPStrIndex(items->buf, int32_t(item));
     text->assign(reinterpret_cast<const char*>(found) + 1, found[0]);
     return true;
+}
+
+// Items with values of their own can stand at even distances. Then a place along the scale is no value.
+static bool ItemsStandEvenly(const StdRing* ring, const Scale* scale) {
+    return ring && ring->itemValues && !(scale->objFlags & Scale::kHasMarkers) && scale->map.increment > 0;
+}
+static int32_t NearestItem(const StdRing* ring, double value) {
+    const TDImpPtr type = SingleNumberType(ring);
+    double distance = HUGE_VAL;
+    int32_t nearest = 0;
+    for (int32_t i = 0; i < ring->RingItemCount(); i++) {
+        const void* const own = ring->RingItemValue(i);
+        if (!own) break;
+        const double now = std::fabs(double(NumberAt(type, own)) - value);
+        if (!(now < distance)) continue;
+        distance = now;
+        nearest = i;
+    }
+    return nearest;
+}
+static double PlaceOfValue(const StdSlide* slide, const Scale* scale, double value) {
+    const StdRing* const ring = slide->ItemRing();
+    if (!ItemsStandEvenly(ring, scale)) return value;
+    return scale->map.LowerEnd() + NearestItem(ring, value) * scale->map.increment;
+}
+static double ValueOfPlace(const StdSlide* slide, double place) {
+    const Scale* const scale = slide->GetScale();
+    const StdRing* const ring = slide->ItemRing();
+    if (!scale || !ItemsStandEvenly(ring, scale)) return place;
+    const double item = std::round((place - scale->map.LowerEnd()) / scale->map.increment);
+    const void* const own = ring->RingItemValue(int32_t(std::clamp(item, 0.0, double(ring->RingItemCount()))));
+    return own ? double(NumberAt(SingleNumberType(ring), own)) : place;
 }
 
 // Where its thumbs are.
@@ -131,6 +163,7 @@ static void MovePart(Part* part, const Rect& to, bool draw) {
 bool StdSlide::PlaceThumb(Cosmetic* thumb, double value, bool draw) {
     const Scale* const scale = GetScale();
     if (!scale) return false;
+    value = PlaceOfValue(this, scale, value);
     const ScaleMap& map = scale->map;
     Rect place = thumb->bounds;
     const int32_t width = RectWidth(&place), height = RectHeight(&place);
@@ -171,7 +204,9 @@ bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
     const QXDataPtr own = ThumbValue(data, fill->partOrder);
     if (!scale || scale->IsCircular() || !own.data) return false;
     const double lower = scale->map.LowerEnd(), upper = scale->map.UpperEnd();
-    const auto pinned = [&](double value) { return std::isnan(value) ? lower : std::clamp(value, lower, upper); };
+    const auto pinned = [&](double value) {
+        return std::isnan(value) ? lower : std::clamp(PlaceOfValue(this, scale, value), lower, upper);
+    };
     const bool toMaximum = fill->objFlags & kFillsToMaximum;
     const double value = pinned(own.GetDouble());
     double end = toMaximum ? upper : lower;
@@ -282,6 +317,17 @@ static double WithinTurn(double angle) {  // 0 to 2 pi
     return angle < 0 ? angle + kTurn : angle;
 }
 
+// What a thumb can reach towards an end of the scale: the value may have a narrower range, or not be as exact.
+double StdSlide::MostAtEnd(double end, int32_t thumb, const void* data) const {
+    ValueRange range;
+    if (GetValueRange(&range)) end = double(std::max(std::min<long double>(end, range.most), range.least));
+    const TDImpPtr type = ThumbValue(data, thumb).type;
+    if (!type) return end;
+    const QXLocalValue value(type);
+    StoreNumber(type, end, value.data);
+    return value.GetDouble();
+}
+
 bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const {
     const Scale* const scale = GetScale();
     if (!scale) return false;
@@ -293,13 +339,15 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
     }
     double pointer;
     ScaleMapPointToAngle(map, where, &pointer);
-    const double now = ThumbValue(data, thumb).GetDouble(), needle = WithinTurn(ScaleMapValueToAngle(map, now));
+    const double now = PlaceOfValue(this, scale, ThumbValue(data, thumb).GetDouble());
+    const double needle = WithinTurn(ScaleMapValueToAngle(map, now));
     const bool follows = objFlags & kFollowsPointer;
     if (isPress) gNeedle = {needle, follows ? 0 : pointer - needle};
     double angle = WithinTurn(pointer - gNeedle.grabbed);
     const double turned = std::remainder(angle - gNeedle.angle, 2 * std::numbers::pi);
-    if (objFlags & kStopsAtEnds && !follows &&
-        ((turned > 0 && now == map.minimum) || (turned < 0 && now == map.maximum))) {  // it stays there
+    const bool isBackward = turned > 0;
+    if (objFlags & kStopsAtEnds && !follows && turned != 0 &&
+        now == MostAtEnd(isBackward ? map.minimum : map.maximum, thumb, data)) {  // it stays there
         gNeedle = {needle, pointer - needle};
         return false;
     }
@@ -311,19 +359,11 @@ bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const vo
 
 // Of a ring with values of their own the nearest one counts. False for an item that can't be chosen.
 static bool SnapToItem(const StdRing* ring, double* value) {
-    const TDImpPtr type = SingleNumberType(ring);
-    double nearest = *value, distance = HUGE_VAL;
-    auto item = int32_t(std::clamp(std::round(*value), 0.0, 1e9));
-    for (int32_t i = 0; ring->itemValues && i < ring->RingItemCount(); i++) {
-        const void* const own = ring->RingItemValue(i);
-        if (!own) break;
-        const auto number = double(NumberAt(type, own));
-        if (!(std::fabs(number - *value) < distance)) continue;
-        distance = std::fabs(number - *value);
-        nearest = number;
-        item = i;
-    }
-    if (distance > 0 && ring->objFlags & StdRing::kTakesOtherValues) return true;
+    const int32_t item =
+        ring->itemValues ? NearestItem(ring, *value) : int32_t(std::clamp(std::round(*value), 0.0, 1e9));
+    const void* const own = ring->RingItemValue(item);
+    const double nearest = own ? double(NumberAt(SingleNumberType(ring), own)) : *value;
+    if ((!own || nearest != *value) && ring->objFlags & StdRing::kTakesOtherValues) return true;
     *value = nearest;
     return !ring->RingItemDisabled(item);
 }
@@ -350,7 +390,7 @@ uint32_t StdSlide::TakeLabel(Point where) {
         if (marker.index == hit.marker) value = marker.value;
         return !value;
     });
-    return hit.partID == kScaleLabelPart && value ? PutThumb(*value) : 0;
+    return hit.partID == kScaleLabelPart && value ? PutThumb(ValueOfPlace(this, *value)) : 0;
 }
 
 uint32_t StdSlide::StepItem(ActionRecord& record) {
@@ -377,10 +417,21 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
     double wanted;
     if (!data || !ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted)) return 0;
-    return PutThumb(wanted);
+    return PutThumb(ValueOfPlace(this, wanted));
 }
 
-// Above the thumb that is held, in the way that its display shows it.
+// Beside the thumb that is held, on the side to which it doesn't move.
+static Point CornerOfTip(StdSlide* slide, const Part* thumb, WindHandle window, Point size) {
+    constexpr int16_t kDistance = 5;
+    Rect place = thumb->bounds;
+    ObjLocalToGlobalRect(slide, &place);
+    const bool isLevel = slide->objFlags & StdSlide::kIsHorizontal;
+    Point corner = {int16_t((place.top + place.bottom - size.v) / 2), int16_t(place.right + kDistance)};
+    if (isLevel) corner = {int16_t(place.top - kDistance - size.v), int16_t((place.left + place.right - size.h) / 2)};
+    WLocalToGlobal(window, &corner);
+    return corner;
+}
+// In the way that its display shows it.
 void StdSlide::ShowValueTip(const ActionRecord& record) const {
     const int32_t event = record.event.what;
     const Part* const thumb = FindPart(this, kThumbPart, activeThumb);
@@ -399,15 +450,22 @@ void StdSlide::ShowValueTip(const ActionRecord& record) const {
     constexpr size_t kLongest = 255;
     const auto length = int32_t(std::min(shown.size(), kLongest));
     const auto* const bytes = reinterpret_cast<const uint8_t*>(shown.data());
-    if (WTipStripOwner() == window) return WUpdateTipStripText(bytes, length);
-    constexpr int16_t kDistance = 24;
-    Rect place = thumb->bounds;
-    ObjLocalToGlobalRect(const_cast<StdSlide*>(this), &place);
-    Point corner = {int16_t(place.top - kDistance), place.left}, size;
-    WLocalToGlobal(window, &corner);
+    auto* const self = const_cast<StdSlide*>(this);
+    if (WTipStripOwner() == window) {
+        const WindHandle tip = WTipStripWindow();
+        WUpdateTipStripText(bytes, length);
+        Rect now;
+        WGetContentRect(tip, &now);
+        const Point corner = CornerOfTip(self, thumb, window, {int16_t(RectHeight(&now)), int16_t(RectWidth(&now))});
+        if (corner.v != now.top || corner.h != now.left) WMove(tip, corner.h, corner.v);
+        return;
+    }
+    constexpr int16_t kMargin = 4;  // as it is measured with
+    Point size;
     WMeasureTipStripText(&size, bytes, length, gStandardFonts.application);
-    place = {corner.v, corner.h, int16_t(corner.v + size.v), int16_t(corner.h + size.h)};
-    WShowTipStrip(window, bytes, length, &place, gStandardFonts.application, 0, 1);
+    const Point corner = CornerOfTip(self, thumb, window, size);
+    const Rect place = {corner.v, corner.h, int16_t(corner.v + size.v), int16_t(corner.h + size.h)};
+    WShowTipStrip(window, bytes, length, &place, gStandardFonts.application, 0, kMargin);
 }
 
 // The wheel ends where the scale does.

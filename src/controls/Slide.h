@@ -51,6 +51,7 @@ private:
     int16_t ThumbFace(const Cosmetic* thumb, bool isTracked) const;
     bool PlaceThumb(Cosmetic* thumb, double value, bool draw);
     bool PlaceFill(Part* fill, const void* data, bool draw);
+    double MostAtEnd(double end, int32_t thumb, const void* data) const;
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
     uint32_t TrackThumb(ActionRecord& record);
     uint32_t PutThumb(double wanted);

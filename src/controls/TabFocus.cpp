@@ -56,6 +56,10 @@ uint32_t FocusOnPage(TabControl* tabs, bool wrap, ActionRecord& record) {
     const BasicObject* at = from == controls.end() ? nullptr : *from;
     uint32_t reply = kReplyNotTaken;
     for (size_t tried = 0; tried < controls.size() && reply & kReplyNotTaken; tried++) {
+        if (!Neighbour(tabs, at, wrap, isBackward)) {  // what lies around goes on from here
+            if (!HeapExtension(tabs->heap)->keyFocus) SetKeyFocus(tabs->heap, tabs, 0, nullptr);
+            return kReplyNotTaken;
+        }
         FinishKeyFocusEdit(tabs->heap);  // programs may change the panel then
         if (!lives) return 0;
         BasicObject* const next = Neighbour(tabs, at, wrap, isBackward);

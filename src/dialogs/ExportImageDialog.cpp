@@ -69,7 +69,7 @@ private:
             file.options = kChoosesFiles | kChangesFolder | kForSaving | kChoosesOne;
             file.pattern = request->isDrawing ? "*.eps" : "*.bmp";
             if (FileDialogSinglePath(file, &request->path)) return false;
-            request->mayReplace = !request->path.Extension().empty();  // it has asked
+            request->mayReplace = request->HasUsualExtension();  // it has asked
             const AutoPath chosen(request->path);
             DlgSetCtrlVal(m_dialog, kPath, kPathValue, &chosen);
         }

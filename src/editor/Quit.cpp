@@ -126,6 +126,13 @@ bool HasOpenPanel() {
     }
     return false;
 }
+void StopPrograms() {
+    SetAppQuitState(1);
+    gWasAsked = false;
+    for (const QXContext* const context : std::vector<QXContext*>(QXContext::All()))
+        for (TopDownTestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();)
+            if (vi->Execution().IsRunning()) vi->Execution().Abort();
+}
 void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gEndsWithLastPanel && !GetAppQuitState() && !HasOpenPanel()) PostQuitRequest();
 }
@@ -182,12 +189,16 @@ void QuitApplication(bool asks, bool force, bool keep) {
                          LoopKind::kRoot);
         return;
     }
-    SetAppQuitState(1);
-    gWasAsked = false;
-    for (const QXContext* const context : std::vector<QXContext*>(QXContext::All()))
-        for (TopDownTestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();)
-            if (vi->Execution().IsRunning()) vi->Execution().Abort();
+    StopPrograms();
     WQuit();
+}
+
+// The main loop goes on until the programs have handled the news. Nobody can help one that waits for its user.
+void EndProgramsOfLostDisplay() {
+    constexpr uint32_t kMostMsAlone = 60000;
+    const auto giveUp = [](uint64_t, uint64_t, uint64_t, uint64_t) { WQuit(); };
+    if (TellPrograms(false) && !PostUserProcAfterDelay(kMostMsAlone, giveUp, 0)) RunMainLoop();
+    StopPrograms();
 }
 
 void NotifyWindowsChanged() {

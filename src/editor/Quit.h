@@ -9,6 +9,9 @@ void HandleQuitRequest();  // as if the user had chosen it in a menu
 // asks: programs may still be told. force: neither told nor asked. keep: what programs find in the event.
 void QuitApplication(bool asks, bool force, bool keep = false);
 
+// After the main loop, when it has ended without any of this: programs may still save what they have.
+void EndProgramsOfLostDisplay();
+
 // A panel has closed, or a program without one has ended: an application of its own ends with its last panel. Any
 // thread.
 void NotifyWindowsChanged();

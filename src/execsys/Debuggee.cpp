@@ -331,7 +331,8 @@ void Debuggee::InitNodes(DSHeader* program, const uint32_t* codeInfo) {
     const bool fits = positions.empty()
                           ? nodes <= records
                           : std::all_of(positions.begin(), positions.end(), [&](uint32_t i) { return i < records; });
-    program->nHiliteTableEntries = fits && nodes && records <= kMost ? static_cast<int32_t>(nodes) : 0;
+    program->nHiliteTableEntries =
+        fits && nodes && nodes <= kMost && records <= kMost ? static_cast<int32_t>(nodes) : 0;
     if (nodes && !program->nHiliteTableEntries)
         DbgMsg(kDWarn) << "inconsistant number of hiliteTableEntries " << nodes << " , " << records;
     if (const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(program->vi))

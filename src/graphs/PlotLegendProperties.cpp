@@ -14,6 +14,7 @@
 #include "graphs/GraphSupport.h"
 #include "graphs/TreeLegend.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PartProperties.h"
 
@@ -89,7 +90,9 @@ uint32_t SizeProperty(StdGraph* graph, IndexArray* legend, PropPair which, PropC
     if (which != kSecondOfPair) isNew = SetRowWidth(legend, std::clamp(width, kLeast, kMost));
     if (which != kFirstOfPair && cell.v > 0) {
         const int32_t rows = std::min(std::max<int32_t>(height, cell.v) / cell.v, kMost);
+        const ObjWatcher lives(legend);
         isNew |= SetArrayVisibleSize(legend, rows, 1) != 0;
+        if (!lives) return 0;
     }
     return isNew ? Resized(legend, call) : 0;
 }

@@ -272,16 +272,17 @@ void DrawSPlaneGrid(const GridPainter& grid, bool withLabels) {
     constexpr int32_t kRays = 10, kArcs = 8, kArcPoints = 50;
     const LeftHalf seen(grid);
     if (!seen.IsSeen()) return;
-    // Rays at equal angles on the screen, between the corners of what shows.
+    // Rays at equal angles on the screen. The folded half plane, as high as the plot area, says between which.
     const double perX = grid.width / (seen.near - seen.far), perY = grid.height / (seen.high - seen.low);
     const double first = std::atan2(-seen.near * perX, seen.high * perY),
                  last = std::atan2(-seen.far * perX, seen.low * perY);
     const bool isAbove = grid.top >= std::fabs(grid.bottom);
     std::vector<GridLabel> labels;
-    double middle = 0;
+    double rays[kRays] = {}, longest = 0;  // on that side: from the imaginary axis, in the plane
+    int32_t longestRay = 0;
     for (int32_t i = 0; i < kRays; i++) {
         const double angle = first + (last - first) * i / (kRays - 1);  // from the imaginary axis, in pixels
-        const double slope = std::sin(angle) / perX, rise = std::cos(angle) / perY;
+        const double slope = std::sin(angle) / perX, rise = std::cos(angle) * (grid.top - grid.bottom) / grid.height;
         // To the edge that it meets first.
         for (const double side : {-1.0, 1.0}) {
             const double limit = side > 0 ? grid.top : -grid.bottom;
@@ -294,9 +295,15 @@ void DrawSPlaneGrid(const GridPainter& grid, bool withLabels) {
             grid.Draw({{0, 0}, end});
             const double damping = std::fabs(end.x) / std::hypot(end.x, end.y);
             labels.push_back({Beside::After, side > 0 ? Beside::After : Beside::Before, end, Format("%.2f", damping)});
-            if ((side > 0) == isAbove && i == kRays / 2) middle = std::atan2(std::fabs(end.x), std::fabs(end.y));
+            if ((side > 0) != isAbove) continue;
+            rays[i] = std::atan2(std::fabs(end.x), std::fabs(end.y));
+            const double reach = std::hypot(end.x, end.y);
+            if (reach < longest) continue;
+            longest = reach;
+            longestRay = i;
         }
     }
+    const double middle = (rays[longestRay] + rays[std::min(longestRay + 1, kRays - 1)]) / 2;
     const double nearest = std::hypot(seen.near, seen.low), farthest = std::hypot(seen.far, seen.high);
     for (int32_t i = 0; i < kArcs; i++) {
         const double radius = nearest + i * (farthest - nearest) / kArcs;

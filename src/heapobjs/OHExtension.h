@@ -37,7 +37,7 @@ public:
     uint16_t winFlags;
     uint16_t instrStyle;
     Rect pBounds, dBounds;  // of the panel and of the diagram
-    Point origin;           // how far the panel is scrolled
+    Point origin;           // of the panel's content on the screen, when its window was last closed
     BasicObject* growObj;   // grows with the panel
     uint32_t stateFlags;
     ObjList* blinkList;

@@ -58,7 +58,7 @@ bool CanScaleObj(const BasicObject* object) {
 }
 
 // Places are whole pixels, and a window that the user drags grows by one at a time. What each step leaves over adds up
-// here, as long as nobody else moves or resizes the object.
+// here, as long as nobody else moves or resizes the object. Arrays grow by whole cells.
 
 namespace {
 
@@ -83,14 +83,17 @@ static ExactPlace ExactPlaceOf(BasicObject* object, const Rect& r) {
     if (kept != places.end() && DEqualRect(&kept->second.given, &r)) return kept->second;
     return {r, (r.top + r.bottom) / 2.0, (r.left + r.right) / 2.0, double(RectHeight(&r)), double(RectWidth(&r))};
 }
+static void KeepExactPlace(BasicObject* body, ExactPlace place) {
+    place.given = BodyOf(body);
+    PlacesByPane()[FindOwningPane(body)][body] = place;
+}
 // The body of the object, which may have something around it, gets there as near as pixels allow.
 static void MoveTo(BasicObject* object, BasicObject* body, ExactPlace place) {
     const Rect r = BodyOf(body);
     const int32_t down = Nearest(place.v - RectHeight(&r) / 2.0 - r.top),
                   right = Nearest(place.h - RectWidth(&r) / 2.0 - r.left);
     if (down || right) object->OffsetBy({Pinned(down), Pinned(right)});
-    place.given = BodyOf(body);
-    PlacesByPane()[FindOwningPane(body)][body] = place;
+    KeepExactPlace(body, place);
 }
 
 // Grows it by so much around its centre, as far as it allows.
@@ -212,14 +215,22 @@ static void GrowOne(Pane* pane, const Rect& edges) {
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher self(pane), lives(body);
     const Rect old = BodyOf(body);
+    ExactPlace wanted = ExactPlaceOf(body, old);
+    wanted.height += edges.bottom - edges.top;
+    wanted.width += edges.right - edges.left;
+    KeepExactPlace(body, wanted);
     GrowRecord grow = GrowInfoOf(body);
-    grow.deltas = edges;
+    grow.deltas = {0, 0, Pinned(Nearest(wanted.height - RectHeight(&old))),
+                   Pinned(Nearest(wanted.width - RectWidth(&old)))};
     Rect r = old;
     const uint32_t direction = (edges.top ? uint32_t{kGrowTopEdge} : 0) | (edges.left ? uint32_t{kGrowLeftEdge} : 0);
     SizeObjectRect(&r, old, grow, direction);
     if (DEqualRect(&r, &old) || GrowObject(body, r) & kReplyFailed || !self || !lives) return;
     if (wrapped) object->Size(nullptr, kTypeDefControlPart);
     const Rect now = BodyOf(body);
+    wanted.v = (now.top + now.bottom) / 2.0;
+    wanted.h = (now.left + now.right) / 2.0;
+    KeepExactPlace(body, wanted);
     grow.deltas = {int16_t(now.top - old.top), int16_t(now.left - old.left), int16_t(now.bottom - old.bottom),
                    int16_t(now.right - old.right)};
     for (int32_t i = pane->zPlaneList ? pane->zPlaneList->count : 0; self && i-- > 0;) {

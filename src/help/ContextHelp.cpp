@@ -147,6 +147,11 @@ BasicObject* FindExplained(ObjectHeap* heap, DoitStep path) {
     return extension ? extension->root : nullptr;
 }
 
+// As the panel shows it: what a type definition wraps has no label of its own.
+std::string TitleOf(BasicObject* control, bool preferCaption = true) {
+    const BasicObject* const labelled = GetMainDDO(control);
+    return DDOName(labelled ? labelled : control, preferCaption);
+}
 std::string CaptionOf(const ::Page* page) {
     TabControl* const tabs = page->Tabs();
     for (int32_t i = 0; tabs && i < tabs->PageCount(); i++)
@@ -166,7 +171,7 @@ Explanation Explain(BasicObject* object) {
         const LStr* const text = GetObjDescriptionString(object, kDescriptionText);
         if (text) its.text.assign(reinterpret_cast<const char*>(text->str), size_t(text->cnt));
     } else if (!IsPanelItself(object)) {
-        its.title = DDOName(object);
+        its.title = TitleOf(object);
         DDOHelpMethAllocDesc(object, &its.text);
     } else if (VirtualInstrument* const vi = HeapGetVI(object->heap)) {
         GetVIIcon(*vi);  // reads the description as well
@@ -322,14 +327,14 @@ void SizeToPage() {
     WGetContentRect(gHelp.window, &gHelp.place);
 }
 
-void TellPrograms(const BasicObject* object, const Explanation& its) {
+void TellPrograms(BasicObject* object, const Explanation& its) {
     if (!IsEventRegistered(EventSource(), kContextHelpUpdatedEvent)) return;
     const auto text = [](const std::string& words) { return EventText(words.data(), words.size()); };
     const AutoPath document(its.online.document);
     const bool isControl = !IsPanelItself(object);
     RaiseEvent<ContextHelpUpdatedD>(EventSource(), kContextHelpUpdatedEvent, document.Get(), text(its.online.topic),
-                                    text(isControl ? DDOName(object) : ""),
-                                    text(isControl ? DDOName(object, true) : ""), text(its.text));
+                                    text(isControl ? TitleOf(object, false) : ""),
+                                    text(isControl ? TitleOf(object) : ""), text(its.text));
 }
 
 void LayOut(const Explanation& its) {

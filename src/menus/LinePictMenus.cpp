@@ -51,6 +51,14 @@ void DrawLine(const Rect& r, uint32_t color, int32_t width, int32_t style) {
     DMoveTo(r.left, v);
     DLineTo(std::min<int32_t>(r.right, r.left + kLineLength), v);
 }
+// The thinnest line looks like the next one on screens. Paper shows the difference.
+void DrawHairlineMarks(const Rect& r) {
+    const int32_t v = (r.top + r.bottom) / 2, middle = (r.left + std::min<int32_t>(r.right, r.left + kLineLength)) / 2;
+    for (const int32_t h : {middle - 5, middle + 5}) {
+        DMoveTo(h, v - 4);
+        DLineTo(h, v + 4);
+    }
+}
 
 }  // namespace
 
@@ -74,6 +82,8 @@ MgErr NewLineStylePictMenu(int32_t menuID, BaseMenu** out) {
                           [](int32_t item, const Rect& r, uint32_t color) { DrawLine(r, color, 1, item - 1); });
 }
 MgErr NewLineWidthPictMenu(int32_t menuID, BaseMenu** out) {
-    return NewPictureMenu(out, menuID, 6, kLineLength,
-                          [](int32_t item, const Rect& r, uint32_t color) { DrawLine(r, color, item - 1, 0); });
+    return NewPictureMenu(out, menuID, 6, kLineLength, [](int32_t item, const Rect& r, uint32_t color) {
+        DrawLine(r, color, item - 1, 0);
+        if (item == 1) DrawHairlineMarks(r);
+    });
 }

@@ -370,15 +370,17 @@ MgErr GMOpenSesnForClassDef(const GMRCClassDefinition* node, int16_t kind, void*
 
 MgErr GMCloseSesn(RefObject* refnum, const SesnUnregistration& how, void* proxyArgument) {
     bool isProxied = false;
+    SesnUnregistration ofThis = how;
     {
         const RefObjHold hold(refnum);
         UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
-        if (!object || object->sessions.empty() || object->closing) return kErrNone;
+        if (!object || !IsMeant(*object, how) || object->sessions.empty() || object->closing) return kErrNone;
+        ofThis.cookie = object->cookie;
         isProxied = object->isProxied;
         if (IsVariableClassName(object->className)) FreeRefObj(object, false, false);
     }
     std::vector<RefObjSession> freed;
-    GMUnregisterSesn(refnum, how, &freed);
+    GMUnregisterSesn(refnum, ofThis, &freed);
     CloseSessions(freed, isProxied, proxyArgument);
     return kErrNone;
 }

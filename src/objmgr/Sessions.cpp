@@ -46,10 +46,12 @@ void SetRefObjValue(void* value, const RefObject* object) {
 static_assert(sizeof(RefObjCookie) == sizeof(void*));
 static void CloseWithProgram(void* argument) {
     uint32_t reason = 2;
-    GMCloseSesn(RefObjCookieToRefObj(std::bit_cast<RefObjCookie>(argument)), {SesnEnd::kOfVI}, &reason);
+    const auto cookie = std::bit_cast<RefObjCookie>(argument);
+    GMCloseSesn(RefObjCookieToRefObj(cookie), {SesnEnd::kOfVI, false, nullptr, cookie}, &reason);
 }
 static void CloseWithVI(void* argument, VirtualInstrument* vi) {
-    GMCloseSesn(RefObjCookieToRefObj(std::bit_cast<RefObjCookie>(argument)), {SesnEnd::kOfVI, false, vi});
+    const auto cookie = std::bit_cast<RefObjCookie>(argument);
+    GMCloseSesn(RefObjCookieToRefObj(cookie), {SesnEnd::kOfVI, false, vi, cookie});
 }
 
 static const VirtualInstrument* TopLevelVI() {
@@ -170,10 +172,14 @@ MgErr GMRegisterSesnTDR(const LStrHandle* name, uint64_t session, RefObject* exi
     return SetOnlySession(target, session, GetOMIdPtr(type), cleanup);
 }
 
+bool IsMeant(const UserDefinedRefObject& object, const SesnUnregistration& how) {
+    return IsNullRefObjCookie(how.cookie) || !std::memcmp(&object.cookie, &how.cookie, sizeof how.cookie);
+}
+
 void GMUnregisterSesn(RefObject* refnum, const SesnUnregistration& how, std::vector<RefObjSession>* freed) {
     const RefObjHold hold(refnum);
     UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr;
-    if (!object) return;
+    if (!object || !IsMeant(*object, how)) return;
     RemoveCleanup(object, how);
     if (!object->topLevelVIs.empty()) return;  // other programs use it
     // Who opens the sessions goes on with the object, and finds out.

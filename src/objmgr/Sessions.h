@@ -32,7 +32,9 @@ struct SesnUnregistration {
     SesnEnd end = SesnEnd::kForGood;
     bool force = false;
     const VirtualInstrument* vi = nullptr;  // null: that at the top of the running ones
+    RefObjCookie cookie = {};               // that the refnum must have: another one may lie there by now; null: any
 };
+bool IsMeant(const UserDefinedRefObject& object, const SesnUnregistration& how);
 // freed gets the sessions, when there were any.
 void GMUnregisterSesn(RefObject* refnum, const SesnUnregistration& how = {},
                       std::vector<RefObjSession>* freed = nullptr);

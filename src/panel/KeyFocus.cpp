@@ -192,6 +192,13 @@ uint32_t OfferKeyFocus(BasicObject* control, ActionRecord& record) {
     return reply || !lives || FocusOf(control->heap) ? reply : uint32_t{kReplyNotTaken};
 }
 
+// What lies on the pages of a tab control is on the panel's list, too, but only the tab control leads there: from a
+// page Tab doesn't lead back.
+static bool IsOnPageWithin(const BasicObject* control, const BasicObject* root) {
+    for (const BasicObject* at = control ? control->owner : nullptr; at && at != root; at = at->owner)
+        if (at->IsKindOf(kTabControlClass)) return true;
+    return false;
+}
 uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record) {
     const uint16_t key = record.event.input.virtualKey;
     if (key == vkHotKeyFocus || key == vkAttrFocus) return 0;
@@ -201,7 +208,7 @@ uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record) {
     int32_t index = isBackward ? count : -1;
     for (int32_t i = 0; focus && i < count; i++) {
         const BasicObject* const control = ControlOf(root->ddoList->At(i));
-        if (control && (control == focus || IsOwnerOf(control, focus))) index = i;
+        if (control && (control == focus || IsOwnerOf(control, focus)) && !IsOnPageWithin(control, root)) index = i;
     }
     const ObjWatcher lives(root);
     uint32_t reply = kReplyNotTaken;
@@ -210,7 +217,9 @@ uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record) {
         if (!lives || !root->ddoList || !root->ddoList->count) return 0;
         const int32_t now = root->ddoList->count;  // a program may have changed the panel
         index = isBackward ? (index <= 0 || index > now ? now - 1 : index - 1) : (index + 1) % now;
-        reply = OfferKeyFocus(ControlOf(root->ddoList->At(index)), record);
+        BasicObject* const next = ControlOf(root->ddoList->At(index));
+        if (IsOnPageWithin(next, root)) continue;
+        reply = OfferKeyFocus(next, record);
         if (!lives) return 0;
     }
     return reply;

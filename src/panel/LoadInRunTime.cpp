@@ -27,6 +27,7 @@
 #include "objheap/objheap.h"
 #include "panel/PanelLinks.h"
 #include "panel/PanelLog.h"
+#include "panel/PanelOpening.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPrinting.h"
 #include "panel/loaddata.h"
@@ -158,12 +159,13 @@ static void PlaceBesideOthers(const VirtualInstrument& master, const VirtualInst
     int32_t place = 1;
     for (const VirtualInstrument* one = master.NextClone(); one && one != &clone; one = one->NextClone()) place++;
     OHExtension& panel = *HeapExtension(clone.GetFPHeap());
-    panel.pRuntimeTop = int16_t(std::min(panel.pRuntimeTop + place * kDown, INT16_MAX));
-    panel.pRuntimeLeft = int16_t(std::min(panel.pRuntimeLeft + place * kRight, INT16_MAX));
+    panel.origin = {int16_t(std::min(panel.origin.v + place * kDown, INT16_MAX)),
+                    int16_t(std::min(panel.origin.h + place * kRight, INT16_MAX))};
 }
 
 static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     if (MgErr err = LoadPanelHeap(master)) return err;
+    KeepPanelPosition(master.GetFPHeap());
     const AutoReserveScratch scratch(master.GetFPHeap(), kCloneScratch);
     ObjectHeap* copy = nullptr;
     if (MgErr err = CloneObjHeap(master.GetFPHeap(), &copy)) return err;

@@ -1,5 +1,7 @@
 #include "panel/ObjectImages.h"
 
+#include <strings.h>
+
 #include <utility>
 #include <vector>
 
@@ -222,12 +224,17 @@ static PathRef AmongUsersData(const PathRef& path) {
     FCreateFolderChain(folder);  // when that fails, the file can't be written
     return PathRef(folder).Append(path);
 }
+static const char* UsualExtension(const ObjectExport& request) {
+    return request.isDrawing ? "eps" : "bmp";
+}
+bool ObjectExport::HasUsualExtension() const {
+    return !strcasecmp(path.Extension().c_str(), UsualExtension(*this));
+}
 MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (request.isDrawing && request.isForClipboard) return kErrNotSupported;
     if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadArg;
     PathRef path = request.path;
-    const char* const extension = request.isDrawing ? "eps" : "bmp";
-    if (!request.isForClipboard && path.Extension().empty()) path.AppendExtension(extension);
+    if (!request.isForClipboard && !request.HasUsualExtension()) path.AppendExtension(UsualExtension(request));
     if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
     const ObjWatcher lives(control);
     if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kFileStays;

@@ -20,7 +20,8 @@ struct ObjectExport {
     bool isForClipboard = false;  // no drawings
     bool mayReplace = false;      // a file that is there; else the user is asked
     bool hidesGrid = false;       // of graphs
-    PathRef path;                 // the usual extension is added when it has none
+    PathRef path;                 // the usual extension is added when it has another one
+    bool HasUsualExtension() const;
 };
 constexpr MgErr kFileStays = 43;  // so the user has decided
 MgErr ExportObject(BasicObject* control, const ObjectExport& request);

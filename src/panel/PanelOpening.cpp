@@ -1,6 +1,8 @@
 #include "panel/PanelOpening.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <map>
 
 #include "controls/DIdereda.h"
 #include "controls/TabControl.h"
@@ -9,6 +11,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneSizing.h"
+#include "mgcore/Time.h"
 #include "panel/Above.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
@@ -38,6 +41,17 @@ constexpr uint32_t kPanelStyle = kDecoratedStyle | kCloseBoxStyle | kResizableSt
 constexpr int32_t kSmallest = 64;  // of windows; a file can say any size
 
 int32_t gOpenPanels;
+
+// Of the content, on the screen. Desktops put a new window a little beside the place that was asked for; that isn't
+// where it opens the next time, or it would wander.
+struct Placement {
+    Point seen;
+    uint32_t openedMs;
+};
+std::map<const ObjectHeap*, Placement>& Placements() {
+    static auto& placements = *new std::map<const ObjectHeap*, Placement>;
+    return placements;
+}
 
 struct Staggering {
     Rect area;              // of the screen, that windows may take
@@ -81,13 +95,18 @@ void FitGoldenRatio(const Rect& place, Rect* panel) {
     panel->top = int16_t(panel->top - higher / 2);
 }
 
-Rect SavedPlace(const OHExtension& extension, Rect place) {
-    if (!extension.pUseStoredPos) return place;
-    Rect shell = {};  // a program's place for its runs is that of the frame
-    if (extension.pRuntimeType == kRunAtPlace) WGetShellRect(ComputeWindowLook(extension.heap).style, &shell);
-    place.left = int16_t(std::min(extension.pRuntimeLeft + shell.left, INT16_MAX));
-    place.top = int16_t(std::min(extension.pRuntimeTop + shell.top, INT16_MAX));
-    return place;
+// Where the window was before, or was saved; a program's place for its runs is that of the frame.
+Point SavedCorner(const OHExtension& extension) {
+    const Rect& panel = extension.pBounds;
+    const Rect whole = ContentToWindowRect(extension.winFlags, panel, true);
+    int32_t left = extension.origin.h - (panel.left - whole.left), top = extension.origin.v - (panel.top - whole.top);
+    if (extension.pRuntimeType == kRunAtPlace && extension.pUseStoredPos) {
+        Rect shell;
+        WGetShellRect(ComputeWindowLook(extension.heap).style, &shell);
+        left = extension.pRuntimeLeft + shell.left;
+        top = extension.pRuntimeTop + shell.top;
+    }
+    return {int16_t(std::clamp(top, INT16_MIN, INT16_MAX)), int16_t(std::clamp(left, INT16_MIN, INT16_MAX))};
 }
 
 // The part of the panel that shows, and where on the screen.
@@ -96,13 +115,16 @@ struct WindowPlan {
 };
 WindowPlan PlanWindow(const OHExtension& extension) {
     constexpr int32_t kMargin = 32;
-    const Rect free = StaggerWindowRect(true);
-    WindowPlan plan = {extension.pBounds, SavedPlace(extension, free)};
+    WindowPlan plan = {extension.pBounds, {}};
     Rect& panel = plan.panel;
     if (DEmptyRect(&panel)) {
+        plan.place = StaggerWindowRect(true);
         extension.root->GetBounds(&panel);
         DInsetRect(&panel, -kMargin, -kMargin);
-        FitGoldenRatio(free, &panel);
+        FitGoldenRatio(plan.place, &panel);
+    } else {
+        const Point corner = SavedCorner(extension);
+        plan.place = {corner.v, corner.h, corner.v, corner.h};
     }
     PinRectToScreen(kPanelStyle, &plan.place);
     Rect screen;
@@ -143,6 +165,9 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     if (!window) return nullptr;
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);
     WSetOrigin(window, {whole.top, whole.left});
+    const Rect content = WindowToContentRect(extension->winFlags, plan.place, true);
+    extension->origin = {content.top, content.left};
+    Placements()[heap] = {extension->origin, MilliSecs()};
     return window;
 }
 
@@ -151,10 +176,17 @@ class HiddenPanel final : public FilterEventData {
 public:
     explicit HiddenPanel(ObjectHeap* heap) : m_heap(heap), m_window(HeapGetWindow(heap)) {}
     void CarryOut(EventD&) override {
-        if (IsValidObjHeap(m_heap) && HeapGetWindow(m_heap) == m_window) WBringToFront(m_window);
+        if (IsThere()) WBringToFront(m_window);
+    }
+    void Refuse(EventD&) override {
+        VirtualInstrument* const vi = IsThere() ? HeapGetVI(m_heap) : nullptr;
+        if (!vi) return;
+        ClosePanel(m_heap);
+        if (IsValidVI(vi)) CloseVI(*vi);  // if nobody else needs it
     }
 
 private:
+    bool IsThere() const { return IsValidObjHeap(m_heap) && HeapGetWindow(m_heap) == m_window; }
     ObjectHeap* const m_heap;
     const WindHandle m_window;
 };
@@ -289,8 +321,28 @@ void ClosePanelsOf(VirtualInstrument& vi) {
     }
 }
 
+void KeepPanelPosition(ObjectHeap* heap) {
+    OHExtension* const extension = HeapExtension(heap);
+    const WindHandle window = extension->volatileFields ? extension->volatileFields->window.mWind : nullptr;
+    if (!window) return;
+    constexpr int32_t kFrame = 32;
+    constexpr uint32_t kSettlesMs = 2000;
+    const auto found = Placements().find(heap);
+    if (found == Placements().end()) return;
+    Rect place;
+    WGetNormalRect(window, &place);
+    place = WindowToContentRect(extension->winFlags, place, true);
+    const Point before = std::exchange(found->second.seen, Point{place.top, place.left});
+    const int32_t down = place.top - before.v, right = place.left - before.h;
+    const bool isNew = MilliSecs() - found->second.openedMs < kSettlesMs;
+    if (isNew && std::abs(down) <= kFrame && std::abs(right) <= kFrame) return;
+    extension->origin = {int16_t(std::clamp(extension->origin.v + down, INT16_MIN, INT16_MAX)),
+                         int16_t(std::clamp(extension->origin.h + right, INT16_MIN, INT16_MAX))};
+}
 void PanelWindowIsGone(ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
+    KeepPanelPosition(heap);
+    Placements().erase(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
     gOpenPanels--;
     NotifyWindowsChanged();

@@ -25,6 +25,7 @@ ObjectHeap* GetFPHeap(VirtualInstrument& vi);  // loaded when it isn't in memory
 
 void ClosePanel(ObjectHeap* heap);            // the heap stays loaded
 void TellObjectsOfClosing(ObjectHeap* heap);  // or that the panel leaves the control that shows it
+void KeepPanelPosition(ObjectHeap* heap);     // the next window opens where the present one is
 void PanelWindowIsGone(ObjectHeap* heap);     // for the window's procedure, whoever has destroyed it
 
 // The next place for a window, a step further right and down than the last one. restart: the first place again when no

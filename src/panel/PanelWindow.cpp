@@ -196,6 +196,9 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             if (event->timer == kToolbarTipTimer) ShowToolbarTip(heap);
             if (event->timer == kObjectTipTimer) ShowObjectTip(heap);
             return 1;
+        case weWindMove:
+            KeepPanelPosition(heap);
+            return 0;
         case weWindSize:
         case weWindMinimize:
         case weWindRestore: {

@@ -61,6 +61,7 @@ bool ObjIsSystemControl(const BasicObject* object) {
     if (object->heap->kind != kPanelHeap) return false;
     switch (ObjClassId(object)) {
         case kTernaryClass:
+        case kScrollbarClass:
             return true;
         case kSelectLabelClass:
             return ObjIsKindOf(object->owner, kGrouperClass) && IsSystemCombo(object->owner);

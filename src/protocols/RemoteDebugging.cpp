@@ -27,6 +27,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelService.h"
 #include "protocols/ServedVIs.h"
+#include "qxrt/References.h"
 #include "server/Above.h"
 #include "server/AccessLists.h"
 #include "tdcore/QXData.h"
@@ -295,8 +296,16 @@ namespace {
 
 class RDGetVIAsyncRef final : public AsyncRef {
 public:
-    RDGetVIAsyncRef() : AsyncRef(nullptr) {}
+    explicit RDGetVIAsyncRef(uint32_t refnum) : AsyncRef(nullptr), m_refnum(refnum) {}
     const char* GetClassName() const override { return "RDGetVIAsyncRef"; }
+    void UserCancel() override {
+        if (!std::exchange(callback, nullptr)) return;
+        VIRefRelease(m_refnum);
+        Release();  // for who waited
+    }
+
+private:
+    const uint32_t m_refnum;
 };
 class FPRDGetVIAsyncRef final : public FPAsyncRef {
 public:
@@ -314,7 +323,7 @@ void TellDebuggerOfClones(uint64_t context) {
     if (const Held<FPServerConnection> connection = GetDebugConnectionOfContext(context))
         FPServerAttachClones(*connection);
 }
-MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending) {
+MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, uint32_t refnum, AsyncRef** pending) {
     const uint64_t context = ContextOfVI(&vi);
     const Held<FPServerConnection> connection = GetDebugConnectionOfContext(context);
     if (!connection) return kErrNone;
@@ -322,7 +331,7 @@ MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending) {
         FPServerAttachClones(*connection);
         return kErrNone;
     }
-    const Held<AsyncRef> waits = pending ? Held<AsyncRef>::Adopt(new RDGetVIAsyncRef) : Held<AsyncRef>();
+    const Held<AsyncRef> waits = pending ? Held<AsyncRef>::Adopt(new RDGetVIAsyncRef(refnum)) : Held<AsyncRef>();
     auto request = waits ? std::make_unique<FPRDGetVIAsyncRef>(waits) : nullptr;
     if (FPServerSendVIForOpenRef(*connection, vi, std::move(request))) return kErrNone;  // it runs all the same
     connection->PostMessage(kFPServerDbgSentLastVI, 0);

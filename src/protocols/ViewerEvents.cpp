@@ -12,6 +12,7 @@
 #include "panel/PanelLocks.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
+#include "tables/Listbox.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VISet.h"
@@ -35,7 +36,9 @@ std::shared_ptr<FPEventRegistration> Describe(const EventRegistration& its) {
 int32_t CellSlotOf(const BasicObject* control) {
     if (!control) return -1;
     if (ObjIsKindOf(control, kTreeClass)) return TreeCellEditD::kSlot;
-    return ObjIsKindOf(control, kTableControlClass) ? MCLCellEditD::kSlot : SCLCellEditD::kSlot;
+    const bool isList = ObjIsKindOf(control, kBaseListboxClass);
+    const bool hasColumns = isList && static_cast<const BaseListbox*>(control)->listboxFlags & BaseListbox::kHasColumns;
+    return hasColumns ? MCLCellEditD::kSlot : SCLCellEditD::kSlot;
 }
 // The value that a control has now, for a change that has come before.
 QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {

@@ -38,8 +38,9 @@ void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
 // A program has opened the panel of a VI by a reference, or closed it: whoever operates the program's panel sees it, too.
 void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen);
 
-// Debuggers on other machines know the VIs that programs open. 55: who opens it waits until they do, if he can.
-MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, AsyncRef** pending);
+// Debuggers on other machines know the VIs that programs open. 55: who opens it waits until they do, if he can; the
+// reference is closed when he no longer wants it.
+MgErr TellDebuggerOfOpenedVI(VirtualInstrument& vi, uint32_t refnum, AsyncRef** pending);
 void TellDebuggerOfClones(uint64_t context);  // there may be others; on the UI thread
 
 // Pictures of panels for web pages, as server/WebServerModule.h has them. Any thread.

@@ -7,6 +7,8 @@
 
 bool AnswerNode(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, const std::string& text);
 // The request goes on: the node sleeps until that has ended. take: stores what the node gets besides the error; it
-// isn't called when the program has ended. 1, the answer of the node's procedure.
+// isn't called when the program has ended: then the VI reference that the node was to get is closed, if there is one.
+// 1, the answer of the node's procedure.
 using TakeForNode = void (*)(AsyncRef& ended, NodeCallBlock& call);
-uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* pending, TakeForNode take);
+uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* pending, TakeForNode take,
+                       uint32_t openedVI = 0);

@@ -210,7 +210,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     {
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);
-        if (!err) return TellDebuggerOfOpenedVI(*vi, request.pending);
+        if (!err) return TellDebuggerOfOpenedVI(*vi, request.ref->refnum, request.pending);
     }
     if (!wasInMemory) CloseVI(*vi);
     return err;

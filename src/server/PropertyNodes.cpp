@@ -147,18 +147,21 @@ bool AnswerNode(const PostedProcRecord* record, NodeCallBlock& call, MgErr err, 
     return true;
 }
 
-uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* pending, TakeForNode take) {
+uint32_t SleepUntilEnd(PostedProcRecord* record, NodeCallBlock& call, AsyncRef* pending, TakeForNode take,
+                       uint32_t openedVI) {
     struct SleepingNode {
         PostedProcRecord* record;
         NodeCallBlock* call;
         TakeForNode take;
+        uint32_t openedVI;
     };
-    pending->userData = new SleepingNode{record, &call, take};
+    pending->userData = new SleepingNode{record, &call, take, openedVI};
     pending->callback = [](AsyncRef* request, void* userData) {  // on the UI thread, too
         const std::unique_ptr<SleepingNode> its(static_cast<SleepingNode*>(userData));
         const auto ended = Held<AsyncRef>::Adopt(request);
         if (its->take && PostedProcRecIsValid(its->record)) its->take(*request, *its->call);
-        AnswerNode(its->record, *its->call, request->error, request->errorText);
+        const bool isTaken = AnswerNode(its->record, *its->call, request->error, request->errorText);
+        if (!isTaken && !request->error && its->openedVI) VIRefRelease(its->openedVI);
         PostedProcRecFire(its->record);
     };
     if (PostedProcRecIsValid(record)) call.request = pending;

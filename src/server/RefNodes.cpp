@@ -79,9 +79,10 @@ uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     const uint32_t refnum = request.ref ? request.ref->refnum : 0;
     if (err == kErrInProgress && pending) {
         node.refnum = refnum;  // good when it has ended
-        return SleepUntilEnd(record, node.call, pending, [](AsyncRef& ended, NodeCallBlock& call) {
+        const TakeForNode take = [](AsyncRef& ended, NodeCallBlock& call) {
             if (ended.error) reinterpret_cast<OpenVINode&>(call).refnum = 0;
-        });
+        };
+        return SleepUntilEnd(record, node.call, pending, take, refnum);
     }
     if (AnswerNode(record, node.call, err, request.errorText))
         node.refnum = refnum;

@@ -419,8 +419,8 @@ Rect PlaceOf(const Access& at, bool isPanel) {
     Rect place = ContentToWindowRect(frame, panel.pBounds, true);
     if (window)
         WGetContentRect(window, &place);
-    else if (panel.pUseStoredPos)  // where it will open
-        DOffsetRect(&place, int16_t(panel.pRuntimeLeft - place.left), int16_t(panel.pRuntimeTop - place.top));
+    else  // where it will open
+        DOffsetRect(&place, int16_t(panel.origin.h - panel.pBounds.left), int16_t(panel.origin.v - panel.pBounds.top));
     if (isPanel) return WindowToContentRect(frame, place, true);
     Rect shell;
     WGetShellRect(window ? WGetStyle(window) : at.vi.windowKind, &shell);
@@ -451,9 +451,7 @@ MgErr Bounds(const Access& at) {
     if (const WindHandle window = at.Window()) {
         WSize(window, &whole, 0, 0);
     } else {
-        panel.pRuntimeTop = whole.top;
-        panel.pRuntimeLeft = whole.left;
-        panel.pUseStoredPos = 1;
+        panel.origin = {wanted.top, wanted.left};
         Rect bounds = panel.pBounds;
         bounds.right = pin(bounds.left + width);
         bounds.bottom = pin(bounds.top + height);

@@ -15,6 +15,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
+#include "mgcore/StringUtils.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
@@ -236,46 +237,51 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
     return reply | StoreSelection(selected);
 }
 
-// What the user has typed into a cell, when programs have let it pass.
 namespace {
+void TellOfCellText(const Listbox* listbox, CellIndex cell, const std::string& text) {
+    const EventSource source = EventsOfControl(listbox);
+    const EventText typed(text.data(), text.size());
+    if (listbox->listboxFlags & BaseListbox::kHasColumns)
+        RaiseEvent<MCLCellEditD>(source, kCellEditEvent, typed, cell.row, cell.col);
+    else
+        RaiseEvent<SCLCellEditD>(source, kCellEditEvent, typed, cell.row);
+}
+// What the user has typed into a cell, when programs have let it pass. They may have changed it.
 class HeldCellText final : public FilterEventData {
 public:
-    HeldCellText(Listbox* listbox, CellIndex cell, std::string text)
-        : m_listbox(listbox), m_watcher(listbox), m_cell(cell), m_text(std::move(text)) {}
-    void CarryOut(EventD&) override {
-        if (m_watcher) m_listbox->SetCellText(m_cell, m_text);
+    HeldCellText(Listbox* listbox, CellIndex cell) : m_listbox(listbox), m_watcher(listbox), m_cell(cell) {}
+    void CarryOut(EventD& answer) override {
+        if (!m_watcher) return;
+        const bool hasColumns = m_listbox->listboxFlags & BaseListbox::kHasColumns;
+        const EventText& left =
+            hasColumns ? static_cast<const MCLCellEditD&>(answer).text : static_cast<const SCLCellEditD&>(answer).text;
+        const std::string text = LStrHandleToStdString(left.Get());
+        m_listbox->SetCellText(m_cell, text);
+        if (m_watcher) TellOfCellText(m_listbox, m_cell, text);
     }
 
 private:
     Listbox* const m_listbox;
     const ObjWatcher m_watcher;
     const CellIndex m_cell;
-    const std::string m_text;
 };
 }  // namespace
 
 uint32_t Listbox::StoreCellText(CellIndex cell, const std::string& text) {
     if (CellText(cell) == text) return 0;
-    const auto raise = [&](auto&& ask) {
+    const bool tells = FPHeapHasEventHandling(heap);
+    if (tells && IsEventRegistered(EventsOfControl(this), kCellEditQuestion)) {
+        const EventSource source = EventsOfControl(this);
         const EventText typed(text.data(), text.size());
-        return ask(typed);
-    };
-    const EventSource source = EventsOfControl(this);
-    const auto hold = [&] { return std::make_unique<HeldCellText>(this, cell, text); };
-    if (FPHeapHasEventHandling(heap) && raise([&](const EventText& typed) {
-            return listboxFlags & kHasColumns
-                       ? RaiseQuestion<MCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row, cell.col)
-                       : RaiseQuestion<SCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row);
-        }))
-        return 0;
+        const auto hold = [&] { return std::make_unique<HeldCellText>(this, cell); };
+        if (listboxFlags & kHasColumns
+                ? RaiseQuestion<MCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row, cell.col)
+                : RaiseQuestion<SCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row))
+            return 0;
+    }
     const ObjWatcher self(this);
     const uint32_t reply = SetCellText(cell, text);
-    if (self && FPHeapHasEventHandling(heap))
-        raise([&](const EventText& typed) {
-            return listboxFlags & kHasColumns
-                       ? RaiseEvent<MCLCellEditD>(source, kCellEditEvent, typed, cell.row, cell.col)
-                       : RaiseEvent<SCLCellEditD>(source, kCellEditEvent, typed, cell.row);
-        });
+    if (tells && self) TellOfCellText(this, cell, text);
     return reply;
 }
 

@@ -41,7 +41,8 @@ struct ListboxData {  // what is behind a list box or a tree, besides its value
     // kEveryIndex: none, since it was last asked. Of trees the first one is an item.
     int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;
     CellIndex clickedCell = {-5, -5};
-    DragPlace drop;  // which is shown
+    DragPlace drop;               // which is shown
+    bool isDropUnmarked = false;  // its program marks the item itself
 };
 
 class BaseListbox : public BaseTable {

@@ -107,6 +107,7 @@ uint32_t BaseListbox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& r
 void BaseListbox::ShowDropPlace(DragPlace place) {
     if (place == Data().drop) return;
     Data().drop = place;
+    Data().isDropUnmarked = false;
     oUpdate(this, 0);
 }
 uint32_t BaseListbox::DragOver(ActionRecord& record) {

@@ -303,11 +303,15 @@ private:
 };
 class HeldTreeText final : public FilterEventData {
 public:
-    HeldTreeText(Tree* tree, std::string tag, int32_t column, std::string text)
-        : m_tree(tree), m_watcher(tree), m_tag(std::move(tag)), m_column(column), m_text(std::move(text)) {}
-    void CarryOut(EventD&) override {
+    HeldTreeText(Tree* tree, std::string tag, int32_t column)
+        : m_tree(tree), m_watcher(tree), m_tag(std::move(tag)), m_column(column) {}
+    void CarryOut(EventD& answer) override {
         const int32_t item = m_watcher ? m_tree->Items().Find(m_tag) : -1;
-        if (item >= 0) m_tree->SetItemText(item, m_column, m_text, false);
+        if (item < 0) return;
+        const std::string text(TextOf(static_cast<const TreeCellEditD&>(answer).text.Get()));
+        m_tree->SetItemText(item, m_column, text, false);
+        RaiseEvent<TreeCellEditD>(EventsOfControl(m_tree), kCellEditEvent, EventText(m_tag.data(), m_tag.size()),
+                                  EventText(text.data(), text.size()), m_column);
     }
 
 private:
@@ -315,7 +319,6 @@ private:
     const ObjWatcher m_watcher;
     const std::string m_tag;
     const int32_t m_column;
-    const std::string m_text;
 };
 }  // namespace
 
@@ -357,7 +360,7 @@ uint32_t Tree::StoreCellText(CellIndex cell, const std::string& text) {
     const EventText name(tag.data(), tag.size()), typed(text.data(), text.size());
     const EventSource source = EventsOfControl(this);
     const bool tells = FPHeapHasEventHandling(heap);
-    const auto hold = [&] { return std::make_unique<HeldTreeText>(this, tag, cell.col, text); };
+    const auto hold = [&] { return std::make_unique<HeldTreeText>(this, tag, cell.col); };
     if (tells && RaiseQuestion<TreeCellEditD>(source, kCellEditQuestion, hold, name, typed, cell.col)) return 0;
     const uint32_t reply = SetItemText(item, cell.col, text, false);
     if (tells) RaiseEvent<TreeCellEditD>(source, kCellEditEvent, name, typed, cell.col);
@@ -510,7 +513,7 @@ BasicCell* Tree::GetCellInfo(int32_t row, int32_t col) {
     const int32_t item = Items().ItemInRow(index.row);
     const bool isItem = Items().Has(item), isInOutline = isItem && !index.col;
     const bool isHit = isItem && (!index.col || listboxFlags & kHighlightsRow) && IsSelected(index.row);
-    const bool isDropped = isItem && !index.col && index.row == Data().drop.into;
+    const bool isDropped = isItem && !index.col && index.row == Data().drop.into && !Data().isDropUnmarked;
     FillCell(cell, index, {isHit || isDropped, isItem && Items().At(item).flags & TreeItem::kDisabled});
     cell.index = {row, col};
     text = CellText(index);

@@ -148,6 +148,7 @@ public:
         if (!tree || !DragRuns()) return;
         tree->ShowDropPlace(m_place);
         const auto& drag = static_cast<const TreeDragD&>(answer);
+        tree->Data().isDropUnmarked = !drag.isDrag;
         const auto textOf = [](const EventText& text) { return EventText(text.Get()); };
         RaiseEvent<TreeDragD>(EventsOfControl(tree), kTreeDragEvent, textOf(drag.tag), textOf(drag.parentTag),
                               drag.option, drag.keys.Modifiers());

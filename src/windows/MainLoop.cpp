@@ -100,6 +100,7 @@ bool WorkStep() {
 // One event of the display, or else what its windows have to draw.
 enum class EventStep { kNothing, kDrew, kTookEvent };
 EventStep StepEvents() {
+    if (gDisplay && DisplayFile() < 0) return EventStep::kNothing;  // its server has gone
     const NestingScope nesting;
     if (gDesktopHandler) gDesktopHandler();
     if (TakeXEvent()) return EventStep::kTookEvent;
@@ -167,7 +168,7 @@ int32_t RunMainLoop() {
     return gExitCode;
 }
 void QuitMainLoop(int32_t code) {
-    gExitCode = code;
+    if (code || !gQuitRequested) gExitCode = code;  // who quits now doesn't hide why the loop ends already
     gQuitRequested = true;
     SignalBGTask();
 }

@@ -34,11 +34,17 @@ public:
     template <Diagram diagram>
     void Save(const char* name, uint8_t number, const char* callee = nullptr, bool controls = false,
               bool runsWhenOpened = false) {
-        gSavedFor = &m_tables;
-        SaveVI<diagram>(m_folder, name, number, callee, 0, controls, runsWhenOpened);
-        gSavedFor = nullptr;
-        m_vis.emplace_back(name);
+        SaveWith(name, [&] { SaveVI<diagram>(m_folder, name, number, callee, 0, controls, runsWhenOpened); });
     }
+    // Any VI that save writes into folder(). A role of the library of controls has that in front of its name.
+    template <class F>
+    void SaveWith(const std::string& name, F save) {
+        gSavedFor = &m_tables;
+        save();
+        gSavedFor = nullptr;
+        m_vis.push_back(name);
+    }
+    const TempFolder& Folder() const { return m_folder; }
 
     std::vector<std::string> exports;
     std::vector<std::string> refees;  // paths of packed libraries, as texts
@@ -47,11 +53,13 @@ public:
     std::string machine = "\x13\x09";  // a system and a processor
     bool hasLibrary = false;           // with all VIs: that of a packed library has its name, others libraryName
     static constexpr const char* libraryName = "Tank.qxlib";
+    std::string controls;  // the library of an application, when it makes controls; with the VIs that are named so
     // Changes the contents of the section at this place in the file, before it is compressed.
     std::map<int, std::function<void(std::string*)>> damage;
 
     std::string Bytes() {
         const bool isPacked = !m_library.empty();
+        const std::string ofLibrary = hasLibrary ? Block(LibraryElement()) : std::string();
         std::vector<std::map<uint32_t, std::vector<std::string>>> all;
         for (const std::string& name : m_vis) all.push_back(Resources(name));
         const auto count = static_cast<uint32_t>(all.size());
@@ -120,7 +128,7 @@ public:
             add(runs("FPHb", first, end), false);
             add(mixed(true, first, end));
             if (q) continue;
-            add(hasLibrary ? Block(LibraryElement()) : std::string());
+            add(ofLibrary);
             add(runs("TM8D", 0, count));
             add(runs("DFDD", 0, count));
             add(runs("CONP", 0, count));
@@ -154,11 +162,14 @@ public:
         std::string texts, paths, names, identities;
         for (size_t i = 0; i < m_names.size(); i++) {
             const size_t colon = m_names[i].find(':');  // an item of the packed library that this one needs
-            const bool isOther = colon != std::string::npos, isWhole = m_names[i] == m_library;
-            const uint32_t own = Text(isOther ? m_names[i].substr(colon + 1) : m_names[i]);
+            const bool isControl = IsOfControls(m_names[i]), isWhole = m_names[i] == m_library;
+            const bool isOther = colon != std::string::npos && !isControl;
+            const uint32_t own = Text(isOther || isControl ? m_names[i].substr(colon + 1) : m_names[i]);
             const uint32_t item = 4 + 1 + static_cast<uint32_t>(refees.size() + i);
             paths += Word(isOther ? 5 : 4) + Word(own);
-            if (m_library.empty() || isWhole)
+            if (isControl)
+                names += Word(2) + Word(Text(controls)) + Word(own);
+            else if (m_library.empty() || isWhole)
                 names += Word(1) + Word(own);
             else
                 names += Word(2) + Word(Text(isOther ? m_names[i].substr(0, colon) : m_library)) + Word(own);
@@ -169,22 +180,35 @@ public:
                Word(static_cast<uint32_t>(names.size())) + Word(static_cast<uint32_t>(identities.size())) + texts +
                paths + names + identities;
     }
-    // The library with each VI as a member. Its texts are there already.
+    // The library with each VI as a member, or with those that make its controls.
     std::string LibraryElement() {
         const auto element = [this](uint32_t kind, const std::string& name, const char* type, const std::string& inner,
-                                    size_t children) {
-            return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) + Word(Text(name)) +
-                   Word(static_cast<uint32_t>(children)) + Word(static_cast<uint32_t>(inner.size())) + Word(0) +
-                   Word(0) + inner;
+                                    size_t children, const std::string& properties = {}) {
+            return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) +
+                   Word(Text(name.substr(name.find(':') + 1))) + Word(static_cast<uint32_t>(children)) +
+                   Word(static_cast<uint32_t>(inner.size())) + Word(!properties.empty()) +
+                   Word(static_cast<uint32_t>(properties.size())) + inner + properties;
         };
         std::string members;
-        for (const std::string& name : m_vis) members += Long(element(3, name, kVIType, "", 0));
+        uint32_t count = 0;
+        for (const std::string& name : m_vis) {
+            if (!controls.empty() && !IsOfControls(name)) continue;
+            const std::string own = name.substr(name.find(':') + 1), role = own.substr(0, own.find('.'));
+            const std::string says = Word(Text("ZD.XItem.Name")) + '\1' + Word(Text(role));
+            members += Long(controls.empty() ? element(3, name, kVIType, "", 0)
+                                             : element(3, name, kRoleType, "", 0, Long(says)));
+            count++;
+        }
         return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
-               element(9, NameOfLibrary(), kLibraryType, members, m_vis.size());
+               (controls.empty() ? element(9, NameOfLibrary(), kLibraryType, members, count)
+                                 : element(6, controls, kControlsType, members, count));
     }
 
 private:
-    std::string NameOfLibrary() const { return m_library.empty() ? libraryName : m_library; }
+    std::string NameOfLibrary() const {
+        return !controls.empty() ? controls : m_library.empty() ? libraryName : m_library;
+    }
+    bool IsOfControls(const std::string& name) const { return !controls.empty() && name.starts_with(controls + ":"); }
     std::string Qualified(const std::string& name) const { return m_library.empty() ? name : m_library + ":" + name; }
     static std::string VarUInt(uint32_t value) {
         std::string out;
@@ -216,7 +240,7 @@ private:
         return BytesOf(out.ReleaseHandle(false));
     }
     std::map<uint32_t, std::vector<std::string>> Resources(const std::string& name) const {
-        PathRef path = P(m_folder / name);
+        PathRef path = P(m_folder / name.substr(name.find(':') + 1));
         std::map<uint32_t, std::vector<std::string>> all;
         uint32_t file = 0;
         int32_t types = 0;
@@ -246,7 +270,9 @@ private:
     const std::string m_library;
     const TempFolder m_folder;
     static constexpr const char *kLibraryType = "{CF31838A-5E97-4315-AE50-9EBA613BCBBB}",
-                                *kVIType = "{D60740D6-F254-4BBC-5675-8858F35B810E}";
+                                *kVIType = "{D60740D6-F254-4BBC-5675-8858F35B810E}",
+                                *kControlsType = "{2E4BD3AC-4E04-45C9-B6C5-AD138962C435}",
+                                *kRoleType = "{DAABD3DA-4F44-4C3D-8BA3-E5D035A4F27A}";
     ImageTables m_tables;
     TMTypeList m_types;
     std::vector<std::string> m_vis, m_names, m_texts;

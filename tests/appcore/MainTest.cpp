@@ -10,7 +10,9 @@
 #include <thread>
 
 #include "BIMG/SavedImage.h"
+#include "UDClass/SavedClasses.h"
 #include "XServer.h"
+#include "abilities/AbilityTypes.h"
 #include "appcore/EngineCore.h"
 #include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
@@ -20,8 +22,10 @@
 #include "editor/AppCommands.h"
 #include "editor/Quit.h"
 #include "execsys/LoadedVI.h"
+#include "heapobjs/Cosmetic.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ProcessLocations.h"
+#include "tdcore/NamedTypes.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
 #include "windows/X11.h"
@@ -378,6 +382,106 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(1, gRuns);
+}
+
+// Controls without parts of their own, or one that a facade shows.
+std::string PanelOf(int32_t heapClass, int32_t count) {
+    HeapStream out;
+    const auto part = [&](int id, int top, int left, int bottom, int right) {
+        out.Int(SaveTag("partID"), id).Shorts(SaveTag("bounds"), {top, left, bottom, right});
+    };
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), count);
+    for (int32_t i = 0; i < count; i++) {
+        const int32_t uid = 10 * i + 10;
+        out.Object(kArrayElementTag, kFPDCOClass, uid).Int(SaveTag("typeDesc"), i + 1);
+        out.Object(SaveTag("ddo"), heapClass, uid + 1).Int(SaveTag("typeDesc"), i + 1);
+        part(82, 10, 10, 60, 90);
+        if (heapClass == kDIderedaClass) {
+            out.Array(SaveTag("partsList"), 2);
+            for (const int32_t id : {kFramePart, kContentPart}) {
+                out.Object(kArrayElementTag, kCosmeticClass, uid + (id == kFramePart ? 2 : 3));
+                part(id, 0, 0, 50, 80);
+                out.Close(kArrayElementTag);
+            }
+            out.Close(SaveTag("partsList"));
+        }
+        out.Close(SaveTag("ddo")).Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 3);
+    out.Array(SaveTag("zPlaneList"), count);
+    for (int32_t i = 0; i < count; i++) out.Reference(kArrayElementTag, 10 * i + 10);
+    out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy"));
+    return out.Close(SaveTag("root")).Close(kRootObjectTag).Bytes();
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationShowsControlsThatItsVIsMake) {
+    constexpr char kKnob[] = "Knob.qxxc";
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        SavedImage image;
+        image.controls = kKnob;
+        image.hasLibrary = true;
+        const auto saveRole = [&](const char* file, auto save) {
+            image.SaveWith(std::string(kKnob) + ":" + file, [&] { save(image.Folder(), file); });
+        };
+        const TDImpPtr number = GetInt32TDR(), place = GetAbilityTDR("entry 457");
+        for (const char* const type : {"Data.ctt", "State.ctt"})
+            saveRole(type, [&](const TempFolder& its, const char* file) { SaveControl(its, file, number, {}, kKnob); });
+        SavedMore more;
+        more.links = 1;
+        more.addLinks = [&](SavedLinks& links) { links.AddBasic("VILB", kKnob, 0); };
+        more.owner = kKnob;
+        more.terminals = {{Named(GetAbilityTDR("entry 916"), "Previous Version"), false},
+                          {Named(GetVariantTDR(), "Previous State"), false},
+                          {Named(place, "Container State"), false},
+                          {Named(number, "Current State"), true}};
+        more.panel = PanelOf(kDDOClass, 4);
+        saveRole("Init.vit", [&](const TempFolder& its, const char* file) {
+            SaveVI<EndsAtOnce>(its, file, 1, nullptr, 0, true, false, more);
+        });
+        more.terminals = {
+            {Named(number, "Display State In"), false}, {Named(number, "Data In"), false},
+            {Named(place, "Container State"), false},   {Named(number, "Display State Out"), true},
+            {Named(number, "Data Out"), true},          {Named(GetAbilityTDR("entry 474"), "Action"), true}};
+        more.panel = PanelOf(kDDOClass, 6);
+        more.kind = kFacadeVI;
+        saveRole("Facade.vit", [&](const TempFolder& its, const char* file) {
+            SaveVI<CountsItsRuns>(its, file, 1, nullptr, 0, true, false, more);
+            PathRef path = P(its / file);
+            uint32_t vi = 0;
+            UHandle record = nullptr;
+            ASSERT_EQ(0, ROpenFile(&path, 0, &vi, nullptr, nullptr));
+            ASSERT_EQ(0, RGet(vi, FourCC("QXSR"), 0, &record));
+            (*record)[7] = 0x20;  // each control has a clone of its own
+            EXPECT_EQ(0, RChanged(record));
+            EXPECT_EQ(0, RCloseFile(vi));
+        });
+        SavedMore user;
+        user.terminals = {{number, false}};
+        user.panel = PanelOf(kDIderedaClass, 1);
+        user.addPanelLink = [&](SavedLinks& links) {
+            const ImageTables* const ofImage = std::exchange(gSavedFor, nullptr);  // panels are read on their own
+            links.Add("XCXI", kKnob, 0, {}, (program + "/" + kKnob).c_str());
+            gSavedFor = ofImage;
+            for (const uint32_t word : {1u, 11u}) links.writer.WriteUInt32(word);
+            for (int i = 0; i < 4; i++) links.writer.WriteUInt16(1);
+            links.writer.WriteUInt32(0);
+        };
+        image.SaveWith("user.vi",
+                       [&] { SaveVI<EndsAtOnce>(image.Folder(), "user.vi", 1, nullptr, 0, true, true, user); });
+        image.exports = {"user.vi"};
+        WriteProgramFile(program, image.Bytes());
+    }
+    StopEngineCore();
+    std::thread user([] {
+        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+    });
+    EXPECT_EQ(0, Main({}));
+    user.join();
+    EXPECT_LE(1, gRuns) << "of the facade";
 }
 
 TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {

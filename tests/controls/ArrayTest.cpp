@@ -4,7 +4,10 @@
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
+#include "heapobjs/GrowRecord.h"
+#include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/ScaleObjects.h"
 #include "panel/ObjectData.h"
 
 namespace {
@@ -176,6 +179,76 @@ TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {
     EXPECT_EQ(0, number.error);
     EXPECT_EQ(2, array->lastCell.v);
     EXPECT_EQ(0, array->lastCell.h);
+}
+
+TEST_F(ArrayThreadTest, WhatIsTypedStaysWithItsElementWhenItsCellGoes) {
+    AddArray(1, 3, 1);
+    const int32_t numbers[] = {1, 2, 3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    ClickCell(2, 0);
+    TSetSelection(NumberTextOf(static_cast<StdNumeric*>(array->element))->textRec, 0, 100);
+    Type("7");
+    EXPECT_NE(0u, SetArrayVisibleSize(array, 1, 1));
+    Key(XK_KP_Enter);
+    EXPECT_EQ((std::vector<int32_t>{1, 2, 7}), Numbers());
+}
+
+TEST_F(ArrayThreadTest, ItGrowsByWholeCells) {
+    const auto grow = [this](int32_t higher, int32_t wider) {
+        GrowRecord limits = {};
+        array->PrepareGrow(0, limits);
+        limits.deltas = {0, 0, int16_t(higher), int16_t(wider)};
+        Rect r = FindPart(array, kFramePart)->bounds;
+        SizeObjectRect(&r, r, limits, 0);
+        GrowObject(array, r);
+        return std::pair{array->lastCell.v + 1, array->lastCell.h + 1};
+    };
+    AddArray(2, 2, 2);
+    Open();
+    EXPECT_EQ((std::pair{4, 3}), grow(2 * kHeight + 7, kWidth + 7));
+    EXPECT_EQ((std::pair{1, 3}), grow(-1000, 0));
+    AddArray(1, 3, 1);
+    EXPECT_EQ((std::pair{5, 1}), grow(2 * kHeight, 5 * kWidth));
+    Pane* const pane = panel->GetPane();
+    pane->growObj = array;
+    Rect now = pane->bounds;
+    for (int32_t i = 0; i < 2 * kHeight; i++) {  // as the user drags the window
+        const Rect old = now;
+        now.bottom++;
+        PaneHasGrown(pane, old, now);
+    }
+    EXPECT_EQ(6, array->lastCell.v);
+    pane->growObj = nullptr;
+}
+
+TEST_F(ArrayThreadTest, BarsShowBesideTheCells) {
+    enum { kRows = 0x6338C02, kVertical = 0x6338C0A };
+    AddArray(1, 1, 3);
+    const Part *const frame = FindPart(array, kFramePart), *const cells = FindPart(array, kContentPart);
+    Part *const upright = FindPart(array, kVerticalBarPart), *const level = FindPart(array, kHorizontalBarPart);
+    upright->bounds = {10, int16_t(cells->bounds.right - 12), 30, cells->bounds.right};  // over the last cell
+    upright->objFlags |= kObjHidden;
+    Open();
+    const Rect before = frame->bounds;
+    PropRequest shows(GetBooleanTDR());
+    for (const bool show : {true, false}) {
+        *static_cast<uint8_t*>(shows.value.data) = show;
+        shows.Write(array, {kVertical});
+        EXPECT_EQ(0, shows.error);
+        EXPECT_EQ(!show, upright->IsHidden());
+        EXPECT_EQ(show ? cells->bounds.right : cells->bounds.right - 12, upright->bounds.left);
+        EXPECT_EQ(before.right + (show ? 12 : 0), frame->bounds.right);
+    }
+
+    SetArrayVisibleSize(array, 1, 1);
+    PropRequest rows(GetInt32TDR());
+    rows.value.SetInt32(4);
+    rows.Write(array, {kRows});
+    EXPECT_TRUE(level->IsHidden());
+    EXPECT_FALSE(upright->IsHidden());
+    EXPECT_EQ(cells->bounds.bottom, upright->bounds.bottom);
+    EXPECT_EQ(cells->bounds.right, upright->bounds.left);
 }
 
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {

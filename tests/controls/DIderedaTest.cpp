@@ -259,6 +259,7 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     EXPECT_EQ("START", StrOf(told->tag.Get()));
     FindEventQueue(ofPanel)->Done();  // it would outlive the memory that it has
     vi->SetExecState(kVIIsIdle);
+    FindEventQueue(ofPanel)->Done();  // an event that is still handled stays, and would outlive the memory manager
     DestroyEventQueue(ofPanel);
     DestroyEventQueue(ofFacade);
     CleanUpRTMenus();

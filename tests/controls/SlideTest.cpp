@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "actions/EventContexts.h"
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
@@ -14,6 +15,7 @@
 #include "panel/IncDec.h"
 #include "panel/PanelState.h"
 #include "tdcore/TDContainer.h"
+#include "windows/TipStrips.h"
 
 namespace {
 
@@ -38,6 +40,22 @@ protected:
         Scale* const scale = AddScale(slide, {0, left, 100, int16_t(left + 49)}, kFlags);
         EXPECT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 10));
         return slide;
+    }
+    // Three quarters of a turn, from below on the left.
+    StdKnob* AddKnob(const TDImpPtr& type) {
+        auto* const knob = AddControl<StdKnob>(panel, kKnobClass, type, {0, 0, 100, 100});
+        constexpr int32_t kLineGlyph = 232;
+        AddPart<Cosmetic>(knob, kCosmeticClass, kThumbPart, {20, 50, 50, 51})->image = GetPanelImage(kLineGlyph);
+        AddPart<Cosmetic>(knob, kCosmeticClass, kHousingPart, {10, 10, 90, 90})->image = GetPanelImage(346);
+        auto* const scale = AddPart<Scale>(knob, kScaleClass, kScalePart, {0, 0, 100, 100});
+        scale->objFlags |= Scale::kCircular;
+        scale->activeMarker = Scale::kNoMarker;
+        scale->map.arcStart = std::numbers::pi * 1.25;
+        scale->map.arcSpan = std::numbers::pi * 1.5;
+        scale->map.arcCentre = {50, 50};
+        scale->map.radius = 35;
+        knob->outerR = 30;
+        return knob;
     }
     static double ValueOf(StdSlide* slide) {
         return QXDataPtr{ObjGetTDR(slide), slide->owner->DataPtr(slide, 0)}.GetDouble();
@@ -234,6 +252,15 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     ClickAt(38, 10);  // on a text
     EXPECT_EQ(40, ValueOf(slide));
 
+    // At even distances, whatever their values are.
+    auto* const changed = slide->GetScale();
+    changed->objFlags &= ~uint32_t{Scale::kHasMarkers};
+    changed->map.increment = 15;
+    EXPECT_EQ("b", textAt(25));
+    ClickAt(60, 48);
+    EXPECT_EQ(11, ValueOf(slide));
+    EXPECT_EQ(50, Middle(Thumb(slide)));
+
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
     EXPECT_EQ(kPropBadValue, items.error);
@@ -243,20 +270,32 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     EXPECT_EQ(0, format.error);
 }
 
+TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    slide->objFlags |= StdSlide::kShowsTip;
+    Open();
+    const auto hold = [&](int32_t event, int16_t where) {
+        const int32_t thumb = ObjListSearch(slide->partsList, Thumb(slide));
+        NewDoEventContext context;
+        InitDoitRec(context.First(), slide, FourCC("DDO "), kPartByIndex, thumb);
+        ActionRecord record;
+        record.event.what = event;
+        record.partID = kThumbPart;
+        record.where = {where, 60};
+        slide->Doit(context.First(), kTrackAction, record);
+        Rect tip = {};
+        if (WTipStripWindow()) WGetContentRect(WTipStripWindow(), &tip);
+        return (tip.top + tip.bottom) / 2;
+    };
+    const int32_t low = hold(weMouseDown, 70), high = hold(weMouseMove, 30);
+    EXPECT_NEAR(40, low - high, 1);
+    hold(weMouseUp, 30);
+    EXPECT_EQ(nullptr, WTipStripWindow());
+}
+
 TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
-    auto* const knob = AddControl<StdKnob>(panel, kKnobClass, GetFloat64TDR(), {0, 0, 100, 100});
-    auto* const needle = AddPart<Cosmetic>(knob, kCosmeticClass, kThumbPart, {20, 50, 50, 51});
-    constexpr int32_t kLineGlyph = 232;
-    needle->image = GetPanelImage(kLineGlyph);
-    AddPart<Cosmetic>(knob, kCosmeticClass, kHousingPart, {10, 10, 90, 90})->image = GetPanelImage(346);
-    auto* const scale = AddPart<Scale>(knob, kScaleClass, kScalePart, {0, 0, 100, 100});
-    scale->objFlags |= Scale::kCircular;
-    scale->activeMarker = Scale::kNoMarker;
-    scale->map.arcStart = std::numbers::pi * 1.25;
-    scale->map.arcSpan = std::numbers::pi * 1.5;
-    scale->map.arcCentre = {50, 50};
-    scale->map.radius = 35;
-    knob->outerR = 30;
+    StdKnob* const knob = AddKnob(GetFloat64TDR());
+    const Part* const needle = FindPart(knob, kThumbPart);
     knob->objFlags |= StdSlide::kFollowsPointer;
     auto* const value = static_cast<double*>(knob->owner->DataPtr(knob, 0));
     *value = 5;
@@ -265,6 +304,28 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
     ClickAt(80, 50);                    // to the right: five sixths of the way
     EXPECT_NEAR(10 * 5 / 6.0, *value, 0.01);
     EXPECT_NEAR(80, needle->bounds.right, 1);
+}
+
+// Neither what the end of its scale becomes as its value nor a narrower range lets it through the gap.
+TEST_F(SlideThreadTest, ANeedleStopsAtTheEnds) {
+    StdKnob* const knob = AddKnob(GetFloat32TDR());
+    knob->objFlags |= StdSlide::kStopsAtEnds;
+    ASSERT_EQ(0, SetScaleRange(knob->GetScale(), kExactRange, 0, 0.7));
+    auto* const value = static_cast<float*>(knob->owner->DataPtr(knob, 0));
+    *value = 0.7f;  // below, to the right
+    Open();
+    const auto turnThroughGap = [&] {
+        SendButton(window, ButtonPress, 65, 65, 1);
+        SendButton(window, ButtonRelease, 30, 75, 1);
+        WindowsFixture::Pump();
+    };
+    turnThroughGap();
+    EXPECT_EQ(0.7f, *value);
+    ASSERT_EQ(0, SetScaleRange(knob->GetScale(), kExactRange, 0, 1));
+    ASSERT_EQ(0, knob->MakeRange());
+    knob->GetRangeItem(StdNumeric::kMaximum).SetDouble(0.7);
+    turnThroughGap();
+    EXPECT_EQ(0.7f, *value);
 }
 
 TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {

@@ -303,6 +303,26 @@ TEST_F(TabControlThreadTest, KeysChoosePagesAndGoRoundOnThem) {
     EXPECT_EQ(2, Value(tabs));
 }
 
+TEST_F(TabControlThreadTest, TabGoesPastThePages) {
+    StdBool* const onPage = AddPage("one");
+    auto* const beside = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {100, 20, 120, 60});
+    AddPart<MultiCosmetic>(beside, kMultiCosmeticClass, kButtonPart, beside->bounds);
+    AddPage("two");
+    Open();
+    ASSERT_EQ(0, SetKeyFocus(tabs->heap, beside, 0, nullptr));
+    for (const KeySym key : {XK_Tab, XK_ISO_Left_Tab}) {
+        for (BasicObject* const next : {static_cast<BasicObject*>(tabs), static_cast<BasicObject*>(beside)}) {
+            Key(key, key == XK_Tab ? 0 : ShiftMask);
+            EXPECT_EQ(next, HeapExtension(tabs->heap)->keyFocus);
+        }
+    }
+
+    tabs->objFlags |= TabControl::kPassesFocusOn;  // from the last control on a page
+    ASSERT_EQ(0, SetKeyFocus(tabs->heap, onPage, 0, nullptr));
+    Key(XK_Tab);
+    EXPECT_EQ(beside, HeapExtension(tabs->heap)->keyFocus);
+}
+
 using TabEventsThreadTest = EventPanelTest;
 
 TEST_F(TabEventsThreadTest, ProgramsLearnWhichPageTheUserChooses) {

@@ -1,12 +1,14 @@
 #include "help/ContextHelp.h"
 
 #include "FakeDesktop.h"
+#include "controls/TypeDef.h"
 #include "events/EventQueue.h"
 #include "events/EventRecords.h"
 #include "heapobjs/ObjNames.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/PathTexts.h"
 #include "panel/EventPanel.h"
+#include "panel/TextOnPanel.h"
 #include "qxrt/Help.h"
 #include "vi/VISettings.h"
 
@@ -88,6 +90,25 @@ TEST_F(ContextHelpThreadTest, ProgramsHearOfItWhileItsWindowIsClosed) {
     EventQueue::Front front;
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return (front = FindEventQueue(queue)->Look(false)).data; }));
     EXPECT_FALSE(HelpWindow());
+
+    // A type definition has the label of the control that it wraps.
+    constexpr Rect kPlace = {10, 90, 30, 150};
+    auto* const definition = AddControl<TypeDef>(static_cast<SuperCluster*>(HeapExtension(Panel())->root),
+                                                 kTypeDefClass, GetBooleanTDR(), kPlace);
+    auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, kPlace);
+    inner->typeDesc = definition->typeDesc;
+    AddPart<MultiCosmetic>(inner, kMultiCosmeticClass, kButtonPart, kPlace);
+    for (const auto& [part, text] : {std::pair{kLabelPart, "stop2"}, std::pair{kCaptionPart, "Stop"}})
+        AddText(definition, int16_t(part), {40, 90, 50, 150})
+            ->SetText(reinterpret_cast<const uint8_t*>(text), int32_t(std::strlen(text)));
+    EventQueue& events = *FindEventQueue(queue);
+    events.Look(true);
+    events.Done();
+    MoveTo({20, 100});
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return (front = events.Look(false)).data; }));
+    const auto& told = *static_cast<const ContextHelpUpdatedD*>(front.data);
+    EXPECT_EQ("stop2", StrOf(told.label.Get()));
+    EXPECT_EQ("Stop", StrOf(told.caption.Get()));
     DestroyEventQueue(queue);
     EndProgram();
 }

@@ -60,6 +60,19 @@ TEST_F(SessionsTest, ALibraryRegistersItsSessions) {
     EXPECT_EQ(42, UDUnregisterSesnByName(LongText("c").Var(), camera.Var(), tag.Var(), 5));
 }
 
+// A clean-up may come when another refnum lies where its own one was.
+TEST_F(SessionsTest, CleaningUpEndsNoOtherSession) {
+    RefObject *gone = nullptr, *other = nullptr;
+    EXPECT_EQ(0, Register("a", 7, &gone));
+    EXPECT_EQ(0, Register("b", 8, &other));
+    const SesnUnregistration cleanup = {SesnEnd::kForGood, true, nullptr, gone->cookie};
+    EXPECT_EQ(0, GMCloseSesn(other, cleanup));
+    GMUnregisterSesn(other, cleanup);
+    EXPECT_EQ(8u, SessionOf(other));
+    GMUnregisterSesn(gone, cleanup);
+    EXPECT_FALSE(IsValidRefObj(gone));
+}
+
 TEST_F(SessionsTest, ProgramsRegisterByType) {
     Define("Cam");
     DSTM types;

@@ -73,8 +73,7 @@ TEST_F(LoadedPanelEventsThreadTest, AProgramHearsItsPanelWheneverThatIsThere) {
     {
         EventStructure others(ofClone.Get(), cases);
         ASSERT_EQ(0, LoadPanelHeap(*clone));
-        const int32_t right =
-            HeapExtension(clone->GetFPHeap())->pRuntimeLeft - HeapExtension(vi.GetFPHeap())->pRuntimeLeft;
+        const int32_t right = HeapExtension(clone->GetFPHeap())->origin.h - HeapExtension(vi.GetFPHeap())->origin.h;
         EXPECT_EQ(60, right) << "the panels don't cover each other";
         EXPECT_TRUE(Raise(*clone));
         EXPECT_EQ(-43, events.HandleNext());

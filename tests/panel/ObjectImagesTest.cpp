@@ -58,7 +58,7 @@ TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
     AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, {0, 0, 10, 5})->fgColor = 0x112233;
     Open();
     const TempFolder folder;
-    const AutoPath file(PathRef(folder / "picture", PathRefFormatUnix()));
+    const AutoPath file(PathRef(folder / "picture 7.12", PathRefFormatUnix()));
     Path path = file;
     int32_t type = 0;
     PropEntry parameters[4];
@@ -72,7 +72,7 @@ TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
     call.count = 4;
     picture->Method(call);
     EXPECT_EQ(0, call.error);
-    const std::string bytes = folder.Read("picture.bmp");
+    const std::string bytes = folder.Read("picture 7.12.bmp");
     ASSERT_EQ(54u + 10 * 16, bytes.size()) << "rows of 5 pixels and one byte";
     EXPECT_EQ("BM", bytes.substr(0, 2));
     type = 2;

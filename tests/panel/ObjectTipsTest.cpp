@@ -10,6 +10,9 @@ using ObjectTipsThreadTest = EventPanelTest;
 
 TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
     const Point on = {20, 40}, beside = {60, 40};
+    // Where the tip comes, the real mouse would leave the panel: other tests move it.
+    XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);
+    WindowsFixture::Pump();
     MoveTo(on);
     MoveTo(beside);
     EXPECT_EQ(nullptr, WTipStripOwner()) << "it has none";

@@ -106,6 +106,7 @@ TEST_F(PanelDrawingTest, PanelsThatFollowTheScreenAreDrawnAfterwards) {
     Rect screen;
     WGetScreenRect({0, 0}, &screen);
     OHExtension& extension = *HeapExtension(vi->GetFPHeap());
+    extension.origin = {60, 60};
     for (const int16_t more : {-300, -1, 0, 1, 300}) {
         extension.screenRes = {int16_t(screen.bottom + more), int16_t(screen.right + more)};
         ASSERT_TRUE(OpenFrontPanel(vi.get(), true));

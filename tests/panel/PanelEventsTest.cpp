@@ -142,7 +142,7 @@ TEST_F(PanelEventsThreadTest, AProgramKeepsItsPanelOpen) {
     EndProgram();
 }
 
-TEST_F(PanelEventsThreadTest, AProgramKeepsNewWindowsHidden) {
+TEST_F(PanelEventsThreadTest, AProgramDecidesAboutNewWindows) {
     EventStructure events(Header(), {{5, 0, kWindowOpenedQuestion, kOfApplication, 0}});
     for (const bool isRefused : {true, false}) {
         ClosePanel(Panel());
@@ -152,7 +152,8 @@ TEST_F(PanelEventsThreadTest, AProgramKeepsNewWindowsHidden) {
         ASSERT_EQ(5, events.Take());
         events.Done(isRefused);
         WindowsFixture::Pump();
-        EXPECT_EQ(!isRefused, WIsVisible(opened));
+        EXPECT_EQ(isRefused ? nullptr : opened, HeapGetWindow(Panel()));
+        EXPECT_EQ(!isRefused, WIsWindow(opened) && WIsVisible(opened));
     }
     EndProgram();
 }

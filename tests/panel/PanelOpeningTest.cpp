@@ -64,6 +64,28 @@ TEST_F(PanelOpeningTest, APanelDrawsItselfInItsWindowUntilThatIsClosed) {
     EXPECT_FALSE(WIsVisible(HeapGetWindow(vi->GetFPHeap())));
 }
 
+TEST_F(PanelOpeningTest, AWindowOpensWhereItWasClosed) {
+    const auto vi = MakeVI();
+    ObjectHeap* const heap = vi->GetFPHeap();
+    const Point& kept = HeapExtension(heap)->origin;
+    HeapExtension(heap)->origin = {110, 100};  // as saved
+    for (int i = 0; i < 3; i++) {
+        ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+        Pump();
+        ClosePanel(heap);
+        EXPECT_EQ(100, kept.h) << "wherever the desktop puts it";
+        EXPECT_EQ(110, kept.v);
+    }
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    Rect before;
+    WGetContentRect(HeapGetWindow(heap), &before);
+    WMove(HeapGetWindow(heap), int16_t(before.left - 50), int16_t(before.top - 40));
+    ClosePanel(heap);
+    EXPECT_EQ(50, kept.h);
+    EXPECT_EQ(70, kept.v);
+}
+
 TEST_F(PanelOpeningTest, AWindowGoesWithItsPanel) {
     auto vi = MakeVI();
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));

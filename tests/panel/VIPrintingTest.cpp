@@ -137,6 +137,7 @@ TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {
     call.count = 4;
     HandleExportMethod(graph, call);
     ASSERT_EQ(0, call.error);
+    ASSERT_EQ(0, std::rename((folder / "document.ps.eps").c_str(), (folder / "document.ps").c_str()));
     EXPECT_EQ(1, Count("%%BoundingBox: 0 0 270 150\n"));
     EXPECT_EQ(1, Count(" polyLine"));
 }

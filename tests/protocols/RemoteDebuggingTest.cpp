@@ -127,7 +127,7 @@ TEST_F(RemoteDebuggingThreadTest, ProgramsDontWaitForWhatNeverComes) {
 
     // The debugger is to have the VI first, but without a file it can't be sent.
     AsyncRef* pending = nullptr;
-    ASSERT_EQ(55, TellDebuggerOfOpenedVI(program.vi, &pending));
+    ASSERT_EQ(55, TellDebuggerOfOpenedVI(program.vi, 0, &pending));
     const auto request = Held<AsyncRef>::Adopt(pending);
     bool goesOn = false;
     request->userData = &goesOn;
@@ -135,6 +135,15 @@ TEST_F(RemoteDebuggingThreadTest, ProgramsDontWaitForWhatNeverComes) {
     EXPECT_EQ(1348, line.ReadUntil(kFPDownloadVIFailed).error);
     EXPECT_TRUE(PumpFor([&] { return goesOn; }));
     EXPECT_EQ(0u, line.connection->NumInstruments());
+
+    // A program that is aborted while it waits never gets its reference.
+    const uint32_t opened = Open(program, 0);
+    ASSERT_EQ(55, TellDebuggerOfOpenedVI(program.vi, opened, &pending));
+    pending->callback = [](AsyncRef*, void*) { ADD_FAILURE() << "nobody waits"; };
+    EXPECT_TRUE(ResolveVIRef(opened));
+    EXPECT_EQ(0, KillQXObjAsyncRef(pending));
+    EXPECT_FALSE(ResolveVIRef(opened));
+    EXPECT_EQ(1348, line.ReadUntil(kFPDownloadVIFailed).error);
 
     EXPECT_FALSE(line.connection->CloseIfLost(60000));
     EXPECT_TRUE(PumpFor([&] { return line.connection->CloseIfLost(50); })) << "not a word for so long";

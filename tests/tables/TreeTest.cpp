@@ -3,6 +3,7 @@
 #include "actions/DragMouse.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
@@ -241,6 +242,25 @@ TEST_F(TreeEventsThreadTest, ProgramsChangeTheTreeWhileTheyAreAsked) {
     events.Done();
     WindowsFixture::Pump();
     EXPECT_EQ("rice0 fruit0 pear1 apple1 corn2 ear3 red2 ", TagsAndLevels(tree));
+    EndProgram();
+}
+
+TEST_F(TreeEventsThreadTest, ProgramsCorrectWhatIsTyped) {
+    const OpenTable types;
+    Tree* const tree =
+        AddTree(static_cast<SuperCluster*>(HeapExtension(Panel())->root), {10, 90, 98, 190}, GetStringTDR());
+    EventStructure events(
+        Header(), {{1, 0, kCellEditQuestion, kOfControl, tree->uid}, {2, 0, kCellEditEvent, kOfControl, tree->uid}});
+    tree->StoreCellText({4, 0}, "maise");
+    EXPECT_EQ("corn", tree->CellText({4, 0})) << "until the program has answered";
+    ASSERT_EQ(1, events.Take());
+    events.Event<TreeCellEditD>().text = EventText("maize", 5);
+    events.Done();
+    WindowsFixture::Pump();
+    EXPECT_EQ("maize", tree->CellText({4, 0}));
+    ASSERT_EQ(2, events.Take());
+    EXPECT_EQ("maize", LStrHandleToStdString(events.Event<TreeCellEditD>().text.Get()));
+    events.Done();
     EndProgram();
 }
 
