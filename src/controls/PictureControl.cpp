@@ -60,7 +60,16 @@ void StdPicture::ReleaseCopy() {
     if (pixmap) IRelease(pixmap);
     pixmap = 0;
 }
+// The last event on any picture, for programs that ask where the mouse is. For the UI thread.
+static struct {
+    const ObjectHeap* heap;
+    uint32_t uid;
+    Point where;
+    uint32_t modifiers;
+} gLastMouse;
+
 MgErr StdPicture::Dispose(int32_t mode) {
+    if (gLastMouse.heap == heap && gLastMouse.uid == uid) gLastMouse = {};  // a later panel may lie at the same address
     ReleaseCopy();
     return DDO::Dispose(mode);
 }
@@ -211,13 +220,6 @@ uint32_t StdPicture::ScrollBy(bool vertical, int32_t by) {
     return Redraw();
 }
 
-// The last event on any picture, for programs that ask where the mouse is. For the UI thread.
-static struct {
-    const ObjectHeap* heap;
-    uint32_t uid;
-    Point where;
-    uint32_t modifiers;
-} gLastMouse;
 static int32_t gPictureCursor;
 
 uint32_t StdPicture::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

@@ -128,7 +128,7 @@ namespace {
 
 int FlagsOf(uint32_t openMode) {
     constexpr int kAccess[] = {O_RDWR, O_RDONLY, O_WRONLY, O_WRONLY};
-    return kAccess[openMode % 4] | O_CLOEXEC | (openMode & kOpenSynchronous ? O_SYNC : 0);
+    return kAccess[openMode % 4] | O_CLOEXEC | O_NOCTTY | (openMode & kOpenSynchronous ? O_SYNC : 0);
 }
 
 // Also a file that is open for reading alone. Another descriptor would end the process's lock when it is closed.

@@ -25,6 +25,7 @@ protected:
         takeLog = reinterpret_cast<const char* (*)()>(
             dlsym(dlopen("libQXSceneGraph.so", RTLD_NOW | RTLD_NOLOAD), "TakeSceneLog"));
         ASSERT_TRUE(takeLog);
+        ScnShutdown();  // who asked for scenes before the library was loaded was told that there are none
         ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
         if (GLXInitSupport()) GTEST_SKIP() << "this X server has no OpenGL";
     }

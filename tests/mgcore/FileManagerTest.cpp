@@ -4,8 +4,8 @@
 #include <sys/stat.h>
 #include <termios.h>
 
-#include <cerrno>
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -253,6 +253,18 @@ TEST_F(FileManagerTest, ADeviceAnswersWhatItIsAsked) {
     EXPECT_STREQ("answer", m_buffer) << "nothing that had come was lost";
     EXPECT_EQ(0, FMClose(m_file));
     close(terminal);
+}
+
+TEST_F(FileManagerTest, ADeviceDoesNotBecomeTheTerminalOfAService) {  // which would end with it
+    EXPECT_EXIT(
+        {
+            setsid();
+            const int terminal = posix_openpt(O_RDWR | O_NOCTTY);
+            if (grantpt(terminal) | unlockpt(terminal)) _exit(1);
+            if (FMOpen(&m_file, AutoPath(P(ptsname(terminal))), kOpenReadWrite, kDenyNeither)) _exit(2);
+            _exit(open("/dev/tty", O_RDWR | O_CLOEXEC) < 0 ? 0 : 3);
+        },
+        testing::ExitedWithCode(0), "");
 }
 
 TEST_F(FileManagerTest, AHostMayEndWithoutClosingItsFiles) {

@@ -30,6 +30,7 @@ protected:
         ASSERT_TRUE(library);
         takeLog = reinterpret_cast<const char* (*)()>(dlsym(library, "TakeSceneLog"));
         countObjects = reinterpret_cast<int (*)()>(dlsym(library, "CountSceneObjects"));
+        ScnShutdown();  // who asked for scenes before the library was loaded was told that there are none
         InstalledProjectTest::SetUp();
         ASSERT_TRUE(WStartUserInterface());
         application = ResolveQXAppRef(UINT32_MAX);
