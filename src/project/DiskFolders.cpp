@@ -1,5 +1,6 @@
 #include "project/DiskFolders.h"
 
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -128,7 +129,7 @@ private:
     }
     CProjectItem* FindItem(const Names& names, const std::string& name, const PathRef& path, bool isFolder) const;
     CProjectItem* MakeFile(CProjectItem& folder, const PathRef& path);
-    static void Sweep(const Life& item, const PathRef& folder);
+    static bool Sweep(CProjectItem& item, const PathRef& folder);
 
     const Life m_top;
     Names m_files;  // of the target, wherever they stand; collected when they are needed
@@ -164,19 +165,16 @@ CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) {
     return made;
 }
 
-// Of an item that nothing on disk stands for any more.
-void Pass::Sweep(const Life& life, const PathRef& folder) {
-    CProjectItem& item = **life;
+// Of an item that nothing on disk stands for any more. False: its file is elsewhere, and so its place is, too.
+bool Pass::Sweep(CProjectItem& item, const PathRef& folder) {
     const bool isVirtual = item.HasEmptyURL();
-    if (isVirtual && !item.IsFolder()) return;
+    if (isVirtual && !item.IsFolder()) return true;
     const bool isGone = isVirtual ? !item.HasVisibleChildren()
                                   : item.IsFolder() || item.GetResolvedPath().Parent().Compare(folder, PathRef::kExact);
     if (isGone && !isVirtual && !item.IsFolder())
         if (VirtualInstrument* const vi = FindVIByIdentity(item.GetLinkIdentity())) SetVIDocMod(vi, kFileHasGone);
-    if (isGone)
-        item.RemoveItem();
-    else
-        item.MoveItem(InsertAt::kEnd, nullptr, SearchPlace(item));
+    if (isGone) item.RemoveItem();
+    return isGone;
 }
 
 bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskEntry>& entries) {
@@ -210,8 +208,15 @@ bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskE
         }
         if (*life) seen.insert(*life);
     }
-    for (const Life& child : children) {
-        if (*child && !seen.contains(*child) && (*child)->GetParent() == *folder) Sweep(child, path);
+    // From the last one: of many that go, each would move all those behind it.
+    std::vector<Life> elsewhere;
+    for (const Life& child : std::views::reverse(children)) {
+        if (*child && !seen.contains(*child) && (*child)->GetParent() == *folder && !Sweep(**child, path))
+            elsewhere.push_back(child);
+        if (!*m_top || !*folder) return true;
+    }
+    for (const Life& child : std::views::reverse(elsewhere)) {
+        if (*child) (*child)->MoveItem(InsertAt::kEnd, nullptr, SearchPlace(**child));
         if (!*m_top || !*folder) return true;
     }
     return true;

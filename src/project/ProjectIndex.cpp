@@ -95,7 +95,6 @@ struct CProject::Names {
     std::unordered_map<uint32_t, CProjectItem*> heads;  // by hash; the newest comes first
 
     void Add(CProjectItem& item) {
-        if (!IsNameIndexedType(item.m_type)) return;
         CProjectItem*& head = heads[HashOfName(item.m_name)];
         item.m_nextWithHash = head;
         if (head) head->m_hashPlace = &item.m_nextWithHash;
@@ -108,6 +107,10 @@ struct CProject::Names {
         if (item.m_nextWithHash) item.m_nextWithHash->m_hashPlace = item.m_hashPlace;
         item.m_hashPlace = nullptr;
         item.m_nextWithHash = nullptr;
+    }
+    CProjectItem* First(const std::string& name) const {
+        const auto head = heads.find(HashOfName(name));
+        return head == heads.end() ? nullptr : head->second;
     }
 };
 
@@ -236,17 +239,18 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     if (!scope && parent && parent != this) scope = parent->GetTarget() ? parent->GetTarget() : FindTargetItem();
     if (!scope) scope = this;
 
-    if (!IsNameIndexedType(type)) {
-        CProjectItem* const found = FindMatchingItem(*scope, its, name, type);
+    if (!m_names) return nullptr;
+    CProjectItem* item = m_names->First(name);
+    if (!IsNameIndexedType(type)) {  // the first one in the tree, if there is any: mostly there is none
+        while (item && (item == wanted.skipped || !ProjectItemMatches(*item, its, name, type)))
+            item = item->m_nextWithHash;
+        CProjectItem* const found = item ? FindMatchingItem(*scope, its, name, type) : nullptr;
         const bool needsLink = found && hasPath && wanted.type && IsLinkedType(type) && !m_isLoading && m_linkObj;
         CProjectItem* const target = parent ? parent->GetTarget() : nullptr;
         return needsLink && !HasLinkedItem(*GetProjectLinkObj(), name, target, wanted.skipped) ? nullptr : found;
     }
-    if (!m_names) return nullptr;
-    const auto head = m_names->heads.find(HashOfName(name));
-    CProjectItem* item = head == m_names->heads.end() ? nullptr : head->second;
     for (; item; item = item->m_nextWithHash)
-        if (item->GetTarget() == (parent ? parent->GetTarget() : nullptr) &&
+        if (item->GetTarget() == (parent ? parent->GetTarget() : nullptr) && IsNameIndexedType(item->GetTypeGUID()) &&
             ProjectItemMatches(*item, its, name, type) && item != wanted.skipped &&
             (wanted.withDependencies || !item->IsUnderDependencies(true)) &&
             IsInScope(*item, scope, its.insideLibraries))

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <climits>
+#include <numeric>
+#include <ranges>
+#include <unordered_set>
 #include <utility>
 
 #include "QXManager/Fonts.h"
@@ -162,7 +165,7 @@ CellLooks::CellLooks(const CellLooks& other) : m_list(other.m_list) {
 CellLooks& CellLooks::operator=(const CellLooks& other) {
     CellLooks copy(other);
     m_list.swap(copy.m_list);
-    m_places.clear();
+    ForgetPlaces();
     return *this;
 }
 CellLooks::~CellLooks() {
@@ -172,13 +175,39 @@ CellLooks::~CellLooks() {
 static uint64_t KeyOf(CellIndex cells) {
     return uint64_t(uint32_t(cells.row)) << 32 | uint32_t(cells.col);
 }
-std::vector<size_t> CellLooks::PlacesWith(CellIndex cells) const {
-    if (m_places.empty())
-        for (size_t i = 0; i < m_list.size(); i++) m_places[KeyOf(m_list[i].cells)].push_back(i);
-    std::vector<size_t> out;
+void CellLooks::MakeIndex() const {
+    if (!m_places.empty()) return;
+    for (size_t i = 0; i < m_list.size(); i++) {
+        m_places[KeyOf(m_list[i].cells)].push_back(i);
+        m_rows[m_list[i].cells.row].push_back(i);
+    }
+}
+bool CellLooks::HasIndex() const {
+    constexpr int32_t kFewSearches = 8;
+    if (m_places.empty() && ++m_searches > kFewSearches) MakeIndex();
+    return !m_places.empty();
+}
+void CellLooks::ForgetPlaces() {
+    m_searches = 0;
+    m_places.clear();
+    m_rows.clear();
+}
+const CellLooks::Places* CellLooks::PlacesOf(CellIndex cells) const {
+    MakeIndex();
+    const auto found = m_places.find(KeyOf(cells));
+    return found == m_places.end() ? nullptr : &found->second;
+}
+CellLooks::Places CellLooks::PlacesWith(CellIndex cells) const {
+    Places out;
+    if (!HasIndex()) {
+        for (size_t i = 0; i < m_list.size(); i++) {
+            const Relation relation = RelationOf(cells, m_list[i].cells);
+            if (relation == Relation::kSame || relation == Relation::kSetInside) out.push_back(i);
+        }
+        return out;
+    }
     const auto add = [&](CellIndex set) {
-        const auto found = m_places.find(KeyOf(set));
-        if (found != m_places.end()) out.insert(out.end(), found->second.begin(), found->second.end());
+        if (const Places* const places = PlacesOf(set)) out.insert(out.end(), places->begin(), places->end());
     };
     const bool isRow = cells.col == kEveryIndex, isColumn = cells.row == kEveryIndex;
     add(cells);
@@ -188,8 +217,30 @@ std::vector<size_t> CellLooks::PlacesWith(CellIndex cells) const {
     std::sort(out.begin(), out.end());
     return out;
 }
+CellLooks::Places CellLooks::PlacesMeeting(CellIndex cells) const {
+    Places out;
+    if (cells.row == kEveryIndex) {
+        out.resize(m_list.size());
+        std::iota(out.begin(), out.end(), size_t{0});
+    } else if (cells.col != kEveryIndex) {
+        out = PlacesWith(cells);
+    } else if (!HasIndex()) {
+        for (size_t i = 0; i < m_list.size(); i++)
+            if (m_list[i].cells.row == cells.row || m_list[i].cells.row == kEveryIndex) out.push_back(i);
+    } else {
+        for (const int32_t row : {cells.row, kEveryIndex}) {
+            const auto found = m_rows.find(row);
+            if (found != m_rows.end()) out.insert(out.end(), found->second.begin(), found->second.end());
+        }
+        std::sort(out.begin(), out.end());
+    }
+    return out;
+}
 void CellLooks::Append(const CellLook& look) {
-    if (!m_places.empty()) m_places[KeyOf(look.cells)].push_back(m_list.size());
+    if (!m_places.empty()) {
+        m_places[KeyOf(look.cells)].push_back(m_list.size());
+        m_rows[look.cells.row].push_back(m_list.size());
+    }
     m_list.push_back(look);
 }
 
@@ -212,10 +263,7 @@ void CellLooks::Set(const CellLook& given) {
     uint32_t needed = look.attributes;  // by a new entry
     uint32_t open = needed;             // whose newest entry for these cells hasn't been found
     uint32_t hidden = 0;                // where a newer entry has some of the cells
-    const bool isOneCell = look.cells.row != kEveryIndex && look.cells.col != kEveryIndex;
-    const std::vector<size_t> places = isOneCell ? PlacesWith(look.cells) : std::vector<size_t>();
-    for (size_t left = isOneCell ? places.size() : m_list.size(); left-- > 0;) {
-        const size_t i = isOneCell ? places[left] : left;
+    for (const size_t i : std::views::reverse(PlacesMeeting(look.cells))) {
         CellLook& entry = m_list[i];
         const uint32_t common = entry.attributes & look.attributes;
         switch (RelationOf(look.cells, entry.cells)) {
@@ -230,6 +278,7 @@ void CellLooks::Set(const CellLook& given) {
             }
             case Relation::kEntryInside:
                 if (i) DropAttributes(entry, common);
+                m_emptied += common && !entry.attributes;
                 break;
             case Relation::kSetInside:
                 for (uint32_t bit = 1; bit <= kCellGlyph; bit <<= 1)
@@ -243,9 +292,10 @@ void CellLooks::Set(const CellLook& given) {
                 break;
         }
     }
-    if (!isOneCell) {  // of a single one an empty entry stays for the next time
-        m_places.clear();
+    if (m_emptied > m_list.size() / 2) {  // not each time, or every row would cost as much as all
+        ForgetPlaces();
         std::erase_if(m_list, [this](const CellLook& entry) { return &entry != &m_list[0] && !entry.attributes; });
+        m_emptied = 0;
     }
     if (!needed) return;
     look.attributes = needed;
@@ -257,11 +307,11 @@ void CellLooks::Set(const CellLook& given) {
 void CellLooks::ShareFont(CellIndex from, CellIndex to) {
     const int32_t font = At(from).font;
     if (At(to).font == font) return;
-    const auto own = std::find_if(m_list.begin(), m_list.end(), [&](const CellLook& look) { return look.cells == to; });
-    if (own != m_list.end()) {
-        if (own->attributes & kCellFont) Release(own->font);
-        own->font = Retained(font);
-        own->attributes |= kCellFont;
+    if (const Places* const own = PlacesOf(to)) {
+        CellLook& look = m_list[own->front()];
+        if (look.attributes & kCellFont) Release(look.font);
+        look.font = Retained(font);
+        look.attributes |= kCellFont;
         return;
     }
     CellLook look;
@@ -271,8 +321,14 @@ void CellLooks::ShareFont(CellIndex from, CellIndex to) {
     Append(look);
 }
 void CellLooks::SetFont(CellIndex cells, const FontChange& change) {
-    m_places.clear();
-    for (size_t i = m_list.size(); i-- > 0;) {
+    struct Added {
+        size_t behind;
+        CellLook look;
+    };
+    std::vector<Added> added;  // the newest first
+    std::unordered_set<uint64_t> sets;
+    bool isNewest = true;  // no entry behind this one gives some of the cells a font
+    for (const size_t i : std::views::reverse(PlacesMeeting(cells))) {
         if (!(m_list[i].attributes & kCellFont)) continue;
         CellIndex both;
         const Relation relation = RelationOf(cells, m_list[i].cells, &both);
@@ -280,25 +336,40 @@ void CellLooks::SetFont(CellIndex cells, const FontChange& change) {
         const int32_t font = change.AppliedTo(m_list[i].font);
         if (relation == Relation::kSame || relation == Relation::kEntryInside) {
             Release(std::exchange(m_list[i].font, font));
-            if (relation == Relation::kSame) return;
+            if (relation == Relation::kSame) break;
+            isNewest = false;
             continue;
         }
-        const auto own = std::find_if(m_list.begin() + long(i) + 1, m_list.end(),
-                                      [&](const CellLook& look) { return look.cells == both; });
-        if (own != m_list.end() && own->attributes & kCellFont) {
+        const Places* const places = PlacesOf(both);
+        const auto own = places ? std::upper_bound(places->begin(), places->end(), i) : Places::const_iterator();
+        if (places && own != places->end()) {
+            CellLook& look = m_list[*own];
+            if (look.attributes & kCellFont)
+                Release(font);
+            else
+                look.font = font;
+            look.attributes |= kCellFont;
+        } else if (!sets.insert(KeyOf(both)).second) {
             Release(font);
-        } else if (own != m_list.end()) {
-            own->font = font;
-            own->attributes |= kCellFont;
         } else {
             CellLook look;
             look.cells = both;
             look.attributes = kCellFont;
             look.font = font;
-            m_list.insert(m_list.begin() + long(i) + 1, look);
+            added.push_back({isNewest ? m_list.size() - 1 : i, look});
         }
-        if (relation == Relation::kSetInside) return;
+        if (relation == Relation::kSetInside) break;
+        isNewest = false;
     }
+    if (added.size() == 1 && added[0].behind == m_list.size() - 1) return Append(added[0].look);
+    if (added.empty()) return;
+    std::vector<CellLook> list;
+    for (size_t i = 0; i < m_list.size(); i++) {
+        list.push_back(m_list[i]);
+        for (; !added.empty() && added.back().behind == i; added.pop_back()) list.push_back(added.back().look);
+    }
+    m_list.swap(list);
+    ForgetPlaces();
 }
 
 bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
@@ -312,16 +383,20 @@ bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
     return move(&index->row, at.row, rows) & move(&index->col, at.col, cols);
 }
 void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
-    m_places.clear();
+    bool isChanged = false;
     std::erase_if(m_list, [&](CellLook& look) {
-        if (&look == &m_list[0] || MoveCellIndex(&look.cells, at, rows, cols)) return false;
-        DropAttributes(look, kCellFont);
-        return true;
+        const CellIndex before = look.cells;
+        if (&look == &m_list[0]) return false;
+        const bool stays = MoveCellIndex(&look.cells, at, rows, cols);
+        isChanged |= !stays || !(look.cells == before);
+        if (!stays) DropAttributes(look, kCellFont);
+        return !stays;
     });
+    if (isChanged) ForgetPlaces();
 }
 
 void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {
-    m_places.clear();
+    ForgetPlaces();
     for (CellLook& look : m_list)
         if (look.cells.row >= firstRow && size_t(look.cells.row - firstRow) < places.size())
             look.cells.row = places[size_t(look.cells.row - firstRow)];
@@ -379,7 +454,7 @@ struct LooksLoader final : IGenericArrayLoader {
 }  // namespace
 
 SaveLoadErr CellLooks::Load(HeapLoad& load) {
-    m_places.clear();
+    ForgetPlaces();
     constexpr uint32_t kFontsAreNumbers = 0x08006062;
     LooksLoader loader;
     if (SaveLoadErr err = loader.Load(load.reader)) return err;

@@ -72,13 +72,24 @@ public:
     SaveLoadErr Load(HeapLoad& load);
 
 private:
+    using Places = std::vector<size_t>;
+    bool HasIndex() const;
+    void MakeIndex() const;
+    const Places* PlacesOf(CellIndex cells) const;  // of the entries for this very set; null: there are none
     // Of the entries whose set has all of these cells; the oldest first.
-    std::vector<size_t> PlacesWith(CellIndex cells) const;
+    Places PlacesWith(CellIndex cells) const;
+    // Of those whose set has some of them; but all entries when they lie in several rows.
+    Places PlacesMeeting(CellIndex cells) const;
     void Append(const CellLook& look);
+    void ForgetPlaces();
 
-    std::vector<CellLook> m_list;  // the first one is for all cells
-    // A list box can have an entry for each of its rows: where those for a set are. Made when it is needed.
-    mutable std::unordered_map<uint64_t, std::vector<size_t>> m_places;
+    std::vector<CellLook> m_list;  // the first one is for all cells; others may be left without attributes
+    size_t m_emptied = 0;          // at most so many
+    // A list box can have an entry for each of its rows: where those for a set are, and those for cells in a row. Made
+    // after a few searches: programs may change one thing after the other, and ask for little in between.
+    mutable std::unordered_map<uint64_t, Places> m_places;
+    mutable std::unordered_map<int32_t, Places> m_rows;
+    mutable int32_t m_searches = 0;  // without them
 };
 
 // The same for a single place; whether it is still there.

@@ -321,8 +321,15 @@ uint32_t Listbox::StoreSelection(const std::vector<int32_t>& rows) {
 }
 
 bool BaseListbox::IsSelected(int32_t row) const {
+    const std::vector<int32_t>* const drawn = Data().drawnSelection;
+    const std::vector<int32_t> rows = drawn ? std::vector<int32_t>() : SelectedRows();
+    return std::ranges::binary_search(drawn ? *drawn : rows, row);
+}
+void BaseListbox::Draw(void* data, int32_t mode) {
     const std::vector<int32_t> rows = SelectedRows();
-    return std::binary_search(rows.begin(), rows.end(), row);
+    const std::vector<int32_t>* const outer = std::exchange(Data().drawnSelection, &rows);
+    BaseTable::Draw(data, mode);
+    Data().drawnSelection = outer;
 }
 uint32_t BaseListbox::Select(std::vector<int32_t> rows, bool keepsUnseen) {
     std::erase_if(rows, [this](int32_t row) { return !IsSelectable(row); });

@@ -41,8 +41,9 @@ struct ListboxData {  // what is behind a list box or a tree, besides its value
     // kEveryIndex: none, since it was last asked. Of trees the first one is an item.
     int32_t doubleClickedRow = kEveryIndex, clickedHeader = kEveryIndex;
     CellIndex clickedCell = {-5, -5};
-    DragPlace drop;               // which is shown
-    bool isDropUnmarked = false;  // its program marks the item itself
+    DragPlace drop;                                        // which is shown
+    bool isDropUnmarked = false;                           // its program marks the item itself
+    const std::vector<int32_t>* drawnSelection = nullptr;  // while it is drawn: each cell asks
 };
 
 class BaseListbox : public BaseTable {
@@ -81,6 +82,7 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    void Draw(void* data, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;

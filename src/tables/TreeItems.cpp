@@ -91,12 +91,16 @@ int32_t TreeItems::Find(const std::string& tag) const {
             if (!At(i).tag.empty()) m_hasTwins |= !m_places.try_emplace(At(i).tag, i).second;
         m_placesAreGood = true;
         m_moved = 0;
+        m_steps = 0;
     }
     const auto found = tag.empty() ? m_places.end() : m_places.find(tag);
     if (found == m_places.end()) return -1;
-    for (int32_t i = std::max(found->second - m_moved, 0); i < Count(); i++)
-        if (At(i).tag == tag) return i;
-    return -1;
+    const int32_t first = std::max(found->second - m_moved, 0);
+    int32_t item = first;
+    while (item < Count() && At(item).tag != tag) item++;
+    m_steps += item - first;
+    if (m_steps > Count()) m_placesAreGood = false;  // many searches are worth looking through all of them again
+    return item < Count() ? item : -1;
 }
 
 static std::string Trimmed(const std::string& text) {

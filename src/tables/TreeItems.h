@@ -69,6 +69,7 @@ private:
     mutable bool m_placesAreGood = false;
     mutable std::unordered_map<std::string, int32_t> m_places;  // of tags, or at most m_moved from there
     mutable int32_t m_moved = 0;
+    mutable int64_t m_steps = 0;                             // that searches have taken from there
     mutable bool m_hasTwins = false;                         // with the same tag
     std::unordered_map<std::string, int32_t> m_nextNumbers;  // behind tags that were wanted again
 };

@@ -4,6 +4,9 @@
 
 #include <random>
 
+#include "panel/TextOnPanel.h"
+#include "panel/TextProperties.h"
+
 namespace {
 
 CellLook Colored(CellIndex cells, uint32_t color) {
@@ -84,6 +87,52 @@ TEST(CellLooks, MoveWithTheirRows) {
     looks.Move({4, 0}, -1, 0);
     EXPECT_EQ(0xFFFFFFu, looks.At({4, 0}).backColor);
     EXPECT_EQ(2u, looks.At({5, 2}).backColor);
+}
+
+// Each change of a set leaves alone what others have given its cells.
+using CellFontsTest = TextOnPanelTest;
+TEST_F(CellFontsTest, EachCellHasTheLastSizeAndStyle) {
+    constexpr int kCells = 4;
+    constexpr uint16_t kBold = 1;
+    std::mt19937 random(5);
+    const auto any = [&random] { return int32_t(random() % (kCells + 1)) - 1; };
+    struct {
+        int16_t size;
+        uint16_t style;
+    } expected[kCells][kCells];
+    CellLooks looks;
+    FontChange change;
+    change.change = kChangeSize | kChangeStyle;
+    change.size = 9;
+    change.clearStyle = 0xFFFF;
+    looks.SetFont({kEveryIndex, kEveryIndex}, change);
+    for (auto& row : expected)
+        std::fill(std::begin(row), std::end(row), std::remove_reference_t<decltype(row[0])>{9, 0});
+    for (int i = 0; i < 600; i++) {
+        const CellIndex set = {any() < 0 ? kEveryIndex : int32_t(random() % kCells),
+                               any() < 0 ? kEveryIndex : int32_t(random() % kCells)};
+        const bool isSize = random() % 2;
+        change = {};
+        change.change = isSize ? kChangeSize : kChangeStyle;
+        change.size = int16_t(9 + random() % 4);
+        (random() % 2 ? change.setStyle : change.clearStyle) = kBold;
+        looks.SetFont(set, change);
+        for (int32_t row = 0; row < kCells; row++) {
+            for (int32_t col = 0; col < kCells; col++) {
+                auto& its = expected[row][col];
+                const bool isIn =
+                    (set.row == kEveryIndex || set.row == row) && (set.col == kEveryIndex || set.col == col);
+                if (isIn && isSize) its.size = change.size;
+                if (isIn && !isSize) its.style = change.setStyle;
+                int16_t size;
+                uint16_t style;
+                TGetFontInfo(looks.At({row, col}).font, nullptr, &size, &style, nullptr);
+                ASSERT_EQ(its.size, size) << i << ": " << row << ", " << col;
+                ASSERT_EQ(its.style, style & kBold) << i << ": " << row << ", " << col;
+            }
+        }
+    }
+    EXPECT_LE(looks.List().size(), size_t{(kCells + 1) * (kCells + 1)});
 }
 
 }  // namespace
