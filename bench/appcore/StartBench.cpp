@@ -106,9 +106,11 @@ void RunInProcess(const std::function<void()>& run) {
 
 }  // namespace
 
+// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's.
 BENCH(LibraryCalls, "100000 times a host's thread reserves a program, calls and releases it") {
     CompareLibraryCalls(bench, 1);
 }
+// Slower still: the program is not reentrant, so the threads wait for each other.
 BENCH(LibraryCallsOnThreads, "the same calls from 8 threads") {
     CompareLibraryCalls(bench, 8);
 }

@@ -28,6 +28,7 @@ BENCH(ArrayAppend, "10 million doubles appended one by one") {
     });
 }
 
+// Slower, since each step is a call that checks the handle (6 ns); the vector grows without one.
 BENCH(ArrayNumericResize, "an array of a million int16 made longer one by one, in blocks of the exact size") {
     constexpr int32_t kCount = 1000000;
     bench.Ours([] {

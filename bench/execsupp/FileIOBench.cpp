@@ -104,6 +104,7 @@ BENCH(ReadArray, "a million doubles from a file, big-endian") {
     });
 }
 
+// Slower by the look-up of the refnum, the lock of the file and the type, for eight bytes each.
 BENCH(WriteValues, "a double at a time to an open file") {
     Files files;
     const double number = 1.5;
@@ -124,6 +125,7 @@ BENCH(WriteValues, "a double at a time to an open file") {
     });
 }
 
+// Slower by the look-up of the refnum, the lock of the file and the type, for eight bytes each.
 BENCH(ReadValues, "a double at a time from an open file") {
     Files files;
     FPWriteBinary(files.File(), 1, &files.m_numbers, &files.m_types, files.m_doubles, nullptr, 0, 0);

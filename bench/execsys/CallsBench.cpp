@@ -56,6 +56,7 @@ void CompareCalls(Bench& bench, VIFlags flags) {
 
 }  // namespace
 
+// Slower than a plain call by what lets the callee wait, be aborted and be watched.
 BENCH(CallsOfAProgram, "a million calls from one program to another") {
     CompareCalls(bench, {});
 }
@@ -63,6 +64,8 @@ BENCH(CallsInSharedClones, "a million calls to a program whose calls share clone
     CompareCalls(bench, viCallsRunInClones | viUsesClonePool);
 }
 
+// Slower by four readings of the clock a call, so that the profiler's own work counts for nobody, and by the sums of
+// memory.
 BENCH(CallsWhileProfiled, "a million calls from one program to another while both are measured") {
     const ExecServices services;
     GetMainLoopService()->Acquire();
@@ -86,6 +89,7 @@ BENCH(CallsWhileProfiled, "a million calls from one program to another while bot
     GetMainLoopService()->Release();
 }
 
+// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's.
 BENCH(CallsFromOutside, "20000 calls of a program by its host's thread") {
     const ExecServices services;
     GetMainLoopService()->Acquire();

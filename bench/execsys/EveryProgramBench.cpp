@@ -12,6 +12,7 @@
 #include "qxrt/Strings.h"
 #include "windows/MainLoop.h"
 
+// Slower, since each step is a call that checks the handle; std::string appends without one.
 BENCH(ConcatStrings, "a million times ten characters behind a string") {
     bench.Ours([] {
         LStrHandle text = nullptr;

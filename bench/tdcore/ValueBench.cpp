@@ -125,6 +125,7 @@ BENCH(ConvertToFixedPoint, "a million doubles to 16.8 fixed point") {
     });
 }
 
+// Slower, since it walks through the type of the clusters for each two.
 BENCH(CompareClusters, "a million clusters of a number and a text sorted by value") {
     static Types types;
     struct Ours {

@@ -48,6 +48,21 @@ MgErr SetFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
     return kErrNone;
 }
 
+// The same where a loop appends to what it has: the block has the room for more elements, or can get it where it is.
+// False when that isn't so; nothing has changed then.
+bool GrowFlatBlock(UHandle array, size_t size, size_t oldEnd, size_t newEnd) {
+    constexpr size_t kFew = 16;
+    const auto held = static_cast<size_t>(DSGetHandleSize(array));
+    if (newEnd <= oldEnd || held < oldEnd || held > size) return false;
+    if (held < size && !ExtendHandle(array, held, size)) return false;
+    const size_t added = (held < size ? held : newEnd) - oldEnd;
+    if (added <= kFew && size - oldEnd >= kFew)
+        std::memset(*array + oldEnd, 0, kFew);  // without a call; nobody uses what lies behind the elements
+    else
+        std::memset(*array + oldEnd, 0, added);
+    return true;
+}
+
 MgErr DisposeArray(UHandle* array) {
     const UHandle old = *array;
     *array = nullptr;
@@ -212,11 +227,8 @@ MgErr SetFlatVectorSize(int32_t elementSize, int32_t headerSize, UHandle* array,
     if (before == count) return kErrNone;
     if (!count) return DisposeArray(array);
     const size_t oldEnd = header + before * each, newEnd = header + count * each;
-    if (newEnd == oldEnd + 8 && static_cast<size_t>(DSGetHandleSize(*array)) == size) {
-        std::memset(**array + oldEnd, 0, 8);  // one more number, and room for it: what loops do most
-    } else if (const MgErr err = SetFlatBlock(*array, size, oldEnd, newEnd)) {
-        return err;
-    }
+    if (!GrowFlatBlock(*array, size, oldEnd, newEnd))
+        if (const MgErr err = SetFlatBlock(*array, size, oldEnd, newEnd)) return err;
     *ArraySizes(*array) = count;
     return kErrNone;
 }

@@ -28,10 +28,30 @@ int32_t Setting(const char* name, int32_t usual) {
 
 }  // namespace
 
-ProgramClone::ProgramClone() = default;
-ProgramClone::~ProgramClone() = default;
+// Where each VI calls the next ones twice, there are twice as many clones on each floor. Such programs are refused
+// before they take all memory.
+static constexpr uint32_t kMostClones = 250000;
+static uint32_t gClones;  // on the UI thread
+
+ProgramClone::ProgramClone() {
+    gClones++;
+}
+ProgramClone::~ProgramClone() {
+    gClones--;
+}
+
+uint32_t ProgramClone::CountLike(const DataSpace* like, uint32_t most) {
+    uint32_t count = 1;
+    for (const SubVICall& call : SubVICallsOf(like->Header()))
+        if (count <= most && call.dataSpace && call.dataSpace->IsClone())
+            count += CountLike(call.dataSpace, most - count);
+    return count;
+}
 
 std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like, const CloneSite& site) try {
+    const uint32_t room = kMostClones - std::min(gClones, kMostClones);
+    *err = CountLike(like, room) > room ? kErrNoMemory : kErrNone;
+    if (*err) return nullptr;
     std::unique_ptr<ProgramClone> clone(new ProgramClone);
     clone->m_vi.reset(NewCloneVI(err, *like->Header()->vi, site));
     if (*err) return nullptr;
@@ -92,6 +112,10 @@ MgErr ClonePool::Fill(uint32_t count) try {
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
+}
+
+MgErr ClonePool::CloneCallees() {
+    return ProgramClone::MakeForCallsOf(m_clones);
 }
 
 bool ClonePool::IsTooDeep(const QE& caller) const {

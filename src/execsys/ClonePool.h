@@ -14,10 +14,13 @@ public:
     // fails.
     static std::unique_ptr<ProgramClone> Make(MgErr* err, DataSpace* like, const CloneSite& site);
     ~ProgramClone();
+    // How many Make makes, with those of the calls. The count ends at most + 1.
+    static uint32_t CountLike(const DataSpace* like, uint32_t most);
     DataSpace* Space() const { return m_space.get(); }
     // For each call of a program that has a clone of its own and none yet. withTheirs: also for the calls of the
     // clones, which may have come before what they call.
     static MgErr MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<ProgramClone>>* clones, bool withTheirs);
+    static MgErr MakeForCallsOf(const std::vector<std::unique_ptr<ProgramClone>>& clones);
 
 private:
     ProgramClone();
@@ -36,6 +39,7 @@ public:
     ClonePool& operator=(const ClonePool&) = delete;
 
     MgErr Fill(uint32_t count);                                         // so many more; on the UI thread
+    MgErr CloneCallees();                                               // those that came after the clones; as well
     const std::vector<DataSpace*>& Clones() const { return m_spaces; }  // as well
 
     // Null: the caller goes on in a clone later, or its error has been reported.

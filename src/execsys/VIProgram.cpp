@@ -42,12 +42,9 @@ MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<P
                                  bool withTheirs) {
     return TryMgErr([&]() -> MgErr {
         const std::vector<int32_t> kept = ListCloneOffsets(*caller->dataSpace->Master());
-        // What has to be in time doesn't wait for others. Those who call themselves need as many clones as there are.
-        const auto hasOwnClone = [&](const SubVICall& call, VirtualInstrument& callee) {
+        const auto isKept = [&](const SubVICall& call) {
             const auto offset = reinterpret_cast<const uint8_t*>(&call) - reinterpret_cast<const uint8_t*>(caller);
-            const bool isKept = caller->basePriority == kThTimeCritical ||
-                                std::find(kept.begin(), kept.end(), static_cast<int32_t>(offset)) != kept.end();
-            return isKept && !CallsLeadTo(callee, callee);
+            return std::find(kept.begin(), kept.end(), static_cast<int32_t>(offset)) != kept.end();
         };
         int32_t number = 0;
         for (SubVICall& call : SubVICallsOf(caller)) {
@@ -55,20 +52,32 @@ MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<P
             if (!call.dataSpace || call.dataSpace->IsClone()) continue;
             VirtualInstrument& callee = *call.dataSpace->Header()->vi;
             if (callee.flags6 & vi6IsBeingLoaded) continue;  // the end of its load does it
-            if (!callee.IsReentrant() || (callee.flags & viUsesClonePool && !hasOwnClone(call, callee))) continue;
+            if (!callee.IsReentrant()) continue;
+            // What has to be in time doesn't wait for others, unless that takes a clone for each way through many
+            // floors.
+            constexpr uint32_t kMostInTime = 100;
+            const bool isShared = bool(callee.flags & viUsesClonePool);
+            const bool isInTime = caller->basePriority == kThTimeCritical &&
+                                  ProgramClone::CountLike(call.dataSpace, kMostInTime) <= kMostInTime;
+            if (isShared && !isInTime && !isKept(call)) continue;
+            // Those who call themselves need as many clones as there are, and each clone one more.
+            if ((isShared || withTheirs) && CallsLeadTo(callee, callee)) continue;
             MgErr err = kErrNone;
             clones->push_back(Make(&err, call.dataSpace, {caller->vi->Identity(), call.callSite, number}));
             if (err) {
                 clones->pop_back();
+                if (isShared && !isKept(call)) continue;
                 return err;
             }
             call.dataSpace = clones->back()->Space();
         }
-        if (!withTheirs) return kErrNone;
-        for (const auto& clone : *clones)
-            if (const MgErr err = MakeForCalls(clone->Space()->Header(), &clone->m_callees, true)) return err;
-        return kErrNone;
+        return withTheirs ? MakeForCallsOf(*clones) : kErrNone;
     });
+}
+MgErr ProgramClone::MakeForCallsOf(const std::vector<std::unique_ptr<ProgramClone>>& clones) {
+    for (const auto& clone : clones)
+        if (const MgErr err = MakeForCalls(clone->Space()->Header(), &clone->m_callees, true)) return err;
+    return kErrNone;
 }
 
 MgErr VIProgram::CreateClones() {
@@ -86,8 +95,10 @@ void VIProgram::CreateClonesForCallers(const VirtualInstrument& callee) {
                 if (!isReady || IsVIInUse(*caller) || std::find(open.begin(), open.end(), caller) != open.end())
                     continue;
                 open.push_back(caller);
-                if (const MgErr failed = ProgramClone::MakeForCalls(program->space->Header(), &program->m_clones, true))
-                    return failed;
+                DSHeader* const header = program->space->Header();
+                MgErr failed = ProgramClone::MakeForCalls(header, &program->m_clones, true);
+                if (!failed && header->clonePool) failed = header->clonePool->CloneCallees();
+                if (failed) return failed;
             }
         }
         return kErrNone;

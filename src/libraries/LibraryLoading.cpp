@@ -263,7 +263,8 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
         if (kind == LibraryItemKind::kFolder) type = GetItemTypeFromName("IIO Function Block");
         const bool isOtherFile = kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary ||
                                  kind == LibraryItemKind::kFile;  // a VI can't take it from where it belongs
-        if (isOtherFile) return kErrNone;
+        const bool isAlone = kind == LibraryItemKind::kVariable && to.kind != LibraryItemKind::kFunctionBlock;
+        if (isOtherFile || isAlone) return kErrNone;
     }
     const LinkIdentity identity = IdentityOf(from, to);
     if (IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
@@ -384,7 +385,9 @@ QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load
     *err = TryMgErr([&]() -> MgErr {
         const LinkIdentity identity = MakeHiddenLibraryIdentity(vi);
         if (identity.IsNull()) return kErrNoMemory;
-        library = static_cast<QXLibrary*>(LookupLinkObj(identity, kLibraryLink));
+        for (LinkObj* const known : FindNamesakes(identity, kLibraryLink))
+            if (known->GetIdentity().Matches(identity) && !(known->GetFlags() & kLinkObjNeverMatches))
+                library = static_cast<QXLibrary*>(known);
         if (library) return kErrNone;
         AutoDSHandle<> text;
         const MgErr failed = ReadVIHiddenLibrary(AutoPath(RealPath(vi)), text.Var());

@@ -65,7 +65,7 @@ PathRef QXLibrary::GetFile() const {
 // The library that it belongs to.
 
 LinkRef* QXLibrary::GetOwnerRef() const {
-    if (GetIdentity().GetQualifiedName().Size() < 2) return nullptr;
+    if (isHidden || GetIdentity().GetQualifiedName().Size() < 2) return nullptr;
     for (LinkRef* const ref : GetHeldLinkRefs())
         if (ref->GetType() == kLibraryToOwner) return ref;
     return nullptr;

@@ -203,9 +203,10 @@ MgErr LinkRef::Patch(LinkObj* refee) {
 
 // Another reference of the refer to the same item leaves what it has to this one.
 void LinkRef::RemoveDuplicate() {
-    for (LinkRef* other : m_refer.m_held)
-        if (other != this && other->GetType() == GetType() && other->m_identity.Matches(m_identity) &&
-            Replaces(*other)) {
+    const std::vector<LinkRef*>&held = m_refer.m_held, &same = LinkBucketOf(m_identity).refs;
+    for (LinkRef* other : held.size() <= same.size() ? held : same)
+        if (other != this && &other->m_refer == &m_refer && other->GetType() == GetType() &&
+            other->m_identity.Matches(m_identity) && Replaces(*other)) {
             MergeFrom(*other);
             return other->Dispose();
         }

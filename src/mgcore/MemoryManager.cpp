@@ -114,6 +114,14 @@ void UseLargePages(void* block) {
     madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
 }
 
+// A block of that size is a mapping of its own. When it consists of whole pages of 2 MB, with what the C library has in
+// front, the system places it at such a page and can move the pages as they are when it grows. Else they fall apart
+// into pages of 4 KB, which takes three times as long.
+size_t ToLargePages(size_t blockSize) {
+    constexpr size_t kPage = 2 << 20, kInFront = 32;
+    return (blockSize + kInFront + kPage - 1) / kPage * kPage - kInFront;
+}
+
 // The data address of a new block; null when memory runs out or the size cannot be.
 uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
     const size_t blockSize = BlockSize(size, place);
@@ -223,6 +231,7 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
         // little will often go on growing. Whole units of 16 bytes, as small blocks are reused by their size.
         const bool growing = size >= kSparing && size > capacity && size / 2 < capacity && !kAddressSanitizer;
         size_t spare = growing ? blockSize / 128 * 16 : 0;
+        if (growing && blockSize >= kLargePages) spare = ToLargePages(blockSize + spare) - blockSize;
         void* block = std::realloc(oldBlock, blockSize + spare);
         if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
         if (!block) return nullptr;

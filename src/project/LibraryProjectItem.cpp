@@ -159,7 +159,10 @@ void CProjItemVI::CreationComplete() {
 void CProjItemVI::LinkTargetChanged() {
     const VirtualInstrument* const vi = FindVIOf(*this);
     const bool isElsewhere = GetConnectedLibrary() && !GetLinkRef();  // it stands for another file now
-    if (isElsewhere) ConnectToLibrary(nullptr);
+    if (isElsewhere) {
+        GetConnectedLibrary()->SetFlags(kLinkObjNeverMatches);  // its variables keep it until they have gone
+        ConnectToLibrary(nullptr);
+    }
     const bool isNew = vi && vi->flags6 & vi6HasHiddenLibrary && !GetConnectedLibrary();
     m_hasLibrary |= isNew;
     if (isElsewhere || isNew) ConnectLater();

@@ -83,7 +83,10 @@ void CProjectItem::SetURL(const PathRef& path) {
     unchanged.reset();
     const std::shared_ptr<CProjectItem*> life = m_life;  // observers hear of its name
     const LinkIdentity identity = GetLinkIdentity();
-    if (m_linkRef ? !IsLinkedTo(*m_linkRef, identity) : TestFlags(kItemIsDuplicate)) {
+    // A VI that isn't in memory, but shows its library, may have a namesake elsewhere.
+    const bool showsFormer =
+        m_linkRef && !isSameFile && !GetLinkTarget(*this) && GetLibraryLinkObj(LibraryOf::kHiddenOfVI);
+    if (m_linkRef ? !IsLinkedTo(*m_linkRef, identity) || showsFormer : TestFlags(kItemIsDuplicate)) {
         DetachLinkObj(*this);
         ClearFlags(kItemIsDuplicate | kItemIsRefused);  // of the former file
         EnsureLinkObj(*this);

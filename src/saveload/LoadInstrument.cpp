@@ -192,8 +192,8 @@ public:
             Check(TestSetInsert(*m_vi), kLoadFailed);
     }
     void MakeClones() {
-        m_vi->flags6 &= ~vi6IsBeingLoaded;
         if (Space()) Check(m_vi->Program()->CreateClones(), kLoadFailed);
+        m_vi->flags6 &= ~vi6IsBeingLoaded;  // nobody has clones of a VI that goes again
         if (Space()) VIProgram::CreateClonesForCallers(*m_vi);
         m_vi->SetExecState(Space() && !IsVIBad(*m_vi, kAnyBadReason) ? uint32_t{kVIIsIdle} : 0);
     }

@@ -198,9 +198,9 @@ TEST(VILinkRefsTest, CodeFindsTheDataSpacesOfWhatItCalls) {
 class CloneLinksThreadTest : public ExecSystemThreadTest {
 protected:
     CloneLinksThreadTest() { Start(); }
-    // The first call in the caller's code. cloneOffsets: as files have them.
-    static void LinkCall(LinkedVI& caller, const char* callee, bool keepsClone = false) {
-        SubVICall& call = *SubVICallsOf(caller.program.Get()).first;
+    // A call in the caller's code. cloneOffsets: as files have them.
+    static void LinkCall(LinkedVI& caller, const char* callee, bool keepsClone = false, int number = 0) {
+        SubVICall& call = SubVICallsOf(caller.program.Get()).first[number];
         call.dataSpace = nullptr;
         const auto offset =
             static_cast<int32_t>(reinterpret_cast<uint8_t*>(&call) - reinterpret_cast<uint8_t*>(caller.program.Get()));
@@ -259,6 +259,59 @@ TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
         top->Program()->DisposeClones();
         middle->Program()->DisposeClones();
     }
+}
+
+TEST_F(CloneLinksThreadTest, ClonesThatWaitForTheirCallersGetThoseOfALaterCalleeToo) {
+    LinkedVI shared("shared.vi", {}, viCallsRunInClones | viUsesClonePool, {&none});
+    LinkCall(shared, "late.vi");
+    shared.program.Init();
+    ASSERT_EQ(0, AllocateClonePool(shared.program.space.get()));
+    LinkedVI late("late.vi", {}, viCallsRunInClones);
+    late.program.Init();
+    VIProgram::CreateClonesForCallers(late.program.vi);
+    const std::vector<DataSpace*>& clones = shared.program->clonePool->Clones();
+    ASSERT_EQ(1u, clones.size());
+    EXPECT_TRUE(CalleeOf(clones[0]->Header())->IsClone());
+    EXPECT_NE(CalleeOf(shared.program.Get()), CalleeOf(clones[0]->Header()));
+    shared->Program()->DisposeClones();
+}
+
+TEST_F(CloneLinksThreadTest, ClonesOfThoseWhoCallEachOtherComeToAnEnd) {
+    LinkedVI ping("ping.vi", {}, viCallsRunInClones, {&none}), pong("pong.vi", {}, viCallsRunInClones, {&none, &none});
+    LinkCall(ping, "pong.vi");
+    LinkCall(pong, "ping.vi");
+    LinkCall(pong, "late.vi", false, 1);
+    for (LinkedVI* const vi : {&pong, &ping}) {
+        vi->program.Init();
+        ASSERT_EQ(0, (*vi)->Program()->CreateClones());
+    }
+    LinkedVI late("late.vi", {}, viCallsRunInClones);
+    late.program.Init();
+    VIProgram::CreateClonesForCallers(late.program.vi);
+    EXPECT_TRUE(SubVICallsOf(pong.program.Get()).first[1].dataSpace->IsClone());
+    ping->Program()->DisposeClones();
+    pong->Program()->DisposeClones();
+}
+
+TEST_F(CloneLinksThreadTest, FloorsOfUrgentCallsDontDoubleTheirClonesForEver) {
+    std::vector<std::unique_ptr<LinkedVI>> floors;
+    for (int i = 0; i < 30; i++) {
+        const std::string below = std::to_string(i - 1) + ".vi", name = std::to_string(i) + ".vi";
+        floors.push_back(std::make_unique<LinkedVI>(name.c_str(), std::vector<Terminal>(),
+                                                    viCallsRunInClones | viUsesClonePool,
+                                                    std::vector<LoadedVI*>{&none, &none}));
+        LinkedVI& vi = *floors.back();
+        for (const int call : {0, 1}) LinkCall(vi, below.c_str(), false, call);
+        vi->Settings().priority = 4;
+        vi.program.Init();
+        ASSERT_EQ(0, vi->Program()->CreateClones());
+    }
+    int clones = 0;
+    for (const auto& vi : floors)
+        for (const VirtualInstrument* clone = (*vi)->NextClone(); clone; clone = clone->NextClone()) clones++;
+    EXPECT_GT(clones, 100);
+    EXPECT_LT(clones, 3000);
+    for (; !floors.empty(); floors.pop_back()) (*floors.back())->Program()->DisposeClones();
 }
 
 TEST(VILinkRefsTest, AProxyGetsItsCalleeWhileItRuns) {

@@ -23,13 +23,13 @@
 
 namespace {
 
-// Two function blocks that both have a limit; the VI may list no other files.
+// Two function blocks that both have a limit; the VI may list no other files, and no variables of its own.
 constexpr const char* kBlocks = R"(<Library QXVersion="22308000">
     <Item Name="Motor" Type="IIO Function Block"><Item Name="limit" Type="Variable">
         <Property Name="type" Type="Str">Network</Property><Property Name="featurePacks" Type="Str">Network</Property>
         <Property Name="Network:UseBuffering" Type="Str">True</Property></Item></Item>
     <Item Name="Valve" Type="Folder"><Item Name="limit" Type="Variable"/></Item>
-    <Item Name="Other.vi" Type="VI" URL="../Other.vi"/></Library>)";
+    <Item Name="alone" Type="Variable"/><Item Name="Other.vi" Type="VI" URL="../Other.vi"/></Library>)";
 constexpr const char* kSavedItems = R"(<Item Name="Pump.vi" Type="VI" URL="../Pump.vi">
     <Item Name="Motor" Type="IIO Function Block"><Item Name="limit" Type="Variable"/></Item></Item>)";
 
@@ -156,6 +156,25 @@ TEST_F(HiddenLibraryTest, IsReadWhenTheProjectWasSavedWithIt) {
     Pump();
     EXPECT_FALSE(item->GetConnectedLibrary());
     EXPECT_EQ(TreeBelow(*item), "");
+}
+
+TEST_F(HiddenLibraryTest, GoesWhenItsItemGetsANamesakeOfTheVI) {
+    SavePump(R"(<Library QXVersion="22308000"><Item Name="Fan" Type="Folder"><Item Name="speed" Type="Variable"/></Item>
+        </Library>)");
+    const std::string other = folder / "other";
+    std::filesystem::create_directory(other);
+    std::filesystem::rename(folder / "Pump.vi", other + "/Pump.vi");
+    SavePump(kBlocks);
+    CProjItemVI* const item = Open(kSavedItems);
+    ASSERT_TRUE(item);
+    EXPECT_EQ(TreeBelow(*item), "Motor(limit())Valve(limit())");
+    item->SetURL(P(other + "/Pump.vi"));
+    MgErr err = kErrNone;
+    VirtualInstrument* const vi = item->Resolve(&err);
+    ASSERT_TRUE(vi);
+    Pump();
+    EXPECT_EQ(TreeBelow(*item), "Fan(speed())");
+    CloseVI(*vi);
 }
 
 TEST_F(HiddenLibraryTest, IsNoBusinessOfTheLibraryAroundTheVI) {
