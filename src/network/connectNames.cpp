@@ -162,9 +162,9 @@ constexpr size_t kMostLookUps = 8;  // at a time
 std::mutex gLookUpMutex;
 std::list<LookUp> gLookUps;  // with their threads; guarded by gLookUpMutex
 
-void EndLookUpsLocked(bool all) {
-    gLookUps.remove_if([all](const LookUp& one) {
-        if (!all && !one.isDone) return false;
+void ForgetDoneLocked() {
+    gLookUps.remove_if([](const LookUp& one) {
+        if (!one.isDone) return false;
         ThThreadDestroy(one.thread);
         return true;
     });
@@ -180,7 +180,7 @@ struct TextOfIP {
 
 bool NCLookUpLater(void (*run)(void* argument), void* argument) {
     const std::lock_guard lock(gLookUpMutex);
-    EndLookUpsLocked(false);
+    ForgetDoneLocked();
     if (gLookUps.size() >= kMostLookUps) return false;
     LookUp& one = gLookUps.emplace_back(run, argument);
     if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
@@ -206,8 +206,14 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
     callback(NCIPToStr2(ip, text, 1) ? nullptr : text, refcon);
 }
 void FinishNameLookUps() {
-    const std::lock_guard lock(gLookUpMutex);
-    EndLookUpsLocked(true);
+    for (std::list<LookUp> left;; left.clear()) {
+        {
+            const std::lock_guard lock(gLookUpMutex);
+            left.swap(gLookUps);
+        }
+        if (left.empty()) return;
+        for (const LookUp& one : left) ThThreadDestroy(one.thread);  // without the lock: it may begin another one
+    }
 }
 
 MgErr NCAddrToStr(const NCAddr* address, PStr text, int32_t numericOnly) {

@@ -31,6 +31,7 @@ protected:
         config.tcpAccess = {"+*"};
         SetContextConfig(context, std::move(config));
         ASSERT_EQ(0, TSSetServerStatus(context, true));
+        ASSERT_TRUE(PumpFor(TakesTSClients));  // from the first turn of the main loop on
     }
     void TearDown() override { StopEngineCore(); }
     uint64_t context = 0;
@@ -55,7 +56,7 @@ TEST_F(ServedProjectThreadTest, ItemsAreReadByReferencesOfTheClient) {
     ASSERT_TRUE(project);
     {
         TSClient client(GetListenerPort(context), PumpFor);
-        ASSERT_TRUE(client.Greet().hasCome);
+        ASSERT_EQ(0, client.Greet().header.err);
         TCPServerPacket list(kTSAppAttrVectorSend, 1, kTSOwnVersion);
         for (const uint32_t word : {0u, 1u, 1u, kAllProjects}) list.PutLong(word);
         size_t at = list.BeginCounted();

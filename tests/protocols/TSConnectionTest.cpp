@@ -2,6 +2,7 @@
 #include "protocols/TSConnection.h"
 
 #include <random>
+#include <thread>
 
 #include "Fuzz.h"
 #include "protocols/TSClient.h"
@@ -63,7 +64,7 @@ TEST_F(TSConnectionThreadTest, ItRefusesWhoDoesNotGreetOrMayNotCome) {
         client.Write(bytes, sizeof bytes);
         TSReply reply = client.Read();
         EXPECT_EQ(one.answer != 0, reply.hasCome) << one.what;
-        EXPECT_EQ(one.answer, reply.header.err) << one.what;
+        EXPECT_EQ(one.answer ? one.answer : MgErr{kNCClosed}, reply.header.err) << one.what;
         EXPECT_FALSE(client.Read().hasCome) << one.what;
     }
     Serve({"+*", "-*"});
@@ -305,6 +306,133 @@ TEST_F(ServedVIThreadTest, DamagedRequestsDoNoHarm) {
         if (random() % 2) body = header + Damaged(body.substr(TSHeader::kSize), random);
         client->Write(body.data(), body.size());
         if (!client->Read().hasCome) client.reset();
+    }
+    SetDebugOutputProc(nullptr);
+}
+
+// Several at once, on one VI: they don't read what they are answered, use the references of others, and are gone in the
+// middle of whatever they have begun.
+class RushingClient {
+public:
+    RushingClient(uint16_t port, uint32_t seed, const TDImpPtr& pane, std::atomic<uint32_t>* othersRef)
+        : m_port(port), m_random(seed), m_pane(pane), m_othersRef(*othersRef) {}
+    void Run() {
+        for (int32_t i = 0; i < 20; i++) {
+            m_socket = PumpedSocket::ConnectTo(m_port);
+            if (m_socket < 0) continue;
+            const timeval patience = {20, 0};
+            setsockopt(m_socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+            if (Open()) Rush();
+            const linger reset = {1, 0};
+            if (m_random() % 2) setsockopt(m_socket, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+            close(m_socket);
+        }
+    }
+    int32_t opened = 0;
+
+private:
+    static std::string BytesOf(TCPServerPacket& packet) {
+        const AutoDSHandle<> bytes = packet.ReleasePacket();
+        return {*bytes, *bytes + DSGetHandleSize(bytes.Get())};
+    }
+    bool Ask(TCPServerPacket& packet, std::string* body) {
+        const std::string bytes = BytesOf(packet);
+        uint8_t header[TSHeader::kSize];
+        if (send(m_socket, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0) return false;
+        if (recv(m_socket, header, sizeof header, MSG_WAITALL) != sizeof header) return false;
+        const TSHeader its = TSHeader::Read(header);
+        body->resize(its.size);
+        return (!its.size || recv(m_socket, body->data(), its.size, MSG_WAITALL) == its.size) && !its.err;
+    }
+    bool Open() {
+        std::string body;
+        TCPServerPacket greeting(kTSClientSaysHeaveno, 6, kTSOwnVersion), open(kTSGetVIRefSend, 1, kTSOwnVersion);
+        greeting.PutLong(kTSOwnVersion);
+        greeting.PutStdString({});
+        for (int32_t i = 0; i < 3; i++) open.PutLong(0);
+        open.PutStdString("Twice.vi");
+        open.Align();
+        open.PutTypeDescriptor(m_pane);
+        open.PutLong(0);
+        if (!Ask(greeting, &body) || !Ask(open, &body) || body.size() < 4) return false;
+        m_refnum = GetSwappingEndianizer()->Get32(reinterpret_cast<const uint8_t*>(body.data()));
+        opened++;
+        return true;
+    }
+    void Rush() {
+        const uint32_t others = m_othersRef.exchange(m_refnum);
+        std::string all;
+        for (uint32_t i = m_random() % 30, uID = 2; i; i--, uID++) {
+            const uint32_t refnum = m_random() % 8 ? m_refnum : others;
+            constexpr uint32_t kMessages[] = {kTSCallSend,       kTSCallSend,      kTSVIAttrVectorSend,
+                                              kTSVIDoMethodSend, kTSResetDownSend, kTSReleaseRef};
+            const uint32_t message = kMessages[m_random() % (i > 3 ? 5 : 6)];
+            const bool isOfRef = message == kTSResetDownSend || message == kTSReleaseRef;
+            TCPServerPacket packet(message, isOfRef ? refnum : uID, kTSOwnVersion);
+            if (message == kTSCallSend) {
+                const int32_t number = 21;
+                packet.PutLong(refnum);
+                const size_t at = packet.BeginCounted();
+                packet.PutTypeDescriptor(GetInt32TDR());
+                packet.PutData(GetInt32TDR(), &number);
+                packet.EndCounted(at);
+                packet.PutLong(1);
+            } else if (message == kTSVIAttrVectorSend) {
+                for (const uint32_t word : {refnum, 2u, 1u, 1u, 500u}) packet.PutLong(word);
+                const size_t at = packet.BeginCounted();
+                packet.PutTypeDescriptor(GetStringTDR());
+                packet.EndCounted(at);
+                packet.PutLong(0);
+            } else if (message == kTSVIDoMethodSend) {
+                for (const uint32_t word : {refnum, 2u, 1003u, 1u, 1u, 0u}) packet.PutLong(word);
+            }
+            all += BytesOf(packet);
+        }
+        if (m_random() % 2) all.resize(all.size() - std::min<size_t>(all.size(), m_random() % 40));
+        if (send(m_socket, all.data(), all.size(), MSG_NOSIGNAL) < 0) return;
+        char answers[100];
+        if (m_random() % 2) recv(m_socket, answers, sizeof answers, MSG_DONTWAIT);
+        if (m_random() % 2) usleep(m_random() % 3000);
+    }
+
+    const uint16_t m_port;
+    std::mt19937 m_random;
+    const TDImpPtr m_pane;
+    std::atomic<uint32_t>& m_othersRef;
+    int m_socket = -1;
+    uint32_t m_refnum = 0;
+};
+TEST_F(ServedVIThreadTest, ClientsThatRushAndVanishLeaveNothing) {
+    CalledVI twice(WaitsAndDoubles, *context, {}, "Twice.vi", Named());
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {});
+    std::atomic<uint32_t> othersRef{0};
+    std::atomic<int32_t> running{0}, opened{0};
+    std::vector<std::thread> threads;
+    for (uint32_t seed = 1; seed <= 6; seed++) {
+        running++;
+        threads.emplace_back([&, seed] {
+            RushingClient client(Port(), seed, twice.vi.Settings().conPaneType, &othersRef);
+            client.Run();
+            opened += client.opened;
+            running--;
+        });
+    }
+    int32_t turn = 0;
+    const auto haveGone = [&] {
+        gMayEnd = turn++ % 8 < 4;  // some calls are under way when their clients go
+        return !running && !CountTSConnections();
+    };
+    while (!PumpFor(haveGone) && running) ADD_FAILURE() << "a client has waited for too long";
+    for (std::thread& one : threads) one.join();
+    EXPECT_LT(50, opened);
+    gMayEnd = true;
+    EXPECT_TRUE(PumpFor([&] { return twice.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_FALSE(ResolveVIRef(othersRef));
+    {
+        TSClient client(Port(), PumpFor);
+        ASSERT_EQ(0, client.Greet().header.err);
+        EXPECT_NE(0u, OpenRef(client, "Twice.vi", twice.vi.Settings().conPaneType));
     }
     SetDebugOutputProc(nullptr);
 }
