@@ -20,9 +20,14 @@ bool ChecksQElements() {
     return gChecksQElements.load(std::memory_order_relaxed);
 }
 
+// An element is looked for in lists where it isn't, while another one lets it go.
+static void StorePriority(QE* element, uint32_t level) {
+    __atomic_store_n(&element->queuedPriority, static_cast<uint8_t>(level), __ATOMIC_RELAXED);
+}
+
 void ExecQ::Append(QE* element, uint32_t level) {
     element->next = nullptr;
-    element->queuedPriority = static_cast<uint8_t>(level);
+    StorePriority(element, level);
     List& list = m_lists[level];
     (list.tail ? list.tail->next : list.head) = element;
     list.tail = element;
@@ -36,7 +41,7 @@ QE* ExecQ::Unlink(uint32_t level, QE* previous) {
     link = element->next;
     if (list.tail == element) list.tail = previous;
     element->next = nullptr;
-    element->queuedPriority = 0;
+    StorePriority(element, 0);
     m_count--;
     return element;
 }
@@ -71,11 +76,12 @@ bool ExecQ::RemQUnprotected(QE* element) {
         DbgMsg(kDWarn) << "NULL or bad QE in RemQUnprotected! qe:" << DbgFmtPtr(element);
         return false;
     }
-    if (element->queuedPriority > kLevels) {
+    const uint32_t priority = __atomic_load_n(&element->queuedPriority, __ATOMIC_RELAXED);
+    if (priority > kLevels) {
         DbgMsg(kDWarn) << "bad QE priority in RemQUnprotected!";
         return false;
     }
-    const uint32_t level = std::min<uint32_t>(element->queuedPriority, kLevels - 1);
+    const uint32_t level = std::min(priority, kLevels - 1);
     QE* previous = nullptr;
     for (QE* one = m_lists[level].head; one; previous = one, one = one->next) {
         if (one != element) continue;

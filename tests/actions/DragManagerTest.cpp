@@ -1,5 +1,6 @@
 #include "actions/DragManager.h"
 
+#include <chrono>
 #include <optional>
 #include <thread>
 
@@ -238,22 +239,24 @@ TEST_F(ProgramDragThreadTest, ProgramsHearOfEachMoveAlone) {
     SendMouse(window, ButtonPress, 150, 60);
     WindowsFixture::Pump();
     ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
-    static bool isAsked;
-    isAsked = false;
     SendMouse(window, MotionNotify, 25, 15);
     SendMouse(window, MotionNotify, 26, 15);
-    const auto answer = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
-        auto* const structure = reinterpret_cast<EventStructure*>(its);
-        isAsked = structure->Take() == 1;
-        structure->Done();
-        SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 150, 60);
-    };
-    PostUserProcEvent(answer, reinterpret_cast<uint64_t>(&events), reinterpret_cast<uint64_t>(window), 0, 0, false,
-                      [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-                          return !FindEventQueue(reinterpret_cast<EventStructure*>(its)->queue)->Look(false).data;
-                      });
-    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
-    EXPECT_TRUE(isAsked);
+    std::thread other([&] {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        bool isAsked = false;
+        while (!isAsked && std::chrono::steady_clock::now() < end) {
+            isAsked = events.Take() == 1;
+            if (!isAsked) SignalBGTask();
+        }
+        EXPECT_TRUE(isAsked);
+        if (isAsked) events.Done();
+        const auto release = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+            SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 150, 60);
+        };
+        PostUserProcEvent(release, reinterpret_cast<uint64_t>(window), 0, 0, 0, false);
+    });
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }, 15000));
+    other.join();
     EndProgram();
 }
 
