@@ -127,12 +127,15 @@ MgErr ZDINIConfigOperations::RefreshLocked(Freshness wanted) {
     if (wanted == kOfTheLastSecond && m_checked && now - m_checkedMs < kFreshForMs) return kErrNone;
     const int32_t changed = IniFileChanged(m_ini);
     if (changed == kIniNotFound) {  // somebody has deleted it, with all its settings
+        if (m_isMissing) return kErrNotFound;
         IniObject* const empty = NewSettings();
         if (!empty) return kErrNoMemory;
         IniFree(m_ini);
         m_ini = empty;
+        m_isMissing = true;
         return kErrNotFound;
     }
+    m_isMissing = false;
     if (changed) {
         if (MgErr err = LoadLocked(wanted)) return err;
     }
@@ -170,6 +173,7 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
     FolderLock others;  // from reading what they have saved until ours is with it
     if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
+    m_isMissing = false;
     // A line without a value is no setting: it would stay for ever, and the next write would add another.
     const int32_t changed = text.empty() ? IniRemoveKey(m_ini, section.c_str(), name.c_str())
                                          : IniSetRaw(m_ini, section.c_str(), name.c_str(), text.c_str(), 0);

@@ -66,6 +66,7 @@ private:
     IniObject* m_ini;
     bool m_checked = false;    // whether the file was ever looked at and was fine
     uint32_t m_checkedMs = 0;  // when it was last
+    bool m_isMissing = false;  // and there are no settings
 };
 
 // A map. A setting's key is its section, a full stop and its name, or the name alone without a section.
