@@ -20,6 +20,7 @@ static void ShowMembers(uint32_t count) {
         library->AddItem(library->root, kItemTypeVI, name, file(name), &member);
     }
     library->Complete();
+    library->SetPurgeability(false);  // it would go with the project
     auto* const project = new CProject;
     project->InitCProject();
     std::shared_ptr<CProjectData> document;
