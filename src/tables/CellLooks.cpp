@@ -197,13 +197,15 @@ const CellLooks::Places* CellLooks::PlacesOf(CellIndex cells) const {
     const auto found = m_places.find(KeyOf(cells));
     return found == m_places.end() ? nullptr : &found->second;
 }
+static bool HasAll(const CellLook& look, CellIndex cells) {
+    const Relation relation = RelationOf(cells, look.cells);
+    return relation == Relation::kSame || relation == Relation::kSetInside;
+}
 CellLooks::Places CellLooks::PlacesWith(CellIndex cells) const {
     Places out;
     if (!HasIndex()) {
-        for (size_t i = 0; i < m_list.size(); i++) {
-            const Relation relation = RelationOf(cells, m_list[i].cells);
-            if (relation == Relation::kSame || relation == Relation::kSetInside) out.push_back(i);
-        }
+        for (size_t i = 0; i < m_list.size(); i++)
+            if (HasAll(m_list[i], cells)) out.push_back(i);
         return out;
     }
     const auto add = [&](CellIndex set) {
@@ -245,12 +247,18 @@ void CellLooks::Append(const CellLook& look) {
 }
 
 CellLook CellLooks::At(CellIndex cells) const {
+    constexpr size_t kFew = 8;  // most lists: each cell asks when it is drawn
     CellLook out;
     out.cells = cells;
-    for (const size_t i : PlacesWith(cells)) {
-        const CellLook& look = m_list[i];
+    const auto take = [&out](const CellLook& look) {
         Copy(look, &out, look.attributes);
         out.attributes |= look.attributes;
+    };
+    if (m_list.size() > kFew) {
+        for (const size_t i : PlacesWith(cells)) take(m_list[i]);
+    } else {
+        for (const CellLook& look : m_list)
+            if (HasAll(look, cells)) take(look);
     }
     return out;
 }

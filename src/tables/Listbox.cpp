@@ -334,7 +334,7 @@ void BaseListbox::Draw(void* data, int32_t mode) {
 uint32_t BaseListbox::Select(std::vector<int32_t> rows, bool keepsUnseen) {
     std::erase_if(rows, [this](int32_t row) { return !IsSelectable(row); });
     if (rows.empty() && !MayBeEmpty()) return 0;
-    std::sort(rows.begin(), rows.end());
+    if (!std::is_sorted(rows.begin(), rows.end())) std::sort(rows.begin(), rows.end());
     rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
     if (!SelectsSeveral() && rows.size() > 1) rows.resize(1);
     return keepsUnseen && SelectsSeveral() ? StoreSeenSelection(rows) : StoreSelection(rows);
