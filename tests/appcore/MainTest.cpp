@@ -46,6 +46,15 @@ int64_t RunsUntilItIsStopped(DSHeader* program, QE* element, int64_t state) {
     return element->rAction ? kEndOfDiagram : -kDiagram;
 }
 
+// As a user would: when the panel is there, and its program has run, it is closed.
+void CloseFirstPanel(uint64_t, uint64_t, uint64_t, uint64_t) {
+    const WindHandle panel = WActiveDocWind(0);
+    if (panel && gRuns)
+        WSendCloseBox(panel);
+    else
+        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+}
+
 class MainThreadTest : public testing::Test {
 protected:
     void SetUp() override {
@@ -63,26 +72,21 @@ protected:
         pointers.push_back(nullptr);
         return QXRTMain(words[0].c_str(), static_cast<int32_t>(words.size()), pointers.data());
     }
+    int32_t MainWithUser(std::vector<std::string> words) {  // who closes the first panel
+        std::thread user([] {
+            while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
+            PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
+        });
+        const int32_t code = Main(std::move(words));
+        user.join();
+        return code;
+    }
     TempFolder folder;
     std::string program = "/opt/lab/bench";
 };
 
-// On a thread of its own, as a user would: when the panel is there, it is closed.
-void CloseFirstPanel(uint64_t, uint64_t, uint64_t, uint64_t) {
-    const WindHandle panel = WActiveDocWind(0);
-    if (panel && gRuns)
-        WSendCloseBox(panel);
-    else
-        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
-}
-
 TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
-    std::thread user([] {
-        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
-        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
-    });
-    EXPECT_EQ(0, Main({folder / "a.vi"}));
-    user.join();
+    EXPECT_EQ(0, MainWithUser({folder / "a.vi"}));
     EXPECT_EQ(1, gRuns);
     EXPECT_EQ(EngineState::kAbsent, GetEngineState());
 }
@@ -119,12 +123,7 @@ TEST_F(MainThreadTest, VIsInArchivesAreDocuments) {
                                       &id, 0, 0));
     EXPECT_EQ(0, CloseArchive(archive, 0));
     StopEngineCore();
-    std::thread user([] {
-        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
-        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
-    });
-    EXPECT_EQ(0, Main({folder / "pack.vpk/a.vi"}));
-    user.join();
+    EXPECT_EQ(0, MainWithUser({folder / "pack.vpk/a.vi"}));
     EXPECT_EQ(1, gRuns);
 }
 
@@ -356,12 +355,7 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {
     WriteProgramWithZip(
         program, MakeZip(folder, {{"sub/own.vi", folder.Read("own.vi")}, {"sub/Lab.qxlib", library + "</Library>"}}));
     StopEngineCore();
-    std::thread user([] {
-        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
-        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
-    });
-    EXPECT_EQ(0, Main({}));
-    user.join();
+    EXPECT_EQ(0, MainWithUser({}));
     EXPECT_EQ(1, gRuns);
 }
 
@@ -375,12 +369,7 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
         WriteProgramFile(program, image.Bytes());
     }
     StopEngineCore();
-    std::thread user([] {
-        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
-        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
-    });
-    EXPECT_EQ(0, Main({}));
-    user.join();
+    EXPECT_EQ(0, MainWithUser({}));
     EXPECT_EQ(1, gRuns);
 }
 
@@ -475,12 +464,7 @@ TEST_F(MainThreadTest, ABuiltApplicationShowsControlsThatItsVIsMake) {
         WriteProgramFile(program, image.Bytes());
     }
     StopEngineCore();
-    std::thread user([] {
-        while (GetEngineState() != EngineState::kRuns) std::this_thread::yield();
-        PostUserProcEvent(CloseFirstPanel, 0, 0, 0, 0);
-    });
-    EXPECT_EQ(0, Main({}));
-    user.join();
+    EXPECT_EQ(0, MainWithUser({}));
     EXPECT_LE(1, gRuns) << "of the facade";
 }
 
