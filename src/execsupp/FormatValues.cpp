@@ -315,6 +315,19 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
     if (hasUnit) *m_out += ' ' + (unit.empty() ? UnitsToText(type.GetUnits()->Units()) : unit);
 }
 
+// Panels mostly show numbers as "%#g". So few digits are the same in every type: they are made once, and the zeros at
+// their end cut off. 0 where more has to be thought of.
+int32_t TrimmedText(double value, char letter, int32_t precision, char (&text)[kNumTextSize], char decimalPoint) {
+    constexpr double kTooLarge[kUsualDigits + 1] = {1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7};
+    const double magnitude = std::fabs(value);
+    if (precision < 1 || precision > kUsualDigits || !(magnitude < kTooLarge[precision])) return 0;
+    if (letter == 'g' ? magnitude && magnitude < 1e-4 : letter != 'f') return 0;
+    int32_t length = NumToTextEx(&value, kNumDouble, FixedForm(precision), text, sizeof text, decimalPoint, nullptr);
+    const int32_t whole = length - precision;  // with the decimal point
+    while (length > whole && text[length - 1] == '0') length--;
+    return length == whole ? whole - 1 : length;
+}
+
 void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void* data, char decimalPoint) {
     if (!data) return;
     m_decimalPoint = decimalPoint;
@@ -330,6 +343,14 @@ void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void*
             const int32_t length =
                 NumToTextEx(data, kNumDouble, FixedForm(precision), text, sizeof text, decimalPoint, nullptr);
             return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
+        }
+        if (plain == kNumDouble && spec.trim && !spec.significant && !type.HasUnits()) {
+            char text[kNumTextSize];
+            double value;
+            std::memcpy(&value, data, sizeof value);
+            const int32_t precision = spec.precision < 0 ? kUsualDigits : spec.precision;
+            if (const int32_t length = TrimmedText(value, spec.letter | 0x20, precision, text, decimalPoint))
+                return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
         }
         if ((spec.letter | 0x20) != 't') return NumberValue(spec, type, data);
     }
