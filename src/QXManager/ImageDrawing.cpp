@@ -5,6 +5,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <vector>
 
 #include "QXManager/ColorPixels.h"
 #include "QXManager/DrawProcs.h"
@@ -316,12 +317,11 @@ std::unique_ptr<uint32_t[]> ReadPortPixels(const Rect& r) {
 }
 
 uint32_t BlendedColor(uint32_t below, uint32_t color, uint32_t alpha) {
-    uint32_t blended = 0;
-    for (int shift = 16; shift >= 0; shift -= 8) {
-        const uint32_t over = color >> shift & 0xFF, under = below >> shift & 0xFF;
-        blended = blended << 8 | (over * alpha + under * (255 - alpha) + 127) / 255;
-    }
-    return blended;
+    const auto blend = [alpha](uint32_t over, uint32_t under) {  // two parts at once, in 16 bits each
+        const uint32_t sums = over * alpha + under * (255 - alpha) + 0x7F007F;
+        return (sums + 0x10001 + (sums >> 8 & 0xFF00FF)) >> 8 & 0xFF00FF;  // divided by 255
+    };
+    return blend(color & 0xFF00FF, below & 0xFF00FF) | blend(color >> 8 & 0xFF, below >> 8 & 0xFF) << 8;
 }
 void DrawHostPixmap(unsigned long pixmap, unsigned long mask, const Rect& to) {
     HostPart from, stencil;
@@ -468,12 +468,15 @@ void IScreenDrawPixels(const PixelBlock& block, const uint8_t* mask, bool alpha,
     if (alpha) {
         const std::unique_ptr<uint32_t[]> colors = ReadPortPixels(to);
         if (!colors) return;
+        std::vector<size_t> columns(static_cast<size_t>(width));  // where their pixels begin in a row
+        for (int32_t h = 0; h < width; h++)
+            columns[size_t(h)] = size_t(int64_t{seen.left + h} * block.width / fullWidth) * 4;
         for (int32_t v = 0; v < height; v++) {
             const size_t from = size_t(int64_t{seen.top + v} * block.height / fullHeight);
             const uint8_t* row = block.pixels + from * size_t(block.width) * 4;
             uint32_t* below = &colors[size_t(v) * size_t(width)];
             for (int32_t h = 0; h < width; h++) {
-                const uint8_t* pixel = row + size_t(int64_t{seen.left + h} * block.width / fullWidth) * 4;
+                const uint8_t* pixel = row + columns[size_t(h)];
                 below[h] =
                     BlendedColor(below[h], uint32_t{pixel[2]} << 16 | uint32_t{pixel[1]} << 8 | pixel[0], pixel[3]);
             }
