@@ -40,9 +40,9 @@ static bool FindAncestor(int32_t id, int32_t ancestor) {
 }
 
 bool ClassIdIsKindOf(int32_t id, int32_t ancestor) {
-    if (id == ancestor) return true;
-    if (!IsClassId(id) || !IsClassId(ancestor)) return FindAncestor(id, ancestor);
+    const auto find = [=] { return id == ancestor || FindAncestor(id, ancestor); };
+    if (!IsClassId(id) || !IsClassId(ancestor)) return find();
     Kinship& answer = gKinship[id][ancestor];
-    if (answer == kNotAsked) answer = FindAncestor(id, ancestor) ? kIsKind : kIsNoKind;
+    if (answer == kNotAsked) answer = find() ? kIsKind : kIsNoKind;
     return answer == kIsKind;
 }
