@@ -250,6 +250,12 @@ void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash
     Abort();
 }
 
+bool DebugTracesAreRead() {
+    const DebugOutputProc sink = GetDebugOutputProc();
+    if (sink == DBDebugSink) return gDebugSwitches.debugging || MayBeLogged(kDPrintf);
+    return sink != nullptr;
+}
+
 // --- Prints and fatal reports
 
 uint32_t DBPrintf(const char* format, ...) {

@@ -27,6 +27,7 @@ struct DebugReportHooks {
 extern DebugReportHooks gDebugReportHooks;
 
 void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void* reserved);
+bool DebugTracesAreRead();  // else what happens all the time needn't make texts for them
 
 // Report a broken promise of the code, and end the process. DBMgErr returns when err is 0. rcs names a revision of the
 // source and may be null, as texts may.

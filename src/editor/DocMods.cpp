@@ -2,15 +2,17 @@
 
 #include <string>
 
+#include "debugger/ErrorTools.h"
 #include "heapobjs/OHExtension.h"
 #include "vi/VI.h"
 
 static void LogHeapDocMod(const ObjectHeap* heap, const VirtualInstrument* vi, uint32_t part, uint32_t shown) {
     constexpr uint32_t kCategories = 0xF0000000;
-    if (!part) return;
-    const std::string name = DbgStringVI(vi);
     const uint32_t categories = part & kCategories;
-    if (categories & (categories - 1))
+    const bool isMixed = categories & (categories - 1);
+    if (!part || (!isMixed && !DebugTracesAreRead())) return;  // programs change their panels all the time
+    const std::string name = DbgStringVI(vi);
+    if (isMixed)
         DbgMsg(kDWarn) << "Multiple high HeapDocMod bits on in " << DbgFmtNum("0x%08x", part) << " docmodding "
                        << name.c_str();
     DbgMsg(kDPrintf) << "Doc Mod in RT!!!!! vi " << name.c_str() << "  h " << DbgFmtPtr(heap)
@@ -29,8 +31,9 @@ void SetVIDocMod(VirtualInstrument* vi, uint32_t changes) {
                                << DbgStringVI(vi).c_str() << ").";
         vi = vi->GetMasterVI();
     }
-    DbgMsg(kDPrintf) << "Doc Mod in RT!!!!! vi " << DbgStringVI(vi).c_str()
-                     << "  modMask VIDocMod:" << DbgFmtNum("0x%08x", changes);
+    if (DebugTracesAreRead())
+        DbgMsg(kDPrintf) << "Doc Mod in RT!!!!! vi " << DbgStringVI(vi).c_str()
+                         << "  modMask VIDocMod:" << DbgFmtNum("0x%08x", changes);
 }
 
 // There is nothing to compile here: the code stays, and the VI isn't as it was saved.
