@@ -49,7 +49,8 @@ void DDestroyRgn(Region region) {
 }
 
 void DSetEmptyRgn(Region region) {
-    if (Given(region)) XSubtractRegion(region, region, region);
+    static const Region nothing = XCreateRegion();  // with which X needs no look at the other's rectangles
+    if (Given(region)) XIntersectRegion(region, nothing, region);
 }
 void DSetRectRgn(Region region, const Rect* r) {
     if (!region || !r) {

@@ -167,8 +167,9 @@ void MakeLines(TextRecord& r, int32_t width, bool words) {
     size_t kept = 0;
     const bool everything = !r.laidOut || r.changeStart < 0 || r.lines.empty();
     if (!everything) {
-        while (kept < r.lines.size() && r.lines[kept].start <= r.changeStart) kept++;
-        kept = kept > 2 ? kept - 2 : 0;
+        const auto behind = std::upper_bound(r.lines.begin(), r.lines.end(), r.changeStart,
+                                             [](int32_t at, const TextLine& line) { return at < line.start; });
+        kept = size_t(std::max<ptrdiff_t>(behind - r.lines.begin() - 2, 0));
         old.assign(r.lines.begin() + ptrdiff_t(kept), r.lines.end());
     }
     r.lines.resize(kept);

@@ -305,7 +305,7 @@ std::vector<int32_t> Listbox::SelectedRows() const {
     rows.resize(size_t(std::max(count, 0)));
     int32_t given = 0;
     value.GetNumericArray(kTCInt32, rows.data(), int32_t(rows.size()), &given);
-    std::sort(rows.begin(), rows.end());
+    if (!std::is_sorted(rows.begin(), rows.end())) std::sort(rows.begin(), rows.end());  // a program may have set them
     return rows;
 }
 uint32_t Listbox::StoreSelection(const std::vector<int32_t>& rows) {
@@ -343,6 +343,7 @@ uint32_t BaseListbox::SelectRange(int32_t from, int32_t to, bool adds) {
     std::vector<int32_t> rows = adds ? SelectedRows() : std::vector<int32_t>();
     from = std::clamp(from, 0, std::max(ItemCount() - 1, 0));
     to = std::clamp(to, 0, std::max(ItemCount() - 1, 0));
+    rows.reserve(rows.size() + size_t(std::abs(to - from)) + 1);
     for (int32_t row = std::min(from, to); row <= std::max(from, to); row++) rows.push_back(row);
     return Select(std::move(rows), adds);
 }
