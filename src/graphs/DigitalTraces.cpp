@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Fades.h"
@@ -69,6 +70,9 @@ public:
         m_hasText = format.code && bottom - top > m_digit.v;
         SelectPen(m_color);
     }
+    ~Trace() { DrawRun(); }
+    Trace(const Trace&) = delete;
+    Trace& operator=(const Trace&) = delete;
 
     void Mirror(int32_t sum) {  // of a place and the one that it gets
         m_sum = sum;
@@ -105,9 +109,11 @@ private:
     }
     bool IsThick() const { return m_trace == 3 && !m_slant; }
 
-    void SelectPen(uint32_t color) const {
+    bool IsDashed() const { return m_trace == 3 && m_slant; }
+    void SelectPen(uint32_t color) {
         constexpr int32_t kDashed = 2;
-        SelectPlotPen(color, 0, m_trace == 3 && m_slant ? kDashed : 0);
+        DrawRun();
+        SelectPlotPen(color, 0, IsDashed() ? kDashed : 0);
     }
     uint32_t ColorOf(DigitalLevel level) const {  // known states stand out
         const bool isPlain = level == DigitalLevel::Floating || level >= DigitalLevel::Zero;
@@ -117,9 +123,19 @@ private:
     }
 
     int32_t Place(int32_t x) const { return m_isMirrored ? m_sum - x : x; }
-    void Line(int32_t fromX, int32_t fromY, int32_t toX, int32_t toY) const {
-        DMoveTo(Place(fromX), fromY);
-        DLineTo(Place(toX), toY);
+    // Where a line goes on from the end of the last one, both are drawn at once: a trace has thousands of them.
+    void Line(int32_t fromX, int32_t fromY, int32_t toX, int32_t toY) {
+        const Point32 from = {fromY, Place(fromX)};
+        const bool goesOn = !m_run.empty() && m_run.back().h == from.h && m_run.back().v == from.v && !IsDashed();
+        if (!goesOn) {
+            DrawRun();
+            m_run.push_back(from);
+        }
+        m_run.push_back({toY, Place(toX)});
+    }
+    void DrawRun() {
+        if (!m_run.empty()) DPolyLine32(m_run.data(), static_cast<int32_t>(m_run.size()) - 1);
+        m_run.clear();
     }
     void Fill(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
         if (m_isMirrored) {
@@ -131,13 +147,13 @@ private:
                         static_cast<int16_t>(right)};
         DPaintRect(&r);
     }
-    void DrawLevel(int32_t y, int32_t from, int32_t to) const {
+    void DrawLevel(int32_t y, int32_t from, int32_t to) {
         const bool isThick = IsThick() || (y == m_bottom && m_trace == 1) || (y == m_top && m_trace == 2);
         if (!isThick) return Line(from, y, to, y);
         const int32_t upper = y == m_top ? y : y - 1;
         Fill(from, upper, to, upper + 2);
     }
-    void DrawEdge(DigitalLevel level) const {
+    void DrawEdge(DigitalLevel level) {
         const int32_t from = LineOf(m_level), to = LineOf(level);
         if (level != m_level && from == to && !IsBus(level) && !IsBus(m_level)) {  // another state on the same line
             return Line(m_x, to - 2, m_x, to + 2);
@@ -182,6 +198,7 @@ private:
     int32_t m_sum = 0;
     int32_t m_x = 0, m_halfEdge = 0;  // where the last segment ended
     DigitalLevel m_level = DigitalLevel::Low;
+    std::vector<Point32> m_run;  // of lines that are still to be drawn
 };
 
 // Where samples lie along the x scale, in the order of time from left to right.
