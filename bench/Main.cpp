@@ -1,15 +1,18 @@
-// Runs the benchmarks whose name contains the first argument, or all.
+// Runs the benchmarks whose name contains the first argument, or all. Those that draw do so on the display that the
+// environment names, or on one of their own.
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <thread>
 #include <vector>
 
 #include "Bench.h"
+#include "XServer.h"
 #include "appcore/QXMGAppInterface.h"
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
@@ -72,6 +75,8 @@ int main(int argc, char** argv) {
     for (BenchEntry* entry = gFirst; entry; entry = entry->next)
         if (argc < 2 || std::strstr(entry->name, argv[1])) entries.push_back(entry);
     std::sort(entries.begin(), entries.end(), [](auto* a, auto* b) { return std::strcmp(a->name, b->name) < 0; });
+    setenv("XSERVER_SCREEN", "1280x1024", 1);
+    if (!getenv("DISPLAY")) StartXServer();
     int failed = 0;
     for (BenchEntry* entry : entries) {
         // Each has a process of its own: what one leaves (threads, an engine that has ended) is not measured by the

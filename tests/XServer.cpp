@@ -16,13 +16,15 @@ void XServer::Start() {
     int ends[2];
     if (pipe(ends)) return;
     const std::string writeEnd = std::to_string(ends[1]);
+    const char* const wanted = getenv("XSERVER_SCREEN");  // the benchmarks have larger panels than the tests
+    const std::string size = wanted ? wanted : "320x240", of24 = size + "x24", of16 = size + "x16", of8 = size + "x8";
     m_owner = getpid();
     m_process = fork();
     if (!m_process) {
         prctl(PR_SET_PDEATHSIG, SIGTERM);  // should the tests crash
         close(ends[0]);
-        execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-screen", "0", "320x240x24", "-screen", "1",
-               "320x240x16", "-screen", "2", "320x240x8", "-nolisten", "tcp", "-noreset", static_cast<char*>(nullptr));
+        execlp("Xvfb", "Xvfb", "-displayfd", writeEnd.c_str(), "-screen", "0", of24.c_str(), "-screen", "1",
+               of16.c_str(), "-screen", "2", of8.c_str(), "-nolisten", "tcp", "-noreset", static_cast<char*>(nullptr));
         _exit(127);
     }
     close(ends[1]);
