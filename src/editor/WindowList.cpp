@@ -71,16 +71,26 @@ bool QXWindowList::Sort(Key primary, Key secondary, Key tertiary, bool reverse) 
     std::vector<WindHandle> stacked;
     for (WindHandle window = WFirstWindow(); hasStacking && window; window = WNextWindow(window))
         stacked.push_back(window);
-    const auto place = [&](const Window& w) { return std::find(stacked.begin(), stacked.end(), w.window); };
-    std::stable_sort(m_windows.begin(), m_windows.end(), [&](const Window& first, const Window& second) {
-        const Window &a = reverse ? second : first, &b = reverse ? first : second;
-        if (hasStacking) return place(a) < place(b);
-        for (const Key key : {primary, secondary, tertiary}) {
-            const int32_t order = key == kNoKey ? 0 : Compare(TextOf(a.window, key), TextOf(b.window, key));
-            if (order) return order < 0;
-        }
+    struct Entry {
+        Window window;
+        ptrdiff_t place;
+        std::string texts[3];
+    };
+    std::vector<Entry> entries;
+    for (const Window& w : m_windows) {  // X is asked for the titles: once for each
+        const auto text = [&](Key key) { return hasStacking || key == kNoKey ? "" : TextOf(w.window, key); };
+        entries.push_back({w,
+                           std::find(stacked.begin(), stacked.end(), w.window) - stacked.begin(),
+                           {text(primary), text(secondary), text(tertiary)}});
+    }
+    std::stable_sort(entries.begin(), entries.end(), [=](const Entry& first, const Entry& second) {
+        const Entry &a = reverse ? second : first, &b = reverse ? first : second;
+        if (hasStacking) return a.place < b.place;
+        for (size_t i = 0; i < std::size(a.texts); i++)
+            if (const int32_t order = Compare(a.texts[i], b.texts[i])) return order < 0;
         return false;
     });
+    std::transform(entries.begin(), entries.end(), m_windows.begin(), [](const Entry& entry) { return entry.window; });
     return true;
 }
 
