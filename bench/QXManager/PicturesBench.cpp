@@ -96,6 +96,7 @@ BENCH(ScaledFont, "the font of a text that is drawn 200 times as high") {
         constexpr Rect kFrom = {0, 0, 20, 100}, kTo = {0, 0, 4000, 12000};
         TDisposeFont(TScaleFont(gStandardFonts.application, &kFrom, &kTo, text, 9));
     });
+    // Three sizes are tried until the text is as wide as it may be, and X opens a font for each.
     bench.Against("one such font, measured once", [] {
         uint8_t name[256];
         int16_t size, weight;

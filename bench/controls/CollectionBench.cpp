@@ -1,4 +1,3 @@
-// Needs a display: xvfb-run -a build/release/bench/qxrt_bench Collection
 #include <gtest/gtest.h>
 
 #include <set>

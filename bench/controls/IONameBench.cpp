@@ -1,4 +1,3 @@
-// Needs a display: xvfb-run -a build/release/bench/qxrt_bench OpenIONames
 #include "controls/IOName.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,3 @@
-// Need a display: xvfb-run -a build/release/bench/qxrt_bench AlertShown
 #include <dirent.h>
 #include <gtest/gtest.h>
 
@@ -74,6 +73,7 @@ BENCH(FolderInDialog, "the file dialog shows a folder of 50,000 files") {
         PathRef chosen;
         Keep(FileDialogSinglePath(request, &chosen));
     });
+    // A third of the time goes into the symbols of the files, each the look of a cell.
     bench.Against("readdir and std::sort", [&] {
         std::vector<std::string> names;
         DIR* const stream = opendir(std::string(folder.Path()).c_str());

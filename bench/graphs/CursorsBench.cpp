@@ -133,7 +133,9 @@ BENCH(CursorLegend, "the legend of 1000 cursors, rebuilt") {
         RebuildCursorLegend(graph);
     };
     bench.Ours([&] { rebuild(many.graph); });
-    bench.Against("100 cursors", [&] { rebuild(few.graph); });
+    bench.Against("ten times that of 100", [&] {
+        for (int i = 0; i < 10; i++) rebuild(few.graph);
+    });
 }
 
 // The plots lie in a picture, from which the places come back where the cursor was.

@@ -1,6 +1,4 @@
-// A pixmap that is drawn on as long as this lives. False without a display:
-//
-//     xvfb-run -a build/release/bench/qxrt_bench PlotDrawing
+// A pixmap that is drawn on as long as this lives. False without a display.
 #pragma once
 #include <optional>
 

@@ -195,6 +195,7 @@ BENCH(DigitalWaveformTypes, "plot types of 10,000 digital waveforms") {
     value.SetArraySize(kWaveforms);
     static GraphForBench made(kDigitalGraph, kWaveforms);
     bench.Ours([=] { Keep(New_GraphTypeObject(made.graph, value, 0, kDigitalWaveforms, 0).get()); });
+    // Half of the time goes into reading the start, the step and the size of each waveform out of its cluster.
     bench.Against("new of as many objects", [] {
         struct Object {
             virtual ~Object() = default;
@@ -205,8 +206,6 @@ BENCH(DigitalWaveformTypes, "plot types of 10,000 digital waveforms") {
         Keep(objects.data());
     });
 }
-
-// The next two need a display: xvfb-run -a build/release/bench/qxrt_bench DigitalDrawing
 
 namespace {
 
@@ -251,5 +250,7 @@ BENCH(DigitalDrawingRows, "1000 digital plots on one scale") {
     large.Map(1).maximum = small.Map(1).maximum = 100;
     const QXDataPtr all = ChangingStates(many, 10, 1000), some = ChangingStates(few, 10, 100);
     bench.Ours([=] { DrawDigital(large, all); });
-    bench.Against("100 of them", [=] { DrawDigital(small, some); });
+    bench.Against("ten times 100", [=] {
+        for (int i = 0; i < 10; i++) DrawDigital(small, some);
+    });
 }

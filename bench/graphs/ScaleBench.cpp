@@ -1,6 +1,7 @@
 // What graphs do for each point and each redraw of a scale.
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <memory>
 #include <vector>
 
@@ -66,11 +67,12 @@ BENCH(ScaleLayout, "a scale of 12 markers is laid out") {
     bench.Ours([=] {
         for (int i = 0; i < 1000; i++) ScaleCalcBounds(on->scale);
     });
-    bench.Against("measuring 12 texts", [=] {
+    bench.Against("writing and measuring 12 numbers", [=] {
         for (int i = 0; i < 12000; i++) {
-            const uint8_t text[] = {uint8_t('0' + i % 10), uint8_t('0' + i / 10 % 10)};
+            char text[32];
+            const int length = snprintf(text, sizeof text, "%g", double(i % 12));
             TSetFlags(on->label->textRec, kFitToText, false);
-            TSetText(on->label->textRec, text, 1 + i % 2);
+            TSetText(on->label->textRec, reinterpret_cast<const uint8_t*>(text), length);
             Rect r;
             TGetTextBounds(on->label->textRec, &r, nullptr);
             Keep(r);

@@ -56,6 +56,7 @@ BENCH(DisplayUnchanged, "a thousand Booleans get the value that they show") {
     });
     const auto others = std::make_shared<std::vector<std::unique_ptr<Comparing>>>();
     for (int i = 0; i < kControls; i++) others->push_back(std::make_unique<Comparing>());
+    // It passes the controller, which makes sure that there is a control and of which class: a nanosecond.
     bench.Against("memcmp behind a virtual call", [=] {
         for (const auto& one : *others) Keep(one->Compare(&old, &value));
     });
@@ -75,6 +76,8 @@ BENCH(ActionToControl, "an action reaches each of a thousand controls") {
             Keep(panel->panel->Doit(context.First(), kEventAction, record));
         }
     });
+    // It passes the panel, the pane and the controller, which turn places into their coordinates and back, and watch
+    // whether the panel still lives.
     bench.Against("the control's own answer", [=] {
         for (DDO* control : panel->controls) {
             NewDoEventContext context;

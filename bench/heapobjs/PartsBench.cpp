@@ -32,6 +32,7 @@ BENCH(FindPart, "each of 30 parts by its id") {
     bench.Ours([=] {
         for (int id = 1; id <= kParts; id++) Keep(FindPart(panel->control, id));
     });
+    // The ids stand in the parts, each of which lies somewhere else in memory.
     struct Entry {
         int16_t id, order;
         void* part;

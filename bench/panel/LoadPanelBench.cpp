@@ -1,4 +1,3 @@
-// Needs a display: xvfb-run -a build/release/bench/qxrt_bench LoadPanel
 #include <expat.h>
 #include <gtest/gtest.h>
 
@@ -74,6 +73,7 @@ BENCH(HeapFields, "a million numbers of a stream of objects, against memcpy by t
             Keep(value);
         }
     });
+    // Each number is an object of the stream: its tag is looked up, and its end found, whatever its size and type.
     bench.Against("memcpy", [&] {
         for (size_t at = 0; at + 3 <= bytes.size();) {  // two bytes of header, the size, the value
             int32_t value = 0;

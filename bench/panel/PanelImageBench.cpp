@@ -1,4 +1,3 @@
-// Needs a display: xvfb-run -a build/release/bench/qxrt_bench PanelImage
 #include <gtest/gtest.h>
 
 #include "../../tests/panel/PanelOfVI.h"

@@ -1,4 +1,3 @@
-// Needs a display: xvfb-run -a build/release/bench/qxrt_bench OpenPanel
 #include "panel/PanelOpening.h"
 
 #include <gtest/gtest.h>
@@ -52,6 +51,7 @@ BENCH(OpenPanel, "opens a loaded panel of a thousand numbers, and closes it") {
         ClosePanel(opened.vi.GetFPHeap());
     });
     bench.Against("drawing it in an open window", [&] { open.Draw(); });
+    // X is waited for several times: who has the keys and the clipboard, where the window came, how large it may be.
     bench.Against("that, and an empty window", [&] {
         const Rect place = {100, 300, 800, 500};
         const WindHandle window = WCreateEx(kCloseBoxStyle, nullptr, nullptr, &place, 0, 1, 0, 0);

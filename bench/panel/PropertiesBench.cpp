@@ -1,5 +1,6 @@
 // Properties of controls, and lists of references to them.
 #include <memory>
+#include <mutex>
 #include <unordered_map>
 #include <vector>
 
@@ -41,11 +42,6 @@ struct ManyControls {
     ObjectHeap* heap;
     std::vector<BasicObject*> all;
 };
-struct Record {
-    const void* vi;
-    uint32_t uid, refnum, flags, access;
-    int32_t classId, index, kind;
-};
 
 }  // namespace
 
@@ -64,6 +60,7 @@ BENCH(Properties, "a million times whether a control shows") {
             Keep(shows);
         }
     });
+    // The id is first compared with those of values, and the answer takes the type that the program has for it: 10 ns.
     const auto handlers = std::make_shared<std::unordered_map<uint32_t, std::unique_ptr<Handler>>>();
     for (uint32_t id = 0; id < 68; id++)
         handlers->emplace(kVisible + id, id % 2 ? std::make_unique<OtherHandler>() : std::make_unique<Handler>());
@@ -87,10 +84,15 @@ BENCH(ObjectReferences, "references to ten thousand objects") {
             Keep(refnum);
         }
     });
-    bench.Against("a vector of as many records", [=] {
-        std::vector<Record> records;
-        for (const BasicObject* const object : many->all)
-            records.push_back({many->vi.get(), object->uid, 1, 2, 3, 4, 5, 6});
-        Keep(records.data());
+    // Those of a VI are searched in the order of their objects, of which each can have several.
+    // All but the first time they are there already.
+    const auto refnums = std::make_shared<std::unordered_map<uint32_t, uint32_t>>();
+    for (const BasicObject* const object : many->all) refnums->emplace(object->uid, object->uid * 7);
+    bench.Against("a hash map under a mutex", [=] {
+        static std::mutex mutex;
+        for (const BasicObject* const object : many->all) {
+            const std::lock_guard lock(mutex);
+            Keep(refnums->find(object->uid)->second);
+        }
     });
 }

@@ -1,4 +1,3 @@
-// Needs a display: xvfb-run -a build/release/bench/qxrt_bench Redraw
 #include <gtest/gtest.h>
 
 #include "../../tests/panel/PanelOfVI.h"
@@ -33,6 +32,7 @@ BENCH(Redraw, "a new value on a panel of a thousand numbers") {
             WUpdate(window);
         }
     });
+    // The value becomes text first, and the port is set up twice: for the panel and for the control.
     bench.Against("drawing that number", [=] {
         for (int32_t i = 0; i < kValues; i++) {
             *static_cast<int32_t*>(value) = i;

@@ -1,4 +1,3 @@
-// Need a display, each one of its own: xvfb-run -a build/release/bench/qxrt_bench RedrawGroups
 #include "panel/PanelOpening.h"
 
 #include <memory>
@@ -107,5 +106,6 @@ BENCH(RedrawInGroup, "one of a thousand controls in ten groups is drawn") {
         });
     };
     bench.Ours([=] { clipped(root); });
+    // Those within 12 pixels are drawn as well: the frame of the focus could reach that far.
     bench.Against("its own drawing", [=] { clipped(open->oneOfThem); });
 }

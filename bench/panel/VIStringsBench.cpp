@@ -20,6 +20,7 @@ BENCH(VIStrings, "texts of 1000 VIs in 10 MB") {
         const VIStringsFile file(text);
         for (int vi = 0; vi < kVIs; vi++) Keep(file.Section(std::to_string(vi) + ".vi").children.size());
     });
+    // All texts are copied into a tree of elements.
     bench.Against("one pass of libexpat", [text] {
         const XML_Parser parser = XML_ParserCreate(nullptr);
         size_t elements = 0;

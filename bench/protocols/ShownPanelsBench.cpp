@@ -1,4 +1,4 @@
-// What shows panels to others, and those of others here. Needs a display: xvfb-run -a build/release/bench/qxrt_bench
+// What shows panels to others, and those of others here.
 #include <gtest/gtest.h>
 
 #include <map>

@@ -26,6 +26,7 @@ BENCH(SceneTexture, "2048 by 2048 pixels become a texture") {
         entry.data = &data;
         if (ScnTextureProperty(*texture, entry)) abort();
     });
+    // Half of the time goes into the image that the library makes, in memory that is new each time.
     bench.Against("a loop that turns the bytes", [] {
         const std::unique_ptr<uint8_t[]> out(new uint8_t[kBytes]());
         const uint8_t* from = *data.image + sizeof(int32_t);

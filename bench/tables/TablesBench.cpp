@@ -1,4 +1,3 @@
-// Need a display: xvfb-run -a build/release/bench/qxrt_bench Table
 #include <gtest/gtest.h>
 
 #include "../../tests/tables/TableOnPanel.h"

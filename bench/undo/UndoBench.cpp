@@ -73,6 +73,7 @@ BENCH(UndoManyChanges, "a control is changed 100,000 times, and the last 99 can 
             EndTransaction(panel.vi.get());
         }
     });
+    // A step can hold any number of values, and other changes: it, its list and each value have memory of their own.
     bench.Against("a deque of copies", [&] {
         std::deque<LStrHandle> kept;
         const auto forget = [&] {
