@@ -67,6 +67,7 @@ BENCH(ScaleLayout, "a scale of 12 markers is laid out") {
     bench.Ours([=] {
         for (int i = 0; i < 1000; i++) ScaleCalcBounds(on->scale);
     });
+    // Each number also gets its place on the scale, and the label moves there.
     bench.Against("writing and measuring 12 numbers", [=] {
         for (int i = 0; i < 12000; i++) {
             char text[32];

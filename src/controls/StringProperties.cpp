@@ -12,6 +12,7 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
+#include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"
@@ -233,6 +234,24 @@ uint32_t StdString::GetLine(MethodCall& call) {
     return 0;
 }
 
+// Of a long text that shows, only what its value has got is added. Whether the rest is the same is looked at when it is
+// drawn: once, however much has come until then.
+static bool ContinueText(const Label* text, const LStr& value, int32_t before) {
+    constexpr int32_t kLong = 4096;
+    if (!text || !text->textRec || before < kLong || text->objFlags & (kBackslashCodes | kInAngleBrackets))
+        return false;
+    TextRecord* const record = text->textRec;
+    if (LabelIsEdited(text) || TIsActive(record) || TGetRunCount(record)) return false;
+    const bool isPieceOfCharacter = (value.str[before] & 0xC0) == 0x80;
+    if ((*TGetText(record))->cnt != before || isPieceOfCharacter) return false;
+    int32_t start, end;
+    TGetSelection(record, &start, &end);
+    TSetSelection(record, before, before);
+    TInsert(record, value.str + before, value.cnt - before);
+    TSetSelection(record, start, end);
+    return (*TGetText(record))->cnt == value.cnt;  // a byte order mark isn't inserted
+}
+
 uint32_t StdString::AppendText(MethodCall& call) {
     const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
     const LStrHandle more =
@@ -244,7 +263,12 @@ uint32_t StdString::AppendText(MethodCall& call) {
     auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);
+    const int32_t before = *value ? (**value)->cnt : 0;
     const MgErr err = *value ? LHStrAppendLStrEfficient(*value, *more) : LStrFromPtr(value, (*more)->cnt, (*more)->str);
     if (err) return call.Fail(err);
+    if (ObjIsShown(this) && ContinueText(TextPart(), ***value, before)) {
+        oUpdate(TextPart(), 0);
+        return kReplyValueChanged | kReplyRedrawn;
+    }
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value, 0);
 }

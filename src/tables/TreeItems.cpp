@@ -14,6 +14,7 @@ int32_t TreeItems::EndOf(int32_t item) const {
 }
 int32_t TreeItems::ParentOf(int32_t item) const {
     const int32_t level = At(item).level;
+    if (!level) return -1;  // without a walk to the first one
     while (--item >= 0 && At(item).level >= level) continue;
     return item;
 }

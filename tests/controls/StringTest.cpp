@@ -191,6 +191,21 @@ TEST_F(StringThreadTest, MethodsAppendToTheValueAndReadItsLines) {
     EXPECT_EQ("one\ntwoone\ntwo", Value());
     EXPECT_EQ(Value(), Shown());
 
+    const std::string first = Value();
+    auto* const value = static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0));
+    const std::string log = first + std::string(5000, '-');
+    LStrFromPtr(value, int32_t(log.size()), reinterpret_cast<const uint8_t*>(log.data()));
+    strings[0]->Draw(nullptr, 4);
+    strings[0]->Method(call);
+    EXPECT_EQ(log + "one\ntwo", Value());
+    EXPECT_EQ(Value(), Shown());
+    (**value)->str[0] = 'O';  // which nobody has shown yet
+    strings[0]->Method(call);
+    strings[0]->Draw(nullptr, 4);
+    EXPECT_EQ("O" + log.substr(1) + "one\ntwoone\ntwo", Value());
+    EXPECT_EQ(Value(), Shown());
+    LStrFromPtr(value, int32_t(first.size()), reinterpret_cast<const uint8_t*>(first.data()));
+
     call.id = 0x6345401;
     call.count = 5;
     line.SetInt32(1);
