@@ -61,7 +61,7 @@ BENCH(TextAppend, "1 KB appended to a text of 10 MB that shows") {
     bench.Ours([&] {
         for (int i = 0; i < kAppends; i++) log.Append(more);
     });
-    // Two thirds of the time go into comparing the 10 MB with the value, when they get more and when they are drawn.
+    // Half of the time goes into comparing the 10 MB with the value when they are drawn.
     bench.Against("std::string::append, and drawing one screen of lines", [&] {
         for (int i = 0; i < kAppends; i++) {
             plain += more;
