@@ -153,7 +153,7 @@ public:
     HResult Run(uint32_t, uint32_t) override {
         ProxyCaller* const caller = Caller();
         if (!caller) return kHResultFail;
-        const MgErr err = caller->Call();
+        const MgErr err = caller->CallAsRoot();
         m_error = err ? "Error " + std::to_string(err) : std::string();
         return kHResultOK;
     }
