@@ -68,7 +68,7 @@ static void SwitchOff(CProjectItem& item) {
     item.SetURL(PathRef());
     if (!*life) return;
     for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();)
-        if (child->IsAutoPopulatingFolder()) SwitchOff(*child);
+        child->IsAutoPopulatingFolder() ? SwitchOff(*child) : child->ClearFlags(kItemSeen);
 }
 
 // A folder in this one needs no watch of its own.
@@ -152,11 +152,13 @@ void Pass::CollectFiles(const CProjectItem& parent) {
     }
 }
 
-// The target may have an item for the file elsewhere: it comes here, unless a library lists it.
+// The target may have an item for the file elsewhere: it comes here, unless a library lists it, or it was here already
+// and the user has moved it.
 CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) {
     if (!std::exchange(m_hasFiles, true)) CollectFiles(*SearchPlace(folder));
     if (CProjectItem* const known = FindItem(m_files, path.ElementName(), path, false)) {
-        const bool stays = known->GetParent() == &folder || known->GetLibraryMembership();
+        const bool stays =
+            known->GetParent() == &folder || known->GetLibraryMembership() || known->TestFlags(kItemSeen);
         return stays ? known : known->MoveItem(InsertAt::kEnd, nullptr, &folder);
     }
     CProjectItem* made = nullptr;
@@ -206,7 +208,9 @@ bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskE
             if (*life && !Sync(life, its, *entry.entries)) return false;
             if (!*m_top || !*folder) return true;
         }
-        if (*life) seen.insert(*life);
+        if (!*life) continue;
+        if (!isFolder) (*life)->SetFlags(kItemSeen, true);
+        seen.insert(*life);
     }
     // From the last one: of many that go, each would move all those behind it.
     std::vector<Life> elsewhere;
