@@ -48,7 +48,8 @@ void CopyUTF8StringToQXString(LStrHandle* text, const char* utf8, uint32_t lengt
         DbgMsg(kDWarn) << "CopyUTF8StringToQXString: Expected a non-NULL string handle pointer!";
         return;
     }
-    const std::string_view given(utf8, utf8 ? strnlen(utf8, length) : 0);
+    while (length && utf8 && !utf8[length - 1]) length--;  // the length may count what ends it
+    const std::string_view given(utf8, utf8 ? length : 0);
     if (IsASCII(given)) {
         SetText(text, given);
         return;

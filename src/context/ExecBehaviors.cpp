@@ -7,6 +7,7 @@
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
@@ -153,6 +154,7 @@ void DefaultExecBehavior::Reset(VirtualInstrument& vi, bool waits) {
     constexpr uint32_t kMostMs = 10000;
     constexpr int32_t kTurnMs = 10;
     vi.Execution().Abort();
+    if (WaitsOnUIThread(*vi.GetMasterVI())) return;  // it ends afterwards
     for (const uint32_t start = MilliSecs(); waits && !ProcessResetList() && MilliSecs() - start < kMostMs;)
         if (!DoPostedWork()) WaitForWork(kTurnMs);
 }

@@ -15,6 +15,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
+#include "vi/VI.h"
 #include "windows/Above.h"
 
 namespace {
@@ -31,6 +32,31 @@ uint32_t gTick;  // on the countdown thread only
 constexpr int32_t kMostNewThreads = 4;  // for each queue and tick
 constexpr int32_t kRunProcShift = 24;
 constexpr int64_t kStateMask = 0xFFFFFF;
+
+// Elements with which the UI thread goes on when what it does now has come back.
+class LeftElement {
+public:
+    explicit LeftElement(QE* element) : m_element(element) {
+        if (IsUIThreadContext()) m_outer = std::exchange(gInnermost, this);
+    }
+    ~LeftElement() {
+        if (gInnermost == this) gInnermost = m_outer;
+    }
+    LeftElement(const LeftElement&) = delete;
+    LeftElement& operator=(const LeftElement&) = delete;
+    template <class Matches>
+    static bool Any(Matches matches) {
+        for (const LeftElement* one = gInnermost; one; one = one->m_outer)
+            if (one->m_element && matches(*one->m_element)) return true;
+        return false;
+    }
+
+private:
+    static thread_local LeftElement* gInnermost;
+    QE* const m_element;
+    LeftElement* m_outer = nullptr;
+};
+thread_local LeftElement* LeftElement::gInnermost;
 
 // Runs the context's element until it ends, waits or gives control back; then its resume state says where it goes on.
 // An element that waits may run on another thread before its run procedure has returned, and be gone when it does.
@@ -156,6 +182,7 @@ static void SetSynchronousTarget(EContext* context, QE* target) {
 // that is begun here ends here.
 static void RunBeside(EContext* context) {
     QE* const waits = std::exchange(context->currentElement, nullptr);
+    const LeftElement left(waits);
     do RunElements(context, false);
     while (context->currentElement);
     context->currentElement = waits;
@@ -264,6 +291,7 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation) {
     } const saved{context->currentElement,   context->synchronousTarget, context->externalCall,
                   context->subroutineCaller, context->threadActive,      context->active,
                   context->dequeueKey};
+    const LeftElement left(saved.current);
     header->dsExecSystemIndex = static_cast<int32_t>(context->queueIndex);
     if (!isInitialisation) StartTopLevelElement(header, header->priority, false);
     context->subroutineCaller = nullptr;
@@ -322,6 +350,16 @@ void CheckExecThreads() {
     CheckExtraSystems();
     if (breaksAll) ForEachExtraContext([](EContext& context) { context.breakCounter = 0; });
     if (added && gPrintsAddedThreads) DumpExecSystems();
+}
+
+bool WaitsOnUIThread(const VirtualInstrument& vi) {
+    const auto runsFor = [&vi](const QE& element) {
+        for (const DSHeader* one = element.owner; one; one = CallerDataSpace(one))
+            if (one->vi && one->vi->GetMasterVI() == &vi) return true;
+        return false;
+    };
+    const QE* const current = IsUIThreadContext() ? GetCurrentQE() : nullptr;
+    return (current && runsFor(*current)) || LeftElement::Any(runsFor);
 }
 
 bool ChangeInExec(bool inExec) {

@@ -2,6 +2,8 @@
 #pragma once
 #include "execsys/EContext.h"
 
+class VirtualInstrument;
+
 // Until the context is not active any more. Without wait, on the user interface's thread, until nothing is left to do
 // or a window event waits.
 int32_t RunElements(EContext* context, bool wait);
@@ -16,6 +18,10 @@ int32_t SynchGo(EContext* context, DSHeader* header, bool isInitialisation);
 void CheckExecThreads();
 void EnableThreadCheck(bool on);
 void RequestBreakAll();  // of all running elements, at the next tick
+
+// Whether the VI, a master, or one of its clones runs on the UI thread below what that does now, in a loop of its own:
+// it can't end before that has come back. For that thread.
+bool WaitsOnUIThread(const VirtualInstrument& vi);
 
 bool ChangeInExec(bool inExec);  // whether the UI thread runs programs; the previous state
 bool IsInExec();

@@ -250,9 +250,14 @@ MgErr DiagramVelkas::StartConnecting(KelvastNodeBlock* block) {
         object = Find(static_cast<uint32_t>(refnum));
         if (!object) return;
         std::string text = object->m_connectionURL;
+        const uintptr_t sleep = object->m_sleep;
         lock.Unlock();
         CZDLBlobNoDispose url(text.data(), static_cast<int32_t>(text.size()));
-        object->Connect(&url, object->m_access);
+        const HResult refused = object->Connect(&url, object->m_access);
+        if (refused >= 0) return;
+        lock.Lock();  // no status may follow, for which the node would wait
+        const bool stillWaits = sleep && object->m_sleep == sleep && object->m_waiting == kForConnection;
+        if (stillWaits) object->Complete(lock, false, KelvastHResultToMgErr(refused));
     };
     const MgErr err = PostUserProcEvent(connect, m_refnum, 0, 0, 0);
     if (!err) return kKelvastSleeps;

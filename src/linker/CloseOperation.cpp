@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "execsys/EContext.h"
+#include "execsys/ElementRunner.h"
 #include "linker/Above.h"
 #include "linker/LinkRef.h"
 #include "linker/VILinkObj.h"
@@ -72,7 +72,7 @@ public:
         return TryMgErr([this] {
             const auto runs = [](const Request& one) { return one.anyway && one.item.vi && IsVIInUse(*one.item.vi); };
             if (std::ranges::any_of(m_requests, runs)) EndRuns();
-            const std::vector<Item> leaving = FindWhatGoes(false);
+            const std::vector<Item> leaving = FindWhatGoes(kGoOn);
             std::erase_if(m_requests, [](const Request& one) { return !IsNeeded(one.item); });
             Free(leaving);
         });
@@ -87,7 +87,8 @@ public:
 
 private:
     static bool IsNeeded(const Item& item) { return item.Mark() == gMarks + 2; }
-    std::vector<Item> FindWhatGoes(bool runsWillEnd) const {
+    enum Runs { kGoOn, kEndNow, kAllEnd };  // kEndNow: but for those that wait for this operation
+    std::vector<Item> FindWhatGoes(Runs runs) const {
         const uint64_t isFound = gMarks = TakeWalkMarks(3), isForced = isFound + 1, isNeeded = isFound + 2;
         std::vector<Item> found, needed;
         const auto find = [&](const Item& item, uint64_t mark) {
@@ -105,7 +106,10 @@ private:
                 if (one.anyway == anyway) find(one.item, anyway ? isForced : isFound);
         const auto mayGo = [&](const Item& item) {
             if (item.vi && item.vi->flags6 & vi6IsBeingLoaded) return false;
-            if (item.Mark() == isForced) return !item.vi || runsWillEnd || !IsVIInUse(*item.vi);
+            if (item.Mark() == isForced) {
+                const bool ends = runs == kAllEnd || (runs == kEndNow && item.vi && !WaitsOnUIThread(*item.vi));
+                return !item.vi || ends || !IsVIInUse(*item.vi);
+            }
             return item.vi ? CanPurgeVI(*item.vi) : item.object->IsPurgeable();
         };
         // What a needed item uses stays with it: mostly that is all there is below a VI that runs elsewhere.
@@ -131,17 +135,23 @@ private:
     // may happen: items go, and others need them.
     void EndRuns() const {
         constexpr int64_t kLongestMs = 10000;
-        for (const int64_t start = MonotonicMs();;) {
+        const auto find = [this](Runs runs) {
             std::vector<VirtualInstrument*> running;
-            for (const Item& item : FindWhatGoes(true))
+            for (const Item& item : FindWhatGoes(runs))
                 if (item.vi && IsVIInUse(*item.vi)) running.push_back(item.vi);
+            return running;
+        };
+        for (const int64_t start = MonotonicMs();;) {
+            const std::vector<VirtualInstrument*> running = find(kAllEnd);
             if (running.empty()) return;
-            if (MonotonicMs() - start > kLongestMs) {
+            AbortVIRuns(running);
+            const auto waits = [](const VirtualInstrument* vi) { return WaitsOnUIThread(*vi); };
+            const bool isInOneOfThem = std::ranges::any_of(running, waits) && find(kEndNow).empty();
+            if (isInOneOfThem || MonotonicMs() - start > kLongestMs) {
                 DebugStream message(QX_SOURCE_NAME, __LINE__, kDWarn);
                 DbgOutVI(message << "Programs that do not end stay in memory, such as ", running[0]);
                 return;
             }
-            AbortVIRuns(running);
             WMainLoop(false);
             ThSleep(1);
         }

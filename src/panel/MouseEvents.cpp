@@ -1,6 +1,7 @@
 // What programs are told of the mouse: those of the panels under it, and of the controls. Each of them may be asked
 // about a click, from the panel inwards; between two questions the click comes back to the window.
 #include <algorithm>
+#include <memory>
 #include <vector>
 
 #include "events/PanelEvents.h"
@@ -98,15 +99,27 @@ std::vector<UnderMouse> OnPath(DoitStep path, Point where) {
     return found;
 }
 
-// Where the mouse was last, from the window inwards. Objects and panels may have gone since; then nobody waits for
-// their events any more.
-std::vector<EventSource> gHovered;
+// Where the mouse was last, from the window inwards. Panels may have gone since, and others may lie in their place.
+class Hovered {
+public:
+    explicit Hovered(const EventSource& source)
+        : m_source(source), m_panel(std::make_unique<ObjWatcher>(HeapExtension(source.heap))) {}
+    bool Is(const EventSource& source) const { return *m_panel && m_source == source; }
+    void Leave() const {
+        if (*m_panel) RaiseEvent<MouseLeaveD>(m_source, kMouseLeaveEvent);
+    }
+
+private:
+    EventSource m_source;
+    std::unique_ptr<ObjWatcher> m_panel;
+};
+std::vector<Hovered>& gHovered = *new std::vector<Hovered>;
 
 void LeaveHovered(size_t count) {  // all but so many
     while (gHovered.size() > count) {
-        const EventSource left = gHovered.back();
+        const Hovered left = std::move(gHovered.back());
         gHovered.pop_back();
-        RaiseEvent<MouseLeaveD>(left, kMouseLeaveEvent);
+        left.Leave();
     }
 }
 void TellOfMove(const UnderMouse& target) {
@@ -114,11 +127,11 @@ void TellOfMove(const UnderMouse& target) {
 }
 void Hover(const std::vector<UnderMouse>& now) {
     size_t same = 0;
-    while (same < now.size() && same < gHovered.size() && now[same].source == gHovered[same]) same++;
+    while (same < now.size() && same < gHovered.size() && gHovered[same].Is(now[same].source)) same++;
     LeaveHovered(same);
     for (size_t i = 0; i < now.size(); i++) {
         if (i >= same) {
-            gHovered.push_back(now[i].source);
+            gHovered.emplace_back(now[i].source);
             RaiseEvent<MouseEnterD>(now[i].source, kMouseEnterEvent);
         }
         TellOfMove(now[i]);

@@ -68,7 +68,7 @@ static void SwitchOff(CProjectItem& item) {
     item.SetURL(PathRef());
     if (!*life) return;
     for (ProjectItemIterator children(&item); CProjectItem* const child = children.Next();)
-        if (child->IsAutoPopulatingFolder()) SwitchOff(*child);
+        child->IsAutoPopulatingFolder() ? SwitchOff(*child) : child->ClearFlags(kItemSeen);
 }
 
 // A folder in this one needs no watch of its own.
@@ -132,10 +132,14 @@ private:
     static bool Sweep(CProjectItem& item, const PathRef& folder);
 
     const Life m_top;
-    Names m_files;  // of the target, wherever they stand; collected when they are needed
+    Names m_files;  // of the target, wherever they stand, by KeyOf; collected when they are needed
     bool m_hasFiles = false;
 };
 
+// Many folders may have a file of the same name.
+static std::string KeyOf(const PathRef& file) {
+    return file.Parent().ElementName() + "/" + file.ElementName();
+}
 CProjectItem* Pass::FindItem(const Names& names, const std::string& name, const PathRef& path, bool isFolder) const {
     for (auto [one, end] = names.equal_range(name); one != end; ++one) {
         CProjectItem* const item = *one->second;
@@ -147,16 +151,19 @@ CProjectItem* Pass::FindItem(const Names& names, const std::string& name, const 
 
 void Pass::CollectFiles(const CProjectItem& parent) {
     for (ProjectItemIterator children(&parent); const CProjectItem* const child = children.Next();) {
-        if (!child->IsFolder() && !child->HasEmptyURL()) m_files.emplace(child->GetName(), child->GetLife());
+        if (!child->IsFolder() && !child->HasEmptyURL())
+            m_files.emplace(KeyOf(child->GetResolvedPath()), child->GetLife());
         if (!child->TypeHas(kTypeIsTarget)) CollectFiles(*child);
     }
 }
 
-// The target may have an item for the file elsewhere: it comes here, unless a library lists it.
+// The target may have an item for the file elsewhere: it comes here, unless a library lists it, or it was here already
+// and the user has moved it.
 CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) {
     if (!std::exchange(m_hasFiles, true)) CollectFiles(*SearchPlace(folder));
-    if (CProjectItem* const known = FindItem(m_files, path.ElementName(), path, false)) {
-        const bool stays = known->GetParent() == &folder || known->GetLibraryMembership();
+    if (CProjectItem* const known = FindItem(m_files, KeyOf(path), path, false)) {
+        const bool stays =
+            known->GetParent() == &folder || known->GetLibraryMembership() || known->TestFlags(kItemSeen);
         return stays ? known : known->MoveItem(InsertAt::kEnd, nullptr, &folder);
     }
     CProjectItem* made = nullptr;
@@ -206,7 +213,9 @@ bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskE
             if (*life && !Sync(life, its, *entry.entries)) return false;
             if (!*m_top || !*folder) return true;
         }
-        if (*life) seen.insert(*life);
+        if (!*life) continue;
+        if (!isFolder) (*life)->SetFlags(kItemSeen, true);
+        seen.insert(*life);
     }
     // From the last one: of many that go, each would move all those behind it.
     std::vector<Life> elsewhere;

@@ -61,7 +61,11 @@ LibAttrData CaptureLibAttrData(CProjectItem& item) {
 }
 void RestoreLibAttrData(CProjectItem& item, const LibAttrData& data) {
     if (LibraryItem* const member = item.GetLibraryMembership()) {
-        if (data.bag) member->GetBag()->CopyPropertiesFrom(*data.bag, true);
+        if (data.bag) {
+            const CProjectDataItem::Ref& bag = member->GetBag();
+            bag->CopyPropertiesFrom(*data.bag, true);
+            if (!QXGuidEqual(data.bag->GetID(), *QXGuidNull())) bag->SetID(data.bag->GetID());  // others refer to it
+        }
         member->SetScope(data.scope);
     } else if (item.IsOfType(kItemTypeVariable) && data.bag) {
         item.GetDataItem()->CopyPropertiesFrom(*data.bag, true);  // it has no other place for its settings

@@ -179,27 +179,45 @@ namespace {
 bool IsFolderType(const QXGuidType& type) {
     return QXGuidEqual(type, kItemTypeFolder) || QXGuidEqual(type, kItemTypePropertyFolder);
 }
-bool ProjectItemMatches(const CProjectItem& item, const CProject::Wanted& wanted, const std::string& name,
-                        const QXGuidType& type) {
+struct Sought {
+    const CProject::Wanted& wanted;
+    const std::string name, folder;  // of the file, and of where it lies; the latter is empty for none
+    const QXGuidType type;
+};
+// Resolving the paths of many items with one name takes long. What stands before the name in the stored one tells most
+// of them apart, unless it is a sign, such as "..".
+bool LiesElsewhere(const CProjectItem& item, const std::string& folder) {
+    if (folder.empty() || !item.GetDataItem()) return false;
+    std::string_view url;
+    for (const auto& [name, value] : item.GetDataItem()->GetOtherAttributes())
+        if (name == "URL") url = value;
+    const size_t end = url.rfind('/'), begin = end && end != url.npos ? url.rfind('/', end - 1) : end;
+    if (!begin || begin == url.npos) return false;
+    const std::string_view its = url.substr(begin + 1, end - begin - 1);
+    return its != folder && !its.empty() && its[0] != '.' && its.find_first_of("<>:\\") == its.npos;
+}
+bool ProjectItemMatches(const CProjectItem& item, const Sought& sought) {
+    const auto& [wanted, name, folder, type] = sought;
     const bool isSameType = item.IsOfType(type) || (IsFolderType(type) && IsFolderType(item.GetTypeGUID())) ||
                             (wanted.sameKind && item.TypeHas(kTypeIsVI) && CTypeAttributes::Has(type, kTypeIsVI));
     if (!isSameType || item.GetName() != name) return false;
     if (wanted.namesOnly) return true;
     if (!wanted.path.IsAPath() || !wanted.path.Depth()) return item.HasEmptyURL();
+    if (LiesElsewhere(item, folder)) return false;
     const PathRef path = item.GetResolvedPath();
     return path.IsAPath() && path.Compare(wanted.path, PathRef::kExact);
 }
 
 // What lies below is tried before the item itself.
-CProjectItem* FindMatchingItem(const CProjectItem& start, const CProject::Wanted& wanted, const std::string& name,
-                               const QXGuidType& type) {
+CProjectItem* FindMatchingItem(const CProjectItem& start, const Sought& sought) {
+    const CProject::Wanted& wanted = sought.wanted;
     for (ProjectItemIterator children(&start); CProjectItem* const child = children.Next();) {
         if (child->TypeHas(kTypeIsTarget)) continue;
         const bool isClosed = (!wanted.insideLibraries && IsLibraryItemType(child->GetTypeGUID())) ||
                               (!wanted.withDependencies && child->IsDependencies());
-        CProjectItem* const found = isClosed ? nullptr : FindMatchingItem(*child, wanted, name, type);
+        CProjectItem* const found = isClosed ? nullptr : FindMatchingItem(*child, sought);
         if (found) return found;
-        if (child != wanted.skipped && ProjectItemMatches(*child, wanted, name, type)) return child;
+        if (child != wanted.skipped && ProjectItemMatches(*child, sought)) return child;
     }
     return nullptr;
 }
@@ -240,18 +258,18 @@ CProjectItem* CProject::FindExistingProjectItem(const Wanted& wanted) {
     if (!scope) scope = this;
 
     if (!m_names) return nullptr;
+    const Sought sought = {its, name, hasPath ? wanted.path.Parent().ElementName() : std::string(), type};
     CProjectItem* item = m_names->First(name);
     if (!IsNameIndexedType(type)) {  // the first one in the tree, if there is any: mostly there is none
-        while (item && (item == wanted.skipped || !ProjectItemMatches(*item, its, name, type)))
-            item = item->m_nextWithHash;
-        CProjectItem* const found = item ? FindMatchingItem(*scope, its, name, type) : nullptr;
+        while (item && (item == wanted.skipped || !ProjectItemMatches(*item, sought))) item = item->m_nextWithHash;
+        CProjectItem* const found = item ? FindMatchingItem(*scope, sought) : nullptr;
         const bool needsLink = found && hasPath && wanted.type && IsLinkedType(type) && !m_isLoading && m_linkObj;
         CProjectItem* const target = parent ? parent->GetTarget() : nullptr;
         return needsLink && !HasLinkedItem(*GetProjectLinkObj(), name, target, wanted.skipped) ? nullptr : found;
     }
     for (; item; item = item->m_nextWithHash)
         if (item->GetTarget() == (parent ? parent->GetTarget() : nullptr) && IsNameIndexedType(item->GetTypeGUID()) &&
-            ProjectItemMatches(*item, its, name, type) && item != wanted.skipped &&
+            ProjectItemMatches(*item, sought) && item != wanted.skipped &&
             (wanted.withDependencies || !item->IsUnderDependencies(true)) &&
             IsInScope(*item, scope, its.insideLibraries))
             return item;

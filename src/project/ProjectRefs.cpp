@@ -141,16 +141,16 @@ std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries
 
 // For the functions that answer.
 
-// Libraries know what they list by IDs of their own.
-static CProjectItem* FindOtherMember(CProjectItem& member, const QXGuidType& id) {
-    QXLibrary& library = member.GetLibraryMembership()->library;
-    const CProjectDataItem* const its = library.GetSettings()->FindItemByID(id);
-    if (!its || !member.GetProject()) return nullptr;
+// Libraries know what they list by IDs of their own. An item that has moved into another library since may still refer
+// to those of the former one.
+static CProjectItem* FindOtherMember(const CProjectItem& member, const QXGuidType& id) {
+    if (!member.GetProject()) return nullptr;
     ItemFilter all;
     all.isRecursive = true;
     for (CProjectItem* const item : ListItemsBelow(*member.GetProject(), all)) {
         LibraryItem* const listed = item->GetLibraryMembership();
-        if (listed && &listed->library == &library && listed->GetBag().get() == its) return item;
+        const CProjectDataItem* const its = listed ? listed->library.GetSettings()->FindItemByID(id) : nullptr;
+        if (its && listed->GetBag().get() == its) return item;
     }
     return nullptr;
 }

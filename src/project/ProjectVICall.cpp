@@ -153,7 +153,7 @@ public:
     HResult Run(uint32_t, uint32_t) override {
         ProxyCaller* const caller = Caller();
         if (!caller) return kHResultFail;
-        const MgErr err = caller->Call();
+        const MgErr err = caller->CallAsRoot();
         m_error = err ? "Error " + std::to_string(err) : std::string();
         return kHResultOK;
     }
@@ -173,7 +173,12 @@ private:
     }
     static bool IsArrayOf(const QXDataPtr& value, uint16_t code, uint16_t other) {
         return value.data && value.type.IsArray() && ArrayNumDims(value.type) == 1 &&
-               IsOf(GetEltTDR(value.type, 0), code, other);
+               IsOf(GetEltTDRFromContainer(value.type), code, other);
+    }
+    // References go as their numbers.
+    static QXDataPtr AsNumbers(const QXDataPtr& array) {
+        return GetEltTDRFromContainer(array.type).IsRefnum() ? QXDataPtr{MakeArrayTD(1, GetUInt32TDR()), array.data}
+                                                             : array;
     }
     static uint8_t* CopyBytes(const std::string& text) {
         auto* const copy = static_cast<uint8_t*>(malloc(text.size() + 1));
@@ -214,7 +219,7 @@ private:
         const auto size = static_cast<int32_t>(value.ArrayElementCount());
         *out = size ? static_cast<Number*>(calloc(static_cast<size_t>(size), sizeof(Number))) : nullptr;
         int32_t read = 0;
-        if (*out) value.GetNumericArray(code, *out, size, &read);
+        if (*out) AsNumbers(value).GetNumericArray(code, *out, size, &read);
         *count = static_cast<uint32_t>(read);
         return kHResultOK;
     }
@@ -233,7 +238,7 @@ private:
     template <class Number>
     HResult WriteNumbers(uint32_t index, uint16_t code, uint16_t other, uint32_t count, const Number* values) {
         return WriteArray(index, code, other, count, [&](QXDataPtr& array) {
-            return array.SetNumericArray(code, values, static_cast<int32_t>(count));
+            return AsNumbers(array).SetNumericArray(code, values, static_cast<int32_t>(count));
         });
     }
 

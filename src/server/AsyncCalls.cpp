@@ -5,11 +5,13 @@
 
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/Parameters.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Time.h"
 #include "qxrt/References.h"
 #include "server/ReferencesPriv.h"
+#include "server/SerialRequests.h"
 #include "tdcore/TDFunction.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -222,6 +224,7 @@ MgErr VIRefStartAsyncCall(uint32_t refnum, DataSpace* call, const ParamTable* va
         caller->SetGiven(i, given || FunctionEltHas(pane, static_cast<uint32_t>(i), kPtabOutput));
         if (given) err = caller->Type(i).CopyData(given, value);
     }
+    if (const QE* const element = GetCurrentQE(); element && !err) err = NoteStart(call->Header(), element->owner);
     if (!err) err = pool->Start(caller);
     if (!err) return kErrNone;
     pool->GiveBack(caller);

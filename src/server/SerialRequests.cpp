@@ -1,6 +1,9 @@
 #include "server/SerialRequests.h"
 
+#include <atomic>
 #include <deque>
+#include <map>
+#include <mutex>
 #include <utility>
 
 #include "editor/Above.h"
@@ -49,10 +52,27 @@ private:
     const std::function<MgErr(Request&)> m_run;
 };
 
-int32_t gDepth;                       // of serial requests that are under way
+std::atomic<int32_t> gDepth;          // of serial requests that are under way; other threads only look
 const ProxyCaller* gCallBeforeFirst;  // for which the UI thread waited already when the first of them began
+
+// Programs that others started meanwhile, and the top of the callers of those. Either may have gone: for comparisons.
+struct StartedPrograms {
+    std::mutex mutex;  // no other lock is taken while one has it
+    std::map<const DSHeader*, const DSHeader*> starters;
+};
+StartedPrograms& Started() {
+    static auto& started = *new StartedPrograms;
+    return started;
+}
+
 void Enter() {
     if (!gDepth++) gCallBeforeFirst = ProxyCaller::InnermostOfUIThread();
+}
+void Leave() {
+    if (--gDepth) return;
+    StartedPrograms& its = Started();
+    const std::lock_guard lock(its.mutex);
+    its.starters.clear();
 }
 std::deque<Held<SerialRef>>& Waiting() {
     static auto& waiting = *new std::deque<Held<SerialRef>>;
@@ -67,7 +87,7 @@ void RunWaiting() {
         MgErr err = kErrNone;
         Enter();
         const MgErr thrown = TryMgErr([&] { err = next->Run(); });
-        gDepth--;
+        Leave();
         if (err == kErrInProgress) {
             DbgMsg(kDWarnInternal) << "SerializeMethAsyncRef::Finish : Unable to handle ncInProgress here";
             err = kErrGeneric;
@@ -90,7 +110,7 @@ MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std
     Enter();
     MgErr err = kErrNone;
     const MgErr thrown = TryMgErr([&] { err = run(request); });
-    gDepth--;
+    Leave();
     RunWaiting();
     return thrown ? thrown : err;
 }
@@ -112,11 +132,35 @@ size_t CountWaitingRequests() {
     return Waiting().size();
 }
 
-bool IsCalledByRequest(const DSHeader* program) {
-    if (!gDepth) return false;
+static const DSHeader* TopOfCallers(const DSHeader* program) {
     while (const DSHeader* const caller = CallerDataSpace(program)) program = caller;
+    return program;
+}
+static bool IsCalledOnUIThread(const DSHeader* top) {
     const ProxyCaller* call = ProxyCaller::InnermostOfUIThread();
     for (; call && call != gCallBeforeFirst; call = call->OuterOfUIThread())
-        if (call->Space()->Header() == program) return true;
+        if (call->Space()->Header() == top) return true;
     return false;
+}
+bool IsCalledByRequest(const DSHeader* program) {
+    if (!gDepth) return false;
+    const DSHeader* top = TopOfCallers(program);
+    StartedPrograms& its = Started();
+    const std::lock_guard lock(its.mutex);
+    // One may have started another, and that one the first again.
+    for (size_t left = its.starters.size(); !IsCalledOnUIThread(top); left--) {
+        const auto found = its.starters.find(top);
+        if (!left || found == its.starters.end()) return false;
+        top = found->second;
+    }
+    return true;
+}
+MgErr NoteStart(const DSHeader* program, const DSHeader* starter) {
+    if (!gDepth || !program || !starter) return kErrNone;
+    return TryMgErr([&] {
+        StartedPrograms& its = Started();
+        const std::lock_guard lock(its.mutex);
+        its.starters[program] = TopOfCallers(starter);
+        return kErrNone;
+    });
 }

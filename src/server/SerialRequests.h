@@ -1,6 +1,7 @@
 // Requests that must not run inside of each other, because they load or open things and programs go on meanwhile. One
 // that comes while another is under way waits until that has ended; who asked gets 55 and hears of the end. A program
-// that the other one has called, and waits for, is answered at once. For the UI thread.
+// that the other one has called, and waits for, is answered at once, and so are those that it starts: it may wait for
+// them. For the UI thread.
 #pragma once
 #include <functional>
 
@@ -18,5 +19,7 @@ size_t CountWaitingRequests();
 
 constexpr uint32_t kAskedFromInside = 0x2000;  // one more of RequestOptions: a request under way waits for who asks
 bool IsCalledByRequest(const DSHeader* program);
+// One program is about to start another one, which doesn't count as called by it. Any thread.
+MgErr NoteStart(const DSHeader* program, const DSHeader* starter);
 
 void ReportLeftRequests();  // of any kind; at the end, when none should live. Any thread

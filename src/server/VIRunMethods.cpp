@@ -11,6 +11,7 @@
 #include "server/CallRequest.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
+#include "server/SerialRequests.h"
 #include "server/ServerTexts.h"
 #include "server/VIMethodsPriv.h"
 #include "vi/VI.h"
@@ -84,8 +85,8 @@ void SetHierarchyIdle(VirtualInstrument& vi) {
     ReserveUnreserveSubVIs(&vi, false);
 }
 bool CodeRuns(const VirtualInstrument& vi) {
-    const DataSpace* const program = vi.Execution().DataBlock();
-    return program && program->Header()->IsReserved();
+    const DSHeader* const program = ProgramOf(&vi);
+    return program && program->IsReserved();
 }
 
 }  // namespace
@@ -110,6 +111,9 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
         const RefLock lock(its.mutex);
         its.vis[ref.VI()].isRunByOne = true;
     }
+    // Who asks from inside is there.
+    if (request.options & kAskedFromInside)
+        if (const MgErr err = NoteStart(ProgramOf(&vi), ProgramOf(request.program))) return err;
     const bool isInOwnMemory = &vi != ref.VI();
     if (!waits && !closesRef && !isInOwnMemory) return fail(vi.Execution().Go());
     if (waits && !request.pending) return kErrBadArg;  // nobody would hear of the end

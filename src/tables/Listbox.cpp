@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <utility>
 
 #include "QXManager/Colors.h"
@@ -246,12 +247,16 @@ void TellOfCellText(const Listbox* listbox, CellIndex cell, const std::string& t
     else
         RaiseEvent<SCLCellEditD>(source, kCellEditEvent, typed, cell.row);
 }
-// What the user has typed into a cell, when programs have let it pass. They may have changed it.
+// What the user has typed into a cell, when programs have let it pass. They may have changed it, and the items.
 class HeldCellText final : public FilterEventData {
 public:
-    HeldCellText(Listbox* listbox, CellIndex cell) : m_listbox(listbox), m_watcher(listbox), m_cell(cell) {}
+    using FindRow = std::function<int32_t()>;  // where the cell's item is now; kNoIndex: it has gone
+    HeldCellText(Listbox* listbox, CellIndex cell, FindRow findRow)
+        : m_listbox(listbox), m_watcher(listbox), m_findRow(std::move(findRow)), m_cell(cell) {}
     void CarryOut(EventD& answer) override {
         if (!m_watcher) return;
+        m_cell.row = m_findRow();
+        if (m_cell.row == kNoIndex) return;
         const bool hasColumns = m_listbox->listboxFlags & BaseListbox::kHasColumns;
         const EventText& left =
             hasColumns ? static_cast<const MCLCellEditD&>(answer).text : static_cast<const SCLCellEditD&>(answer).text;
@@ -263,7 +268,8 @@ public:
 private:
     Listbox* const m_listbox;
     const ObjWatcher m_watcher;
-    const CellIndex m_cell;
+    const FindRow m_findRow;
+    CellIndex m_cell;
 };
 }  // namespace
 
@@ -273,7 +279,13 @@ uint32_t Listbox::StoreCellText(CellIndex cell, const std::string& text) {
     if (tells && IsEventRegistered(EventsOfControl(this), kCellEditQuestion)) {
         const EventSource source = EventsOfControl(this);
         const EventText typed(text.data(), text.size());
-        const auto hold = [&] { return std::make_unique<HeldCellText>(this, cell); };
+        const auto findRow = [this, row = cell.row, count = ItemCount(), name = NameOfItem(cell.row)] {
+            if (row < 0 || row >= count) return row;  // of no item
+            const int32_t found = FindItem(name, row);
+            if (found >= 0) return found;
+            return ItemCount() < count ? kNoIndex : row;  // it may have another text now
+        };
+        const auto hold = [&] { return std::make_unique<HeldCellText>(this, cell, findRow); };
         if (listboxFlags & kHasColumns
                 ? RaiseQuestion<MCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row, cell.col)
                 : RaiseQuestion<SCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row))

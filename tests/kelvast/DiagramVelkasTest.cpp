@@ -91,6 +91,9 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
     WaitFor(reader);
     EXPECT_EQ(66, reader.block.result) << "an error without a code";
     EXPECT_EQ(1, reader.timedOut);
+    Behave().connectResult = MakeKelvastHResult(1139);
+    const LongText other("kvtp://rig/other");
+    EXPECT_EQ("1139", Read(reader, other, 5000)) << "it doesn't wait for a connection that was refused";
 }
 
 TEST_F(DiagramVelkasThreadTest, NoValueIsMadeUpWhileAConnectionIsLost) {

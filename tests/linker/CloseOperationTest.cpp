@@ -8,6 +8,8 @@
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "server/CallVI.h"
+#include "server/CalledVIs.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
@@ -156,6 +158,24 @@ TEST_F(CloseOperationTest, OnlyWhatNobodyElseNeedsGoes) {
             if (held[i]) vis[i]->DecrementPanelUse();
         CleanUpTestSet(context);
     }
+}
+
+bool gClosed;
+int64_t CloseItself(DSHeader* program, QE* element, int64_t) {
+    const int64_t start = MonotonicMs();
+    gClosed = CloseAnyway({program->vi->GetMasterVI()});
+    EXPECT_GT(5000, MonotonicMs() - start) << "it waits for its own end";
+    EXPECT_TRUE(element->rAction) << "it ends afterwards";
+    return kEndOfDiagram;
+}
+using ClosingProgramsThreadTest = CallsThreadTest;
+TEST_F(ClosingProgramsThreadTest, AProgramThatClosesItselfEndsAfterwards) {
+    gClosed = true;
+    CalledVI program(CloseItself, *context);
+    const uint32_t refnum = Open(program, 0);
+    EXPECT_NE(0, CallVIRef(refnum, 0, {}));
+    EXPECT_FALSE(gClosed);
+    VIRefRelease(refnum);
 }
 
 }  // namespace

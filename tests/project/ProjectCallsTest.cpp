@@ -286,27 +286,37 @@ TEST_F(ProjectCallsTest, LibrariesOpenWithoutAProject) {
 }
 
 TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
-    constexpr uint32_t kOpenLibrary = 2085, kMembers = 0x35B53C08, kGet = 0x4D10E404;
+    constexpr uint32_t kGet = 0x4D10E404;
     folder.Write("Tools.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
-<Item Name="A" Type="Folder"><Property Name="next" Type="Ref">/B</Property></Item><Item Name="B" Type="Folder"/>
-</Library>)");
-    const uint32_t library = OpenByApplication(kOpenLibrary, "Tools.qxlib");
-    const std::vector<uint32_t> members = Refs(library, kMembers);
-    ASSERT_EQ(members.size(), 2u);
-    QXLocalValue name(GetStringTDR()), answer(GetVariantTDR());
-    EXPECT_EQ(0, name.SetString("next"));
-    uint8_t isThere = 0, isSaved = 0;
-    uint32_t first = members[0];
-    EXPECT_EQ(0, Do(library, kGet,
-                    {{GetBooleanTDR(), &isThere},
-                     {name.type, name.data},
-                     {answer.type, answer.data},
-                     {GetBooleanTDR(), &isSaved},
-                     {GetUInt32TDR(), &first}}));
-    const QxVariant* const its = *static_cast<QxVariant**>(answer.data);
-    ASSERT_TRUE(its && its->Type().IsRefnum());
-    refnums.push_back(*static_cast<const uint32_t*>(its->Data()));
-    EXPECT_EQ(1, CompareProjRefs(members[1], refnums.back()));
+<Item Name="Set" Type="Folder"><Item Name="A" Type="Folder"><Property Name="near" Type="Ref">/Set/B</Property>
+<Property Name="far" Type="Ref">/C</Property></Item><Item Name="B" Type="Folder"/></Item>
+<Item Name="C" Type="Folder"/></Library>)");
+    folder.Write("Others.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000"/>)");
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Tools.qxlib" Type="Library" URL="../Tools.qxlib"/>
+        <Item Name="Others.qxlib" Type="Library" URL="../Others.qxlib"/></Item>)");
+    ASSERT_TRUE(project && project->FindDescendantByName("Set"));
+    const auto find = [&](const char* property) -> std::string {
+        QXLocalValue name(GetStringTDR()), answer(GetVariantTDR());
+        EXPECT_EQ(0, name.SetString(property));
+        uint8_t isThere = 0, isSaved = 0;
+        uint32_t first = Item(*project, "A");
+        CProjectItem* const library = project->FindDescendantByName("A")->GetLibraryItem(LibraryOf::kAny);
+        EXPECT_EQ(0, Do(refnums.emplace_back(NewItemRefnum(*application, library, kLibraryRefClass)), kGet,
+                        {{GetBooleanTDR(), &isThere},
+                         {name.type, name.data},
+                         {answer.type, answer.data},
+                         {GetBooleanTDR(), &isSaved},
+                         {GetUInt32TDR(), &first}}));
+        const QxVariant* const its = *static_cast<QxVariant**>(answer.data);
+        if (!its || !its->Type().IsRefnum()) return "";
+        return Text(refnums.emplace_back(*static_cast<const uint32_t*>(its->Data())), kName);
+    };
+    EXPECT_EQ(find("near") + find("far"), "BC");
+    CProjectItem* const set = project->FindDescendantByName("Set");
+    EXPECT_EQ(set->MoveItem(InsertAt::kEnd, nullptr, project->FindDescendantByName("Others.qxlib")), set);
+    EXPECT_EQ(find("near") + find("far"), "BC") << "also when some of them have moved";
+    project->EndCreation();
 }
 
 std::string Word(uint32_t value) {

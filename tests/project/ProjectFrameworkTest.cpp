@@ -326,6 +326,12 @@ TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
     ProcessDiskChangesNow(project);
     EXPECT_EQ(list(), "Deeper b.vi c.vi ");
 
+    CProjectItem* const machine = project->FindDescendantByName("My Computer");
+    EXPECT_TRUE(project->FindDescendantByName("b.vi")->MoveItem(InsertAt::kTop, nullptr, machine));
+    folder.Write("Parts/Deeper/e.vi", "");
+    ProcessDiskChangesNow(project);
+    EXPECT_EQ(list(), "Deeper e.vi c.vi ") << "b.vi stays where the user wants it";
+
     // On the monitor's own thread, while nobody waits for it; not while it is delayed.
     folder.Write("Parts/d.vi", "");
     DelayMonitorNotifications(true);

@@ -1,6 +1,10 @@
 #include "server/SerialRequests.h"
 
+#include <cstring>
+
 #include "editor/AppEvents.h"
+#include "objheap/HeapClasses.h"
+#include "objheap/objheap.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/PropertyNodes.h"
 #include "server/CallVI.h"
@@ -55,45 +59,102 @@ TEST_F(SerialRequestsThreadTest, OneInsideOfAnotherWaitsUntilThatHasEnded) {
 void CallInMainLoop(const std::function<void()>& function) {
     const auto call = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
         (*reinterpret_cast<const std::function<void()>*>(its))();
+        QuitMainLoop(1);  // not before: the function has loops of its own
     };
     EXPECT_EQ(0, PostUserProcEvent(call, reinterpret_cast<uintptr_t>(&function), 0, 0, 0));
-    PostedWork::Pump();
+    RunMainLoop();
 }
 
-MethodNode gNode;
-int64_t OpenNoProject(DSHeader* program, QE* element, int64_t state) {
+// Programs that send one method each, and end when that has been answered.
+MethodNode gOpens, gRuns;
+template <MethodNode* kNode>
+int64_t SendMethod(DSHeader* program, QE* element, int64_t state) {
     constexpr int64_t kWhenDone = kDiagram + 1;
-    if (state == kWhenDone) return kEndOfDiagram;
+    if (state == kWhenDone) {
+        gDone++;
+        return kEndOfDiagram;
+    }
     element->resumeState = kWhenDone;
-    PostedProcBlock& posted = gNode.call.posted;
+    PostedProcBlock& posted = kNode->call.posted;
     posted.caller = element;
     posted.done = AllocOccur();
     posted.waitHandler = AllocOccurHdlr(
         posted.done, [](void* waiting) { EnQRunQ(static_cast<QE*>(waiting)); }, element);
-    gNode.program = program;
+    kNode->program = program;
     constexpr auto kInMainLoop = int32_t(LoopKind::kRootForCode);
     return ExecPostedProcRecPost(program, &posted, kMethodNodeProc, INT32_MIN | kInMainLoop) ? 0 : kWhenDone;
 }
+uint32_t gCalled;
+int64_t StartAndWait(DSHeader*, QE*, int64_t state) {
+    GetCurrentEContext()->breakCounter = 0;  // the user interface gets its turns
+    if (state != kDiagram) return gDone ? kEndOfDiagram : (ThSleep(1), -state);
+    DataSpace* call = nullptr;
+    EXPECT_EQ(0, VIRefPrepNativeAsyncCall(gCalled, &call));
+    EXPECT_EQ(0, VIRefStartAsyncCall(gCalled, call, nullptr));
+    return -(kDiagram + 1);
+}
+
+class CallsInRequestsThreadTest : public SerialRequestsThreadTest {
+protected:
+    CallsInRequestsThreadTest() {
+        gOpens = gRuns = {};
+        gOpens.classId = 1;
+        gOpens.refnum = kImplicitRefnum;
+        gOpens.method = 2067;
+        InstallAppEvents();
+    }
+    ~CallsInRequestsThreadTest() override {
+        RemoveAppEvents();
+        for (const MethodNode* const node : {&gOpens, &gRuns}) {
+            if (node->call.posted.waitHandler) DeallocOccurHdlr(node->call.posted.waitHandler);
+            if (node->call.posted.done) DeallocOccur(node->call.posted.done);
+        }
+    }
+    // The program sends gOpens, or another one that it starts.
+    void CallInRequest(CalledVI& program) {
+        const uint32_t refnum = Open(program, 0);
+        const auto request = [&] {
+            EXPECT_EQ(0, CallVIRef(refnum, 0, {}));
+            EXPECT_NE(0, gOpens.call.code) << "it names no project";
+            EXPECT_EQ(55, Send(2, true, true)) << "others wait as ever";
+        };
+        CallInMainLoop([&] { EXPECT_EQ(0, Send(1, true, true, request)); });
+        EXPECT_EQ((std::vector<uint32_t>{1, 2}), order);
+        VIRefRelease(refnum);
+    }
+};
+
 // It would wait for ever: the request waits for its end, and the main loop for that of the request.
-TEST_F(SerialRequestsThreadTest, AProgramThatARequestCallsIsAnsweredAtOnce) {
-    gNode = {};
-    gNode.classId = 1;
-    gNode.refnum = kImplicitRefnum;
-    gNode.method = 2067;
-    CalledVI program(OpenNoProject, *context, {}, "Opens.vi");
-    const uint32_t refnum = Open(program, 0);
-    const auto request = [&] {
-        EXPECT_EQ(0, CallVIRef(refnum, 0, {}));
-        EXPECT_NE(0, gNode.call.code) << "it names no project";
-        EXPECT_EQ(55, Send(2, true, true)) << "others wait as ever";
-    };
-    InstallAppEvents();
-    CallInMainLoop([&] { EXPECT_EQ(0, Send(1, true, true, request)); });
-    RemoveAppEvents();
-    EXPECT_EQ((std::vector<uint32_t>{1, 2}), order);
-    VIRefRelease(refnum);
-    DeallocOccurHdlr(gNode.call.posted.waitHandler);
-    DeallocOccur(gNode.call.posted.done);
+TEST_F(CallsInRequestsThreadTest, TheProgramIsAnsweredAtOnce) {
+    CalledVI program(SendMethod<&gOpens>, *context, {}, "Opens.vi");
+    CallInRequest(program);
+}
+TEST_F(CallsInRequestsThreadTest, SoIsOneThatItRuns) {
+    CalledVI program(SendMethod<&gOpens>, *context, {}, "Opens.vi");
+    EXPECT_EQ(0, program.vi.SetFPHeap(NewObjHeap(kPanelHeap, kExtensionClass, 0)));
+    CalledVI starter(SendMethod<&gRuns>, *context, {}, "Runs.vi");
+    uint8_t waits = true;
+    NodeParameter parameters[2] = {};
+    const TDImpPtr boolean = GetBooleanTDR();
+    memcpy(&parameters[1].type, &boolean, sizeof parameters[1].type);
+    parameters[1].data = &waits;
+    const DSHeader* const header = ProgramOf(&program.vi);
+    EXPECT_EQ(0, StartThreadsFor(header->priority, header->execSystem));
+    gRuns.classId = 2;
+    gRuns.refnum = Open(program, 0);
+    gRuns.method = 1003;
+    gRuns.count = 2;
+    gRuns.parameters = parameters;
+    CallInRequest(starter);
+    EXPECT_EQ(0, gRuns.call.code);
+    VIRefRelease(gRuns.refnum);
+}
+TEST_F(CallsInRequestsThreadTest, SoIsOneThatItCallsWithoutWaiting) {
+    CalledVI program(SendMethod<&gOpens>, *context, viHasClones, "Opens.vi");
+    CalledVI starter(StartAndWait, *context, {}, "Starts.vi");
+    gCalled = Open(program, kOpenCallAndForget, program.vi.Settings().conPaneType);
+    CallInRequest(starter);
+    VIRefRelease(gCalled);
 }
 
 TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {

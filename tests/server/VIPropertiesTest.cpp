@@ -50,11 +50,15 @@ protected:
 // It can be placed before it opens, and tells where that will be.
 TEST_F(PlacedPanelTest, AClosedPanelKeepsItsPlace) {
     for (const uint32_t id : {kWindowBounds, kPanelBounds}) {
-        Sides wanted = {100, 120, 400, 320}, now = {};
+        Sides wanted = {40, 60, 240, 200}, now = {};
         EXPECT_EQ(0, Access(id, &wanted, 0));
         EXPECT_EQ(0, Access(id, &now, PropEntry::kRead));
         EXPECT_EQ(wanted, now) << now.left << "," << now.top << "," << now.right << "," << now.bottom;
     }
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    Sides now = {};
+    EXPECT_EQ(0, Access(kPanelBounds, &now, PropEntry::kRead));
+    EXPECT_EQ((Sides{40, 60, 240, 200}), now) << now.left << "," << now.top << "," << now.right << "," << now.bottom;
 }
 
 TEST_F(PlacedPanelTest, AnOpenPanelGoesWhereItsRunsAreToBe) {

@@ -107,6 +107,7 @@ public:
     HResult Connect(IZDStr* url, uint32_t, uint32_t) override {
         m_url = std::string(url->GetData(), static_cast<size_t>(url->GetLength()));
         gConnects++;
+        if (gBehaviour.connectResult) return gBehaviour.connectResult;
         if (gBehaviour.connects) Later([this] { Tell(kKelvastConnected, 0, ""), TellValue(); });
         return 0;
     }

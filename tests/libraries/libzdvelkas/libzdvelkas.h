@@ -14,6 +14,7 @@ struct VelkasValues {
 struct VelkasBehaviour {
     bool connects = true;      // else a connection waits for VelkasTell
     bool acknowledges = true;  // writes, step by step
+    HResult connectResult = 0;  // others than 0 are all that the engine hears
     HResult writeResult = 0;
 };
 
