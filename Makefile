@@ -22,8 +22,9 @@ bench: build
 install: build
 	cmake --install build/release --prefix $(PREFIX)
 
+# The lines that have changed since the last commit; a file keeps its own manner.
 format: setup
-	git ls-files '*.h' '*.cpp' '*.c' | xargs clang-format -i
+	git clang-format --force
 
 clean:
 	rm -rf build

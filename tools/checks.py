@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
 """Checks of the tree that no compiler makes: private-headers, floors, exports and examples."""
+import argparse
 import re
 import subprocess
 import sys
@@ -129,7 +130,10 @@ def examples():
 
 def main():
     checks = {"private-headers": private_headers, "floors": floors, "exports": exports, "examples": examples}
-    found = list(checks[sys.argv[1]]())
+    parser = argparse.ArgumentParser(description=__doc__)
+    parser.add_argument("check", nargs="?", choices=checks, help="without it, all; exports needs the release build")
+    wanted = parser.parse_args().check
+    found = [line for name in ([wanted] if wanted else checks) for line in checks[name]()]
     print("\n".join(found))
     return 1 if found else 0
 

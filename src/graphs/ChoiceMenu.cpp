@@ -48,21 +48,23 @@ ChoiceMenu& ChoiceMenu::AddMenu(int32_t appItem, int32_t menuID, ItemState state
     ChoiceMenu& below = *m_menus.emplace_back(std::make_unique<ChoiceMenu>(menuID));
     const int32_t position = InsertAppMenuItem(0, m_menu, appItem);
     Append(position, nullptr, state);
+    below.m_opener = position;
     if (position) MenuSetItemSubMenu(m_menu, position, below.m_menu);
     return below;
 }
 void ChoiceMenu::AddPictures(int32_t appItem, BaseMenu* pictures, int32_t checked,
                              std::function<void(int32_t item)> action) {
     if (!pictures) return;
-    m_pictures.push_back({pictures, std::move(action)});
     if (checked >= 1 && checked <= MenuCountItems(pictures)) MenuCheckItem(pictures, checked, true);
     const int32_t position = InsertAppMenuItem(0, m_menu, appItem);
+    m_pictures.push_back({pictures, position, std::move(action)});
     Append(position, nullptr, {});
     if (position) MenuSetItemSubMenu(m_menu, position, pictures);
 }
 void ChoiceMenu::AddColor(int32_t appItem, uint32_t color, std::function<void(uint32_t)> action, bool previews) {
     const int32_t position = InsertAppMenuItem(0, m_menu, appItem);
     Append(position, nullptr, {});
+    m_colorOpener = position;
     m_previewsColor = previews;
     if (position) AddHMenu(MenuMgrGetMenu(kColorMenu), m_menu, position);
     m_color = color;
@@ -117,12 +119,20 @@ private:
 
 }  // namespace
 
-std::string ChoiceMenu::TagOf(const MenuChoice& choice) const {
-    BaseMenu* const owner =
-        choice.menuID == MenuGetID(m_menu) ? m_menu : MenuFindSubMenuByID(m_menu, choice.menuID, true);
-    uint8_t tag[256] = {};
-    if (owner) MenuGetItemTag(owner, choice.item, tag);
-    return PStrToStdString(tag);
+bool ChoiceMenu::FindTag(const MenuChoice& choice, std::string* tag) const {
+    const auto take = [&](int32_t item) {
+        uint8_t text[256] = {};
+        MenuGetItemTag(m_menu, item, text);
+        *tag = PStrToStdString(text);
+        return true;
+    };
+    if (choice.menuID == MenuGetID(m_menu)) return take(choice.item);
+    if (choice.menuID == kColorMenu && m_colorAction) return take(m_colorOpener);
+    for (const Pictures& pictures : m_pictures)
+        if (choice.menuID == MenuGetID(pictures.menu)) return take(pictures.opener);
+    for (const auto& below : m_menus)
+        if (below->FindTag(choice, tag)) return tag->empty() ? take(below->m_opener) : true;
+    return false;
 }
 
 bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made, const MenuPrograms& programs) {
@@ -147,7 +157,8 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         if (lives && previews && choice.menuID != kColorMenu) colored->m_colorAction(old);
         if (!lives || !chosen) return false;
     }
-    const std::string tag = programs.again ? TagOf(choice) : std::string();
+    std::string tag;
+    if (programs.again) FindTag(choice, &tag);
     const uint32_t question = programs.isOfAnnotation ? kCursorMenuSelectionQuestion : kPlotMenuSelectionQuestion,
                    event = programs.isOfAnnotation ? kCursorMenuSelectionEvent : kPlotMenuSelectionEvent;
     const bool hears = !tag.empty() && FPHeapHasEventHandling(object->heap);

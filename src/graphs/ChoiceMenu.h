@@ -54,17 +54,21 @@ public:
     bool Choose(int32_t menuID, int32_t item);  // carries it out
 
 private:
-    std::string TagOf(const MenuChoice& choice) const;
+    // By which programs know it; an item without one has that of the item that opens its menu. False: it isn't here.
+    bool FindTag(const MenuChoice& choice, std::string* tag) const;
     void Append(int32_t position, Action action, ItemState state);
     struct Pictures {
         BaseMenu* menu;
+        int32_t opener;  // its position
         std::function<void(int32_t)> action;
     };
     BaseMenu* m_menu = nullptr;
+    int32_t m_opener = 0;           // of this menu, in the one above
     std::vector<Action> m_actions;  // by position
     std::vector<std::unique_ptr<ChoiceMenu>> m_menus;
     std::vector<Pictures> m_pictures;
     uint32_t m_color = 0;
+    int32_t m_colorOpener = 0;
     bool m_previewsColor = false;
     std::function<void(uint32_t)> m_colorAction;
 };

@@ -96,6 +96,9 @@ public:
     MarkChoices(StdGraph* graph, MarkType type, int32_t index) : m_graph(graph), m_type(type), m_index(index) {}
     CursorData* Mark() const { return ItemAt(MarksOf(m_graph, m_type), m_index); }
 
+    std::string Tag(const char* what, LStrHandle name) const {
+        return (m_type == kAnnotationMarks ? "APP_SC_ANNOTATION_" : "APP_SC_CURSOR_") + (what + NameOf(name));
+    }
     template <class Function>
     void Change(const Function& change) const {  // and draws it again
         CursorData* const mark = Mark();
@@ -151,7 +154,8 @@ public:
                 const ScaleLegendRow* const row = ItemAt(data.scaleLegend, i);
                 if (entry.partID != kind) continue;
                 const int32_t number = entry.partOrder;
-                scales.AddText(row ? NameOf(row->name) : std::string(), {},
+                const LStrHandle name = row ? row->name : nullptr;
+                scales.AddText(NameOf(name), Tag("SCALE_", name),
                                [this, kind, number] {
                                    Change([&](CursorData* it) {
                                        SetMarkUsesScale(m_graph, it, kind, number);
@@ -194,7 +198,7 @@ public:
         for (const int32_t plot : offered) {
             const PlotData& record = (*records)->items[plot];
             const int32_t area = PlotAreaOfYScale(m_graph, record.yScale);
-            plots.AddText(NameOf(record.plotName), "APP_SC_MARK_PLOT_" + NameOf(record.plotName),
+            plots.AddText(NameOf(record.plotName), Tag("SNAPTOPLOT_", record.plotName),
                           [this, plot, area] { SnapTo(plot, area); }, {true, isLocked && plot == mark.plot});
         }
         if (m_type != kAnnotationMarks || !snaps) return;
@@ -231,7 +235,8 @@ public:
         const GraphList<PlotData> records = m_graph->graphData->plots;
         for (int32_t i = 0; i < ItemCount(records); i++) {
             const bool isWatched = std::find(watched.begin(), watched.end(), i) != watched.end();
-            plots.AddText(NameOf((*records)->items[i].plotName), {}, [this, i] { Watch(i, true); },
+            const LStrHandle name = (*records)->items[i].plotName;
+            plots.AddText(NameOf(name), Tag("ADDWATCHPLOT_", name), [this, i] { Watch(i, true); },
                           {!all && !isWatched});
         }
     }

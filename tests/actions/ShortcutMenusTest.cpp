@@ -42,6 +42,10 @@ protected:
     void ChooseFirst() { Press({XK_Home, XK_Return}); }
     void ChooseFirstBelowFirst() { Press({XK_Home, XK_Return, XK_Home, XK_Return}); }
     void ChooseLast() { Press({XK_End, XK_Return}); }
+    void ChooseLastBelowFirst() { Press({XK_Home, XK_Return, XK_End, XK_Return}); }
+    void ChooseFirstStyle() {  // of an annotation: below "Attributes", behind "Color"
+        Press({XK_Home, XK_Down, XK_Return, XK_Home, XK_Down, XK_Return, XK_Home, XK_Return});
+    }
     void CloseIt() { Press({XK_Escape, XK_Escape}); }
     void SetDefault(uint8_t value) {
         *static_cast<uint8_t*>(static_cast<FPDCO*>(boolean->owner)->data->defaultValue.data) = value;
@@ -213,6 +217,18 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfGraphs) {
     events.Done();
     ASSERT_EQ(2, Next(events));
     events.Done();
+
+    const auto choose = [&] {
+        ShowAnnotationMenu(graph, 0, {50, 20});
+        const int32_t which = Next(events);
+        const std::string tag = which == 4 ? LStrHandleToStdString(events.Event<PopUpSelectedD>().tag.Get()) : "";
+        events.Done(true);
+        return tag;
+    };
+    ChooseLastBelowFirst();
+    EXPECT_EQ("APP_SC_ANNOTATION_SNAPTOPLOT_Plot 0", choose());
+    ChooseFirstStyle();
+    EXPECT_EQ("APP_SC_CURSOR_STYLE", choose()) << "what has no tag has that of the item above it";
 
     const auto annotations = [&] { return ItemCount(graph->graphData->annotations); };
     for (const bool refuses : {true, false}) {

@@ -73,18 +73,7 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
         QXLocalValue wanted(GetStringTDR()), withoutIt(GetInt32TDR()), isThere(GetBooleanTDR()), first(GetStringTDR());
         wanted.SetString(one.wanted);
         withoutIt.SetInt32(one.withoutIt);
-        PropEntry entries[5];
-        QXLocalValue* const values[] = {nullptr, &wanted, &withoutIt, &isThere, &first};
-        for (int i = 1; i < 5; i++) {
-            entries[i].type = values[i]->type;
-            entries[i].data = values[i]->data;
-        }
-        MethodCall call;
-        call.id = 0x4E878C00;
-        call.parameters = entries;
-        call.count = 5;
-        set->Method(call);
-        EXPECT_EQ(0, call.error);
+        EXPECT_EQ(0, CallMethod(set, 0x4E878C00, {{}, wanted, withoutIt, isThere, first}));
         EXPECT_EQ(one.isThere, *static_cast<const uint8_t*>(isThere.data) != 0) << one.wanted;
         EXPECT_EQ(one.first, TextAt(first.data)) << one.wanted;
         EXPECT_EQ(one.first, shown(0)) << one.wanted;

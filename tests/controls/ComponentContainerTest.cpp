@@ -51,10 +51,7 @@ TEST_F(ComponentContainerThreadTest, KeepsWhatWasSavedOfItsComponent) {
     EXPECT_EQ(number.value.GetInt32(), 60);
     number.Read(control, {0x633A403});
     EXPECT_EQ(1, number.error) << "only a component knows its type";
-    MethodCall call;
-    call.id = 0x633A001;
-    control->Method(call);
-    EXPECT_EQ(53, call.error);
+    EXPECT_EQ(53, CallMethod(control, 0x633A001, {}));
 }
 
 }  // namespace

@@ -107,9 +107,7 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
 
     picture->zoom = 3;
     picture->srcRect = {5, 5, 9, 9};
-    MethodCall reinitialize{.id = 0x6331C00};
-    picture->Method(reinitialize);
-    EXPECT_EQ(0, reinitialize.error);
+    EXPECT_EQ(0, CallMethod(picture, 0x6331C00, {}));
     EXPECT_EQ(1, picture->zoom);
     EXPECT_EQ(0, picture->srcRect.top);
 }

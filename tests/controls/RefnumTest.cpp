@@ -72,15 +72,7 @@ TEST_F(RefnumThreadTest, ProgramsSayWhichInstrumentsItNames) {
     const auto set = [&](BasicObject* object, uint32_t method, const std::string& className) {
         QXLocalValue text(GetStringTDR());
         text.SetString(className);
-        PropEntry parameters[2];
-        parameters[1].type = text.type;
-        parameters[1].data = text.data;
-        MethodCall call;
-        call.id = method;
-        call.parameters = parameters;
-        call.count = 2;
-        object->Method(call);
-        return call.error;
+        return CallMethod(object, method, {{}, text});
     };
     const auto className = [&] { return std::string(IOClassName(GetOMIdPtr(ObjGetTDR(refnum)))); };
     EXPECT_EQ(0, set(refnum, kSetClassOfSession, "Serial Instr"));

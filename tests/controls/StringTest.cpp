@@ -176,18 +176,9 @@ TEST_F(StringThreadTest, ADisplayStyleChangesWhatShowsAndIsTyped) {
 TEST_F(StringThreadTest, MethodsAppendToTheValueAndReadItsLines) {
     QXLocalValue text(GetStringTDR()), line(GetInt32TDR()), start(GetInt32TDR()), end(GetInt32TDR());
     text.SetString("one\ntwo");
-    PropEntry parameters[5];
-    const auto put = [&](int i, const QXDataPtr& value) {
-        parameters[i].type = value.type;
-        parameters[i].data = value.data;
-    };
-    MethodCall call;
-    call.parameters = parameters;
-    put(1, text);
-    call.id = 0x6345403;
-    call.count = 2;
-    EXPECT_TRUE(strings[0]->Method(call) & kReplyValueChanged);
-    strings[0]->Method(call);
+    uint32_t reply = 0;
+    for (int i = 0; i < 2; i++) EXPECT_EQ(0, CallMethod(strings[0], 0x6345403, {{}, text}, &reply));
+    EXPECT_TRUE(reply & kReplyValueChanged);
     EXPECT_EQ("one\ntwoone\ntwo", Value());
     EXPECT_EQ(Value(), Shown());
 
@@ -196,31 +187,26 @@ TEST_F(StringThreadTest, MethodsAppendToTheValueAndReadItsLines) {
     const std::string log = first + std::string(5000, '-');
     LStrFromPtr(value, int32_t(log.size()), reinterpret_cast<const uint8_t*>(log.data()));
     strings[0]->Draw(nullptr, 4);
-    strings[0]->Method(call);
+    EXPECT_EQ(0, CallMethod(strings[0], 0x6345403, {{}, text}));
     EXPECT_EQ(log + "one\ntwo", Value());
     EXPECT_EQ(Value(), Shown());
     (**value)->str[0] = 'O';  // which nobody has shown yet
-    strings[0]->Method(call);
+    EXPECT_EQ(0, CallMethod(strings[0], 0x6345403, {{}, text}));
     strings[0]->Draw(nullptr, 4);
     EXPECT_EQ("O" + log.substr(1) + "one\ntwoone\ntwo", Value());
     EXPECT_EQ(Value(), Shown());
     LStrFromPtr(value, int32_t(first.size()), reinterpret_cast<const uint8_t*>(first.data()));
 
-    call.id = 0x6345401;
-    call.count = 5;
-    line.SetInt32(1);
-    put(1, line);
-    put(2, text);
-    put(3, start);
-    put(4, end);
-    strings[0]->Method(call);
+    const auto readLine = [&](int32_t number) {
+        line.SetInt32(number);
+        return CallMethod(strings[0], 0x6345401, {{}, line, text, start, end});
+    };
+    EXPECT_EQ(0, readLine(1));
     std::string found;
     text.GetString(&found);
     EXPECT_EQ("twoone", found.substr(0, 6));
     EXPECT_EQ(4, start.GetInt32());
-    line.SetInt32(7);
-    strings[0]->Method(call);
-    EXPECT_EQ(1088, call.error);
+    EXPECT_EQ(1088, readLine(7));
 }
 
 TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {

@@ -4,7 +4,7 @@
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Pane.h"
-#include "heapobjs/PropCall.h"
+#include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
@@ -118,20 +118,9 @@ TEST_F(SubPanelThreadTest, ItGrowsWithThePane) {
     uint32_t refnum = 0, answer = 0;
     int32_t mode = 2;
     ASSERT_EQ(0, GetObjRefnum(subPanel, 0, -1, 0, nullptr, &refnum));
-    PropEntry parameters[3];
-    parameters[1].type = GetInt32TDR();
-    parameters[1].data = &mode;
-    parameters[2].type = GetUInt32TDR();
-    parameters[2].data = &refnum;
-    MethodCall scaling;
-    scaling.id = 0x64AFA408;
-    scaling.parameters = parameters;
-    scaling.count = 3;
-    pane->Method(scaling);
-    ASSERT_EQ(0, scaling.error);
-    parameters[2].data = &answer;
-    scaling.id++;
-    pane->Method(scaling);
+    const QXDataPtr howTo = {GetInt32TDR(), &mode};
+    ASSERT_EQ(0, CallMethod(pane, 0x64AFA408, {{}, howTo, {GetUInt32TDR(), &refnum}}));
+    ASSERT_EQ(0, CallMethod(pane, 0x64AFA409, {{}, howTo, {GetUInt32TDR(), &answer}}));
     EXPECT_EQ(refnum, answer);
 
     pane->paneFlags |= Pane::kKeepsTop | Pane::kKeepsLeft;
@@ -289,24 +278,14 @@ TEST_F(SubPanelThreadTest, WindowsOpenAndCloseAroundIt) {
 TEST_F(SubPanelThreadTest, ProgramsInsertVIsWhileTheyRun) {
     uint32_t ref;
     ASSERT_EQ(0, QXObjGetThisVIRef(other.get(), &ref));
-    PropEntry parameters[2];
-    parameters[1].type = GetUInt32TDR();
-    parameters[1].data = &ref;
-    MethodCall call;
-    call.id = 0x72583C00;
-    call.parameters = parameters;
-    call.count = 2;
+    const auto insert = [&] { return CallMethod(subPanel, 0x72583C00, {{}, {GetUInt32TDR(), &ref}}); };
     vi->SetExecState(kVIIsIdle);
-    subPanel->Method(call);
-    EXPECT_EQ(1319, call.error);
+    EXPECT_EQ(1319, insert());
     vi->SetExecState(kVIRuns);
-    call.error = 0;
-    subPanel->Method(call);
-    EXPECT_EQ(0, call.error);
+    EXPECT_EQ(0, insert());
     EXPECT_EQ(other.get(), SubPanelGetVI(subPanel));
     ref = 12345;
-    subPanel->Method(call);
-    EXPECT_EQ(1026, call.error);
+    EXPECT_EQ(1026, insert());
     vi->Execution().SetVIIdle();
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, SubPanelGetVI(subPanel)) << "it went with the program";

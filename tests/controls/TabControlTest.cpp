@@ -195,20 +195,11 @@ TEST_F(TabControlThreadTest, RequestsOfProgramsReachPagesAndWhatLiesThere) {
     ASSERT_EQ(0, GetObjRefnum(other, 0, -1, 0, nullptr, &refnum));
     ASSERT_EQ(0, QXDataPtr(refnums).SetArraySize(1));
     refnums.Element(0).SetInt32(int32_t(refnum));
-    PropEntry parameters[3];
-    parameters[1].type = refnums.type;
-    parameters[1].data = refnums.data;
-    parameters[2].type = GetInt32TDR();
-    parameters[2].data = &toFront;
-    MethodCall reorder;
-    reorder.id = 0x18044803;
-    reorder.parameters = parameters;
-    reorder.count = 3;
-    page->Method(reorder);
-    EXPECT_EQ(0, reorder.error);
+    constexpr uint32_t kReorder = 0x18044803;
+    const std::vector<QXDataPtr> wanted = {{}, refnums, {GetInt32TDR(), &toFront}};
+    EXPECT_EQ(0, CallMethod(page, kReorder, wanted));
     EXPECT_EQ(other->owner, page->ObjectAt(0));
-    tabs->PageAt(1)->Method(reorder);
-    EXPECT_EQ(1742, reorder.error) << "it lies on another page";
+    EXPECT_EQ(1742, CallMethod(tabs->PageAt(1), kReorder, wanted)) << "it lies on another page";
 }
 
 TEST_F(TabControlThreadTest, AHiddenFirstPageDoesNotShowByItself) {

@@ -1,5 +1,5 @@
 #include "graphs/GraphOnPanel.h"
-#include "heapobjs/PropCall.h"
+#include "heapobjs/PropCallHelper.h"
 
 namespace {
 
@@ -12,18 +12,9 @@ protected:
         const TDImpPtr pair = (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical();
         Pair given = in;
         isInside = 2;
-        std::vector<PropEntry> parameters(3 + scales.size());
-        const std::pair<TDImpPtr, void*> values[] = {{GetBooleanTDR(), &isInside}, {pair, &given}, {pair, out}};
-        for (size_t i = 0; i < parameters.size(); i++) {
-            parameters[i].type = i < 3 ? values[i].first : GetInt32TDR();
-            parameters[i].data = i < 3 ? values[i].second : &scales[i - 3];
-        }
-        MethodCall call;
-        call.id = id;
-        call.parameters = parameters.data();
-        call.count = int32_t(parameters.size());
-        graph->Method(call);
-        return call.error;
+        std::vector<QXDataPtr> values = {{GetBooleanTDR(), &isInside}, {pair, &given}, {pair, out}};
+        for (int32_t& scale : scales) values.push_back({GetInt32TDR(), &scale});
+        return CallMethod(graph, id, values);
     }
     uint8_t isInside = 2;
 };

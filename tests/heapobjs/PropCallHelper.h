@@ -1,4 +1,4 @@
-// Requests for properties as programs make them.
+// Requests for properties, and calls of methods, as programs make them.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -37,3 +37,20 @@ private:
         return reply;
     }
 };
+
+// The first value is the answer; those without data aren't wired.
+inline MgErr CallMethod(BasicObject* object, uint32_t id, const std::vector<QXDataPtr>& values,
+                        uint32_t* reply = nullptr) {
+    std::vector<PropEntry> parameters(values.size());
+    for (size_t i = 0; i < values.size(); i++) {
+        parameters[i].type = values[i].type;
+        parameters[i].data = values[i].data;
+    }
+    MethodCall call;
+    call.id = id;
+    call.parameters = parameters.data();
+    call.count = int32_t(values.size());
+    const uint32_t answered = object->Method(call);
+    if (reply) *reply = answered;
+    return call.error;
+}

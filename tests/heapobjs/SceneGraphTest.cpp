@@ -95,14 +95,7 @@ TEST_F(SceneGraphTest, AnswersForItsViewAndItsArea) {
     EXPECT_FALSE(*static_cast<uint8_t*>(redraws.value.data)) << "what was written";
 
     ImageData image = {};
-    PropEntry answer;
-    answer.data = &image;
-    MethodCall getImage;
-    getImage.id = 0x50F27004;
-    getImage.parameters = &answer;
-    getImage.count = 1;
-    control->Method(getImage);
-    EXPECT_EQ(0, getImage.error);
+    EXPECT_EQ(0, CallMethod(control, 0x50F27004, {{{}, &image}}));
     ASSERT_TRUE(image.image);
     EXPECT_EQ(image.right - image.left, 100);
     EXPECT_EQ((*image.image)[4], 0xFF);

@@ -7,7 +7,7 @@
 #include "controls/Boolean.h"
 #include "controls/PictureControl.h"
 #include "heapobjs/Cosmetic.h"
-#include "heapobjs/PropCall.h"
+#include "heapobjs/PropCallHelper.h"
 #include "mgcore/PathRef.h"
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
@@ -33,17 +33,7 @@ TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
         }
         int32_t depth = 24;
         QXLocalArray pixels(MakeArrayTD(1, GetUInt8TDR()));
-        PropEntry parameters[4];
-        parameters[1].type = GetInt32TDR();
-        parameters[1].data = &depth;
-        parameters[3].type = pixels.type;
-        parameters[3].data = pixels.data;
-        MethodCall call;
-        call.id = kGetImageParts;
-        call.parameters = parameters;
-        call.count = 4;
-        control->Method(call);
-        ASSERT_EQ(0, call.error);
+        ASSERT_EQ(0, CallMethod(control, kGetImageParts, {{}, {GetInt32TDR(), &depth}, {}, pixels}));
         ASSERT_EQ(10 * 30 * 3, pixels.ArrayElementCount());
         const auto* const first = static_cast<const uint8_t*>(pixels.ArrayElementPtr().data);
         for (const int32_t pixel : {0, 155, 299}) {
@@ -61,32 +51,23 @@ TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
     const AutoPath file(PathRef(folder / "picture 7.12", PathRefFormatUnix()));
     Path path = file;
     int32_t type = 0;
-    PropEntry parameters[4];
-    parameters[1].type = GetInt32TDR();
-    parameters[1].data = &type;
-    parameters[3].type = GetPathTDR();
-    parameters[3].data = &path;
-    MethodCall call;
-    call.id = 0x6339400;
-    call.parameters = parameters;
-    call.count = 4;
-    picture->Method(call);
-    EXPECT_EQ(0, call.error);
+    const auto save = [&] {
+        return CallMethod(picture, 0x6339400, {{}, {GetInt32TDR(), &type}, {}, {GetPathTDR(), &path}});
+    };
+    EXPECT_EQ(0, save());
     const std::string bytes = folder.Read("picture 7.12.bmp");
     ASSERT_EQ(54u + 10 * 16, bytes.size()) << "rows of 5 pixels and one byte";
     EXPECT_EQ("BM", bytes.substr(0, 2));
     type = 2;
-    picture->Method(call);
-    EXPECT_EQ(1088, call.error);
+    EXPECT_EQ(1088, save());
 
     const std::string home = getenv("HOME") ? getenv("HOME") : "";
     setenv("HOME", (folder / "").c_str(), 1);
     EXPECT_EQ(0, InitDefaultPaths());
     const AutoPath name(PathRef(PathRef::kRelative).Append("picture"));
     path = name;
-    type = call.error = 0;
-    picture->Method(call);
-    EXPECT_EQ(0, call.error);
+    type = 0;
+    EXPECT_EQ(0, save());
     EXPECT_EQ(bytes, folder.Read("zuldix/Qarnix Data/picture.bmp")) << "among the user's data";
     ForgetDefaultPaths();
     setenv("HOME", home.c_str(), 1);

@@ -85,18 +85,8 @@ TEST_F(PanelPropertiesTest, MethodsOfPanesOrderAndScaleTheirObjects) {
     ASSERT_EQ(0, QXDataPtr(refnums).SetArraySize(1));
     uint32_t refnum = 0;
     int32_t number = 0;
-    PropEntry parameters[3];
     const auto run = [&](uint32_t id, const QXDataPtr& first, const QXDataPtr& second) {
-        parameters[1].type = first.type;
-        parameters[1].data = first.data;
-        parameters[2].type = second.type;
-        parameters[2].data = second.data;
-        MethodCall call;
-        call.id = id;
-        call.parameters = parameters;
-        call.count = 3;
-        pane->Method(call);
-        return call.error;
+        return CallMethod(pane, id, {{}, first, second});
     };
     const QXDataPtr mode{GetInt32TDR(), &number}, object{GetUInt32TDR(), &refnum};
     const auto reorder = [&](BasicObject* moved, int32_t how) {

@@ -2,7 +2,7 @@
 
 #include "actions/DragMouse.h"
 #include "events/PanelEvents.h"
-#include "heapobjs/PropCall.h"
+#include "heapobjs/PropCallHelper.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "tables/ListStyles.h"
@@ -76,16 +76,9 @@ TEST_F(TreeThreadTest, ProgramsLearnWhatWasDoubleClicked) {
     tree->InsertItem(0, {{"rice"}, "", 0, 0, false});
     tree->SetOpen(1, false);
     const QXLocalValue tag(GetStringTDR());
-    PropEntry entry;
-    entry.type = tag.type;
-    entry.data = tag.data;
-    MethodCall call;
-    call.id = 0x756A380A;
-    call.parameters = &entry;
-    call.count = 1;
-    tree->Method(call);
+    EXPECT_EQ(0, CallMethod(tree, 0x756A380A, {tag}));
     EXPECT_EQ("corn", TextAt(tag.data)) << "wherever it is now";
-    tree->Method(call);
+    EXPECT_EQ(0, CallMethod(tree, 0x756A380A, {tag}));
     EXPECT_EQ("", TextAt(tag.data)) << "once";
 }
 
@@ -202,17 +195,7 @@ TEST_F(TreeThreadTest, ProgramsAddManyItemsAtOnce) {
             *static_cast<uint8_t*>(item.Element(3).data) = symbol != 7;
             item.Element(4).SetInt32(level);
         }
-        PropEntry entries[2];
-        entries[0].type = tags.type;
-        entries[0].data = tags.data;
-        entries[1].type = items.type;
-        entries[1].data = items.data;
-        MethodCall call;
-        call.id = 0x756A3817;
-        call.parameters = entries;
-        call.count = 2;
-        tree->Method(call);
-        return call.error;
+        return CallMethod(tree, 0x756A3817, {tags, items});
     };
     Open();
     EXPECT_EQ(0, add({{-1, "rice", 0, 7}, {-1, "ear", 1, 0}, {0, "food", 0, 3}}));
