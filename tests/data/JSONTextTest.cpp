@@ -206,7 +206,7 @@ TEST_F(JSONTextTest, FuzzedTextsDoNoHarm) {
                                            << Named(GetUInt64TDR(), "u") << Named(GetFloatExtTDR(), "e") << Named(GetBooleanTDR(), "f")).Canonical();
     const std::string good = R"({"m":[[1.5,-2e3],[NaN,0]],"r":[{"a":1,"b":"x\u00e4\n"},{"a":-1,"b":""}],"u":18446744073709551615,"e":1e-999,"f":true})";
     ASSERT_EQ(0, Read(good, type, nullptr));
-    EXPECT_LT(0u, Fuzz(5000, [&](std::mt19937& random) {
+    EXPECT_LT(0u, Fuzz(5000, [&](FuzzRandom& random) {
         std::string text = good;
         for (uint32_t i = random() % 4; i < 4; i++) {
             const size_t at = random() % text.size(), length = random() % 12;

@@ -15,7 +15,7 @@
 namespace {
 
 // Counts that are small, so that much is read before the end.
-std::string SomeBytes(std::mt19937& random) {
+std::string SomeBytes(FuzzRandom& random) {
     std::string bytes(random() % 64, '\0');
     for (char& c : bytes)
         if (random() % 4 == 0) c = static_cast<char>(random() % 8 ? random() % 8 : random());
@@ -53,7 +53,7 @@ TEST(SavedValuesFuzz, RandomBytes) {
     const OpenTable table;
     const std::vector<TDImpPtr> types = Types();
     uint32_t good = 0;
-    const uint32_t runs = Fuzz(4000, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(4000, [&](FuzzRandom& random) {
         const TDImpPtr& type = types[random() % types.size()];
         const LongText bytes(SomeBytes(random));
         Value value(type);

@@ -376,7 +376,7 @@ TEST_F(XMLDataReaderTest, FuzzedTextsDoNoHarm) {
     for (const auto& value : all.values) texts.push_back(TextAt(value->Type(), value->Data(), XMLDataWriter::kWithAttributes));
     Value wave(GetMDTClass(kMDTFloat64Waveform)->GetTDR());
     texts.push_back(TextAt(wave.Type(), wave.Data()));
-    EXPECT_LT(0u, Fuzz(5000, [&](std::mt19937& random) {
+    EXPECT_LT(0u, Fuzz(5000, [&](FuzzRandom& random) {
         const size_t which = random() % texts.size();
         std::string text = texts[which];
         for (uint32_t i = random() % 4; i < 4 && !text.empty(); i++) {

@@ -24,7 +24,7 @@ TEST_F(DatalogFuzz, NoLogDoesHarm) {
     const std::string good = m_folder.Read("log");
 
     uint32_t opened = 0;
-    const uint32_t runs = Fuzz(1500, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(1500, [&](FuzzRandom& random) {
         std::string bytes = good;
         for (uint32_t changes = 1 + random() % 4; changes; changes--) {
             const size_t place = random() % 3 ? random() % 700 : random() % bytes.size();  // mostly the header, type and index

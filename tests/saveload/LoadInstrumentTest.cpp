@@ -574,7 +574,7 @@ TEST_F(DamagedVIFuzzThreadTest, ItDoesNoHarm) {
     ASSERT_TRUE(Load("a.vi"));
     CleanUpTestSet(*context);
     int32_t loaded = 0, ran = 0;
-    const uint32_t runs = Fuzz(400, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(400, [&](FuzzRandom& random) {
         const size_t damaged = random() % (parts.size() - 1);  // machine code may do anything
         PathRef path = P(folder / "b.vi");
         uint32_t file = 0;

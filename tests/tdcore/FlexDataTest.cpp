@@ -311,7 +311,7 @@ TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {
     }
     const std::string sound = Flat(value.Type(), value.Data());
     uint32_t read = 0;
-    const uint32_t buffers = Fuzz(3000, [&](std::mt19937& random) {
+    const uint32_t buffers = Fuzz(3000, [&](FuzzRandom& random) {
         const std::string bytes = Damaged(sound, random);
         QxVariant* back = nullptr;
         const MgErr err = PEMSOFlexToQxVar(bytes.data(), static_cast<int32_t>(bytes.size() - random() % 2), &back);

@@ -466,7 +466,7 @@ TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
     for (const uint32_t version : {kRunningVersion, 0x08208000u}) {
         const std::string sound = Saved(GetVariantTDR(), &variant, 1, version);
         uint32_t read = 0;
-        const uint32_t forms = Fuzz(1000, [&](std::mt19937& random) {
+        const uint32_t forms = Fuzz(1000, [&](FuzzRandom& random) {
             const std::string bytes = Damaged(sound, random);
             Holder back;
             if (Load(GetVariantTDR(), bytes, &back, 1, version)) return;
@@ -496,7 +496,7 @@ TEST_F(QxVariantTest, FuzzedCallsKeepVariantsWhole) {
                               MakeArrayTD(2, GetStringTDR()),
                               MakeSetTD(GetInt16TDR()),
                               (MakeClusterTD() << GetStringTDR() << GetVariantTDR() << GetInt16TDR()).Canonical()};
-    Fuzz(300, [&](std::mt19937& random) {
+    Fuzz(300, [&](FuzzRandom& random) {
         Holder variants[3];
         const char* const names[] = {"a", "b", ""};
         // One of the variants, or what it holds inside or as an attribute.

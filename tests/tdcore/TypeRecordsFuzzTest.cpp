@@ -72,7 +72,7 @@ TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
     const std::string sound = Flat(persist, OneOfEachKind());
     ASSERT_FALSE(sound.empty());
     uint32_t read = 0;
-    const uint32_t lists = Fuzz(2000, [&](std::mt19937& random) {
+    const uint32_t lists = Fuzz(2000, [&](FuzzRandom& random) {
         const std::string bytes = Damaged(sound, random);
         gTDHooks.flatTypeCacheEnabled = random() % 2;
         TMTypeList list, again;

@@ -97,7 +97,7 @@ TEST_F(TypedValuesFuzzTest, NoValueDoesHarm) {
         }
     }
     uint32_t read = 0;
-    const uint32_t values = Fuzz(2000, [&](std::mt19937& random) {
+    const uint32_t values = Fuzz(2000, [&](FuzzRandom& random) {
         const Sound& sound = all[random() % all.size()];
         std::string bytes = sound.bytes;
         for (uint32_t times = random() % 3; times && !bytes.empty(); times--) {
