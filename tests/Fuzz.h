@@ -15,7 +15,7 @@
 #include <string>
 #include <vector>
 
-#include "DebugCapture.h"
+#include "mgcore/DebugStream.h"
 
 // The ways through the code that the process has taken so far; only in a build that counts them.
 extern "C" __attribute__((weak)) uint32_t QXWaysTaken();
@@ -71,7 +71,8 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
         return text ? static_cast<uint32_t>(std::strtoul(text, nullptr, 10)) : 0;
     };
     __sanitizer_set_death_callback([] { std::fprintf(stderr, "QXRT_FUZZ_SEED=%u\n", seed); });
-    DebugCapture messages;
+    const DebugOutputProc output = GetDebugOutputProc();
+    SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {});
     FuzzAttacks attacks;
     const uint32_t first = setting("QXRT_FUZZ_SEED"), seconds = setting("QXRT_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
@@ -81,9 +82,9 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
         const uint32_t ways = QXWaysTaken ? QXWaysTaken() : 0;
         attack(random);
         if (QXWaysTaken && QXWaysTaken() != ways) attacks.Keep(random.Drawn());
-        DebugCapture::Messages().clear();
         if (testing::Test::HasFailure()) break;
     }
     __sanitizer_set_death_callback(nullptr);
+    SetDebugOutputProc(output);
     return seed - first;
 }
