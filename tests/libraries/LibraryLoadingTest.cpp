@@ -309,6 +309,7 @@ TEST_F(LibraryLoadingTest, FuzzedFilesDoNoHarm) {
             "<Item Name=\"pal.vi\" Type=\"Friended VI\" URL=\"../pal.vi\"/></Item>" + Text("ZD.Lib.Locked", "locked"));
     uint32_t loaded = 0;
     const uint32_t all = Fuzz(1000, [&](FuzzRandom& random) {
+        std::filesystem::remove(folder / "L.qxlib");  // to cut a file takes longer
         folder.Write("L.qxlib", Rearranged(sound, "\n", random));
         const LinkIdentity identity = Id("L.qxlib", "L.qxlib");
         {
