@@ -51,10 +51,10 @@ private:
     std::vector<std::vector<uint32_t>> m_kept, m_again;  // the latter come from the folder and go first
 };
 
-// Some of the bytes changed, every other one by little.
+// Some of the bytes changed, every other one by little; more where attacks build on others.
 template <class Random>
 std::string Damaged(std::string bytes, Random& random) {
-    for (uint32_t times = random() % 4 + 1; times; times--) {
+    for (uint32_t times = random() % (QXWaysTaken ? 16 : 4) + 1; times; times--) {
         char& byte = bytes[random() % bytes.size()];
         byte = static_cast<char>(random() % 2 ? random() : byte + random() % 5 - 2);
     }
@@ -81,8 +81,12 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
         const uint32_t ways = QXWaysTaken ? QXWaysTaken() : 0;
         attack(random);
         if (QXWaysTaken && QXWaysTaken() != ways) attacks.Keep(random.Drawn());
+        if (testing::Test::HasFailure()) {
+            for (const auto& message : DebugCapture::Messages())
+                std::printf("%s: %s\n", message.file.c_str(), message.text.c_str());
+            break;
+        }
         DebugCapture::Messages().clear();
-        if (testing::Test::HasFailure()) break;
     }
     __sanitizer_set_death_callback(nullptr);
     return seed - first;
