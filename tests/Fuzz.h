@@ -15,7 +15,7 @@
 #include <string>
 #include <vector>
 
-#include "DebugCapture.h"
+#include "mgcore/DebugStream.h"
 
 // The ways through the code that the process has taken so far; only in a build that counts them.
 extern "C" __attribute__((weak)) uint32_t QXWaysTaken();
@@ -51,10 +51,10 @@ private:
     std::vector<std::vector<uint32_t>> m_kept, m_again;  // the latter come from the folder and go first
 };
 
-// Some of the bytes changed, every other one by little; more where attacks build on others.
+// Some of the bytes changed, every other one by little.
 template <class Random>
 std::string Damaged(std::string bytes, Random& random) {
-    for (uint32_t times = random() % (QXWaysTaken ? 16 : 4) + 1; times; times--) {
+    for (uint32_t times = random() % 4 + 1; times; times--) {
         char& byte = bytes[random() % bytes.size()];
         byte = static_cast<char>(random() % 2 ? random() : byte + random() % 5 - 2);
     }
@@ -71,7 +71,9 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
         return text ? static_cast<uint32_t>(std::strtoul(text, nullptr, 10)) : 0;
     };
     __sanitizer_set_death_callback([] { std::fprintf(stderr, "QXRT_FUZZ_SEED=%u\n", seed); });
-    DebugCapture messages;
+    const DebugOutputProc output = GetDebugOutputProc();
+    if (!std::getenv("QXRT_FUZZ_ATTACK"))  // what comes again tells what the engine says to it
+        SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {});
     FuzzAttacks attacks;
     const uint32_t first = setting("QXRT_FUZZ_SEED"), seconds = setting("QXRT_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
@@ -81,13 +83,9 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
         const uint32_t ways = QXWaysTaken ? QXWaysTaken() : 0;
         attack(random);
         if (QXWaysTaken && QXWaysTaken() != ways) attacks.Keep(random.Drawn());
-        if (testing::Test::HasFailure()) {
-            for (const auto& message : DebugCapture::Messages())
-                std::printf("%s: %s\n", message.file.c_str(), message.text.c_str());
-            break;
-        }
-        DebugCapture::Messages().clear();
+        if (testing::Test::HasFailure()) break;
     }
     __sanitizer_set_death_callback(nullptr);
+    SetDebugOutputProc(output);
     return seed - first;
 }

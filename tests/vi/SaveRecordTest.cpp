@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "DebugCapture.h"
 #include "Fuzz.h"
 #include "mgcore/ResFiles.h"
 #include "vi/VIFactory.h"
