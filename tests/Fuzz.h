@@ -72,7 +72,12 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
     };
     __sanitizer_set_death_callback([] { std::fprintf(stderr, "QXRT_FUZZ_SEED=%u\n", seed); });
     const DebugOutputProc output = GetDebugOutputProc();
-    SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {});
+    if (!std::getenv("QXRT_FUZZ_ATTACK"))  // what comes again tells what the engine says to it
+        SetDebugOutputProc([](const char* file, int32_t, int32_t severity, uint32_t, const char* text, void*) {
+            if (severity != kDAbort) return;
+            std::fprintf(stderr, "%s: %s\nQXRT_FUZZ_SEED=%u\n", file, text, seed);
+            std::abort();  // as it does by default
+        });
     FuzzAttacks attacks;
     const uint32_t first = setting("QXRT_FUZZ_SEED"), seconds = setting("QXRT_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);

@@ -157,13 +157,16 @@ TEST_F(ConfigCoreTypesTest, FuzzedTextsMakeValuesThatStay) {
             Path path = nullptr;
             AutoDSHandle<> value(DSNewHClr(16));
             void* const target = isPath                   ? static_cast<void*>(&path)
-                                 : code == FourCC("I32L") ? static_cast<void*>(value.Var())
+                                 : code == FourCC("LStr") ? static_cast<void*>(value.Var())
                                                           : value.Get();
+            const auto format = [&](std::string* to) {
+                return Config().FormatValue(code, code == FourCC("LStr") ? value.Get() : target, to);
+            };
             std::string once, twice;
             if (!Config().ParseValue(code, text, target)) {
-                EXPECT_EQ(0, Config().FormatValue(code, target, &once)) << type;
+                EXPECT_EQ(0, format(&once)) << type;
                 EXPECT_EQ(0, Config().ParseValue(code, once, target)) << type << ' ' << text;
-                EXPECT_EQ(0, Config().FormatValue(code, target, &twice));
+                EXPECT_EQ(0, format(&twice));
                 EXPECT_EQ(once, twice) << type << " of " << text;
             }
             FDestroyPath(&path);
