@@ -1,5 +1,5 @@
 # Each target installs what it needs first, so that a fresh machine needs nothing but git and make.
-.PHONY: run test build bench install format clean setup
+.PHONY: run test build bench fuzz install format clean setup
 PREFIX ?= /usr/local
 # Extra words for ninja, for example NINJA_FLAGS='-l 9' when several builds share a machine.
 NINJA_FLAGS ?=
@@ -18,6 +18,11 @@ test: build/release/build.ninja build/sanitized/build.ninja build/thread-sanitiz
 
 bench: build
 	build/release/bench/qxrt_bench $(BENCH)
+
+# Attacks the readers of outside bytes until it is stopped: tools/fuzz/run.py --help
+fuzz: build/fuzzed/build.ninja
+	ninja -C build/fuzzed $(NINJA_FLAGS) qxrt_tests
+	tools/fuzz/run.py $(FUZZ)
 
 install: build
 	cmake --install build/release --prefix $(PREFIX)

@@ -220,7 +220,7 @@ ByteSet::ByteSet(std::string_view text) {
 }
 
 const TDImpPtr& FormatValuesList::Type(int32_t i) const {
-    return args ? types->Get(args[i].type).type : *type;
+    return type ? *type : types->Get(args[i].type).type;
 }
 
 bool IsPlainNumber(const TDImpPtr& type) {

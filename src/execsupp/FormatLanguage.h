@@ -57,7 +57,7 @@ private:
     bool m_members[256] = {};
 };
 
-// Values: a list, or one when there is none.
+// Values: a list, or one when its type is there.
 struct FormatValuesList {
     const FormatArg* args = nullptr;
     int32_t count = 0;
@@ -66,8 +66,8 @@ struct FormatValuesList {
     void* value = nullptr;  // read only for formatting
 
     const TDImpPtr& Type(int32_t i) const;
-    void* Data(int32_t i) const { return args ? args[i].data : value; }
-    int32_t Count() const { return args ? count : 1; }
+    void* Data(int32_t i) const { return type ? value : args[i].data; }
+    int32_t Count() const { return type ? 1 : count; }
 };
 
 MgErr MakeDefaultFormat(const FormatValuesList& values, int32_t* badArg, std::string* format);

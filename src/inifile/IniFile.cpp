@@ -15,6 +15,7 @@
 #include <new>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "mgcore/FileReplacement.h"
@@ -246,9 +247,29 @@ static Piece PieceOf(std::string_view name, std::string_view* stem) {
     return name.substr(number) == "1" ? Piece::kFirst : Piece::kNext;
 }
 
+// Records in the file's order, found by the hashes of their names: a file may have very many.
+template <class T>
+class FileOrder {
+public:
+    T& FindOrAdd(Records<T>* list, std::string_view name) {
+        const uint32_t hash = HashOf(name);
+        const auto [begin, end] = m_records.equal_range(hash);
+        for (auto at = begin; at != end; ++at)
+            if (SameName(at->second->name, name)) return *at->second;
+        T& record = *list->emplace_back(std::make_unique<T>());
+        record.SetName(name);
+        m_records.emplace(hash, &record);
+        return record;
+    }
+
+private:
+    std::unordered_multimap<uint32_t, T*> m_records;
+};
+
 static void JoinPieces(Records<Key>* keys) {
     Records<Key> joined;
     std::string stem;  // of the value that is being joined; empty when there is none
+    bool isRenamed = false;
     for (auto& key : *keys) {
         std::string_view keyStem;
         const Piece piece = PieceOf(key->name, &keyStem);
@@ -259,7 +280,19 @@ static void JoinPieces(Records<Key>* keys) {
         }
         stem = piece == Piece::kFirst ? keyStem : std::string_view();
         if (!stem.empty()) key->SetName(stem);
+        isRenamed |= !stem.empty();
         joined.push_back(std::move(key));
+    }
+    *keys = std::move(joined);
+    if (!isRenamed) return;
+    // There may have been a key of that name: the later one counts, as always.
+    joined.clear();
+    FileOrder<Key> order;
+    for (const auto& key : *keys) {
+        Key& place = order.FindOrAdd(&joined, key->name);
+        place.value = std::move(key->value);
+        place.quote = key->quote;
+        Append(&place.comments, std::move(key->comments));
     }
     *keys = std::move(joined);
 }
@@ -267,11 +300,13 @@ static void JoinPieces(Records<Key>* keys) {
 static void Parse(std::string_view text, int32_t flags, bool sorted, Records<Section>* sections, Lines* trailing) {
     const bool keepLines = flags & kIniReadComments && !sorted;
     Section* section = nullptr;
+    FileOrder<Section> order;
+    std::unordered_map<const Section*, FileOrder<Key>> keys;
     while (!text.empty()) {
         const std::string_view line = TakeLine(&text);
         const std::string_view content = Trimmed(line);
         if (const std::string_view name = HeaderName(content); !name.empty()) {
-            section = &FindOrAdd(sections, name, false);
+            section = &order.FindOrAdd(sections, name);
             section->isNew = false;
             Append(&section->comments, std::move(*trailing));
             continue;
@@ -279,10 +314,10 @@ static void Parse(std::string_view text, int32_t flags, bool sorted, Records<Sec
         const KeyLine found = SplitKeyLine(content, flags);
         if (!found.name.empty() && (section || flags & kIniReadColons)) {
             if (!section) {
-                section = &FindOrAdd(sections, kNoSection, false);
+                section = &order.FindOrAdd(sections, kNoSection);
                 section->isNew = false;
             }
-            Key& key = FindOrAdd(&section->keys, found.name, false);
+            Key& key = keys[section].FindOrAdd(&section->keys, found.name);
             key.value = found.value;
             key.quote = found.quote;
             Append(&key.comments, std::move(*trailing));

@@ -298,6 +298,7 @@ static std::string PathItem(const PathRef& path) {
     std::string text = path.ToString();
     StdStringReplaceAll(&text, ":", "\\:");
     if (text.ends_with('\\')) text += '/';  // else the colon behind it would belong to the path
+    if (text.starts_with(' ')) text.insert(0, "./");  // reading takes off blanks
     return text;
 }
 

@@ -26,7 +26,17 @@ const char* PathTextFormat::Begin(PathRef::RootKind kind, uint32_t depth) const 
     return kind == PathRef::kAbsolute ? "/" : kind == PathRef::kRelative && !depth ? "." : "";
 }
 
-void PathTextFormat::AppendName(std::string* text, const std::string& name, PathRef::RootKind, uint32_t) const {
+// Of a name that begins a text: the home folder that it stands for, or none.
+static std::string HomeFolderOf(std::string_view name) {
+    std::string folder;
+    if (name.starts_with('~')) GetUserHomeDir(&folder, std::string(name.substr(1)));
+    return folder.starts_with('~') ? "" : folder;
+}
+
+void PathTextFormat::AppendName(std::string* text, const std::string& name, PathRef::RootKind kind,
+                                uint32_t index) const {
+    // A file of such a name must not read back as somebody's home.
+    if (kind == PathRef::kRelative && !index && !HomeFolderOf(name).empty()) *text += "./";
     *text += name;
 }
 
@@ -206,8 +216,8 @@ void PathFormatReader::BeginUnix() {
     m_bytewise = true;  // as the system reads it
     if (m_text.starts_with('~')) {
         const size_t end = std::min(m_text.find('/'), m_text.size());
-        GetUserHomeDir(&m_expanded, std::string(m_text.substr(1, end - 1)));
-        const bool found = !m_expanded.empty() && m_expanded[0] != '~';
+        m_expanded = HomeFolderOf(m_text.substr(0, end));
+        const bool found = !m_expanded.empty();
         if (m_expanded == "/") m_expanded.clear();  // its slash follows
         if (found) m_text = m_expanded += m_text.substr(end);
     }

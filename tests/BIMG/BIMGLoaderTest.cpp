@@ -371,7 +371,7 @@ TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
     EXPECT_EQ(74, load(other)) << "so many VIs have no room in it";
     // Of each kind of section one. Code is left out: it does what it does.
     const int places[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, 19, 53, 54, 66};
-    const uint32_t runs = Fuzz(100, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(100, [&](FuzzRandom& random) {
         image.damage = {{places[random() % std::size(places)], [&](std::string* bytes) {
                              if (random() % 4 == 0) bytes->resize(random() % (bytes->size() + 1));
                              if (!bytes->empty()) *bytes = Damaged(*bytes, random);
@@ -404,7 +404,7 @@ TEST_F(BIMGLoaderThreadTest, DamagedPackedLibrariesFuzzTest) {
     EXPECT_EQ(0, load());
     EXPECT_FALSE(QXLibpFindLinkObjByName("Tools.qxlibp", *context)) << "so that the next one is loaded";
     const int places[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15, 16, 17, 18, 19, 22, 24, 25, 53, 54, 55, 66};
-    const uint32_t runs = Fuzz(100, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(100, [&](FuzzRandom& random) {
         image.damage = {{places[random() % std::size(places)], [&](std::string* bytes) {
                              if (random() % 4 == 0) bytes->resize(random() % (bytes->size() + 1));
                              if (!bytes->empty()) *bytes = Damaged(*bytes, random);

@@ -132,7 +132,7 @@ TEST(FXPTextTest, FuzzedTextsMakeNumbers) {
     static uint32_t impossible;
     FXP::SetAssertHook([](const char*, int32_t, const char*, const char*) { impossible++; });
     static constexpr char kOthers[] = ".eE+-x2^kmdaABCDEFninf\r";
-    Fuzz(3000, [](std::mt19937& random) {
+    Fuzz(3000, [](FuzzRandom& random) {
         std::string text(random() % 40, '0');
         for (char& c : text) c = random() % 3 ? "0123456789"[random() % 10] : kOthers[random() % sizeof kOthers];
         if (random() % 50 == 0) text.insert(random() % (text.size() + 1), random() % 5000, static_cast<char>('0' + random() % 10));

@@ -1,5 +1,6 @@
 #include "IO/GpibBoards.h"
 
+#include "FuzzTexts.h"
 #include "IO/Instruments.h"
 
 class GpibTest : public testing::Test {
@@ -190,4 +191,22 @@ TEST_F(GpibTest, ListenersAreFoundWithinTheirRoom) {
     DSDisposeHandle(record.results);
     EXPECT_EQ(0, GPIB4882(0, &m_status, 17, &record));
     EXPECT_EQ(0, record.status);
+}
+
+TEST_F(GpibTest, FuzzedAddressesAreWithinTheirRange) {
+    constexpr std::string_view kPieces[] = {"1",   "7",   "30",  "31",  "200", "4294967301", ":",   "+", " ", "-",
+                                            "off", "rsv", "pct", "ppc", "sic", "cmd",        "sre", "x", "A"};
+    Fuzz(5000, [&](FuzzRandom& random) {
+        const LongText text(AnyText(kPieces, 6, random));
+        int32_t board, command, length, error;
+        uint16_t address;
+        int16_t value;
+        const uint8_t* bytes = nullptr;
+        ParseAddressString(text.Get(), &board, &address, &error);
+        EXPECT_TRUE(board >= 0 && board < 1000) << text.Str();
+        EXPECT_TRUE(address == 0xFFFF || ((address & 0xFF) < 31 && address >> 8 < 0x7F)) << text.Str();
+        ParseMiscString(text.Get(), &board, &command, &address, &value, &bytes, &length, &error);
+        const uint8_t *const begin = (*text.Get())->str, *const end = begin + (*text.Get())->cnt;
+        EXPECT_TRUE(!bytes || !length || (bytes >= begin && length > 0 && length <= end - bytes)) << text.Str();
+    });
 }

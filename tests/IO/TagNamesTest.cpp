@@ -1,6 +1,7 @@
 #include <cstring>
 
 #include "ConfigFixture.h"
+#include "Fuzz.h"
 #include "IO/Instruments.h"
 #include "IO/TagClassNames.h"
 #include "IO/TagCompatibility.h"
@@ -89,12 +90,20 @@ TEST_F(TagVariantsTest, ListsTravelBetweenMachines) {
         const auto* const start = reinterpret_cast<const uint8_t*>(part.data());
         EXPECT_EQ(nullptr, StoreRemoteTagList(start, start + cut, "rig", true)) << cut;
     }
-    for (size_t at = 0; at < message.size(); at += 4) {
-        std::string wrong = message;
-        std::memset(&wrong[at], 0x7F, 4);
-        const auto* const start = reinterpret_cast<const uint8_t*>(wrong.data());
-        StoreRemoteTagList(start, start + wrong.size(), "rig", true);
-    }
+}
+
+TEST_F(TagVariantsTest, FuzzedListsDoNoHarm) {
+    const TagListLock hold;
+    const TagListFilter filter{kTagVISA, -1, 0x2000};
+    TagList* const source = FindOrMakeTagList(filter, "localhost", true);
+    source->entries = {{"dev1", 1, 0x2001}, {"dev2", -1, 0x2000, 1}, {"", -1, 0x4001}};
+    const std::string message = WriteTagListFilter(filter) + FlattenTagList(*source);
+    Fuzz(3000, [&](FuzzRandom& random) {
+        const std::string wrong = Damaged(message, random);
+        const std::vector<uint8_t> exact(wrong.begin(), wrong.end());
+        if (StoreRemoteTagList(exact.data(), exact.data() + exact.size(), "rig", true))
+            FindOrMakeTagList(filter, "rig", true)->Visible();
+    });
 }
 
 TEST_F(TagVariantsTest, CategoriesAreSetApart) {

@@ -172,7 +172,7 @@ TEST(GIFTest, FuzzDamagedFiles) {
     Painter painter;
     EXPECT_EQ(0, GIFReader(AutoPath(P(folder.Write("f", whole)))).Run(painter));
     EXPECT_EQ("abc", painter.m_comment);
-    EXPECT_LT(0u, Fuzz(2000, [&](std::mt19937& random) {
+    EXPECT_LT(0u, Fuzz(2000, [&](FuzzRandom& random) {
         GIFReader(AutoPath(P(folder.Write("f", Damaged(whole, random))))).Run(painter);
     }));
 }

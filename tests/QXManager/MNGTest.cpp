@@ -80,7 +80,7 @@ TEST(MNGTest, FilesThatClaimTooMuchOrLoopForEverAreRefusedOrStop) {
         {"IEND", ""},
         {"ENDL", std::string(1, '\0')},
         {"MEND", ""}};
-    EXPECT_LT(0u, Fuzz(60, [&](std::mt19937& random) {
+    EXPECT_LT(0u, Fuzz(60, [&](FuzzRandom& random) {
                   std::string file = "\x8AMNG\r\n\x1A\n";
                   for (const auto& [type, data] : chunks) {
                       const bool stays = data.empty() || random() % 4;

@@ -62,7 +62,7 @@ TEST_F(PicturesFuzzTest, DamagedPicturesDoNoHarm) {
     const std::string whole[] = {Resource(false), Resource(true)};
     const Rect to = {0, 0, 40, 25};
     uint32_t made = 0;
-    const uint32_t runs = Fuzz(1500, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(1500, [&](FuzzRandom& random) {
         const std::string bytes = Damaged(whole[random() % 4 == 0], random);
         UHandle resource = DSNewHandle(bytes.size());
         memcpy(*resource, bytes.data(), bytes.size());

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassReplacement.h"
 #include "UDClass/ClassText.h"
@@ -13,6 +14,7 @@
 #include "data/XMLDataReader.h"
 #include "data/XMLDataWriter.h"
 #include "libraries/ProjectXMLFormat.h"
+#include "mdt/StartWaveforms.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "qxrt/ClassValues.h"
@@ -504,6 +506,42 @@ TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(0, missed);
     EXPECT_EQ(0, a->CountInsts());
+}
+
+// Saved values, and the history by which they become those of today, damaged.
+TEST_F(UDClassInstTest, FuzzedValuesDoNoHarm) {
+    const StartWaveforms waveforms;
+    const TDImpPtr today = (MakeClusterTD() << GetStringTDR() << GetInt64TDR() << GetFloat64TDR()).Canonical();
+    std::string saved, derived;
+    {
+        MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()});
+        Inst value(*a), below(*b);
+        SetText(value, 8, "old");
+        below.At<int64_t>(16) = 7;
+        saved = Saved(a->InstanceTD(), &value);
+        derived = Saved(a->InstanceTD(), &below);
+    }
+    const ClassVersion before{1, 0, 0, 0}, between{1, 0, 0, 4}, now{1, 0, 1, 0};
+    const std::string history = SavedHistory(
+        LinkId("A.qxclass"),
+        {{before, NumberAndText(), {}}, {between, NumberAndText(), {0xFFFFFFFE}}, {now, today, {1, 0xFFFFFFFF, 0}}});
+    const size_t start = history.find("<Val>") + 5, length = history.rfind("</Val>") - start;
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(800, [&](FuzzRandom& random) {
+        std::string damaged = history;
+        if (random() % 2) damaged.replace(start, length, Damaged(history.substr(start, length), random));
+        MadeClass a("A.qxclass", {.data = today, .version = now, .genealogy = damaged});
+        MadeClass b("B.qxclass", {.parents = {&a}, .data = Number()});
+        for (const std::string& bytes : {saved, derived}) {
+            Inst value(*a), kept(OMUDClassMgr::Get()->Root());
+            read += !Load(a->InstanceTD(), random() % 2 ? Damaged(bytes, random) : bytes, &value);
+            if (!Load(GetRootUDClassInstTD(), Damaged(bytes, random), &kept)) Saved(GetRootUDClassInstTD(), &kept);
+            Saved(a->InstanceTD(), &value);
+            AutoDSHandle<LStrHandle> text;
+            FlattenToXML(text.Var(), a->InstanceTD(), &value, 0, false);
+        }
+    });
+    EXPECT_LT(all / 10, read);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "UDClass/UDClassLibrary.h"
 
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
@@ -412,6 +413,37 @@ TEST_F(UDClassLibraryTest, CodeMayRelyOnTheClassesAboveAClass) {
     EXPECT_FALSE(chain.HaveChanged()) << "the order of the parents is no matter";
     chain.AddRelation({i, true});
     EXPECT_TRUE(chain.HaveChanged());
+}
+
+TEST_F(UDClassLibraryTest, FuzzedFilesDoNoHarm) {
+    SaveClass(folder, "Animal", {.data = Number()});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"},
+               .data = Number(),
+               .methods = {{"Bark.vi"}, {"New.vi", true}},
+               .more = SavedProperty("ZD.Lib.Version", "Str", "1.2.3.4")});
+    SaveClass(folder, "Built", {.data = Number(), .hasControl = false});
+    const std::string dog = folder.Read("Dog.qxclass"), built = folder.Read("Built.qxclass");
+    uint32_t loaded = 0;
+    const uint32_t all = Fuzz(200, [&](FuzzRandom& random) {
+        folder.Write("Dog.qxclass", Rearranged(dog, "\n", random));
+        folder.Write("Built.qxclass", Rearranged(built, "\n", random));
+        for (const char* name : {"Dog.qxclass", "Built.qxclass"}) {
+            const LinkIdentity identity = Id(name, name);
+            LoadState load(identity, kLoadSearchesNot);
+            MgErr err;
+            const UDClassLibrary* const udClass = AsClassLibrary(LoadQXLibraryFile(&err, identity, load));
+            if (!udClass || udClass->IsBad() || !udClass->GetClassObject()) continue;
+            loaded++;
+            Inst value(*udClass->GetClassObject());
+            const TDImpPtr type = udClass->GetClassObject()->InstanceTD();
+            ::Load(type, Saved(type, &value), &value);
+        }
+        CleanUpTestSet(*context);
+        CloseUnusedLibraries();
+        EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+    });
+    EXPECT_LT(all / 20, loaded);
 }
 
 }  // namespace

@@ -280,7 +280,7 @@ std::unique_ptr<VirtualInstrument> Load(const std::string& bytes) {
     const bool isLoaded = !LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr);
     return isLoaded ? std::move(vi) : nullptr;
 }
-std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, std::mt19937& random) {
+std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, FuzzRandom& random) {
     return Load(random() % 20 ? Damaged(panel, random) : panel);
 }
 
@@ -311,7 +311,7 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
     const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfRareObjects(), PanelOfContainers()};
     int32_t acted = 0;
-    Fuzz(5000, [&](std::mt19937& random) {
+    Fuzz(5000, [&](FuzzRandom& random) {
         const auto vi = LoadDamaged(panels[random() % 13 / 4], random);
         if (!vi) return;
         ObjectHeap* const heap = vi->GetFPHeap();
@@ -352,7 +352,7 @@ TEST(DamagedPanelFuzzTest, PropertiesOfAnyTypeDoNoHarm) {
                                       0x633A400, 0x633B000, 0x633C800, 0x6347C01, 0x18166800, 0x7A90C800, 0x57EC2C00, 0x239A8400,
                                       0x50F27400};
     int32_t answered = 0;
-    Fuzz(300, [&](std::mt19937& random) {
+    Fuzz(300, [&](FuzzRandom& random) {
         const auto vi = Load(panels[random() % 4]);
         if (!vi) return;
         std::vector<uint32_t> all;
@@ -378,7 +378,7 @@ TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
     EXPECT_EQ(0, NewTypeManager());
     const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfContainers()};
     int32_t handled = 0;
-    Fuzz(3000, [&](std::mt19937& random) {
+    Fuzz(3000, [&](FuzzRandom& random) {
         const uint32_t which = random() % 9 / 4;
         const auto vi = LoadDamaged(panels[which], random);
         if (!vi) return;
@@ -418,7 +418,7 @@ TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
     EXPECT_EQ(0, NewTypeManager());
     ASSERT_TRUE(WStartUserInterface());
     const std::string panels[] = {PanelOfBooleans(), PanelOfRareObjects(), PanelOfContainers()};
-    Fuzz(60, [&](std::mt19937& random) {
+    Fuzz(60, [&](FuzzRandom& random) {
         const auto vi = LoadDamaged(panels[random() % 3], random);
         if (!vi || !OpenFrontPanel(vi.get(), true)) return;
         const WindHandle window = HeapGetWindow(vi->GetFPHeap());
@@ -443,7 +443,7 @@ TEST_F(DamagedWindowFuzzTest, TheyMayGoUnderTheMouse) {
         if (way == 1) vi->SetFPHeap(nullptr);
         if (way == 2) vi.reset();
     };
-    Fuzz(60, [&](std::mt19937& random) {
+    Fuzz(60, [&](FuzzRandom& random) {
         vi = LoadDamaged(panels[random() % 2], random);
         if (!vi || !OpenFrontPanel(vi.get(), true)) return;
         const WindHandle window = HeapGetWindow(vi->GetFPHeap());

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/ArchiveReading.h"
@@ -461,6 +462,33 @@ TEST_F(LibrarynTest, ManagesAnArchive) {
     EXPECT_EQ("", Names());
     EXPECT_EQ(7, Run(kArchiveList, "none"));
     EXPECT_EQ(1, Run(6, ""));
+}
+
+TEST_F(ArchivesTest, FuzzedDirectoriesDoNoHarm) {
+    AddNow("one.vi", "first");
+    AddNow("two.ctl", "second");
+    std::string sound;
+    {
+        OpenResFile file(m_folder.Read("a.vpk"), OpenResFile::kReadOnly);
+        sound = file.Get("ADir", 0);
+    }
+    ASSERT_LT(40u, sound.size());
+    uint32_t opened = 0;
+    const uint32_t all = Fuzz(150, [&](FuzzRandom& random) {
+        uint32_t file = 0, archive = 0;
+        EXPECT_EQ(0, RCreateFile(&m_path, 1, kArchiveCreator, kArchiveType, 0600));
+        EXPECT_EQ(0, ROpenFile(&m_path, 0, &file, nullptr, nullptr));
+        EXPECT_EQ(0, RAdd(HandleOf(Damaged(sound, random)), file, FourCC("ADir"), 0, nullptr));
+        for (int32_t id = 0; id < 3; id++) EXPECT_EQ(0, RAdd(HandleOf("data"), file, kVi, id, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+        if (OpenArchive(&m_path, &archive, random() % 2 ? kOpenArchiveToRead : kOpenArchiveToWrite)) return;
+        opened++;
+        for (const char* name : {"one.vi", "two.ctl", "none"}) Get(archive, name);
+        Names(kAsStored);
+        Names(kAsStored, "*.vi");
+        CloseArchive(archive, 0);
+    });
+    EXPECT_LT(all / 10, opened);
 }
 
 }  // namespace

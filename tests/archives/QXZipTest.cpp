@@ -2,6 +2,7 @@
 
 #include <minizip/zip.h>
 
+#include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/ArchiveReading.h"
@@ -298,6 +299,45 @@ TEST_F(QXZipTest, ConvertsPathsAndText) {
     }
     EXPECT_EQ("", PathToString(nullptr, 7));
     EXPECT_THROW(StringToPath("/a", nullptr, kDisplayText), QXExcept);
+}
+
+// Damaged where it says what lies where, and in the archive within it.
+TEST_F(QXZipTest, FuzzedZipsDoNoHarm) {
+    const std::string archive = ArchiveBytes("x.vi", "inside");
+    MakeZip("p.zip", {{"sub/", ""}, {"sub/L.vpk", archive}, {"a", std::string(3000, 'a')}, {"b", "", "noted"}});
+    const std::string sound = m_folder.Read("p.zip");
+    const size_t directory = sound.find("PK\1\2");
+    uint32_t listed = 0;
+    const uint32_t all = Fuzz(60, [&](FuzzRandom& random) {
+        std::string bytes = sound;
+        if (random() % 4)
+            bytes = bytes.substr(0, directory) + Damaged(bytes.substr(directory), random);
+        else
+            MakeZip("made.zip", {{"sub/L.vpk", Damaged(archive, random)}}), bytes = m_folder.Read("made.zip");
+        m_folder.Write("bad.zip", bytes);
+        listed += !List("bad.zip").starts_with("error");
+        for (const char* inner : {"a", "b", "sub/L.vpk", "sub/L.vpk/x.vi"}) {
+            Raw("bad.zip", inner);
+            ArchivedFileInfo info = {};
+            ZipFGetInfo(In(std::string("bad.zip/") + inner), &info, nullptr);
+        }
+        if (random() % 8 == 0) ZipCreateDir(In("bad.zip/new"));
+        uint32_t file = 0;
+        ASSERT_EQ(0, RCreateFile(AutoPath(In("f.rsc")), 1, FourCC("QRNX"), FourCC("test"), 0666));
+        ASSERT_EQ(0, ROpenFile(AutoPath(In("f.rsc")), 0, &file, nullptr, nullptr));
+        ZipScramble(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
+        EXPECT_EQ(0, RAdd(HandleOf(bytes), file, kEmbeddedZipType, 0, nullptr));
+        const AutoDSHandle<> names(DSNewHandle(0)), records(DSNewHandle(0));
+        if (!ZipListEmbeddedDir(file, names.Get(), records.Get(), static_cast<int32_t>(random() % 4)))
+            Listed(names.Get(), records.Get(), 12);
+        std::vector<std::pair<std::string, std::string>> comments;
+        ZipListEmbeddedComments(file, &comments);
+        ZipExtracted out;
+        ZipExtractEmbeddedFile(file, P("a"), PathRef(), &out, true);
+        const AutoDSHandle<> owned(out.bytes);
+        EXPECT_EQ(0, RCloseFile(file));
+    });
+    EXPECT_LT(all / 10, listed);
 }
 
 }  // namespace

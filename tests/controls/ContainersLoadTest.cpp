@@ -255,7 +255,7 @@ struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};
 TEST_F(DamagedContainersFuzzThreadTest, TheyDoNoHarm) {
     const std::string bytes = PanelStream().Bytes();
     int32_t shown = 0;
-    const uint32_t runs = Fuzz(200, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(200, [&](FuzzRandom& random) {
         std::string damaged = bytes;
         if (random() % 2) {  // a number that is as large or as small as can be
             const size_t at = damaged.find(std::string(3, '\0'), random() % damaged.size());

@@ -7,6 +7,7 @@
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "XMLValues.h"
+#include "mdt/StartWaveforms.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TypedData.h"
 #include "tdcore/GCollection.h"
@@ -371,12 +372,13 @@ TEST_F(XMLDataReaderTest, ClustersOfOtherVersionsMatchByName) {
 
 // Texts with pieces cut out, doubled and exchanged, read as what they were and as variants.
 TEST_F(XMLDataReaderTest, FuzzedTextsDoNoHarm) {
+    const StartWaveforms waveforms;
     AllKinds all;
     std::vector<std::string> texts;
     for (const auto& value : all.values) texts.push_back(TextAt(value->Type(), value->Data(), XMLDataWriter::kWithAttributes));
     Value wave(GetMDTClass(kMDTFloat64Waveform)->GetTDR());
     texts.push_back(TextAt(wave.Type(), wave.Data()));
-    EXPECT_LT(0u, Fuzz(5000, [&](std::mt19937& random) {
+    EXPECT_LT(0u, Fuzz(5000, [&](FuzzRandom& random) {
         const size_t which = random() % texts.size();
         std::string text = texts[which];
         for (uint32_t i = random() % 4; i < 4 && !text.empty(); i++) {

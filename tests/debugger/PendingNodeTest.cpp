@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <string>
+#include "Fuzz.h"
 
 namespace {
 
@@ -76,6 +77,25 @@ TEST(PendingNodeTest, CountsStayWithinWhatWasReceived) {
         EXPECT_EQ(c.expected != 0, node != nullptr);
         if (node) node->Release();
     }
+}
+
+TEST(PendingNodeTest, FuzzedBytesStayWithinTheirEnd) {
+    bool gone = false;
+    PendingNode* const node = new Counted(&gone);
+    node->AddRef();
+    node->callChain = {{0x01020304, 2}, {3, 4}, {5, 6}};
+    std::string sound(node->FlatSize(), '\0');
+    node->Flatten(reinterpret_cast<uint8_t*>(sound.data()));
+    node->Release();
+    Fuzz(3000, [&](FuzzRandom& random) {
+        const std::string text = Damaged(sound, random);
+        const std::vector<uint8_t> bytes(text.begin(), text.end() - ptrdiff_t(random() % 8));
+        PendingNode* read = nullptr;
+        if (!PendingNodeUnflattenInto(bytes.data(), bytes.size(), nullptr, &read)) return;
+        std::vector<uint8_t> again(read->FlatSize());
+        EXPECT_EQ(again.data() + again.size(), read->Flatten(again.data()));
+        read->Release();
+    });
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "../Texts.h"
+#include "Fuzz.h"
 #include "debugger/ErrorTools.h"
 #include "editor/Above.h"
 #include "editor/MenuPrimitives.h"
@@ -150,22 +151,18 @@ TEST_F(MenuTreesTest, TooManyLevelsGiveNoMenu) {
 }
 
 // Damaged files give a menu or an error.
-TEST_F(MenuTreesTest, ChangedBytesDoNoHarm) {
+TEST_F(MenuTreesTest, FuzzedFilesDoNoHarm) {
     const std::string bytes =
         FlattenRTMenuData({Item(0, "Menubar"), Item(1, "File", "APP_FILE"), Item(2, "", "APP_EXIT"),
                            Item(2, "Start", "START"), Item(3, "Now", "START"), Item(1, "Help")});
-    uint32_t random = 1;
-    for (int32_t i = 0; i < 3000; i++) {
-        std::string changed = bytes;
-        for (int32_t n = 0; n < 3; n++) {
-            random = random * 1664525 + 1013904223;
-            changed[(random >> 8) % changed.size()] = char(random >> 24 & (n ? 7 : 255));
-        }
+    constexpr uint32_t kVersions[] = {kMenuFormat, kMenuFormat, 0x01020000, 0x01010000};
+    Fuzz(3000, [&](FuzzRandom& random) {
         ProgramMenu read;
         BaseMenu* bar = nullptr;
-        if (!UnflattenRTMenuData(changed, kMenuFormat, &read)) BuildRunTimeMenu(read, "", &bar);
+        if (UnflattenRTMenuData(Damaged(bytes, random), kVersions[random() % 4], &read)) return;
+        if (!BuildRunTimeMenu(read, "", &bar)) Shape(bar);
         DisposeRunTimeMenu(bar);
-    }
+    });
 }
 
 TEST_F(MenuTreesTest, CopiesOfTheApplicationsBarStandForIt) {

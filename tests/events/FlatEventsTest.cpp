@@ -1,5 +1,6 @@
 #include "events/FlatEvents.h"
 
+#include "Fuzz.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "tdcore/SharedTDs.h"
@@ -48,6 +49,31 @@ TEST(FlatEvents, ComeBackAsTheyWere) {
     EXPECT_EQ(3, *static_cast<int32_t*>(values.oldValue));
     EXPECT_EQ(40, *static_cast<int32_t*>(values.newValue));
     ReadDamaged(kValueChangeEvent, bytes, value);
+}
+
+TEST(FlatEvents, FuzzedBytesAreEventsOrNone) {
+    OpenTable open;
+    const int32_t before = 3, now = 4;
+    std::string change, edit;
+    ASSERT_EQ(0,
+              FlattenEvent(EventOf<ValueChangedD>(MakeEventD(kSender, kValueChangeEvent), &before, &now, GetInt32TDR()),
+                           &change));
+    ASSERT_EQ(0, FlattenEvent(EventOf<TreeCellEditD>(MakeEventD(kSender, kCellEditQuestion), EventText("tag", 3),
+                                                     EventText("cell", 4), 7),
+                              &edit));
+    uint32_t made = 0;
+    const uint32_t all = Fuzz(5000, [&](FuzzRandom& random) {
+        int32_t receivers = 40;
+        const QXDataPtr value{GetInt32TDR(), &receivers};
+        std::string bytes = Damaged(random() % 2 ? change : edit, random);
+        if (random() % 4 == 0) bytes.assign(random() % 64, static_cast<char>(random() % 4));
+        const uint32_t type = random() % 2 ? random() % 100 : random() % 2 ? kValueChangeEvent : kCellEditQuestion;
+        const EventPtr event = GenerateEvent(kSender, type, bytes, random() % 2 ? value : QXDataPtr(),
+                                             static_cast<int32_t>(random() % 40) - 1);
+        std::string again;
+        made += event && !FlattenEvent(*event, &again);
+    });
+    EXPECT_LT(all / 20, made);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "Fuzz.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/Files.h"
+#include "mdt/StartWaveforms.h"
 #include "tdcore/TDContainerRefnum.h"
 
 namespace {
@@ -9,6 +10,7 @@ using DatalogFuzz = FileRoutines;
 
 // Damaged logs are opened, converted when they claim to be old, read, written, cut and read again.
 TEST_F(DatalogFuzz, NoLogDoesHarm) {
+    const StartWaveforms waveforms;
     const uint32_t record = Type("cluster { string, array i16 }"), records = Type("array cluster { string, array i16 }");
     const uint32_t log = AddType(m_map, MakeDataLogRefnumTD(TypeFromText("cluster { string, array i16 }")));
     Value value(TypeFromText("cluster { string, array i16 }"));
@@ -24,7 +26,7 @@ TEST_F(DatalogFuzz, NoLogDoesHarm) {
     const std::string good = m_folder.Read("log");
 
     uint32_t opened = 0;
-    const uint32_t runs = Fuzz(1500, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(1500, [&](FuzzRandom& random) {
         std::string bytes = good;
         for (uint32_t changes = 1 + random() % 4; changes; changes--) {
             const size_t place = random() % 3 ? random() % 700 : random() % bytes.size();  // mostly the header, type and index

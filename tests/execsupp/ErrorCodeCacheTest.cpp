@@ -1,5 +1,6 @@
 #include "execsupp/ErrorCodeCache.h"
 
+#include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "TestApp.h"
 #include "Texts.h"
@@ -110,4 +111,23 @@ TEST_F(ErrorCodeCacheTest, TextsThatAreSetAreFound) {
     EXPECT_EQ("uno", cache.GetErrorText(1));
     EXPECT_EQ("due", cache.GetErrorText(2));
     EXPECT_EQ(1, cache.GetNumCodesInFamily("Other"));
+}
+
+TEST_F(ErrorCodeCacheTest, FuzzedDocumentsDoNoHarm) {
+    const std::string sound = Document(Entry("7", "no family") + Family("M", "Motors") + Entry(" -5", "\na\n\nb  ") +
+                                       Family("A", "All") + Entry("-5", "d"));
+    const PathRef own(folder.Write("sound", sound), PathRefFormatUnix());
+    Fuzz(2000, [&](FuzzRandom& random) {
+        cache.Clear();
+        const std::string text = Rearranged(sound, "\n<\"", random);
+        std::filesystem::remove(folder / "fuzzed");  // to cut a file takes longer
+        cache.LoadFiles({PathRef(folder.Write("fuzzed", text), PathRefFormatUnix()), own});
+        EXPECT_TRUE(cache.GetErrorText(7).find("no family") != std::string::npos) << text;
+        std::vector<std::string> names;
+        cache.GetFamilyDisplayNames(&names);
+        for (const std::string& name : names) {
+            ErrorCodeCache::CodeTexts codes;
+            cache.GetCodesInFamily(cache.GetFamilyName(name), &codes);
+        }
+    });
 }

@@ -1,6 +1,7 @@
 #include "execsupp/FileBinary.h"
 
 #include "DebugCapture.h"
+#include "Fuzz.h"
 #include "execsupp/Files.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDString.h"
@@ -152,6 +153,28 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
     m_folder.Write("disk/filler", std::string(65536, 'x'));
     for (UHandle* const data : {bytes.Var(), many.Var()})
         EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, data, &m_map, Type("array u8"), nullptr, 0, 0));
+}
+
+// Files of others, read as anything.
+TEST_F(FileBinary, FuzzedFilesDoNoHarm) {
+    constexpr const char* kTypes[] = {"array i32", "array 2 dbl", "array string", "string", "cluster { array string, i16 }", "variant", "array waveform", "ext", "path", "array bool", "time"};
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(1000, [&](FuzzRandom& random) {
+        std::string bytes(random() % 80, '\0');
+        for (char& byte : bytes)
+            if (random() % 4 == 0) byte = static_cast<char>(random() % 8 ? random() % 8 : random());
+        std::filesystem::remove(m_folder / "f");
+        m_folder.Write("f", bytes);
+        const char* const type = kTypes[random() % std::size(kTypes)];
+        const bool isMatrix = std::string_view(type) == "array 2 dbl", isArray = std::string_view(type).starts_with("array");
+        const int32_t counts[] = {static_cast<int32_t>(random() % 8 ? random() % 6 : random()) - 1, static_cast<int32_t>(random() % 8 ? random() % 6 : random()) - 1};
+        const bool counted = isArray && random() % 2;
+        const std::string element = isMatrix ? "dbl" : isArray ? std::string(type).substr(6) : "";
+        read += Read(type, counted ? element.c_str() : nullptr, counted ? counts : nullptr, isMatrix ? 2 : 1, static_cast<uint16_t>(random() % 3),
+                     static_cast<uint32_t>(random() % 2) * kWriteSizes)
+                    .starts_with("0:");
+    });
+    EXPECT_LT(all / 20, read);
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ protected:
         FPGABitfile_DeleteBitfileParser(parser);
         DSDisposeHandle(*registers);
     }
-    std::string RandomType(std::mt19937& random, int depth) {
+    std::string RandomType(FuzzRandom& random, int depth) {
         static constexpr const char* kPlain[] = {"Boolean", "I8",  "U8",  "I16", "U16",    "I32", "U32",
                                                  "I64",     "U64", "SGL", "DBL", "String", "EXT"};
         const std::string number = std::to_string(random() % 3 || !hasHugeArrays ? random() % 70 : random());
@@ -68,7 +68,7 @@ protected:
 };
 
 TEST_F(BitfileFuzzTest, DamagedFilesDoNoHarm) {
-    Fuzz(300, [&](std::mt19937& random) {
+    Fuzz(300, [&](FuzzRandom& random) {
         TestBitfile file;
         file.version = std::to_string(random() % 5 + 1) + ".0";
         for (uint32_t left = random() % 4; left; left--)
@@ -79,7 +79,7 @@ TEST_F(BitfileFuzzTest, DamagedFilesDoNoHarm) {
 }
 
 TEST_F(BitfileFuzzTest, DamagedOldFilesDoNoHarm) {
-    Fuzz(300, [&](std::mt19937& random) {
+    Fuzz(300, [&](FuzzRandom& random) {
         const uint32_t version = random() % 7 + 1;
         QXLocalValue bitfile(GetOldBitfileTDR(static_cast<BitfileLayout>(version <= 3 ? 0 : version - 3))),
             envelope(GetBitfileEnvelopeTDR());
@@ -99,7 +99,7 @@ TEST_F(BitfileFuzzTest, DamagedOldFilesDoNoHarm) {
 
 TEST_F(BitfileFuzzTest, AnyTypeIsPackedWithinItsWords) {
     hasHugeArrays = false;  // this test makes their values
-    Fuzz(300, [&](std::mt19937& random) {
+    Fuzz(300, [&](FuzzRandom& random) {
         const std::string text = "<Bitfile><BitfileVersion>4</BitfileVersion>" + RandomType(random, 3) + "</Bitfile>";
         folder.Write("type.bit", text);
         BitfileParser types;

@@ -43,7 +43,7 @@ TEST_F(AnyPropertyFuzzThreadTest, OfAnyTypeDoesNoHarm) {
                               MakeArrayTD(1, pair),
                               MakeArrayTD(1, numbers)};
     int32_t answered = 0, called = 0;
-    Fuzz(5, [&](std::mt19937& random) {
+    Fuzz(5, [&](FuzzRandom& random) {
         vi.reset(CreateVI(kStandardVI, {}, nullptr));
         panel = MakeFullPanel(*vi);
         static constexpr int16_t kKinds[] = {kWaveformGraph, kXYGraph, kTransposedWaveformGraph, kStripChart};

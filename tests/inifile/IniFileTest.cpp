@@ -5,8 +5,11 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <string>
+
+#include "FuzzTexts.h"
 
 #include "TempFolder.h"
 
@@ -275,4 +278,91 @@ TEST_F(IniFileOnDiskTest, SearchesFoldersInOrder) {
     EXPECT_EQ(0, FindFileInSearchList("/nowhere:here", &path, "b.ini", R_OK));
     EXPECT_EQ("", path);
     EXPECT_EQ(0, FindFileInSearchList(nullptr, &path, "b.ini", R_OK));
+}
+
+// What was read and changed is written so that it reads as the same again.
+TEST_F(IniFileTest, FuzzedFilesStayWhatTheyWere) {
+    constexpr std::string_view kPieces[] = {"[a]\n",
+                                            "[b]\r\n",
+                                            "[",
+                                            "]",
+                                            "=",
+                                            ":",
+                                            ";",
+                                            "\n",
+                                            "\r",
+                                            " ",
+                                            "\t",
+                                            "\"",
+                                            "'",
+                                            "\\x41",
+                                            "\\",
+                                            "k",
+                                            "K=1\n",
+                                            "k Line0001=ab\n",
+                                            "k Line0002=c\n",
+                                            " Line0003",
+                                            "; note\n",
+                                            "long.value.with.dots",
+                                            "-7",
+                                            "True"};
+    size_t longest = 0;
+    const auto all = [&longest](IniObject* from) {
+        std::string text;
+        longest = 0;
+        const char *section, *key, *value;
+        for (int32_t i = 1; IniSectionNameAt(from, i, &section); i++) {
+            if (!IniKeyCount(from, section)) continue;  // there may be no such section in the file
+            text += "[" + std::string(section) + "]";
+            for (int32_t j = 1; IniKeyNameAt(from, section, j, &key); j++) {
+                text += std::string(key) + "=" + (IniKeyValueAt(from, section, j, &value) ? value : "(none)") + "|";
+                longest = std::max(longest, std::strlen(key));
+            }
+        }
+        return text;
+    };
+    Fuzz(4000, [&](FuzzRandom& random) {
+        IniFree(ini);
+        ini = IniNew(0);
+        IniSetReadOptions(ini, kReadAll);
+        const std::string text = AnyText(kPieces, 40, random) + "\n";
+        if (Read(text) < 0) return;
+        constexpr const char* kNames[] = {"a", "b", "k", "new", "(null)", " "};
+        const auto name = [&] { return kNames[random() % std::size(kNames)]; };
+        for (uint32_t left = random() % 6; left; left--) {
+            const std::string changed = AnyText(kPieces, 4, random);
+            const char* value;
+            int32_t number;
+            switch (random() % 7) {
+                case 0:
+                    IniSetString(ini, name(), name(), changed.c_str(), 1, 1);
+                    break;
+                case 1:
+                    IniRemoveKey(ini, name(), name());
+                    break;
+                case 2:
+                    IniRemoveSection(ini, name());
+                    break;
+                case 3:
+                    IniSort(ini);
+                    break;
+                case 4:
+                    IniGetString(ini, name(), name(), &value);
+                    break;
+                case 5:
+                    IniGetInt(ini, name(), name(), &number);
+                    break;
+                default:
+                    IniGetBool(ini, name(), name(), &number);
+            }
+        }
+        const std::string before = all(ini);
+        // Some lines have hardly more room than for the longest name.
+        const bool splits = random() % 2 && before.find("Line") == before.npos;
+        IniSetWriteOptions(ini, splits ? static_cast<int32_t>(longest) + 20 : -1, random() % 2 ? '.' : 0, kWriteAll);
+        const std::string written = Written();
+        if (written.empty()) return;
+        EXPECT_EQ(1, Read(written));
+        EXPECT_EQ(before, all(ini)) << text << "\n-----\n" << written;
+    });
 }

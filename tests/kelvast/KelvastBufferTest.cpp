@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "FuzzTexts.h"
 #include "kelvast/VBXPath.h"
 #include "kelvast/VelkasFixture.h"
 
@@ -93,6 +94,21 @@ TEST_F(KelvastBufferThreadTest, KeepsTheNewestValues) {
     EXPECT_EQ("2.", Take(1)) << "one that is too large is alone";
     buffer->Clear();
     EXPECT_FALSE(buffer->HasUnread());
+}
+
+TEST(VBXPathTest, FuzzedURLsDoNoHarm) {
+    constexpr std::string_view kPieces[] = {
+        "x://", "host", "/",    "?", "&",  "=", "maxbytes", "maxpackets", "diag", "noblock", "true", "99999999999",
+        "-1",   "\\",   "\\\\", ".", "..", "'", "%41",      "%",          "#",    "a",       ":",    "\xC3\xA9"};
+    Fuzz(5000, [&](FuzzRandom& random) {
+        const std::string text = AnyText(kPieces, 10, random);
+        const BufferOptions options = ParseBufferOptions(text);
+        EXPECT_LE(options.url.size(), text.size());
+        EXPECT_EQ(options.url, ParseBufferOptions(options.url).url) << text;
+        EXPECT_TRUE(options.maxBytes > 0 && options.maxPackets > 0) << text;
+        std::string path;
+        NameToVBXPath(text, 0, &path);
+    });
 }
 
 }  // namespace

@@ -1,11 +1,15 @@
 #include <cmath>
 
+#include "Fuzz.h"
 #include "KvrfFixture.h"
 #include "kvrf/Waveforms.h"
 #include "mgcore/ATime128.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
+#include "tdcore/Values.h"
+#include "typedesc/TypeText.h"
 
 namespace {
 
@@ -335,9 +339,9 @@ TEST_F(KvrfReadWriteTest, TextsBetweenDigitalWaveformsAreLeftOut) {
     ASSERT_EQ(0, Write(file, bytes, line.Var(), {"line"}));
     ASSERT_EQ(0, Write(file, MakeArrayTD(1, GetStringTDR()), text.Var(), {"text"}));
     ASSERT_EQ(0, Write(file, bytes, later.Var(), {"later"}));
-    for (const auto& [of, property] : {std::pair("transitions", "ZD_DigitalCompression"),
-                                       std::pair("transitions", "ZD_DigitalNumberOfLines"),
-                                       std::pair("text", "ZD_DigitalLine")}) {
+    for (const auto& [of, property] :
+         {std::pair("transitions", "ZD_DigitalCompression"), std::pair("transitions", "ZD_DigitalNumberOfLines"),
+          std::pair("text", "ZD_DigitalLine")}) {
         LongText group("group"), channel(of), name(property);
         int32_t one = 1;
         ASSERT_EQ(0, KVSFileSetProperties(file, group.Var(), channel.Var(), nullptr, nullptr, name.Var(), &one, &types,
@@ -367,6 +371,41 @@ TEST_F(KvrfReadWriteTest, AFailedWriteLeavesNothing) {
     ASSERT_EQ(0, KVSFileListContents(file, group.Get(), &groups, names.Var()));
     EXPECT_EQ((std::vector<std::string>{"b"}), names.Texts());
     KVSFileClose(file);
+}
+
+// Values of any type, read as any other, while the library fails now and then.
+TEST_F(KvrfReadWriteTest, FuzzedFilesAndAFailingLibraryDoNoHarm) {
+    std::vector<TDImpPtr> kinds;
+    for (const char* text : {"array dbl", "array 2 i32", "array string", "array bool", "array time", "waveform",
+                             "array waveform", "digitalwaveform", "dynamicdata", "array i16", "array cdb",
+                             "array 2 string", "dbl", "cluster { i32, string }"})
+        kinds.push_back(TypeFromText(text));
+    constexpr const char* kFunctions[] = {"KvsObjRawSet", "KvsFileClose", "KvsFileInMemDumpToDiskA",
+                                          "KvsFileDefragmentA"};
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(150, [&](FuzzRandom& random) {
+        const std::string name = "file" + std::to_string(random() % 4);
+        const uint32_t file = Open(name);
+        if (random() % 4 == 0) Fail(kFunctions[random() % 4], -9, 1, static_cast<int32_t>(random() % 8));
+        for (uint32_t left = random() % 6 + 1; left; left--) {
+            const TDImpPtr& type = kinds[random() % kinds.size()];
+            Value value(type);
+            if (type.IsArray() && random() % 2)
+                QXDataPtr{type, value.Data()}.SetArraySize(static_cast<int32_t>(random() % 5));
+            const std::vector<std::string> names(random() % 2, "a");
+            if (random() % 2) {
+                Write(file, type, value.Data(), names, static_cast<int16_t>(random() % 4));
+            } else {
+                const int64_t offset = random() % 4, count = static_cast<int64_t>(random() % 6) - 1;
+                read += !Read(file, type, value.Data(), {names, offset, count, static_cast<uint8_t>(random() % 2)});
+                EXPECT_EQ(0u, type.VerifyData(value.Data()));
+            }
+        }
+        const MgErr err = KVSFileClose(file);
+        EXPECT_TRUE(!err || !KVSFileClose(file)) << "what cannot be written stays open";
+    });
+    EXPECT_LT(all / 20, read);
+    EXPECT_EQ(0u, OpenFiles());
 }
 
 }  // namespace

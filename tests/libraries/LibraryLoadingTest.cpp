@@ -1,6 +1,7 @@
 #include "libraries/LibraryLoading.h"
 
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "archives/ProgramZip.h"
 #include "execsys/LoadedVI.h"
@@ -292,6 +293,42 @@ TEST_F(LibraryLoadingTest, DamagedAndChangedFilesAreRefused) {
     const QXLibrary* const library = Load("L.qxlib", "L.qxlib");
     ASSERT_TRUE(library);
     EXPECT_EQ(QXLibrary::Lock::kPassword, library->GetLock());
+}
+
+TEST_F(LibraryLoadingTest, FuzzedFilesDoNoHarm) {
+    const StartTypes types;
+    folder.Write("M.qxlib", Lib(Text("ZD.Lib.ContainingLib", "L.qxlib") +
+                                Text("ZD.Lib.ContainingLibPath", "../L.qxlib") + VI("c.vi")));
+    const std::string sound =
+        Lib(Text("ZD.Lib.Version", "2.5.0.7") + Text("ZD.Lib.Icon", "picture") + Text("ZD.Lib.Description", "says") +
+            VI("open.vi") + VI("kept.vi", 2) +
+            "<Item Name=\"inner\" Type=\"Folder\"><Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">4</Property>" +
+            VI("deep.vi", 1) +
+            "</Item><Item Name=\"M.qxlib\" Type=\"Library\" URL=\"../M.qxlib\"/><Item Name=\"Friends List\" "
+            "Type=\"Friends List\">" +
+            "<Item Name=\"pal.vi\" Type=\"Friended VI\" URL=\"../pal.vi\"/></Item>" + Text("ZD.Lib.Locked", "locked"));
+    uint32_t loaded = 0;
+    const uint32_t all = Fuzz(1000, [&](FuzzRandom& random) {
+        std::filesystem::remove(folder / "L.qxlib");  // to cut a file takes longer
+        folder.Write("L.qxlib", Rearranged(sound, "\n", random));
+        const LinkIdentity identity = Id("L.qxlib", "L.qxlib");
+        {
+            LoadState load(identity, kLoadSearchesNot);
+            MgErr err;
+            QXLibrary* const library = LoadQXLibraryFile(&err, identity, load);
+            EXPECT_EQ(!err, library != nullptr);
+            loaded += !err;
+            if (library) {
+                const LinkIdentity owner = library->GetIdentity();
+                const Member kept(Id("L.qxlib:kept.vi", "kept.vi"), owner), pal(Id("pal.vi", "pal.vi"), {});
+                library->MayUse(ItemScope::kPrivate, nullptr);
+                library->GetLock();
+            }
+        }
+        CloseUnusedLibraries();
+        EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+    });
+    EXPECT_LT(all / 20, loaded);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "FuzzTexts.h"
 #include "archives/ProgramZip.h"
 #include "libraries/ProjectDataBuilder.h"
 #include "libraries/ProjectDataWriter.h"
@@ -328,6 +329,44 @@ TEST(ProjectFileTest, SavingReplacesTheFileAsAWhole) {
     EXPECT_EQ(std::vector<uint32_t>{IqxProjectDataObserver::kSaved}, observer.events);
     EXPECT_EQ(3, folder.Count());
     EXPECT_EQ(0, LoadDomFromURL(P(name), true, 0, &document));
+}
+
+// Project files with pieces left out, doubled and exchanged: what can be read is written so that it reads as the same.
+TEST_F(ProjectDataTest, FuzzedFilesDoNoHarm) {
+    const Item first = Add(root, "VI", "a/b's");
+    first->SetURL("/home/other/a.vi");
+    first->SetString("Text", " line\n\t \"q\" ]]>", true);
+    first->SetBin("Bin", std::string("\0\1\xFF z", 5), true);
+    first->SetPathRel("Where", P("/home/data/x"), true);
+    first->SetXml("Xml", "<a b=\"1 &lt; 2\">t &amp; u<c/></a>", true);
+    first->SetDouble("Real", true, 0.1);
+    Add(Add(root, "Library", "L"), "Folder", "inner")->SetRef("Ref", GuidToBracedText(first->GetID()), true);
+    const std::string sound = Written(*document);
+    uint32_t loaded = 0;
+    const uint32_t all = Fuzz(3000, [&](FuzzRandom& random) {
+        const std::string text = Rearranged(sound, "\n", random);
+        std::shared_ptr<CProjectData> read, again;
+        if (LoadDomFromBuffer(P("/home/lab/rig.qxproj"), text, &read)) return;
+        loaded++;
+        for (Item item = read->GetRootItem()->GetFirstChild(); item; item = item->GetNextSibling()) {
+            std::string value;
+            double number;
+            int32_t integer;
+            for (const char* name : {"Text", "Bin", "Where", "Xml", "Real", "Ref"}) {
+                item->GetString(name, &value);
+                item->GetBin(name, &value);
+                item->GetXml(name, &value);
+                item->GetRef(name, &value);
+                item->GetDouble(name, &number);
+                item->GetInt(name, &integer);
+            }
+        }
+        std::string written;
+        if (WriteDocument(*read, 0x22308000, &written)) return;
+        ASSERT_EQ(0, LoadDomFromBuffer(P("/home/lab/rig.qxproj"), written, &again)) << text << written;
+        EXPECT_EQ(written, Written(*again)) << text;
+    });
+    EXPECT_LT(all / 20, loaded);
 }
 
 }  // namespace

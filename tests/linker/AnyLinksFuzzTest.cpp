@@ -47,7 +47,7 @@ protected:
 
     // A reference of any type to anything. What stands behind it: b, w, o a byte and words with 0 and 1; r flags; g an
     // id; p no path; n, f the names and the path of a VI; a padding to 4.
-    void AddLink(SavedLinks& links, std::mt19937& random) {
+    void AddLink(SavedLinks& links, FuzzRandom& random) {
         static constexpr struct {
             char type[5];
             bool hasType;
@@ -97,7 +97,7 @@ protected:
         EXPECT_EQ(0, RCloseFile(file));
     }
     // Some are missing, don't say where they belong, or are damaged.
-    void SaveAll(std::mt19937& random) {
+    void SaveAll(FuzzRandom& random) {
         std::string members, roles;
         for (const Item& item : items) {
             std::filesystem::remove(folder / item.file);
@@ -170,7 +170,7 @@ protected:
 };
 
 TEST_F(LinksThreadTest, AnyLinksFuzzTest) {
-    Fuzz(15, [this](std::mt19937& random) {
+    Fuzz(15, [this](FuzzRandom& random) {
         SaveAll(random);
         std::string all;
         for (int step = 0; step < 8 && !HasFailure(); step++) {

@@ -541,7 +541,7 @@ TEST(VILinkRefsTest, FuzzLinkInformation) {
         return UnflattenLinkRefs(*vi.data, reader, {}, nullptr);
     };
     ASSERT_EQ(0, read(bytes));
-    Fuzz(1000, [&](std::mt19937& random) { read(Damaged(bytes, random)); });
+    Fuzz(1000, [&](FuzzRandom& random) { read(Damaged(bytes, random)); });
 }
 
 }  // namespace

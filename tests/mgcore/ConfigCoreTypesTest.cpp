@@ -5,6 +5,7 @@
 #include <list>
 
 #include "ConfigFixture.h"
+#include "FuzzTexts.h"
 #include "Texts.h"
 #include "mgcore/ConfigTypeRegistry.h"
 #include "mgcore/PathRef.h"
@@ -139,4 +140,39 @@ TEST_F(ConfigCoreTypesTest, TheFirstRegistrationOfATypeStays) {
     EXPECT_EQ(99, CfgParseValue(FourCC("Mine"), "", &value));
     EXPECT_EQ(0, CfgUnregisterType(FourCC("Mine")));
     EXPECT_EQ(kCfgUnknownType, CfgParseValue(FourCC("Mine"), "", &value));
+}
+
+// What a text gives, whoever wrote it, reads as the same again once it is written.
+TEST_F(ConfigCoreTypesTest, FuzzedTextsMakeValuesThatStay) {
+    constexpr std::string_view kPieces[] = {"1",  "-2",  "2147483648", "True", ":",        "\\",
+                                            "\"", "'",   "/",          "/a",   "..",       " ",
+                                            "\t", ",",   ".",          "e9",   "\xC3\xA9", "abcdefghijklmnopqrstuvwxyz",
+                                            "~",  "PTH0"};
+    Fuzz(4000, [&](FuzzRandom& random) {
+        const std::string text = AnyText(kPieces, 16, random);
+        for (const char* type : {"CPSt", "ECPS", "LStr", "PStr", "PLst", "Pthp", "I32L"}) {
+            uint32_t code;
+            std::memcpy(&code, type, 4);
+            const bool isPath = code == FourCC("Pthp");
+            Path path = nullptr;
+            AutoDSHandle<> value(DSNewHClr(16));
+            void* const target = isPath                   ? static_cast<void*>(&path)
+                                 : code == FourCC("LStr") ? static_cast<void*>(value.Var())
+                                                          : value.Get();
+            const auto format = [&](std::string* to) {
+                return Config().FormatValue(code, code == FourCC("LStr") ? value.Get() : target, to);
+            };
+            std::string once, twice;
+            if (!Config().ParseValue(code, text, target)) {
+                EXPECT_EQ(0, format(&once)) << type;
+                EXPECT_EQ(0, Config().ParseValue(code, once, target)) << type << ' ' << text;
+                EXPECT_EQ(0, format(&twice));
+                EXPECT_EQ(once, twice) << type << " of " << text;
+            }
+            FDestroyPath(&path);
+            if (code != FourCC("PLst")) continue;
+            auto& list = *reinterpret_cast<PathList*>(*value.Get());
+            while (list.cnt > 0) FDestroyPath(&list.elt[--list.cnt]);
+        }
+    });
 }

@@ -1,8 +1,10 @@
 #include <cstring>
 
+#include "FuzzTexts.h"
 #include "mgcore/BinData.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathTexts.h"
+#include "mgcore/QXExcept.h"
 
 using namespace std::string_literals;
 
@@ -102,6 +104,41 @@ TEST(FlattenedPathTest, DamagedDataLeaveThePathAlone) {
     AutoPath unknownType;
     EXPECT_EQ(14, Unflatten("PTH0\0\0\0\6\0\7\0\1\1a"s, unknownType.Var()));
     EXPECT_EQ(0, FIsAPath(unknownType));
+}
+
+TEST(FlattenedPathTest, FuzzedBytesAndTextsMakePathsThatStay) {
+    constexpr std::string_view kPieces[] = {"/", "//",   "\\",       "\\\\", "..", ".",   "~",       ":", "C:",
+                                            "a", "b.vi", "\xC3\xA9", "\xFF", " ",  "%20", "<vilib>", "::"};
+    constexpr const char* kFormats[] = {PathRefFormatUnix(),
+                                        PathRefFormatDos(),
+                                        PathRefFormatDisplay(),
+                                        PathRefFormatPlatformIndependent(),
+                                        PathRefFormatPlatformAgnostic(),
+                                        PathRefFormatCommandLine()};
+    const std::string sound[] = {Flatten(AutoPath(P("../a/bc"))), Flatten(AutoPath(P("/\xC3\xA4/b"))),
+                                 "PTH1\0\0\0\10abs \0\2ab"s};
+    Fuzz(5000, [&](FuzzRandom& random) {
+        AutoPath read, again;
+        if (random() % 2) {
+            const std::string bytes = Damaged(sound[random() % 3], random);
+            if (Unflatten(bytes, read.Var()) > static_cast<int32_t>(bytes.size())) return;
+        } else {
+            const std::string text = AnyText(kPieces, 8, random);
+            if (TryMgErr([&] { PathRef(text, kFormats[random() % 6]).CopyToPath(read.Var()); })) return;
+        }
+        if (!read.Get()) return;
+        EXPECT_EQ(1, read.Get()->Validate(true));
+        std::string shown;
+        for (const char* format : kFormats) read.Get()->ToStringInFormat(&shown, format);
+        TryMgErr([&] {  // there may be no way from one to the other
+            const PathRef other = P(AnyText(kPieces, 4, random));
+            read.Get()->Ordering(other, PathRef::kExactOrdered);
+            other.GetRelativePathFromThisToThat(*read.Get(), PathRef::kExact);
+        });
+        const std::string flat = Flatten(read);
+        EXPECT_EQ(static_cast<int32_t>(flat.size()), Unflatten(flat, again.Var()));
+        EXPECT_EQ(read.Get()->Element(), again.Get()->Element()) << shown;
+    });
 }
 
 }  // namespace

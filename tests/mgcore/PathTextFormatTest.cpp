@@ -71,6 +71,7 @@ TEST(PathTextFormatTest, WritesEverySyntax) {
         {P("/a"), "/a", "/a", "a:\\"},
         {P("."), ".", "", "."},
         {P("../a"), "../a", "../a", "..\\a"},
+        {P("./~"), "./~", "~", "~"},  // nobody's home
         {share, "\\\\srv\\share/a", "//srv/share/a", "\\\\srv\\share\\a"},
     };
     for (const auto& c : cases) {

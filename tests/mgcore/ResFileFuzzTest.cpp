@@ -19,7 +19,7 @@ std::string SoundFile() {
     return res.Image();
 }
 
-std::string Damage(std::string bytes, std::mt19937& random) {
+std::string Damage(std::string bytes, FuzzRandom& random) {
     static constexpr uint32_t kTelling[] = {0,          1,          4,          31,         32,        52,
                                             0x7FFFFFFC, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFC, 0xFFFFFFFF};
     for (uint32_t times = random() % 4 + 1; times && bytes.size() > 40; --times) {
@@ -81,7 +81,7 @@ void ReadAll(OpenResFile& res) {
     }
 }
 
-void ChangeAndSave(OpenResFile& res, std::mt19937& random) {
+void ChangeAndSave(OpenResFile& res, FuzzRandom& random) {
     for (const char* type : {"Data", "Code", "STR#"}) {
         uint32_t code;
         std::memcpy(&code, type, 4);
@@ -105,7 +105,7 @@ void ChangeAndSave(OpenResFile& res, std::mt19937& random) {
 TEST(ResFileFuzzTest, NoFileDoesHarm) {
     const std::string sound = SoundFile();
     uint32_t opened = 0;
-    const uint32_t files = Fuzz(3000, [&](std::mt19937& random) {
+    const uint32_t files = Fuzz(3000, [&](FuzzRandom& random) {
         const std::string bytes = Damage(sound, random);
         gUseWeakRsrcFileValidation = random() % 2;
         const AutoFile file = random() % 4 ? nullptr : TempFile(bytes);  // a file is mapped

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
 #include "LocatorForTests.h"
 #include "Texts.h"
 #include "mgcore/ConfigManager.h"
@@ -95,6 +96,16 @@ TEST_F(ServiceLocatorThreadTest, ServicesGoWithTheProcess) {
     EXPECT_EQ(tree, requests[5]);
     EXPECT_EQ("GET delete?left", requests[6]);
     EXPECT_EQ("GET delete?theirs", requests[7]);
+}
+
+TEST(ServiceLocatorReplyTest, FuzzedOnesDoNoHarm) {
+    const std::string sound = kOK + "Port=80\r\n";
+    Fuzz(3000, [&](FuzzRandom& random) {
+        const std::string reply = Rearranged(sound, "\r\n: ", random);
+        std::string body;
+        EXPECT_TRUE(CheckLocatorReply(reply, &body) || reply.ends_with(body)) << reply;
+        EXPECT_GE(3 * reply.size(), EscapeForURI(reply).size());
+    });
 }
 
 }  // namespace

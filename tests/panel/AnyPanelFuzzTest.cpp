@@ -37,7 +37,7 @@ constexpr int32_t kTypes = 24;
 // Answers whatever a loader asks for.
 class AnyStream final : public LoadFormat, private IAttributeList {
 public:
-    explicit AnyStream(std::mt19937& numbers) : random(numbers) {}
+    explicit AnyStream(FuzzRandom& numbers) : random(numbers) {}
 
     SaveLoadErr GetAttributes(const IAttributeList** out) override { return *out = this, kSLDone; }
     SaveLoadErr EndObjectBody() override { return kSLDone; }
@@ -225,14 +225,14 @@ private:
         return kSLDone;
     }
 
-    std::mt19937& random;
+    FuzzRandom& random;
     std::vector<Element> m_open;
     std::string m_text;
     mutable uint32_t m_uid = 0;
     int32_t m_type = 1, m_left = 1500;
 };
 
-std::unique_ptr<VirtualInstrument> MakeAny(std::mt19937& random) {
+std::unique_ptr<VirtualInstrument> MakeAny(FuzzRandom& random) {
     std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
     EXPECT_EQ(0, gTypeManager->NewInstrTypeRec(vi->Settings()));
     const TDImpPtr pair = (MakeClusterTD() << GetBooleanTDR() << GetStringTDR()).Canonical();
@@ -281,7 +281,7 @@ TEST(AnyPanelFuzzTest, ItsObjectsAnswer) {
     const OpenTable table;  // graphs need it
     EXPECT_EQ(0, NewTypeManager());
     int32_t loaded = 0;
-    Fuzz(600, [&](std::mt19937& random) {
+    Fuzz(600, [&](FuzzRandom& random) {
         const auto vi = MakeAny(random);
         if (!vi) return;
         loaded++;
@@ -326,7 +326,7 @@ TEST_F(AnyWindowFuzzTest, ItShows) {
     EXPECT_EQ(0, NewTypeManager());
     ASSERT_TRUE(WStartUserInterface());
     int32_t shown = 0;
-    Fuzz(60, [&](std::mt19937& random) {
+    Fuzz(60, [&](FuzzRandom& random) {
         const auto vi = MakeAny(random);
         if (!vi || !OpenFrontPanel(vi.get(), true)) return;
         shown++;

@@ -1,6 +1,7 @@
 #include "panel/DisplayText.h"
 
 #include <gtest/gtest.h>
+#include "FuzzTexts.h"
 
 #include <cmath>
 #include <memory>
@@ -15,6 +16,7 @@
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TypeManager.h"
+#include "tdcore/Values.h"
 #include "vi/VIFactory.h"
 
 namespace {
@@ -36,8 +38,10 @@ protected:
                   const BasicObject* control = nullptr) {
         T value = T(99);
         const MgErr status = ScanDataFromDisplay(format, text, type, &old, &value, control);
-        if (err) *err = status;
-        else EXPECT_EQ(0, status) << format << " of " << text;
+        if (err)
+            *err = status;
+        else
+            EXPECT_EQ(0, status) << format << " of " << text;
         return value;
     }
 };
@@ -48,11 +52,20 @@ TEST_F(DisplayTextTest, NumbersShowAsTheirFormatSays) {
         double value;
         const char* text;
     } cases[] = {
-        {"%.2f", 3.14159, "3.14"},  {"%05.1f", -3.14159, "-03.1"}, {"$%.2f each", 5, "$5.00 each"},
-        {"%+.0f", 0, "+0"},         {"%+.0f", -5, "-5"},           {"%-8.1f|", 2.5, "2.5     |"},
-        {"%-08.1f|", 2.5, "2.5     |"}, {"%_3f", 1234.56, "1230"}, {"%.1f / %.3f", 1.25, "1.2 / 1.250"},
-        {"%;%.2f%%", 12, "12.00%"}, {"%,;%.2f", 1.5, "1,50"},      {"%.1e", 12345, "1.2E+4"},
-        {"%.1f", INFINITY, "Inf"},  {"text", 1, "text"},
+        {"%.2f", 3.14159, "3.14"},
+        {"%05.1f", -3.14159, "-03.1"},
+        {"$%.2f each", 5, "$5.00 each"},
+        {"%+.0f", 0, "+0"},
+        {"%+.0f", -5, "-5"},
+        {"%-8.1f|", 2.5, "2.5     |"},
+        {"%-08.1f|", 2.5, "2.5     |"},
+        {"%_3f", 1234.56, "1230"},
+        {"%.1f / %.3f", 1.25, "1.2 / 1.250"},
+        {"%;%.2f%%", 12, "12.00%"},
+        {"%,;%.2f", 1.5, "1,50"},
+        {"%.1e", 12345, "1.2E+4"},
+        {"%.1f", INFINITY, "Inf"},
+        {"text", 1, "text"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.text, Show(c.format, GetFloat64TDR(), c.value)) << c.format;
     EXPECT_EQ("42    ", Show("%-6d", GetInt32TDR(), int32_t{42}));
@@ -83,9 +96,16 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
         const char *format, *text;
         double value;
     } cases[] = {
-        {"%.2f", "2.5", 2.5},       {"%.2f", " 2.5 ", 2.5},       {"$%.2f", "$5.00", 5}, {"$%.2f", "6.5", 6.5},
-        {"%.2f V", "7 V", 7},       {"%.2f", "1.5k", 1500},       {"%,;%.2f", "1,5", 1.5}, {"%.2f", "-inf", -INFINITY},
-        {"%.1f / %.1f", "1.0 / 3.5", 3.5}, {"%.1f / %.1f", "2.5 / 1.0", 2.5},
+        {"%.2f", "2.5", 2.5},
+        {"%.2f", " 2.5 ", 2.5},
+        {"$%.2f", "$5.00", 5},
+        {"$%.2f", "6.5", 6.5},
+        {"%.2f V", "7 V", 7},
+        {"%.2f", "1.5k", 1500},
+        {"%,;%.2f", "1,5", 1.5},
+        {"%.2f", "-inf", -INFINITY},
+        {"%.1f / %.1f", "1.0 / 3.5", 3.5},
+        {"%.1f / %.1f", "2.5 / 1.0", 2.5},
     };
     for (const auto& c : cases) EXPECT_EQ(c.value, Read(c.format, c.text, GetFloat64TDR(), 1.0)) << c.text;
     // Not what the text says: it shows only a part of the value.
@@ -136,7 +156,9 @@ TEST_F(DisplayedLengthTest, ShowsAndIsReadInTheUnitOfTheLabel) {
         const char *unit, *shown, *typed;
         double value;
     } cases[] = {
-        {"km", "2.50", "3", 3000},  {"?km", "2.50", "3 m", 3}, {"m", "2500.00", "4 km", 4000},
+        {"km", "2.50", "3", 3000},
+        {"?km", "2.50", "3 m", 3},
+        {"m", "2500.00", "4 km", 4000},
         {"s", "2500.00", "5", 5},  // of something else
     };
     const double value = 2500;
@@ -153,6 +175,31 @@ TEST_F(DisplayedLengthTest, ShowsAndIsReadInTheUnitOfTheLabel) {
     std::string text;
     EXPECT_EQ(1, FormatDataForDisplay("%.2f", metres, &value, nullptr, &text));
     EXPECT_TRUE(reports.Has(kDWarn, "Physical measurement without unit!"));
+}
+
+TEST_F(DisplayTextTest, FuzzedTextsAreValuesOrNone) {
+    constexpr std::string_view kFormats[] = {
+        "%",  "%d", "%.2f", "%#g", "%x", "%o", "%b", "%p", "%_6e", "%<%H:%M:%S%3u>T", "%^<%m/%d/%Y>T",
+        "%t", "$",  " ",    "%%",  "%5", "%s", "<",  ">"};
+    constexpr std::string_view kTexts[] = {
+        "1",        "-", "2.5", "e9", "E-400", "inf", "NaN", "0x",   "FF", ":",
+        "/",        " ", "k",   "M",  "%",     "i",   "AM",  "2026", "$",  "99999999999999999999",
+        "\xC3\xA9", ","};
+    const TDImpPtr types[] = {GetFloat64TDR(),  GetInt8TDR(),       GetUInt64TDR(),
+                              GetFloatExtTDR(), GetComplex128TDR(), GetTimestampTDR()};
+    Fuzz(5000, [&](FuzzRandom& random) {
+        const TDImpPtr& type = types[random() % std::size(types)];
+        Value old(type), value(type);
+        const std::string format = AnyText(kFormats, 4, random);
+        std::string text = AnyText(kTexts, 8, random);
+        for (int32_t turn = 0; turn < 2; turn++) {
+            ScanDataFromDisplay(format, text, type, old.Data(), value.Data(), nullptr);
+            EXPECT_EQ(0u, type.VerifyData(value.Data()));
+            text.clear();
+            FormatDataForDisplay(format, type, value.Data(), nullptr, &text);
+            EXPECT_GT(10000u, text.size());
+        }
+    });
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "panel/VIStringsImport.h"
 
 #include "AppTexts.h"
+#include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "Texts.h"
 #include "actions/PanelClick.h"
@@ -207,6 +208,40 @@ TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
     EXPECT_EQ("/menus/de.rtm", PathRef(menu).ToString(PathRefFormatUnix()));
     FDestroyPath(&menu);
     EXPECT_NE(std::string::npos, folder.Read("log.txt").find("Unknown attributes are left out, at: <CONTENT size=2>"));
+}
+
+TEST_F(PanelStringsThreadTest, FuzzedTextsDoNoHarm) {
+    auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    AddText(listbox, kCaptionPart, {0, 10, 10, 90})->SetText(reinterpret_cast<const uint8_t*>("Names"), 5);
+    ItemTexts items;
+    ASSERT_TRUE(items.Resize(2, 1));
+    items.At(0, 0) = items.At(1, 0) = "one";
+    listbox->ReplaceItems(items);
+    listbox->Cells().columnHeaders = {"head"};
+    const std::string sound =
+        "<VI name=\"a\"><DESC>a<<b>>c\"\"d<CRLF>\ne</DESC><CONTENT>\n<CONTROL ID=" +
+        std::to_string(kListboxControlClass) +
+        " name=\"\"><TIP>Tipp</TIP>\n<PARTS><PART ID=" + std::to_string(kCaptionPart) +
+        ">\n<LABEL><STEXT><FONT size=31 style='BI' "
+        "color=FF0000>Namen</STEXT></LABEL></PART></PARTS>\n<PRIV><CELL_FONTS>"
+        "[0 0]<FONT size=29></CELL_FONTS>\n<COL_HEADER><STRING>Kopf</STRING></COL_HEADER>\n<STRINGS><STRING>eins"
+        "</STRING>\n<STRING>zwei</STRING></STRINGS></PRIV></CONTROL></CONTENT></VI>";
+    uint32_t imported = 0;
+    const uint32_t all = Fuzz(500, [&](FuzzRandom& random) {
+        ASSERT_EQ(0, BeginTransaction(vi.get(), 55, nullptr, kSingle));
+        try {
+            const VIStringsFile file(Rearranged(sound, "\n<", random));
+            const StringsElement section = file.Section("a");
+            if (const StringsElement* const content = section.Child("CONTENT"))
+                imported += ImportPanelStrings(vi->GetFPHeap(), *content);
+            file.Excerpt(random() % sound.size());
+        } catch (const StringsFailure&) {
+        }
+        EndTransaction(vi.get());
+        UndoRedo(vi.get(), kUndo);
+        if (random() % 2) UndoRedo(vi.get(), kRedo);
+    });
+    EXPECT_LT(all / 50, imported);
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ constexpr char kTree[] = R"(<Item Name="My Computer" Type="My Computer">
     <Item Name="Other" Type="My Computer"><Item Name="H" Type="Folder"/><Item Name="w" Type="Variable"/></Item>)";
 
 TEST(ProjectFuzz, SurvivesWildObservers) {
-    Fuzz(300, [](std::mt19937& random) {
+    Fuzz(300, [](FuzzRandom& random) {
         std::vector<InterfaceRef<IqxProjectItem>> kept;
         const InterfaceRef<Wild> wild(NewComObject<Wild>());
         {

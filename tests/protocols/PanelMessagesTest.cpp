@@ -82,7 +82,7 @@ TEST(PanelMessagesTest, ImagesOfVIsAreWholeOrRefused) {
     EXPECT_EQ(77u, read.viKey);
 }
 
-TEST(PanelMessagesTest, DamagedMessagesAreReadWithinTheirEnd) {
+TEST(PanelMessagesTest, FuzzedMessagesAreReadWithinTheirEnd) {
     const auto reply = std::make_shared<FPPropertyReply>();
     reply->reply = {1, 2, 3};
     reply->refs = {{1, 2, {3, 4, 5, 6, 7}, 8}};
@@ -91,18 +91,17 @@ TEST(PanelMessagesTest, DamagedMessagesAreReadWithinTheirEnd) {
     EXPECT_EQ(8u, message.As<FPPropertyReply>().refs.at(0).third);
     EXPECT_EQ(-2, message.error);
 
-    std::mt19937 random(7);
-    for (uint32_t opCode = 0; opCode < kFPOpCodes; opCode++) {
-        for (int turn = 0; turn < 40; turn++) {
-            FPBytes bytes(kFPHeaderSize + random() % 700);
-            for (uint8_t& one : bytes) one = random() % 3 ? 0 : static_cast<uint8_t>(random());
-            bytes[8] = bytes[9] = bytes[10] = 0;
-            bytes[11] = static_cast<uint8_t>(opCode);
-            if (!Read(bytes, &message, turn & 1) || !message.content) continue;
-            FPMsgInfo again;
-            EXPECT_TRUE(Read(Write(opCode, message.content, turn & 1), &again, turn & 1)) << FPOpCodeName(opCode);
-        }
-    }
+    Fuzz(6000, [&](FuzzRandom& random) {
+        const uint32_t opCode = random() % kFPOpCodes;
+        const bool isDebugging = random() % 2;
+        FPBytes bytes(kFPHeaderSize + random() % 700);
+        for (uint8_t& one : bytes) one = random() % 3 ? 0 : static_cast<uint8_t>(random());
+        bytes[8] = bytes[9] = bytes[10] = 0;
+        bytes[11] = static_cast<uint8_t>(opCode);
+        if (!Read(bytes, &message, isDebugging) || !message.content) return;
+        FPMsgInfo again;
+        EXPECT_TRUE(Read(Write(opCode, message.content, isDebugging), &again, isDebugging)) << FPOpCodeName(opCode);
+    });
 }
 
 }  // namespace

@@ -387,7 +387,7 @@ TEST_F(ProxyAppThreadTest, DamagedAnswersDoNoHarm) {
     CalledVI twice(Twice, *context);
     const TDImpPtr pane = twice.vi.Settings().conPaneType;
     int32_t answered = 0;
-    Fuzz(8, [&](std::mt19937& random) {
+    Fuzz(8, [&](FuzzRandom& random) {
         const DamagingRelay relay(Port(), uint32_t(random()));
         uint32_t refnum = 0;
         AsyncRef* pending = nullptr;

@@ -1,8 +1,8 @@
 // A viewer sees the panel of a program that runs here, takes control of it, and operates it.
 #include <cstring>
 #include <fstream>
-#include <random>
 
+#include "Fuzz.h"
 #include "context/ContextService.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
@@ -443,10 +443,9 @@ TEST_F(ServedPanelsThreadTest, ViewersChooseWhatMenusOffer) {
     DisposeMenuRefs();
 }
 
-TEST_F(ServedPanelsThreadTest, ViewersMaySendAnything) {
+TEST_F(ServedPanelsThreadTest, FuzzedViewersDoNoHarm) {
     OpenTable table;
-    std::mt19937 random(4711);
-    for (int turn = 0; turn < 60; turn++) {
+    Fuzz(60, [&](FuzzRandom& random) {
         PanelViewer viewer(PumpFor);
         const uint32_t viKey = Attach(viewer);
         ASSERT_NE(0u, viKey);
@@ -473,7 +472,7 @@ TEST_F(ServedPanelsThreadTest, ViewersMaySendAnything) {
         for (int i = 0; i < 20; i++) Pump();
         if (vi->GetExecState() != kVIIsIdle) vi->Execution().Abort();
         EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
-    }
+    });
 }
 
 TEST_F(ServedPanelsThreadTest, EachViewerOfAReentrantVIHasHisOwn) {
@@ -543,8 +542,7 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
     auto* const definition = AddControl<TypeDef>(panel, kTypeDefClass, GetBooleanTDR(), {40, 20, 60, 80});
     auto* const inner = AddPart<StdBool>(definition, kBooleanClass, kTypeDefControlPart, {40, 20, 60, 80});
     inner->typeDesc = definition->typeDesc;
-    EventStructure events(vi->Execution().DataBlock()->Header(),
-                          {{7, 0, kValueChangeEvent, kOfControl, inner->uid}});
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kValueChangeEvent, kOfControl, inner->uid}});
     EXPECT_EQ(inner->uid, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
     *static_cast<uint8_t*>(definition->owner->DataPtr(definition, 0)) = 1;
     const uint8_t before = 0, now = 1;

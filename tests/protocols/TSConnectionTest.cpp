@@ -256,17 +256,13 @@ TEST_F(ServedVIThreadTest, AClientCallsAVIWithItsOwnValues) {
 }
 
 // Anybody can send anything once he has greeted.
-TEST_F(ServedVIThreadTest, DamagedRequestsDoNoHarm) {
+TEST_F(ServedVIThreadTest, FuzzedRequestsDoNoHarm) {
     CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
     ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
     gMayEnd = true;
-    std::unique_ptr<TSClient> client;
-    uint32_t refnum = 0;
-    std::mt19937 random(7);
-    SetDebugOutputProc([](const char*, int32_t, int32_t, uint32_t, const char*, void*) {});
     const TDImpPtr types[] = {GetInt32TDR(),   GetStringTDR(), GetVariantTDR(),
                               GetBooleanTDR(), GetPathTDR(),   MakeArrayTD(1, GetStringTDR())};
-    const auto putRequest = [&](TCPServerPacket& to) {
+    const auto putRequest = [&](TCPServerPacket& to, uint32_t refnum, FuzzRandom& random) {
         const uint32_t count = random() % 3 + 1;
         const bool isMethod = to.Message() == kTSVIDoMethodSend || to.Message() == kTSAppDoMethodSend;
         const uint32_t first = to.Message() == kTSVIDoMethodSend     ? 1000
@@ -292,22 +288,21 @@ TEST_F(ServedVIThreadTest, DamagedRequestsDoNoHarm) {
     constexpr uint32_t kMessages[] = {kTSVIDoMethodSend,  kTSVIAttrVectorSend, kTSAppAttrVectorSend,
                                       kTSAppDoMethodSend, kTSCallSend,         kTSGetVIRefSend,
                                       kTSGetObjRefSend,   kTSVITypeCastObjSend};
-    for (int32_t i = 0; i < 4000 && !HasFailure(); i++) {
-        if (!client) {
-            client = std::make_unique<TSClient>(Port(), PumpFor);
-            ASSERT_TRUE(client->Greet().hasCome);
-            refnum = OpenRef(*client, "Twice.vi", twice.vi.Settings().conPaneType);
+    Fuzz(80, [&](FuzzRandom& random) {
+        TSClient client(Port(), PumpFor);
+        ASSERT_TRUE(client.Greet().hasCome);
+        const uint32_t refnum = OpenRef(client, "Twice.vi", twice.vi.Settings().conPaneType);
+        for (uint32_t left = random() % 20 + 1; left; left--) {
+            TCPServerPacket packet(kMessages[random() % std::size(kMessages)], 1, kTSOwnVersion);
+            putRequest(packet, refnum, random);
+            const AutoDSHandle<> bytes = packet.ReleasePacket();
+            std::string body(*bytes, *bytes + DSGetHandleSize(bytes.Get()));
+            const std::string header = body.substr(0, TSHeader::kSize);
+            if (random() % 2) body = header + Damaged(body.substr(TSHeader::kSize), random);
+            client.Write(body.data(), body.size());
+            if (!client.Read().hasCome) break;
         }
-        TCPServerPacket packet(kMessages[random() % std::size(kMessages)], 1, kTSOwnVersion);
-        putRequest(packet);
-        const AutoDSHandle<> bytes = packet.ReleasePacket();
-        std::string body(*bytes, *bytes + DSGetHandleSize(bytes.Get()));
-        const std::string header = body.substr(0, TSHeader::kSize);
-        if (random() % 2) body = header + Damaged(body.substr(TSHeader::kSize), random);
-        client->Write(body.data(), body.size());
-        if (!client->Read().hasCome) client.reset();
-    }
-    SetDebugOutputProc(nullptr);
+    });
 }
 
 // Several at once, on one VI: they don't read what they are answered, use the references of others, and are gone in the

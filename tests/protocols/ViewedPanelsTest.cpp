@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "Fuzz.h"
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
@@ -81,6 +82,7 @@ protected:
         program->windowKind = 0xC;
     }
     ~ViewedPanelsThreadTest() override {
+        if (toViewer >= 0) close(toViewer);
         viewer = Held<FPClientConnection>();
         EXPECT_EQ(0, VIRefRelease(refnum));
         GetFPProtocolService()->Release();
@@ -103,6 +105,8 @@ protected:
     void Connect(Ask ask) {  // the panel is asked for as soon as the line stands
         int ends[2];
         ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
+        if (toViewer >= 0) close(toViewer);
+        toViewer = dup(ends[0]);
         uint32_t sockets[2] = {};
         for (int i = 0; i < 2; i++) ASSERT_EQ(0, NCAcceptConn(new QXSocket(ends[i]), &sockets[i]));
         NCAddr peer = {};
@@ -143,6 +147,7 @@ protected:
     VirtualInstrument *program = nullptr, *shown = nullptr;
     Held<FPClientConnection> viewer;
     const RemoteFPObserver* own = nullptr;
+    int toViewer = -1;  // for what the server itself would not send
 };
 
 TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
@@ -458,6 +463,41 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     EXPECT_TRUE(find("m", &menu));
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
+    DisposeMenuRefs();
+}
+
+// A server may send anything to who sees its panels.
+TEST_F(ViewedPanelsThreadTest, FuzzedServersDoNoHarm) {
+    const OpenTable table;
+    Fuzz(25, [&](FuzzRandom& random) {
+        Show();
+        ASSERT_TRUE(own);
+        const uint32_t viKey = own->viKey;
+        FPBytes bytes;
+        for (uint32_t left = random() % 40 + 1; left; left--) {
+            FPMsgInfo message;
+            message.opCode = random() % kFPOpCodes;
+            message.viKey = random() % 8 ? viKey : random() % 3;
+            const size_t header = bytes.size(), size = random() % 3 ? random() % 64 : 0;
+            FPAppendMessage(message, random() % 100, false, &bytes);
+            bytes.resize(header + kFPHeaderSize);
+            const auto put = [&](size_t word, uint32_t number) {
+                number = __builtin_bswap32(number);
+                std::memcpy(&bytes[header + 4 * word], &number, sizeof number);
+            };
+            for (size_t word = 5; word < 12; word++) put(word, random() % 4 ? random() % 64 : uint32_t(random()));
+            put(12, uint32_t(size));
+            for (size_t k = 0; k < size; k++) bytes.push_back(uint8_t(random() % 3 ? random() % 12 : random()));
+        }
+        EXPECT_EQ(ssize_t(bytes.size()), send(toViewer, bytes.data(), bytes.size(), MSG_NOSIGNAL));
+        PumpFor([turns = 0]() mutable { return ++turns > 20; });
+        viewer->Close();
+        shutdown(toViewer, SHUT_RDWR);
+        EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
+        EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
+        if (program->GetExecState() != kVIIsIdle) program->Execution().Abort();
+        EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
+    });
     DisposeMenuRefs();
 }
 

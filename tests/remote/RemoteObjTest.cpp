@@ -1,5 +1,9 @@
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
+#include "debugger/DebuggerMethods.h"
+#include "debugger/VIDebugger.h"
+#include "protocols/RemoteVI.h"
 #include "remote/Counters.h"
 
 namespace {
@@ -147,6 +151,35 @@ TEST_F(RemoteObjTest, TheServerIsKnownByItsNumber) {
     EXPECT_EQ(nullptr, FindRemoteObj(object.ServerRef(), 8));
     object.SetServer(false);
     EXPECT_EQ(0u, object.ServerRef());
+}
+
+// What debuggers on other machines say to the one of a VI.
+TEST_F(RemoteObjTest, FuzzedTransactionsDoNoHarm) {
+    RTransaction sound;
+    sound.domain = 1;
+    for (const uint32_t id : {kChangeUserBreakPoints, kChangeDebugState, kShowBreakNodeIdx, kStartHilitingMethod,
+                              kSubVICallMethod, kSetOpenFPWhenSteppedIn})
+        sound.methods.push_back(std::make_shared<NumbersMethod>(static_cast<DebuggerMethodId>(id), 1, 2, 3));
+    sound.methods.push_back(std::make_shared<FireMethod>(std::vector<int32_t>{1, 2}));
+    sound.methods.push_back(std::make_shared<Add>(5));
+    Fuzz(3000, [&](FuzzRandom& random) {
+        const auto debugger = std::make_shared<VIDebugger>(nullptr, 1, true);
+        Counter counter;
+        sound.serverRef = random() % 4 ? debugger->Id() : counter.ServerRef();
+        const std::vector<uint8_t> flat = Flat(sound);
+        std::string bytes(flat.begin(), flat.end());
+        if (random() % 8) bytes = bytes.substr(0, 4) + Damaged(bytes.substr(4), random);
+        if (random() % 8 == 0) bytes.resize(random() % bytes.size());
+        const std::vector<uint8_t> exact(bytes.begin(), bytes.end());
+        counter.OwnChannel().ReceiveFlat(1, exact.data(), exact.size(), 0);
+        std::vector<uint8_t> state = FlatDebuggerState(*debugger);
+        if (!state.empty()) {
+            const std::string damaged = Damaged(std::string(state.begin(), state.end()), random);
+            const std::vector<uint8_t> other(damaged.begin(), damaged.end());
+            bool isOther = false;
+            debugger->state.Unflatten(other.data(), other.size(), random() % 2, &isOther);
+        }
+    });
 }
 
 }  // namespace

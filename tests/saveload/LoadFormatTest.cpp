@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
 #include "Texts.h"
 #include "mgcore/PathRef.h"
 #include "saveload/HeapStream.h"
@@ -351,6 +352,120 @@ TEST(ObjectLoadersTest, ArraysOfSeveralDimensions) {
     EXPECT_EQ((std::vector<int32_t>{0, 10, 20, 30, 40, 50}), loader.values);
     EXPECT_EQ(1, loader.last[0]);
     EXPECT_EQ(2, loader.last[1]);
+}
+
+// Reads whatever comes as anything.
+void Walk(LoadFormat& in, FuzzRandom& random, int32_t depth, int32_t* steps) {
+    const SLTag* tag;
+    while (++*steps < 200) {
+        if (const SaveLoadErr err = in.BeginObjectInTable(kFields, &tag); err == kSLNotFound)
+            continue;
+        else if (err || tag->id == kEndTag)
+            return;
+        int32_t number = 0, size = 0;
+        int64_t wide;
+        long double real;
+        bool is = false;
+        uint32_t color;
+        uint8_t text[256], pattern[8];
+        Rect32 rect;
+        CPStrHandle list = nullptr;
+        LongText string;
+        Path path = nullptr;
+        const SLTag* heapClass = nullptr;
+        SaveLoadErr err = kSLDone;
+        switch (random() % 16) {
+            case 0:
+                err = in.ReadInt32(&number);
+                break;
+            case 1:
+                err = in.ReadInt64(&wide);
+                break;
+            case 2:
+                err = in.ReadFloatExt(&real);
+                break;
+            case 3:
+                err = in.ReadBool(&is);
+                break;
+            case 4:
+                err = in.ReadColor(&color);
+                break;
+            case 5:
+                err = in.ReadPStr(text);
+                break;
+            case 6:
+                err = in.ReadStr31(text);
+                break;
+            case 7:
+                err = in.ReadPattern(pattern);
+                break;
+            case 8:
+                err = in.ReadLongRect(&rect);
+                break;
+            case 9:
+                err = in.ReadPStrList(&list);
+                break;
+            case 10:
+                err = in.ReadLStr(string.Var());
+                break;
+            case 11:
+                err = in.ReadPath(&path);
+                break;
+            case 12:
+                if ((err = in.ReadDataSize(&size)) || size < 0) break;
+                ASSERT_GT(1 << 20, size) << "more than there is";
+                err = in.ReadBytes(size, std::vector<uint8_t>(size_t(size) + 1).data());
+                break;
+            case 13:
+                if ((err = in.BeginArray(&number))) break;
+                if (depth < 5) Walk(in, random, depth + 1, steps);
+                err = in.EndArray();
+                break;
+            default:
+                if ((err = in.IsReference(&is))) break;
+                if (is) {
+                    err = in.ReadReferenceUID(&number);
+                } else if (!(err = in.GetClassAndUID(kClasses, &heapClass, &number))) {
+                    if (depth < 5) Walk(in, random, depth + 1, steps);
+                    err = in.EndObjectBody();
+                }
+        }
+        DSDisposeHandle(reinterpret_cast<UHandle>(list));
+        FDestroyPath(&path);
+        if (err ? in.SkipObject(*tag) : in.EndObject(*tag)) return;
+    }
+}
+
+TEST(LoadFormatTest, FuzzedStreamsOfEveryForm) {
+    const std::string binary = HeapStream()
+                                   .Object(5, 12, 7)
+                                   .Int(6, 9)
+                                   .Value(5, "abc\0"s)
+                                   .Close(5)
+                                   .Reference(6, 8)
+                                   .Array(5, 2)
+                                   .Int(6, 1)
+                                   .Close(5)
+                                   .Bytes();
+    const Sample samples[] = {
+        {kBinary2, binary},
+        {kBinary3, binary},
+        {kLegacyBinary, "\x05\0\xFD\4\xFE\x0C\xFD\x07\x06\4\0\0\0\x09\xFD\0"s + "\x06\0\xFB\4\0\0\0\x08"s +
+                            "\x05\0\xFC\4\0\0\0\0\xFC\0"s},
+        {kVerboseText,
+         "(five = {(class=\"thing\" uid=\"7\") (six = 9) (five = (4)%2Fa%2Fb ) } ) (six = \\8\\) (five = [ 2 ] (six = "
+         "(1, 2, 3, 4)))"},
+        {kXMLHeap,
+         "<five class=\"thing\" uid=\"7\"><six>9</six><five>(1, 2, 3, 4)</five></five><six uid=\"8\"/><five "
+         "elements=\"2\"><SL__arrayElement index=\"1\">&quot;a&#65;&quot;</SL__arrayElement></five>"}};
+    Fuzz(6000, [&](FuzzRandom& random) {
+        const Sample& sample = samples[random() % std::size(samples)];
+        const std::string bytes =
+            IsTextHeapFormat(sample.form) ? Rearranged(sample.bytes, "<(\" ", random) : Damaged(sample.bytes, random);
+        Stream in(bytes, sample.form, sample.form == kBinary3 ? random() % 64 : 0);
+        int32_t steps = 0;
+        if (in) Walk(*in, random, 0, &steps);
+    });
 }
 
 }  // namespace

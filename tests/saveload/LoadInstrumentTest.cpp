@@ -574,7 +574,7 @@ TEST_F(DamagedVIFuzzThreadTest, ItDoesNoHarm) {
     ASSERT_TRUE(Load("a.vi"));
     CleanUpTestSet(*context);
     int32_t loaded = 0, ran = 0;
-    const uint32_t runs = Fuzz(400, [&](std::mt19937& random) {
+    const uint32_t runs = Fuzz(400, [&](FuzzRandom& random) {
         const size_t damaged = random() % (parts.size() - 1);  // machine code may do anything
         PathRef path = P(folder / "b.vi");
         uint32_t file = 0;
@@ -584,6 +584,14 @@ TEST_F(DamagedVIFuzzThreadTest, ItDoesNoHarm) {
         for (size_t i = 0; i < parts.size(); i++) {
             const std::string bytes = i == damaged ? Damaged(parts[i].bytes, random) : parts[i].bytes;
             EXPECT_EQ(0, RAdd(HandleOf(parts[i].isPacked ? Packed(bytes) : bytes), file, parts[i].type, 0, nullptr));
+        }
+        if (random() % 4 == 0) {  // what only some VIs have
+            constexpr char kMore[][5] = {"VITS", "CLNM", "GCPR", "FPSE", "GTMI", "PRT ", "FTAB", "HLPX",
+                                         "LIBN", "vers", "RTSG", "FPTD", "CPC2", "CLIv", "CLId", "FPHT"};
+            std::string bytes(random() % 64, '\0');
+            for (char& byte : bytes)
+                if (random() % 3 == 0) byte = static_cast<char>(random() % 8 ? random() % 8 : random());
+            EXPECT_EQ(0, RAdd(HandleOf(bytes), file, FourCC(kMore[random() % std::size(kMore)]), 0, nullptr));
         }
         ASSERT_EQ(0, RCloseFile(file));
         if (random() % 4 == 0) {

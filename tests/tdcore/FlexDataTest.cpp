@@ -1,3 +1,4 @@
+#include "mdt/StartWaveforms.h"
 #include "tdcore/FlexData.h"
 
 #include "Fuzz.h"
@@ -289,6 +290,7 @@ TEST_F(FlexDataTest, VariantsInVariantsKeepTheirDepth) {
 }
 
 TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {
+    const StartWaveforms waveforms;
     QxVariant* variant = nullptr;
     LongText text("text");
     QxVariantSetContents(&variant, text.Var(), &GetStringTDR());
@@ -311,7 +313,7 @@ TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {
     }
     const std::string sound = Flat(value.Type(), value.Data());
     uint32_t read = 0;
-    const uint32_t buffers = Fuzz(3000, [&](std::mt19937& random) {
+    const uint32_t buffers = Fuzz(3000, [&](FuzzRandom& random) {
         const std::string bytes = Damaged(sound, random);
         QxVariant* back = nullptr;
         const MgErr err = PEMSOFlexToQxVar(bytes.data(), static_cast<int32_t>(bytes.size() - random() % 2), &back);

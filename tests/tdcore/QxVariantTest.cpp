@@ -1,3 +1,4 @@
+#include "mdt/StartWaveforms.h"
 #include "tdcore/QxVariant.h"
 
 #include <pthread.h>
@@ -457,6 +458,7 @@ TEST_F(QxVariantTest, PlainAccessorsKeepTheType) {
 }
 
 TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
+    const StartWaveforms waveforms;
     Holder variant;
     LongText text("text");
     ASSERT_EQ(0, QxVariantSetContents(&variant, text.Var(), &GetStringTDR()));
@@ -466,7 +468,7 @@ TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
     for (const uint32_t version : {kRunningVersion, 0x08208000u}) {
         const std::string sound = Saved(GetVariantTDR(), &variant, 1, version);
         uint32_t read = 0;
-        const uint32_t forms = Fuzz(1000, [&](std::mt19937& random) {
+        const uint32_t forms = Fuzz(1000, [&](FuzzRandom& random) {
             const std::string bytes = Damaged(sound, random);
             Holder back;
             if (Load(GetVariantTDR(), bytes, &back, 1, version)) return;
@@ -482,6 +484,7 @@ TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
 
 // Whatever is done to variants that hold each other's values, their own included, they stay whole.
 TEST_F(QxVariantTest, FuzzedCallsKeepVariantsWhole) {
+    const StartWaveforms waveforms;
     const TDWFixedPoint fixed = MakeFixedPointTD();
     fixed->SetEncoding(true, 16, 8);
     const TDImpPtr types[] = {GetInt8TDR(),
@@ -496,7 +499,7 @@ TEST_F(QxVariantTest, FuzzedCallsKeepVariantsWhole) {
                               MakeArrayTD(2, GetStringTDR()),
                               MakeSetTD(GetInt16TDR()),
                               (MakeClusterTD() << GetStringTDR() << GetVariantTDR() << GetInt16TDR()).Canonical()};
-    Fuzz(300, [&](std::mt19937& random) {
+    Fuzz(300, [&](FuzzRandom& random) {
         Holder variants[3];
         const char* const names[] = {"a", "b", ""};
         // One of the variants, or what it holds inside or as an attribute.

@@ -2,6 +2,7 @@
 // values, and be saved and read again.
 #include "Fuzz.h"
 #include "Values.h"
+#include "mdt/StartWaveforms.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -68,11 +69,12 @@ void Use(const TDImpPtr& type) {
 
 TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
     const StartTypes types;
+    const StartWaveforms waveforms;
     PersistTDData persist(kRunningVersion);
     const std::string sound = Flat(persist, OneOfEachKind());
     ASSERT_FALSE(sound.empty());
     uint32_t read = 0;
-    const uint32_t lists = Fuzz(2000, [&](std::mt19937& random) {
+    const uint32_t lists = Fuzz(2000, [&](FuzzRandom& random) {
         const std::string bytes = Damaged(sound, random);
         gTDHooks.flatTypeCacheEnabled = random() % 2;
         TMTypeList list, again;

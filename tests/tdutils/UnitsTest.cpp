@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "FuzzTexts.h"
 #include "qxrt/Units.h"
 
 static CompiledUnit Compiled(std::string_view text, int32_t expected = 0, bool definition = false) {
@@ -24,8 +25,8 @@ TEST(Units, TextBecomesBaseUnits) {
     const struct {
         const char* text;
         int32_t error;
-    } kWrong[] = {{"degC^2", 1}, {"* x", 7}, {"m/", 3}, {"m^", 4}, {"spoon", 5}, {"$10", 6}, {"/ 5 m", 7}, {"m//s", 5},
-                  {"Ym^99 ym^99", 2}};
+    } kWrong[] = {{"degC^2", 1}, {"* x", 7},   {"m/", 3},   {"m^", 4},         {"spoon", 5},
+                  {"$10", 6},    {"/ 5 m", 7}, {"m//s", 5}, {"Ym^99 ym^99", 2}};
     for (const auto& test : kWrong) Compiled(test.text, test.error);
 }
 
@@ -63,4 +64,32 @@ TEST(Units, DefinitionsForOtherPrograms) {
     EXPECT_DOUBLE_EQ(0.3048, scale);
     EXPECT_EQ(8 * 0x10000, UnitCompileFromG("m^70", nullptr, nullptr, exponents));
     EXPECT_EQ(9 * 0x10000, UnitCompileFromG("m", nullptr, nullptr, nullptr));
+}
+
+TEST(Units, FuzzedTextsAreUnitsOrNone) {
+    constexpr std::string_view kPieces[] = {"m", "k", "s",     "km", "degC", "degF", "h",    "/",  "*",
+                                            " ", "^", "-",     "2",  "99",   "127",  "-128", "$1", "$99",
+                                            "(", ")", "1e300", ".5", "+",    "in",   "Y",    "y"};
+    uint32_t good = 0;
+    const uint32_t all = Fuzz(5000, [&](FuzzRandom& random) {
+        const std::string text = AnyText(kPieces, 7, random);
+        const std::vector<char> exact(text.begin(), text.end());
+        std::string_view rest(exact.data(), exact.size());
+        CompiledUnit unit, again;
+        int32_t prefix = 0;
+        const int32_t error = CompileUnitText(&rest, &unit, random() % 4 == 0, &prefix);
+        EXPECT_TRUE(rest.data() >= exact.data() && rest.data() + rest.size() <= exact.data() + exact.size());
+        int8_t exponents[9];
+        double offset, scale;
+        UnitCompileFromG(text.c_str(), &offset, &scale, exponents);
+        std::string other = text;
+        ReprefixUnitText(&other, static_cast<int32_t>(random() % 60) - 30);
+        if (error) return;
+        good++;
+        const std::string written = UnitsToText(unit.exponents);
+        std::string_view read = written;
+        if (written.find('?') != written.npos || CompileUnitText(&read, &again, false)) return;
+        EXPECT_EQ(unit.exponents, again.exponents) << text << " as " << written;
+    });
+    EXPECT_LT(all / 10, good);
 }

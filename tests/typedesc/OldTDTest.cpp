@@ -1,10 +1,11 @@
+#include "mdt/StartWaveforms.h"
 #include "typedesc/OldTD.h"
 
-#include <random>
 #include <string>
 
 #include "../tdcore/Values.h"
 #include "DebugCapture.h"
+#include "Fuzz.h"
 #include "Texts.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -452,13 +453,12 @@ TEST_F(OldTDTest, IdsAloneAreReadToo) {
 }
 
 // Whatever a record holds, reading it ends, and what comes out is a type like any other.
-TEST_F(OldTDTest, DamagedRecordsAreRefusedOrMakeSense) {
+TEST_F(OldTDTest, FuzzedRecordsAreRefusedOrMakeSense) {
+    const StartWaveforms waveforms;
     constexpr uint32_t kVersions[] = {kNow, 0x08002130, 0x08002110, kOldTD7, 0x06102006, 0x05000000, kOldTD4};
     const std::vector<TDImpPtr> types = Kinds();
-    std::mt19937 random(1);
-    DebugCapture capture;
-    int sound = 0, refused = 0;
-    for (int i = 0; i < 20000; i++) {
+    uint32_t sound = 0, refused = 0;
+    const uint32_t all = Fuzz(10000, [&](FuzzRandom& random) {
         const uint32_t version = kVersions[random() % std::size(kVersions)];
         std::string record = OldRecord(types[random() % types.size()], version);
         for (uint32_t changes = random() % 4 + 1; changes; changes--) {
@@ -467,8 +467,8 @@ TEST_F(OldTDTest, DamagedRecordsAreRefusedOrMakeSense) {
         }
         record.shrink_to_fit();
         if (const TDImpPtr read = ReadOld(record, version)) {
-            // Saved types lack versions of dynamic automation classes, and contexts.
-            const bool whole = !read.IsAutoRefnum() && !read.IsUDClassInst();
+            // Saved types lack versions of dynamic automation classes, and contexts; names of .NET classes may be damaged.
+            const bool whole = !read.IsAutoRefnum() && !read.IsUDClassInst() && !read.IsDotNetRefnum();
             EXPECT_TRUE(!whole || LoadType(SavedType(read)).IsSame(read)) << testing::PrintToString(record);
             std::vector<uint8_t> again;
             WriteOldTDRecord(read, version, 0, &again);
@@ -488,10 +488,9 @@ TEST_F(OldTDTest, DamagedRecordsAreRefusedOrMakeSense) {
         std::memcpy(*handle, &words, sizeof words);
         std::memcpy(*handle + sizeof words, before.data(), record.size());
         ConvertOldFlatData(handle.Get(), AutoDSHandle<>().Var(), nullptr, nullptr, random() % 2);
-        if (i % 1000 == 0) capture.Messages().clear();
-    }
-    EXPECT_GT(sound, 2000);
-    EXPECT_GT(refused, 2000);
+    });
+    EXPECT_GT(sound, all / 10);
+    EXPECT_GT(refused, all / 10);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
 #include "Texts.h"
 #include "libraries/ProjectData.h"
 #include "mdt/StartWaveforms.h"
@@ -225,6 +226,52 @@ TEST_F(VariablesTest, TypesInHandlesAreCheckedAgainstTheirSize) {
     QXTypeDescriptorHdlToTDR(&type, handle.Get(), 0);
     EXPECT_TRUE(type.IsVoid());
     EXPECT_EQ(1u, DebugCapture::Messages().size());
+}
+
+// Variables as libraries have them.
+TEST_F(VariablesTest, FuzzedSettingsDoNoHarm) {
+    constexpr std::string_view kKeys[] = {"featurePacks",
+                                          "Network:BuffSize",
+                                          "Network:UseBinding",
+                                          "Network:ElemSize",
+                                          "Alarming:Hi:Limit",
+                                          "Initial Value:Value",
+                                          "Real-Time Features:ArrayLength",
+                                          "Real-Time Features:BufferLength",
+                                          "Scaling:Type",
+                                          "Scaling:Coefficients",
+                                          "Global:EnableTimestamp",
+                                          "numTypedefs",
+                                          "type",
+                                          "Path"};
+    constexpr std::string_view kValues[] = {
+        "True",   "False", "1", "-1",    "99999999999",   "x",      "Network",    "Alarming", ",", "Real-Time Features",
+        "Linear", ":",     " ", "1e400", "Initial Value", "Global", "Description"};
+    const std::shared_ptr<CProjectData> document = NewProjectDocument();
+    Variable plain = Make(MakeFloat64WaveformTD(), "Network", "ElemSize=10");
+    const auto sound = document->CreateItem("Variable", "Height");
+    VariableToPropertyBag(plain, sound.get());
+    std::string typeBytes;
+    ASSERT_EQ(kHResultOK, sound->GetBin("typeDesc", &typeBytes));
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(400, [&](FuzzRandom& random) {
+        const auto bag = document->CreateItem("Variable", "Height");
+        VariableToPropertyBag(plain, bag.get());
+        for (uint32_t left = random() % 6; left; left--)
+            bag->SetString(std::string(kKeys[random() % std::size(kKeys)]), AnyText(kValues, 4, random), true);
+        if (random() % 2) bag->SetBin("typeDesc", Damaged(typeBytes, random), true);
+        try {
+            Variable variable = PropertyBagToVariable(*bag);
+            read++;
+            const uint32_t versions[] = {0x08102017, 0x08102027, 0x22308000};
+            Manager().mutateVariableAttributes(versions[random() % 3], &variable);
+            Manager().ValidateAttributes(variable);
+            MutatePropertyBag(bag.get(), versions[random() % 3]);
+            VariableToPropertyBag(variable, bag.get());
+        } catch (const std::exception&) {
+        }
+    });
+    EXPECT_LT(all / 4, read);
 }
 
 }  // namespace

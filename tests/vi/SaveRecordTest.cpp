@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "DebugCapture.h"
 #include "Fuzz.h"
 #include "mgcore/ResFiles.h"
 #include "vi/VIFactory.h"
@@ -178,7 +179,7 @@ TEST(SaveRecordTest, TheSavedVersionStandsInOneOfThreeRecords) {
 }
 
 TEST(SaveRecordTest, FuzzedRecords) {
-    Fuzz(2000, [](std::mt19937& random) {
+    Fuzz(2000, [](FuzzRandom& random) {
         Bytes bytes(random() % 2 ? kNew : random());
         bytes.bytes = Damaged(bytes.bytes, random);
         bytes.bytes.resize(random() % 170);

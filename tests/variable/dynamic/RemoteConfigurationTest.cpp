@@ -1,8 +1,6 @@
 #include "qxrt/RemoteConfiguration.h"
 
-#include <random>
-
-#include "DebugCapture.h"
+#include "Fuzz.h"
 #include "Texts.h"
 #include "mdt/StartWaveforms.h"
 #include "mgcore/StringUtils.h"
@@ -75,28 +73,26 @@ TEST_F(RemoteConfigurationTest, ParametersOfAMethodTravelWithWhatTheyPointTo) {
     EXPECT_EQ(nullptr, made);
 }
 
-TEST_F(RemoteConfigurationTest, TextsOfOtherMachinesDoNoHarm) {
+TEST_F(RemoteConfigurationTest, FuzzedTextsOfOtherMachinesDoNoHarm) {
     const TDImpPtr type = ParametersType();
     std::string text;
     std::vector<std::string> pointerTexts;
     ASSERT_EQ(0, SerializeParameterBlock(type, kVersion, true, &text, &pointerTexts, NewParameters("hello")));
-    const DebugCapture quiet;
-    std::mt19937 random(1);
-    for (int32_t i = 0; i < 5000; i++) {
+    Fuzz(5000, [&](FuzzRandom& random) {
         std::string sent = text, pointed = pointerTexts[0];
-        std::string& changed = i % 2 ? sent : pointed;
-        for (uint32_t j = 0; j <= random() % 3; j++)
+        std::string& changed = random() % 2 ? sent : pointed;
+        for (uint32_t left = random() % 3 + 1; left; left--)
             changed[random() % changed.size()] = "0123456789abcdefF g"[random() % 19];
-        if (i % 5 == 0) changed.resize(random() % changed.size());
+        if (random() % 5 == 0) changed.resize(random() % changed.size());
         void* block = nullptr;
         if (DeserializeParameterBlock(type, kVersion, sent, {pointed}, &block)) {
             EXPECT_EQ(nullptr, block);
-            continue;
+            return;
         }
         std::string again;
         std::vector<std::string> pointersAgain;
         EXPECT_EQ(0, SerializeParameterBlock(type, kVersion, true, &again, &pointersAgain, block));
-    }
+    });
 }
 
 TEST_F(RemoteConfigurationTest, PropertiesHaveRegisteredTypes) {

@@ -30,7 +30,7 @@ private:
     Buffer* const m_buffer;
 };
 
-void Damage(std::mt19937& random, std::vector<char>* bytes) {
+void Damage(FuzzRandom& random, std::vector<char>* bytes) {
     for (uint32_t times = random() % 3; times && !bytes->empty(); times--) {
         char& byte = (*bytes)[random() % bytes->size()];
         byte = static_cast<char>(random() % 2 ? random() : byte + random() % 5 - 2);
@@ -54,7 +54,7 @@ TEST(StreamConvertersFuzzTest, NoElementDoesHarm) {
                               MakeArrayTD(3, GetStringTDR()),
                               MakeFloat64WaveformTD()};
     uint32_t read = 0;
-    const uint32_t all = Fuzz(2000, [&](std::mt19937& random) {
+    const uint32_t all = Fuzz(2000, [&](FuzzRandom& random) {
         const TDImpPtr& kind = kinds[random() % std::size(kinds)];
         CZDLBlob flat;
         ASSERT_EQ(0, FlattenToVIFlexData(&flat, kind, nullptr, true, false, true)) << kind.TypeCode();
@@ -97,7 +97,7 @@ TEST(StreamConvertersFuzzTest, CanonicalURLsStay) {
                                   "X",         "%5B",          "%2F",        "5",         "\xC3\xA9",    "[",
                                   "]",         "%F7%BF%BF%BF", "%ED%A0%80",  "%E4%B8%AD"};
     uint32_t good = 0;
-    const uint32_t all = Fuzz(5000, [&](std::mt19937& random) {
+    const uint32_t all = Fuzz(5000, [&](FuzzRandom& random) {
         std::string text = kParts[random() % 5] + ":";
         for (uint32_t i = random() % 8; i; i--) text += kParts[random() % std::size(kParts)];
         Status status;
