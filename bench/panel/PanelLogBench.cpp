@@ -48,6 +48,7 @@ BENCH(PanelLog, "10,000 records of what a panel with 20 numbers shows") {
         for (int i = 0; i < kRecords; i++) Keep(LogFrontPanelData(*vi, true));
     });
 
+    // Each time it is looked first whether the folder is still there: else the user chooses another file.
     MagicCookie refnum = 0;
     CreateFileForRefnum(PathOf("data-log-"), {true, kOpenReadWrite, kDenyWriteOnly}, record, &refnum);
     bench.Against("records of the same values", [=] {

@@ -315,15 +315,27 @@ void Formatting::NumberValue(const FormatSpec& spec, const TDImpPtr& type, const
     if (hasUnit) *m_out += ' ' + (unit.empty() ? UnitsToText(type.GetUnits()->Units()) : unit);
 }
 
-// Panels mostly show numbers as "%#g". So few digits are the same in every type: they are made once, and the zeros at
-// their end cut off. 0 where more has to be thought of.
-int32_t TrimmedText(double value, char letter, int32_t precision, char (&text)[kNumTextSize], char decimalPoint) {
-    constexpr double kTooLarge[kUsualDigits + 1] = {1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7};
+// Panels mostly show numbers as "%#_g", and scales as "%#g". So few digits are the same in every type: they are made
+// once, and the zeros at their end cut off. 0 where more has to be thought of.
+int32_t TrimmedText(double value, const FormatSpec& spec, char (&text)[kNumTextSize], char decimalPoint) {
+    constexpr int32_t kMostSignificant = 15, kLeast = 4;
+    constexpr double kPowers[] = {1e-4, 1e-3, 1e-2, 1e-1, 1e0,  1e1,  1e2,  1e3,  1e4,  1e5,
+                                  1e6,  1e7,  1e8,  1e9,  1e10, 1e11, 1e12, 1e13, 1e14, 1e15};
+    const int32_t digits = spec.precision < 0 ? kUsualDigits : spec.precision;
+    const char letter = spec.letter | 0x20;
+    if (letter != 'g' && letter != 'f') return 0;
+    if (digits < 1 || digits > (spec.significant ? kMostSignificant : kUsualDigits)) return 0;
     const double magnitude = std::fabs(value);
-    if (precision < 1 || precision > kUsualDigits || !(magnitude < kTooLarge[precision])) return 0;
-    if (letter == 'g' ? magnitude && magnitude < 1e-4 : letter != 'f') return 0;
-    int32_t length = NumToTextEx(&value, kNumDouble, FixedForm(precision), text, sizeof text, decimalPoint, nullptr);
-    const int32_t whole = length - precision;  // with the decimal point
+    if ((magnitude && magnitude < kPowers[0]) || !(magnitude < kPowers[kLeast + digits + !spec.significant])) return 0;
+
+    int32_t decimals = digits;
+    if (spec.significant) {  // those in front of the decimal point count, but no zeros at the start
+        const auto above = std::upper_bound(std::begin(kPowers), std::end(kPowers), magnitude) - std::begin(kPowers);
+        decimals -= magnitude ? static_cast<int32_t>(above) - kLeast : 1;
+    }
+    int32_t length = NumToTextEx(&value, kNumDouble, FixedForm(decimals), text, sizeof text, decimalPoint, nullptr);
+    if (!decimals) return length;
+    const int32_t whole = length - decimals;  // with the decimal point
     while (length > whole && text[length - 1] == '0') length--;
     return length == whole ? whole - 1 : length;
 }
@@ -344,12 +356,12 @@ void Formatting::Value(const FormatSpec& spec, const TDImpPtr& type, const void*
                 NumToTextEx(data, kNumDouble, FixedForm(precision), text, sizeof text, decimalPoint, nullptr);
             return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
         }
-        if (plain == kNumDouble && spec.trim && !spec.significant && !type.HasUnits()) {
+        const bool isSingle = plain == kNumSingle && spec.significant && spec.precision <= kUsualDigits;
+        if ((plain == kNumDouble || isSingle) && spec.trim && !type.HasUnits()) {
             char text[kNumTextSize];
-            double value;
-            std::memcpy(&value, data, sizeof value);
-            const int32_t precision = spec.precision < 0 ? kUsualDigits : spec.precision;
-            if (const int32_t length = TrimmedText(value, spec.letter | 0x20, precision, text, decimalPoint))
+            double value = 0;
+            ConvertNum(plain, data, kNumDouble, &value);
+            if (const int32_t length = TrimmedText(value, spec, text, decimalPoint))
                 return Field(spec, {text, static_cast<size_t>(length)}, spec.zeros);
         }
         if ((spec.letter | 0x20) != 't') return NumberValue(spec, type, data);

@@ -126,6 +126,15 @@ TEST(FormatTest, Numbers) {
         double value = c.value;
         EXPECT_EQ(c.text, Args().Add(GetFloat64TDR(), value).Format(c.format)) << c.format;
     }
+    // The formats of panels have a short way for doubles, which writes what the long one does.
+    for (const char* const format : {"%#_g", "%#g", "%#_3f", "%#_12g", "%+#_1g"}) {
+        for (double value : {0.0, -0.0, 0.1, 0.00009999999, 9.9996, 123456.5, 999999.7, -1e6, 0.0078125, 1e15}) {
+            long double same = value;
+            EXPECT_EQ(Args().Add(GetFloatExtTDR(), same).Format(format),
+                      Args().Add(GetFloat64TDR(), value).Format(format))
+                << format << " " << value;
+        }
+    }
     uint64_t large = UINT64_MAX;
     int8_t minus = -1;
     EXPECT_EQ("18446744073709551615 FF -1",
