@@ -47,9 +47,7 @@ void Open(ObjectHeap*) {
     request.filters = kDocumentFilters;
     std::vector<PathRef> chosen;
     if (FileDialog(request, &chosen)) return;
-    for (const PathRef& document : chosen)
-        if (!PostOpenDocument(document, 0)) GetRecentFiles(kRecentFiles).Add(document);
-    RecentFilesHaveChanged();
+    for (const PathRef& document : chosen) PostOpenDocument(document, 0);
 }
 void CloseWindow(WindHandle window) {
     WEvent close = {};

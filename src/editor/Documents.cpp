@@ -13,9 +13,12 @@
 #include "context/BoundFile.h"
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
+#include "debugger/ErrorTools.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/OpenInstrument.h"
+#include "editor/RecentFiles.h"
 #include "events/PanelEvents.h"
+#include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
@@ -166,6 +169,15 @@ bool OpenOwnAboutVI() {
     return false;
 }
 
+// The menu offers it again. Programs without a user leave the settings file alone.
+static void NoteOpenedDocument(const PathRef& path) {
+    if (!GetFrontPanelExec() || gDebugSwitches.unattended) return;
+    RecentFileList& list = GetRecentFiles(kRecentFiles);
+    if (!list.Paths().empty() && list.Paths().front().Compare(path, PathRef::kExact)) return;
+    list.Add(path);
+    RecentFilesHaveChanged();
+}
+
 void OpenDocumentEvent(WEvent* event) {
     const AutoPath owned(reinterpret_cast<Path>(event->data[0]));
     event->data[0] = 0;
@@ -184,6 +196,7 @@ void OpenDocumentEvent(WEvent* event) {
         return OpenDocument(path, context, static_cast<uint16_t>(event->data[1]));
     });
     if (!err) gHasOpened = true;
+    if (!err && static_cast<uint16_t>(event->data[1]) <= kPrintDocument) NoteOpenedDocument(path);
     if (!gFirstError) gFirstError = err;
     if (err == kErrNotFound) ErrDialog(err, &path);  // who opens files tells of the others
 }

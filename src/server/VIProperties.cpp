@@ -388,25 +388,6 @@ MgErr Transparency(const Access& at) {
     panel.pctTransparent = static_cast<uint8_t>(percent);
     return kErrNone;
 }
-MgErr Monitor(const Access& at) {
-    const WindHandle window = at.Window();
-    const int16_t now = window ? ScreenOfWindow(window) : int16_t{1};
-    if (at.IsRead()) return at.Give(uint32_t(now));
-    const int32_t wanted = at.TakeNumber();
-    Rect from, to, place;
-    int32_t depth;
-    if (!window || wanted == now) return kErrNone;
-    if (wanted < 1 || wanted > WScreenCount() || WGetScreenInfo(int16_t(wanted), &to, &depth)) return kErrBadArg;
-    WGetScreenInfo(now, &from, &depth);
-    WGetContentRect(window, &place);
-    const Point corner = {place.top, place.left};
-    Point moved = {int16_t(corner.v + to.top - from.top), int16_t(corner.h + to.left - from.left)};
-    // That screen may be smaller.
-    if (DPtInRect(PackPoint(corner), &from) && !DPtInRect(PackPoint(moved), &to)) DMapPt(&(moved = corner), &from, &to);
-    WMove(window, moved.h, moved.v);
-    return kErrNone;
-}
-
 // What its window shows around the panel, or will show.
 uint16_t FrameOf(const Access& at) {
     return at.Window() ? at.Panel()->winFlags : ComputeWindowLook(at.vi.GetFPHeap()).frame;
@@ -426,6 +407,31 @@ Rect PlaceOf(const Access& at, bool isPanel) {
     WGetShellRect(window ? WGetStyle(window) : at.vi.windowKind, &shell);
     return {int16_t(place.top - shell.top), int16_t(place.left - shell.left), int16_t(place.bottom + shell.bottom),
             int16_t(place.right + shell.right)};
+}
+// Of a closed panel it is the one on which it will open.
+MgErr Monitor(const Access& at) {
+    const WindHandle window = at.Window();
+    Rect from, to, place = PlaceOf(at, true);
+    Point centre;
+    RectCentroid(&place, &centre);
+    int16_t now = 1;
+    window ? now = ScreenOfWindow(window) : WScreenIndexOfPoint(centre, &now);
+    if (at.IsRead()) return at.Give(uint32_t(now));
+    const int32_t wanted = at.TakeNumber();
+    int32_t depth;
+    if (wanted == now) return kErrNone;
+    if (wanted < 1 || wanted > WScreenCount() || WGetScreenInfo(int16_t(wanted), &to, &depth)) return kErrBadArg;
+    WGetScreenInfo(now, &from, &depth);
+    if (window) WGetContentRect(window, &place);
+    const Point corner = {place.top, place.left};
+    Point moved = {int16_t(corner.v + to.top - from.top), int16_t(corner.h + to.left - from.left)};
+    // That screen may be smaller.
+    if (DPtInRect(PackPoint(corner), &from) && !DPtInRect(PackPoint(moved), &to)) DMapPt(&(moved = corner), &from, &to);
+    if (window)
+        WMove(window, moved.h, moved.v);
+    else
+        at.Panel()->origin = moved;
+    return kErrNone;
 }
 MgErr Bounds(const Access& at) {
     constexpr uint32_t kPanelBounds = 556;
@@ -745,7 +751,7 @@ constexpr Property kProperties[] = {
     {618, No, Write::kBad},
     {623, Application, Write::kYes, true},
     {627, Transparency, Write::kYes, false, kOfPanel},
-    {629, Monitor},
+    {629, Monitor, Write::kYes, false, kOfPanel},
     {630, LibraryRef, Write::kBad},
     {635, HelpFlagA},
     {637, PaneValue, Write::kBad},

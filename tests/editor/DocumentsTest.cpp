@@ -4,7 +4,9 @@
 
 #include "../panel/EventPanel.h"
 #include "DebugCapture.h"
+#include "context/Contexts.h"
 #include "editor/FileTypeRegistry.h"
+#include "editor/RecentFiles.h"
 #include "mgcore/PathRef.h"
 
 namespace {
@@ -37,6 +39,21 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     ASSERT_EQ(4, events.Take());
     EXPECT_EQ("measured.tdx", events.Event<OSOpenDocD>().path.Get()->ElementName());
     events.Done();
+
+    // As a desktop asks for it.
+    const TestContext context;
+    Path owned = nullptr;
+    EXPECT_EQ(0, file.CopyToPath(&owned));
+    WEvent open = {};
+    open.data[0] = reinterpret_cast<uintptr_t>(owned);
+    open.data[2] = context;
+    GetRecentFiles(kRecentFiles).Clear();
+    OpenDocumentEvent(&open);
+    ASSERT_EQ(4, events.Take());
+    events.Done();
+    ASSERT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size());
+    EXPECT_EQ("measured.tdx", GetRecentFiles(kRecentFiles).Paths().front().ElementName());
+    GetRecentFiles(kRecentFiles).Clear();
     EndProgram();
 }
 
