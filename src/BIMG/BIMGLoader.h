@@ -58,7 +58,6 @@ public:
     const std::map<std::string, std::string>& GetExportMap() const { return m_exportMap; }  // name, path inside
     const std::vector<LinkIdentity>& GetExportList() const { return m_exports; }
     const std::shared_ptr<TMTypeList>& GetTypes() const { return m_types; }
-    const std::shared_ptr<ObjectConsolidatorReader>& GetConsolidator() const { return m_consolidator; }
     int32_t FindVIIndex(const PathRef& path) const;  // -1 when it isn't there
     MgErr GetItemInfo(const PathRef& path, ArchivedFileInfo* info) const;
     MgErr OpenItemResourceFile(const PathRef& path, uint32_t* file);      // the caller closes it
@@ -75,7 +74,6 @@ public:
         MD5Bytes password = MD5Of("", 0);
     };
     std::vector<VI>& GetVIs() { return m_vis; }
-    uint32_t GetDate() const { return m_date; }
 
 protected:
     explicit BIMGLoader(const LinkIdentity& identity);

@@ -57,7 +57,6 @@ public:
     void PurgeTasksOf(const void* owner);  // none is queued or runs afterwards. Never call it in one of them
     void DiscardCancelledTasks();
     static bool IsInWorkerTask();  // the calling thread
-    size_t CountThreads() const { return m_threads.size(); }
 
 private:
     struct Queue {

@@ -22,7 +22,6 @@ public:
     // The first one about a class counts.
     void AddRelation(const Relation& relation);
     void AddHierarchyEntry(const Parents& entry);
-    const std::vector<Relation>& Relations() const { return m_relations; }
 
     // The relations are the parent classes, nearest first, and the entries the parents of all that are above the class.
     bool isChain = false;

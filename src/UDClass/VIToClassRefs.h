@@ -15,7 +15,6 @@ public:
     uint32_t GetType() const override { return m_type; }
     uint32_t GetRefeeType() const override { return FourCC("UDPI"); }
     MgErr RefeeChanged() override;
-    const ClassVersion& GetStoredVersion() const { return m_version; }
 
 protected:
     ToUDClassAPILinkRef(const UDClassVIAPISaveInfo& saved, LinkObj& refer, uint32_t type);

@@ -1,6 +1,6 @@
 // Controls and nodes can be made of VIs: a library holds them, each in a role of its own, as the VI that shows the
 // control, or the one that builds the node's menu. A role is called an ability. Here stands which there are, which file
-// has each, and which terminals its VI must have; see linker/InterfaceLinkObj.h for the libraries.
+// has each, and which terminals its VI must have; see InterfaceLinkObj.h for the libraries.
 #pragma once
 #include <string>
 #include <vector>

@@ -79,7 +79,6 @@ public:
     void SetAddress(const std::string& address) override;
     std::shared_ptr<QXContextBinding> Clone() const override;
     const std::string& GetServiceName() const { return m_serviceName; }
-    const std::string& GetTargetName() const { return m_targetName; }
     // The machine has its own settings.
     MgErr ApplySettings() override { return IsOnline(); }
     MgErr UpdateTargetSettings() override { return IsOnline(); }

@@ -70,7 +70,6 @@ public:
     QXTarget* GetTarget() const { return m_target.get(); }  // may be null
     const QXSystem::Ptr& GetSystem() const { return m_system; }
     QXContext* FindContext(const std::string& name) const;
-    const std::vector<QXContext*>& GetContexts() const { return m_contexts; }
     // With a reference, which is the caller's. One of the name is taken when it has the same flags, else 1427; 5: it
     // must be new.
     QXContext* OpenQXContextObj(MgErr* err, const ContextRequest& request);

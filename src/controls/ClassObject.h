@@ -1,5 +1,5 @@
-// An object of a class that the program defines. It shows the icon or the name of the class, and a mark when its data
-// are not those of the class's default value.
+// An object of a class that the program defines. It shows the name of the class, and a mark when its data are not those
+// of the class's default value.
 #pragma once
 #include "controls/Refnum.h"
 

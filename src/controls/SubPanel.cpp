@@ -55,14 +55,6 @@ BasicObject* StdSubPanel::Init(Point, int16_t) {
     DbgMsg(kDWarn) << "Subpanels come with their panels";
     return nullptr;
 }
-bool HasSubPanels(ObjectHeap* panel) {
-    const OHExtension* const extension = HeapExtension(panel);
-    if (!extension || !extension->root) return false;
-    ObjTraversal walk = {ObjTraversal::kBefore, [](BasicObject* object, ObjTraversal&, ObjTraversal::Options) {
-                             return ObjIsKindOf(object, kSubPanelClass) ? uint32_t{kReplyFailed} : 0;
-                         }};
-    return oTraverse(extension->root, walk) & kReplyFailed;
-}
 
 uint32_t SubPanelFlags(const BasicObject* object) {
     return ObjClassId(object) == kSubPanelClass ? static_cast<const StdSubPanel*>(object)->subPanelFlags : 0;

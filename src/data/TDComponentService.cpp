@@ -202,12 +202,6 @@ bool Holds(const TDImpPtr& type, Test test) {
                          [](const TDImpPtr&) { return true; });
 }
 
-bool IsMatrixOf(const TDImpPtr& type, const QualifiedName& first, const QualifiedName& second) {
-    if (!type.IsArray() || type.NumDims() != 2) return false;
-    const TDTypedefImpPtr& definition = type->TypedefAttr();
-    return definition && definition->Name().Size() && (definition->Name() == first || definition->Name() == second);
-}
-
 }  // namespace
 
 IServiceObject* GetTDComponentService() {
@@ -231,12 +225,6 @@ bool TDContainsStringOrPath(const TDImpPtr& type) {
 }
 bool TDContainsTagRefnum(const TDImpPtr& type) {
     return Holds(type, [](const TDImpPtr& node) { return node.IsTagRefnum(); });
-}
-bool TDIsRealMatrix(const TDImpPtr& type) {
-    return IsMatrixOf(type, RealMatrixTypedefName(), RealMatrixSilverTypedefName());
-}
-bool TDIsComplexMatrix(const TDImpPtr& type) {
-    return IsMatrixOf(type, ComplexMatrixTypedefName(), ComplexMatrixSilverTypedefName());
 }
 
 TDImpPtr MakeArrayAttrClusterTD(const TDImpPtr& element, uint32_t nDims) {

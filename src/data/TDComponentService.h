@@ -10,8 +10,6 @@ IServiceObject* GetTDComponentService();
 bool TDContainsFloat(const TDImpPtr& type);  // not looking at what refnums refer to
 bool TDContainsStringOrPath(const TDImpPtr& type);
 bool TDContainsTagRefnum(const TDImpPtr& type);
-bool TDIsRealMatrix(const TDImpPtr& type);  // an array of one of the type definitions of matrices
-bool TDIsComplexMatrix(const TDImpPtr& type);
 
 // What panel objects keep beside their value, interned. Null when memory runs out, or for a type without numbers.
 TDImpPtr MakeArrayAttrClusterTD(const TDImpPtr& element,

@@ -50,7 +50,6 @@ void RaiseRepeatedValue(BasicObject* part);
 bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);
-bool RaiseApplicationNotification();
 bool RaiseSelectionChange(ObjectHeap* heap);  // with references to all that is selected there
 bool RaiseVIActivation(VirtualInstrument* vi, bool isActive);
 bool FireVIRedraw(ObjectHeap* heap);                      // the panel of a running program shows something new

@@ -14,7 +14,6 @@ public:
     bool Initialise(MgErr* failed);
 
     uint8_t* ScratchBuffer() const { return m_buffer.get(); }  // one element
-    uint32_t ElementBytes() const { return m_elementBytes; }
     // What has no room is left out.
     MgErr WaveformToRecords(void* records, const void* value, uint32_t* bytes) const;
     MgErr RecordsToWaveform(void* value, uint32_t bytes) const;  // from the buffer

@@ -408,9 +408,6 @@ int32_t EnqPrRunQ(int32_t index, QE* element) {
 RunQ* OwnRunQ(int32_t index) {
     return gExec ? gExec->systems[index].queue.get() : nullptr;
 }
-int32_t ProcessorsInUse() {
-    return gExec ? gExec->processors : 1;
-}
 
 MgErr ConfigExec(UHandle* array, int32_t operation) {
     constexpr int32_t kValues = 27;

@@ -29,4 +29,3 @@ void BeginExecReset();
 void EndExecReset();
 
 void DumpExecSystems();  // to the debug output
-int32_t ProcessorsInUse();

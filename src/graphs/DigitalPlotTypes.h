@@ -48,7 +48,6 @@ public:
 
     int32_t SampleCount() const { return m_sampleCount; }
     bool IsPerLine() const { return m_isPerLine; }
-    bool ShowsBus() const { return m_showsBus; }
     double X0() const { return m_x0; }
     double Dx() const { return m_dx; }
 

@@ -20,9 +20,6 @@ constexpr MarkType kMarkTypes[] = {kCursorMarks, kAnnotationMarks};
 GraphList<CursorData> MarksOf(const StdGraph* graph, MarkType type);  // null for none
 MgErr ResizeMarks(StdGraph* graph, MarkType type, int32_t count);     // new ones are empty; on a failure as before
 void RemoveMark(StdGraph* graph, MarkType type, int32_t index);
-inline bool IsAnnotation(const CursorData& mark) {
-    return mark.flags & CursorData::kIsAnnotation;
-}
 bool WatchesPlots(const CursorData& mark);  // a cursor of several plots, which has some
 inline bool FollowsData(const CursorData& mark) {
     return mark.flags & CursorData::kSnaps || WatchesPlots(mark);

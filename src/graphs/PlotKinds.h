@@ -45,9 +45,6 @@ enum PlotDataKind : int32_t {
     kVariantPlots = 39,  // whatever the variant holds; no type tells
     kPlotGroup = 40,     // each element for itself
 };
-constexpr bool IsPackedDigitalKind(int32_t kind) {
-    return kind >= kPackedDigital && kind <= kMaskedDigitals;
-}
 
 // For a GraphType. *type becomes that of the plotted element. checkMembers: of a cluster that a mixed-signal graph gets
 // each element must be something that it can show.

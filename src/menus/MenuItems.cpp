@@ -258,6 +258,3 @@ MgErr NewListMenuItem(BaseMenuItem** out, ConstPStr name, uint64_t itemID, Const
     *out = nullptr;
     return TryMgErr([&] { *out = new ListMenuItem(name, itemID, tag, data, dataSize, dataType, checked); });
 }
-void DisposeMenuItem(BaseMenuItem* item) {
-    delete item;
-}

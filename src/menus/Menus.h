@@ -32,7 +32,6 @@ BaseMenu* CloneMenu(const BaseMenu* menu, int32_t newMenuID);
 // the start lets the rest be as it is. The name "-" and the tag "APP_SEPARATOR" make a separator.
 MgErr NewListMenuItem(BaseMenuItem** out, ConstPStr name, uint64_t itemID = 0, ConstPStr tag = nullptr,
                       const void* data = nullptr, size_t dataSize = 0, uint32_t dataType = 0, bool checked = false);
-void DisposeMenuItem(BaseMenuItem* item);  // one that is in no menu; or null
 // The name as it is shown, and from 1 the place of the character that chooses it; 0: none.
 int32_t MenuItemDisplayName(ConstPStr name, PStr out, bool showMnemonic, int32_t font);
 

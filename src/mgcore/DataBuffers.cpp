@@ -49,10 +49,6 @@ MemInputBuf::~MemInputBuf() {
     ReportStreamEnd("MemInputBuf", m_error);
 }
 
-MemInputBuf* NewMemInputBuf(const void* data, size_t size) {
-    return new (std::nothrow) MemInputBuf(data, size);
-}
-
 LStrInputBuf::LStrInputBuf(LStrHandle* text) : m_handle(*text) {
     *text = nullptr;
     if (m_handle) {

@@ -84,7 +84,6 @@ public:
     MemInputBuf(const void* data, size_t size);
     ~MemInputBuf() override;
 };
-MemInputBuf* NewMemInputBuf(const void* data, size_t size);  // deleted by the caller; null when memory runs out
 
 // Over the bytes of a long string, which it takes out of the caller's variable.
 class LStrInputBuf final : public BlockInputBuf {

@@ -393,9 +393,6 @@ void SetPathTooLongText(ConstPStr text) {
 const std::string& GetNotAPathString() {
     return MGSingleton<SpecialTexts>().notAPath;
 }
-const std::string& GetPathTooLongString() {
-    return MGSingleton<SpecialTexts>().tooLong;
-}
 ConstPStr GetNotAPathText() {
     return MGSingleton<SpecialTexts>().notAPathShort;
 }

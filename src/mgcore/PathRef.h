@@ -163,7 +163,6 @@ DebugStream& operator<<(DebugStream& stream, const PathRef& path);
 void SetNotAPathString(const std::string& text);
 const std::string& GetNotAPathString();
 void SetPathTooLongString(const std::string& text);
-const std::string& GetPathTooLongString();
 
 // "debug" and "nodebug": whether each path keeps its text where a debugger finds it. "utf8" and "sysenc": whether all
 // flattened paths take the form that holds UTF-8.

@@ -87,9 +87,6 @@ LStrHandle StdStringToLStrHandle(const std::string& text) {
 MgErr StdStringAssignCStrSafe(std::string* out, const char* text) {
     return text ? Safely(out, [&] { out->assign(text); }) : kErrBadArg;
 }
-MgErr StdStringAppendCStrSafe(std::string* out, const char* text) {
-    return text ? Safely(out, [&] { out->append(text); }) : kErrBadArg;
-}
 
 // ---- encodings
 
@@ -174,12 +171,6 @@ std::string WStringToStdString(const std::wstring& text) {
     DbgMsg(kDWarnInternal) << "wcstombs failed: " << true;
     return {};
 }
-MgErr WStringToPStr(const std::wstring& text, PStr out) {
-    std::string narrow;
-    const MgErr err = WStringToStdString(text, &narrow);
-    const MgErr stored = StdStringToPStrChecked(narrow, out);
-    return stored ? stored : err;
-}
 MgErr WStringToLStrHandle(const std::wstring& text, LStrHandle* var) {
     std::string narrow;
     const MgErr err = WStringToStdString(text, &narrow);
@@ -214,12 +205,6 @@ std::wstring StdStringToWString(const std::string& text, int32_t encoding) {
     if (ReadAsUTF8(text, encoding)) return UTF8ToWString(text);
     std::wstring out;
     return SystemToWString(text, &out) ? std::wstring() : out;
-}
-std::wstring LStrHandleToWString(LStrHandle text, int32_t encoding) {
-    return StdStringToWString(LStrHandleToStdString(text), encoding);
-}
-std::wstring PStrToWString(ConstPStr text, int32_t encoding) {
-    return StdStringToWString(PStrToStdString(text), encoding);
 }
 std::string StdStringToSystem(const std::string& text, int32_t encoding) {
     return ReadAsUTF8(text, encoding) ? WStringToStdString(UTF8ToWString(text)) : text;
@@ -306,7 +291,6 @@ uint32_t TextHash(std::string_view text, bool upper) {
 // ---- pieces of text
 
 bool StdStringStartsWith(const std::string& text, const std::string& start) { return text.starts_with(start); }
-bool StdStringEndsWith(const std::string& text, const std::string& end) { return text.ends_with(end); }
 bool IsQuotedString(const std::string& text) {
     return !text.empty() && text.front() == text.back() && (text[0] == '"' || text[0] == '\'');
 }

@@ -34,7 +34,6 @@ void StdStringToLStrHandleAssign(const std::string& text, LStrHandle* var);
 MgErr StdStringToLStrHandleSafe(const std::string& text, LStrHandle* var);
 
 MgErr StdStringAssignCStrSafe(std::string* out, const char* text);  // 1 for a null text as well
-MgErr StdStringAppendCStrSafe(std::string* out, const char* text);
 
 // How narrow text is to be read.
 enum NarrowEncoding : int32_t { kSystemText = 0, kUTF8Text = 1, kUTF8TextIfValid = 2 };
@@ -45,11 +44,8 @@ MgErr SystemToWString(std::string_view text, std::wstring* out);
 MgErr WStringToStdString(std::wstring_view text, std::string* out);
 
 std::string WStringToStdString(const std::wstring& text);  // to the system's; empty when the locale cannot hold it
-MgErr WStringToPStr(const std::wstring& text, PStr out);
 MgErr WStringToLStrHandle(const std::wstring& text, LStrHandle* var);
 std::wstring StdStringToWString(const std::string& text, int32_t encoding);  // empty when it is not valid
-std::wstring LStrHandleToWString(LStrHandle text, int32_t encoding);
-std::wstring PStrToWString(ConstPStr text, int32_t encoding);
 std::wstring UTF8ToWString(const std::string& text);
 std::string WStringToUTF8(const std::wstring& text);
 std::string StdStringToSystem(const std::string& text, int32_t encoding);
@@ -74,7 +70,6 @@ void StdStringToLower(std::string* text);
 uint32_t TextHash(std::string_view text, bool upper);  // the ELF hash with signed bytes, up to a NUL
 
 bool StdStringStartsWith(const std::string& text, const std::string& start);
-bool StdStringEndsWith(const std::string& text, const std::string& end);
 bool IsQuotedString(const std::string& text);  // in double or in single quotes
 enum TrimFlags : int32_t { kTrimLeading = 1, kTrimTrailing = 2, kTrimBoth = 3 };
 void StdStringTrim(std::string* text, const char* characters, int32_t flags);

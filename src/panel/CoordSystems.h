@@ -30,7 +30,6 @@ class ObjPlace {
 public:
     explicit ObjPlace(BasicObject* object) { object->LocalToGlobal(&m_origin); }
     Point ToGlobal(Point p) const { return {int16_t(p.v + m_origin.v), int16_t(p.h + m_origin.h)}; }
-    Point ToLocal(Point p) const { return {int16_t(p.v - m_origin.v), int16_t(p.h - m_origin.h)}; }
 
 private:
     Point m_origin = {};

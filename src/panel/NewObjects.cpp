@@ -54,12 +54,6 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
     owner->Size(nullptr, label->partID);
     oUpdate(label, 0);
 }
-void PlaceLabelByDefault(Part* label, BasicObject* owner) {
-    const bool isIndicator = owner->objFlags & kObjIndicator;
-    int32_t place = kLabelAboveLeft;
-    CfgGetDefault(FourCC("I32 "), isIndicator ? "indicatorLabelPosition" : "controlLabelPosition", &place);
-    PlaceLabel(label, owner, LabelPlace(place));
-}
 
 static std::string FormatOfUser(bool isIndicator) {
     uint8_t text[256] = {};

@@ -2,7 +2,6 @@
 #pragma once
 #include "heapobjs/Part.h"
 
-
 // Round its owner, clockwise from the upper left corner: above it, to the right, below, to the left.
 enum LabelPlace : int32_t {
     kLabelStays = 0,
@@ -20,7 +19,6 @@ enum LabelPlace : int32_t {
     kLabelLeftTop = 12,
 };
 void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place);
-void PlaceLabelByDefault(Part* label, BasicObject* owner);  // as the user has set it
 
 // Of a number's text, for a value of the type.
 MgErr SetDefaultFormat(BasicObject* numeric, const TDImpPtr& type);

@@ -293,9 +293,6 @@ bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint3
 bool OpenDocumentApplicationEvent(Path document) {
     return RaiseEvent<OSOpenDocD>(EventSource(), kOSOpenDocumentEvent, document);
 }
-bool RaiseApplicationNotification() {
-    return RaiseEvent<PlainEventD>(EventSource(), kApplicationNotification);
-}
 bool RaiseSelectionChange(ObjectHeap* heap) {
     if (!IsEventRegistered(EventSource(), kSelectionChangeEvent)) return false;
     const ObjList* const selected = HeapExtension(heap)->selection;

@@ -5,7 +5,8 @@
 //     public:
 //         static const InterfaceMapEntry* GetInterfaceMap() {
 //             static const InterfaceMapEntry map[] = {FaceOf<Sink, IpzChangeNotify2>(kIpzChangeNotifyId),
-//             kNoMoreFaces}; return map;
+//                                                     kNoMoreFaces};
+//             return map;
 //         }
 //         ...
 //     };

@@ -106,7 +106,6 @@ public:
     bool IsHidden() const { return m_isHidden; }
     bool IsLoading() const { return m_isLoading; }
     CProjectItem* GetLibraryOnlyItem() const { return m_libraryOnlyItem; }  // of a project that only shows a library
-    void SetLibraryOnlyItem(CProjectItem* item) { m_libraryOnlyItem = item; }
 
     // Changes that aren't saved.
     void NoteChange(uint32_t bits);

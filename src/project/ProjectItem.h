@@ -163,7 +163,6 @@ public:
     void Destroy();          // takes it out of the project, which then deletes it
     void RemoveItemLater();  // RemoveItem, once the UI thread is idle
     void RemoveItem();
-    bool IsDestroyFailed() const { return m_destroyFailed; }
 
     // Within its target. Null, and it stays where it is, when that isn't possible.
     CProjectItem* MoveItem(InsertAt place, CProjectItem* reference = nullptr, CProjectItem* newParent = nullptr);
@@ -242,7 +241,7 @@ protected:
     CProjectDataItem::Ref m_element;
     QXGuidType m_type{};
     uint32_t m_flags = 0;
-    bool m_destroyFailed = false, m_isBoundAsDummy = false;
+    bool m_isBoundAsDummy = false;
     bool m_isProject = false, m_isRegistered = false;
     std::string m_name;
     std::shared_ptr<CProjectItem*> m_target;  // found before, as the next one

@@ -212,8 +212,7 @@ void CProjectItem::Destroy() {
     project.TellRemoval(*this);
     if (*life && !IsProject()) project.TakeOutOfTree(*this);
     if (!*life) return;
-    m_destroyFailed = !IsProject();
-    if (m_destroyFailed) DbgMsg(kDWarnInternal) << "Item wasn't deleted: " << name.c_str();
+    if (!IsProject()) DbgMsg(kDWarnInternal) << "Item wasn't deleted: " << name.c_str();
     if (m_wrapper && !m_wrapper->IsItemGone()) m_wrapper->Invalidate();
 }
 

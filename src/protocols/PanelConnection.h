@@ -31,7 +31,6 @@ public:
     MgErr PostMessage(FPMsgInfo message, bool atFront = false);
     MgErr PostMessage(uint32_t opCode, uint32_t viKey, std::shared_ptr<const FPMsgContent> content = nullptr,
                       uint32_t requestNumber = 0, MgErr error = kErrNone);
-    bool IsQueued(const FPMsgInfo& message) const;  // one that says the same
     uint32_t RemoveMessages(uint32_t viKey);        // how many were waiting
     uint32_t CountMessages() const { return Queue().Count(); }
 

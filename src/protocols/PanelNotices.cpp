@@ -137,19 +137,6 @@ void ShowControlTimeLeft(VirtualInstrument& vi) {
                        : ends > now            ? PanelNotice(kControlFor, {DurationText(ends - now)})
                                                : PanelNotice(kTimeIsOver));
 }
-void ShowControlState(VirtualInstrument& vi, ControlState now, ControlState before, uint32_t targetsBefore,
-                      uint32_t targetsNow) {
-    PanelText text;
-    if (targetsBefore != targetsNow) {
-        text = !targetsBefore ? kOnTarget : now ? kTargetShows : kTargetCloses;
-    } else {
-        static constexpr PanelText kOfStates[] = {kOnlyViews, kRequestWaits, kGotControl, kServerKeepsControl,
-                                                  kServerHasControl};
-        if (now == before || now >= std::size(kOfStates)) return;
-        text = kOfStates[now];
-    }
-    SetAlertString(vi, PanelNotice(text));
-}
 
 // Over the beginning of the bar under the panel.
 static Rect StatusBarOf(ObjectHeap* heap) {

@@ -9,7 +9,6 @@
 enum PanelText : int32_t {  // in the application's texts; see there
     kRequestRefused = 1,
     kLostControl = 2,
-    kOnTarget = 3,
     kRequestWaits = 5,
     kGotControl = 6,
     kPeerHasControl = 7,
@@ -30,8 +29,6 @@ enum PanelText : int32_t {  // in the application's texts; see there
     kPeerHasClosed = 33,
     kPeerClosedPanel = 35,
     kOnlyViews = 37,
-    kTargetShows = 38,
-    kTargetCloses = 39,
     kOnlyOnServer = 46,
 };
 std::string PanelNotice(PanelText text, std::initializer_list<std::string> arguments = {});
@@ -41,8 +38,5 @@ void SetAlertString(VirtualInstrument& vi, const std::string& text);  // empty: 
 void ShowPanelAlert(VirtualInstrument& vi, bool on);                  // the last one once more
 bool HidePanelNotice(VirtualInstrument* vi, Point click);             // any click does; whether it was on the notice
 void ShowControlTimeLeft(VirtualInstrument& vi);
-// The panel gets another state. targets: how many real-time targets showed it, and how many do now.
-void ShowControlState(VirtualInstrument& vi, ControlState now, ControlState before, uint32_t targetsBefore = 0,
-                      uint32_t targetsNow = 0);
 std::string GetRemotePanelStatusText(const ObjectHeap* heap);  // who sees it, and who operates it
 void RedrawAfterRemoteChange(VirtualInstrument& vi);           // its title and its buttons

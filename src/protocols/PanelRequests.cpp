@@ -47,12 +47,6 @@ void FPAsyncRefList::CompleteAll(uint64_t owner) {
         if (const std::unique_ptr<FPAsyncRef> one = Take(numbers[i], found->kind)) one->Complete();
     }
 }
-void FPAsyncRefList::ResumeAll() {
-    for (const uint32_t number : NumbersOf(m_jar)) {
-        FPAsyncRef* found = nullptr;
-        if (!m_jar.GetCookieInfo(number, &found) && found->Resume()) Take(number, found->kind);
-    }
-}
 void KillFPAsyncRef(FPAsyncRef* request) {
     if (request) request->Cancel();
 }

@@ -15,7 +15,6 @@ public:
     FPAsyncRef& operator=(const FPAsyncRef&) = delete;
 
     virtual void Complete() = 0;                     // the answer is here, or there will be none; once
-    virtual bool Resume() { return false; }          // true: who waited goes on, without an answer
     virtual void Cancel() { m_isCancelled = true; }  // who waited has gone
     bool IsCancelled() const { return m_isCancelled; }
 
@@ -38,7 +37,6 @@ public:
     std::unique_ptr<FPAsyncRef> Take(uint32_t cookie, FPAsyncRef::Kind kind);  // null: there is none of that kind
     std::unique_ptr<FPAsyncRef> Take(const FPAsyncRef* request);
     void CompleteAll(uint64_t owner = 0);  // 0: of all
-    void ResumeAll();                      // those that can are gone then
     uint32_t Count() const;
 
 private:

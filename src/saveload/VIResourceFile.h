@@ -21,7 +21,6 @@ public:
     uint32_t GetRefnum() const { return m_chain ? m_chain : m_file; }  // what resources are read by
     uint32_t GetFileRefnum() const { return m_file; }
     bool IsOpen() const { return GetRefnum(); }
-    bool HasEmbedded() const { return m_embedded; }
 
 private:
     MgErr OpenEmbedded();

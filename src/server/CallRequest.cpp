@@ -3,10 +3,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/ProxyCaller.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/ThThread.h"
-#include "mgcore/Time.h"
 #include "server/ReferencesPriv.h"
-#include "windows/MainLoop.h"
 
 MgErr ProxyCallerAsyncRef::Take() {
     const Held<VIRef> ref = ResolveVIRef(refnum);
@@ -32,7 +29,6 @@ MgErr ProxyCallerAsyncRef::Start() {
 void ProxyCallerAsyncRef::Ended(ProxyCaller*, MgErr err, void* argument) {
     const auto its = Held<ProxyCallerAsyncRef>::Adopt(static_cast<ProxyCallerAsyncRef*>(argument));
     its->error = err;
-    __atomic_store_n(&its->m_isInCallback, 1u, __ATOMIC_RELEASE);
     __atomic_store_n(&its->m_stage,
                      uint32_t{err == kErrCallAborted ? kAborted
                               : err                  ? kFailed
@@ -40,23 +36,11 @@ void ProxyCallerAsyncRef::Ended(ProxyCaller*, MgErr err, void* argument) {
                      __ATOMIC_RELEASE);
     if (const Callback call = its->callback) call(its.get(), its->userData);
     __atomic_store_n(&its->m_stage, uint32_t{kIdle}, __ATOMIC_RELEASE);
-    __atomic_store_n(&its->m_isInCallback, 0u, __ATOMIC_RELEASE);
     VIRefs::EndCall(its->refnum);  // which may let the caller go
 }
 
 void ProxyCallerAsyncRef::UserCancel() {
     if (GetStage() == kRunning) m_caller->Abort(kErrCallAborted);
-}
-bool ProxyCallerAsyncRef::EndNow() {
-    constexpr int64_t kLongestMs = 10000;
-    const int64_t start = MonotonicMs();
-    while (GetStage() != kIdle || __atomic_load_n(&m_isInCallback, __ATOMIC_ACQUIRE)) {
-        if (MonotonicMs() - start > kLongestMs) return false;
-        UserCancel();
-        WMainLoop(false);
-        ThSleep(1);
-    }
-    return true;
 }
 
 void ProxyCallerAsyncRef::Dump(const char* title) const {

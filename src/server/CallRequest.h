@@ -18,7 +18,6 @@ public:
     MgErr Start();
     Stage GetStage() const { return Stage(__atomic_load_n(&m_stage, __ATOMIC_ACQUIRE)); }
     void UserCancel() override;  // on the UI thread; the callback still comes
-    bool EndNow();               // the same, and waits; false: its code does not end
     const char* GetClassName() const override { return "ProxyCallerAsyncRef"; }
     void Dump(const char* title) const override;
 
@@ -27,5 +26,4 @@ private:
 
     ProxyCaller* const m_caller;
     uint32_t m_stage = kIdle;
-    uint32_t m_isInCallback = 0;
 };

@@ -26,9 +26,6 @@ constexpr uint32_t kLastWithoutGeneric = 0x09001FFF;
 constexpr size_t kMostInShortField = 32767;
 constexpr size_t kMostKeyedBytes = 65536;  // larger records are read each time
 
-bool (*gSanityCheck)(const TDImpPtr& type);
-bool IsInsane(const TDImpPtr& type) { return gSanityCheck && type && !gSanityCheck(type); }
-
 bool HasLabel(const TDImp& type) { return type.NameAttr() && type.NameAttr()->Text(); }
 
 uint16_t TypeWord(const TDImp& type, TDDataWriter& writer) {
@@ -73,8 +70,6 @@ MgErr Resize(std::vector<int32_t>& numbers, size_t count) {
 }
 
 }  // namespace
-
-void SetTypeSanityCheck(bool (*check)(const TDImpPtr& type)) { gSanityCheck = check; }
 
 // The record frame, written and read in one place for all kinds.
 
@@ -330,7 +325,6 @@ TDImpPtr ConstructEltTD(TDDataReader& reader) {
         GetFlattenedTypeCache().Add(record, shared, reader.m_extent);
     else if (end > read + 64)
         reader.m_useCache = false;
-    if (IsInsane(shared)) DbgMsg(kDWarn) << "UnFlattenListOfTypes : Loading an insane type descriptor.";
     return shared;
 }
 
@@ -347,7 +341,7 @@ int32_t FindRun(const TMTypeList& table, const TMTypeList& list) {
 }
 
 void CheckBeforeSaving(const TDImpPtr& type) {
-    if (!type || IsInsane(type)) DbgMsg(kDWarn) << "Saving an insane type descriptor.";
+    if (!type) DbgMsg(kDWarn) << "Saving an insane type descriptor.";
 }
 
 // [entry count, unless one] | start, from 1 | [extras]. Nothing follows a count of 0.

@@ -89,9 +89,6 @@ TDImpPtr ConstructEltTD(TDDataReader& reader);  // reads one record into the rea
 constexpr uint32_t kMostNestedTypes = 1000;
 constexpr uint32_t kMostTypesInside = 1 << 24;  // in one type, each counted as often as it occurs
 
-// Asked of every type that is saved or read; answers false for one that cannot be right, which is then reported.
-void SetTypeSanityCheck(bool (*check)(const TDImpPtr& type));
-
 // Lists of types. Extra values, when given, are one for each entry. One: the list has exactly one entry.
 MgErr FlattenListOfTypes(PersistTDData& persist, const TMTypeList& list, const int32_t* extras, UHandle* out, bool one,
                          const Endianizer* order = nullptr);

@@ -38,16 +38,12 @@ uint32_t PointerSize(const ITargetPlatformAlignment* layout) {
     return layout ? layout->GetPointerSize() : uint32_t{sizeof(void*)};
 }
 
-// The fields of a view's dimension: a 32-bit size and a stride as wide as a pointer.
-struct DimLayout {
-    explicit DimLayout(const ITargetPlatformAlignment* layout) {
-        const uint32_t pointer = PointerSize(layout);
-        const uint32_t alignment = layout ? std::max(std::min(pointer, layout->GetMaxDataAlignment()), 1u) : pointer;
-        stride = (4 + alignment - 1) / alignment * alignment;
-        size = stride + pointer;
-    }
-    uint32_t stride, size;
-};
+// Of a view's dimension: a 32-bit size and a stride as wide as a pointer.
+uint32_t SizeOfDim(const ITargetPlatformAlignment* layout) {
+    const uint32_t pointer = PointerSize(layout);
+    const uint32_t alignment = layout ? std::max(std::min(pointer, layout->GetMaxDataAlignment()), 1u) : pointer;
+    return (4 + alignment - 1) / alignment * alignment + pointer;
+}
 
 template <class T>
 TDImpPtr MakeArrayLike(const TDImpPtr& source) {
@@ -221,7 +217,7 @@ void TDArrayImp::Dump(const char* prefix) const { DumpArray(*this, prefix, "arra
 
 TDImpPtr TDSubArrayImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDSubArrayImp); }
 uint32_t TDSubArrayImp::DataSize(const ITargetPlatformAlignment* layout) const {
-    return PointerSize(layout) + NumDims() * (layout ? DimLayout(layout).size : uint32_t{sizeof(SubArrayDim)});
+    return PointerSize(layout) + NumDims() * (layout ? SizeOfDim(layout) : uint32_t{sizeof(SubArrayDim)});
 }
 uint32_t TDSubArrayImp::Alignment(const ITargetPlatformAlignment* layout) const { return PointerSize(layout); }
 void TDSubArrayImp::Dump(const char* prefix) const { DumpArray(*this, prefix, "subarray"); }
@@ -231,11 +227,7 @@ uint32_t TDSubArrayImp::DimSizeOffset(uint32_t i, const ITargetPlatformAlignment
         DbgMsg(kDWarn) << " Invalid dimension ";
         return 0;
     }
-    return PointerSize(layout) + i * DimLayout(layout).size;
-}
-uint32_t TDSubArrayImp::StrideOffset(uint32_t i, const ITargetPlatformAlignment* layout) const {
-    const uint32_t offset = DimSizeOffset(i, layout);
-    return offset ? offset + DimLayout(layout).stride : 0;
+    return PointerSize(layout) + i * SizeOfDim(layout);
 }
 
 TDImpPtr TDArrayDataPtrImp::MakeNew() const { return TDImpPtr(new (std::nothrow) TDArrayDataPtrImp); }

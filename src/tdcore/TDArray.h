@@ -114,9 +114,8 @@ public:
     bool IsSubArrayOrSubString() const override { return true; }
     static bool IsKind(const TDImp& type) { return type.IsSubArray(); }
 
-    // Where the fields of dimension i lie in the layout of a target platform.
+    // Where dimension i lies in the layout of a target platform.
     uint32_t DimSizeOffset(uint32_t i, const ITargetPlatformAlignment* layout = nullptr) const;
-    uint32_t StrideOffset(uint32_t i, const ITargetPlatformAlignment* layout = nullptr) const;
 };
 
 // The address of array data, which the value does not own.

@@ -130,9 +130,6 @@ int32_t TDNameImp::OrderNames(const TDNameImp& other) const {
     return Order(View(Text()), View(other.Text()));
 }
 
-TDNameImpPtr MakeNameAttr(const char* text) {
-    return text && *text ? New<TDNameImp>(text, std::strlen(text)) : TDNameImpPtr();
-}
 TDNameImpPtr CopyNameAttr(const TDNameImpPtr& source) {
     if (!source) return {};
     ConstPStr text = source->Text();

@@ -52,7 +52,6 @@ public:
 private:
     std::string m_text;  // with its length byte in front; empty without text
 };
-TDNameImpPtr MakeNameAttr(const char* text);  // null for null or empty text
 TDNameImpPtr CopyNameAttr(const TDNameImpPtr& source);
 TDNameImpPtr InternName(const TDNameImpPtr& name);
 

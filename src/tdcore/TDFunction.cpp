@@ -490,10 +490,6 @@ uint16_t FunctionFlags(const TDImpPtr& function) {
 void SetFunctionFlags(const TDImpPtr& function, uint16_t flags) {
     if (const TDWrite<TDFunctionImp> f{function}) f->SetFunctionFlags(flags);
 }
-void SetFunctionFlag(const TDImpPtr& function, TDFunctionFlags flag, bool on) {
-    const uint16_t flags = FunctionFlags(function);
-    SetFunctionFlags(function, static_cast<uint16_t>(on ? flags | flag : flags & ~flag));
-}
 void FunctionTimestamp(const TDImpPtr& function, uint32_t* seconds, uint32_t* milliseconds) {
     if (const TDFunctionImp* f = Ask(function)) f->GetTimestamp(seconds, milliseconds);
 }

@@ -78,7 +78,6 @@ PaneCode FunctionPaneInfo(const TDImpPtr& function);
 void SetFunctionPaneInfo(const TDImpPtr& function, PaneCode code);
 uint16_t FunctionFlags(const TDImpPtr& function);
 void SetFunctionFlags(const TDImpPtr& function, uint16_t flags);
-void SetFunctionFlag(const TDImpPtr& function, TDFunctionFlags flag, bool on);
 void FunctionTimestamp(const TDImpPtr& function, uint32_t* seconds, uint32_t* milliseconds);
 void SetFunctionTimestamp(const TDImpPtr& function, uint32_t seconds, uint32_t milliseconds);  // the flag is set apart
 TDImpPtr FunctionRecursiveElement(const TDImpPtr& function);

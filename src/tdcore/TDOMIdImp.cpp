@@ -99,17 +99,6 @@ uint32_t CompareOMIds(const TDOMIdImpPtr& id, const TDOMIdImpPtr& other, uint32_
     return id ? id->Compare(other.Get(), mode) : 256;
 }
 
-void SetOMIdContext(const TDOMIdImpPtr& id, uint64_t context) {
-    if (!id) return;
-    id->SetContext(context);
-    id->ForEachHeldType(
-        [](TDImp& type, void* argument, TDImpPtr*) {
-            if (!type.IsInterned()) type.SetContext(*static_cast<uint64_t*>(argument));
-            return int32_t{0};
-        },
-        &context, [](TDImp&, void*) { return true; });
-}
-
 void RegisterOMIdFactory(int16_t kind, TDOMIdFactory* factory) {
     if (kind < 0 || kind >= kRefnumKinds) {
         DbgMsg(kDWarn) << "Registering an invalid OMId factory";

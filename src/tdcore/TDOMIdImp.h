@@ -103,7 +103,6 @@ inline uint16_t OMIdKind(const TDOMIdImpPtr& id) { return id ? id->Kind() : uint
 // The id's comparison; 256 when it is null.
 uint32_t CompareOMIds(const TDOMIdImpPtr& id, const TDOMIdImpPtr& other, uint32_t mode);
 int32_t CompareOMIdOrder(const TDOMIdImpPtr& a, const TDOMIdImpPtr& b);  // a total order; null comes first
-void SetOMIdContext(const TDOMIdImpPtr& id, uint64_t context);  // of the id and of the types it holds
 
 class TDOMIdFactory {
 public:

@@ -37,7 +37,6 @@ public:
     void SetLibraryCode(uint32_t code);
     const QualifiedName& ClassName() const { return m_name; }  // of a class that a library defines; else empty
     MgErr SetClassName(const QualifiedName& name);
-    bool ElementHasFunctionExtra() const { return GetElementTD().HasFunctionExtra(); }
     static bool IsKind(const TDOMIdImp& id) { return id.IsQXObjOMId(); }
 
 private:

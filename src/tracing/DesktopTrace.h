@@ -1,8 +1,7 @@
 // The trace of what programs do, which a tool outside fetches from time to time. Each application context that is
 // traced has a state of its own: which kinds of records it wants, the records, and what their numbers stand for.
 //
-// Who has something to tell asks IsTracing() first: that is one look at a word that hardly ever changes. The events
-// themselves are in tracing/TraceEvents.h.
+// Who has something to tell calls RaiseTraceEvent: see tracing/TracingEnvoy.h.
 #pragma once
 #include <atomic>
 #include <string>

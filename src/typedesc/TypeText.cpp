@@ -8,7 +8,6 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
-#include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDOther.h"
@@ -55,8 +54,8 @@ const std::map<std::string, Make>& PlainTypes() {
         {"time", Shared<GetTimestampTDR>},
         {"error", Shared<GetErrorIOTDR>},
         {"pointer", [] { return MakePtrTD(); }},
-        {"cstring", [] { return MakeDefaultTDForTypeCode(kTCCStr); }},
-        {"shortstring", [] { return MakeDefaultTDForTypeCode(kTCPStr); }},
+        {"cstring", [] { return TDImpPtr(new TDCStrImp); }},
+        {"shortstring", [] { return TDImpPtr(new TDPStrImp); }},
         {"menu", [] { return MakeCanonicalRefnumTD(MakeCanonicalBasicOMId(kRefnumMenu)); }},
         {"waveform", [] { return MakeFloat64WaveformTD(); }},
         {"digitaltable", [] { return MakeDigitalTableTD(); }},

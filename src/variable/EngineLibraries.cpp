@@ -156,9 +156,6 @@ MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser) {
 const TaggerFunctions* LoadedTagger() {
     return reinterpret_cast<const TaggerFunctions*>(gTagger.Loaded());
 }
-const StreamFunctions* LoadedStreams() {
-    return reinterpret_cast<const StreamFunctions*>(gStreams.Loaded());
-}
 
 const TaggerFunctions& GetTaggerOrThrow() {
     const TaggerFunctions* functions;

@@ -231,8 +231,7 @@ MgErr GetIndustrialRuntime(const IndustrialFunctions** functions);
 MgErr GetStreams(const StreamFunctions** functions, void* converterFactory);
 // 0x8ABC700A when the library has none to give.
 MgErr CreateTrevanoBrowser(ITrevanoBrowser** browser);
-const TaggerFunctions* LoadedTagger();  // null when it isn't loaded
-const StreamFunctions* LoadedStreams();
+const TaggerFunctions* LoadedTagger();      // null when it isn't loaded
 const TaggerFunctions& GetTaggerOrThrow();  // throws NotFound2
 extern uint64_t gControlEngineReservation;
 

@@ -42,7 +42,6 @@ public:
     bool HasFailed() const { return m_failed; }
     MgErr GetConnectStatus() const { return m_connectStatus; }
     void SetConnectWarning(MgErr code) { m_connectStatus = code; }
-    uint32_t GetConnectionId() const { return m_connection; }
 
     MgErr read(const TDImpPtr& type, void* value, ATime128* time, uint32_t* failed, uint64_t passThrough);
     MgErr write(const TDImpPtr& type, const void* value, uint32_t* failed);

@@ -95,10 +95,6 @@ void CacheVariable::RemoveFeaturePack(const std::string& name) {
 void CacheVariable::SetFeaturePacks(const std::vector<std::string>& names) {
     Variable::SetFeaturePacks(names);
 }
-void CacheVariable::SetFeaturePacksAndType(const std::vector<std::string>& names) {
-    Variable::SetFeaturePacks(names);
-    UpdateVarType(true);
-}
 void CacheVariable::MarkBroken() {
     m_type = VariableManager::Instance().GetBrokenType();
 }

@@ -92,7 +92,6 @@ public:
     void AddFeaturePack(const std::string& name) override;
     void RemoveFeaturePack(const std::string& name) override;
     void SetFeaturePacks(const std::vector<std::string>& names) override;  // and leaves the type as it is
-    void SetFeaturePacksAndType(const std::vector<std::string>& names);
     void MarkBroken();
 
 private:

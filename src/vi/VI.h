@@ -82,7 +82,6 @@ public:
     VirtualInstrument* GetMasterVI() { return m_master ? m_master : this; }
     const VirtualInstrument* GetMasterVI() const { return m_master ? m_master : this; }
     bool HasClones() const { return !m_master && m_nextClone; }
-    VirtualInstrument* LastClone() const { return m_master ? nullptr : m_prevClone; }
     VirtualInstrument* NextClone() const { return m_nextClone; }  // of a master the first; null at the end
     uint32_t GetCloneNumber() const { return m_cloneNumber; }     // 0 but for clones
     CloneNumbers& GetCloneNumbers();                              // of a master; throws when memory runs out

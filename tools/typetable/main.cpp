@@ -30,7 +30,9 @@ std::map<int32_t, TDImpPtr> ReadList(const char* file) {
         while (!reader.AtEnd()) {
             if (reader.ReadDefinition()) continue;
             const int32_t index = reader.ReadNumber();
-            if (!entries.emplace(index, reader.ReadType().Canonical()).second)
+            const TDImpPtr type = reader.ReadType();
+            if (!type) ThrowMgErr(kErrBadArg, "this type can't be made");
+            if (!entries.emplace(index, type.Canonical()).second)
                 ThrowMgErr(kErrBadArg, "this index stands there twice");
         }
         if (entries.empty()) ThrowMgErr(kErrBadArg, "no types");
