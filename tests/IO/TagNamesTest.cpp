@@ -10,6 +10,7 @@
 #include "IO/TagTransfer.h"
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
+#include "mdt/StartWaveforms.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
@@ -93,6 +94,7 @@ TEST_F(TagVariantsTest, ListsTravelBetweenMachines) {
 }
 
 TEST_F(TagVariantsTest, FuzzedListsDoNoHarm) {
+    const StartWaveforms waveforms;
     const TagListLock hold;
     const TagListFilter filter{kTagVISA, -1, 0x2000};
     TagList* const source = FindOrMakeTagList(filter, "localhost", true);

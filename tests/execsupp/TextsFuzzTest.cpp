@@ -4,6 +4,7 @@
 
 #include "FuzzTexts.h"
 #include "Texts.h"
+#include "mdt/StartWaveforms.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/TextFunctions.h"
 #include "tdcore/TDArray.h"
@@ -103,6 +104,7 @@ struct TextsFuzzTest : testing::Test {
 };
 
 TEST_F(TextsFuzzTest, FormatsAndScans) {
+    const StartWaveforms waveforms;
     uint32_t written = 0;
     const uint32_t all = Fuzz(4000, [&](FuzzRandom& random) {
         std::vector<std::unique_ptr<Value>> values;
@@ -130,6 +132,7 @@ TEST_F(TextsFuzzTest, FormatsAndScans) {
 }
 
 TEST_F(TextsFuzzTest, TimesAndNumbers) {
+    const StartWaveforms waveforms;
     constexpr std::string_view kCodes[] = {"%",   "%a",   "%A",  "%b",  "%B", "%d", "%m", "%Y",  "%y",
                                            "%j",  "%U",   "%W",  "%w",  "%H", "%I", "%p", "%M",  "%S",
                                            "%3u", "%u",   "%z",  "%Z",  "%c", "%x", "%X", "%1x", "%2X",
@@ -166,6 +169,7 @@ TEST_F(TextsFuzzTest, TimesAndNumbers) {
 }
 
 TEST_F(TextsFuzzTest, TablesAndTokens) {
+    const StartWaveforms waveforms;
     std::vector<uint32_t> arrays;
     std::vector<TDImpPtr> arrayKinds;
     for (const size_t kind : {0, 3, 6, 7, 8, 10, 12}) {
@@ -209,6 +213,7 @@ TEST_F(TextsFuzzTest, TablesAndTokens) {
 }
 
 TEST_F(TextsFuzzTest, Patterns) {
+    const StartWaveforms waveforms;
     constexpr std::string_view kPieces[] = {"a",     "b",       ".",         "*",
                                             "+",     "?",       "[",         "]",
                                             "[a-z]", "[^a]",    "[~b",       "^",

@@ -1,3 +1,4 @@
+#include "mdt/StartWaveforms.h"
 #include "panel/DisplayText.h"
 
 #include <gtest/gtest.h>
@@ -178,6 +179,7 @@ TEST_F(DisplayedLengthTest, ShowsAndIsReadInTheUnitOfTheLabel) {
 }
 
 TEST_F(DisplayTextTest, FuzzedTextsAreValuesOrNone) {
+    const StartWaveforms waveforms;
     constexpr std::string_view kFormats[] = {
         "%",  "%d", "%.2f", "%#g", "%x", "%o", "%b", "%p", "%_6e", "%<%H:%M:%S%3u>T", "%^<%m/%d/%Y>T",
         "%t", "$",  " ",    "%%",  "%5", "%s", "<",  ">"};
