@@ -10,7 +10,6 @@
 #include "IO/TagTransfer.h"
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
-#include "mdt/StartWaveforms.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
@@ -94,7 +93,6 @@ TEST_F(TagVariantsTest, ListsTravelBetweenMachines) {
 }
 
 TEST_F(TagVariantsTest, FuzzedListsDoNoHarm) {
-    const StartWaveforms waveforms;
     const TagListLock hold;
     const TagListFilter filter{kTagVISA, -1, 0x2000};
     TagList* const source = FindOrMakeTagList(filter, "localhost", true);

@@ -2,7 +2,6 @@
 #include "Bitfiles.h"
 #include "Fuzz.h"
 #include "fpga/OldBitfile.h"
-#include "mdt/StartWaveforms.h"
 #include "qxrt/Bitfiles.h"
 #include "qxrt/PackedBits.h"
 #include "tdcore/QxVariant.h"
@@ -69,7 +68,6 @@ protected:
 };
 
 TEST_F(BitfileFuzzTest, DamagedFilesDoNoHarm) {
-    const StartWaveforms waveforms;
     Fuzz(300, [&](FuzzRandom& random) {
         TestBitfile file;
         file.version = std::to_string(random() % 5 + 1) + ".0";
@@ -81,7 +79,6 @@ TEST_F(BitfileFuzzTest, DamagedFilesDoNoHarm) {
 }
 
 TEST_F(BitfileFuzzTest, DamagedOldFilesDoNoHarm) {
-    const StartWaveforms waveforms;
     Fuzz(300, [&](FuzzRandom& random) {
         const uint32_t version = random() % 7 + 1;
         QXLocalValue bitfile(GetOldBitfileTDR(static_cast<BitfileLayout>(version <= 3 ? 0 : version - 3))),
@@ -101,7 +98,6 @@ TEST_F(BitfileFuzzTest, DamagedOldFilesDoNoHarm) {
 }
 
 TEST_F(BitfileFuzzTest, AnyTypeIsPackedWithinItsWords) {
-    const StartWaveforms waveforms;
     hasHugeArrays = false;  // this test makes their values
     Fuzz(300, [&](FuzzRandom& random) {
         const std::string text = "<Bitfile><BitfileVersion>4</BitfileVersion>" + RandomType(random, 3) + "</Bitfile>";

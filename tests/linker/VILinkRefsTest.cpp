@@ -19,7 +19,6 @@
 #include "linker/SavedLinks.h"
 #include "linker/SymbolRefs.h"
 #include "linker/VILinkObj.h"
-#include "mdt/StartWaveforms.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/QXData.h"
@@ -488,7 +487,6 @@ TEST(VILinkRefsTest, AVIMadeFromAMalleableOneIsCalledLikeOthers) {
 
 TEST(VILinkRefsTest, FuzzLinkInformation) {
     const StartTypes types;
-    const StartWaveforms waveforms;
     SavedLinks links(15);
     const auto put = [&](std::initializer_list<int32_t> values) {
         for (const int32_t value : values) links.writer.WriteInt32(value);
