@@ -4,6 +4,7 @@
 
 #include "FuzzTexts.h"
 #include "Texts.h"
+#include "mdt/StartWaveforms.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/TextFunctions.h"
 #include "tdcore/TDArray.h"
@@ -97,6 +98,7 @@ struct TextsFuzzTest : testing::Test {
         }
     }
     const StartTypes start;
+    const StartWaveforms waveforms;
     std::vector<TDImpPtr> kinds;
     DSTM types;
     std::vector<uint32_t> indices;
