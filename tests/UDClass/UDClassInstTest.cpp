@@ -15,6 +15,7 @@
 #include "data/XMLDataReader.h"
 #include "data/XMLDataWriter.h"
 #include "libraries/ProjectXMLFormat.h"
+#include "mdt/StartWaveforms.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "qxrt/ClassValues.h"
@@ -510,6 +511,7 @@ TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
 
 // Saved values, and the history by which they become those of today, damaged.
 TEST_F(UDClassInstTest, FuzzedValuesDoNoHarm) {
+    const StartWaveforms waveforms;
     const TDImpPtr today = (MakeClusterTD() << GetStringTDR() << GetInt64TDR() << GetFloat64TDR()).Canonical();
     std::string saved, derived;
     {

@@ -1,3 +1,4 @@
+#include "mdt/StartWaveforms.h"
 #include "tdcore/FlexData.h"
 
 #include "Fuzz.h"
@@ -289,6 +290,7 @@ TEST_F(FlexDataTest, VariantsInVariantsKeepTheirDepth) {
 }
 
 TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {
+    const StartWaveforms waveforms;
     QxVariant* variant = nullptr;
     LongText text("text");
     QxVariantSetContents(&variant, text.Var(), &GetStringTDR());
