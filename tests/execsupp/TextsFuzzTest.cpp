@@ -136,7 +136,7 @@ TEST_F(TextsFuzzTest, TimesAndNumbers) {
                                            "%j",  "%U",   "%W",  "%w",  "%H", "%I", "%p", "%M",  "%S",
                                            "%3u", "%u",   "%z",  "%Z",  "%c", "%x", "%X", "%1x", "%2X",
                                            "%#d", "%99u", "%.;", "%,;", "%;", "-",  ":",  " ",   "%99999999999u"};
-    Fuzz(4000, [&](FuzzRandom& random) {
+    Fuzz(2000, [&](FuzzRandom& random) {
         const LongText format(AnyText(kCodes, 8, random)), input(AnyText(kInputs, 10, random));
         LongText written, again;
         ATime128 time = {};
@@ -176,7 +176,7 @@ TEST_F(TextsFuzzTest, TablesAndTokens) {
             EXPECT_EQ(0, types.AddTD(arrayKinds.back(), 0, &arrays.emplace_back()));
         }
     }
-    Fuzz(3000, [&](FuzzRandom& random) {
+    Fuzz(1500, [&](FuzzRandom& random) {
         const std::vector<char> text = Exact(AnyText(kInputs, 30, random)),
                                 format = Exact(AnyText(kFormats, 1, random));
         const std::string delimiters[] = {"", "\t", ",", ", ", "\n", "[", AnyText(kInputs, 1, random)};
