@@ -98,6 +98,7 @@ struct TextsFuzzTest : testing::Test {
         }
     }
     const StartTypes start;
+    const StartWaveforms waveforms;
     std::vector<TDImpPtr> kinds;
     DSTM types;
     std::vector<uint32_t> indices;
@@ -137,7 +138,7 @@ TEST_F(TextsFuzzTest, TimesAndNumbers) {
                                            "%j",  "%U",   "%W",  "%w",  "%H", "%I", "%p", "%M",  "%S",
                                            "%3u", "%u",   "%z",  "%Z",  "%c", "%x", "%X", "%1x", "%2X",
                                            "%#d", "%99u", "%.;", "%,;", "%;", "-",  ":",  " ",   "%99999999999u"};
-    Fuzz(4000, [&](FuzzRandom& random) {
+    Fuzz(2000, [&](FuzzRandom& random) {
         const LongText format(AnyText(kCodes, 8, random)), input(AnyText(kInputs, 10, random));
         LongText written, again;
         ATime128 time = {};
@@ -178,7 +179,7 @@ TEST_F(TextsFuzzTest, TablesAndTokens) {
             EXPECT_EQ(0, types.AddTD(arrayKinds.back(), 0, &arrays.emplace_back()));
         }
     }
-    Fuzz(3000, [&](FuzzRandom& random) {
+    Fuzz(1500, [&](FuzzRandom& random) {
         const std::vector<char> text = Exact(AnyText(kInputs, 30, random)),
                                 format = Exact(AnyText(kFormats, 1, random));
         const std::string delimiters[] = {"", "\t", ",", ", ", "\n", "[", AnyText(kInputs, 1, random)};

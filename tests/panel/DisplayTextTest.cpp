@@ -11,6 +11,7 @@
 #include "QXManager/TextFixture.h"
 #include "actions/PanelClick.h"
 #include "heapobjs/Label.h"
+#include "mdt/StartWaveforms.h"
 #include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDAttributes.h"
