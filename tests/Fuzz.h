@@ -11,10 +11,12 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <optional>
 #include <random>
 #include <string>
 #include <vector>
 
+#include "mdt/StartWaveforms.h"
 #include "mgcore/DebugStream.h"
 
 // The ways through the code that the process has taken so far; only in a build that counts them.
@@ -78,6 +80,8 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
             std::fprintf(stderr, "%s: %s\nQXRT_FUZZ_SEED=%u\n", file, text, seed);
             std::abort();  // as it does by default
         });
+    std::optional<StartWaveforms> waveforms;  // which damaged types may turn into
+    if (!GetMDTManagerForTDCore()) waveforms.emplace();
     FuzzAttacks attacks;
     const uint32_t first = setting("QXRT_FUZZ_SEED"), seconds = setting("QXRT_FUZZ_SECONDS");
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "ConfigFixture.h"
+#include "Fuzz.h"
 #include "PythonSupport/Sessions.h"
 #include "Texts.h"
 #include "libraries/libzdPythonInterface/libzdPythonInterface.h"
@@ -20,6 +21,7 @@
 #include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/Table.h"
+#include "typedesc/TypeText.h"
 
 namespace {
 
@@ -171,6 +173,29 @@ TEST_F(PythonNodesThreadTest, ASessionStaysWhileACallRuns) {
     EXPECT_EQ(0, Ask(PythonOpenSessions));
     Function<int32_t(void*, void*, void*, void*, void*, bool, void*, uint32_t)>("MarshallOut")(
         nullptr, result, nullptr, nullptr, nullptr, false, nullptr, 0);
+}
+
+// Whatever Python gets it gives back, with the same number of everything.
+TEST_F(PythonNodesThreadTest, FuzzedValuesGoThereAndBack) {
+    std::vector<TDImpPtr> kinds;
+    for (const char* text :
+         {"array 2 i32", "array string", "array cluster { string, array dbl }", "cluster { array 3 u8, bool, i64 }",
+          "string", "array 2 bool", "array array cluster { i8 }"})
+        kinds.push_back(TypeFromText(text));
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(1000, [&](FuzzRandom& random) {
+        const TDImpPtr& type = kinds[random() % kinds.size()];
+        std::string bytes(random() % 64, '\0');
+        for (char& byte : bytes)
+            if (random() % 4 == 0) byte = static_cast<char>(random() % 4);
+        Value in(type), out(type);
+        if (Load(type, bytes, in.Data())) return;
+        read++;
+        ASSERT_EQ(0, Echo(type, in.Data(), out.Data()));
+        EXPECT_EQ(0u, type.VerifyData(out.Data()));
+    });
+    EXPECT_LT(all / 20, read);
+    EXPECT_EQ(0, Ask(PythonLiveObjects));
 }
 
 }  // namespace

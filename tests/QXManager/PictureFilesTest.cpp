@@ -1,9 +1,13 @@
 // What people see of image files.
 #include <zlib.h>
 
+#include <cstring>
+
+#include "Fuzz.h"
 #include "ImagesFixture.h"
 #include "QXManager/ImageFiles.h"
 #include "TempFolder.h"
+#include "qxrt/ImageData.h"
 #include "qxrt/Images.h"
 
 namespace {
@@ -98,6 +102,54 @@ TEST_F(PictureFilesTest, AreRefusedWhenTheyCannotHoldWhatTheyClaim) {
     EXPECT_EQ(kErrBadArg, m_error);
     Open("\xFF\xD8\xFF\xC0\0\x0B\x08\x7F\xFF\x7F\xFF\1\1\x11\0\xFF\xDA\0\x08\1\1\0\0\x3F\0"s);
     EXPECT_EQ(kErrBadArg, m_error);
+}
+
+// Sound ones of every kind whose sizes, depths and colours say something else; the sums of PNG chunks are right.
+TEST_F(PictureFilesTest, FuzzedFilesDoNoHarm) {
+    const uint8_t pixels[] = {0, 1, 1, 0, 1, 0, 0, 1, 0, 1, 1, 0, 1, 0, 0, 1, 0, 1, 1, 0, 1, 0, 0, 1};
+    const uint32_t colors[] = {0xFF0000, 0x0000FF};
+    std::vector<std::string> sound(3);
+    ASSERT_EQ(kErrNone, WritePNG(&sound[0], -1, 4, 2, 8, pixels, colors, 2));
+    ASSERT_EQ(kErrNone, WriteJPEG(&sound[1], 80, 4, 2, 24, pixels, nullptr));
+    const Rect r = {0, 0, 2, 3};
+    int32_t pixmap;
+    File file;
+    const TextPath dump(m_folder.Write("dump", "").c_str());
+    ASSERT_EQ(kErrNone, ICreatePixmap(m_window, &r, 24, &pixmap, 0));
+    ASSERT_EQ(kErrNone, FMOpen(&file, dump.Get(), kOpenWriteOnlyTruncate, kDenyReadWrite));
+    ASSERT_EQ(kErrNone, IDumpImage(pixmap, file));
+    FMClose(file);
+    sound[2] = m_folder.Read("dump");
+    uint32_t read = 0;
+    const uint32_t all = Fuzz(400, [&](FuzzRandom& random) {
+        const size_t kind = random() % sound.size();
+        std::string bytes = sound[kind];
+        const size_t header = kind == 1 ? bytes.size() : 100;
+        for (uint32_t left = random() % 3; left; left--) {
+            char& byte = bytes[8 + random() % (std::min(header, bytes.size()) - 8)];
+            byte = static_cast<char>(random() % 2 ? random() : byte + random() % 5 - 2);
+        }
+        for (size_t at = 8; !kind && at + 12 <= bytes.size();) {  // the sums
+            uint32_t length;
+            std::memcpy(&length, &bytes[at], 4);
+            length = __builtin_bswap32(length);
+            if (length > bytes.size() - at - 12) break;
+            const std::string chunk = Chunk(bytes.substr(at + 4, length + 4));
+            bytes.replace(at, chunk.size(), chunk);
+            at += chunk.size();
+        }
+        std::filesystem::remove(m_folder / "image");
+        const int32_t image = Open(bytes);
+        IIsAnimatedImageFile(TextPath((m_folder / "image").c_str()).Get());
+        if (m_error) return;
+        read++;
+        const Rect to = {0, 0, 8, 8};
+        IDraw(image, nullptr, &to, 0, 0);
+        ImageData data = {};
+        if (!IImageToImageData(image, 1, &data)) IDisposeImageData(&data);
+        IRelease(image);
+    });
+    EXPECT_LT(all / 10, read);
 }
 
 }  // namespace

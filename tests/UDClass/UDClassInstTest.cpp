@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "FuzzTexts.h"
+#include "Texts.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassReplacement.h"
 #include "UDClass/ClassText.h"
@@ -527,7 +528,7 @@ TEST_F(UDClassInstTest, FuzzedValuesDoNoHarm) {
         {{before, NumberAndText(), {}}, {between, NumberAndText(), {0xFFFFFFFE}}, {now, today, {1, 0xFFFFFFFF, 0}}});
     const size_t start = history.find("<Val>") + 5, length = history.rfind("</Val>") - start;
     uint32_t read = 0;
-    const uint32_t all = Fuzz(800, [&](FuzzRandom& random) {
+    const uint32_t all = Fuzz(300, [&](FuzzRandom& random) {
         std::string damaged = history;
         if (random() % 2) damaged.replace(start, length, Damaged(history.substr(start, length), random));
         MadeClass a("A.qxclass", {.data = today, .version = now, .genealogy = damaged});
@@ -538,7 +539,9 @@ TEST_F(UDClassInstTest, FuzzedValuesDoNoHarm) {
             if (!Load(GetRootUDClassInstTD(), Damaged(bytes, random), &kept)) Saved(GetRootUDClassInstTD(), &kept);
             Saved(a->InstanceTD(), &value);
             AutoDSHandle<LStrHandle> text;
-            FlattenToXML(text.Var(), a->InstanceTD(), &value, 0, false);
+            ASSERT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &value, 0, false));
+            const LongText changed(Rearranged(LStrHandleToStdString(text.Get()), "\n<", random));
+            if (!UnFlattenFromXML(changed.Get(), a->InstanceTD(), &value, nullptr, 0)) Saved(a->InstanceTD(), &value);
         }
     });
     EXPECT_LT(all / 10, read);

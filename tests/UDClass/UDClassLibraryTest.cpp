@@ -11,6 +11,7 @@
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "mdt/StartWaveforms.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
@@ -416,6 +417,7 @@ TEST_F(UDClassLibraryTest, CodeMayRelyOnTheClassesAboveAClass) {
 }
 
 TEST_F(UDClassLibraryTest, FuzzedFilesDoNoHarm) {
+    const StartWaveforms waveforms;
     SaveClass(folder, "Animal", {.data = Number()});
     SaveClass(folder, "Dog",
               {.parents = {"Animal.qxclass"},

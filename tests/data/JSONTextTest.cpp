@@ -9,7 +9,6 @@
 #include "XMLValues.h"
 #include "dataformats/JSONGenerator.h"
 #include "execsys/GencodeCallbacksRegistry.h"
-#include "mdt/StartWaveforms.h"
 #include "qxrt/Strings.h"
 #include "tdcore/NamedTypes.h"
 #include "tdcore/TDArray.h"
@@ -203,7 +202,6 @@ TEST_F(JSONTextTest, CompiledCodeFindsTheRoutines) {
 }
 
 TEST_F(JSONTextTest, FuzzedTextsDoNoHarm) {
-    const StartWaveforms waveforms;
     const TDImpPtr type = (MakeClusterTD() << Named(MakeArrayTD(2, GetFloat64TDR()), "m") << Named(MakeArrayTD(1, Pair("a", "b")), "r")
                                            << Named(GetUInt64TDR(), "u") << Named(GetFloatExtTDR(), "e") << Named(GetBooleanTDR(), "f")).Canonical();
     const std::string good = R"({"m":[[1.5,-2e3],[NaN,0]],"r":[{"a":1,"b":"x\u00e4\n"},{"a":-1,"b":""}],"u":18446744073709551615,"e":1e-999,"f":true})";

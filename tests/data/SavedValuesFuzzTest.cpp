@@ -3,7 +3,6 @@
 #include "Texts.h"
 #include "data/DataManager.h"
 #include "data/VariantText.h"
-#include "mdt/StartWaveforms.h"
 #include "qxrt/Variant.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDArray.h"
@@ -54,7 +53,6 @@ void Use(Value& value, bool whole) {
 
 TEST(SavedValuesFuzz, RandomBytes) {
     const OpenTable table;
-    const StartWaveforms waveforms;
     const std::vector<TDImpPtr> types = Types();
     uint32_t good = 0;
     const uint32_t runs = Fuzz(4000, [&](FuzzRandom& random) {

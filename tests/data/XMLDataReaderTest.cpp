@@ -7,7 +7,6 @@
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "XMLValues.h"
-#include "mdt/StartWaveforms.h"
 #include "qxrt/Strings.h"
 #include "qxrt/TypedData.h"
 #include "tdcore/GCollection.h"
@@ -372,7 +371,6 @@ TEST_F(XMLDataReaderTest, ClustersOfOtherVersionsMatchByName) {
 
 // Texts with pieces cut out, doubled and exchanged, read as what they were and as variants.
 TEST_F(XMLDataReaderTest, FuzzedTextsDoNoHarm) {
-    const StartWaveforms waveforms;
     AllKinds all;
     std::vector<std::string> texts;
     for (const auto& value : all.values) texts.push_back(TextAt(value->Type(), value->Data(), XMLDataWriter::kWithAttributes));

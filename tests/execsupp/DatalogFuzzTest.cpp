@@ -1,7 +1,6 @@
 #include "Fuzz.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/Files.h"
-#include "mdt/StartWaveforms.h"
 #include "tdcore/TDContainerRefnum.h"
 
 namespace {
@@ -10,7 +9,6 @@ using DatalogFuzz = FileRoutines;
 
 // Damaged logs are opened, converted when they claim to be old, read, written, cut and read again.
 TEST_F(DatalogFuzz, NoLogDoesHarm) {
-    const StartWaveforms waveforms;
     const uint32_t record = Type("cluster { string, array i16 }"), records = Type("array cluster { string, array i16 }");
     const uint32_t log = AddType(m_map, MakeDataLogRefnumTD(TypeFromText("cluster { string, array i16 }")));
     Value value(TypeFromText("cluster { string, array i16 }"));

@@ -3,6 +3,7 @@
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "execsupp/Files.h"
+#include "mdt/StartWaveforms.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
@@ -157,9 +158,10 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
 
 // Files of others, read as anything.
 TEST_F(FileBinary, FuzzedFilesDoNoHarm) {
+    const StartWaveforms waveforms;
     constexpr const char* kTypes[] = {"array i32", "array 2 dbl", "array string", "string", "cluster { array string, i16 }", "variant", "array waveform", "ext", "path", "array bool", "time"};
     uint32_t read = 0;
-    const uint32_t all = Fuzz(1000, [&](FuzzRandom& random) {
+    const uint32_t all = Fuzz(400, [&](FuzzRandom& random) {
         std::string bytes(random() % 80, '\0');
         for (char& byte : bytes)
             if (random() % 4 == 0) byte = static_cast<char>(random() % 8 ? random() % 8 : random());

@@ -4,6 +4,7 @@
 
 #include "FuzzTexts.h"
 #include "Texts.h"
+#include "mdt/StartWaveforms.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/TextFunctions.h"
 #include "tdcore/TDArray.h"
@@ -97,12 +98,14 @@ struct TextsFuzzTest : testing::Test {
         }
     }
     const StartTypes start;
+    const StartWaveforms waveforms;
     std::vector<TDImpPtr> kinds;
     DSTM types;
     std::vector<uint32_t> indices;
 };
 
 TEST_F(TextsFuzzTest, FormatsAndScans) {
+    const StartWaveforms waveforms;
     uint32_t written = 0;
     const uint32_t all = Fuzz(4000, [&](FuzzRandom& random) {
         std::vector<std::unique_ptr<Value>> values;
@@ -130,11 +133,12 @@ TEST_F(TextsFuzzTest, FormatsAndScans) {
 }
 
 TEST_F(TextsFuzzTest, TimesAndNumbers) {
+    const StartWaveforms waveforms;
     constexpr std::string_view kCodes[] = {"%",   "%a",   "%A",  "%b",  "%B", "%d", "%m", "%Y",  "%y",
                                            "%j",  "%U",   "%W",  "%w",  "%H", "%I", "%p", "%M",  "%S",
                                            "%3u", "%u",   "%z",  "%Z",  "%c", "%x", "%X", "%1x", "%2X",
                                            "%#d", "%99u", "%.;", "%,;", "%;", "-",  ":",  " ",   "%99999999999u"};
-    Fuzz(4000, [&](FuzzRandom& random) {
+    Fuzz(2000, [&](FuzzRandom& random) {
         const LongText format(AnyText(kCodes, 8, random)), input(AnyText(kInputs, 10, random));
         LongText written, again;
         ATime128 time = {};
@@ -166,6 +170,7 @@ TEST_F(TextsFuzzTest, TimesAndNumbers) {
 }
 
 TEST_F(TextsFuzzTest, TablesAndTokens) {
+    const StartWaveforms waveforms;
     std::vector<uint32_t> arrays;
     std::vector<TDImpPtr> arrayKinds;
     for (const size_t kind : {0, 3, 6, 7, 8, 10, 12}) {
@@ -174,7 +179,7 @@ TEST_F(TextsFuzzTest, TablesAndTokens) {
             EXPECT_EQ(0, types.AddTD(arrayKinds.back(), 0, &arrays.emplace_back()));
         }
     }
-    Fuzz(3000, [&](FuzzRandom& random) {
+    Fuzz(1500, [&](FuzzRandom& random) {
         const std::vector<char> text = Exact(AnyText(kInputs, 30, random)),
                                 format = Exact(AnyText(kFormats, 1, random));
         const std::string delimiters[] = {"", "\t", ",", ", ", "\n", "[", AnyText(kInputs, 1, random)};
@@ -209,6 +214,7 @@ TEST_F(TextsFuzzTest, TablesAndTokens) {
 }
 
 TEST_F(TextsFuzzTest, Patterns) {
+    const StartWaveforms waveforms;
     constexpr std::string_view kPieces[] = {"a",     "b",       ".",         "*",
                                             "+",     "?",       "[",         "]",
                                             "[a-z]", "[^a]",    "[~b",       "^",

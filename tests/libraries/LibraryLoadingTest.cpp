@@ -10,6 +10,7 @@
 #include "linker/LinkIds.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "mdt/StartWaveforms.h"
 #include "server/References.h"
 #include "tdcore/Values.h"
 #include "vi/BadVI.h"
@@ -297,6 +298,7 @@ TEST_F(LibraryLoadingTest, DamagedAndChangedFilesAreRefused) {
 
 TEST_F(LibraryLoadingTest, FuzzedFilesDoNoHarm) {
     const StartTypes types;
+    const StartWaveforms waveforms;
     folder.Write("M.qxlib", Lib(Text("ZD.Lib.ContainingLib", "L.qxlib") +
                                 Text("ZD.Lib.ContainingLibPath", "../L.qxlib") + VI("c.vi")));
     const std::string sound =

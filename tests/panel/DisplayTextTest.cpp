@@ -1,3 +1,4 @@
+#include "mdt/StartWaveforms.h"
 #include "panel/DisplayText.h"
 
 #include <gtest/gtest.h>
@@ -10,6 +11,7 @@
 #include "QXManager/TextFixture.h"
 #include "actions/PanelClick.h"
 #include "heapobjs/Label.h"
+#include "mdt/StartWaveforms.h"
 #include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDAttributes.h"
@@ -178,6 +180,7 @@ TEST_F(DisplayedLengthTest, ShowsAndIsReadInTheUnitOfTheLabel) {
 }
 
 TEST_F(DisplayTextTest, FuzzedTextsAreValuesOrNone) {
+    const StartWaveforms waveforms;
     constexpr std::string_view kFormats[] = {
         "%",  "%d", "%.2f", "%#g", "%x", "%o", "%b", "%p", "%_6e", "%<%H:%M:%S%3u>T", "%^<%m/%d/%Y>T",
         "%t", "$",  " ",    "%%",  "%5", "%s", "<",  ">"};

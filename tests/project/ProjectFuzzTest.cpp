@@ -1,7 +1,7 @@
 // Observers that do whatever they like with a project while they hear of its changes, and keep what they hear of.
 #include <functional>
 
-#include "Fuzz.h"
+#include "FuzzTexts.h"
 #include "SmallProject.h"
 #include "libraries/ItemTypeNames.h"
 #include "project/ProjectItemFiles.h"
@@ -122,6 +122,36 @@ TEST(ProjectFuzz, SurvivesWildObservers) {
             wild->whenCalled = nullptr;
         }
     });
+}
+
+// Projects as files have them, with items left out, doubled and in other places.
+TEST(ProjectFuzz, TreesOfAnyFile) {
+    std::string sound = kTree;
+    for (size_t at = 0; (at = sound.find("><", at)) != sound.npos;) sound.insert(++at, "\n");
+    sound +=
+        "\n<Property Name=\"ZD.Project.Description\" Type=\"Str\">says</Property>\n<Item Name=\"L.qxlib\" "
+        "Type=\"Library\" URL=\"/t/L.qxlib\"/>";
+    uint32_t loaded = 0;
+    const uint32_t all = Fuzz(400, [&](FuzzRandom& random) {
+        const std::string items = Rearranged(sound, "\n", random);
+        std::shared_ptr<CProjectData> document;
+        if (LoadDomFromBuffer(PathRef(), "<Project Type=\"Project\" QXVersion=\"22308000\">" + items + "</Project>",
+                              &document))
+            return;
+        loaded++;
+        SmallProject project(items);
+        for (const char* name : {"F", "a.vi", "v", "Dependencies"}) {
+            CProjectItem* const item = project.Find(name);
+            if (!item) continue;
+            item->GetDependenciesItem();
+            item->GetBuildItem();
+            CProjectItem* out = nullptr;
+            item->AddItem(kItemTypeFolder, "new", PathRef(), &out);
+            item->SetName("other");
+            if (random() % 2) item->DeleteItem();
+        }
+    });
+    EXPECT_LT(all / 20, loaded);
 }
 
 }  // namespace

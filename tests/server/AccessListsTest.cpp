@@ -1,5 +1,6 @@
 #include "server/AccessLists.h"
 
+#include "FuzzTexts.h"
 #include "mgcore/PathRef.h"
 #include "network/NetFixture.h"
 
@@ -106,6 +107,23 @@ TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
     EXPECT_TRUE(VIAccessAllowed(vis, "Secret.vi", data));
     EXPECT_EQ(7, VIAccessNumber(vis, "Secret.vi", data));
     EXPECT_FALSE(VIAccessAllowed(BuildVIAccessList({"+*", "|"}), "Main.vi", nullptr));
+}
+
+TEST(AccessListsTest, FuzzedEntriesAllowNothingUnknown) {
+    constexpr std::string_view kPieces[] = {"+", "-",     "c+", "*",  "**", "10", ".",           "256",  "1", "lab",
+                                            "/", "/data", "?",  "60", ":",  " ",  "99999999999", "x.vi", "\\"};
+    Fuzz(4000, [&](FuzzRandom& random) {
+        std::vector<std::string> texts;
+        for (uint32_t left = random() % 4; left; left--) texts.push_back(AnyText(kPieces, 8, random));
+        const VIAccessList list = BuildVIAccessList(texts, 5);
+        const AutoPath path(PathRef("/data/x.vi", PathRefFormatUnix()));
+        const VIAccessEntry* const entry = VIAccessLookup(list, "x.vi", path);
+        EXPECT_TRUE(!VIAccessAllowed(list, "x.vi", path) || (entry && entry->kindFlags & kAccessAllows));
+        for (const std::string& text : texts) {
+            const TCPAccessEntry one = ParseTCPAccessEntry(text);
+            EXPECT_TRUE(text.starts_with('+') || text.starts_with("c+") || !(one.kindFlags & kAccessAllows)) << text;
+        }
+    });
 }
 
 }  // namespace

@@ -1,4 +1,3 @@
-#include "mdt/StartWaveforms.h"
 #include "tdcore/FlexData.h"
 
 #include "Fuzz.h"
@@ -290,7 +289,6 @@ TEST_F(FlexDataTest, VariantsInVariantsKeepTheirDepth) {
 }
 
 TEST_F(FlexDataTest, FuzzedBuffersDoNoHarm) {
-    const StartWaveforms waveforms;
     QxVariant* variant = nullptr;
     LongText text("text");
     QxVariantSetContents(&variant, text.Var(), &GetStringTDR());

@@ -1,4 +1,3 @@
-#include "mdt/StartWaveforms.h"
 #include "tdcore/QxVariant.h"
 
 #include <pthread.h>
@@ -458,7 +457,6 @@ TEST_F(QxVariantTest, PlainAccessorsKeepTheType) {
 }
 
 TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
-    const StartWaveforms waveforms;
     Holder variant;
     LongText text("text");
     ASSERT_EQ(0, QxVariantSetContents(&variant, text.Var(), &GetStringTDR()));
@@ -484,7 +482,6 @@ TEST_F(QxVariantTest, FuzzedSavedFormsDoNoHarm) {
 
 // Whatever is done to variants that hold each other's values, their own included, they stay whole.
 TEST_F(QxVariantTest, FuzzedCallsKeepVariantsWhole) {
-    const StartWaveforms waveforms;
     const TDWFixedPoint fixed = MakeFixedPointTD();
     fixed->SetEncoding(true, 16, 8);
     const TDImpPtr types[] = {GetInt8TDR(),

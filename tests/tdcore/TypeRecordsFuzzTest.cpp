@@ -2,7 +2,6 @@
 // values, and be saved and read again.
 #include "Fuzz.h"
 #include "Values.h"
-#include "mdt/StartWaveforms.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -69,7 +68,6 @@ void Use(const TDImpPtr& type) {
 
 TEST(TypeRecordsFuzzTest, NoRecordDoesHarm) {
     const StartTypes types;
-    const StartWaveforms waveforms;
     PersistTDData persist(kRunningVersion);
     const std::string sound = Flat(persist, OneOfEachKind());
     ASSERT_FALSE(sound.empty());

@@ -3,7 +3,6 @@
 #include "Fuzz.h"
 #include "Values.h"
 #include "mdt/MeasurementData.h"
-#include "mdt/StartWaveforms.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCollection.h"
@@ -80,7 +79,6 @@ protected:
 };
 
 TEST_F(TypedValuesFuzzTest, NoValueDoesHarm) {
-    const StartWaveforms waveforms;
     constexpr uint32_t kVersions[] = {kRunningVersion, 0x07004034, 0x07004033, 0x06002054, 0x04502003};
     struct Sound {
         TDImpPtr type;

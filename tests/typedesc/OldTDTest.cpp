@@ -1,4 +1,3 @@
-#include "mdt/StartWaveforms.h"
 #include "typedesc/OldTD.h"
 
 #include <string>
@@ -454,7 +453,6 @@ TEST_F(OldTDTest, IdsAloneAreReadToo) {
 
 // Whatever a record holds, reading it ends, and what comes out is a type like any other.
 TEST_F(OldTDTest, FuzzedRecordsAreRefusedOrMakeSense) {
-    const StartWaveforms waveforms;
     constexpr uint32_t kVersions[] = {kNow, 0x08002130, 0x08002110, kOldTD7, 0x06102006, 0x05000000, kOldTD4};
     const std::vector<TDImpPtr> types = Kinds();
     uint32_t sound = 0, refused = 0;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <thread>
 
+#include "FuzzTexts.h"
 #include "WindowsFixture.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/MemoryManager.h"
@@ -245,6 +246,24 @@ TEST_F(SelectionsThreadTest, LearnsThatAnotherProgramHasTheClipboardNow) {
     EXPECT_EQ(0, TGetClipboard(m_text));
     owner.join();
     EXPECT_EQ("theirs", LStrHandleToStdString(m_text));
+}
+
+TEST_F(SelectionsThreadTest, FuzzedTextsOfOtherProgramsDoNoHarm) {
+    constexpr std::string_view kPieces[] = {
+        "a", "\r\n", "\r", "\n", "\0", "\xC3\xA9", "\xC3", "\xED\xA0\x80", "\xF7\xBF\xBF\xBF", "\xFE", "\xE4\xB8\xAD"};
+    ASSERT_TRUE(WStartUserInterface());
+    Client client;
+    client.Own("CLIPBOARD");
+    Fuzz(150, [&](FuzzRandom& random) {
+        const std::string text = AnyText(kPieces, 30, random);
+        const bool isOld = random() % 4 == 0;
+        std::thread owner([&] {
+            for (int turn = 0; turn <= isOld; turn++) client.AnswerOnce(text, isOld ? "STRING" : "UTF8_STRING");
+        });
+        TGetClipboard(m_text);
+        owner.join();
+        EXPECT_GE(6 * text.size() + 1, LStrHandleToStdString(m_text).size());
+    });
 }
 
 }  // namespace

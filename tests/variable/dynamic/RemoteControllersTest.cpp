@@ -4,6 +4,7 @@
 
 #include "AppTexts.h"
 #include "ConfigFixture.h"
+#include "FuzzTexts.h"
 #include "Texts.h"
 #include "data/TDComponentService.h"
 #include "execsupp/RefObjList.h"
@@ -263,6 +264,51 @@ TEST_F(RemoteControllersThreadTest, FailuresOfServicesHaveCodes) {
     EXPECT_EQ("", service.Send(ControllerService::kGet, "version", {}, {}, &wait, &status));
     EXPECT_EQ(1u, wait);
     EXPECT_EQ(0, status.code);
+}
+
+TEST_F(RemoteControllersThreadTest, FuzzedServicesDoNoHarm) {
+    const ObjectClasses registered;
+    Classes classes;
+    classes.record.name = offsetof(Classes, name);
+    classes.record.family = offsetof(Classes, family);
+    classes.record.kind = kRefnumUserDefinedTag;
+    DSTM types;
+    uint32_t textType, parameterType;
+    ASSERT_EQ(0, types.AddTD(GetStringTDR(), 0, &textType));
+    ASSERT_EQ(0, types.AddTD((MakeClusterTD() << MakePtrToTD(GetInt32TDR()) << GetInt32TDR()).Canonical(), 0,
+                             &parameterType));
+    LongText url("zd.var.io://localhost/localhost/AI0");
+    ASSERT_EQ(0, ValueToHexText(GetStringTDR(), 16777216, url.Var(), &properties));
+    properties += "\t0\t";
+    method = "0000002a\t";
+    uint32_t opened = 0;
+    const uint32_t all = Fuzz(400, [&](FuzzRandom& random) {
+        log.clear();
+        gServe = [&](const Request& request) {
+            Reply reply = Answer(request);
+            if (random() % 4 == 0) reply.body = Rearranged(reply.body, "\t;", random);
+            if (random() % 16 == 0) reply.status = 500;
+            return reply;
+        };
+        LongText tag("zd.var.io://rio1/Mod1/AI0"), leaf, resolved, name("AI0"), answer("x");
+        uint32_t context = 0, isRemote = 0;
+        zd_variable_dynamic_TagLeafClassForTag(tag.Var(), "Variable", &context, leaf.Var(), resolved.Var(), &isRemote,
+                                               &classes, nullptr);
+        const VariableRemoteMethod call = {{"Qarnix", "Open", 1, 1, "IOVariable", {}, nullptr}, 0, 0, 1};
+        uint64_t refnum = 0;
+        if (zd_variable_dynamic_IOVariable_TagOpenProxied(name.Var(), LongText("IOVariable").Var(), tag.Var(), &call,
+                                                          &refnum))
+            return;
+        opened++;
+        const auto proxy = static_cast<uint32_t>(refnum);
+        VariableAttributeRequest request = {0, 9, 0, textType, answer.Var(), 7, 0};
+        zd_variable_dynamic_VariableObject_TagBatchProxied(proxy, &types, 0, nullptr, 1, &request, &call.call);
+        int32_t number = 1;
+        uintptr_t block[] = {reinterpret_cast<uintptr_t>(&number), 5};
+        zd_variable_dynamic_VariableEngine_InvokeMethodProxied(proxy, 99, &call, block, &types, parameterType);
+        zd_variable_dynamic_VariableObject_TagCloseProxied(proxy, &call.call);
+    });
+    EXPECT_LT(all / 8, opened);
 }
 
 }  // namespace
