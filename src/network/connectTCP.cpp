@@ -264,7 +264,8 @@ MgErr NCWriteLow(QXSocket& socket, NCParamBlock* operation) {
     uint32_t sends = 0;
     while (block.done < block.requested) {
         uint32_t size = block.requested - block.done;
-        if (const int32_t chunk = ConnConfig().sendChunk; chunk > 0) size = std::min(size, static_cast<uint32_t>(chunk));
+        if (const int32_t chunk = ConnConfig().sendChunk; chunk > 0)
+            size = std::min(size, static_cast<uint32_t>(chunk));
         const ssize_t sent = Uninterrupted([&] {
             CountStat(kStatSends);
             sends++;
