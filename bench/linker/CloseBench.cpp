@@ -34,6 +34,8 @@ void MakeAndClose(int calls, bool callersFirst, int broken) {
 
 }  // namespace
 
+// Slower than without calls: each of the 120,000 finds its callee by name, is entered in both VIs and leaves them
+// again, in a microsecond.
 static void AgainstLoneVIs(Bench& bench) {
     bench.Against("without calls", [] { MakeAndClose(0, true, 0); });
 }

@@ -60,6 +60,7 @@ BENCH(ProjectItems, "a project of 50000 items is built, completed and deleted") 
     Start();
     static const std::string text = MakeProject(10000, 40000);
     bench.Ours([] { Open(text)->RemoveProject(); });
+    // Against it slower: each element gets an item, which enters the project's indexes and leaves them again.
     bench.Against("its document read and freed", [] { Keep(Read(text).get()); });
 }
 
