@@ -226,6 +226,7 @@ BENCH(VariableURLs, "a million URLs parsed and written, against splitting and jo
         Keep(length);
     });
     const std::string same = text.CStr();
+    // Against it slower: scheme, host and segments are decoded, each into a wide text of its own, and escaped again.
     bench.Against("std::string", [&] {
         uint64_t length = 0;
         for (int32_t i = 0; i < kURLs; i++) {
