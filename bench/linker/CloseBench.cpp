@@ -2,8 +2,10 @@
 
 #include "Bench.h"
 #include "linker/CloseOperation.h"
+#include "linker/LinkRef.h"
 #include "linker/ManyVIs.h"
 #include "linker/RenameVI.h"
+#include "saveload/LoadScope.h"
 #include "vi/VIHierarchy.h"
 #include "vi/VISettings.h"
 
@@ -16,6 +18,7 @@ int CalleeOf(int i, int call) {  // those behind it
 }
 
 void MakeAndClose(int calls, bool callersFirst, int broken) {
+    const RegisterLoadInProgress load(nullptr);  // else each that gets or loses a broken callee is logged
     ManyVIs many;
     for (int i = 0; i < kVIs; i++) many.Add("VI " + std::to_string(i));
     for (int i = 0; i < broken; i++) many.vis[kVIs - 1 - i]->flags |= MakeVIFlags(0x1);
@@ -31,6 +34,8 @@ void MakeAndClose(int calls, bool callersFirst, int broken) {
 
 }  // namespace
 
+// Slower than without calls: each of the 120,000 finds its callee by name, is entered in both VIs and leaves them
+// again, in a microsecond.
 static void AgainstLoneVIs(Bench& bench) {
     bench.Against("without calls", [] { MakeAndClose(0, true, 0); });
 }
@@ -71,6 +76,7 @@ BENCH(RecursiveCycle, "the circle of a VI among 10000 with 50000 calls, against 
             (*calls)[i].push_back(callee);
         }
     bench.Ours([=] { Keep(FindRecursiveCycle(*many->vis[0])); });
+    // Against it slower: the VIs lie apart in memory, and are visited twice, down and back up.
     bench.Against("a search", [=] {
         std::vector<char> seen(kMany);
         std::vector<int> open{0};
@@ -102,6 +108,8 @@ BENCH(InsertIntoSet, "10000 VIs into the set in any order, against a topological
         for (VirtualInstrument* const vi : many->vis) TestSetRemove(*vi, TestSetChange::kReorder);
         for (int i = 0; i < kMany; i++) TestSetInsert(*many->vis[i * 7919 % kMany], TestSetChange::kReorder);
     });
+    // Against it slower: here each of them finds the others in order, for which 200,000 callers move. The sort sees all
+    // at once.
     bench.Against("a sort", [=] {
         std::vector<int> callers(kMany), order;
         for (const auto& callees : *calls)
@@ -112,5 +120,44 @@ BENCH(InsertIntoSet, "10000 VIs into the set in any order, against a topological
             for (const int callee : (*calls)[order[i]])
                 if (!--callers[callee]) order.push_back(callee);
         Keep(order);
+    });
+}
+
+BENCH(BrokenCallee, "a VI that 16000 others use is broken, loses a caller, finds it again and is sound") {
+    constexpr int kMany = 16000, kEach = 8;
+    const RegisterLoadInProgress load(nullptr);  // else each of them is logged
+    const auto many = std::make_shared<ManyVIs>();
+    for (int i = 0; i < kMany; i++) many->Add("VI " + std::to_string(i));
+    const auto calls = std::make_shared<std::vector<std::vector<int>>>(kMany);  // the callers of each
+    for (int i = kMany - 1; i--;)
+        for (int call = 0; call < kEach; call++) {
+            const int callee = std::min(CalleeOf(i, call), kMany - 1);
+            many->Call(many->vis[i], many->vis[callee]);
+            (*calls)[callee].push_back(i);
+        }
+    VirtualInstrument* const last = many->vis.back();
+    bench.Ours([=] {
+        last->flags |= MakeVIFlags(0x1);
+        last->linkObj->TestBroken();
+        LinkRef* const call = last->linkObj->GetReferringLinkRefs().front();
+        call->Patch(nullptr);
+        call->Patch(last->linkObj);
+        last->flags = last->flags & ~MakeVIFlags(0x1);
+        last->linkObj->TestBroken();
+    });
+    // Against it slower: each of the 16000 has a list of the broken ones that it uses, which loses one and gets it
+    // back.
+    bench.Against("a search for them each time", [=] {
+        for (int turn = 0; turn < 4; turn++) {
+            std::vector<char> seen(kMany);
+            std::vector<int> open{kMany - 1};
+            while (!open.empty()) {
+                const int at = open.back();
+                open.pop_back();
+                for (const int caller : (*calls)[at])
+                    if (!std::exchange(seen[caller], 1)) open.push_back(caller);
+            }
+            Keep(seen);
+        }
     });
 }

@@ -51,6 +51,7 @@ void LinkItems(Bench& bench, int32_t kItems) {
         }
         for (LinkObj* item : items) item->Remove();
     });
+    // Against it slower when there are many: each reference stands in three lists, and leaves them one by one.
     bench.Against("a map", [=] {
         struct Node {
             std::vector<Node**> waiting;
@@ -119,6 +120,8 @@ BENCH(MissingFiles, "1000 files that are nowhere in a tree of 10000 with 20 arch
             Keep(locator.Locate());
         }
     });
+    // Against it slower: each file is looked for where it should be, too, which may be in an archive: that asks the
+    // disk eight times.
     bench.Against("a map", [] {
         std::unordered_map<std::string, std::string> files;
         for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root))

@@ -119,6 +119,8 @@ BENCH(NetworkMessages, "64 connections exchange 200 short messages each") {
         for (Side& side : sides) side.Go();
         while (gLeft) ThSleep(0);
     });
+    // Against them slower: a read first tries whether the message is there, and then has its socket watched anew: two
+    // more system calls for each.
     bench.Against("one thread with poll()", [&] {
         std::vector<pollfd> ends;
         for (const auto& pair : others)
@@ -186,6 +188,8 @@ void CompareTransfers(Bench& bench, int connections, size_t size) {
                 NCReadSync(ends[static_cast<size_t>(i)].second, block, &count, 20000, kNCReadStandard);
             });
     });
+    // Through many connections slower: who has to wait is woken by the thread that watches all sockets, and not by the
+    // kernel itself.
     bench.Against("send and recv", [&] {
         Transfer(
             connections, size,

@@ -21,10 +21,12 @@ struct Tree {
 };
 }  // namespace
 
-BENCH(FlattenNodes, "the list of 40000 items, which takes four times as long as that of 10000") {
+BENCH(FlattenNodes, "the list of 40000 items") {
     const Tree large(40000), small(10000);
     bench.Ours([&] { Keep(FlattenNodes(large.nodes[0].get()).size()); });
-    bench.Against("10000 items", [&] { Keep(FlattenNodes(small.nodes[0].get()).size()); });
+    bench.Against("10000 items, four times", [&] {
+        for (int32_t i = 0; i < 4; i++) Keep(FlattenNodes(small.nodes[0].get()).size());
+    });
 }
 
 static uint32_t CountType(const CProjectDataItem& above, const std::string& type) {
@@ -50,5 +52,6 @@ BENCH(FindItemsOfRTProject, "all VIs among 50000 items of a project that is only
     };
     find();
     bench.Ours(find);
+    // Against it slower: each VI is given out as an item, which is looked up by its element.
     bench.Against("a walk over the elements", [&] { Keep(CountType(*document->GetRootItem(), "VI")); });
 }

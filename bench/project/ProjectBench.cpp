@@ -60,6 +60,7 @@ BENCH(ProjectItems, "a project of 50000 items is built, completed and deleted") 
     Start();
     static const std::string text = MakeProject(10000, 40000);
     bench.Ours([] { Open(text)->RemoveProject(); });
+    // Against it slower: each element gets an item, which enters the project's indexes and leaves them again.
     bench.Against("its document read and freed", [] { Keep(Read(text).get()); });
 }
 
@@ -86,6 +87,7 @@ BENCH(ProjectItemByGUID, "items of ten projects found by their GUIDs") {
     bench.Ours([] {
         for (const QXGuidType& id : ids) Keep(FindProjectItemByGUID(id));
     });
+    // Against it slower: the item itself tells whether another project has one with that ID.
     bench.Against("one std::unordered_map", [] {
         for (const QXGuidType& id : ids) Keep(map.find(id)->second);
     });
@@ -150,6 +152,8 @@ BENCH(DeferredRenames, "100000 new names, told together") {
             for (CProjectItem* const item : items) item->SetName("A name that is new " + std::to_string(round));
         project->EndDeferNotify();
     });
+    // Against it slower: each item moves in the indexes of names, that of its document's element and that of its
+    // project.
     bench.Against("both names pushed to a std::vector", [] {
         std::vector<std::pair<std::string, std::string>> names;
         for (int i = 0; i < 100; i++, round++)
@@ -186,6 +190,8 @@ BENCH(LocalSettings, "10000 settings of a project made and saved") {
         settings.Save(file);
         remove((folder / "rig.qxlps").c_str());
     });
+    // Against it slower: a setting first takes the place of those of the same name and another type, which three
+    // searches look for.
     bench.Against("as many bytes written and synchronised", [] {
         const std::string path = folder / "bytes";
         FILE* const file = fopen(path.c_str(), "w");

@@ -77,7 +77,9 @@ BENCH(ProjectItemRefnums, "references to 50000 items, and their end") {
         std::vector<uint32_t> refnums;
         for (CProjectItem* const item : items) refnums.push_back(NewItemRefnum(*opened.application, item));
         for (const uint32_t refnum : refnums) ProjRefRelease(refnum);
+        DeliverWhatIsPosted();  // there they end
     });
+    // Against it slower: each release posts the end of the reference to the UI thread, which takes it out of its item.
     bench.Against("std::unordered_map", [&] {
         std::unordered_map<uint32_t, CProjectItem*> map;
         for (CProjectItem* const item : items) map.emplace(static_cast<uint32_t>(map.size()) * 7919, item);

@@ -75,6 +75,8 @@ BENCH(SiteNotifications, "a million notifications from 8 threads") {
     });
     std::mutex mutex;
     std::vector<std::pair<IqxProjectCallback*, uint64_t>> list;
+    // Against it slower: the lock is held longer, for the look whether a delivery is posted, and each callback is
+    // counted.
     bench.Against("a std::vector under a std::mutex", [&] {
         OnEightThreads([&] {
             for (int32_t i = 0; i < kEach; i++) {
@@ -117,6 +119,7 @@ BENCH(FindItemsByPath, "10000 paths among 50000 items of a project") {
         for (uint32_t i = 0; i < count; i++) found[i].item->Release();
         std::free(found);
     });
+    // Against it slower: each item's URL becomes a path first, which may begin with a symbolic folder.
     bench.Against("a std::unordered_multimap that is built anew", [&] {
         std::unordered_multimap<std::string, int32_t> items;
         for (const auto& [path, item] : plain) items.emplace(path, item);

@@ -205,6 +205,8 @@ BENCH(ServedPings, "100,000 pings of a client, 100 under way") {
     std::vector<uint8_t> ping(TSHeader::kSize);
     TSHeader{0, kTSPingSend, 0, 0}.Write(ping.data());
     bench.Ours([&] { Beside([&] { client.Exchange(ping, kPings, kUnderWay); }); });
+    // Against it slower: the echo sends back what came without a look. Here each header is read, and gets an answer of
+    // its own under the connection's lock.
     bench.Against("an echo server with epoll", [&] { Beside([&] { other.Exchange(ping, kPings, kUnderWay); }); });
 }
 
@@ -227,6 +229,7 @@ BENCH(ServedProperty, "1000 times a property of the application") {
             for (uint32_t i = 0; i < kTimes; i++) client.Ask(request);
         });
     });
+    // Nearly all of either is threads that wake each other: the ratio follows the load of the machine.
     bench.Against("two messages of 60 bytes and a posted procedure",
                   [&] { Beside([&] { other.Exchange(message, kTimes, 1); }); });
 }
@@ -281,6 +284,7 @@ void CompareCalls(Bench& bench, const TDImpPtr& type, const void* value, uint32_
             for (uint32_t i = 0; i < times; i++) client.Ask(request);
         });
     });
+    // With 64 MB slower: they are all there before they become values, bytes reversed, in a second pass over them.
     bench.Against("the same bytes echoed", [&] {
         Beside([&] {
             std::vector<uint8_t> back(request.size());
@@ -317,6 +321,7 @@ BENCH(QueuedUpdates, "an update of a panel while 500 wait, a million times") {
         for (uint32_t i = 0; i < 1000000; i++) put(i % 500);
     });
     std::unordered_map<uint64_t, std::unique_ptr<FPMsgInfo>> waiting;
+    // Against it slower: the queue has a lock, as any thread may put something in.
     bench.Against("unordered_map", [&] {
         for (uint32_t i = 0; i < 1000000; i++) {
             auto message = std::make_unique<FPMsgInfo>();
@@ -335,6 +340,7 @@ BENCH(AccessOfAnAddress, "whether an address may come, against 1000 others") {
     bench.Ours([&] {
         for (uint32_t i = 0; i < 10000; i++) Keep(TCPAccessAllowed(list, 0x0B000000 + i, true));
     });
+    // Against it slower: entries may also be names, so that each one's kind is looked at.
     bench.Against("a loop over them", [&] {
         for (uint32_t i = 0; i < 10000; i++) {
             const TCPAccessEntry* found = nullptr;

@@ -39,6 +39,8 @@ BENCH(ReceivedValues, "showing 100,000 numbers that have come from another machi
         }
     });
     auto* const value = static_cast<double*>(vi.FPData().GetDCORecord(0)->operate.data);
+    // Against it slower: the bytes become a value of their own first, so that what is broken leaves the control as it
+    // is.
     bench.Against("setting them here", [&] {
         for (int32_t i = 0; i < kTimes; i++) {
             *value = i & 0xFF;
@@ -70,6 +72,8 @@ BENCH(CachedSnapshot, "100,000 times a picture of a panel that is there already"
         std::map<std::string, std::shared_ptr<std::string>> pictures{
             {"bench.vi", std::make_shared<std::string>("picture")}};
         std::mutex mutex;
+        // Against it slower: each time the clock tells whether the picture is too old, and the settings of the web
+        // server whether the VI may be shown.
         bench.Against("std::map under a mutex", [&] {
             for (int32_t i = 0; i < kTimes; i++) {
                 std::shared_ptr<std::string> found;

@@ -19,6 +19,8 @@ BENCH(TransactionsOfOneMethod, "a million transactions of one method, delivered"
         }
     });
     std::deque<std::shared_ptr<const RMethod>> queue;
+    // Against it slower: a transaction is a list of methods, which moves through the queue with its kind and its
+    // object.
     bench.Against("copies in a std::deque, and a virtual call", [&] {
         for (int32_t i = 0; i < kMany; i++) {
             queue.push_back(one.Clone());
@@ -40,6 +42,7 @@ BENCH(FlatMethods, "1000 methods flattened and read back, of 250 numbers each") 
         transaction.Flatten(out, {});
         Keep(RTransaction::UnFlatten(0, bytes.data(), bytes.size()));
     });
+    // Against it slower: all of it, a megabyte, is written before it is read back. The loop's copies stay in the cache.
     bench.Against("a loop that copies and swaps the bytes", [&] {
         for (int32_t there = 0; there < 2; there++) {
             for (const auto& method : transaction.methods) {

@@ -169,6 +169,8 @@ BENCH(Variable8Bytes, "8 threads write and read a variable of 8 bytes, against a
     });
     const std::unique_ptr<IWord> word = std::make_unique<Word>();
     IWord* volatile shared = word.get();
+    // Against it slower: its threads read back what they have just written before the others see it. The variable's
+    // word is on its way to them by then, and each read waits for its cache line.
     bench.Against("std::atomic", [&] {
         InThreads(8, [&] {
             uint64_t own = 1;
@@ -224,6 +226,7 @@ BENCH(VariableURLs, "a million URLs parsed and written, against splitting and jo
         Keep(length);
     });
     const std::string same = text.CStr();
+    // Against it slower: scheme, host and segments are decoded, each into a wide text of its own, and escaped again.
     bench.Against("std::string", [&] {
         uint64_t length = 0;
         for (int32_t i = 0; i < kURLs; i++) {
@@ -476,6 +479,7 @@ BENCH(StreamOfDoubles, "a million numbers through a network stream, one by one, 
         }
         writes.join();
     });
+    // Against it slower: most of it is the one lock of the streams' library, which here is that of the tests.
     bench.Against("a deque under a mutex", [] {
         std::mutex mutex;
         std::condition_variable canRead;

@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
 #include <charconv>
 #include <cstdlib>
@@ -109,8 +108,12 @@ static std::string_view Trimmed(const char* text) {
     return text ? Trimmed(std::string_view(text)) : std::string_view();
 }
 
+// In every locale alike: the order of a sorted file depends on it.
+static uint8_t Upper(char c) {
+    return static_cast<uint8_t>(c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c);
+}
 static bool SameCharacter(char a, char b) {
-    return a == b || toupper(static_cast<uint8_t>(a)) == toupper(static_cast<uint8_t>(b));
+    return a == b || Upper(a) == Upper(b);
 }
 
 static bool SameName(std::string_view a, std::string_view b) {
@@ -120,7 +123,7 @@ static bool SameName(std::string_view a, std::string_view b) {
 static bool SortsBefore(std::string_view a, std::string_view b) {
     const auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin(), b.end(), SameCharacter);
     if (x == a.end() || y == b.end()) return a.size() < b.size();
-    return toupper(static_cast<uint8_t>(*x)) < toupper(static_cast<uint8_t>(*y));
+    return Upper(*x) < Upper(*y);
 }
 
 template <class T>

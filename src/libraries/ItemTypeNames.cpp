@@ -75,16 +75,17 @@ public:
     MgErr Add(const std::string& name, const QXGuidType& type) {
         const std::lock_guard hold(m_mutex);
         const std::string text = GuidToBracedText(type);
-        const bool isOther = m_types.emplace(name, text).first->second != text;
+        const bool isOther = !QXGuidEqual(m_types.emplace(name, type).first->second, type);
         const bool hasOther = m_names.emplace(text, name).first->second != name;
         if (isOther || hasOther)
             DbgMsg(kDWarnInternal) << "the name " << name.c_str() << " or its type has another meaning";
         return isOther || hasOther ? kErrBadArg : kErrNone;
     }
-    std::string TypeOf(std::string_view name) {
+    bool FindType(std::string_view name, QXGuidType* type) {
         const std::lock_guard hold(m_mutex);
         const auto found = m_types.find(name);
-        return found == m_types.end() ? std::string() : found->second;
+        if (found != m_types.end()) *type = found->second;
+        return found != m_types.end();
     }
     std::string NameOf(const std::string& type) {
         const std::lock_guard hold(m_mutex);
@@ -95,7 +96,8 @@ public:
 
 private:
     std::mutex m_mutex;
-    std::map<std::string, std::string, std::less<>> m_types, m_names, m_libraries;
+    std::map<std::string, QXGuidType, std::less<>> m_types;
+    std::map<std::string, std::string, std::less<>> m_names, m_libraries;
 };
 Names& AllNames() {
     static Names& names = *new Names;  // others ask while the process ends
@@ -105,12 +107,11 @@ Names& AllNames() {
 }  // namespace
 
 QXGuidType GetItemTypeFromName(std::string_view name) {
-    std::string text = AllNames().TypeOf(name);
-    for (const auto& [former, now] : kFormerNames)
-        if (text.empty() && name == former) text = AllNames().TypeOf(now);
     QXGuidType type = {};
-    if (!BracedTextToGuid(text.empty() ? name : std::string_view(text), &type)) type = {};
-    return type;
+    if (AllNames().FindType(name, &type)) return type;
+    for (const auto& [former, now] : kFormerNames)
+        if (name == former && AllNames().FindType(now, &type)) return type;
+    return BracedTextToGuid(name, &type) ? type : QXGuidType{};
 }
 std::string GetItemTypeName(const QXGuidType& type) {
     return AllNames().NameOf(GuidToBracedText(type));

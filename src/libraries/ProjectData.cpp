@@ -122,6 +122,7 @@ void ProjectIDIndex::Register(CProjectDataItem* item) {
 }
 
 void ProjectIDIndex::Forget(const CProjectDataItem* item) {
+    if (QXGuidEqual(item->GetID(), *QXGuidNull())) return;
     const auto found = m_items.find(item->GetID());
     if (found != m_items.end() && found->second == item) m_items.erase(found);
 }

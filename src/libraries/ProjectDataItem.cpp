@@ -5,8 +5,14 @@
 
 #include "libraries/ProjectData.h"
 
+// What most elements have is one list for all: it is replaced when the first child comes.
+static const std::shared_ptr<std::vector<CProjectDataItem::Ref>>& NoChildren() {
+    static const auto& none = *new auto(std::make_shared<std::vector<CProjectDataItem::Ref>>());
+    return none;
+}
+
 CProjectDataItem::CProjectDataItem(CProjectData* document, ItemKind kind)
-    : m_document(document), m_ids(document->m_ids), m_kind(kind) {}
+    : m_document(document), m_ids(document->m_ids), m_kind(kind), m_children(NoChildren()) {}
 
 CProjectDataItem::Ref CProjectDataItem::Make(CProjectData* document, ItemKind kind) {
     Ref item(new CProjectDataItem(document, kind));
@@ -182,7 +188,7 @@ HResult CProjectDataItem::RemoveFromParent() {
 }
 
 void CProjectDataItem::RemoveAllChildren() {
-    const auto removed = std::exchange(m_children, std::make_shared<std::vector<Ref>>());
+    const auto removed = std::exchange(m_children, NoChildren());
     m_names.clear();
     for (const Ref& child : *removed) {
         child->m_parent = nullptr;

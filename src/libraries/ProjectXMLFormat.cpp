@@ -72,9 +72,11 @@ qxProjectPropType GetPropertyTypeOf(std::string_view word) {
 
 int32_t CompareNames(std::string_view a, std::string_view b) {
     const size_t common = std::min(a.size(), b.size());
-    for (size_t i = 0; i < common; i++)
+    for (size_t i = 0; i < common; i++) {
+        if (a[i] == b[i]) continue;  // mostly
         if (const int32_t difference = static_cast<uint8_t>(ToUpperC(a[i])) - static_cast<uint8_t>(ToUpperC(b[i])))
             return difference;
+    }
     return (a.size() > b.size()) - (a.size() < b.size());
 }
 

@@ -1,6 +1,7 @@
 #include "linker/BadStatePriv.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
@@ -15,7 +16,11 @@ static bool Has(const std::vector<LinkObj*>& list, const LinkObj* object) {
 }
 
 BadStateChange::~BadStateChange() {
-    const std::vector<Watched> watched = std::move(m_watched);
+    std::vector<Watched> watched = std::move(m_watched);
+    if (watched.size() > 1) {  // the first entry of each object has the state that it had
+        const uint64_t isSeen = TakeWalkMarks(1);
+        std::erase_if(watched, [&](const Watched& w) { return std::exchange(w.object->walkMark, isSeen) == isSeen; });
+    }
     for (const Watched& w : watched)
         if (w.state != StateOf(*w.object))
             if (const MgErr err = TryMgErr([&] { w.object->BadStateChanged(); }))  // items go without memory, too
@@ -23,8 +28,6 @@ BadStateChange::~BadStateChange() {
 }
 
 void BadStateChange::Watch(LinkObj& object, bool tellAnyway) {
-    for (const Watched& w : m_watched)
-        if (w.object == &object) return;
     m_watched.push_back({&object, tellAnyway ? -1 : StateOf(object)});
 }
 
@@ -74,12 +77,14 @@ void BadStateChange::RemoveUse(LinkObj& user, LinkObj* used) {
     if (used->m_isBroken) lost.push_back(used);
     if (lost.empty()) return;
     // All that use the user forget them, and then learn anew of those that they still use in another way.
+    const uint64_t isFound = TakeWalkMarks(1);
     std::vector<LinkObj*> users{&user};
+    user.walkMark = isFound;
     for (size_t i = 0; i < users.size(); i++) {
         Watch(*users[i]);
         std::erase_if(users[i]->m_brokenUses, [&](LinkObj* object) { return Has(lost, object); });
         ForEachUser(*users[i], [&](LinkObj& next) {
-            if (!Has(users, &next)) users.push_back(&next);
+            if (std::exchange(next.walkMark, isFound) != isFound) users.push_back(&next);
         });
     }
     for (LinkObj* object : users)

@@ -43,9 +43,9 @@ MgErr FileLocator::Try(const PathRef& path, bool isSearching) {
 
 // The one name in a folder or an archive that differs from the given one only in its case; empty when there is none, or
 // several.
-static std::string NameIgnoringCase(const PathRef& folder, const std::string& name) {
+static std::string NameIgnoringCase(const std::vector<std::string>& entries, const std::string& name) {
     std::string found;
-    for (const std::string& entry : ListNamesIn(folder.ToString(PathRefFormatUnix()))) {
+    for (const std::string& entry : entries) {
         if (entry.size() != name.size() || strcasecmp(entry.c_str(), name.c_str())) continue;
         if (!found.empty()) return {};
         found = entry;
@@ -53,14 +53,16 @@ static std::string NameIgnoringCase(const PathRef& folder, const std::string& na
     return found;
 }
 
-bool ResolvePathIgnoringCase(PathRef* path) {
+bool ResolvePathIgnoringCase(PathRef* path, LoadState* load) {
     PathRef found = *path;
     while (found.Depth()) found = found.Parent();
     for (uint32_t i = 0; i < path->Depth(); i++) {
         const std::string& wanted = path->ItemAt(static_cast<int32_t>(i));
         PathRef next = found;
         if (FExists(AutoPath(next.Append(wanted))) <= 0) {
-            const std::string name = NameIgnoringCase(found, wanted);
+            const std::string place = found.ToString(PathRefFormatUnix());
+            const std::string name =
+                NameIgnoringCase(load ? load->GetSearchIndexes().NamesIn(place) : ListNamesIn(place), wanted);
             if (name.empty()) return false;
             next = found;
             next.Append(name);
@@ -90,7 +92,8 @@ MgErr FileLocator::LookForFile() {
         const MgErr err = Try(path, false);
         // Programs come from systems that don't mind the case of names.
         const PathRef wanted = path;
-        if (err != kErrNotFound || !ResolvePathIgnoringCase(&path) || path.Compare(wanted, PathRef::kExact)) return err;
+        if (err != kErrNotFound || !ResolvePathIgnoringCase(&path, &m_load) || path.Compare(wanted, PathRef::kExact))
+            return err;
         return Try(path, false);
     });
 }

@@ -11,8 +11,8 @@ inline PathRef RealPath(const LinkIdentity& item) {
     return RealPath(PathRef(item.GetPath()), item.GetContext());
 }
 // Gives the path the case that names have on disk, also within archives. False, and unchanged, when something on the
-// way is missing or not clear.
-bool ResolvePathIgnoringCase(PathRef* path);
+// way is missing or not clear. A load reads each folder once.
+bool ResolvePathIgnoringCase(PathRef* path, LoadState* load = nullptr);
 
 class FileLocator {
 public:

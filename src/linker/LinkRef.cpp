@@ -147,6 +147,7 @@ MgErr LinkRef::LoadTarget(LoadState& load) {
 }
 
 MgErr LinkRef::TakeIdentity(const LinkIdentity& identity) {
+    if (m_identity.SameRecord(identity)) return kErrNone;
     LinkBucket &from = LinkBucketOf(m_identity), &to = LinkBucketOf(identity);
     if (&from != &to) {
         if (const MgErr err = TryMgErr([&] { to.refs.push_back(this); })) return err;

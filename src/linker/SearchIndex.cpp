@@ -17,14 +17,16 @@
 
 std::vector<std::string> ListNamesIn(const std::string& place) {
     std::vector<std::string> found;
-    AutoDSHandle<> names(DSNewHandle(sizeof(int32_t))), entries(DSNewHandle(0));
-    if (!names || !entries) return found;
+    AutoDSHandle<> names(DSNewHandle(sizeof(int32_t)));
+    if (!names) return found;
     std::memset(*names.Get(), 0, sizeof(int32_t));
     const AutoPath path(PathRef(place, PathRefFormatUnix()));
-    const bool isFile = FExists(path) == 1;
-    if (isFile ? ArchiveListEntriesByPath(path, names.Get(), entries.Get(), kAsStored, 0, nullptr)
-               : FListDir(path, names.Get(), entries.Get()))
+    if (FExists(path) == 1) {
+        AutoDSHandle<> entries(DSNewHandle(0));
+        if (!entries || ArchiveListEntriesByPath(path, names.Get(), entries.Get(), kAsStored, 0, nullptr)) return found;
+    } else if (FListDir(path, names.Get(), nullptr)) {
         return found;
+    }
     int32_t count;
     std::memcpy(&count, *names.Get(), sizeof count);
     const uint8_t* one = *names.Get() + sizeof count;
@@ -105,4 +107,9 @@ const SearchIndex* SearchIndexes::At(const std::string& folder, const SearchInde
     if (index->second.IsComplete()) return &index->second;
     m_indexes.erase(index);
     return nullptr;
+}
+
+const std::vector<std::string>& SearchIndexes::NamesIn(const std::string& place) {
+    const auto known = m_names.find(place);
+    return known == m_names.end() ? m_names.emplace(place, ListNamesIn(place)).first->second : known->second;
 }

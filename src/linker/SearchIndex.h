@@ -27,9 +27,11 @@ private:
 class SearchIndexes {
 public:
     const SearchIndex* At(const std::string& folder, const SearchIndex::GoesOn& goesOn);  // null when it was stopped
+    const std::vector<std::string>& NamesIn(const std::string& place);                    // ListNamesIn, once
 
 private:
     std::map<std::string, SearchIndex> m_indexes;
+    std::map<std::string, std::vector<std::string>> m_names;
 };
 
 std::vector<std::string> ListNamesIn(

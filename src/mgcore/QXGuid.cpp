@@ -4,6 +4,7 @@
 #include <sys/random.h>
 
 #include <cerrno>
+#include <charconv>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
@@ -43,13 +44,15 @@ MgErr StringToQXGuid(const char* text, QXGuidType* guid) {
     if (!text) return kErrBadArg;
     if (!guid) return kErrNone;
     if (std::strlen(text) != kGuidTextSize - 1) return kErrBadGuidText;
-    *guid = {};
-    std::sscanf(text, "%x-%hx-%hx-", &guid->data1, &guid->data2, &guid->data3);
-    for (int i = 0; i < 8; i++) {
-        unsigned byte = 0;
-        std::sscanf(text + (i < 2 ? 19 + 2 * i : 20 + 2 * i), "%2x", &byte);
-        guid->data4[i] = static_cast<uint8_t>(byte);
-    }
+    const auto read = [text](int at, int digits) {
+        uint32_t value = 0;
+        std::from_chars(text + at, text + at + digits, value, 16);
+        return value;
+    };
+    guid->data1 = read(0, 8);
+    guid->data2 = static_cast<uint16_t>(read(9, 4));
+    guid->data3 = static_cast<uint16_t>(read(14, 4));
+    for (int i = 0; i < 8; i++) guid->data4[i] = static_cast<uint8_t>(read((i < 2 ? 19 : 20) + 2 * i, 2));
     return kErrNone;
 }
 

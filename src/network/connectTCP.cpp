@@ -264,7 +264,8 @@ MgErr NCWriteLow(QXSocket& socket, NCParamBlock* operation) {
     uint32_t sends = 0;
     while (block.done < block.requested) {
         uint32_t size = block.requested - block.done;
-        if (const int32_t chunk = ConnConfig().sendChunk; chunk > 0) size = std::min(size, static_cast<uint32_t>(chunk));
+        if (const int32_t chunk = ConnConfig().sendChunk; chunk > 0)
+            size = std::min(size, static_cast<uint32_t>(chunk));
         const ssize_t sent = Uninterrupted([&] {
             CountStat(kStatSends);
             sends++;
@@ -445,9 +446,9 @@ namespace {
 struct BlockingStatus {  // guarded by gBlockingMutex once the operation has begun
     MgErr status = kNCInProgress;
     uint32_t done = 0;
+    std::condition_variable hasEnded;  // wakes nobody else
 };
 std::mutex gBlockingMutex;
-std::condition_variable gBlockingDone;
 
 // start gets the record as its refcon.
 template <class Start>
@@ -460,7 +461,7 @@ MgErr WaitFor(BlockingStatus* record, Start start) {
     if (err != kNCInProgress) return err;
     std::unique_lock lock(gBlockingMutex);
     while (record->status == kNCInProgress) {
-        gBlockingDone.wait_until(lock, std::chrono::system_clock::now() + std::chrono::milliseconds(5));
+        record->hasEnded.wait_until(lock, std::chrono::system_clock::now() + std::chrono::milliseconds(5));
         lock.unlock();
         OccServiceCurrentThread();
         lock.lock();
@@ -479,7 +480,7 @@ int32_t NCBlockingCallback(const NCEvt* event, uint32_t) {
     }
     record.status = event->err;
     record.done = event->done;
-    gBlockingDone.notify_all();
+    record.hasEnded.notify_one();  // under the lock: the record goes once the other thread has that
     return 0;
 }
 

@@ -1,5 +1,5 @@
 // Places are numbers with room between them, so that a VI finds its own, and who has to move behind it, without a walk
-// along the list. When there is no room left the whole list gets new ones.
+// along the list. Where no room is left a few neighbours get new ones.
 #include "vi/VISet.h"
 
 #include <algorithm>
@@ -33,8 +33,22 @@ void Renumber(const QXContext& context) {
     for (VirtualInstrument* vi = context.firstVI; vi; vi = vi->inSet.next, place += kRoom) vi->inSet.place = place;
 }
 
+// Behind one that has a next. Those that follow are spread up to the first that is far enough away; "far" grows with
+// the square of their number, so that the next that come there find room for long.
+void MakeRoom(const QXContext& context, const VirtualInstrument& after) {
+    const uint64_t low = after.inSet.place;
+    uint64_t count = 1;
+    const VirtualInstrument* end = after.inSet.next;
+    for (; end && end->inSet.place - low <= count * count; end = end->inSet.next) count++;
+    if (!end && low > UINT64_MAX - count * kRoom) return Renumber(context);
+    const uint64_t room = end ? (end->inSet.place - low) / count : kRoom;
+    uint64_t place = low;
+    for (VirtualInstrument* vi = after.inSet.next; vi != end; vi = vi->inSet.next) vi->inSet.place = place += room;
+}
+
 void Link(QXContext& context, VirtualInstrument& vi, VirtualInstrument* after) {
     VirtualInstrument* const before = after ? after->inSet.next : context.firstVI;
+    if (after && before && before->inSet.place - after->inSet.place < 2) MakeRoom(context, *after);
     vi.inSet.prev = after;
     vi.inSet.next = before;
     (after ? after->inSet.next : context.firstVI) = &vi;
@@ -42,7 +56,7 @@ void Link(QXContext& context, VirtualInstrument& vi, VirtualInstrument* after) {
     const uint64_t low = after ? after->inSet.place : before ? before->inSet.place - 2 * kRoom : kMiddle - kRoom;
     const uint64_t high = before ? before->inSet.place : low + 2 * kRoom;
     vi.inSet.place = low + (high - low) / 2;
-    if (high <= low || vi.inSet.place == low) Renumber(context);
+    if (high <= low) Renumber(context);  // past the end of the numbers
 }
 
 void Unlink(QXContext& context, VirtualInstrument& vi) {
@@ -60,8 +74,8 @@ using VIsByPlace = std::map<uint64_t, VirtualInstrument*>;
 // Those that call the VI, themselves or through others, and stand before a place.
 void CollectCallers(const VirtualInstrument& vi, uint64_t before, VIsByPlace* found) {
     const auto collect = [&](VirtualInstrument* caller) {
-        return IsBeside(vi, *caller) && caller->inSet.place < before &&
-               found->emplace(caller->inSet.place, caller).second;
+        return caller->inSet.place < before && IsBeside(vi, *caller) &&
+               found->try_emplace(caller->inSet.place, caller).second;
     };
     std::vector<const VirtualInstrument*> open{&vi};
     while (!open.empty()) {

@@ -1,8 +1,10 @@
 #include "wuq_shared/zd/pemso/CharsetConversion.h"
 
 #include <iconv.h>
+#include <langinfo.h>
 
 #include <memory>
+#include <string_view>
 
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/SafeInteger.h"
@@ -36,14 +38,27 @@ private:
     iconv_t m_converter;
 };
 
+// Encodings in which ASCII is itself; an empty name is that of the locale.
+bool KeepsASCII(const char* encoding) {
+    const std::string_view name = *encoding ? encoding : nl_langinfo(CODESET);
+    return name == "UTF-8" || name == "ANSI_X3.4-1968";
+}
+
 template <class From, class To>
-size_t ConvertWithMarks(Converter converter, const From* from, const From* fromEnd, To* out, To** outEnd) {
-    if (!converter.IsOpen()) ZDThrow(exception::InvalidLocale());
+size_t ConvertWithMarks(const char* encoding, const From* from, const From* fromEnd, To* out, To** outEnd) {
     To* to = out;
-    while (from < fromEnd && to < *outEnd) {
-        if (converter.Convert(&from, fromEnd, &to, *outEnd) || from >= fromEnd || to >= *outEnd) continue;
-        *to++ = '?';
-        from++;
+    const bool keepsASCII = KeepsASCII(encoding);  // mostly that is all, and needs no converter
+    while (keepsASCII && from < fromEnd && to < *outEnd && static_cast<uint32_t>(*from) < 0x80)
+        *to++ = static_cast<To>(*from++);
+    if (!keepsASCII || (from < fromEnd && to < *outEnd)) {
+        constexpr bool widens = sizeof(To) > sizeof(From);
+        Converter converter(widens ? kWide : encoding, widens ? encoding : kWide);
+        if (!converter.IsOpen()) ZDThrow(exception::InvalidLocale());
+        while (from < fromEnd && to < *outEnd) {
+            if (converter.Convert(&from, fromEnd, &to, *outEnd) || from >= fromEnd || to >= *outEnd) continue;
+            *to++ = '?';
+            from++;
+        }
     }
     *outEnd = to;
     return static_cast<size_t>(to - out);
@@ -58,11 +73,11 @@ To* NewText(SafeInteger<size_t> count) {
 }  // namespace
 
 size_t ConvertToWide(const char* begin, const char* end, const char* encoding, wchar_t* out, wchar_t** outEnd) {
-    return ConvertWithMarks<char, wchar_t>(Converter(kWide, encoding), begin, end, out, outEnd);
+    return ConvertWithMarks(encoding, begin, end, out, outEnd);
 }
 
 size_t ConvertToNarrow(const wchar_t* begin, const wchar_t* end, const char* encoding, char* out, char** outEnd) {
-    return ConvertWithMarks<wchar_t, char>(Converter(encoding, kWide), begin, end, out, outEnd);
+    return ConvertWithMarks(encoding, begin, end, out, outEnd);
 }
 
 wchar_t* ConvertToWideAlloc(const char* begin, const char* end, const char* encoding) {
