@@ -158,12 +158,12 @@ void Pass::CollectFiles(const CProjectItem& parent) {
 }
 
 // The target may have an item for the file elsewhere: it comes here, unless a library lists it, or it was here already
-// and the user has moved it.
+// and the user has moved it to where no folder follows the disk.
 CProjectItem* Pass::MakeFile(CProjectItem& folder, const PathRef& path) {
     if (!std::exchange(m_hasFiles, true)) CollectFiles(*SearchPlace(folder));
     if (CProjectItem* const known = FindItem(m_files, KeyOf(path), path, false)) {
-        const bool stays =
-            known->GetParent() == &folder || known->GetLibraryMembership() || known->TestFlags(kItemSeen);
+        const bool wasMoved = known->TestFlags(kItemSeen) && !known->IsInsideAutoPopulatingFolder();
+        const bool stays = known->GetParent() == &folder || known->GetLibraryMembership() || wasMoved;
         return stays ? known : known->MoveItem(InsertAt::kEnd, nullptr, &folder);
     }
     CProjectItem* made = nullptr;
@@ -225,6 +225,7 @@ bool Pass::Sync(const Life& folder, const PathRef& path, const std::vector<DiskE
         if (!*m_top || !*folder) return true;
     }
     for (const Life& child : std::views::reverse(elsewhere)) {
+        if (*child) (*child)->ClearFlags(kItemSeen);  // its own folder takes it back
         if (*child) (*child)->MoveItem(InsertAt::kEnd, nullptr, SearchPlace(**child));
         if (!*m_top || !*folder) return true;
     }

@@ -331,6 +331,10 @@ TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
     folder.Write("Parts/Deeper/e.vi", "");
     ProcessDiskChangesNow(project);
     EXPECT_EQ(list(), "Deeper e.vi c.vi ") << "b.vi stays where the user wants it";
+    EXPECT_TRUE(project->FindDescendantByName("c.vi")->MoveItem(InsertAt::kTop, nullptr,
+                                                                project->FindDescendantByName("Deeper")));
+    for (int32_t reading = 0; reading < 2; reading++) ProcessDiskChangesNow(project);
+    EXPECT_EQ(list(), "Deeper e.vi c.vi ") << "folders show what they have";
 
     // On the monitor's own thread, while nobody waits for it; not while it is delayed.
     folder.Write("Parts/d.vi", "");
