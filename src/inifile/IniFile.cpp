@@ -25,12 +25,11 @@ using Lines = std::vector<std::string>;
 template <class T>
 using Records = std::vector<std::unique_ptr<T>>;  // pointers: a value's text stays where it is when others change
 
-// Whatever the letter case: what is the same name has the same hash. Bytes beyond ASCII, whose case is the locale's, do
-// not count.
+// Whatever the letter case: what is the same name has the same hash.
 uint32_t HashOf(std::string_view name) {
     uint32_t hash = 2166136261u;
     for (const char c : name)
-        if (c > 0) hash = (hash ^ static_cast<uint32_t>(c | 0x20)) * 16777619u;
+        hash = (hash ^ static_cast<uint32_t>(c | 0x20)) * 16777619u;
     return hash;
 }
 
