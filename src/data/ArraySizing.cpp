@@ -92,7 +92,7 @@ NumberLayout LayoutOfNumber(int32_t typeCode) {
 MgErr ResizeNumbers(int32_t typeCode, int32_t nDims, UHandle* array, size_t count, bool clear) {
     const NumberLayout number = LayoutOfNumber(typeCode);
     if (!number.size || nDims < 1 || nDims > INT32_MAX / 8 || !array) return kErrBadArg;
-    const size_t header = (4 * size_t(nDims) + number.alignment - 1) & ~size_t(number.alignment - 1);
+    const size_t header = (4 * size_t(nDims) + number.alignment - 1) / number.alignment * number.alignment;
     size_t size;
     if (__builtin_mul_overflow(count, number.size, &size) || __builtin_add_overflow(size, header, &size))
         return kErrNoMemory;
