@@ -1,5 +1,7 @@
 // A settings file of a test's own, and the services that read it.
 #pragma once
+#include <unistd.h>
+
 #include "TempFolder.h"
 #include "TestApp.h"
 #include "mgcore/CommandLine.h"
@@ -22,7 +24,12 @@ protected:
         StopCoreServices();
         SetPrefFilePath(nullptr);
     }
-    void Put(const std::string& text) { folder.Write("test.conf", text); }
+    // Reading looks once a second whether there is a file by now, removing does always.
+    void Put(const std::string& text) {
+        const bool isNew = access((folder / "test.conf").c_str(), F_OK) != 0;
+        folder.Write("test.conf", text);
+        if (isNew) Config().Remove(0, std::string("no setting"), false);
+    }
     std::string Text() { return folder.Read("test.conf"); }
     ConfigManager& Config() { return *CfgGetConfigManager(); }
 

@@ -8,6 +8,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/DSTM.h"
 
+// Slower: each step is a call that checks the handle; the vector grows without one.
 BENCH(ArrayAppend, "10 million doubles appended one by one") {
     constexpr int32_t kCount = 10000000;
     bench.Ours([] {

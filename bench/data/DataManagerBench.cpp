@@ -154,6 +154,7 @@ BENCH(ReplaceByLonger, "every \"fox\" in 100 MB becomes a longer word") { BenchR
 BENCH(ReplaceByShorter, "every \"brown\" in 100 MB becomes a shorter word") { BenchReplace(bench, "brown", "red"); }
 BENCH(ReplaceByEqual, "every \"fox\" in 100 MB becomes another word") { BenchReplace(bench, "fox", "cat"); }
 
+// Slower: a text is a handle, which has a word of its own and a header of 32 bytes in front of the data.
 BENCH(CopyStrings, "an array of a million strings copied and freed") {
     static DSTM types;
     static const uint32_t index = Add(types, MakeArrayTD(1, GetStringTDR()).Canonical());

@@ -5,6 +5,7 @@
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Strings.h"
 
+// Slower: each error comes as a handle, and the JSON writer looks for escapes and for what may stand where.
 BENCH(MergeErrors, "8000 errors merged into one") {
     static constexpr char kSource[] = "Read.vi in Main.vi";
     bench.Ours([] {

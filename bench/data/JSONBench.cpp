@@ -74,10 +74,12 @@ BENCH(JSONWriteDoubles, "a million doubles as JSON text") {
     const std::vector<double> numbers = RandomNumbers();
     Write(bench, GetFloat64TDR(), MakeArray(numbers), [&] { return NumbersByHand(numbers); });
 }
+// Slower: for each name and value the writer looks what may stand there.
 BENCH(JSONWriteClusters, "100,000 clusters of three elements as JSON text") {
     const std::vector<Record> records = RandomRecords();
     Write(bench, RecordTD(), MakeArray(records), [&] { return RecordsByHand(records); });
 }
+// Slower: the whole text is checked before the first value is stored, so that each number is passed over twice more.
 BENCH(JSONReadDoubles, "a million doubles from JSON text") {
     const std::string text = NumbersByHand(RandomNumbers());
     Read(bench, GetFloat64TDR(), text, [&] {
@@ -90,6 +92,7 @@ BENCH(JSONReadDoubles, "a million doubles from JSON text") {
         Keep(numbers.back());
     });
 }
+// Slower for the same reason, and because members are found by their names.
 BENCH(JSONReadClusters, "100,000 clusters of three elements from JSON text") {
     const std::string text = RecordsByHand(RandomRecords());
     Read(bench, RecordTD(), text, [&] {

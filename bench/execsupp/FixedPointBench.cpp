@@ -3,6 +3,7 @@
 #include "Bench.h"
 #include "qxrt/FixedPoint.h"
 
+// Slower: it takes three divisions of 128 bits to get these bits and to tell how the rest rounds.
 BENCH(FixedPointDivision, "quotients of 64-bit numbers with 32 bits of fraction, a million times") {
     static uint32_t overflow, high, low, rounding;
     bench.Ours([] {
@@ -15,6 +16,7 @@ BENCH(FixedPointDivision, "quotients of 64-bit numbers with 32 bits of fraction,
     });
 }
 
+// Slower: squares of 128 bits make the root of a double exact and tell how the rest rounds.
 BENCH(FixedPointSqrt, "roots with 16 bits of fraction, a million times") {
     static uint32_t overflow, high, low, rounding, work[16];
     bench.Ours([] {
@@ -26,6 +28,7 @@ BENCH(FixedPointSqrt, "roots with 16 bits of fraction, a million times") {
     });
 }
 
+// Slower: the format, the way to round and what an overflow does are arguments.
 BENCH(FixedPointFromDouble, "a million doubles to 32.16 numbers as compiled code converts them") {
     static uint32_t high, low;
     static uint8_t overflow;

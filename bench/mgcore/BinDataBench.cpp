@@ -1,5 +1,6 @@
 #include "mgcore/BinData.h"
 
+#include <bit>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -11,6 +12,8 @@ namespace {
 constexpr size_t kMillion = 1000000;
 }
 
+// Slower: the place in the buffer lies in memory, where its other readers find it, and each value waits for the one
+// before (1 ns).
 BENCH(BinDataRead, "a million big-endian int32, one by one") {
     const std::vector<uint32_t> bytes(kMillion, 0x01020304);
     bench.Ours([&] {
@@ -56,6 +59,11 @@ BENCH(EndianizerRun, "a million doubles into big-endian order") {
     std::vector<double> stored(kMillion);
     bench.Ours([&] {
         GetSwappingEndianizer()->CopyRun(values.data(), stored.data(), kMillion, 8);
+        Keep(stored);
+    });
+    bench.Against("a loop that swaps", [&] {
+        for (size_t i = 0; i < kMillion; i++)
+            stored[i] = std::bit_cast<double>(__builtin_bswap64(std::bit_cast<uint64_t>(values[i])));
         Keep(stored);
     });
     bench.Against("std::memcpy, which swaps nothing", [&] {

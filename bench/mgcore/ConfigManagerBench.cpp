@@ -3,40 +3,29 @@
 #include <unistd.h>
 
 #include <charconv>
+#include <cstdlib>
 #include <fstream>
 #include <map>
 #include <mutex>
 #include <string>
 
 #include "Bench.h"
-#include "appcore/QXMGAppInterface.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigCoreTypes.h"
-#include "mgcore/CoreServices.h"
-#include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"
+
+namespace {
 
 constexpr int kSettings = 200;
 
-BENCH(SettingRead, "100000 integer settings out of 200 against a locked map of texts") {
-    const std::string file = "/tmp/qxrt-bench-" + std::to_string(getpid()) + ".conf";
-    std::ofstream stream(file);
-    stream << "[QXRT]\n";
-    std::map<std::string, std::string> texts;
-    for (int i = 0; i < kSettings; i++) {
-        const std::string name = "Subsystem.Setting" + std::to_string(i);
-        stream << name << "=" << i << "\n";
-        texts[name] = std::to_string(i);
-    }
-    stream.close();
-    SetPrefFilePath(file.c_str());
-    MGSetApp(GetQXMGAppInterface());
-    StartCoreServices();
-    GetConfigManagerService()->Acquire();
-    GetConfigCoreTypesService()->Acquire();
+std::string NameOf(int setting) {
+    return "Subsystem.Setting" + std::to_string(setting);
+}
 
+// Against a locked map of texts.
+void ReadSettings(Bench& bench, const std::map<std::string, std::string>& texts) {
     static uint8_t names[kSettings][256];
-    for (int i = 0; i < kSettings; i++) CToPStr(("Subsystem.Setting" + std::to_string(i)).c_str(), names[i]);
+    for (int i = 0; i < kSettings; i++) CToPStr(NameOf(i).c_str(), names[i]);
     bench.Ours([] {
         int64_t sum = 0;
         for (int i = 0; i < 100000; i++) {
@@ -52,15 +41,43 @@ BENCH(SettingRead, "100000 integer settings out of 200 against a locked map of t
         for (int i = 0; i < 100000; i++) {
             const uint8_t* name = names[i % kSettings];
             std::lock_guard hold(mutex);
-            const std::string& text = texts[std::string(reinterpret_cast<const char*>(name + 1), name[0])];
+            const auto found = texts.find(std::string(reinterpret_cast<const char*>(name + 1), name[0]));
+            if (found == texts.end()) continue;
             int32_t value = 0;
-            std::from_chars(text.data(), text.data() + text.size(), value);
+            std::from_chars(found->second.data(), found->second.data() + found->second.size(), value);
             sum += value;
         }
         Keep(sum);
     });
+}
+
+}  // namespace
+
+// Slower: each reading takes the locks of the settings in memory, of the file and of the types of values, and asks the
+// clock whether the file is to be looked at again.
+BENCH(SettingRead, "100000 integer settings out of 200") {
+    const std::string file = "/tmp/qxrt-bench-" + std::to_string(getpid()) + ".conf";
+    std::ofstream stream(file);
+    stream << "[QXRT]\n";
+    std::map<std::string, std::string> texts;
+    for (int i = 0; i < kSettings; i++) {
+        stream << NameOf(i) << "=" << i << "\n";
+        texts[NameOf(i)] = std::to_string(i);
+    }
+    stream.close();
     GetConfigCoreTypesService()->Release();
-    GetConfigManagerService()->Release();  // the core services go on: other benchmarks hold handles
-    SetPrefFilePath(nullptr);
+    GetConfigManagerService()->Release();
+    SetPrefFilePath(file.c_str());
+    GetConfigManagerService()->Acquire();
+    GetConfigCoreTypesService()->Acquire();
+    int32_t last = 0;
+    CfgGetDefault(FourCC("I32 "), NameOf(kSettings - 1).c_str(), &last);
+    if (last != kSettings - 1) std::abort();  // it reads another file
+    ReadSettings(bench, texts);
     unlink(file.c_str());
+}
+
+// Slower for the same reasons.
+BENCH(SettingWithoutFile, "the same when there is no settings file") {
+    ReadSettings(bench, {});
 }

@@ -76,6 +76,7 @@ BENCH(HandleBulk, "100000 handles of 64 bytes made, then freed") {
     });
 }
 
+// Slower: at 1 MB the data move to the start of a page, once; that is three quarters of the time.
 BENCH(HandleGrow, "a handle grown to 8 MB in steps of 64 KB") {
     constexpr size_t kStep = 65536, kSteps = 128;
     bench.Ours([] {
@@ -113,6 +114,7 @@ struct ManyHandles {
     }
 };
 
+// Slower: first it looks whether this is a handle at all.
 BENCH(HandleGetSize, "sizes of a million handles against reading them unchecked") {
     const ManyHandles handles;
     bench.Ours([&] {

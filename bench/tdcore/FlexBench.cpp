@@ -10,6 +10,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 
+// Slower: which bytes go where stands in a plan that was made from the type, not in the code.
 BENCH(FlexClusters, "a million clusters of a byte and a double as flex data") {
     constexpr int32_t kCount = 1000000;
     struct Record {

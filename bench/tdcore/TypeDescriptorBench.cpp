@@ -107,6 +107,7 @@ BENCH(TypeDataSize, "a million times the size of a cluster of 50 elements") {
     });
 }
 
+// Slower: a call that looks whether the type is a cluster, and whether its offsets are known.
 BENCH(TypeOffset, "a million offsets in a cluster of 50 elements") {
     const Types running;
     TDWMultiContainer cluster = MakeClusterTD();
@@ -150,6 +151,7 @@ BENCH(TypeListRead, "5000 types that were read before") {
     });
 }
 
+// Slower: it looks in which of two tables the entry stands, and whether it is there.
 BENCH(TypeMapLookup, "a million entries of a data space map") {
     const Types running;
     DSTM map;

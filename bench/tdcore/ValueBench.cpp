@@ -87,6 +87,7 @@ BENCH(DoublesRead, "and read again") {
     });
 }
 
+// Slower, like the next two: each value is a call that looks at both types (3 ns). Whole arrays are ArrayConverted.
 BENCH(ConvertIntToDouble, "a million int32 to doubles, one by one") {
     static Types types;
     static const std::vector<int32_t> source = Random<int32_t>(kMillion, 1e9);
@@ -187,6 +188,7 @@ BENCH(CompareArrays, "two equal arrays of a million doubles compared by value") 
     bench.Against("std::vector ==", [] { Keep(first == second); });
 }
 
+// Slower: each call looks at the type, and at the attributes that a new value takes away.
 BENCH(VariantScalar, "a million doubles set in a variant and read") {
     static Types types;
     static QxVariant variant;
@@ -212,6 +214,7 @@ BENCH(VariantScalar, "a million doubles set in a variant and read") {
     });
 }
 
+// Slower: an attribute is a variant, with a block for its value.
 BENCH(VariantAttributes, "1000 attributes set, read and copied") {
     static Types types;
     static std::vector<std::string> names;
@@ -234,6 +237,7 @@ BENCH(VariantAttributes, "1000 attributes set, read and copied") {
     });
 }
 
+// Slower: it is a std::set, too, but Insert first says whether the element is there, and then looks at its neighbours.
 BENCH(SetOfInts, "a set of a million random integers, filled, asked and walked") {
     static Types types;
     static std::vector<int32_t> values = Random<int32_t>(kMillion, 2e9);
@@ -296,6 +300,7 @@ BENCH(PrintLargeArray, "the first 1024 characters of ten million numbers against
     bench.Against("ten thousand", [] { print(small); });
 }
 
+// Slower: each sum gets the smallest format that holds it, and goes back by the rules for any two formats.
 BENCH(FixedPointAdd, "a million sums of 32.16 numbers, put back into their format") {
     static const std::vector<int32_t> values = Random<int32_t>(kMillion, 1e6);
     bench.Ours([] {
@@ -337,6 +342,7 @@ BENCH(FlexArray, "4 million int32 as flex data") {
     });
 }
 
+// Slower, like the next one: each step is a call that asks the type for the elements' size and checks the handle.
 BENCH(ArrayGrowsByOne, "an array grown to a million int32, one at a time") {
     static Types types;
     bench.Ours([] {
@@ -369,6 +375,7 @@ BENCH(ArraysGrowInTurn, "ten arrays grown to 100000 doubles each, one at a time 
     });
 }
 
+// Slower: a handle consists of two pieces, the word that programs keep and the block with its header.
 BENCH(CopyTexts, "a million texts of 100 bytes copied into new handles and released") {
     static std::string bytes(104, 'x');
     const int32_t count = 100;

@@ -84,13 +84,17 @@ static void GiveTypes(DDO* control, const TDImpPtr& type) {
     }
 }
 
+// Calls copy(iterator, place) for each member, with the place of its cluster in the list.
 template <class Collection, class CopyMember>
 static MgErr CopyMembers(const Collection* from, QXLocalArray& to, const CopyMember& copy) {
     const uint64_t count = from ? from->Size() : 0;
     if (count > INT32_MAX) return kErrNoMemory;
     if (const MgErr err = to.SetArraySize(int32_t(count))) return err;
-    int32_t i = 0;
-    return count ? ForEachGElement(*from, [&](GIterator at) { return copy(at, to.Element(i++)); }) : MgErr{kErrNone};
+    if (!count) return kErrNone;
+    const QXArrayDataPtr clusters = to.ArrayElementPtr();
+    auto* place = static_cast<uint8_t*>(clusters.data);
+    return ForEachGElement(*from,
+                           [&](GIterator at) { return copy(at, std::exchange(place, place + clusters.stride)); });
 }
 void* CollectionDDO::Members(const void* value) {
     const TDImpPtr type = ObjGetTDR(this), all = MembersType();
@@ -104,19 +108,19 @@ void* CollectionDDO::Members(const void* value) {
     if (!m_members || !HasSameLayout(ObjGetTDR(list), all)) return nullptr;
     if (!value) return m_members->data;
     MgErr err;
+    const TDImpPtr& member = GetEltTDRFromContainer(all);
+    const TDImpPtr& first = GetEltTDR(member, 0);
     if (type.IsMapCollection()) {
         const GMap* const map = *static_cast<GMap* const*>(value);
-        err = CopyMembers(map, *m_members, [&](GIterator at, const QXDataPtr& to) {
-            const QXDataPtr key = to.Element(0), mapped = to.Element(1);
-            const MgErr failed = key.type.CopyData(map->IterKey(at), key.data);
-            return failed ? failed : mapped.type.CopyData(map->IterValue(at), mapped.data);
+        const TDImpPtr& mapped = GetEltTDR(member, 1);
+        err = CopyMembers(map, *m_members, [&, offset = member.EltOffset(1)](GIterator at, uint8_t* to) {
+            const MgErr failed = first.CopyData(map->IterKey(at), to);
+            return failed ? failed : mapped.CopyData(map->IterValue(at), to + offset);
         });
     } else {
         const GSet* const set = *static_cast<GSet* const*>(value);
-        err = CopyMembers(set, *m_members, [&](GIterator at, const QXDataPtr& to) {
-            const QXDataPtr element = to.Element(0);
-            return element.type.CopyData(set->IterElement(at), element.data);
-        });
+        err = CopyMembers(set, *m_members,
+                          [&](GIterator at, uint8_t* to) { return first.CopyData(set->IterElement(at), to); });
     }
     if (err) m_members->SetArraySize(0);
     return m_members->data;

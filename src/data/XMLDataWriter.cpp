@@ -154,8 +154,10 @@ bool XMLDataWriter::_Reserve(uint32_t count) {
     return true;
 }
 
-inline void XMLDataWriter::Put(const char* text, uint32_t count) {
-    if (!_Reserve(count)) return;
+// Inline, so that the pieces whose length is known need no call.
+[[gnu::always_inline]] inline void XMLDataWriter::Put(const char* text, uint32_t count) {
+    const bool hasRoom = m_text && !m_error && count <= m_capacity - m_length;
+    if (!hasRoom && !_Reserve(count)) return;
     if (m_text) std::memcpy(m_text + m_length, text, count);
     m_length += count;
 }

@@ -27,7 +27,13 @@ constexpr uint64_t kTenToTen = 10000000000;
 constexpr int32_t kDigits = 20;
 
 char* PutDigits(char* out, uint64_t value, int32_t count) {  // exactly so many
-    for (int32_t i = count; i--; value /= 10) out[i] = static_cast<char>('0' + value % 10);
+    char* at = out + count;
+    for (; at - out > 1; value /= 100) {  // two at once: each division waits for the one before
+        const auto two = static_cast<uint32_t>(value % 100);
+        *--at = static_cast<char>('0' + two % 10);
+        *--at = static_cast<char>('0' + two / 10);
+    }
+    if (at > out) *out = static_cast<char>('0' + value % 10);
     return out + count;
 }
 
@@ -35,7 +41,7 @@ char* PutDigits(char* out, uint64_t value, int32_t count) {  // exactly so many
 // powers of ten are exact.
 char* WriteMedium(double value, char* out) {
     const auto whole = static_cast<uint64_t>(value);
-    const auto fraction = static_cast<uint64_t>(std::ldexp(value - static_cast<double>(whole), 64));
+    const auto fraction = static_cast<uint64_t>((value - static_cast<double>(whole)) * 0x1p64);
     char* const wholeEnd = std::to_chars(out, out + kDigits, whole).ptr;
     if (!fraction) return wholeEnd;
 

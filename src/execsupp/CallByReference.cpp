@@ -6,9 +6,9 @@
 #include "execsupp/CallChain.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "qxrt/References.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
@@ -28,9 +28,8 @@ struct Callee {
     explicit Callee(DataSpace* const* dataSpace) : program((*dataSpace)->Header()) {
         const TDImpPtr& pane = program->vi->Settings().conPaneType;
         count = std::min(FunctionPtabEntries(pane, flags, kMostTerminals), kMostTerminals);
-        int32_t usesSlices = 1;
-        CfgGetDefault(FourCC("Bool"), "InplacerFindArraySlices", &usesSlices);
-        slices = usesSlices != 0;
+        static LazyConfigValue_Bool32 usesSlices("InplacerFindArraySlices", 1, 0);
+        slices = usesSlices.Get();
     }
     bool Is(uint32_t terminal, uint32_t flag) const { return flags[terminal] & flag; }
     uint32_t Partner(uint32_t terminal) const { return (flags[terminal] & 0x1F) | (flags[terminal] >> 13 & 0x1E0); }

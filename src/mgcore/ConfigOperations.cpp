@@ -124,24 +124,24 @@ MgErr ZDINIConfigOperations::SaveLocked() {
 
 MgErr ZDINIConfigOperations::RefreshLocked(Freshness wanted) {
     const uint32_t now = MilliSecs();
-    if (wanted == kOfTheLastSecond && m_checked && now - m_checkedMs < kFreshForMs) return kErrNone;
+    if (wanted == kOfTheLastSecond && m_checked && now - m_checkedMs < kFreshForMs)
+        return m_isMissing ? kErrNotFound : kErrNone;
+    m_checked = false;
+    MgErr err = kErrNone;
     const int32_t changed = IniFileChanged(m_ini);
     if (changed == kIniNotFound) {  // somebody has deleted it, with all its settings
-        if (m_isMissing) return kErrNotFound;
         IniObject* const empty = NewSettings();
         if (!empty) return kErrNoMemory;
         IniFree(m_ini);
         m_ini = empty;
-        m_isMissing = true;
-        return kErrNotFound;
+        err = kErrNotFound;
+    } else if (changed) {
+        err = LoadLocked(wanted);
     }
-    m_isMissing = false;
-    if (changed) {
-        if (MgErr err = LoadLocked(wanted)) return err;
-    }
-    m_checked = true;
+    m_isMissing = err == kErrNotFound;
+    m_checked = !err || m_isMissing;
     m_checkedMs = now;
-    return kErrNone;
+    return err;
 }
 
 std::string ZDINIConfigOperations::GetSection() const {
@@ -154,9 +154,18 @@ void ZDINIConfigOperations::SetSection(const std::string& name) {
     m_section = name;
 }
 
-MgErr ZDINIConfigOperations::Read(const std::string& section, const std::string& name, std::string* text) {
-    if (section.empty() || name.empty() || !text) return kErrBadArg;
+MgErr ZDINIConfigOperations::Read(const std::string& name, std::string* text) {
     ThMutexScope hold(m_mutex);
+    return ReadLocked(m_section, name, text);
+}
+
+MgErr ZDINIConfigOperations::Read(const std::string& section, const std::string& name, std::string* text) {
+    ThMutexScope hold(m_mutex);
+    return ReadLocked(section, name, text);
+}
+
+MgErr ZDINIConfigOperations::ReadLocked(const std::string& section, const std::string& name, std::string* text) {
+    if (section.empty() || name.empty() || !text) return kErrBadArg;
     if (MgErr err = RefreshLocked(kOfTheLastSecond)) return err == kErrNotFound ? MgErr{kCfgNotFound} : err;
     const char* value = nullptr;
     if (!IniGetRaw(m_ini, section.c_str(), name.c_str(), &value)) return kCfgNotFound;
@@ -173,7 +182,7 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
     FolderLock others;  // from reading what they have saved until ours is with it
     if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
-    m_isMissing = false;
+    if (m_isMissing) m_isMissing = m_checked = false;  // when saving fails, it still is
     // A line without a value is no setting: it would stay for ever, and the next write would add another.
     const int32_t changed = text.empty() ? IniRemoveKey(m_ini, section.c_str(), name.c_str())
                                          : IniSetRaw(m_ini, section.c_str(), name.c_str(), text.c_str(), 0);
@@ -240,9 +249,19 @@ void MemoryMapConfigOperations::SetSection(const std::string& name) {
     m_section = name;
 }
 
-MgErr MemoryMapConfigOperations::Read(const std::string& section, const std::string& name, std::string* text) {
-    if (name.empty() || !text) return kErrBadArg;
+MgErr MemoryMapConfigOperations::Read(const std::string& name, std::string* text) {
     ThMutexScope hold(m_mutex);
+    return ReadLocked(m_section, name, text);
+}
+
+MgErr MemoryMapConfigOperations::Read(const std::string& section, const std::string& name, std::string* text) {
+    ThMutexScope hold(m_mutex);
+    return ReadLocked(section, name, text);
+}
+
+MgErr MemoryMapConfigOperations::ReadLocked(const std::string& section, const std::string& name,
+                                            std::string* text) const {
+    if (name.empty() || !text) return kErrBadArg;
     if (m_texts.empty()) return kCfgNotFound;
     const auto found = m_texts.find(MapKey(section, name));
     if (found == m_texts.end()) return kCfgNotFound;

@@ -32,8 +32,8 @@ public:
 
 struct IniObject;
 
-// An INI file. It is read again when it has changed: reading looks for that at most once a second, a change always, so
-// that what others wrote meanwhile stays. Every change rewrites the file.
+// An INI file. It is read again when it has changed: reading looks for that, and for a missing file, at most once a
+// second, a change always, so that what others wrote meanwhile stays. Every change rewrites the file.
 class ZDINIConfigOperations final : public ConfigOperationsInterface {
 public:
     ZDINIConfigOperations(const std::string& filePath, const std::string& section);
@@ -42,11 +42,11 @@ public:
 
     using ConfigOperationsInterface::Contains;
     using ConfigOperationsInterface::GetKeyNames;
-    using ConfigOperationsInterface::Read;
     using ConfigOperationsInterface::Remove;
     using ConfigOperationsInterface::Write;
     std::string GetSection() const override;
     void SetSection(const std::string& name) override;
+    MgErr Read(const std::string& name, std::string* text) override;
     MgErr Read(const std::string& section, const std::string& name, std::string* text) override;
     MgErr Write(const std::string& section, const std::string& name, const std::string& text) override;
     MgErr Remove(const std::string& section, const std::string& name) override;
@@ -58,14 +58,15 @@ private:
     enum Freshness { kOfTheLastSecond, kOfNow };
     MgErr RefreshLocked(Freshness wanted);  // 7: there is no file
     MgErr LoadLocked(Freshness wanted);
+    MgErr ReadLocked(const std::string& section, const std::string& name, std::string* text);
     MgErr SaveLocked();
 
     ThMutex m_mutex = nullptr;  // guards what follows
     std::string m_filePath;     // never changes
     std::string m_section;
     IniObject* m_ini;
-    bool m_checked = false;    // whether the file was ever looked at and was fine
-    uint32_t m_checkedMs = 0;  // when it was last
+    bool m_checked = false;    // whether the file was looked at and is fine or missing
+    uint32_t m_checkedMs = 0;  // when that was
     bool m_isMissing = false;  // and there are no settings
 };
 
@@ -77,11 +78,11 @@ public:
 
     using ConfigOperationsInterface::Contains;
     using ConfigOperationsInterface::GetKeyNames;
-    using ConfigOperationsInterface::Read;
     using ConfigOperationsInterface::Remove;
     using ConfigOperationsInterface::Write;
     std::string GetSection() const override;
     void SetSection(const std::string& name) override;
+    MgErr Read(const std::string& name, std::string* text) override;
     MgErr Read(const std::string& section, const std::string& name, std::string* text) override;
     MgErr Write(const std::string& section, const std::string& name, const std::string& text) override;
     MgErr Remove(const std::string& section, const std::string& name) override;
@@ -91,6 +92,8 @@ public:
     MgErr GetKeyNames(const std::string& section, std::vector<std::string>* names) override;
 
 private:
+    MgErr ReadLocked(const std::string& section, const std::string& name, std::string* text) const;
+
     ThMutex m_mutex = nullptr;  // guards what follows
     std::string m_section;
     std::map<std::string, std::string> m_texts;

@@ -297,7 +297,7 @@ MgErr QxVariant::Copy(const QxVariant* source, uint64_t context, uint32_t copyFl
     if (source && !source->m_attributes.empty())
         err = TryMgErr([&] {
             for (const auto& [name, value] : source->m_attributes) {
-                QxVariant*& copy = attributes[name];
+                QxVariant*& copy = attributes.emplace_hint(attributes.end(), name, nullptr)->second;
                 if (!value) continue;
                 copy = Create();
                 if (const MgErr failed = copy ? copy->Copy(value, context, copyFlags) : MgErr{kErrNoMemory})

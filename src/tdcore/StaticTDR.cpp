@@ -12,7 +12,7 @@ void StaticTDR::Register(const TDImpPtr& type) {
     if (!type) throw std::bad_alloc();  // the next use tries again
     const std::lock_guard lock(gRegisterMutex);
     if (m_registered) return;
-    m_type = type;
+    new (m_type) TDImpPtr(type);
     m_next = gFirstStatic;
     gFirstStatic = this;
     __atomic_store_n(&m_registered, true, __ATOMIC_RELEASE);
@@ -22,7 +22,7 @@ void ReleaseStaticTDRs() {
     for (StaticTDR* holder = gFirstStatic; holder;) {
         StaticTDR* next = holder->m_next;
         __atomic_store_n(&holder->m_registered, false, __ATOMIC_RELEASE);
-        holder->m_type.Release();
+        holder->Type().Release();
         holder->m_next = nullptr;
         holder = next;
     }

@@ -12,15 +12,23 @@ public:
     constexpr StaticTDR() = default;
     template <class Make>
     const TDImpPtr& Get(Make make) {
-        if (!__atomic_load_n(&m_registered, __ATOMIC_ACQUIRE)) Register(make());
-        return m_type;
+        if (!__atomic_load_n(&m_registered, __ATOMIC_ACQUIRE)) [[unlikely]]
+            Fill(make);
+        return Type();
     }
 
 private:
     friend void ReleaseStaticTDRs();
+    TDImpPtr& Type() { return reinterpret_cast<TDImpPtr&>(m_type); }
+    template <class Make>
+    [[gnu::noinline, gnu::cold]] void Fill(Make make) {  // apart, so that the common way is short
+        Register(make());
+    }
     void Register(const TDImpPtr& type);  // the first one wins
 
-    TDImpPtr m_type;
+    // Holds a TDImpPtr while registered. As one it would have a destructor, and each use would ask a guard whether the
+    // holder is there yet.
+    alignas(TDImpPtr) unsigned char m_type[sizeof(TDImpPtr)] = {};
     StaticTDR* m_next = nullptr;
     bool m_registered = false;
 };

@@ -18,8 +18,9 @@ namespace {
 class CollectionThreadTest : public TextOnPanelTest {
 protected:
     // Of strings; two of its elements show, each 20 high.
-    CollectionDDO* AddSet() {
-        auto* const set = AddControl<CollectionDDO>(panel, kSetClass, MakeSetTD(GetStringTDR()), {0, 0, 60, 100});
+    CollectionDDO* AddSet() { return Add(kSetClass, MakeSetTD(GetStringTDR())); }
+    CollectionDDO* Add(uint16_t classId, const TDImpPtr& type) {  // shows what is first in each member, a text
+        auto* const set = AddControl<CollectionDDO>(panel, classId, type, {0, 0, 60, 100});
         auto* const list = AddPart<IndexArray>(set, kArrayClass, kElementPart, {16, 0, 56, 100});
         AddPart<Cosmetic>(list, kCosmeticClass, kContentPart, {16, 0, 56, 100});
         AddText(set, kSizeLabelPart, {0, 0, 16, 100});
@@ -77,6 +78,28 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
         EXPECT_EQ(one.isThere, *static_cast<const uint8_t*>(isThere.data) != 0) << one.wanted;
         EXPECT_EQ(one.first, TextAt(first.data)) << one.wanted;
         EXPECT_EQ(one.first, shown(0)) << one.wanted;
+    }
+}
+
+TEST_F(CollectionThreadTest, AMapShowsItsKeysWithTheirValues) {
+    CollectionDDO* const map = Add(kMapClass, MakeMapTD(GetStringTDR(), GetInt32TDR()));
+    GMap*& value = *static_cast<GMap**>(map->owner->DataPtr(map, 0));
+    value = NewGMap(ClassifyGMapKind(GetStringTDR(), GetInt32TDR()), GetStringTDR(), GetInt32TDR(), 0);
+    int32_t number = 1;
+    for (const char* name : {"b", "a"}) {
+        LStrHandle key = nullptr;
+        bool isThere, isSame;
+        ASSERT_EQ(0, LStrFromPtr(&key, 1, name));
+        ASSERT_EQ(0, value->Insert(&key, kGCopy, &number, kGCopy, &isThere, &isSame));
+        DSDisposeHandle(reinterpret_cast<UHandle>(key));
+        number++;
+    }
+    Open();
+    for (int16_t row = 0; row < 2; row++) {
+        const void* const member = map->List()->ElementInCell(map->DataPtr(map->List(), 0), {row, 0});
+        ASSERT_NE(nullptr, member);
+        EXPECT_EQ(row ? "b" : "a", TextAt(member));
+        EXPECT_EQ(2 - row, static_cast<const int32_t*>(member)[2]);
     }
 }
 

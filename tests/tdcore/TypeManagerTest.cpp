@@ -81,6 +81,7 @@ TEST_F(TypeManagerLogTest, CollectionsAreLoggedOnRequest) {
     const int32_t on = 1, off = 0;
     EXPECT_EQ(0, Config().Write(FourCC("Bool"), std::string("tdcore.garbageCollection.logging"), &on, true));
     StartTypes types;
+    GarbageCollectTypes();  // what earlier tests have left
     { const TDImpPtr dropped = MakeArrayTD(1, MakeNumericTD(kTCInt32, "dropped").Canonical()); }
     DebugCapture capture;
     GarbageCollectTypes();
