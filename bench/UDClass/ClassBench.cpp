@@ -167,6 +167,7 @@ std::string FlatValues(OMUDClass& udClass) {
 
 }  // namespace
 
+// Slower by the memory that each value has of its own, and by the class's name and version before its data.
 BENCH(SavedClassData, "a million values of a class, written and read") {
     const StartClasses start;
     const TDImpPtr data = FirstData();
@@ -184,6 +185,7 @@ BENCH(SavedClassData, "a million values of a class, written and read") {
     for (size_t i = 0; i < kSavedValues; i++) data.DeflateDataEx(&clusters[i * data.DataSize()], true);
 }
 
+// Slower, since each value is read as it was and then copied into one of today, which takes memory for a second text.
 BENCH(OldClassData, "a million values of a class's last version, read") {
     const StartClasses start;
     const TDImpPtr now = (MakeClusterTD() << GetInt64TDR() << GetStringTDR() << GetInt64TDR()).Canonical();

@@ -3,7 +3,10 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <condition_variable>
+#include <deque>
 #include <fstream>
+#include <functional>
 #include <thread>
 #include <unordered_map>
 
@@ -51,6 +54,44 @@ int64_t CallsMany(DSHeader* program, QE* element, int64_t state) {
     return left ? Call(program, element, 0, kDiagram + 1) : kEndOfDiagram;
 }
 
+// Lets one thread in at a time, in the order in which they came, as programs do.
+class Turns {
+public:
+    void Enter() {
+        std::unique_lock lock(m_mutex);
+        if (!std::exchange(m_isTaken, true)) return;
+        Waits own;
+        m_waiting.push_back(&own);
+        own.comes.wait(lock, [&own] { return own.isNext; });
+    }
+    void Leave() {
+        const std::lock_guard lock(m_mutex);
+        m_isTaken = !m_waiting.empty();
+        if (!m_isTaken) return;
+        m_waiting.front()->isNext = true;
+        m_waiting.front()->comes.notify_one();
+        m_waiting.pop_front();
+    }
+
+private:
+    struct Waits {
+        std::condition_variable comes;
+        bool isNext = false;
+    };
+    std::mutex m_mutex;
+    std::deque<Waits*> m_waiting;
+    bool m_isTaken = false;
+};
+
+void OnThreads(int32_t threads, const std::function<void()>& call) {
+    std::vector<std::thread> hosts;
+    for (int32_t i = 0; i < threads; i++)
+        hosts.emplace_back([&] {
+            for (int32_t k = 0; k < kCalls / threads; k++) call();
+        });
+    for (std::thread& host : hosts) host.join();
+}
+
 void CompareLibraryCalls(Bench& bench, int32_t threads) {
     StopServices();
     const TempFolder folder;
@@ -70,18 +111,21 @@ void CompareLibraryCalls(Bench& bench, int32_t threads) {
     char text[100];
     MustBe(!WaitQXDLLReady(client, text, sizeof text));
     bench.Ours([&] {
-        std::vector<std::thread> hosts;
-        for (int32_t i = 0; i < threads; i++)
-            hosts.emplace_back([&] {
-                for (int32_t k = 0; k < kCalls / threads; k++) {
-                    QXCallRecord record;
-                    MustBe(!ReserveEPDS(0, client, &record) && !CallVIFromDll(0, client, &record) &&
-                           !ReleaseEPDS(0, client, &record));
-                }
-            });
-        for (std::thread& host : hosts) host.join();
+        OnThreads(threads, [client] {
+            QXCallRecord record;
+            MustBe(!ReserveEPDS(0, client, &record) && !CallVIFromDll(0, client, &record) &&
+                   !ReleaseEPDS(0, client, &record));
+        });
     });
-    {
+    if (threads > 1) {
+        Turns turns;
+        bench.Against("a function for which they take turns", [&] {
+            OnThreads(threads, [&turns] {
+                turns.Enter();
+                turns.Leave();
+            });
+        });
+    } else {
         LoadedVI callee(Next, {{GetInt32TDR(), false}});
         LoadedVI caller(CallsMany, {}, {&callee});
         callee.Init();
@@ -106,11 +150,12 @@ void RunInProcess(const std::function<void()>& run) {
 
 }  // namespace
 
-// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's.
+// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's. A third of the
+// time goes into that, a quarter into reserving the program and releasing it.
 BENCH(LibraryCalls, "100000 times a host's thread reserves a program, calls and releases it") {
     CompareLibraryCalls(bench, 1);
 }
-// Slower still: the program is not reentrant, so the threads wait for each other.
+// The program is not reentrant. So each call wakes the thread whose turn is next, which takes nearly all of the time.
 BENCH(LibraryCallsOnThreads, "the same calls from 8 threads") {
     CompareLibraryCalls(bench, 8);
 }
@@ -163,6 +208,7 @@ BENCH(SettingsOfFile, "all settings out of a file of 500 lines") {
     GetConfigManagerService()->Acquire();
     GetConfigCoreTypesService()->Acquire();
     bench.Ours([] { LoadSettings(); });
+    // Settings are looked up whatever the case of their names, and their values become numbers.
     bench.Against("a std::unordered_map", [&] {
         std::ifstream file(folder / "my.conf");
         std::unordered_map<std::string, std::string> map;

@@ -160,6 +160,8 @@ BENCH(TableOut, "a million doubles to a table with %.3f") {
         Keep(text);
     });
 }
+// Slower, since the text is cut into rows and fields first, for the size of the array, and the fields may have any
+// format.
 BENCH(TableIn, "a million doubles from a table") {
     std::string text;
     size_t count = 0;

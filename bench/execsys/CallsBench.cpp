@@ -56,16 +56,18 @@ void CompareCalls(Bench& bench, VIFlags flags) {
 
 }  // namespace
 
-// Slower than a plain call by what lets the callee wait, be aborted and be watched.
+// Slower than a plain call by what lets the callee wait, be aborted and be watched, and by the addresses of its
+// terminals.
 BENCH(CallsOfAProgram, "a million calls from one program to another") {
     CompareCalls(bench, {});
 }
+// Slower still, since each call also takes a clone out of the pool, and gives it back.
 BENCH(CallsInSharedClones, "a million calls to a program whose calls share clones") {
     CompareCalls(bench, viCallsRunInClones | viUsesClonePool);
 }
 
-// Slower by four readings of the clock a call, so that the profiler's own work counts for nobody, and by the sums of
-// memory.
+// Slower by four readings of the clock a call, so that the profiler's own work counts for nobody, which are a third of
+// the time, and by the sums of memory.
 BENCH(CallsWhileProfiled, "a million calls from one program to another while both are measured") {
     const ExecServices services;
     GetMainLoopService()->Acquire();
@@ -89,7 +91,8 @@ BENCH(CallsWhileProfiled, "a million calls from one program to another while bot
     GetMainLoopService()->Release();
 }
 
-// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's.
+// Much slower: each call is a run of its own, for which the host's thread becomes one of the engine's. A third of the
+// time goes into the locks of its run queue and of the program that stands for the host.
 BENCH(CallsFromOutside, "20000 calls of a program by its host's thread") {
     const ExecServices services;
     GetMainLoopService()->Acquire();

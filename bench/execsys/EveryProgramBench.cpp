@@ -84,6 +84,8 @@ BENCH(LoopWithSubVI, "a million iterations that read an array element and call a
             Keep(sum);
         });
         static std::mutex mutex;
+        // Of 40 ns a call, 15 let one caller in at a time, as the mutex does. The others go into the callee's
+        // terminals, and into the way from the code of one program to that of the other and back.
         bench.Against("a C function with a mutex", [&] {
             double sum = 0;
             for (int32_t i = 0; i < kTimes; i++) {

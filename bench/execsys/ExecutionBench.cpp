@@ -101,6 +101,8 @@ BENCH(ClumpsTakeTurns, "64 programs that give control back 2000 times each, on t
     });
 }
 
+// Slower by the look-up of the refnum, which several may have for one queue, and by the buffer for elements of any
+// type.
 BENCH(QueueOfDoubles, "a million numbers in and out of a queue") {
     constexpr int32_t kNumbers = 1000000;
     const ExecServices services;

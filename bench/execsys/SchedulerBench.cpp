@@ -80,6 +80,8 @@ BENCH(JoinOfClumps, "64 clumps that one waits for, 500 times, on the threads of 
         EnqPrRunQ(2, program.Clump(0));
         WaitForRounds(kJoins);
     });
+    // Its threads know their share before. Any thread may take any clump, so that each goes through the lock of the
+    // queue.
     bench.Against("std::latch, with a thread for each eighth", [&] {
         for (int32_t round = 0; round < kJoins; round++) {
             static std::atomic<std::latch*> gate;
@@ -195,6 +197,7 @@ BENCH(UITasks, "a million tasks for the UI thread, from 8 threads") {
     });
     std::mutex mutex;
     std::deque<void (*)()> tasks;
+    // The threads mostly wait for the lock, which is held longer for a task with a VI and two numbers.
     bench.Against("std::deque under a mutex", [&] {
         done = 0;
         std::vector<std::jthread> posters;

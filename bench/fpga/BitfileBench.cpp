@@ -95,6 +95,7 @@ BENCH(BitfileRegisters, "the 1000 registers of a bitfile with 100 MB of bitstrea
         ReadRecord(parser, &map);
         Keep(map.registers.size());
     });
+    // Ours also keeps the elements as a tree, and makes records of them.
     bench.Against("expat up to their end", [] {
         std::string bitstream;
         ParsePlain(path, "RegisterList", &bitstream);
@@ -163,6 +164,7 @@ BENCH(PackedClusters, "a million clusters of 10 numbers packed for an FPGA") {
         reinterpret_cast<const Numbers*>(ArrayElts(type, *static_cast<UHandle*>(QxVariantGetDataPtr(value))));
     static UHandle words;
     bench.Ours([] { Keep(BitwiseFlattenTDR(0, &value, &words)); });
+    // Here the compiler knows the cluster. Ours reads from a list where each number lies and how many bits it has.
     bench.Against("shifts by hand", [] {
         static std::vector<uint32_t> packed(kCount * 6);
         uint32_t* to = packed.data();

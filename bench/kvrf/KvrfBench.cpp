@@ -138,6 +138,8 @@ void OnEightThreads(Work work) {
 }
 }  // namespace
 
+// Slower, since it is counted who uses the library and who the lock of a file, so that neither goes meanwhile: the lock
+// of the look-up is taken twice, which eight threads feel.
 BENCH(KvrfNode, "100,000 nodes that do nothing with one file") {
     static const uint32_t file = All().Open();
     bench.Ours([] { EmptyNodes(file); });

@@ -91,6 +91,7 @@ struct Hider {
 static void Compare(Bench& bench, bool sleeps) {
     Hider hider;
     bench.Ours([&] { hider.Run(sleeps); });
+    // Its thread waits for the answer itself. A program gives its thread back, and one of several takes it up again.
     bench.Against("empty procedures posted there", [&] {
         std::atomic<bool> hasEnded{false};
         std::thread caller([&] {

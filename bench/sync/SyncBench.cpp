@@ -77,6 +77,7 @@ void CompareDataValueLocks(Bench& bench, size_t threads) {
         const std::lock_guard lock(mutex);
         return known.find(key)->second;
     };
+    // It takes as many locks. Ours also checks each reference and its type, and notes which program has the value.
     bench.Against("a map of shared pointers to values with a mutex", [&] {
         OnThreads(threads, [&](size_t thread) {
             for (int32_t i = 0; i < kTimes; i++) {
@@ -117,6 +118,7 @@ BENCH(RTFIFO, "a million elements of 8 bytes written and read") {
     });
     std::mutex mutex;
     std::deque<int64_t> elements;
+    // Ours also looks up the refnum, and calls the library of the FIFOs, which has the lock.
     bench.Against("std::deque under a mutex", [&] {
         for (int64_t i = 0; i < kTimes; i++) {
             {

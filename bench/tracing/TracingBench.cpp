@@ -24,6 +24,7 @@ BENCH(ExecEventToObserver, "an event of a running program to one observer, a hun
         for (int32_t i = 0; i < kTimes; i++) TellObservers<&ExecutionObserver::OnQueueElementRequeue>(nullptr);
         dispatcher.RemoveObserver(&counter);
     });
+    // Each event looks at the four places where observers may stand.
     bench.Against("a virtual call", [] {
         ExecutionObserver* observer = &counter;
         for (int32_t i = 0; i < kTimes; i++) {

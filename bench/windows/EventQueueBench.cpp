@@ -46,6 +46,7 @@ BENCH(PostedEvents, "a million events from 8 threads") {
                 [](WEvent* out) { return GetNextQueuedEvent(out); });
         DisposeEventQueue();
     });
+    // Ours also wakes the main loop, and asks for each event whether it is held back.
     bench.Against("std::mutex and std::deque", [] {
         static std::mutex mutex;
         static std::deque<WEvent> events;

@@ -99,7 +99,8 @@ OMUDClassMgr::OMUDClassMgr() : m_names(std::make_unique<Names>()) {}
 OMUDClassMgr::~OMUDClassMgr() {
     if (gManager != this) return;
     // Their defaults may hold values of other classes, or share their defaults: those go first, while all are there.
-    for (const auto& one : *GetClasses()) static_cast<OMUDClass&>(*one).ClearDefault();
+    const auto classes = GetClasses();
+    for (const auto& one : *classes) static_cast<OMUDClass&>(*one).ClearDefault();
     for (const OMUDClassRef& one : m_removed) one->ClearDefault();
     SetUDClassMgr(nullptr);
     gManager = nullptr;

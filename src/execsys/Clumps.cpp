@@ -145,15 +145,19 @@ void CountWaiting(DSHeader* header) {
     header->waitingCount = header->waitingCallers->Count();
 }
 
-// Nobody holds it any more. Only who holds a data space, or its mutex, changes these values.
-void Leave(DSHeader* header) {
+// Only who holds a data space, or its mutex, changes these values. It is free when it has no caller any more.
+void EndCall(DSHeader* header) {
     constexpr auto relaxed = std::memory_order_relaxed;
     header->isBusy.store(0, relaxed);
     header->callCount.store(header->callCount.load(relaxed) + 1, relaxed);
     TellRunState(header);
     header->entryQE.callState.store(kNotCalling, relaxed);
     header->entryQE.runQueue = nullptr;
-    header->caller = nullptr;
+}
+// Of a clone, for which nobody else waits here.
+void LeaveClone(DSHeader* header) {
+    EndCall(header);
+    header->caller.store(nullptr, std::memory_order_release);
 }
 
 // The next caller that has not been aborted. Those that were go back to where they called.
@@ -183,7 +187,8 @@ bool LeaveQuickly(DSHeader* callee, EContext* context) {
     {
         const LocklessScope scope(context);
         if (!scope.isOpen || callee->entryQE.rAction || callee->waitingCount) return false;
-        Leave(callee);
+        EndCall(callee);
+        callee->caller = nullptr;
     }
     if (callee->waitingCount) LetNextIn(callee);
     return true;
@@ -323,7 +328,7 @@ DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller, int32_t locks) {
         const LocklessScope scope(context);
         if (scope.isOpen) {
             caller->returnContext = context;
-            callee->caller = caller;
+            callee->caller.store(caller, std::memory_order_release);
             Admit(callee, caller);
             return RunCall(callee, caller);
         }
@@ -394,7 +399,7 @@ int64_t ReleaseReentrantDS(DSHeader* callee, int32_t locks) {
         if (scope.isOpen && !entry.rAction) {
             QE* const caller = callee->caller;
             const bool staysHere = GoesOnHere(*callee, *caller, *context);
-            Leave(callee);
+            LeaveClone(callee);
             return GoBack(callee, caller, context, staysHere);
         }
     }
@@ -433,7 +438,7 @@ DSHeader* EnterPooledDS(DSHeader* callee, QE* caller, int32_t locks) {
         const ThMutexScope lock(scope.isOpen ? nullptr : clone->entryMutex);
         isIn = !caller->rAction;
         if (isIn) {
-            clone->caller = caller;
+            clone->caller.store(caller, std::memory_order_release);
             Admit(clone, caller);
         }
     }
@@ -469,7 +474,7 @@ int64_t ReleasePooledDS(DSHeader* callee, int32_t locks) {
         const LocklessScope scope(context);
         const ThMutexScope lock(scope.isOpen && !entry.rAction ? nullptr : callee->entryMutex);
         AcknowledgeAbortLocked(callee);
-        Leave(callee);
+        LeaveClone(callee);
     }
     pool->Release(callee);
     return GoBack(callee, caller, context, staysHere);
@@ -518,9 +523,9 @@ int32_t CallSubroutine(QE* caller, VIEntry* entry) {
         caller->callState = kNotCalling;
         caller->codeOwner = caller->owner;
     }
-    callee->isBusy = 1;
+    callee->isBusy.store(1, std::memory_order_relaxed);
     callee->mayRunTopLevel = site != nullptr;
-    callee->caller = caller;
+    callee->caller.store(caller, std::memory_order_release);
     callee->entryQE.context = context;
     context->currentElement = &callee->entryQE;
     if (!context->subroutineCaller) context->subroutineCaller = caller;
@@ -538,7 +543,8 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
         return nullptr;
     }
     uint8_t waits = kCallerWaitsForClone;
-    const bool goesOn = !caller->callState.compare_exchange_strong(waits, kWaitsForCloneRun);
+    const bool goesOn =
+        caller->callState != waits || !caller->callState.compare_exchange_strong(waits, kWaitsForCloneRun);
     if (callee->recovery & kShrinks) {
         if (callee->dataSpace) callee->dataSpace->Shrink(false);
         callee->recoveryRequested = 1;
@@ -548,13 +554,13 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
         const LocklessScope scope(context);
         const ThMutexScope lock(scope.isOpen && !callee->entryQE.rAction ? nullptr : callee->entryMutex);
         AcknowledgeAbortLocked(callee);
-        callee->isBusy = 0;
-        callee->caller = nullptr;
+        callee->isBusy.store(0, std::memory_order_relaxed);
+        callee->caller.store(nullptr, std::memory_order_release);
     }
     if (HasExecObservers()) ObserveReturn(context, callee, caller, goesOn ? caller : nullptr);
     if (context->subroutineCaller == caller) context->subroutineCaller = nullptr;
     context->currentElement = caller;
-    callee->isCalled = 0;
+    callee->isCalled.store(0, std::memory_order_release);
     return goesOn ? caller : nullptr;
 }
 

@@ -68,10 +68,12 @@ void OMClass::AddEvent(const TDCountedRef<OMEvent>& event) {
 }
 
 TDCountedRef<OMEvent> OMClass::FindEvent(uint32_t code) const {
-    for (const Parent& parent : *GetParents())
+    const auto parents = GetParents();
+    for (const Parent& parent : *parents)
         if (!parent.flag)
             if (TDCountedRef<OMEvent> inherited = parent.omClass->FindEvent(code)) return inherited;
-    for (const auto& event : *m_events.Get())
+    const auto events = m_events.Get();
+    for (const auto& event : *events)
         if (event->Code() == code) return event;
     return {};
 }
@@ -87,13 +89,15 @@ bool OMClass::Traverse(Visitor& visitor) {
 // Managers.
 
 OMClass* OMClassMgr::FindClassById(const TDOMIdImpPtr& id) const {
-    for (const auto& omClass : *GetClasses())
+    const auto classes = GetClasses();
+    for (const auto& omClass : *classes)
         if (omClass->MatchesId(id)) return omClass.Get();
     return nullptr;
 }
 
 OMClass* OMClassMgr::FindClassByDataName(const std::string& name) const {
-    for (const auto& omClass : *GetClasses())
+    const auto classes = GetClasses();
+    for (const auto& omClass : *classes)
         if (StdStringCaseEqual(omClass->Names().dataName, name)) return omClass.Get();
     return nullptr;
 }
@@ -156,7 +160,8 @@ bool OMClassMgr::IsAncestor(const TDOMIdImpPtr& id, const TDOMIdImpPtr& descenda
 
 std::vector<OMClass*> OMClassMgr::FindSubclasses(const OMClass* omClass) const {
     std::vector<OMClass*> found;
-    for (const auto& one : *GetClasses()) {
+    const auto classes = GetClasses();
+    for (const auto& one : *classes) {
         const auto parents = one->GetParents();
         if (std::any_of(parents->begin(), parents->end(),
                         [omClass](const auto& p) { return p.omClass.Get() == omClass; }))

@@ -1,7 +1,7 @@
 // The classes of objects that refnums refer to, and their managers: one for each family of refnums. A manager decides
 // which ids are its family's, finds the class that an id names, and may make it then.
 //
-// Any thread may ask. Who changes a list makes a new one, so that others can go on reading.
+// Any thread may ask. Who changes a list that others read makes a new one: they hold theirs while they read.
 #pragma once
 #include <functional>
 #include <memory>
@@ -22,6 +22,8 @@ public:
     template <class Change>
     auto Edit(Change change) {
         const std::lock_guard hold(m_mutex);
+        const std::shared_ptr<Items> own = m_items;  // counting it waits for what its last reader did
+        if (own.use_count() == 2) return change(*own);
         auto items = std::make_shared<Items>(*m_items);
         const auto answer = change(*items);
         m_items = std::move(items);
@@ -33,7 +35,7 @@ public:
 
 private:
     mutable std::mutex m_mutex;  // guards the pointer
-    std::shared_ptr<const Items> m_items = std::make_shared<Items>();
+    std::shared_ptr<Items> m_items = std::make_shared<Items>();
 };
 
 struct OMNames {

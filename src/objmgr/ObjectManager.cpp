@@ -26,7 +26,8 @@ Managers& GetManagers() {
 
 template <class Accepts>
 OMClassMgr* FindManager(Accepts accepts) {
-    for (const auto& manager : *GetManagers().Get())
+    const auto managers = GetManagers().Get();
+    for (const auto& manager : *managers)
         if (accepts(*manager)) return manager.get();
     return nullptr;
 }
@@ -135,7 +136,8 @@ MgErr OMGetClassNamesForMgr(uint16_t kind, std::vector<std::string>* dataNames) 
     const OMClassMgr* const manager = OMFindClassMgrById(kind);
     if (!manager) return kErrBadArg;
     return TryMgErr([&] {
-        for (const auto& omClass : *manager->GetClasses()) dataNames->push_back(omClass->Names().dataName);
+        const auto classes = manager->GetClasses();
+        for (const auto& omClass : *classes) dataNames->push_back(omClass->Names().dataName);
     });
 }
 

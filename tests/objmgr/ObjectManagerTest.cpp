@@ -1,5 +1,9 @@
 #include "objmgr/ObjectManager.h"
 
+#include <atomic>
+#include <string>
+#include <thread>
+
 #include "Cameras.h"
 #include "events/EventQueue.h"
 #include "mgcore/OccurrenceManager.h"
@@ -119,6 +123,19 @@ TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
     DisposeEventQueues();
     GetOccurrenceManagerService()->Release();
     GetThThreadService()->Release();
+}
+
+using ObjectManagerThreadTest = Cameras;
+TEST_F(ObjectManagerThreadTest, ClassesComeWhileOthersLookForOne) {
+    Define("Cam");
+    std::atomic<int32_t> looks{0};
+    std::atomic<bool> haveCome{false};
+    std::thread other([&] {
+        for (TDOMIdImpPtr id; !haveCome; looks++) EXPECT_EQ(1, OMGetIdForClassName(&id, "none", kRefnumUserDefinedTag));
+    });
+    for (int32_t i = 0; i < 100 || looks < 100; i++) Define(("Cam" + std::to_string(i)).c_str());
+    haveCome = true;
+    other.join();
 }
 
 }  // namespace
