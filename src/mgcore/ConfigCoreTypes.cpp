@@ -263,14 +263,8 @@ static MgErr ParsePath(const std::string& text, void* value) {
     return ParsePathText(text, [&](const PathRef& read) { return read.CopyToPath(&path); });
 }
 
-// A relative path that begins with a tilde isn't one below the home folder.
-static std::string PathText(const PathRef& path) {
-    const std::string text = path.ToString();
-    return text.starts_with('~') ? "./" + text : text;
-}
-
 static MgErr FormatPath(const void* value, std::string* text) {
-    *text = PathText(*static_cast<const PathRef*>(value));
+    *text = static_cast<const PathRef*>(value)->ToString();
     // Reading takes off blanks and then quotes around the text: a path that has such gets some more.
     std::string trimmed = *text;
     TrimBlanks(&trimmed);
@@ -301,7 +295,7 @@ static Texts SplitPaths(const std::string& text) {
 }
 
 static std::string PathItem(const PathRef& path) {
-    std::string text = PathText(path);
+    std::string text = path.ToString();
     StdStringReplaceAll(&text, ":", "\\:");
     if (text.ends_with('\\')) text += '/';  // else the colon behind it would belong to the path
     if (text.starts_with(' ')) text.insert(0, "./");  // reading takes off blanks
