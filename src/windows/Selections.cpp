@@ -171,23 +171,35 @@ bool WaitForEvent(int type, int32_t mostMs, XEvent* event) {
     return true;
 }
 
-// Has the owner put the selection into our property. Its answer comes at once, or not at all.
-bool AskOwner(int32_t index, Atom target) {
-    constexpr int32_t kMostMs = 250;
-    XConvertSelection(gDisplay, SelectionOf(index), target, gAtoms.transfer, gWM.topLevel, LastUserTime());
-    for (XEvent event; WaitForEvent(SelectionNotify, kMostMs, &event);)  // others answer an earlier question too late
-        if (event.xselection.target == target) return event.xselection.property != 0;
-    return false;
+// Answers may come too late, when the next question is there: it has another property.
+Atom NextProperty() {
+    constexpr uint32_t kProperties = 8;
+    static uint32_t turn;
+    const uint32_t number = turn++ % kProperties;
+    const std::string name = number ? "_QXRT_PROP_" + std::to_string(number) : "_QXRT_PROP";
+    return XInternAtom(gDisplay, name.c_str(), false);
 }
 
-// Takes the text out of our property, all pieces of it. Its type is 0 when there is no text, or no end of it: texts hold
+// Has the owner put the selection into a property of ours; 0 if it has none. Its answer comes at once, or not at all.
+Atom AskOwner(int32_t index, Atom target) {
+    constexpr int32_t kMostMs = 250;
+    const Atom property = NextProperty();
+    XConvertSelection(gDisplay, SelectionOf(index), target, property, gWM.topLevel, LastUserTime());
+    for (XEvent event; WaitForEvent(SelectionNotify, kMostMs, &event);) {
+        const XSelectionEvent& answer = event.xselection;
+        if (answer.target == target && (!answer.property || answer.property == property)) return answer.property;
+    }
+    return 0;
+}
+
+// Takes the text out of that property of ours, all pieces of it. Its type is 0 when there is no text, or no end of it: texts hold
 // as much as a handle does, and another program may go on for ever.
-Atom TakeText(std::string* out) {
+Atom TakeText(Atom from, std::string* out) {
     constexpr int32_t kMostMs = 5000;  // for a piece, since the first one is there
     constexpr size_t kMostBytes = INT32_MAX - 4;
     constexpr long kAllWords = 0x1FFFFFFF;
-    const auto take = [out](Atom* type) {
-        const XProperty property(gWM.topLevel, gAtoms.transfer, 0, true, kAllWords);
+    const auto take = [=](Atom* type) {
+        const XProperty property(gWM.topLevel, from, 0, true, kAllWords);
         *type = property.type;
         if (property.format != 8 || (property.type != gAtoms.utf8String && property.type != XA_STRING)) return false;
         out->append(reinterpret_cast<const char*>(property.data), property.count);
@@ -197,7 +209,7 @@ Atom TakeText(std::string* out) {
     if (take(&type)) return type;
     if (type != gAtoms.incremental) return type == gAtoms.utf8String || type == XA_STRING ? type : 0;
     for (XEvent event; WaitForEvent(PropertyNotify, kMostMs, &event);) {
-        if (event.xproperty.atom != gAtoms.transfer || event.xproperty.state != PropertyNewValue) continue;
+        if (event.xproperty.atom != from || event.xproperty.state != PropertyNewValue) continue;
         const bool more = take(&type);
         if (out->size() > kMostBytes) return 0;
         if (more || !type) continue;  // no type: that event was older than the piece before
@@ -213,9 +225,11 @@ MgErr GetText(int32_t index, LStrHandle out) try {
         if (own.kind != Offer::kText) return kErrGeneric;
         return StdStringToLStrHandleSafe(own.text, &out);
     }
-    if (!AskOwner(index, gAtoms.utf8String) && !AskOwner(index, XA_STRING)) return kErrGeneric;
+    Atom property = AskOwner(index, gAtoms.utf8String);
+    if (!property) property = AskOwner(index, XA_STRING);
+    if (!property) return kErrGeneric;
     std::string text;
-    const Atom type = TakeText(&text);
+    const Atom type = TakeText(property, &text);
     if (!type) return kErrGeneric;
     if (type == gAtoms.utf8String) WStringToStdString(ReadUTF8(text), &text);
     return StdStringToLStrHandleSafe(NativeLineEnds(text), &out);

@@ -35,7 +35,7 @@ extern WMgrCore gWM;
 struct Atoms {
     unsigned long wmDeleteWindow, wmTakeFocus, wmProtocols, wmState, wmClientLeader, motifHints;
     unsigned long netState, netMaximizedVert, netMaximizedHorz, netStaysOnTop, netAbove, netSkipTaskbar, netName;
-    unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, transfer, incremental;
+    unsigned long foreground, background, clipboard, text, compoundText, utf8String, targets, incremental;
     unsigned long netIcon;
 
     unsigned long motifClients, olNone;  // the mark

@@ -260,9 +260,9 @@ TEST_F(SelectionsThreadTest, FuzzedTextsOfOtherProgramsDoNoHarm) {
         std::thread owner([&] {
             for (int turn = 0; turn <= isOld; turn++) client.AnswerOnce(text, isOld ? "STRING" : "UTF8_STRING");
         });
-        TGetClipboard(m_text);
+        const MgErr err = TGetClipboard(m_text);
         owner.join();
-        EXPECT_GE(6 * text.size() + 1, LStrHandleToStdString(m_text).size());
+        EXPECT_TRUE(err || LStrHandleToStdString(m_text).size() <= 6 * text.size() + 1);
     });
 }
 
