@@ -344,7 +344,7 @@ TEST_F(BIMGLoaderThreadTest, NobodyWaitsForALibraryThatTheSameThreadSearchesFor)
 }
 
 // Whatever is wrong with it: it loads, or there is an error.
-TEST_F(BIMGLoaderThreadTest, DamagedImagesAreRefused) {
+TEST_F(BIMGLoaderThreadTest, FuzzedImagesAreRefused) {
     SavedImage image;
     image.Save<TellsItsNumber>("callee.vi", 1);
     image.Save<TellsItsNumber>("caller.vi", 42, "callee.vi");

@@ -159,7 +159,10 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
 // Files of others, read as anything.
 TEST_F(FileBinary, FuzzedFilesDoNoHarm) {
     const StartWaveforms waveforms;
-    constexpr const char* kTypes[] = {"array i32", "array 2 dbl", "array string", "string", "cluster { array string, i16 }", "variant", "array waveform", "ext", "path", "array bool", "time"};
+    constexpr const char* kTypes[] = {
+        "array i32", "array 2 dbl",    "array string", "string", "cluster { array string, i16 }",
+        "variant",   "array waveform", "ext",          "path",   "array bool",
+        "time"};
     uint32_t read = 0;
     const uint32_t all = Fuzz(400, [&](FuzzRandom& random) {
         std::string bytes(random() % 80, '\0');
@@ -168,12 +171,14 @@ TEST_F(FileBinary, FuzzedFilesDoNoHarm) {
         std::filesystem::remove(m_folder / "f");
         m_folder.Write("f", bytes);
         const char* const type = kTypes[random() % std::size(kTypes)];
-        const bool isMatrix = std::string_view(type) == "array 2 dbl", isArray = std::string_view(type).starts_with("array");
-        const int32_t counts[] = {static_cast<int32_t>(random() % 8 ? random() % 6 : random()) - 1, static_cast<int32_t>(random() % 8 ? random() % 6 : random()) - 1};
+        const bool isMatrix = std::string_view(type) == "array 2 dbl",
+                   isArray = std::string_view(type).starts_with("array");
+        const int32_t counts[] = {static_cast<int32_t>(random() % 8 ? random() % 6 : random()) - 1,
+                                  static_cast<int32_t>(random() % 8 ? random() % 6 : random()) - 1};
         const bool counted = isArray && random() % 2;
         const std::string element = isMatrix ? "dbl" : isArray ? std::string(type).substr(6) : "";
-        read += Read(type, counted ? element.c_str() : nullptr, counted ? counts : nullptr, isMatrix ? 2 : 1, static_cast<uint16_t>(random() % 3),
-                     static_cast<uint32_t>(random() % 2) * kWriteSizes)
+        read += Read(type, counted ? element.c_str() : nullptr, counted ? counts : nullptr, isMatrix ? 2 : 1,
+                     static_cast<uint16_t>(random() % 3), static_cast<uint32_t>(random() % 2) * kWriteSizes)
                     .starts_with("0:");
     });
     EXPECT_LT(all / 20, read);

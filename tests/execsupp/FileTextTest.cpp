@@ -1,6 +1,7 @@
 #include "execsupp/FileText.h"
 
 #include "DebugCapture.h"
+#include "FuzzTexts.h"
 #include "execsupp/Files.h"
 #include "qxrt/TextFunctions.h"
 
@@ -124,6 +125,41 @@ TEST_F(FileText, FormatsAndScans) {
     EXPECT_EQ(" rest", StrOf(rest.As<LStrHandle>()));
     EXPECT_EQ(0, RTFPClose(refnum));
     EXPECT_EQ(-7, DoFilScanfNode(scan.Get(), AsFile(At("none")), 1, nullptr, 2, &badArg, nullptr, args, &m_map));
+}
+
+// Files are read in pieces; that must not show.
+TEST_F(FileText, FuzzedFilesAreScannedAsTheirTextIs) {
+    constexpr std::string_view kFormats[] = {"%d", "%f", "%s", "%x", ";", " ", "%[a-z]", "%5s", "\\n", "%[^;]"};
+    constexpr std::string_view kTexts[] = {"1", "-2.5e3", "abc", ";", " ", "\n", "\r\n", "FF", "99999999999999999999"};
+    const uint32_t kinds[] = {Type("i32"), Type("dbl"), Type("string")};
+    Fuzz(250, [&](FuzzRandom& random) {
+        const LongText format(AnyText(kFormats, 4, random)),
+            text(AnyText(kTexts, 8, random) + std::string(random() % 8 ? 0 : random() % 3000, " x;1"[random() % 4]) +
+                 AnyText(kTexts, 4, random));
+        std::vector<std::unique_ptr<Value>> values;
+        std::vector<FormatArg> args[2];
+        for (uint32_t left = random() % 3 + 1; left; left--) {
+            const uint32_t kind = kinds[random() % 3];
+            for (std::vector<FormatArg>& list : args) {
+                values.push_back(std::make_unique<Value>(m_map.Get(kind).type));
+                list.push_back({kind, 0, values.back()->Data()});
+            }
+        }
+        std::filesystem::remove(m_folder / "f");
+        m_folder.Write("f", text.Str());
+        const auto count = static_cast<int32_t>(args[0].size());
+        const std::vector<const void*> defaults(args[0].size());
+        int32_t bad[2] = {}, next = 0;
+        const MgErr ofText = DoStrScanfNode(format.Get(), text.Get(), nullptr, 0, &next, count, &bad[0],
+                                            defaults.data(), args[0].data(), &m_map);
+        const MgErr ofFile = DoFilScanfNode(format.Get(), AsFile(At("f")), 1, nullptr, count, &bad[1], defaults.data(),
+                                            args[1].data(), &m_map);
+        EXPECT_EQ(ofText, ofFile) << format.Str() << " of " << text.Str();
+        EXPECT_EQ(bad[0], bad[1]);
+        for (size_t i = 0; i < values.size(); i += 2)
+            EXPECT_EQ(Saved(values[i]->Type(), values[i]->Data()), Saved(values[i]->Type(), values[i + 1]->Data()))
+                << format.Str() << " of " << text.Str();
+    });
 }
 
 }  // namespace

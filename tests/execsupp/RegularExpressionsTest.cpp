@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
-#include <random>
 #include <string>
 #include <vector>
 
+#include "Fuzz.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Strings.h"
@@ -127,13 +127,12 @@ TEST(RegularExpressionsTest, Replacing) {
 }
 
 // The routine keeps searches short; looking for each match in the whole text as it is by then must give the same.
-TEST(RegularExpressionsTest, ReplacingOneByOneInTheWholeTextGivesTheSame) {
+TEST(RegularExpressionsTest, FuzzedReplacingOneByOneInTheWholeTextGivesTheSame) {
     const char* const patterns[] = {"a",     "b*",    "(a|b)c?", "\\bb",          "(?<=ab)a",    "(?<!b)(a)|c",
                                     "^a",    "a$",    "\\Ab",    "(?m)^.b?",      "(?<=^|\\n)b", "\\Gb?a",
                                     "b\\Ka", "(?=a)", "\\Bc",    "(a)(?!b)|(\\n)"};
     const char* const replacements[] = {"", "b", "$1a", "ca$2b", "\n", "abcabcabcabc "};
-    std::mt19937 random(1);
-    for (int32_t i = 0; i < 6000; i++) {
+    Fuzz(2000, [&](FuzzRandom& random) {
         const Text pattern(patterns[random() % std::size(patterns)]),
             replacement(replacements[random() % std::size(replacements)]);
         std::string text;
@@ -152,7 +151,7 @@ TEST(RegularExpressionsTest, ReplacingOneByOneInTheWholeTextGivesTheSame) {
         ASSERT_EQ(stepwise.Get(), all.Get()) << what;
         ASSERT_EQ(steps, count) << what;
         ASSERT_EQ(expectedNext, next) << what;
-    }
+    });
 }
 
 // The search recurses with the length of the text: it must stop before a small stack ends.

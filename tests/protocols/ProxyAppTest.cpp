@@ -383,7 +383,7 @@ private:
     std::thread m_thread;
 };
 
-TEST_F(ProxyAppThreadTest, DamagedAnswersDoNoHarm) {
+TEST_F(ProxyAppThreadTest, FuzzedAnswersDoNoHarm) {
     CalledVI twice(Twice, *context);
     const TDImpPtr pane = twice.vi.Settings().conPaneType;
     int32_t answered = 0;
