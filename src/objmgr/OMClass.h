@@ -22,8 +22,10 @@ public:
     template <class Change>
     auto Edit(Change change) {
         const std::lock_guard hold(m_mutex);
-        const std::shared_ptr<Items> own = m_items;  // counting it waits for what its last reader did
-        if (own.use_count() == 2) return change(*own);
+        if (m_items.use_count() == 1) {
+            const std::shared_ptr<Items> own = m_items;  // counting it waits for what its last reader did
+            return change(*own);
+        }
         auto items = std::make_shared<Items>(*m_items);
         const auto answer = change(*items);
         m_items = std::move(items);
