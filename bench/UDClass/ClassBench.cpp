@@ -61,6 +61,7 @@ void CompareLookUps(Bench& bench, int32_t threads) {
             }
         });
     });
+    // Ours also looks whether the class has such a method, with a program that is ready: 1 to 3 ns.
     bench.Against("C++ virtual call", [&] {
         OnThreads(threads, [&] {
             std::unique_ptr<Shape> value = std::make_unique<Circle>();
@@ -87,6 +88,7 @@ void CompareDefaults(Bench& bench, int32_t threads) {
         });
     });
     const auto shared = std::make_shared<int64_t>(1);
+    // All threads wait for one word, the count. Ours also looks whether the value that goes was the last one.
     bench.Against("copy of a std::shared_ptr", [&] {
         OnThreads(threads, [&] {
             for (int32_t i = 0; i < kTimes; i++) {
