@@ -235,8 +235,9 @@ TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {
     gDebugSwitches.unattended = 1;
     Press(window, {int16_t(band.top + 10), int16_t(band.left + 60)});
     gDebugSwitches.unattended = 0;
-    EXPECT_TRUE(messages.Has(kDWarn, "gUnattended: (There is something else wrong with it (0x0).): "
-                                     "Should not be putting up OneButtonAlertStd"));
+    EXPECT_TRUE(messages.Has(kDWarn,
+                             "gUnattended: (There is something else wrong with it (0x0).): "
+                             "Should not be putting up OneButtonAlertStd"));
     program->vi.SetExecState(kVIIsIdle);
 }
 
@@ -377,7 +378,8 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
                     open.ref->owner->VIAttrVector(*open.ref, request);
             }
         };
-        constexpr uint32_t kMakeProject = 2101;  // which would stay
+        constexpr uint32_t kMakeProject = 2101;                                // which would stay
+        constexpr uint32_t kOpenRecentFile = 2096, kOpenRecentProject = 2132;  // and tell the user of one that has gone
         constexpr uint32_t kClosePanel = 1061, kCloseByProperty = 534, kWindowState = 608;
         for (const TDImpPtr& type : types) {
             for (uint32_t id = 1000; id < 1204; id++)
@@ -387,7 +389,7 @@ TEST_F(WindowStateThreadTest, NoRequestHarmsWithValuesOfOtherTypes) {
                     if (!writes || (id != kCloseByProperty && id != kWindowState)) ask(id, type, false, writes);
             for (uint32_t id = 0; id < kLastOfApplications; id++) ask(id, type, false, false);
             for (uint32_t id = kOfApplications; id < 2480; id++)
-                if (id != kMakeProject) ask(id, type, true, false);
+                if (id != kMakeProject && id != kOpenRecentFile && id != kOpenRecentProject) ask(id, type, true, false);
             WindowsFixture::Pump();
         }
         VIRefRelease(open.ref->refnum);
