@@ -10,6 +10,7 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/ResizeParts.h"
+#include "mdt/StartWaveforms.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
@@ -284,8 +285,17 @@ std::unique_ptr<VirtualInstrument> LoadDamaged(const std::string& panel, FuzzRan
     return Load(random() % 20 ? Damaged(panel, random) : panel);
 }
 
+// Damaged types may turn into those of waveforms.
+class Managers {
+    struct Types {
+        Types() { EXPECT_EQ(0, NewTypeManager()); }
+        ~Types() { DisposeTypeManager(); }
+    } m_types;
+    StartWaveforms m_waveforms;
+};
+
 TEST(DamagedPanelFuzzTest, WithoutDamageButtonsWorkWhereverTheyLie) {
-    EXPECT_EQ(0, NewTypeManager());
+    const Managers managers;
     {
         const auto vi = Load(PanelOfContainers());
         ASSERT_NE(nullptr, vi);
@@ -304,11 +314,10 @@ TEST(DamagedPanelFuzzTest, WithoutDamageButtonsWorkWhereverTheyLie) {
             EXPECT_EQ(button.uid, int32_t(last->object->owner->uid));
         }
     }
-    DisposeTypeManager();
 }
 
 TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
-    EXPECT_EQ(0, NewTypeManager());
+    const Managers managers;
     const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfRareObjects(), PanelOfContainers()};
     int32_t acted = 0;
     Fuzz(5000, [&](FuzzRandom& random) {
@@ -326,12 +335,11 @@ TEST(DamagedPanelFuzzTest, ClicksDoNoHarm) {
         BroadcastCall(heap, AskAndAct);
     });
     EXPECT_GT(acted, 1000) << "most panels still answer";
-    DisposeTypeManager();
 }
 
 // Programs elsewhere may ask for any property, with any type where no class tells one.
 TEST(DamagedPanelFuzzTest, PropertiesOfAnyTypeDoNoHarm) {
-    EXPECT_EQ(0, NewTypeManager());
+    const Managers managers;
     const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfRareObjects(), PanelOfContainers()};
     const TDImpPtr pair = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
     const TDImpPtr types[] = {GetBooleanTDR(),
@@ -371,11 +379,10 @@ TEST(DamagedPanelFuzzTest, PropertiesOfAnyTypeDoNoHarm) {
         }
     });
     EXPECT_GT(answered, 1000);
-    DisposeTypeManager();
 }
 
 TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
-    EXPECT_EQ(0, NewTypeManager());
+    const Managers managers;
     const std::string panels[] = {PanelOfBooleans(), PanelOfNumbers(), PanelOfContainers()};
     int32_t handled = 0;
     Fuzz(3000, [&](FuzzRandom& random) {
@@ -409,13 +416,12 @@ TEST(DamagedPanelFuzzTest, KeysDoNoHarm) {
         FinishKeyFocusEdit(heap);
     });
     EXPECT_GT(handled, 1000) << "most panels still answer";
-    DisposeTypeManager();
 }
 
 struct DamagedWindowFuzzTest : WindowsFixture {};
 
 TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
-    EXPECT_EQ(0, NewTypeManager());
+    const Managers managers;
     ASSERT_TRUE(WStartUserInterface());
     const std::string panels[] = {PanelOfBooleans(), PanelOfRareObjects(), PanelOfContainers()};
     Fuzz(60, [&](FuzzRandom& random) {
@@ -428,12 +434,11 @@ TEST_F(DamagedWindowFuzzTest, TheyShowAndTakeClicksInTheirWindows) {
         BroadcastCall(vi->GetFPHeap(), [](BasicObject* object) { oUpdate(object, 2); });
         Pump();
     });
-    DisposeTypeManager();
 }
 
 // Programs may close a panel, unload it or end its VI at any moment, also while the mouse is held on it.
 TEST_F(DamagedWindowFuzzTest, TheyMayGoUnderTheMouse) {
-    EXPECT_EQ(0, NewTypeManager());
+    const Managers managers;
     ASSERT_TRUE(WStartUserInterface());
     const std::string panels[] = {PanelOfBooleans(), PanelOfContainers()};
     static std::unique_ptr<VirtualInstrument> vi;
@@ -460,7 +465,6 @@ TEST_F(DamagedWindowFuzzTest, TheyMayGoUnderTheMouse) {
         EXPECT_TRUE(!vi || !(vi->flags3 & vi3InTransaction));
     });
     vi.reset();
-    DisposeTypeManager();
 }
 
 }  // namespace

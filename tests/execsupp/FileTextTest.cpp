@@ -130,12 +130,15 @@ TEST_F(FileText, FormatsAndScans) {
 // Files are read in pieces; that must not show.
 TEST_F(FileText, FuzzedFilesAreScannedAsTheirTextIs) {
     constexpr std::string_view kFormats[] = {"%d", "%f", "%s", "%x", ";", " ", "%[a-z]", "%5s", "\\n", "%[^;]"};
-    constexpr std::string_view kTexts[] = {"1", "-2.5e3", "abc", ";", " ", "\n", "\r\n", "FF", "99999999999999999999"};
+    constexpr std::string_view kTexts[] = {"1", "-2.5e3", "abc", ";", " ", "\n", "FF", "99999999999999999999"};
     const uint32_t kinds[] = {Type("i32"), Type("dbl"), Type("string")};
     Fuzz(250, [&](FuzzRandom& random) {
-        const LongText format(AnyText(kFormats, 4, random)),
-            text(AnyText(kTexts, 8, random) + std::string(random() % 8 ? 0 : random() % 3000, " x;1"[random() % 4]) +
-                 AnyText(kTexts, 4, random));
+        const LongText format(AnyText(kFormats, 4, random));
+        std::string all = AnyText(kTexts, 8, random);
+        if (random() % 8 == 0) all.append(random() % 3000, " x;1"[random() % 4]);
+        all += AnyText(kTexts, 4, random);
+        std::erase(all, '\r');  // line ends of other systems count in files only
+        const LongText text(all);
         std::vector<std::unique_ptr<Value>> values;
         std::vector<FormatArg> args[2];
         for (uint32_t left = random() % 3 + 1; left; left--) {
