@@ -131,7 +131,8 @@ static MgErr ReplaceEverywhere(const OMUDClass& placeholder, uint64_t context) {
     const auto note = [&](MgErr err) {
         if (!result) result = err;
     };
-    for (const auto& one : *OMUDClassMgr::Get()->GetClasses())
+    const auto classes = OMUDClassMgr::Get()->GetClasses();
+    for (const auto& one : *classes)
         if (placeholder.CountInsts()) note(static_cast<OMUDClass&>(*one).TakeUpPlaceholders(placeholder));
     if (placeholder.CountInsts())
         note(ForEachRegisteredParams(

@@ -61,8 +61,8 @@ bool ResolvePathIgnoringCase(PathRef* path, LoadState* load) {
         PathRef next = found;
         if (FExists(AutoPath(next.Append(wanted))) <= 0) {
             const std::string place = found.ToString(PathRefFormatUnix());
-            const std::string name =
-                NameIgnoringCase(load ? load->GetSearchIndexes().NamesIn(place) : ListNamesIn(place), wanted);
+            const std::string name = load ? NameIgnoringCase(load->GetSearchIndexes().NamesIn(place), wanted)
+                                          : NameIgnoringCase(ListNamesIn(place), wanted);
             if (name.empty()) return false;
             next = found;
             next.Append(name);
@@ -162,6 +162,7 @@ MgErr FileLocator::AskUser() {
     for (;;) {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
+        m_load.GetSearchIndexes().ForgetNames();  // the user may have put files in their places meanwhile
         if (err == kErrLoadStopped && WantsToChooseAgain()) continue;
         if (err) return err;
         m_isChosen = true;

@@ -28,6 +28,7 @@ class SearchIndexes {
 public:
     const SearchIndex* At(const std::string& folder, const SearchIndex::GoesOn& goesOn);  // null when it was stopped
     const std::vector<std::string>& NamesIn(const std::string& place);                    // ListNamesIn, once
+    void ForgetNames() { m_names.clear(); }
 
 private:
     std::map<std::string, SearchIndex> m_indexes;

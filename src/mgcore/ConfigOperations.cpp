@@ -129,17 +129,21 @@ MgErr ZDINIConfigOperations::RefreshLocked(Freshness wanted) {
     m_checked = false;
     MgErr err = kErrNone;
     const int32_t changed = IniFileChanged(m_ini);
-    if (changed == kIniNotFound) {  // somebody has deleted it, with all its settings
-        IniObject* const empty = NewSettings();
-        if (!empty) return kErrNoMemory;
-        IniFree(m_ini);
-        m_ini = empty;
+    if (changed == kIniNotFound) {
+        if (!m_isMissing) {  // somebody has deleted it, with all its settings
+            IniObject* const empty = NewSettings();
+            if (!empty) return kErrNoMemory;
+            IniFree(m_ini);
+            m_ini = empty;
+            m_missingMs = now;
+        }
         err = kErrNotFound;
     } else if (changed) {
         err = LoadLocked(wanted);
     }
-    m_isMissing = err == kErrNotFound;
-    m_checked = !err || m_isMissing;
+    m_isMissing = changed == kIniNotFound;
+    // Who replaces it may delete the old one first: then the new one counts as soon as it is there.
+    m_checked = !err || (m_isMissing && now - m_missingMs >= kFreshForMs);
     m_checkedMs = now;
     return err;
 }

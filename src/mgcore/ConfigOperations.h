@@ -65,9 +65,10 @@ private:
     std::string m_filePath;     // never changes
     std::string m_section;
     IniObject* m_ini;
-    bool m_checked = false;    // whether the file was looked at and is fine or missing
+    bool m_checked = false;    // whether the file was looked at and is fine, or missing for long
     uint32_t m_checkedMs = 0;  // when that was
     bool m_isMissing = false;  // and there are no settings
+    uint32_t m_missingMs = 0;  // since when
 };
 
 // A map. A setting's key is its section, a full stop and its name, or the name alone without a section.

@@ -160,7 +160,7 @@ MgErr NoteStart(const DSHeader* program, const DSHeader* starter) {
     return TryMgErr([&] {
         StartedPrograms& its = Started();
         const std::lock_guard lock(its.mutex);
-        its.starters[program] = TopOfCallers(starter);
+        if (gDepth) its.starters[program] = TopOfCallers(starter);  // else nobody would forget it
         return kErrNone;
     });
 }

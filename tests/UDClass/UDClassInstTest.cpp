@@ -509,6 +509,35 @@ TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
     EXPECT_EQ(0, a->CountInsts());
 }
 
+TEST_F(UDClassInstThreadTest, ValuesAreTakenUpWhileDataNameMoreClasses) {
+    const TDImpPtr root = GetRootUDClassInstTD();
+    {
+        MadeClass late("Late.qxclass", {.data = NumberAndText()});
+        gSavedLate = Saved(root, &Inst(*late));
+    }
+    std::atomic<bool> ends{false};
+    std::thread reader([&] {
+        for (int i = 0; !ends; i++) {
+            const std::string name = "C" + std::to_string(i) + ".qxclass";
+            OMUDClassRef found;
+            OMUDClassMgr::Get()->FindUDClassByName(LinkId(name.c_str()).GetQualifiedName(), 1, IUDClassMgr::kLoad,
+                                                   &found);
+        }
+    });
+    int left = 0;
+    for (int i = 0; i < 600; i++) {
+        MadeClass box("Box.qxclass", {.data = (MakeClusterTD() << root).Canonical(), .setDefaults = SetToSavedValue});
+        Inst kept(OMUDClassMgr::Get()->Root());
+        SetToSavedValue(&kept);
+        MadeClass late("Late.qxclass", {.data = NumberAndText()});
+        ReplaceAllClassData();
+        left += ContainsPlaceholderData(box->DataTD(), box->DefaultInst()->data);
+    }
+    ends = true;
+    reader.join();
+    EXPECT_EQ(0, left);
+}
+
 // Saved values, and the history by which they become those of today, damaged.
 TEST_F(UDClassInstTest, FuzzedValuesDoNoHarm) {
     const StartWaveforms waveforms;

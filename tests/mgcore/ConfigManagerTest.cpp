@@ -148,6 +148,15 @@ TEST_F(ConfigManagerTest, DeletedSettingsStayDeleted) {
     EXPECT_EQ("[testRT]\nc=3\n", Text());
 }
 
+TEST_F(ConfigManagerTest, AFileMayBeMissingWhileItIsReplaced) {
+    Put("[testRT]\na=1\n");
+    unlink((folder / "test.conf").c_str());
+    EXPECT_EQ(0, CfgRemove(kI32, ShortText("b")));  // looks at once, and sees none
+    EXPECT_EQ(-1, Number("a"));
+    folder.Write("test.conf", "[testRT]\na=2\n");
+    EXPECT_EQ(2, Number("a"));
+}
+
 TEST_F(ConfigManagerTest, AFullDiskTakesNoSettingsAway) {
     const SmallDisk disk(folder / "disk");
     if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
