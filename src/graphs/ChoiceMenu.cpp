@@ -159,6 +159,8 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
     }
     std::string tag;
     if (programs.again) FindTag(choice, &tag);
+    if (made && tag != made.tag) return false;  // something else is there now: a program has changed the graph
+    choice.tag = tag;
     const uint32_t question = programs.isOfAnnotation ? kCursorMenuSelectionQuestion : kPlotMenuSelectionQuestion,
                    event = programs.isOfAnnotation ? kCursorMenuSelectionEvent : kPlotMenuSelectionEvent;
     const bool hears = !tag.empty() && FPHeapHasEventHandling(object->heap);

@@ -22,6 +22,7 @@ struct ItemState {
 struct MenuChoice {
     int32_t menuID = 0, item = 0;  // item 0: none yet
     uint32_t color = 0;
+    std::string tag;
     explicit operator bool() const { return item != 0; }
 };
 struct MenuPrograms {             // without a way to come back they aren't asked, nor told

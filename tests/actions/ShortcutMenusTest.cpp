@@ -230,6 +230,15 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutChoicesInMenusOfGraphs) {
     ChooseFirstStyle();
     EXPECT_EQ("APP_SC_CURSOR_STYLE", choose()) << "what has no tag has that of the item above it";
 
+    const auto annotation = [&]() -> CursorData& { return (*graph->graphData->annotations)->items[0]; };
+    annotation().flags |= CursorData::kSnaps;
+    ChooseLastBelowFirst();
+    ShowAnnotationMenu(graph, 0, {50, 20});
+    ASSERT_EQ(4, Next(events));
+    ASSERT_EQ(0, SetNumPlots(graph, 3));  // the last of them stands where "Free" stood
+    events.Done();
+    EXPECT_FALSE(WindowsFixture::PumpUntil([&] { return annotation().flags & CursorData::kLocked; }, 50));
+
     const auto annotations = [&] { return ItemCount(graph->graphData->annotations); };
     for (const bool refuses : {true, false}) {
         ChooseLast();
