@@ -69,11 +69,11 @@ void ProjectDataBuilder::StartProperty(const char** attributes) {
         if (!std::strcmp(attributes[0], "Type")) type = attributes[1];
     }
     if (m_stack.empty() || !name || !type) return Fail();
-    m_inXml = SameName(type, "Xml");
-    m_xmlDepth = 0;
-    m_text.clear();
     CProjectDataProperty& property = m_stack.back().element->FindOrAddProperty(name, true);
     property.SetTypeName(type);
+    m_inXml = property.GetType() == kXmlProp;  // other words may stand for it, too
+    m_xmlDepth = 0;
+    m_text.clear();
     m_stack.push_back({nullptr, &property});
 }
 

@@ -36,7 +36,7 @@ static std::string HomeFolderOf(std::string_view name) {
 void PathTextFormat::AppendName(std::string* text, const std::string& name, PathRef::RootKind kind,
                                 uint32_t index) const {
     // A file of such a name must not read back as somebody's home.
-    if (kind == PathRef::kRelative && !index && !HomeFolderOf(name).empty()) *text += "./";
+    if (kind != PathRef::kAbsolute && !index && !HomeFolderOf(name).empty()) *text += "./";
     *text += name;
 }
 

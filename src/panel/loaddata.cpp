@@ -121,6 +121,7 @@ SaveLoadErr HeapLoad::LoadObject(BasicObject* owner, BasicObject** object) {
     if (!attributes->GetInt(kStockObjAttribute, &stock)) DbgMsg(kDWarn) << "Couldn't find stock object " << stock;
     const HeapClass* made = HeapClassById(heapClass->id);
     if (!made || !made->make || uid < 0) return kSLNoObject;
+    if (owner && heapClass->id == kFrontPanelClass) return kSLNoObject;  // a panel lies in nothing
 
     if (*object && ObjClassId(*object) == heapClass->id) {
         if (HeapObjVector* map = uid ? ObjHeapObjMap(heap) : nullptr) {

@@ -43,7 +43,8 @@ void Use(Value& value, bool whole) {
     AppendDataAsText(text, type, value.Data(), 3, 1);
     Value copy(type);
     const MgErr copied = type.CopyData(value.Data(), copy.Data());
-    if (copied && text.find("???") != std::string::npos) return;  // pointers within variants aren't copied
+    // Within variants: pointers, which aren't copied, and the oldest Booleans, whose copies are those of today.
+    if (text.find("???") != std::string::npos) return;
     EXPECT_EQ(0, copied) << text;
     LongText saved, savedCopy;
     EXPECT_EQ(0, FlattenToLStrHandle(saved.Var(), type, value.Data()));

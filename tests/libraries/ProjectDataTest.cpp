@@ -125,6 +125,7 @@ TEST_F(ProjectDataTest, ReadsWhatOtherWritersMake) {
               document->LoadFromBuffer("<!-- c --><?sig x?><LIBRARY QXVersion='8.2'> stray"
                                        "<Property Name='s' Type='Str'>  </Property>"
                                        "<Property Name='x' Type='Xml'><a b='&quot;'/><![CDATA[1<2]]></Property>"
+                                       "<Property Name='y' Type='XML'>1&lt;2</Property>"
                                        "<Property Name='i' Type='Int'>many</Property>"
                                        "<Property Name='u' Type='UInt'>-1</Property>"
                                        "<Property Name='d' Type='Dbl'/>"
@@ -138,6 +139,8 @@ TEST_F(ProjectDataTest, ReadsWhatOtherWritersMake) {
     EXPECT_EQ("  ", text);
     EXPECT_EQ(kHResultOK, library->GetXml("x", &text));
     EXPECT_EQ("<a b=\"&quot;\"></a>1&lt;2", text);
+    EXPECT_EQ(kHResultOK, library->GetXml("y", &text));
+    EXPECT_EQ("1&lt;2", text);
     EXPECT_EQ(kHResultOK, library->GetInt("i", &number));
     EXPECT_EQ(0, number);
     EXPECT_EQ(kHResultOK, library->GetInt("u", &number));
