@@ -470,8 +470,11 @@ TEST_F(ServedPanelsThreadTest, FuzzedViewersDoNoHarm) {
         }
         viewer.SendBytes(bytes);
         for (int i = 0; i < 20; i++) Pump();
-        if (vi->GetExecState() != kVIIsIdle) vi->Execution().Abort();
-        EXPECT_TRUE(PumpFor([&] { return vi->GetExecState() == kVIIsIdle; }));
+        EXPECT_TRUE(PumpFor([&] {  // what a viewer has started may begin late
+            const bool isIdle = vi->GetExecState() == kVIIsIdle;
+            if (!isIdle) vi->Execution().Abort();
+            return isIdle;
+        }));
     });
 }
 
