@@ -104,6 +104,7 @@ MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
             const AutoFlag<uint64_t, LoadState*> asksNobody(&load.Get(), kLoadQuietly | kLoadSearchesNot);
             eachMissing([&](LinkRef& ref) { ref.Load(&load.Get()); });
         }
+        TestBroken();  // some libraries are broken once a member was not found
         if (const MgErr err = UpdateName(identity, true)) return err;
         if (const MgErr err = DataFollowName()) return err;
         if (isShownByName) displayName = identity.GetName();

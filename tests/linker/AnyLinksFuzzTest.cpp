@@ -5,6 +5,7 @@
 #include "Fuzz.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "execsys/LoadingPrograms.h"
+#include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkRef.h"
@@ -96,6 +97,17 @@ protected:
         EXPECT_EQ(0, RAdd(HandleOf(folder.Read(instance)), file, FourCC("VINS"), 1, nullptr));
         EXPECT_EQ(0, RCloseFile(file));
     }
+    static std::string BeginItem(const std::string& file) {
+        return "<Item Name=\"" + file + "\" URL=\"../" + file + "\" Type=";
+    }
+    static std::string RoleOf(const std::string& file) {
+        return BeginItem(file) + "\"Ability VI\"><Property Name=\"ZD.XItem.Name\" Type=\"Str\">" +
+               file.substr(0, file.find('.')) + "</Property></Item>\n";
+    }
+    static std::string LibraryText(const std::string& tag, const std::string& items) {
+        return "<?xml version='1.0' encoding='UTF-8'?>\n<" + tag + " QXVersion=\"22308000\">\n" + items + "</" + tag +
+               ">";
+    }
     // Some are missing, don't say where they belong, or are damaged.
     void SaveAll(FuzzRandom& random) {
         std::string members, roles;
@@ -117,17 +129,14 @@ protected:
                 SaveVI<LoadedVI::Run>(folder, item.file.c_str(), 1, nullptr, 0, false, false, more);
             }
             if (item.owner.empty() || random() % 12 == 0) continue;
-            const std::string begin = "<Item Name=\"" + item.file + "\" URL=\"../" + item.file + "\" Type=";
             if (item.owner == kLibrary)
-                members += begin + "\"VI\"/>\n";
+                members += BeginItem(item.file) + "\"VI\"/>\n";
             else
-                roles += begin + "\"Ability VI\"><Property Name=\"ZD.XItem.Name\" Type=\"Str\">" +
-                         item.file.substr(0, item.file.find('.')) + "</Property></Item>\n";
+                roles += RoleOf(item.file);
         }
         PutInto("a.vi", "b.vi");
-        const std::string begin = "<?xml version='1.0' encoding='UTF-8'?>\n";
-        folder.Write(kLibrary, begin + "<Library QXVersion=\"22308000\">\n" + members + "</Library>");
-        folder.Write(kControls, begin + "<DIdereda QXVersion=\"22308000\">\n" + roles + "</DIdereda>");
+        folder.Write(kLibrary, LibraryText("Library", members));
+        folder.Write(kControls, LibraryText("DIdereda", roles));
     }
 
     std::vector<VirtualInstrument*> InMemory() {
@@ -240,6 +249,34 @@ TEST_F(LinksThreadTest, AnyLinksFuzzTest) {
             for (const LinkObj* const left : ListLinkObjs(kind, *context))
                 ADD_FAILURE() << left->GetIdentity().GetDisplayString() << " stays after " << all;
     });
+}
+
+TEST_F(LinksThreadTest, RenamedLibraryKnowsThatAMemberIsMissing) {
+    std::string roles;
+    for (const Item& item : items) {
+        if (item.owner != kControls) continue;
+        SavedMore more;
+        more.kind = item.isControl ? kControlVI : kStandardVI;
+        more.owner = item.owner;
+        more.links = 1;
+        more.addLinks = [&](SavedLinks& links) { links.AddBasic("VILB", kControls, 0, (folder / kControls).c_str()); };
+        SaveVI<LoadedVI::Run>(folder, item.file.c_str(), 1, nullptr, 0, false, false, more);
+        roles += RoleOf(item.file);
+    }
+    folder.Write(kControls, LibraryText("DIdereda", roles));
+    const LoadStateScope load(LinkIdentity(), kLoadQuietly | kLoadSearchesNot);
+    MgErr err = 0;
+    QXLibrary* const library = LoadQXLibraryFile(&err, Id(kControls), load.Get());
+    ASSERT_TRUE(library) << err;
+    LibraryItem* method = nullptr;
+    const LinkIdentity gone = LinkId("Knob.qxxc:gone.vi", *context, (folder / "gone.vi").c_str());
+    ASSERT_EQ(0, library->AddItem(library->root, GetItemTypeFromName("Method VI"), "gone.vi", gone, &method));
+    ASSERT_FALSE(library->IsBroken()) << "nobody has looked for it yet";
+    EXPECT_EQ(0, library->RenameTo(Id("Other.qxxc")));
+    EXPECT_TRUE(library->IsBroken());
+    CleanUpTestSet(*context);
+    DeliverWhatIsPosted();
+    CloseUnusedLibraries();
 }
 
 }  // namespace
