@@ -2,7 +2,6 @@
 #include <cstring>
 #include <fstream>
 
-#include "Fuzz.h"
 #include "context/ContextService.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
@@ -20,6 +19,7 @@
 #include "menus/Menus.h"
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
+#include "protocols/AnyMessages.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
@@ -457,16 +457,7 @@ TEST_F(ServedPanelsThreadTest, FuzzedViewersDoNoHarm) {
             message.opCode = random() % kFPOpCodes;
             if (message.opCode == kFPClientBye || message.opCode == kFPClientSaysHello) continue;
             message.viKey = random() % 8 ? viKey : random() % 3;
-            const size_t header = bytes.size(), size = random() % 3 ? random() % 64 : 0;
-            FPAppendMessage(message, uint32_t(i) + 3, false, &bytes);
-            bytes.resize(header + kFPHeaderSize);
-            const auto put = [&](size_t word, uint32_t number) {
-                number = __builtin_bswap32(number);
-                std::memcpy(&bytes[header + 4 * word], &number, sizeof number);
-            };
-            for (size_t word = 5; word < 12; word++) put(word, random() % 4 ? random() % 64 : uint32_t(random()));
-            put(12, uint32_t(size));
-            for (size_t k = 0; k < size; k++) bytes.push_back(uint8_t(random() % 3 ? random() % 12 : random()));
+            AppendAnyMessage(message, uint32_t(i) + 3, random, &bytes);
         }
         viewer.SendBytes(bytes);
         for (int i = 0; i < 20; i++) Pump();

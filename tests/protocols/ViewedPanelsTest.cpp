@@ -1,10 +1,10 @@
 // A panel of another machine in a window here. Both machines are this one: the program runs in the application's
 // context, and its panel shows in that of the connection.
+#include "protocols/AnyMessages.h"
 #include "protocols/ViewedPanels.h"
 
 #include <thread>
 
-#include "Fuzz.h"
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
@@ -478,16 +478,7 @@ TEST_F(ViewedPanelsThreadTest, FuzzedServersDoNoHarm) {
             FPMsgInfo message;
             message.opCode = random() % kFPOpCodes;
             message.viKey = random() % 8 ? viKey : random() % 3;
-            const size_t header = bytes.size(), size = random() % 3 ? random() % 64 : 0;
-            FPAppendMessage(message, random() % 100, false, &bytes);
-            bytes.resize(header + kFPHeaderSize);
-            const auto put = [&](size_t word, uint32_t number) {
-                number = __builtin_bswap32(number);
-                std::memcpy(&bytes[header + 4 * word], &number, sizeof number);
-            };
-            for (size_t word = 5; word < 12; word++) put(word, random() % 4 ? random() % 64 : uint32_t(random()));
-            put(12, uint32_t(size));
-            for (size_t k = 0; k < size; k++) bytes.push_back(uint8_t(random() % 3 ? random() % 12 : random()));
+            AppendAnyMessage(message, random() % 100, random, &bytes);
         }
         EXPECT_EQ(ssize_t(bytes.size()), send(toViewer, bytes.data(), bytes.size(), MSG_NOSIGNAL));
         PumpFor([turns = 0]() mutable { return ++turns > 20; });
