@@ -1,6 +1,6 @@
 // Any text through the text functions of programs: formats, numbers, times, tables, tokens and patterns. Programs get
 // such texts from instruments, files and people.
-#include <chrono>
+#include <ctime>
 
 #include "FuzzTexts.h"
 #include "Texts.h"
@@ -233,7 +233,7 @@ TEST_F(TextsFuzzTest, Patterns) {
         const std::vector<char> bytes = Exact(subject);
         const auto offset = static_cast<int32_t>(random() % 8) - 1;
         int32_t next = 0, count = 0;
-        const auto before = std::chrono::steady_clock::now();
+        const std::clock_t before = std::clock();  // the processor's time: others may run beside it
         if (!MakePattern((*pattern.Get())->cnt, (*pattern.Get())->str, compiled.Var()) &&
             !MatchPattern(compiled.Get(), Size(bytes), Bytes(bytes), offset, parts[0].Var(), parts[1].Var(),
                           parts[2].Var(), &next, 0)) {
@@ -244,8 +244,7 @@ TEST_F(TextsFuzzTest, Patterns) {
         RegExpReplace(pattern.Get(), replacement.Get(), text.Var(), random() % 2, random() % 2, random() % 8 == 0,
                       offset, random() % 2, &count, &next);
         EXPECT_TRUE(!text.Get() || (*text.Get())->cnt < 1 << 20);
-        EXPECT_GT(std::chrono::seconds(10), std::chrono::steady_clock::now() - before)
-            << pattern.Str() << " in " << subject;
+        EXPECT_GT(10 * CLOCKS_PER_SEC, std::clock() - before) << pattern.Str() << " in " << subject;
     });
 }
 

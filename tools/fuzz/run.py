@@ -56,7 +56,8 @@ def run_slice(test):
     scratch = tempfile.mkdtemp()
     environment = dict(os.environ, QXRT_FUZZ_SECONDS=str(options.slice), QXRT_FUZZ_FOLDER=str(folder),
                        QXRT_FUZZ_SEED=str(random.randrange(1, 2**31)), TMPDIR=scratch,
-                       ASAN_OPTIONS="detect_stack_use_after_return=1:allocator_may_return_null=1:quarantine_size_mb=64",
+                       ASAN_OPTIONS="detect_stack_use_after_return=1:allocator_may_return_null=1:quarantine_size_mb=32:"
+                                    "intercept_tls_get_addr=0",
                        UBSAN_OPTIONS="print_stacktrace=1")
     output = folder / "output"
     with open(output, "w") as log:
