@@ -208,8 +208,10 @@ void LinkRef::RemoveDuplicate() {
     for (LinkRef* other : held.size() <= same.size() ? held : same)
         if (other != this && &other->m_refer == &m_refer && other->GetType() == GetType() &&
             other->m_identity.Matches(m_identity) && Replaces(*other)) {
+            LinkObj& refer = m_refer;
             MergeFrom(*other);
-            return other->Dispose();
+            other->Dispose();
+            return refer.TestBroken();  // that one may have been all that it missed, or is missed now
         }
 }
 

@@ -142,7 +142,8 @@ TEST_F(WindowManagerTest, ANewWindowStaysMinimized) {
         const WindHandle other = Make(name, kPanelStyle, {90, 80, 150, 190});
         return PumpUntil([&] { return IsFramed(other) && WIsActive(other); });
     };
-    ASSERT_TRUE(make('b') && make('c'));
+    ASSERT_TRUE(make('b') && PumpUntil([&] { return !WIsVisible(window); }) && make('c'));
+    Pump();
     EXPECT_FALSE(WIsVisible(window));
     EXPECT_EQ(kMinimizedWindow, WGetWindowState(window));
 }
