@@ -24,7 +24,7 @@ std::string NameOf(const Numbers& numbers) {
     return std::to_string(std::hash<std::string_view>()(bytes)) + ".attack";
 }
 
-void Change(Numbers& numbers, const Numbers& other, std::mt19937& random) {
+void Change(Numbers& numbers, const Numbers& other, FuzzRandom& random) {
     const size_t at = random() % numbers.size(), length = std::min<size_t>(numbers.size() - at, 1u << random() % 6);
     const auto from = numbers.begin() + at;
     switch (random() % 8) {
@@ -68,7 +68,7 @@ FuzzAttacks::FuzzAttacks() {
 
 Numbers FuzzAttacks::Next(uint32_t seed) {
     Numbers next;
-    std::mt19937 random(~seed);
+    FuzzRandom random(~seed);
     if (!m_again.empty()) {
         next = std::move(m_again.back());
         m_again.pop_back();
@@ -81,7 +81,8 @@ Numbers FuzzAttacks::Next(uint32_t seed) {
         next = *any();
         for (uint32_t times = 1u << random() % 4; times && !next.empty(); --times) Change(next, *any(), random);
     }
-    if (!m_folder.empty()) WriteNumbers(m_folder + "/last", next);  // with the seed it does the same again
+    if (!m_folder.empty())  // with the seed it does the same again
+        WriteNumbers(std::filesystem::temp_directory_path() / "last", next);
     return next;
 }
 

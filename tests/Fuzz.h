@@ -12,7 +12,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <optional>
-#include <random>
 #include <string>
 #include <vector>
 
@@ -26,19 +25,25 @@ extern "C" __attribute__((weak)) uint32_t QXWaysTaken();
 class FuzzRandom {
 public:
     using result_type = uint32_t;
-    explicit FuzzRandom(uint32_t seed, std::vector<uint32_t> first = {}) : m_numbers(std::move(first)), m_more(seed) {}
+    explicit FuzzRandom(uint32_t seed, std::vector<uint32_t> first = {}) : m_numbers(std::move(first)), m_state(seed) {}
     static constexpr uint32_t min() { return 0; }
     static constexpr uint32_t max() { return UINT32_MAX; }
     uint32_t operator()() {
-        if (m_next == m_numbers.size()) m_numbers.push_back(static_cast<uint32_t>(m_more()));
+        if (m_next == m_numbers.size()) m_numbers.push_back(More());
         return m_numbers[m_next++];
     }
     std::vector<uint32_t> Drawn() const { return {m_numbers.begin(), m_numbers.begin() + m_next}; }
 
 private:
+    uint32_t More() {  // SplitMix64, which is quick to seed: each attack has a seed of its own
+        uint64_t mixed = m_state += 0x9E3779B97F4A7C15;
+        mixed = (mixed ^ mixed >> 30) * 0xBF58476D1CE4E5B9;
+        mixed = (mixed ^ mixed >> 27) * 0x94D049BB133111EB;
+        return static_cast<uint32_t>(mixed >> 32);
+    }
     std::vector<uint32_t> m_numbers;
     size_t m_next = 0;
-    std::mt19937 m_more;
+    uint64_t m_state;
 };
 
 // The attacks that found new ways through the code, as the numbers that they drew. QXRT_FUZZ_FOLDER keeps them.

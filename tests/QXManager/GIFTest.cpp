@@ -1,4 +1,5 @@
 #include <map>
+#include <random>
 #include <vector>
 
 #include "Fuzz.h"

@@ -4,6 +4,7 @@
 
 #include <poll.h>
 
+#include <random>
 #include <thread>
 
 #include "Fuzz.h"

@@ -9,7 +9,7 @@ extern "C" uint32_t QXWaysTaken() {
 }
 
 // The compiler has each block of the engine's code call it.
-extern "C" [[gnu::no_sanitize_coverage]] void __sanitizer_cov_trace_pc() {
+extern "C" [[gnu::no_sanitize_coverage, gnu::no_sanitize("address", "undefined")]] void __sanitizer_cov_trace_pc() {
     static thread_local uintptr_t last;
     const uintptr_t here = reinterpret_cast<uintptr_t>(__builtin_return_address(0));
     uint8_t& taken = gTaken[(here ^ last) % sizeof gTaken];

@@ -53,11 +53,11 @@ def list_tests():
 def run_slice(test):
     folder = attacks / test.replace("/", "_")
     folder.mkdir(exist_ok=True)
-    scratch = tempfile.mkdtemp()
+    scratch = tempfile.mkdtemp(dir="/dev/shm" if os.path.isdir("/dev/shm") else None)  # disks would hold the attacks up
     environment = dict(os.environ, QXRT_FUZZ_SECONDS=str(options.slice), QXRT_FUZZ_FOLDER=str(folder),
                        QXRT_FUZZ_SEED=str(random.randrange(1, 2**31)), TMPDIR=scratch,
                        ASAN_OPTIONS="detect_stack_use_after_return=1:allocator_may_return_null=1:quarantine_size_mb=32:"
-                                    "intercept_tls_get_addr=0",
+                                    "intercept_tls_get_addr=0:malloc_context_size=8",
                        UBSAN_OPTIONS="print_stacktrace=1")
     output = folder / "output"
     with open(output, "w") as log:
@@ -78,13 +78,13 @@ def run_slice(test):
                 break
             time.sleep(1)
         process.returncode = status
-    shutil.rmtree(scratch, ignore_errors=True)
     if status and not stopping.is_set():
         name = f"{test.replace('/', '_')}-{int(time.time())}"
         shutil.copy(output, found / f"{name}.txt")
-        if (folder / "last").exists():
-            shutil.copy(folder / "last", found / f"{name}.attack")
+        if os.path.exists(f"{scratch}/last"):
+            shutil.copy(f"{scratch}/last", found / f"{name}.attack")
         print(f"{test} failed: {found / name}.txt", flush=True)
+    shutil.rmtree(scratch, ignore_errors=True)
     return usage.ru_utime + usage.ru_stime
 
 
