@@ -1,6 +1,5 @@
 // A panel of another machine in a window here. Both machines are this one: the program runs in the application's
 // context, and its panel shows in that of the connection.
-#include "protocols/AnyMessages.h"
 #include "protocols/ViewedPanels.h"
 
 #include <thread>
@@ -26,6 +25,7 @@
 #include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "protocols/AnyMessages.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
 #include "protocols/PanelReports.h"
