@@ -77,9 +77,9 @@ TEST_F(PicturesFuzzTest, DamagedPicturesDoNoHarm) {
         IDisposeImageData(&data);
         EXPECT_EQ(kErrNone, IRelease(picture));
         WSetClipRect(nullptr, nullptr);
+        EXPECT_EQ(1, ICountImagesInUse());
     });
     EXPECT_GT(made, runs / 2);
-    EXPECT_EQ(1, ICountImagesInUse());
 }
 
 }  // namespace

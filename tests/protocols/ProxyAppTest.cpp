@@ -4,13 +4,13 @@
 
 #include <poll.h>
 
-#include <random>
 #include <thread>
 
 #include "Fuzz.h"
 #include "heapobjs/PropCall.h"
 #include "network/LocatorForTests.h"
 #include "panel/PanelOfVI.h"
+#include "protocols/Relay.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
 #include "server/MethodCalls.h"
@@ -329,67 +329,16 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
     EXPECT_TRUE(PumpUntil([&] { return !ResolveQXObjRef(owner); })) << "they go with the connection";
 }
 
-// Between a client and its server: it damages what the server answers, and hangs up soon after that.
-class DamagingRelay {
-public:
-    DamagingRelay(uint16_t server, uint32_t seed) : m_random(seed) {
-        sockaddr_in address = {};
-        address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        socklen_t size = sizeof address;
-        EXPECT_EQ(0, bind(m_listener, reinterpret_cast<const sockaddr*>(&address), size));
-        EXPECT_EQ(0, listen(m_listener, 1));
-        EXPECT_EQ(0, getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &size));
-        port = ntohs(address.sin_port);
-        m_thread = std::thread([this, address, server]() mutable {
-            const int client = accept(m_listener, nullptr, nullptr), other = socket(AF_INET, SOCK_STREAM, 0);
-            address.sin_port = htons(server);
-            if (client >= 0 && !connect(other, reinterpret_cast<const sockaddr*>(&address), sizeof address))
-                Relay(client, other);
-            close(client);
-            close(other);
-        });
-    }
-    ~DamagingRelay() {
-        shutdown(m_listener, SHUT_RDWR);
-        m_thread.join();
-        close(m_listener);
-    }
-    uint16_t port;
-
-private:
-    void Relay(int client, int server) {
-        pollfd both[] = {{client, POLLIN, 0}, {server, POLLIN, 0}};
-        bool isDamaged = false;
-        uint32_t whole = m_random() % 8;  // chunks
-        while (poll(both, 2, isDamaged ? 20 : 2000) > 0) {
-            for (const int32_t i : {0, 1}) {
-                if (!both[i].revents) continue;
-                char buffer[4096];
-                const ssize_t size = recv(both[i].fd, buffer, sizeof buffer, 0);
-                if (size <= 0) return;
-                std::string bytes(buffer, size_t(size));
-                if (i && !whole) {
-                    bytes = Damaged(bytes, m_random);
-                    isDamaged = true;
-                }
-                if (i && whole) whole--;
-                if (send(both[1 - i].fd, bytes.data(), bytes.size(), MSG_NOSIGNAL) < 0) return;
-            }
-        }
-    }
-
-    std::mt19937 m_random;
-    const int m_listener = socket(AF_INET, SOCK_STREAM, 0);
-    std::thread m_thread;
-};
-
 TEST_F(ProxyAppThreadTest, FuzzedAnswersDoNoHarm) {
     CalledVI twice(Twice, *context);
     const TDImpPtr pane = twice.vi.Settings().conPaneType;
     int32_t answered = 0;
     Fuzz(8, [&](FuzzRandom& random) {
-        const DamagingRelay relay(Port(), uint32_t(random()));
+        const Relay relay(Port(), [whole = random() % 8, damage = FuzzRandom(random())](size_t, auto* bytes) mutable {
+            if (whole && whole--) return false;
+            *bytes = Damaged(*bytes, damage);
+            return true;
+        });
         uint32_t refnum = 0;
         AsyncRef* pending = nullptr;
         const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", relay.port, 5000, &refnum, &pending);

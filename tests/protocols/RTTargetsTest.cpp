@@ -10,12 +10,14 @@
 #include <optional>
 
 #include "AppTexts.h"
+#include "Fuzz.h"
 #include "XServer.h"
 #include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "context/ExecBehaviors.h"
 #include "context/UserProcTimer.h"
 #include "data/PanelBytes.h"
+#include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
 #include "dialogs/DialogService.h"
 #include "events/EventRecords.h"
@@ -29,6 +31,8 @@
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
 #include "protocols/RTLines.h"
+#include "protocols/RTLog.h"
+#include "protocols/Relay.h"
 #include "protocols/ServedVIs.h"
 #include "qxrt/References.h"
 #include "saveload/SavedVI.h"
@@ -169,12 +173,15 @@ protected:
             if (MilliSecs() - start > 20000) return false;
         return true;
     }
-    void GoOnline() {
+    void MakeTarget(uint16_t itsPort) {
         MgErr err = -1;
-        const std::string address = "127.0.0.1:" + std::to_string(port);
+        const std::string address = "127.0.0.1:" + std::to_string(itsPort);
         target = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem("", true), "Box", kMakeRealTime,
                                     {address, nullptr, {}}, {});
         ASSERT_EQ(0, err);
+    }
+    void GoOnline() {
+        ASSERT_NO_FATAL_FAILURE(MakeTarget(port));
         ASSERT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true));
         EXPECT_EQ(uint32_t{kCntxtHostSide}, BindingState());
     }
@@ -412,6 +419,120 @@ TEST_F(RTTargetsTest, TheHostMayEndWhileProgramsRunThere) {
     EXPECT_TRUE(request.ref->VI()->GetExecState() & kVIRuns);
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
     endsOnline = true;
+}
+
+// Takes the messages on the line apart and changes some of the answers.
+class OtherAnswers {
+public:
+    explicit OtherAnswers(FuzzRandom& random) : m_random(random()), m_whole(random() % 8) {}
+    bool operator()(size_t line, std::string* bytes) {
+        if (line) return false;  // that of the panels
+        m_came += std::exchange(*bytes, std::string());
+        for (bool isOver = false; m_came.size() >= RTMessage::kHeaderSize;) {
+            RTMessage message = RTMessage::ReadHeader(reinterpret_cast<const uint8_t*>(m_came.data()));
+            const size_t size = RTMessage::kHeaderSize + message.words[RTMessage::kDataSize];
+            if (m_came.size() < size) break;
+            message.data.assign(m_came.begin() + RTMessage::kHeaderSize, m_came.begin() + size);
+            m_came.erase(0, size);
+            if (m_whole)
+                m_whole--;
+            else if (m_random() % 2)
+                isOver = Change(&message);
+            const size_t before = bytes->size();
+            bytes->resize(before + RTMessage::kHeaderSize);
+            message.WriteHeader(reinterpret_cast<uint8_t*>(bytes->data() + before));
+            bytes->append(message.data.begin(), message.data.end());
+            if (isOver) return true;
+        }
+        return false;
+    }
+
+private:
+    uint32_t AnyNumber() { return m_random() % 2 ? m_random() % 16 : m_random(); }
+    bool Change(RTMessage* message) {
+        RTBytes& data = message->data;
+        switch (m_random() % 6) {
+            case 0:
+            case 1:
+                message->words[m_random() % 2 ? RTMessage::kFirst : RTMessage::kError] = AnyNumber();
+                return false;
+            case 2:
+                data.resize(m_random() % (data.size() + 9));
+                return false;
+            case 3:  // a long list perhaps, in place of a short one
+                for (uint32_t left = m_random() % 12; left; left--)
+                    for (const uint32_t number = AnyNumber(); const int shift : {24, 16, 8, 0})
+                        data.push_back(static_cast<uint8_t>(number >> shift));
+                return false;
+            case 4:
+                message->words[m_random() % 25] = AnyNumber();
+                return true;  // it may answer another question
+            default:
+                if (data.empty()) return false;
+                const std::string damaged = Damaged(std::string(data.begin(), data.end()), m_random);
+                data.assign(damaged.begin(), damaged.end());
+                return false;
+        }
+    }
+
+    FuzzRandom m_random;
+    uint32_t m_whole;
+    std::string m_came;
+};
+
+TEST_F(RTTargetsTest, FuzzedAnswersDoNoHarm) {
+    SaveVI<LoadedVI::Run>(folder, "part.vi", 1, nullptr, 0, true);
+    SaveVI<Counts>(folder, "count.vi", 1, "part.vi", 0, true);
+    gDebugSwitches.unattended = 1;  // the host's user would be told of each line that ends
+    const uint16_t relayed = Relay(port, nullptr).port;
+    ASSERT_NO_FATAL_FAILURE(MakeTarget(relayed));
+    const uint64_t context = target->GetNumber();
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(context)->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
+    VirtualInstrument& vi = *request.ref->VI();
+    uint32_t runs = 0;
+    const uint32_t all = Fuzz(20, [&](FuzzRandom& random) {
+        const Relay relay(port, OtherAnswers(random), relayed);
+        FindTargetOf(context)->GoOnline(context, true);
+        for (uint32_t left = random() % 8 + 1; left; left--) {
+            std::vector<uint8_t> profile;
+            TargetExecBehavior& machine = ExecBehaviorOf(vi);
+            switch (random() % 10) {
+                case 0:
+                    machine.PauseVI(vi);
+                    machine.ContinueVI(vi);
+                    break;
+                case 1:
+                    machine.AbortVI(vi, false);
+                    break;
+                case 2:
+                    FindTargetOf(context)->GetDescription(context);
+                    break;
+                case 3:
+                    SwitchProfilerOfTarget(context, random() % 2, random() % 2);
+                    GetProfileOfTarget(context, &profile);
+                    break;
+                case 4:
+                    ReportDownloadLogToContext(context);
+                    break;
+                case 5:
+                    ResetRTTarget(context);
+                    break;
+                case 6:
+                    for (int i = 0; i < 5; i++) PumpOnce();
+                    break;
+                default:
+                    runs += !machine.RunVI(vi, random() % 2);
+                    break;
+            }
+        }
+        FindTargetOf(context)->GoOffline(context);
+        EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; })) << vi.GetExecState();
+    });
+    gDebugSwitches.unattended = 0;
+    EXPECT_LT(all / 4, runs);
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
 }  // namespace
