@@ -77,9 +77,11 @@ TEST_F(PicturesFuzzTest, DamagedPicturesDoNoHarm) {
         IDisposeImageData(&data);
         EXPECT_EQ(kErrNone, IRelease(picture));
         WSetClipRect(nullptr, nullptr);
-        EXPECT_EQ(1, ICountImagesInUse());
+        EXPECT_GE(2, ICountImagesInUse()) << "the window's, and that in which scenes are drawn";
     });
     EXPECT_GT(made, runs / 2);
+    ForgetPictureScenes();
+    EXPECT_EQ(1, ICountImagesInUse());
 }
 
 }  // namespace
