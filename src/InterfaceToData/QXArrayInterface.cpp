@@ -6,6 +6,7 @@
 #include "InterfaceToData/QXDataImpl.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDDataManager.h"
 #include "tdcore/TDDataType.h"
 
 namespace {
@@ -150,11 +151,10 @@ public:
     MgErr GetArraySpecifier(ArraySpecifier* specifier) override {
         if (!specifier) return kErrNone;
         specifier->data = Sizes() ? **m_data + m_offset : nullptr;
-        int64_t stride = static_cast<int64_t>(m_elementSize);
-        for (uint32_t i = m_nDims; i-- > 0;) {
-            specifier->dims[i] = {Sizes() ? Sizes()[i] : 0, stride};
-            if (Sizes()) stride *= Sizes()[i];
-        }
+        if (Sizes())
+            LayOutRows(Sizes(), static_cast<int32_t>(m_nDims), m_elementSize, specifier->dims);
+        else
+            std::fill_n(specifier->dims, m_nDims, SubArrayDim{0, static_cast<int64_t>(m_elementSize)});
         return kErrNone;
     }
 

@@ -147,7 +147,7 @@ public:
     bool RunsLocally() const override { return false; }
 
 private:
-    MgErr Command(const VirtualInstrument& vi, RTCommand command) {
+    MgErr Command(VirtualInstrument& vi, RTCommand command) {
         return m_link ? m_link->Command(vi, command) : MgErr{kNCClosed};
     }
     MgErr SendWhatHasChanged(VirtualInstrument& vi) {
@@ -371,7 +371,7 @@ MgErr RTHostConnection::ShareDebugger(VirtualInstrument& vi) {
     debugger->state.Unflatten(answer.data.data(), answer.data.size(), false, &isOther);
     return debugger->AddObserver(&channel);
 }
-MgErr RTHostConnection::Command(const VirtualInstrument& vi, RTCommand command) {
+MgErr RTHostConnection::Command(VirtualInstrument& vi, RTCommand command) {
     const Held<RTHostConnection> held(this);
     const RemoteVIObj* const object = FindRemoteVIObj(vi);
     RTMessage question(kOpCommand, command), answer;
@@ -386,5 +386,6 @@ MgErr RTHostConnection::Command(const VirtualInstrument& vi, RTCommand command) 
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
     if (debugger && m_panels && !debugger->RemoveObserver(&m_panels->Channel())) debugger->state.SetServer(true);
     ForgetRemoteVIObj(vi);
+    if (vi.GetExecState() & kVIRuns) EndRunElsewhere(vi);  // nobody tells any more
     return err;
 }

@@ -59,7 +59,7 @@ public:
     MgErr Download(VirtualInstrument& vi);   // and shows its panel as it is there
     MgErr ShowPanel(VirtualInstrument& vi);  // which the target holds: from now on it has the values of that one
     bool Holds(const VirtualInstrument& vi) const;
-    MgErr Command(const VirtualInstrument& vi, RTCommand command);
+    MgErr Command(VirtualInstrument& vi, RTCommand command);
     MgErr ShareDebugger(VirtualInstrument& vi);  // from now on both do the same: stops, steps, probes, highlighting
 
 private:

@@ -568,9 +568,11 @@ void FPClientConnection::CloseSelf(MgErr error) {
 void ForgetViewedPanel(VirtualInstrument& vi) {
     UnlockViewedPanel(vi);
     DropSentPoints(vi);
-    for (const Held<FPClientConnection>& connection : AllFPClientConnections()) {
+    for (const Held<Connection>& one : Connection::All()) {  // those that are about to close have it, too
+        const Held<FPClientConnection> connection(dynamic_cast<FPClientConnection*>(one.get()));
+        if (!connection) continue;
         const auto found = std::find_if(connection->shown.begin(), connection->shown.end(),
-                                        [&vi](const auto& one) { return one->vi == &vi; });
+                                        [&vi](const auto& shown) { return shown->vi == &vi; });
         if (found == connection->shown.end()) continue;
         const uint32_t viKey = (*found)->viKey;
         ForgetViewedEvents(*connection, **found);

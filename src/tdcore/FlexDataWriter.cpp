@@ -12,6 +12,7 @@
 #include "tdcore/FlexRow.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDDataManager.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDMeasureData.h"
@@ -343,9 +344,7 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     } else {
         const UHandle array = *static_cast<const UHandle*>(data);
         first = ArrayElts(type, array);
-        uint64_t stride = element.DataSize();  // wraps only where the array is empty
-        for (int32_t i = nDims; array && i-- > 0; stride *= static_cast<uint64_t>(dims[i].size))
-            dims[i] = {reinterpret_cast<const int32_t*>(*array)[i], static_cast<int64_t>(stride)};
+        if (array) LayOutRows(reinterpret_cast<const int32_t*>(*array), nDims, element.DataSize(), dims);
     }
     for (int32_t i = 0; i < nDims; i++) Put(static_cast<int32_t>(first ? dims[i].size : 0));
     int32_t overflow;

@@ -7,6 +7,7 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDDataManager.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDSubString.h"
 
@@ -53,11 +54,10 @@ TDImpPtr GetNonSliceTDR(const TDImpPtr& type) { return NonSubTD(type); }
 void MakeSliceFromHandle(const TDImpPtr& type, SliceRec* slice, UHandle value) {
     const Elements elements(type);
     slice->data = value ? *value + elements.offset : nullptr;
-    int64_t stride = elements.element.DataSize();
-    for (int32_t i = elements.nDims; i-- > 0;) {
-        slice->dims[i] = value ? SubArrayDim{reinterpret_cast<const int32_t*>(*value)[i], stride} : SubArrayDim{0, 0};
-        stride *= slice->dims[i].size;
-    }
+    if (value)
+        LayOutRows(reinterpret_cast<const int32_t*>(*value), elements.nDims, elements.element.DataSize(), slice->dims);
+    else
+        std::fill_n(slice->dims, elements.nDims, SubArrayDim{});
 }
 
 bool AdvanceSliceIndex(int64_t* counters, const SliceRec& slice, int32_t nDims, int64_t* offset) {

@@ -34,8 +34,7 @@ struct View {
 
 View ViewOfArray(const TDArrayBaseImp& type, UHandle array) {
     View view{array ? *array + type.HeaderSize() : nullptr, std::vector<SubArrayDim>(type.NumDims())};
-    int64_t stride = type.Elt().DataSize();
-    for (uint32_t i = type.NumDims(); array && i-- > 0; stride *= view.dims[i].size) view.dims[i] = {Sizes(array)[i], stride};
+    if (array) LayOutRows(Sizes(array), static_cast<int32_t>(type.NumDims()), type.Elt().DataSize(), view.dims.data());
     return view;
 }
 View ViewOf(const TDArrayBaseImp& type, const void* value) {
@@ -375,8 +374,7 @@ MgErr ReadArray(const TDArrayImp& type, QXDataReader& reader, UHandle* array) {
     std::vector<uint8_t> booleans(count);
     if (const MgErr err = elements.ReadPacked(booleans.data(), count, static_cast<size_t>(sizes[nDims - 1]), words)) return err;
     View all{booleans.data(), std::vector<SubArrayDim>(nDims)};
-    int64_t stride = 1;
-    for (uint32_t i = nDims; i-- > 0; stride *= sizes[i]) all.dims[i] = {sizes[i], stride};
+    LayOutRows(sizes.Get(), static_cast<int32_t>(nDims), 1, all.dims.data());
     if (!count) all.data = nullptr;
     return ShapedCopy(type.Elt(), type.Elt(), 0).Run(all, places);
 }

@@ -116,9 +116,17 @@ size_t LeastSavedSize(const TDImpPtr& type, const QXDataReader& reader) {
     return type.FlatDataSize(writer, nullptr);
 }
 
+void LayOutRows(const int32_t* sizes, int32_t nDims, size_t elementSize, SubArrayDim* dims) {
+    uint64_t stride = elementSize;  // wraps only where the array is empty
+    for (int32_t i = nDims; i-- > 0; stride *= static_cast<uint64_t>(dims[i].size))
+        dims[i] = {sizes[i], static_cast<int64_t>(stride)};
+}
 bool IsContiguousSubArray(const SubArrayDim* dims, int32_t nDims, int64_t elementSize) {
-    for (int32_t i = 0; i + 1 < nDims; i++)
-        if (dims[i].stride <= 0 || dims[i].stride != dims[i + 1].size * dims[i + 1].stride) return false;
+    for (int32_t i = 0; i + 1 < nDims; i++) {
+        int64_t row;
+        if (__builtin_mul_overflow(dims[i + 1].size, dims[i + 1].stride, &row)) return false;
+        if (dims[i].stride <= 0 || dims[i].stride != row) return false;
+    }
     return dims[std::max(nDims, 1) - 1].stride == elementSize;
 }
 

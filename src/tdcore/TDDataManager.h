@@ -11,6 +11,8 @@ bool CheckedArrayElts(int32_t nDims, const int32_t* sizes, size_t headerBytes, s
 // 16-bit words of an array of packed Booleans: each row of the last dimension starts a new one.
 int64_t NPackedBoolWords(int32_t nDims, const int32_t* sizes, int32_t* overflow);
 size_t LeastSavedSize(const TDImpPtr& type, const QXDataReader& reader);  // of any value in the reader's data
+// Where the elements of an array lie, row after row.
+void LayOutRows(const int32_t* sizes, int32_t nDims, size_t elementSize, SubArrayDim* dims);
 bool IsContiguousSubArray(const SubArrayDim* dims, int32_t nDims, int64_t elementSize);
 MgErr CopyPath(Path source, Path* destination);  // an empty path for null
 

@@ -1,6 +1,7 @@
 #include "Fuzz.h"
 #include "ImagesFixture.h"
 #include "QXManager/ImageFiles.h"
+#include "QXManager/PictureScenes.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/ImageData.h"
 

@@ -29,7 +29,7 @@ public:
         auto* array = static_cast<UHandle*>(Data());
         EXPECT_EQ(0, SetArraySizeFromTDPtr(type, array, elements.size(), true));
         std::memcpy(**array, sizes.data(), sizes.size() * 4);
-        std::memcpy(ArrayElts(type, *array), elements.data(), elements.size() * sizeof(T));
+        std::copy(elements.begin(), elements.end(), reinterpret_cast<T*>(ArrayElts(type, *array)));
     }
 };
 
@@ -182,6 +182,13 @@ TEST(TDArrayTest, ConvertsElementsAndRefusesOtherDimensions) {
     EXPECT_EQ(0, numbers.CopyDataConvert(doubles, value.Data(), result.Data()));
     EXPECT_EQ((std::vector<double>{1, -2, 3}), Elements<double>(doubles, result.Data()));
     EXPECT_EQ(1, numbers.CopyDataConvert(table.Type(), value.Data(), table.Data()));
+
+    // Files may give an empty array any other sizes.
+    const TDImpPtr space = ArrayOf(GetInt32TDR(), {-1, -1, -1, -1}), wide = ArrayOf(GetFloat64TDR(), {-1, -1, -1, -1});
+    ArrayValue<int32_t> nothing(space, {0, INT32_MAX, INT32_MAX, INT32_MAX}, {});
+    Value converted(wide);
+    EXPECT_EQ(0, space.CopyDataConvert(wide, nothing.Data(), converted.Data()));
+    EXPECT_TRUE(Elements<double>(wide, converted.Data()).empty());
 }
 
 TEST(TDSubArrayTest, ViewsFollowTheirSource) {

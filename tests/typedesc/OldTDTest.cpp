@@ -465,9 +465,8 @@ TEST_F(OldTDTest, FuzzedRecordsAreRefusedOrMakeSense) {
         }
         record.shrink_to_fit();
         if (const TDImpPtr read = ReadOld(record, version)) {
-            // Saved types lack versions of dynamic automation classes, and contexts; names of .NET classes may be damaged.
-            const bool whole = !read.IsAutoRefnum() && !read.IsUDClassInst() && !read.IsDotNetRefnum();
-            EXPECT_TRUE(!whole || LoadType(SavedType(read)).IsSame(read)) << testing::PrintToString(record);
+            const TDImpPtr saved = LoadType(SavedType(read));  // without contexts and some versions, maybe deep inside
+            EXPECT_TRUE(LoadType(SavedType(saved)).IsSame(saved)) << testing::PrintToString(record);
             std::vector<uint8_t> again;
             WriteOldTDRecord(read, version, 0, &again);
             sound++;
