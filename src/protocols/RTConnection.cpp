@@ -67,15 +67,14 @@ MgErr RTConnection::Ask(RTMessage question, RTMessage* answer, uint32_t mostMs) 
     if (const MgErr err = Enqueue(std::move(question), &number)) return err;
     const auto waits = m_questions.emplace(number, Question{answer, 0}).first;
     const Question& its = waits->second;
-    const auto isOpen = [this] { return GetState() != kClosing && GetState() != kClosed; };
-    for (const uint32_t start = MilliSecs(); (its.answer || its.comesAfter > m_received) && isOpen();) {
+    for (const uint32_t start = MilliSecs(); (its.answer || its.comesAfter > m_received) && IsOpen();) {
         if (MilliSecs() - start > mostMs) break;
         if (!DoPostedWork()) WaitForWork(kTurnMs);
     }
     const bool hasAnswer = !its.answer;
     m_questions.erase(waits);
     if (hasAnswer) return answer->Error();
-    return isOpen() ? MgErr{kNCTimeout} : MgErr{kNCClosed};
+    return IsOpen() ? MgErr{kNCTimeout} : MgErr{kNCClosed};
 }
 MgErr RTConnection::SayGoodbye() {
     constexpr uint32_t kGoodbyeMs = 5000;

@@ -73,6 +73,7 @@ protected:
     virtual void CommandAction(const RTMessage& message) = 0;
     virtual uint32_t MostData(uint32_t opCode) const = 0;  // that such a message may have
     void CloseSelf(MgErr error) override;
+    bool IsOpen() const { return GetState() != kClosing && GetState() != kClosed; }
     void KeepAlive() { KeepAlive(Cookie(), Serial()); }  // from now on
 
 private:

@@ -260,6 +260,7 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     QXContext* const its = QXContext::Find(context);
     if (!*err && !its) *err = kErrNoContext;
     if (!*err) *err = ConnectTo(peer, &panels);
+    if (!*err && !made->IsOpen()) *err = kNCClosed;  // meanwhile
     if (!*err) made->m_panels = FPClientConnection::MakeForHost(peer, peerName, *its, err);
     if (*err) {
         if (panels) NCClose(panels);
@@ -272,6 +273,7 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     line.WriteHeader(header.data());
     made->m_panels->Connected(panels, header);
     *err = made->m_panels->Sync();  // the target knows it now
+    if (!*err && !made->IsOpen()) *err = kNCClosed;
     made->KeepAlive();
     if (!*err) return made;
     made->CloseNow(*err);

@@ -527,6 +527,8 @@ TEST_F(RTTargetsTest, FuzzedAnswersDoNoHarm) {
                     break;
             }
         }
+        const auto isKnown = [&] { return (GetRTLink(context) != nullptr) == (BindingState() == kCntxtHostSide); };
+        EXPECT_TRUE(PumpFor(isKnown)) << "whether it is on line";
         FindTargetOf(context)->GoOffline(context);
         EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; })) << vi.GetExecState();
     });
