@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "BIMG/BIMGLoaderManager.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Files.h"
@@ -70,7 +72,8 @@ MgErr LoadAll(uint32_t file, ResListHandle* list) {
 MgErr REdLoadResFile(Path path, ResListHandle* list, uint32_t) {
     if (!list) return kErrBadArg;
     uint32_t file;
-    if (const MgErr err = ROpenFile(path, 1, &file, nullptr, nullptr)) return err;
+    if (const MgErr err = ROpenFile(path, 1, &file, nullptr, nullptr))
+        if (OpenImageItem(PathRef(path), &file)) return err;
     const MgErr err = LoadAll(file, list), closed = RCloseFile(file);
     return err ? err : closed;
 }

@@ -21,6 +21,7 @@
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
+#include "qxrt/ResourceLists.h"
 #include "qxrt/Time.h"
 #include "saveload/VIFileInfo.h"
 #include "typedesc/InstrTypes.h"
@@ -140,6 +141,13 @@ TEST_F(BIMGLoaderThreadTest, MenusAndVIsInImagesAreReadByTheirPaths) {
         ASSERT_EQ(0, OpenVIResFile(AutoPath(PathRef(whole).Append("main.vi")), &opened)) << name;
         CloseArchive(opened, 0);
         EXPECT_NE(0, OpenVIResFile(AutoPath(PathRef(whole).Append("none.vi")), &opened));
+        ResListHandle resources = nullptr;
+        EXPECT_EQ(0, REdLoadResFile(AutoPath(PathRef(whole).Append("main.vi")), &resources, 0));
+        EXPECT_TRUE(resources && (*resources)->count);
+        for (uint32_t i = 0; resources && i < (*resources)->count; i++)
+            for (const LStrHandle text : {(*resources)->entries[i].name, (*resources)->entries[i].data})
+                DSDisposeHandle(reinterpret_cast<UHandle>(text));
+        DSDisposeHandle(reinterpret_cast<UHandle>(resources));
     }
     SetBoundFile(*context, nullptr);
 }
