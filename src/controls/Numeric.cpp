@@ -182,7 +182,7 @@ bool StdNumeric::CanAcceptType(const TDImpPtr& type) const {
 void* StdNumeric::DataPtr(BasicObject* part, int32_t mode) {
     const int32_t id = ObjIsKindOf(part, kPartClass) ? static_cast<const Part*>(part)->partID : 0;
     const bool showsValue = !part || part == this || id == kValueDisplayPart || id == kNumberTextPart;
-    return showsValue ? DDO::DataPtr(this, mode) : nullptr;
+    return showsValue && MayShareValue(this, part) ? DDO::DataPtr(this, mode) : nullptr;
 }
 
 static bool ShowsImage(const Part* part, int32_t image) {

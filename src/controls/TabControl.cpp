@@ -231,7 +231,7 @@ void ShowPagesOfValues(ObjectHeap* panel) {
 void* TabControl::DataPtr(BasicObject* object, int32_t mode) {
     const int32_t id = ObjIsKindOf(object, kPartClass) ? static_cast<const Part*>(object)->partID : 0;
     const bool isValue = !object || object == this || (id == kValueDisplayPart && object->owner == this);
-    return isValue && owner ? owner->DataPtr(this, mode) : nullptr;
+    return isValue && owner && MayShareValue(this, object) ? owner->DataPtr(this, mode) : nullptr;
 }
 uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
     if (!value) {

@@ -109,7 +109,7 @@ uint32_t StdAbsTime::SetIndicator(bool indicator) {
 
 void* StdAbsTime::DataPtr(BasicObject* part, int32_t mode) {
     const bool isButton = ObjIsKindOf(part, kPartClass) && static_cast<const Part*>(part)->partID == kBrowsePart;
-    return isButton ? nullptr : DDO::DataPtr(this, mode);
+    return isButton || !MayShareValue(this, part) ? nullptr : DDO::DataPtr(this, mode);
 }
 
 void StdAbsTime::Draw(void* data, int32_t mode) {

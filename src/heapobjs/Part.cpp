@@ -9,6 +9,7 @@
 #include "panel/PanelState.h"
 #include "panel/Replies.h"
 #include "panel/loaddata.h"
+#include "tdcore/TDDataType.h"
 
 static HeapClassRegistration<Part> gPartClass(kPartClass, "Part", kBasicObjectClass, "None");
 static HeapClassRegistration<Grouper> gGrouperClass(kGrouperClass, "GrouperObject", kPartClass, "DDO ");
@@ -144,8 +145,13 @@ uint32_t Grouper::Size(const Rect* r, int32_t) {
     return 0;
 }
 
+bool MayShareValue(const BasicObject* control, const BasicObject* part) {
+    if (!part || part == control || !part->TypeDescIndex()) return true;
+    const TDImpPtr own = ObjGetTDR(control), its = ObjGetTDR(part);
+    return !own || (its && HasSameLayout(its, own));
+}
 void* Grouper::DataPtr(BasicObject* object, int32_t mode) {
-    return owner ? owner->DataPtr(object, mode) : nullptr;
+    return owner && MayShareValue(this, object) ? owner->DataPtr(object, mode) : nullptr;
 }
 
 uint32_t Grouper::SetIndicator(bool indicator) {

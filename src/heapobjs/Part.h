@@ -81,3 +81,6 @@ protected:
 private:
     BasicObject* OwnPart(int32_t index) const;
 };
+
+// Whether the part's type has room in the control's value: in a damaged panel it can be any other control.
+bool MayShareValue(const BasicObject* control, const BasicObject* part);

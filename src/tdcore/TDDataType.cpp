@@ -94,7 +94,7 @@ uint64_t FixedArrayEltCount(const TDImpPtr& array) {
 }
 
 bool HasSameLayout(const TDImpPtr& a, const TDImpPtr& b) {
-    if (a.IsSame(b) || a.BasicNumericCode()) return a.DataSize() == b.DataSize();
+    if (a.IsSame(b) || a.BasicNumericCode()) return a.DataSize() == b.DataSize() && !a.ShapeCode() == !b.ShapeCode();
     if (a.IsMeasureData() && b.IsMeasureData() && MeasureDataKind(a) == MeasureDataKind(b)) return true;
     if (a.IsMeasureData()) return HasSameLayout(MeasureElementTD(a), b);
     if (b.IsMeasureData()) return HasSameLayout(a, MeasureElementTD(b));
