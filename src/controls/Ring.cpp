@@ -265,7 +265,7 @@ void StdRing::DrawValueParts(const void* value, int32_t state, bool full) {
         const bool isNumber = id == kNumberTextPart;
         auto face = uint16_t(part == pictures ? std::max(item, 0) : GetTrackedObj() == part);
         const bool hasFaces = part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
-        void* const data = isNumber ? const_cast<void*>(value) : hasFaces ? &face : nullptr;
+        void* const data = hasFaces ? &face : isNumber ? const_cast<void*>(value) : nullptr;
         contentIsBehind |= part == content;
         WClipSave before;
         const bool isClipped = part == pictures && contentIsBehind;

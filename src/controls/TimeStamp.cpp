@@ -122,9 +122,9 @@ void StdAbsTime::Draw(void* data, int32_t mode) {
         int16_t face = GetTrackedObj() == part;
         const bool hasFaces = part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
         DrawPart(this,
-                 id == kNumberTextPart ? const_cast<void*>(value)
-                 : hasFaces            ? &face
-                                       : nullptr,
+                 hasFaces                ? &face
+                 : id == kNumberTextPart ? const_cast<void*>(value)
+                                         : nullptr,
                  part, state, true);
     });
     DrawMarks();

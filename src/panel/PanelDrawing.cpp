@@ -103,7 +103,8 @@ void DrawClusterParts(BasicObject* object, void* data, int32_t state, bool full)
     cluster->ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden() && !gPanelState.drawEverything) return;
         const int32_t partID = part->IsKindOf(kPartClass) ? static_cast<Part*>(part)->partID : 0;
-        DrawPart(cluster, partID >= kFirstValuePart ? data : nullptr, part, state, full);
+        const bool hasData = partID >= kFirstValuePart && part->TypeDescIndex() && MayShareValue(cluster, part);
+        DrawPart(cluster, hasData ? data : nullptr, part, state, full);
         if (partID != kContentPart || isPaneDrawn) return;
         pane->Draw(data, state);
         isPaneDrawn = true;

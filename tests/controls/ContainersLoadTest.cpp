@@ -3,6 +3,7 @@
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/TabControl.h"
+#include "editor/osupport.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelQueries.h"
@@ -19,7 +20,8 @@ enum Type { kNumber = 1, kArray, kCluster, kText, kTable };
 
 class PanelStream {
 public:
-    explicit PanelStream(int32_t foreignElement = 0, int32_t onPage = 40) : m_foreignElement(foreignElement) {
+    explicit PanelStream(int32_t foreignElement = 0, int32_t onPage = 40, int32_t arrayClass = kArrayClass)
+        : m_foreignElement(foreignElement), m_arrayClass(arrayClass) {
         m_out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
         m_out.Array(SaveTag("ddoList"), 7);
         Controller(10, kArray, [this] { Array(11); });
@@ -66,7 +68,7 @@ private:
         m_out.Close(SaveTag("partsList")).Close(tag);
     }
     void Array(int32_t uid) {
-        m_out.Object(SaveTag("ddo"), kArrayClass, uid).Int(SaveTag("typeDesc"), kArray);
+        m_out.Object(SaveTag("ddo"), m_arrayClass, uid).Int(SaveTag("typeDesc"), kArray);
         Place(0, {10, 10, 62, 172});
         m_out.Array(SaveTag("partsList"), 5);
         Number(kArrayElementTag, 100, kIndexDisplayPart, {10, 10, 30, 45});
@@ -176,6 +178,7 @@ private:
     }
 
     const int32_t m_foreignElement;  // of the cluster; 0: it has its own
+    const int32_t m_arrayClass;
     HeapStream m_out;
 };
 
@@ -248,6 +251,18 @@ TEST_F(ContainersLoadThreadTest, AClusterIsNotInItself) {
         EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
         WindowsFixture::Pump();
     }
+}
+
+// What is typed there would go into the array's value.
+TEST_F(ContainersLoadThreadTest, ANumberInATextIsNotItsValue) {
+    const std::unique_ptr<VirtualInstrument> vi = Load(PanelStream(0, 40, kStringClass).Bytes());
+    ASSERT_TRUE(vi);
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    auto* const text = static_cast<DDO*>(static_cast<FPDCO*>(panel->ddoList->At(0))->ddo);
+    Part* const number = text ? FindPart(text, kIndexDisplayPart) : nullptr;
+    ASSERT_TRUE(number);
+    EXPECT_NE(nullptr, text->DataPtr(text, 0));
+    EXPECT_EQ(nullptr, text->DataPtr(number, 0));
 }
 
 struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};
