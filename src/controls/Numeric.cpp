@@ -321,7 +321,7 @@ void StdNumeric::DrawValueParts(const void* value, int32_t state, bool full) {
                 break;
         }
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
-        if (hasFaces && data == value) data = &face;  // the text of a damaged panel can be a picture
+        if (hasFaces && id == kNumberTextPart) data = &face;  // the text of a damaged panel can be a picture
         DrawPart(this, id == kNumberTextPart || hasFaces ? data : nullptr, object, state, full);
     });
 }
