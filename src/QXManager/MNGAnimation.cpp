@@ -23,7 +23,7 @@ constexpr size_t kMostMemory = size_t{1} << 30;      // for one animation
 constexpr uint32_t kMostMs = 1000;  // of work for a frame, or to read all: loops in a file need not have delays
 
 // The library crashes over damaged files that keep images, copy them and change them later. Few have any of that:
-// frames that follow each other are all that is read.
+// frames that follow each other are all that is read. It crashes over frames without height or width, too.
 bool HasOnlyFrames(const std::string& file) {
     static constexpr char kKnown[][5] = {"MHDR", "MEND", "LOOP", "ENDL", "DEFI", "BACK", "FRAM", "TERM", "SAVE",
                                          "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
@@ -39,6 +39,10 @@ bool HasOnlyFrames(const std::string& file) {
         const char* const type = &file[at + 4];
         if (std::none_of(std::begin(kKnown), std::end(kKnown),
                          [type](const char* known) { return !std::memcmp(known, type, 4); }))
+            return false;
+        static constexpr char kNone[4] = {};
+        const bool isFrame = !std::memcmp(type, "IHDR", 4) || !std::memcmp(type, "JHDR", 4);
+        if (isFrame && (length < 8 || !std::memcmp(type + 4, kNone, 4) || !std::memcmp(type + 8, kNone, 4)))
             return false;
         at += kAround + length;
     }
