@@ -253,7 +253,8 @@ TDImpPtr OldTDReader::Tag(const uint8_t* record) const {
     }
     const TDImpPtr type = NewByFactory(kTCTag, start, sizeof start);
     const size_t size = OldTDWord(record);
-    const bool hasText = type.IsUserDefinedTag() && !VersionShouldMutateToCurrent(m_version, 0x13006055) && size > 10;
+    const bool hasText = type.IsUserDefinedTag() && !VersionShouldMutateToCurrent(m_version, 0x13006055) && size > 10 &&
+                         record[10] < size - 10;
     return hasText && record[10] && SetTagClassName(type, record + 10) ? TDImpPtr() : type;
 }
 
