@@ -158,8 +158,10 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data, text);
     vi.release();  // with its panel
     if (const auto left = SizesLeft().find(id); text.IsResizable() && left != SizesLeft().end()) {
-        place.bottom = int16_t(place.top + left->second.v);
-        place.right = int16_t(place.left + left->second.h);
+        Rect screen;  // which may be a smaller one now
+        WGetScreenRect({0, 0}, &screen);
+        place.bottom = int16_t(place.top + std::min<int32_t>(left->second.v, RectHeight(&screen)));
+        place.right = int16_t(place.left + std::min<int32_t>(left->second.h, RectWidth(&screen)));
         DlgSize(dialog, &place);
     }
     if (reused && WIsVisible(window))
