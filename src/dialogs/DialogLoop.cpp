@@ -78,9 +78,21 @@ int32_t DlgDefaultProc(WEvent*, ObjectHeap*, void*) {
 
 // Sizes.
 
-// Those that the user has given to dialogs, which have them when they come again.
-static std::map<uint32_t, Point>& SizesLeft() {
-    static std::map<uint32_t, Point> sizes;
+static Point SizeOf(const Rect& r) {
+    return {int16_t(RectHeight(&r)), int16_t(RectWidth(&r))};
+}
+static Point ScreenSize() {
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    return SizeOf(screen);
+}
+// Those that the user has given to dialogs, which have them when they come again, unless the screen has shrunk.
+struct SizeLeft {
+    Point size, screen;
+    bool StillHolds() const { return ScreenSize().v >= screen.v && ScreenSize().h >= screen.h; }
+};
+static std::map<uint32_t, SizeLeft>& SizesLeft() {
+    static std::map<uint32_t, SizeLeft> sizes;
     return sizes;
 }
 static void FollowSize(ObjectHeap* dialog, DialogState& state) {
@@ -92,7 +104,7 @@ static void FollowSize(ObjectHeap* dialog, DialogState& state) {
     Rect now, normal;
     WGetRect(window, &now);
     WGetNormalRect(window, &normal);
-    SizesLeft()[state.id] = {int16_t(RectHeight(&normal)), int16_t(RectWidth(&normal))};
+    SizesLeft()[state.id] = {SizeOf(normal), ScreenSize()};
     const Point more = {int16_t(std::max(RectHeight(&now) - panel.minPanelSize.v, 0)),
                         int16_t(std::max(RectWidth(&now) - panel.minPanelSize.h, 0))};
     const int32_t higher = more.v - state.more.v, wider = more.h - state.more.h;
@@ -157,11 +169,10 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     Dialogs().erase(dialog);  // one that others disposed of
     Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data, text);
     vi.release();  // with its panel
-    if (const auto left = SizesLeft().find(id); text.IsResizable() && left != SizesLeft().end()) {
-        Rect screen;  // which may be a smaller one now
-        WGetScreenRect({0, 0}, &screen);
-        place.bottom = int16_t(place.top + std::min<int32_t>(left->second.v, RectHeight(&screen)));
-        place.right = int16_t(place.left + std::min<int32_t>(left->second.h, RectWidth(&screen)));
+    const auto left = SizesLeft().find(id);
+    if (text.IsResizable() && left != SizesLeft().end() && left->second.StillHolds()) {
+        place.bottom = int16_t(place.top + left->second.size.v);
+        place.right = int16_t(place.left + left->second.size.h);
         DlgSize(dialog, &place);
     }
     if (reused && WIsVisible(window))
