@@ -4,9 +4,11 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "QXManager/ColorPixels.h"
+#include "QXManager/ImageFiles.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
 #include "mgcore/DebugStream.h"
@@ -212,7 +214,9 @@ MgErr ISetClipboard(int32_t image) {
     const GC context = XCreateGC(gDisplay, copy, 0, nullptr);
     XCopyArea(gDisplay, from, copy, context, 0, 0, unsigned(width), unsigned(height), 0, 0);
     XFreeGC(gDisplay, context);
-    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF);
+    std::string png;
+    if (IImageToFile(image, {}, &png)) png.clear();
+    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF, std::move(png));
     if (err) XFreePixmap(gDisplay, copy);
     return err;
 }

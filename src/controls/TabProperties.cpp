@@ -205,6 +205,16 @@ static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call
     return kReplyLookChanged | kReplyRedrawn;
 }
 
+static bool PageWouldBeTooSmall(const TabControl* tabs, PropPair which, const PropCall& call) {
+    constexpr int32_t kLowerRightCorner = 3;
+    const Part* const content = FindPart(tabs, kContentPart);
+    if (!content || call.IsRead()) return false;
+    const Point least = UnpackPoint(MinSizeForAttachedParts(tabs, content, content->bounds, kLowerRightCorner));
+    int32_t width = least.h, height = least.v;
+    TakePair(call, which, &width, &height);
+    return width < least.h || height < least.v;
+}
+
 uint32_t TabControl::Property(PropCall& call) {
     enum Id : uint32_t {
         kShowsSelector = 0x3E91000,
@@ -269,6 +279,7 @@ uint32_t TabControl::Property(PropCall& call) {
         case kContentSize:
         case kContentWidth:
         case kContentHeight:
+            if (PageWouldBeTooSmall(this, PropPair(id - kContentSize), call)) return call.Fail(kPropBadValue);
             return PartSizeProperty(this, kContentPart, 0, PropPair(id - kContentSize), call);
         case kTabSize:
         case kTabWidth:

@@ -1,8 +1,10 @@
 // How dialogs begin, run and end, and what happens to them meanwhile.
+#include <algorithm>
 #include <climits>
 #include <cstring>
 #include <map>
 #include <memory>
+#include <vector>
 
 #include "actions/EventContexts.h"
 #include "controls/Boolean.h"
@@ -42,15 +44,20 @@ struct Answer {  // to the caller of a dialog's loop
     uint32_t result = 0;
 };
 struct DialogState {
-    DialogState(const ObjectHeap* dialog, uint32_t id, DialogProc procedure, void* data)
-        : id(id), procedure(procedure), data(data), panel(HeapExtension(dialog)) {}
+    DialogState(const ObjectHeap* dialog, uint32_t id, DialogProc procedure, void* data, const DialogText& text)
+        : id(id), procedure(procedure), data(data), panel(HeapExtension(dialog)) {
+        if (text.IsResizable())
+            for (const DialogItemText& item : text.items) follows.push_back(item.follows);
+    }
     const uint32_t id;     // of the resource that it was made from
     DialogProc procedure;  // null once the dialog has ended
     void* data;
-    Answer* answer = nullptr;  // while its loop runs
-    int32_t focus = 0;         // the item that had the keys when the window lost them
-    bool hasTyped = false;     // the user, since it was loaded
-    const ObjWatcher panel;    // others may dispose of it, as when the application ends
+    Answer* answer = nullptr;       // while its loop runs
+    int32_t focus = 0;              // the item that had the keys when the window lost them
+    bool hasTyped = false;          // the user, since it was loaded
+    std::vector<uint32_t> follows;  // HowItemFollows of each object, when the user may make the dialog larger
+    Point more = {};                // than the resource has it: what the objects have followed
+    const ObjWatcher panel;         // others may dispose of it, as when the application ends
 };
 std::map<const ObjectHeap*, DialogState>& Dialogs() {
     static std::map<const ObjectHeap*, DialogState> dialogs;
@@ -67,6 +74,58 @@ ObjectHeap* gCurrent;  // that the user is to answer
 
 int32_t DlgDefaultProc(WEvent*, ObjectHeap*, void*) {
     return 0;
+}
+
+// Sizes.
+
+static Point SizeOf(const Rect& r) {
+    return {int16_t(RectHeight(&r)), int16_t(RectWidth(&r))};
+}
+static Point ScreenSize() {
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    return SizeOf(screen);
+}
+// Those that the user has given to dialogs, which have them when they come again, unless the screen has shrunk.
+struct SizeLeft {
+    Point size, screen;
+    bool StillHolds() const { return ScreenSize().v >= screen.v && ScreenSize().h >= screen.h; }
+};
+static std::map<uint32_t, SizeLeft>& SizesLeft() {
+    static std::map<uint32_t, SizeLeft> sizes;
+    return sizes;
+}
+static void FollowSize(ObjectHeap* dialog, DialogState& state) {
+    const OHExtension& panel = *HeapExtension(dialog);
+    const Pane* const pane = DialogRoot(dialog)->GetPane();
+    const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
+    const WindHandle window = HeapGetWindow(dialog);
+    if (state.follows.empty() || !objects || WIsMinimized(window)) return;
+    Rect now, normal;
+    WGetRect(window, &now);
+    WGetNormalRect(window, &normal);
+    SizesLeft()[state.id] = {SizeOf(normal), ScreenSize()};
+    const Point more = {int16_t(std::max(RectHeight(&now) - panel.minPanelSize.v, 0)),
+                        int16_t(std::max(RectWidth(&now) - panel.minPanelSize.h, 0))};
+    const int32_t higher = more.v - state.more.v, wider = more.h - state.more.h;
+    if (!higher && !wider) return;
+    state.more = more;
+    for (int32_t i = 0; i < objects->count && size_t(i) < state.follows.size(); i++) {
+        BasicObject* const object = objects->At(i);
+        BasicObject* const item = ObjIsKindOf(object, kFPDCOClass) ? static_cast<FPDCO*>(object)->ddo : object;
+        const auto by = [&, follows = state.follows[size_t(i)]](uint32_t how, int32_t change) {
+            return follows & how ? change : 0;
+        };
+        const Point way = {int16_t(by(kStaysLow, higher)), int16_t(by(kStaysRight, wider))};
+        if (way.v || way.h) item->OffsetBy(way);
+        Rect place;
+        item->GetRect(&place, 0);
+        const int32_t down = by(kGrowsHigh, higher), right = by(kGrowsWide, wider);
+        place.bottom = int16_t(place.bottom + down);
+        place.right = int16_t(place.right + right);
+        if (down || right) item->Size(&place, 0);
+    }
+    WInvalRect(window, nullptr);
 }
 
 // Loading.
@@ -99,6 +158,7 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
         uint8_t title[256];
         CToPStr(text.title.c_str(), title);
         if (style & kModalStyle) style |= kFrontModalStyle;  // else the dialog of a program may keep the user from it
+        if (text.IsResizable()) style |= kResizableStyle;
         window = WCreateEx(style, title, PanelWindowProc, &place, 0, 0, reinterpret_cast<uint64_t>(dialog), 0);
         if (!window) return nullptr;
     }
@@ -107,8 +167,14 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
         return nullptr;
     }
     Dialogs().erase(dialog);  // one that others disposed of
-    Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data);
+    Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data, text);
     vi.release();  // with its panel
+    const auto left = SizesLeft().find(id);
+    if (text.IsResizable() && left != SizesLeft().end() && left->second.StillHolds()) {
+        place.bottom = int16_t(place.top + left->second.size.v);
+        place.right = int16_t(place.left + left->second.size.h);
+        DlgSize(dialog, &place);
+    }
     if (reused && WIsVisible(window))
         DlgSize(dialog, &place);
     else
@@ -235,6 +301,7 @@ static void KeepFocus(const WEvent& event, ObjectHeap* dialog, DialogState& stat
 int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
     DialogState* state = StateOf(dialog);
     if (!state || !state->procedure) return 0;
+    if (event->what == weWindSize) FollowSize(dialog, *state);
     KeepFocus(*event, dialog, *state);
     state = StateOf(dialog);
     if (!state || !state->procedure) return 1;

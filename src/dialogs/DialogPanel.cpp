@@ -29,6 +29,8 @@
 namespace {
 
 constexpr uint32_t kFaceColor = kNoColor + 0x15, kTextColor = 0, kFieldColor = 0xFFFFFF;
+constexpr uint16_t kAllEdges = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+constexpr uint16_t kAtRightEdge = kMoveWithRight | kStretchTop | kStretchBottom;
 enum Image : int32_t {
     kButtonImage = 272,
     kRadioImage = 292,
@@ -77,6 +79,11 @@ private:
         part->image = GetPanelImage(image);
         part->fgColor = part->bgColor = kFaceColor;
         return part;
+    }
+    // As the item's main part, the one behind the others, changes its size.
+    static void Follow(Part* part, uint16_t howGrow) {
+        part->masterPart = kFramePart;
+        part->howGrow = howGrow;
     }
     template <class T = Label>
     T* NewText(Grouper* owner, int32_t classId, int16_t partID, const Rect& place, uint32_t flags) {
@@ -179,10 +186,12 @@ BasicObject* PanelMaker::AddString(const DialogItemText& item) {
     const Rect inner = isFixed ? item.place : Inset(item.place, 2);
     Label* const text = NewText(box, kLabelClass, kTextPart, inner, flags);
     text->bgColor = isFixed ? kNoColor : kFieldColor;
-    if (isFixed)
+    if (isFixed) {
         box->objFlags |= kObjIndicator;
-    else
+    } else {
+        Follow(text, kAllEdges);
         NewPicture(box, kFramePart, item.place, kFieldImage);
+    }
     if (!isPath && !item.text.empty()) {
         QXDataPtr value{GetStringTDR(), box->owner->DataPtr(box, 0)};
         Check(value.SetString(item.text));
@@ -196,6 +205,7 @@ BasicObject* PanelMaker::AddNumber(const DialogItemText& item) {
     auto* const text =
         NewText<NumericLabel>(number, kNumericLabelClass, kNumberTextPart, Inset(item.place, 2), kEditable);
     text->bgColor = kFieldColor;
+    Follow(text, kAllEdges);
     Check(SetText(&text->format, item.text.empty() ? "%#g" : item.text));
     NewPicture(number, kFramePart, item.place, kFieldImage);
     return number;
@@ -203,7 +213,7 @@ BasicObject* PanelMaker::AddNumber(const DialogItemText& item) {
 
 BasicObject* PanelMaker::AddColor(const DialogItemText& item) {
     auto* const box = NewControl<StdColor>(kColorBoxClass, GetUInt32TDR(), item.place);
-    NewPicture(box, kColorSwatchPart, Inset(item.place, 2), kSwatchImage);
+    Follow(NewPicture(box, kColorSwatchPart, Inset(item.place, 2), kSwatchImage), kAllEdges);
     NewPicture(box, kFramePart, item.place, kFieldImage);
     return box;
 }
@@ -215,8 +225,11 @@ BasicObject* PanelMaker::AddRing(const DialogItemText& item) {
     auto* const text = NewText<MultiLabel>(ring, kMultiLabelClass, kRingTextPart, words, kOneLine);
     Check(CPStrSetEmptyCount(&text->buf, 0));
     text->index = -1;
-    NewText(ring, kNumericLabelClass, kNumberTextPart, words, kEditable)->objFlags |= kObjHidden;
-    NewPicture(ring, kDropDownPart, arrow, kPullDownImage);
+    Follow(text, kAllEdges);
+    Label* const number = NewText(ring, kNumericLabelClass, kNumberTextPart, words, kEditable);
+    number->objFlags |= kObjHidden;
+    Follow(number, kAllEdges);
+    Follow(NewPicture(ring, kDropDownPart, arrow, kPullDownImage), kAtRightEdge);
     NewPicture(ring, kFramePart, item.place, kFieldImage);
     Check(ring->InspectState());
     return ring;
@@ -229,11 +242,14 @@ BasicObject* PanelMaker::AddList(const DialogItemText& item) {
                                            hasSeveral ? MakeArrayTD(1, GetInt32TDR()) : GetInt32TDR(), item.place);
     const Rect inner = Inset(item.place, 2);
     const int16_t right = int16_t(inner.right - kBar);
-    NewPicture(list, kVerticalBarPart, {inner.top, right, inner.bottom, inner.right}, 0);
-    NewPicture(list, kHorizontalBarPart, {int16_t(inner.bottom - kBar), inner.left, inner.bottom, right}, 0)
-        ->objFlags |= kObjHidden;
+    Follow(NewPicture(list, kVerticalBarPart, {inner.top, right, inner.bottom, inner.right}, 0), kAtRightEdge);
+    Cosmetic* const across =
+        NewPicture(list, kHorizontalBarPart, {int16_t(inner.bottom - kBar), inner.left, inner.bottom, right}, 0);
+    across->objFlags |= kObjHidden;
+    Follow(across, kMoveWithBottom | kStretchLeft | kStretchRight);
     const Rect cells = {inner.top, inner.left, inner.bottom, right};
     auto* const grid = NewPart<Grid>(list, kGridClass, kGridPart, cells);
+    Follow(grid, kAllEdges);
     NewPicture(grid, kContentPart, cells, 0)->bgColor = kFieldColor;
     auto* const label = New<Label>(kLabelClass, grid);
     label->bounds = cells;
@@ -305,6 +321,7 @@ MgErr PanelMaker::Make(const DialogText& dialog) try {
     all.bottom = int16_t(all.bottom + kMargin);
     all.right = int16_t(all.right + kMargin);
     m_pane->bounds = extension->pBounds = all;
+    if (dialog.IsResizable()) extension->minPanelSize = {all.bottom, all.right};
     NewPicture(m_pane, kContentPart, all, kBackgroundImage);
     for (const DialogItemText& item : dialog.items) AddItem(item);
     return kErrNone;

@@ -1,7 +1,10 @@
 #include "dialogs/DialogText.h"
 
+#include <algorithm>
 #include <charconv>
+#include <iterator>
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -63,14 +66,30 @@ bool ParseItem(std::string_view word, Line& line, DialogText* dialog) {
     constexpr int16_t kMost = 10000;
     for (const auto& number : {left, top, width, height})
         if (!number || *number < 0 || *number > kMost) return false;
-    DialogItemText item = {kind->kind, {*top, *left, int16_t(*top + *height), int16_t(*left + *width)}, {}, false};
+    DialogItemText item = {kind->kind, {*top, *left, int16_t(*top + *height), int16_t(*left + *width)}, {}, false, 0};
     item.text = line.Text().value_or("");
-    if (line.Word() == "hidden") item.isHidden = true;
+    static constexpr std::pair<std::string_view, uint32_t> kFollows[] = {
+        {"wide", kGrowsWide}, {"high", kGrowsHigh}, {"right", kStaysRight}, {"low", kStaysLow}};
+    while (!line.IsAtEnd()) {
+        const std::string_view more = line.Word();
+        const auto* const follows = std::find_if(std::begin(kFollows), std::end(kFollows),
+                                                 [more](const auto& known) { return known.first == more; });
+        if (follows != std::end(kFollows))
+            item.follows |= follows->second;
+        else if (more == "hidden")
+            item.isHidden = true;
+        else
+            return false;
+    }
     dialog->items.push_back(std::move(item));
-    return line.IsAtEnd();
+    return true;
 }
 
 }  // namespace
+
+bool DialogText::IsResizable() const {
+    return std::any_of(items.begin(), items.end(), [](const DialogItemText& item) { return item.follows; });
+}
 
 bool ParseDialog(std::string_view text, DialogText* dialog, int32_t* badLine) {
     *dialog = {};

@@ -6,6 +6,8 @@
 //     button 150 220 80 24 "OK"
 //     label 10 222 60 16 "More" hidden   # a label is no item, the others are numbered as they come
 //
+// Behind a text or "hidden" stands what a thing does when the user makes the dialog larger, which he may when there is
+// any such word: "wide" and "high" grow with it, "right" and "low" keep their distance from those edges.
 // Texts have no quotation marks in them; # begins a comment outside a text.
 #pragma once
 #include <string>
@@ -36,10 +38,13 @@ struct DialogItemText {
     Rect place;
     std::string text;  // of a button, or the first value of a string
     bool isHidden;
+    uint32_t follows;  // HowItemFollows
 };
+enum HowItemFollows : uint32_t { kGrowsWide = 0x1, kGrowsHigh = 0x2, kStaysRight = 0x4, kStaysLow = 0x8 };
 struct DialogText {
     int32_t id = 0;
     std::string title;
     std::vector<DialogItemText> items;
+    bool IsResizable() const;
 };
 bool ParseDialog(std::string_view text, DialogText* dialog, int32_t* badLine = nullptr);

@@ -75,7 +75,8 @@ constexpr MgErr kNoValue = 16;
 MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void* value) {
     DDO* const control = DialogItem(dialog, item);
     if (!control || !value) return kNoValue;
-    if (DlgGetKbdFocus(dialog) == item) ClearKeyFocus(dialog);  // what was typed there is of no use now
+    // What was typed there is of no use now. Switches keep the keys that have just operated them.
+    if (!ObjIsKindOf(control, kBooleanClass) && DlgGetKbdFocus(dialog) == item) ClearKeyFocus(dialog);
     const QXDataPtr to = ValueOf(control);
     if (!to.data) return kNoValue;
     if (code != kCTextValue && code != kPStrValue) {

@@ -72,7 +72,7 @@ MgErr GetFileFilters(int32_t list, std::vector<FileFilter>* filters) {
         isGood = isGood && types <= rest.size() / 4;
         if (!isGood) break;
         filter.types.resize(types);
-        std::memcpy(filter.types.data(), rest.data(), 4 * types);
+        if (types) std::memcpy(filter.types.data(), rest.data(), 4 * types);
         rest.remove_prefix(4 * types);
         filters->push_back(std::move(filter));
     }

@@ -4,9 +4,11 @@
 #include "dialogs/Dialogs.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/VIProgram.h"
+#include "libraries/QXLibrary.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/KeyFocus.h"
+#include "saveload/VIFileInfo.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -17,9 +19,28 @@ static std::string SizeText(uint64_t bytes) {
     return bytes ? text : "-";
 }
 
+// Where it is, for the user.
+static std::string PlaceOf(const VirtualInstrument& vi, const PathRef& path) {
+    enum PlaceText : int32_t { kNotSaved = 1, kControlNotSaved, kGlobalNotSaved, kInClass };
+    constexpr int32_t kPlaceTexts = 319;
+    constexpr VIFlags2 kIsDataOfClass = MakeVIFlags2(0x8000000);  // which has the file
+    if (vi.flags2 & kIsDataOfClass) {
+        const QXLibrary* const owner = GetOwningLibrary(vi);
+        const PathRef file = owner ? owner->GetFile() : PathRef(PathRef::kNotAPath);
+        std::string text = GetAppIndString(kPlaceTexts, kInClass);
+        if (const size_t at = text.find("%s"); at != text.npos)
+            text.replace(at, 2, file.IsAPath() ? file.ToString() : "???");
+        return text;
+    }
+    if (path.IsAPath() && path.Depth()) return path.ToString();
+    const VITypes kind = vi.GetKind();
+    return GetAppIndString(kPlaceTexts, kind == kControlVI  ? kControlNotSaved
+                                        : kind == kGlobalVI ? kGlobalNotSaved
+                                                            : kNotSaved);
+}
+
 MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
-    enum Item : int32_t { kName = 1, kPlace, kFileSize, kPanelSize, kCodeSize, kDataSize, kTotal, kOK };
-    constexpr int32_t kPlaceTexts = 319, kNotSaved = 1;
+    enum Item : int32_t { kName = 1, kPlace, kRevision, kFileSize, kPanelSize, kCodeSize, kDataSize, kTotal, kOK };
     if (!vi) return kErrBadArg;
     if (ObjectHeap* const panel = vi->GetFPHeap()) ClearKeyFocus(panel);
     const auto handle = [](WEvent* event, ObjectHeap* dialog, void*) {
@@ -29,10 +50,16 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
     };
     ObjectHeap* const dialog = LoadEngineDialog(3600, handle, nullptr);
     if (!dialog) return kErrNoMemory;
+    constexpr int32_t kTitles = 132, kOfControls = 1, kOfGlobals = 2;
+    if (const VITypes kind = vi->GetKind(); kind == kControlVI || kind == kGlobalVI)
+        DlgSetTitleStd(dialog, GetAppIndString(kTitles, kind == kControlVI ? kOfControls : kOfGlobals));
     const PathRef path(vi->Identity().GetPath());
     const bool hasFile = path.IsAPath() && path.Depth();
     DlgSetCtrlValText(dialog, kName, vi->Identity().GetDisplayString());
-    DlgSetCtrlValText(dialog, kPlace, hasFile ? path.ToString() : GetAppIndString(kPlaceTexts, kNotSaved));
+    DlgSetCtrlValText(dialog, kPlace, PlaceOf(*vi, path));
+    uint32_t revision = 0;
+    const bool hasRevision = hasFile && !ReadVIRevision(AutoPath(path), &revision);
+    DlgSetCtrlValText(dialog, kRevision, hasRevision ? std::to_string(revision) : "-");
     const VIProgram* const program = vi->Program();
     const uint64_t sizes[] = {vi->GetFPHeap() ? ObjHeapSize(vi->GetFPHeap()) : 0,
                               program && program->block ? program->block->Size() : 0,

@@ -21,6 +21,7 @@
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
@@ -169,9 +170,9 @@ bool OpenOwnAboutVI() {
     return false;
 }
 
-// The menu offers it again. Programs without a user leave the settings file alone.
+// The menu offers it again, which built applications don't have. Programs without a user leave the settings file alone.
 static void NoteOpenedDocument(const PathRef& path) {
-    if (!GetFrontPanelExec() || gDebugSwitches.unattended) return;
+    if (!GetFrontPanelExec() || gDebugSwitches.unattended || MGApp()->IsBoundApp()) return;
     RecentFileList& list = GetRecentFiles(kRecentFiles);
     if (!list.Paths().empty() && list.Paths().front().Compare(path, PathRef::kExact)) return;
     list.Add(path);

@@ -48,9 +48,10 @@ bool MeasureMarkLabel(const StdGraph* graph, MarkType type,
 // Places. Where a scale is missing or a value has none, the mark keeps what it has.
 double ShownOnScale(const Scale* scale, double value);
 double ValueOnScale(const Scale* scale, double shown);
-void UpdateMarkPixels(const StdGraph* graph, CursorData* mark);  // out of its values; the name moves along
-void UpdateMarkValues(const StdGraph* graph, CursorData* mark);  // out of its pixels
-void UpdateFreeMarkPixels(StdGraph* graph, MarkType type);       // of those that don't follow data
+void UpdateMarkPixels(const StdGraph* graph, CursorData* mark);           // out of its values; the name moves along
+void UpdateMarkValues(const StdGraph* graph, CursorData* mark);           // out of its pixels
+void ShiftMarkValues(const StdGraph* graph, CursorData* mark, Point by);  // pixels
+void UpdateFreeMarkPixels(StdGraph* graph, MarkType type);                // of those that don't follow data
 void UpdateFreeMarkValues(StdGraph* graph, MarkType type);
 void SetMarkLabelPoint(const StdGraph* graph, CursorData* mark, Point32 centre);
 void OffsetMarkLabel(const StdGraph* graph, CursorData* mark, Point32 by);

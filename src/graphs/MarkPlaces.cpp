@@ -1,6 +1,7 @@
 // Where marks are: in values, in pixels, and on the points of plots.
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <limits>
 #include <utility>
 
@@ -93,14 +94,32 @@ void UpdateMarkPixels(const StdGraph* graph, CursorData* mark) {
     if (!HasPlace(before)) return UpdateMarkLabelPoint(graph, mark);
     SetMarkLabelPoint(graph, mark, {now.v + (mark->txOffset32.v - before.v), now.h + (mark->txOffset32.h - before.h)});
 }
+static bool IsOnTexts(const StdGraph* graph, const CursorData& mark) {  // of a digital plot: its y says nothing
+    const PlotData* const plot = graph->graphData ? ItemAt(graph->graphData->plots, mark.plot) : nullptr;
+    return plot && plot->mBits & PlotData::kShowsValues;
+}
 void UpdateMarkValues(const StdGraph* graph, CursorData* mark) {
     const MarkScales scales = ScalesOfMark(graph, *mark);
-    const PlotData* const plot = graph->graphData ? ItemAt(graph->graphData->plots, mark->plot) : nullptr;
     const double x = ShownOnScale(scales.x, ValueAt(scales.x, mark->loc32.h));
     const double y = ShownOnScale(scales.y, ValueAt(scales.y, mark->loc32.v));
     if (std::isfinite(x)) mark->x = x;
-    const bool hasText = plot && plot->mBits & PlotData::kShowsValues;
-    if (std::isfinite(y) && !hasText) mark->y = y;
+    if (std::isfinite(y) && !IsOnTexts(graph, *mark)) mark->y = y;
+}
+
+// Pixels end at kPixelLimit. A mark beyond it goes as far as one on it would.
+static double Shifted(const Scale* scale, double shown, int32_t pixel, int32_t by) {
+    const double next = ValueAt(scale, pixel + by);
+    if (!scale || std::abs(pixel) != kPixelLimit) return ShownOnScale(scale, next);
+    const double now = ValueAt(scale, pixel), value = ValueOnScale(scale, shown);
+    const bool isLinear = scale->map.mappingMode == kLinearMapping;
+    return ShownOnScale(scale, isLinear ? value + (next - now) : value * (next / now));
+}
+void ShiftMarkValues(const StdGraph* graph, CursorData* mark, Point by) {
+    const MarkScales scales = ScalesOfMark(graph, *mark);
+    const double x = by.h ? Shifted(scales.x, mark->x, mark->loc32.h, by.h) : kNoNumber;
+    const double y = by.v ? Shifted(scales.y, mark->y, mark->loc32.v, by.v) : kNoNumber;
+    if (std::isfinite(x)) mark->x = x;
+    if (std::isfinite(y) && !IsOnTexts(graph, *mark)) mark->y = y;
 }
 
 template <class Function>

@@ -331,12 +331,7 @@ bool HasSelectedCursor(const StdGraph* graph) {
 }
 
 static void NudgeFree(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point by) {
-    const CursorData before = *mark;
-    mark->loc32 = {mark->loc32.v + by.v, mark->loc32.h + by.h};
-    UpdateMarkValues(graph, mark);
-    if (!by.h) mark->x = before.x;
-    if (!by.v) mark->y = before.y;
-    mark->loc32 = before.loc32;
+    ShiftMarkValues(graph, mark, by);
     UpdateMarkPixels(graph, mark);
     PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
 }

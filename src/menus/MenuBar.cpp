@@ -272,7 +272,7 @@ int32_t MenuBar::Browse(int32_t title, WEvent* click) {
                 continue;
         }
         if (key == vkEnter || key == vkReturn || key == vkUp || key == vkDown) return title;
-        if (key == vkPopupMenuBar || key == vkEscape) return leave(0);
+        if (key == vkPopupMenuBar || key == vkF10 || key == vkEscape) return leave(0);
         if (key == vkLeft || key == vkRight) {
             const int32_t next = NextItemPosFromKey(title, key);
             leave(0);

@@ -335,8 +335,8 @@ void Tracker::CloseWhatWasLeft() {
 // The keys.
 
 void Tracker::Key(const WEvent& event) {
-    if (event.input.virtualKey == vkPopupMenuBar && !(event.input.modifiers & ~uint32_t{kCapsLockModifier}))
-        return End();
+    const bool isOfBar = event.input.virtualKey == vkPopupMenuBar || event.input.virtualKey == vkF10;
+    if (isOfBar && !(event.input.modifiers & ~uint32_t{kCapsLockModifier})) return End();
     const bool isSide = event.input.virtualKey == vkLeft || event.input.virtualKey == vkRight;
     if (isSide && m_active->hasScrollBar && !m_active->AcceptsSideArrows()) return;
     m_byKeys = true;

@@ -68,6 +68,29 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);
 }
 
+// F10 goes to the menu bar when no program listens to the keys, which may have a use for it.
+static bool ProgramListens(ObjectHeap* heap) {
+    if (!FPHeapHasEventHandling(heap)) return false;
+    const auto listens = [](const EventSource& source) {
+        return IsEventRegistered(source, kKeyDownEvent) || IsEventRegistered(source, kKeyDownQuestion);
+    };
+    const BasicObject* control = HeapExtension(heap)->keyFocus;
+    while (control && !control->IsKindOf(kDDOClass)) control = control->owner;
+    return listens(EventsOfPanel(heap)) || (control && listens(EventsOfControl(control)));
+}
+static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
+    constexpr uint32_t kModifiers = kShiftModifier | kControlModifier | kAltModifier;
+    if (key.what != weKey || key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers || ProgramListens(heap))
+        return false;
+    WEvent opening = key;
+    opening.input.virtualKey = vkPopupMenuBar;
+    opening.input.character = 0;
+    const ObjWatcher panel(HeapExtension(heap));
+    if (!TranslateMenuKey(&opening, heap, true)) return false;
+    if (panel) HandleMenuSelection(opening, heap);
+    return true;
+}
+
 // Shortcuts of menus belong to the document, also when one of its palettes is in front.
 static int32_t OfferToDocument(const WEvent& key) {
     const bool isPalette = (WGetStyle(key.window) & (kFloaterStyle | kFloatingDocumentStyle)) == kFloaterStyle;
@@ -100,5 +123,5 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
     if (operates && HandlePanelKey(key, heap)) return 1;
     const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
-    return answer || !panel ? answer : OpensHelp(event->input, heap);
+    return answer || !panel ? answer : OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);
 }

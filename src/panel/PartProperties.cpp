@@ -68,6 +68,11 @@ bool IsPenColor(uint32_t color) {
     return isValid;
 }
 
+// Only what the program gives has to be a colour for pens: others come from the panel's file.
+static bool GivesPenColors(PropPair which, uint32_t fore, uint32_t back) {
+    return (which == kSecondOfPair || IsPenColor(fore)) && (which == kFirstOfPair || IsPenColor(back));
+}
+
 static constexpr uint32_t kForeChanges = 0x100, kBackChanges = 0x200, kAsProperty = 0x50000;
 
 // The colours in the call, and which of them are new; 0 when none is.
@@ -76,7 +81,7 @@ static uint32_t TakeColors(const Cosmetic* cosmetic, PropPair which, PropCall& c
     TakePair(call, which, &newFore, &newBack);
     *fore = uint32_t(newFore);
     *back = uint32_t(newBack);
-    if (!IsPenColor(*fore) || !IsPenColor(*back)) return call.Fail(kPropBadValue);
+    if (!GivesPenColors(which, *fore, *back)) return call.Fail(kPropBadValue);
     return (*fore != cosmetic->fgColor ? kForeChanges : 0) | (*back != cosmetic->bgColor ? kBackChanges : 0);
 }
 uint32_t CosmeticColorsProperty(Cosmetic* cosmetic, PropPair which, PropCall& call) {
@@ -116,8 +121,8 @@ uint32_t PartTextColorsProperty(BasicObject* object, int32_t partID, int32_t par
     auto newFore = int32_t(fore), newBack = int32_t(back);
     if (call.IsRead()) return GivePair(call, which, newFore, newBack);
     TakePair(call, which, &newFore, &newBack);
-    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack)) || uint32_t(newFore) == kNoColor)
-        return call.Fail(kPropBadValue);
+    const bool hidesText = which != kSecondOfPair && uint32_t(newFore) == kNoColor;
+    if (hidesText || !GivesPenColors(which, uint32_t(newFore), uint32_t(newBack))) return call.Fail(kPropBadValue);
     if (!label->textRec || (uint32_t(newFore) == fore && uint32_t(newBack) == back)) return 0;
     fore = uint32_t(newFore);
     back = uint32_t(newBack);

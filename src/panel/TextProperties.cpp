@@ -177,8 +177,9 @@ uint32_t TextColorsProperty(Label* label, PropPair which, PropCall& call) {
     if (call.IsRead()) return GivePair(call, which, newFore, newBack);
     if (which != kFirstOfPair && !TextBackgroundAllowed(label)) return call.Fail(kPropNoColors);
     TakePair(call, which, &newFore, &newBack);
-    if (uint32_t(newFore) == kNoColor || !IsPenColor(uint32_t(newFore))) return call.Fail(kPropBadValue);
-    if (uint32_t(newBack) != kNoColor && !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    const bool isBadText = uint32_t(newFore) == kNoColor || !IsPenColor(uint32_t(newFore));
+    if (which != kSecondOfPair && isBadText) return call.Fail(kPropBadValue);  // what isn't given stays as it is
+    if (which != kFirstOfPair && !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
     if (uint32_t(newFore) == fore && uint32_t(newBack) == back) return 0;
     fore = uint32_t(newFore);
     back = uint32_t(newBack);

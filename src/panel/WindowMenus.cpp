@@ -12,8 +12,10 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
+#include "menus/BaseMenu.h"
 #include "menus/MenuItems.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
 #include "panel/VIWindows.h"
@@ -184,11 +186,20 @@ static bool IsForFocus(const WEvent& key, const ObjectHeap* heap) {
     const uint16_t code = key.input.virtualKey;
     return HeapExtension(heap)->keyFocus && ((code >= vkUp && code <= vkRight) || code == vkHome || code == vkEnd);
 }
+// Alt and the letter that a title has underlined open its menu, since Control is there for the shortcuts. A control may
+// have the key for itself.
+static bool IsKeyOfTitle(const WEvent& key, ObjectHeap* heap, const BaseMenu* bar) {
+    const uint32_t held = key.input.modifiers & (kAltModifier | kControlModifier | kShiftModifier);
+    return held == kAltModifier && WUsesControlAsMeta() && key.input.virtualKey == vkAscii && bar->IsBar() &&
+           static_cast<const ListMenu*>(bar)->FindItemByMnemonic(key.input.character) &&
+           !KeyMap(heap).targetForEvent(key);
+}
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     if (!bar || IsForFocus(*key, heap) || IsVIMenuTrackingBlocked(HeapGetVI(heap))) return false;
     Rect place;
     const bool shows = GetMenuBarRect(heap, &place);
+    if (shows && IsKeyOfTitle(*key, heap, bar)) key->input.virtualKey = vkPopupMenuBar;
     const WEvent pressed = *key;
     const bool opens = shows && pressed.input.virtualKey == vkPopupMenuBar;
     if (!opens || !mayAsk || !AskForMenuActivation(heap, pressed)) {

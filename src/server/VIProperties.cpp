@@ -796,6 +796,18 @@ constexpr uint16_t kFirst = 500, kLast = 710;
 constexpr uint16_t kNoProperties[] = {519, 563, 591, 602, 603, 604, 605, 606, 607,
                                       609, 624, 636, 656, 662, 666, 669, 670, 704};
 
+// What only editors have can't be read here; a write tells whether it could be written there.
+MgErr ErrorOfUnserved(uint32_t id, bool isRead) {
+    static constexpr uint16_t kReadOnly[] = {539, 543, 546, 560, 676, 701};
+    static constexpr uint16_t kNeverWritten[] = {547, 548, 566, 571, 572, 599, 616, 625, 626, 631, 632,
+                                                 633, 634, 663, 672, 673, 674, 675, 683, 685, 697};
+    constexpr uint32_t kOfOtherSystems[] = {707, 708};
+    const auto isIn = [id](const auto& ids) { return std::binary_search(std::begin(ids), std::end(ids), id); };
+    if (isIn(kOfOtherSystems)) return kErrNotSupported;
+    if (isRead) return kErrNotServed;
+    return isIn(kReadOnly) ? kErrReadOnly : isIn(kNeverWritten) ? kErrNoProperty : MgErr{kErrNotServed};
+}
+
 // Of a panel that another one shows: its window is that one's.
 MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
     static constexpr uint16_t kAnsweredFalse[] = {505, 506, 507, 510, 511, 512, 513, 520, 583, 584};
@@ -838,7 +850,7 @@ MgErr AccessVIProperty(VIRef& ref, PropEntry& entry) {
         if (const Switch* const its = Find(kSwitches, id)) return AccessSwitch(at, *its);
         if (const PrintSwitch* const its = Find(kPrintSwitches, id)) return AccessPrintSwitch(at, *its);
         const Property* const its = Find(kProperties, id);
-        if (!its) return kErrNotServed;
+        if (!its) return ErrorOfUnserved(id, at.IsRead());
         if (at.IsRead() || (its->write == Write::kYes && !its->isReadOnly)) return its->access(at);
         return its->isReadOnly ? kErrReadOnly : its->write == Write::kBad ? kErrNoProperty : MgErr{kErrNotServed};
     });

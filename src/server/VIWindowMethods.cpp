@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "controls/SubPanel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PaneSizing.h"
@@ -219,9 +220,19 @@ MgErr EndTextEntry(VIRef& ref, MethodRequest&) {
     if (ObjectHeap* const heap = ref.TargetVI()->GetFPHeap()) FinishKeyFocusEdit(heap);
     return kErrNone;
 }
+// Also in a panel that a subpanel shows. What a control made of VIs has inside is nobody's business.
+static BasicObject* ControlWithFocus(const ObjectHeap* panel) {
+    BasicObject* focus = HeapExtension(panel)->keyFocus;
+    while (focus && ObjClassId(focus) == kSubPanelClass) {
+        const ObjectHeap* const inner = SubPanelGetVIHeap(static_cast<StdSubPanel*>(focus));
+        if (!inner || !HeapExtension(inner)->keyFocus) break;
+        focus = HeapExtension(inner)->keyFocus;
+    }
+    return focus;
+}
 MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
-    BasicObject* const focus = HeapExtension(ref.TargetVI()->GetFPHeap())->keyFocus;
+    BasicObject* const focus = ControlWithFocus(ref.TargetVI()->GetFPHeap());
     uint32_t refnum = 0;
     if (focus && given.Has(0))
         if (MgErr err = GetObjRefnum(focus, 0, -1, 0, nullptr, &refnum)) return err;

@@ -189,8 +189,10 @@ void Tree::InsertItem(int32_t at, const NewItem& item) {
     look.glyph = item.symbol;
     Cells().looks.Set(look);
 }
-void Tree::RemoveItems(int32_t first, int32_t end) {
+void Tree::RemoveItems(int32_t first, int32_t end, bool contentStays) {
     KeepPlaces places(this);
+    const int32_t last = contentStays ? Items().EndOf(first) : end;
+    for (int32_t i = end; i < last; i++) Items().SetLevel(i, Items().At(i).level - 1);
     Data().texts.RemoveRows(first, end - first);
     Items().Remove(first, end - first);
     places.Move({first, kEveryIndex}, first - end);

@@ -82,7 +82,8 @@ public:
         bool isChildOnly = false;
     };
     void InsertItem(int32_t at, const NewItem& item);
-    void RemoveItems(int32_t first, int32_t end);
+    // contentStays: what is in the one item that goes comes a level up.
+    void RemoveItems(int32_t first, int32_t end, bool contentStays = false);
     // At a place where the items still are as before. False: it would come into itself.
     bool MoveItem(int32_t item, int32_t to, int32_t level, bool withContent);
     // What is in an item, or the whole tree for -1.

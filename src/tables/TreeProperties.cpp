@@ -403,8 +403,7 @@ uint32_t Tree::Method(MethodCall& call) {
             const bool withContent = number(2, true);
             if (item < 0 && !withContent) return call.Fail(kNoSuchTag);
             const int32_t end = item < 0 ? its.Count() : its.EndOf(item);
-            for (int32_t i = item + 1; !withContent && i < end; i++) its.SetLevel(i, its.At(i).level - 1);
-            RemoveItems(std::max(item, 0), withContent ? end : item + 1);
+            RemoveItems(std::max(item, 0), withContent ? end : item + 1, !withContent);
             return kShownAnew;
         }
         case kAddChild: {

@@ -150,9 +150,9 @@ uint32_t ControlBits() {
 constexpr uint32_t kAltBits = kAltModifier | kMenuModifier | kOptionModifier;
 
 struct {
-    unsigned lastCode = 0;  // of the key that went down last; 0: it is up again
-    int32_t down = 0;
-} gKeys;
+    unsigned code = 0;
+    Time time = 0;
+} gRepeatedKey;  // the last one that X has let up only to put it down again
 struct {
     unsigned button = 0;
     int32_t count = 0;
@@ -276,14 +276,11 @@ void SetKeyCode(const XKeyEvent& key, WEvent* event) {
     event->input.scanCode = static_cast<uint16_t>(key.keycode);
     if (key.type == KeyRelease) {
         event->what = weKeyUp;
-        gKeys.down = std::max(gKeys.down - 1, 0);
-        if (gKeys.lastCode == key.keycode) gKeys.lastCode = 0;
         return;
     }
-    const bool isRepeat = gKeys.down && gKeys.lastCode == key.keycode;
+    // Keys that are down can't be counted: one that closes a window goes up in another, which may be somebody else's.
+    const bool isRepeat = gRepeatedKey.code == key.keycode && gRepeatedKey.time == key.time;
     event->what = isRepeat ? weKeyRepeat : weKey;
-    if (!isRepeat) gKeys.down++;
-    gKeys.lastCode = key.keycode;
 }
 
 // An input method can make several characters of one key; all but the last are sent here.
@@ -371,7 +368,9 @@ bool IsAutoRepeat(const XKeyEvent& released) {
     if (!XEventsQueued(gDisplay, QueuedAfterReading)) return false;
     XEvent next;
     XPeekEvent(gDisplay, &next);
-    return next.type == KeyPress && next.xkey.time == released.time && next.xkey.keycode == released.keycode;
+    if (next.type != KeyPress || next.xkey.time != released.time || next.xkey.keycode != released.keycode) return false;
+    gRepeatedKey = {released.keycode, released.time};
+    return true;
 }
 
 }  // namespace
@@ -436,11 +435,11 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
 bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     XKeyEvent& key = xEvent->xkey;
     NoteUserTime(key.time);
+    if (IsAutoRepeat(key)) return false;
     if (!tracking && gWM.frontModal && (*gWM.frontModal)->xWindow != key.window) return false;
     const WindHandle window = WFindWindowForXWindow(key.window);
     if (!window) return false;
     const HeldWindow held(window);
-    if (IsAutoRepeat(key)) return false;
     const uint32_t released = BitsOfModifierKey(key.keycode);
     const uint32_t modifiers = WXStateToModifiers(key.state) & ~released;
     if (gXLastMouseEvent.window != window) gXLastMouseEvent = MakeEvent(weMouseIdle, window);
@@ -560,7 +559,7 @@ void CloseInputMethod() {
     gInputFonts = nullptr;
     gInputMethod = nullptr;
     gModifierMap = nullptr;
-    gKeys = {};
+    gRepeatedKey = {};
     gClicks = {};
     gUserTime = 0;
     gXLastMouseEvent = {};

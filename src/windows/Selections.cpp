@@ -27,7 +27,7 @@ constexpr int32_t kSelections = 2;
 struct Offer {
     enum { kNothing, kText, kPixmap } kind = kNothing;
     bool isOwned = false;
-    std::string text;
+    std::string text, png;
     unsigned long pixmap = 0, foreground = 0, background = 0;
 } gOffers[kSelections];
 bool gClipboardChanged;  // by another program
@@ -121,6 +121,9 @@ bool GiveText(const std::string& text, const XSelectionRequestEvent& request, At
     }
     return true;
 }
+Atom PNGTarget() {
+    return XInternAtom(gDisplay, "image/png", false);
+}
 bool GivePixmap(const Offer& offer, const XSelectionRequestEvent& request, Atom property) {
     const unsigned long colormap = DefaultColormap(gDisplay, DefaultScreen(gDisplay));
     const struct {
@@ -135,13 +138,16 @@ bool GivePixmap(const Offer& offer, const XSelectionRequestEvent& request, Atom 
         SetXProperty(request.requestor, property, request.target, form.value, 1);
         return true;
     }
-    return false;
+    if (offer.png.empty() || request.target != PNGTarget()) return false;
+    SetBytes(request, property, request.target, offer.png);
+    return true;
 }
 bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom property) try {
     if (request.target == gAtoms.targets) {
         const Atom text[] = {gAtoms.targets, gAtoms.compoundText, gAtoms.utf8String, XA_STRING};
-        const Atom pixmap[] = {gAtoms.targets, XA_PIXMAP, XA_COLORMAP, gAtoms.foreground, gAtoms.background};
-        const int count = offer.kind == Offer::kText ? 4 : offer.kind == Offer::kPixmap ? 5 : 1;
+        const Atom pixmap[] = {gAtoms.targets,    XA_PIXMAP,         XA_COLORMAP,
+                               gAtoms.foreground, gAtoms.background, PNGTarget()};
+        const int count = offer.kind == Offer::kText ? 4 : offer.kind == Offer::kPixmap ? 5 + !offer.png.empty() : 1;
         SetXProperty(request.requestor, property, XA_ATOM, offer.kind == Offer::kPixmap ? pixmap : text, count);
         return true;
     }
@@ -260,7 +266,8 @@ MgErr WSetPrimarySelection(const char* bytes, int32_t length) {
 MgErr WGetPrimarySelection(LStrHandle text) {
     return GetText(kPrimarySelection, text);
 }
-MgErr SetSelectionPixmap(int32_t index, unsigned long pixmap, unsigned long foreground, unsigned long background) {
+MgErr SetSelectionPixmap(int32_t index, unsigned long pixmap, unsigned long foreground, unsigned long background,
+                         std::string png) {
     if (index < 0 || index >= kSelections) return kErrBadArg;
     if (!WStartUserInterface()) return kErrGeneric;
     Offer& offer = gOffers[index];
@@ -274,6 +281,7 @@ MgErr SetSelectionPixmap(int32_t index, unsigned long pixmap, unsigned long fore
     offer.pixmap = pixmap;
     offer.foreground = foreground;
     offer.background = background;
+    offer.png = std::move(png);
     return kErrNone;
 }
 bool HasClipboard() {

@@ -14,8 +14,10 @@
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/References.h"
+#include "server/MethodCalls.h"
 #include "server/ObjectRefs.h"
 #include "server/References.h"
+#include "server/VIMethods.h"
 #include "vi/VIDisposal.h"
 #include "windows/Input.h"
 
@@ -85,6 +87,12 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     EXPECT_EQ(0xFFFFFFu, WindowsFixture::PixelAt(window, 95, 45)) << "the text has the place of its control";
     EXPECT_EQ(StringOf(*other), HeapExtension(inner)->keyFocus);
     EXPECT_EQ(subPanel, HeapExtension(panel->heap)->keyFocus);
+    uint32_t ref = 0, focus = 0;
+    ASSERT_EQ(0, QXObjGetThisVIRef(vi.get(), &ref));
+    CalledMethod ask(1124, {{GetUInt32TDR(), &focus}});
+    const Held<VIRef> asked = ResolveVIRef(ref);
+    EXPECT_EQ(0, VIDoMethod(*asked, ask));
+    EXPECT_EQ(StringOf(*other), ObjectOfRefnum(focus)) << "where the user types";
     subPanel->Remove();
     WindowsFixture::Pump();
     EXPECT_EQ("ab", TextIn(StringOf(*other)));

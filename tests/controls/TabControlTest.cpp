@@ -342,7 +342,7 @@ TEST_F(TabEventsThreadTest, ProgramsLearnWhichPageTheUserChooses) {
 }
 
 TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
-    enum { kSizing = 0x24DEB400, kTabWidth = 0x24DEB407, kContents = 0x24DEB410, kSide };
+    enum { kSizing = 0x24DEB400, kTabWidth = 0x24DEB407, kPageWidth = 0x24DEB405, kContents = 0x24DEB410, kSide };
     for (const char* const caption : {"one", "two"}) AddPage(caption);
     auto* const images = AddPart<BigMultiCosmetic>(row, kBigMultiCosmeticClass, 99, {});
     images->entries = new MultiCosmetic::Entry[2]();
@@ -363,6 +363,7 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
     const Rect tab = row->Layout()[1].place;
     EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, tab.left + 14, (tab.top + tab.bottom) / 2));
 
+    EXPECT_EQ(1077, write(kPageWidth, -5));
     EXPECT_EQ(1077, write(kTabWidth, 50)) << "they have no common size";
     EXPECT_EQ(0, write(kSizing, 2));
     EXPECT_EQ(0, write(kTabWidth, 50));

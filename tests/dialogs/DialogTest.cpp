@@ -326,8 +326,8 @@ TEST_F(DialogThreadTest, PropertiesOfAVI) {
     Answer([](WindHandle window) {
         auto* const shown = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
         EXPECT_EQ("Test.vi", DlgGetCtrlValText(shown, 1));
-        EXPECT_EQ("-", DlgGetCtrlValText(shown, 3)) << "it has no file";
-        EXPECT_NE("-", DlgGetCtrlValText(shown, 6));
+        EXPECT_EQ("-", DlgGetCtrlValText(shown, 4)) << "it has no file";
+        EXPECT_NE("-", DlgGetCtrlValText(shown, 7));
         SendKey(window, XK_Return);
     });
     LoadedVI program(nullptr);

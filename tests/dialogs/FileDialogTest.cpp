@@ -3,6 +3,7 @@
 #include "AppTexts.h"
 #include "BIMG/SavedImage.h"
 #include "ConfigFixture.h"
+#include "Fuzz.h"
 #include "TempFolder.h"
 #include "dialogs/DialogService.h"
 #include "dialogs/DialogUser.h"
@@ -200,6 +201,78 @@ TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
     EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
     EXPECT_EQ(45, rows);
     EXPECT_EQ(2, first);
+}
+
+TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
+    enum : int32_t { kList = 1, kName, kOK = 8 };
+    const auto placeOf = [](WindHandle window, int32_t item) {
+        Rect r;
+        DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), item, &r, 0);
+        return r;
+    };
+    const auto sizeOf = [](WindHandle window) {
+        Rect r;
+        WGetRect(window, &r);
+        return std::pair(RectWidth(&r), RectHeight(&r));
+    };
+    std::pair<int32_t, int32_t> first, left, again;
+    Answer([&](WindHandle window) {
+        first = sizeOf(window);
+        EXPECT_EQ(first.first, (*window)->minimumSize.h);
+        EXPECT_EQ(first.second, (*window)->minimumSize.v);
+        const Rect list = placeOf(window, kList), name = placeOf(window, kName), ok = placeOf(window, kOK);
+        Rect place;
+        WGetContentRect(window, &place);
+        place.right = int16_t(place.right + 100);
+        place.bottom = int16_t(place.bottom + 50);
+        WSize(window, &place, 0, 0);
+        WindowsFixture::Pump();
+        left = sizeOf(window);
+        const Rect larger = placeOf(window, kList), wider = placeOf(window, kName), moved = placeOf(window, kOK);
+        EXPECT_EQ(std::pair(100, 50), std::pair(larger.right - list.right, larger.bottom - list.bottom));
+        EXPECT_EQ(100, RectWidth(&wider) - RectWidth(&name));
+        EXPECT_EQ(50, wider.top - name.top);
+        EXPECT_EQ(std::pair(100, 50), std::pair(moved.left - ok.left, moved.top - ok.top));
+        EXPECT_EQ(RectWidth(&ok), RectWidth(&moved));
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(std::pair(first.first + 100, first.second + 50), left);
+    Answer([&](WindHandle window) {
+        again = sizeOf(window);
+        EXPECT_EQ(left.second - 10, placeOf(window, kOK).bottom);
+        Press(window, vkEscape);
+    });
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(left, again);
+}
+
+TEST(FileFilters, FuzzedListsAreReadOrRefused) {
+    TestApp app;
+    const AppTexts texts;
+    UHandle data = nullptr;
+    ASSERT_EQ(0, RGet(app.resFile, FourCC("FDFL"), kNewVIFilters, &data));
+    const std::string list(reinterpret_cast<const char*>(*data), size_t(DSGetHandleSize(data)));
+    const uint32_t own = app.resFile;
+    uint32_t read = 0;
+    Fuzz(3000, [&](FuzzRandom& random) {
+        std::string bytes = Damaged(list, random);
+        bytes.resize(random() % 4 ? bytes.size() : random() % bytes.size());
+        UHandle damaged = DSNewHandle(int64_t(bytes.size()));
+        std::memcpy(*damaged, bytes.data(), bytes.size());
+        ASSERT_EQ(0, RCreateMemFile(&app.resFile, 0, 0));
+        ASSERT_EQ(0, RAdd(damaged, app.resFile, FourCC("FDFL"), 1, nullptr));
+        std::vector<FileFilter> filters;
+        read += !GetFileFilters(1, &filters);
+        for (const FileFilter& filter : filters) {
+            filter.Shows({"a.vi", 0, FourCC("QXIN")});
+            EXPECT_EQ(0u, filter.Complete("a").find('a'));
+        }
+        RCloseFile(app.resFile);
+        app.resFile = own;
+    });
+    EXPECT_LT(0u, read);
 }
 
 TEST_F(FileDialogThreadTest, PackedLibrariesOpenInADialogOfTheirOwn) {

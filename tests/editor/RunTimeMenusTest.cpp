@@ -378,6 +378,27 @@ TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
               (HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar, Bar()));
 }
 
+TEST_F(RunTimeMenusThreadTest, KeysOpenMenus) {
+    HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar;
+    EXPECT_EQ("none", Next());
+    const auto press = [this](KeySym first, unsigned state) {
+        SendKey(window, first, state);
+        for (const KeySym key : {XK_Down, XK_Return}) SendKey(window, key);
+        WindowsFixture::Pump();
+        return Next();
+    };
+    EXPECT_EQ("START PLANT:START", press(XK_F10, 0));
+    Bar()->At(1)->SetName(AsPStr("_Plant"), -1);
+    EXPECT_EQ("HALT PLANT:HALT", press(XK_p, Mod1Mask)) << "the first item was chosen already";
+    EXPECT_EQ("none", press(XK_p, ControlMask));
+    {
+        EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
+        EXPECT_EQ("none", press(XK_F10, 0)) << "the program has a use for it";
+        events.Stop();
+    }
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheApplications) {
     constexpr uint32_t kOwn = 0, kApplications = 1;
     EventStructure events(
@@ -624,8 +645,7 @@ TEST_F(RunTimeMenusThreadTest, ChangesFromElsewhereAreWholeOrNothing) {
         while (!cut.items.empty()) {
             cut.items.pop_back();
             ApplyMenuChange(program->vi, cut);
-            ASSERT_EQ(whole.kind == MenuChange::kInsertion ? "Plant(Start,Halt,Exit)"
-                                                                              : "Plant(Start,A,B,Halt,Exit)",
+            ASSERT_EQ(whole.kind == MenuChange::kInsertion ? "Plant(Start,Halt,Exit)" : "Plant(Start,A,B,Halt,Exit)",
                       Shape(Bar()));
         }
         ApplyMenuChange(program->vi, whole);

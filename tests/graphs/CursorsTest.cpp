@@ -144,6 +144,11 @@ TEST_F(CursorsThreadTest, AFreeCursorIsDraggedByItsPointAndItsLines) {
     NudgeSelectedCursors(graph, {0, 5});
     EXPECT_GT(Cursor().x, 2.0);
     EXPECT_EQ(before, Cursor().y);
+    Cursor().x = 1e9;
+    UpdateMarkPixels(graph, &Cursor());
+    NudgeSelectedCursors(graph, {0, -1});
+    EXPECT_LT(Cursor().x, 1e9);
+    EXPECT_GT(Cursor().x, 0.999e9) << "it lies far out of sight, and doesn't jump";
 }
 
 // A program is asked before, which may take longer than the user holds the button. What he does meanwhile comes

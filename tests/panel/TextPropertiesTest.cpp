@@ -75,6 +75,9 @@ TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
     bold.Read(comment, {0x632D809});
     EXPECT_EQ(1, *static_cast<uint8_t*>(bold.value.data));
     EXPECT_EQ(1077, WriteInt(comment, 0x632D80D, 0x1000000)) << "a text without a colour";
+    constexpr uint32_t kUnset = 0x1000002;  // as panels are saved with
+    SetWholeTextColors(comment->textRec, nullptr, &kUnset);
+    EXPECT_EQ(0, WriteInt(comment, 0x632D80D, 0x008000)) << "only the ground is none for pens";
     EXPECT_EQ(0, WriteInt(comment, 0x632D80F, 0xFF0000));
     EXPECT_EQ(0xFF0000, ReadInt(comment, 0x632D80F));
     EXPECT_EQ(3, ReadInt(comment, 0x632D804)) << "the selection stays";

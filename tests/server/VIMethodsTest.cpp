@@ -320,6 +320,8 @@ TEST_F(VIMethodsThreadTest, PropertiesAnswerAndSayWhatTheyCannot) {
     EXPECT_EQ(1028, access(519, GetUInt32TDR(), &number, false));
     EXPECT_EQ(1043, access(503, GetUInt32TDR(), &number, false));
     EXPECT_EQ(1029, access(557, GetUInt32TDR(), &number, true));
+    EXPECT_EQ(1028, access(547, GetUInt32TDR(), &number, true)) << "editors read it only";
+    EXPECT_EQ(53, access(707, GetUInt32TDR(), &number, true));
     EXPECT_EQ(0, VIRefRelease(refnum));
 }
 

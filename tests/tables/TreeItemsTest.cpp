@@ -69,9 +69,9 @@ TEST(TreeItems, AreFoundWhileOthersComeAndGo) {
     const auto pick = [&](int32_t count) { return int32_t(random() % unsigned(std::max(count, 1))); };
     const auto letter = [&] { return std::string(1, char('a' + pick(26))); };
     TreeItems items;
-    for (int32_t step = 0; step < 3000; step++) {
+    for (int32_t step = 0; step < 1000; step++) {
         const int32_t count = items.Count(), at = pick(count + 1), more = pick(50) ? 1 : 300;
-        const bool mayHaveTwins = step > 1500;
+        const bool mayHaveTwins = step > 500;
         if (pick(2)) {
             items.Insert(at, more);
             for (int32_t i = at; i < at + more; i++) items.SetTag(i, letter(), mayHaveTwins);

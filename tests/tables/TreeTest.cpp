@@ -98,6 +98,10 @@ TEST_F(TreeThreadTest, WhatIsTypedStaysWithItsItem) {
     tree->Sort(-1, 0, false, false, false);
     tree->EndCellEdit();
     EXPECT_EQ("fruit wheat ear rice ", Shown()) << "sorted by what stood there before";
+    type("rye");
+    tree->RemoveItems(0, 1, true);  // which was closed
+    tree->EndCellEdit();
+    EXPECT_EQ("apple red rye ear rice ", Shown());
 }
 
 TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {

@@ -101,6 +101,9 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
         EXPECT_EQ(c.key, m_last.input.virtualKey);
         EXPECT_EQ(c.modifiers, m_last.input.modifiers);
     }
+    Key(window, KeyPress, XK_Left, 0, 60);
+    Seen();
+    EXPECT_EQ(weKey, m_last.what) << "it may have gone up in another window, as one that has closed an alert";
 }
 
 TEST_F(InputTest, ModalWindowsComeFirst) {

@@ -151,6 +151,11 @@ TEST_F(SelectionsThreadTest, OtherProgramsGetTheClipboard) {
         Pump();
         EXPECT_EQ(c.answer, client.Answer()) << c.target;
     }
+    ASSERT_EQ(0, SetSelectionPixmap(kClipboardSelection, 0, 0, 0, "its file"));
+    client.Ask("CLIPBOARD", "image/png");
+    Pump();
+    EXPECT_EQ("its file", client.Answer());
+    ASSERT_EQ(0, TSetClipboard(m_text));
     client.Ask("PRIMARY", "STRING");
     Pump();
     EXPECT_NE("one\ntwo", client.Answer()) << "nothing is selected";
