@@ -141,6 +141,7 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
     uint32_t socket = 0;
     uint16_t its = port;
     if (const MgErr err = NCCreateListener2(&local, &socket, 0, &its)) {
+    DownloadFolder::RemoveThoseOfTheDead();
         DbgMsg(kDWarn) << "RTTarget: can't listen on port " << port << ": " << err;
         return err;
     }

@@ -7,6 +7,7 @@
 #include <sys/prctl.h>
 #include <sys/wait.h>
 
+#include <filesystem>
 #include <optional>
 
 #include "AppTexts.h"
@@ -137,6 +138,30 @@ protected:
     RTTargetsTest() {
         texts.emplace();
         EXPECT_TRUE(StartXServer());
+TEST(DownloadFolderTest, TheNextTargetRemovesThatOfAKilledOne) {
+    const AppTexts texts;
+    char file[256] = {};
+    SecondProcess target;
+    if (!target.pid) {
+        DownloadFolder folder;
+        const std::vector<uint8_t> bytes = {1, 2, 3};
+        DownloadItem item;
+        item.path = "home/me/a.vi";
+        item.digest = MD5Of(bytes.data(), bytes.size());
+        if (folder.Store(item, bytes)) _exit(1);
+        const std::string text = folder.Locate(item.path).ToString(PathRefFormatUnix());
+        if (write(target.toParent[1], text.c_str(), text.size()) > 0) pause();
+        _exit(1);
+    }
+    ASSERT_LT(0, read(target.toParent[0], file, sizeof file - 1));
+    DownloadFolder::RemoveThoseOfTheDead();
+    EXPECT_TRUE(std::filesystem::exists(file)) << "it lives";
+    target.Kill();
+    DownloadFolder::RemoveThoseOfTheDead();
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(file).parent_path().parent_path().parent_path()))
+        << file;
+}
+
         EXPECT_EQ(0, GetWindowManagerService()->Acquire());
         EXPECT_EQ(0, GetContextService()->Acquire());
         EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
