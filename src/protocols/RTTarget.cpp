@@ -53,11 +53,6 @@ Held<RTEmbConnection> FindHost() {
     return {};
 }
 
-Held<FPServerConnection> FindHostsPanels() {
-    const Held<RTEmbConnection> host = FindHost();
-    return host ? host->panels : Held<FPServerConnection>();
-}
-
 // On its way in: the first message says what the line is for.
 struct Newcomer {
     uint32_t listener, socket;
@@ -141,12 +136,12 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
     uint32_t socket = 0;
     uint16_t its = port;
     if (const MgErr err = NCCreateListener2(&local, &socket, 0, &its)) {
-    DownloadFolder::RemoveThoseOfTheDead();
         DbgMsg(kDWarn) << "RTTarget: can't listen on port " << port << ": " << err;
         return err;
     }
     gListener = {context, socket};
     if (inUse) *inUse = its;
+    DownloadFolder::RemoveThoseOfTheDead();
     const MgErr err = WaitForHosts(socket);
     if (err) StopRTTarget();
     return err;
@@ -167,8 +162,13 @@ PathRef FindSentFile(const LinkIdentity& wanted, bool byName) {
     if (!host || host->context != wanted.GetContext() || !host->Folder().Holds(load->root)) return {};
     return byName ? host->Folder().FindByName(wanted.GetName()) : host->Folder().FindByPath(wanted);
 }
+Held<FPServerConnection> FindHostsPanels(uint64_t context) {
+    const Held<RTEmbConnection> host = FindHost();
+    return host && host->context == context ? host->panels : Held<FPServerConnection>();
+}
 void ShowPanelToHost(VirtualInstrument& vi) {
-    if (const Held<FPServerConnection> panels = FindHostsPanels()) FPServerOpenSubVIPanel(*panels, vi, true);
+    if (const Held<FPServerConnection> panels = FindHostsPanels(ContextOfVI(&vi)))
+        FPServerOpenSubVIPanel(*panels, vi, true);
 }
 
 // --- The line
