@@ -586,7 +586,7 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
     auto event = std::make_shared<FPEvent>();
     event->object = inner->uid;
     event->event = kValueChangeEvent;
-    event->data.assign(bytes.begin(), bytes.end());
+    event->data.assign(bytes.begin(), bytes.end() - 1);  // without the new value
     viewer.Send(kFPClientEventOccur, viKey, event);
     int32_t taken = -1;
     EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
