@@ -109,12 +109,13 @@ void TakeNewcomer(uint32_t listener, uint32_t socket, const NCAddr& peer) {
 
 int32_t HasAccepted(const NCEvt* event, uint32_t listener);
 MgErr WaitForHosts(uint32_t listener) {
-    for (;;) {
+    for (int32_t failures = 0;;) {
         uint32_t socket = 0;
         NCAddr peer;
         const MgErr err = NCWaitOnListen(listener, -1, HasAccepted, 0, &socket, &peer);
-        if (err) return err == kNCInProgress ? MgErr{kErrNone} : err;
-        TakeNewcomer(listener, socket, peer);
+        if (err == kNCInProgress) return kErrNone;
+        if (err && ++failures > 2) return err;  // the first one tells what has been
+        if (!err) TakeNewcomer(listener, socket, peer);
     }
 }
 int32_t HasAccepted(const NCEvt* event, uint32_t listener) {
