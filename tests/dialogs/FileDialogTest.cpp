@@ -247,6 +247,11 @@ TEST_F(FileDialogThreadTest, LibrariesOfProgramsAskForFiles) {
     EXPECT_EQ("c.txt", PathRef(path).ElementName());
 }
 
+TEST(FileDialogTest, WithoutADisplayItIsCancelled) {
+    std::vector<PathRef> chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialog({}, &chosen));
+}
+
 // The blocks that compiled code fills.
 TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
     ASSERT_EQ(0, GetDialogService()->Acquire());
