@@ -120,9 +120,9 @@ bool StopForClosing(ObjectHeap* heap) {
 static void CloseViewedVILater(VirtualInstrument& vi) {
     const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         auto* const its = reinterpret_cast<VirtualInstrument*>(address);
-        if (!IsValidVI(its) || !(its->flags7 & vi7ShowsRemoteVI) || IsPanelOpen(*its)) return;
+        if (!IsValidVI(its) || IsPanelOpen(*its)) return;
         const uint32_t state = its->GetExecState();
-        its->SetExecState(kVIIsIdle);
+        if (its->flags7 & vi7ShowsRemoteVI) its->SetExecState(kVIIsIdle);
         if (!CloseVI(*its) && IsValidVI(its)) its->SetExecState(state);
     };
     PostUserProcEvent(close, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
