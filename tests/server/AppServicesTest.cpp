@@ -79,10 +79,17 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     LoadPanelOf(*vi, 0);
     PanelOpenOptions options;
     options.hostWords[0] = host.offered;
+    XMapWindow(gDisplay, host.offered);
     ASSERT_TRUE(OpenFrontPanel(vi, options));
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
     EXPECT_EQ(host.offered, WGetXWindow(window));
     EXPECT_TRUE(WIsAssimilated(window));
+    XResizeWindow(gDisplay, host.offered, 200, 100);
+    Pump();
+    EXPECT_TRUE(WIsVisible(window));
+    Rect place;
+    WGetContentRect(window, &place);
+    EXPECT_EQ(200, place.right - place.left) << "it hears what happens to it";
     ClosePanel(vi->GetFPHeap());
     Pump();
     EXPECT_EQ(host.offered, host.detached);
