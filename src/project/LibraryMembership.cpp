@@ -1,5 +1,6 @@
 // What becomes of libraries when somebody moves items of a project into them, out of them or within them.
 #include "UDClass/UDClassLibrary.h"
+#include "context/AppState.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
@@ -221,4 +222,26 @@ void CProjectItem::UpdateLibraryMembership() {
         DetachLinkObj(*this);
         EnsureLinkObj(*this);
     }
+}
+
+int LibrariesStay::s_count = 0;
+
+MemberRemoval::MemberRemoval(CProjectItem& item) {
+    LibraryItem* const member = item.GetLibraryMembership();
+    const CProject* const project = item.GetProject();
+    if (!member || LibrariesStay::IsSo() || GetAppQuitState() || project->TestProjectFlags(kProjectCloses)) return;
+    if (member->library.image || item.IsUnderDependencies(true)) return;  // nobody has put it there
+    const CProjItemLibrary* const shown =
+        item.GetParent() ? AsLibraryItem(item.GetParent()->GetLibraryItem(LibraryOf::kAny)) : nullptr;
+    if (!shown || !shown->IsNotSuspended()) return;
+    m_member = member->GetLife();
+    ForgetMembership(item);
+}
+MemberRemoval::~MemberRemoval() {
+    LibraryItem* const member = m_member ? *m_member : nullptr;
+    if (!member) return;
+    const AutoCloseOperation closing;
+    QXLibrary& library = member->library;
+    library.DeleteItem(*member);
+    library.ItemsChanged();
 }
