@@ -8,6 +8,7 @@
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"
@@ -18,6 +19,7 @@
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectServerSite.h"
+#include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -121,11 +123,17 @@ void ForgetMembership(CProjectItem& item) {
         ForgetMembership(*child);
 }
 
-// The VI says by which name the library knows it.
+bool SaysItIsAMember(const PathRef& file) {
+    AutoDSHandle<LStrHandle> name;
+    QualifiedName names;
+    return !ReadVIQualifiedNameText(AutoPath(file), name.Var()) && !names.SetFromLStr(*name.Get()) && names.Size() > 1;
+}
+// The VI says by which name the library knows it. 43: it belongs to another one.
 MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
+    constexpr MgErr kErrOfOther = 43;
     MgErr err = kErrNone;
     VirtualInstrument* const vi = item.Resolve(&err, kLoadQuietly | kLoadSearchesNot);
-    if (!vi) return err;
+    if (!vi) return err == kErrNotFound && SaysItIsAMember(item.GetResolvedPath()) ? kErrOfOther : err;
     *identity = vi->Identity();
     CloseVI(*vi);
     return kErrNone;

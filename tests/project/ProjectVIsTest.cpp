@@ -401,6 +401,12 @@ TEST_F(ProjectVIsTest, StayInTheirLibraryWhenAnotherOneCantTakeThem) {
     EXPECT_EQ(&good->GetLibraryMembership()->library, others);
     CProjectItem* added = nullptr;
     EXPECT_EQ(other->AddItemForPath(P(folder / "gone.vi"), &added), kErrNotFound);
+    SaveVI<Counts>(folder, "foreign.vi", 1);
+    uint32_t opened = 0;
+    ASSERT_EQ(0, ROpenFile(AutoPath(P(folder / "foreign.vi")), 0, &opened, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(std::string("\0\0\0\1\1M", 6)), opened, FourCC("LIBN"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(opened));
+    EXPECT_EQ(other->AddItemForPath(P(folder / "foreign.vi"), &added), 43) << "another library has it";
     EXPECT_EQ(added, nullptr);
     EXPECT_EQ(NamesBelow(other), "good.vi ");
     hold.reset();
