@@ -130,9 +130,12 @@ void RunWaiting() {
     while (!gDepth && !Waiting().empty()) RunFirst();
 }
 
-// Only within a call: what loads or opens things isn't disturbed.
+// Only within a call: what loads or opens things isn't disturbed. The stack has room for some.
 void RunOverdue(uint64_t, uint64_t, uint64_t, uint64_t) {
-    const auto isCalling = [] { return gDepth && ProxyCaller::InnermostOfUIThread() != gCallBeforeLast; };
+    constexpr int32_t kDeepest = 10;
+    const auto isCalling = [] {
+        return gDepth && gDepth < kDeepest && ProxyCaller::InnermostOfUIThread() != gCallBeforeLast;
+    };
     while (isCalling() && !Waiting().empty() && Waiting().front()->IsOverdue()) RunFirst();
     if (!Waiting().empty()) Waiting().front()->LimitWait();
 }
