@@ -169,10 +169,12 @@ TEST_F(CallsInRequestsThreadTest, OthersAreAnsweredInTheEndWhenItWaitsForThem) {
     const uint32_t refnum = Open(waits, 0);
     CallInMainLoop([&] {
         EXPECT_EQ(0, asker.vi.Execution().Go());
+        while (!CountQueuedEvents()) ThSleep(1);  // it has asked before the call, which looks at that, too
         EXPECT_EQ(0, Send(1, true, true, [&] { EXPECT_EQ(0, CallVIRef(refnum, 0, {})); }));
     });
     EXPECT_NE(0, gOpens.call.code) << "it names no project";
     VIRefRelease(refnum);
+    while (asker.vi.GetExecState() != kVIIsIdle) Pump();
 }
 
 TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {
