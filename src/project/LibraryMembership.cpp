@@ -251,5 +251,5 @@ MemberRemoval::~MemberRemoval() {
     const AutoCloseOperation closing;
     QXLibrary& library = member->library;
     library.DeleteItem(*member);
-    library.ItemsChanged();
+    TryMgErr([&] { library.ItemsChanged(); });
 }
