@@ -185,7 +185,7 @@ bool CleanUpTestSet(uint64_t context) {
     std::vector<VirtualInstrument*> all;
     for (TopDownTestSetIterator each(context); VirtualInstrument* const vi = each.Next();)
         if (!vi->IsClone()) all.push_back(vi);
-    const bool haveGone = DisposeInstruments(all);
+    const bool haveGone = CloseAnyway(all, ListLinkObjs(kAnyLinkKind, context));
     const AutoCloseOperation operation;  // what else there is in it
     for (LinkObj* const object : ListLinkObjs(kAnyLinkKind, context)) TryClose(*object);
     return haveGone;

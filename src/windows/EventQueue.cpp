@@ -7,6 +7,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
+#include "windows/Above.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
@@ -110,10 +111,12 @@ MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
 
 MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3, uint64_t a4, bool coalesce,
                         DeferProc deferred, LoopKind loop) {
+    // Only what the UI thread itself posts waits until a call has returned: that may wait for other threads.
+    const bool isOfAnyCall = loop == LoopKind::kAny || !IsUIThreadContext();
     const WEvent event = {weUserProc,
                           0,
                           kApplicationWindow,
-                          loop == LoopKind::kAny ? -1 : NestedRootLoops(),
+                          isOfAnyCall ? -1 : NestedRootLoops(),
                           1,
                           {reinterpret_cast<uint64_t>(function), a1, a2, a3, a4, reinterpret_cast<uint64_t>(deferred)}};
     return PostEventToQueue(event, coalesce, loop);
