@@ -4,11 +4,16 @@
 #include <atomic>
 #include <mutex>
 #include <new>
+#include <set>
+#include <utility>
 #include <vector>
 
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 
@@ -38,12 +43,45 @@ void Free(PostedProcRecord* record) {
     delete record;
 }
 
+// A procedure that runs on the UI thread just now. It may open a loop in which the program is aborted, and somebody
+// closes its VI. What the procedure reads and writes lies in the program's memory: that stays until the procedure is
+// over.
+class AtWork {
+public:
+    explicit AtWork(DSHeader* program) : m_outer(std::exchange(gInnermost, this)) {
+        TryMgErr([&] {
+            for (; program && program->vi; program = CallerDataSpace(program)) m_vis.push_back(program->vi);
+        });
+    }
+    ~AtWork() {
+        gInnermost = m_outer;
+        for (VirtualInstrument* const vi : m_toClose)
+            if (!IsVIInUse(*vi)) PostCloseVI(*vi);
+    }
+    AtWork(const AtWork&) = delete;
+    AtWork& operator=(const AtWork&) = delete;
+    static bool Keeps(const VirtualInstrument& vi) {
+        bool keeps = false;
+        for (AtWork* one = gInnermost; one; one = one->m_outer)
+            for (VirtualInstrument* const its : one->m_vis)
+                if (its == &vi || its->GetMasterVI() == &vi)
+                    keeps = true, TryMgErr([&] { one->m_toClose.insert(its); });
+        return keeps;
+    }
+
+private:
+    std::vector<VirtualInstrument*> m_vis;   // the program's and those of its callers
+    std::set<VirtualInstrument*> m_toClose;  // somebody has asked for them, mostly to close them
+    AtWork* const m_outer;
+    static AtWork* gInnermost;
+};
+AtWork* AtWork::gInnermost;
+
 void Run(uint64_t argument, uint64_t, uint64_t, uint64_t) {
     auto* const record = reinterpret_cast<PostedProcRecord*>(argument);
-    if (!PostedProcRecIsValid(record))
-        Free(record);
-    else if (!record->procedure(record->block))
-        PostedProcRecFire(record);
+    if (!PostedProcRecIsValid(record)) return Free(record);
+    const AtWork atWork(record->block->caller ? record->block->caller->owner : nullptr);
+    if (!record->procedure(record->block)) PostedProcRecFire(record);
 }
 
 // On the UI thread, unless the operation has to wait for a loop to end, or the user holds the mouse.
@@ -103,6 +141,10 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
         return 0;
     }
     return 1;
+}
+
+bool IsKeptByPostedProc(const VirtualInstrument& vi) {
+    return IsUIThreadContext() && AtWork::Keeps(vi);
 }
 
 static bool IsValidLocked(const PostedProcRecord& record) {
