@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
+#include <iterator>
 #include <mutex>
 #include <new>
-#include <set>
 #include <utility>
 #include <vector>
 
@@ -48,34 +49,41 @@ void Free(PostedProcRecord* record) {
 // over.
 class AtWork {
 public:
-    explicit AtWork(DSHeader* program) : m_outer(std::exchange(gInnermost, this)) {
+    explicit AtWork(DSHeader* program) : m_first(Kept().size()) {
         TryMgErr([&] {
-            for (; program && program->vi; program = CallerDataSpace(program)) m_vis.push_back(program->vi);
+            for (; program && program->vi; program = CallerDataSpace(program)) Kept().push_back({program->vi, false});
         });
     }
     ~AtWork() {
-        gInnermost = m_outer;
-        for (VirtualInstrument* const vi : m_toClose)
-            if (!IsVIInUse(*vi)) PostCloseVI(*vi);
+        std::vector<KeptVI> wanted;
+        TryMgErr([&] {
+            std::copy_if(Kept().begin() + m_first, Kept().end(), std::back_inserter(wanted),
+                         std::mem_fn(&KeptVI::isWanted));
+        });
+        Kept().resize(m_first);
+        for (const KeptVI& one : wanted)
+            if (!IsVIInUse(*one.vi)) PostCloseVI(*one.vi);
     }
     AtWork(const AtWork&) = delete;
     AtWork& operator=(const AtWork&) = delete;
     static bool Keeps(const VirtualInstrument& vi) {
         bool keeps = false;
-        for (AtWork* one = gInnermost; one; one = one->m_outer)
-            for (VirtualInstrument* const its : one->m_vis)
-                if (its == &vi || its->GetMasterVI() == &vi)
-                    keeps = true, TryMgErr([&] { one->m_toClose.insert(its); });
+        for (KeptVI& one : Kept())
+            if (one.vi == &vi || one.vi->GetMasterVI() == &vi) keeps = one.isWanted = true;
         return keeps;
     }
 
 private:
-    std::vector<VirtualInstrument*> m_vis;   // the program's and those of its callers
-    std::set<VirtualInstrument*> m_toClose;  // somebody has asked for them, mostly to close them
-    AtWork* const m_outer;
-    static AtWork* gInnermost;
+    struct KeptVI {
+        VirtualInstrument* vi;  // of the program, or of one of its callers
+        bool isWanted;          // somebody has asked for it, mostly to close it
+    };
+    static std::vector<KeptVI>& Kept() {  // for all that are at work within each other
+        static auto& all = *new std::vector<KeptVI>;
+        return all;
+    }
+    const size_t m_first;
 };
-AtWork* AtWork::gInnermost;
 
 void Run(uint64_t argument, uint64_t, uint64_t, uint64_t) {
     auto* const record = reinterpret_cast<PostedProcRecord*>(argument);
