@@ -6,6 +6,7 @@
 #include "context/QXContext.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
+#include "execsys/PostedProcedures.h"
 #include "execsys/VIProgram.h"
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
@@ -34,6 +35,7 @@ bool IsVIInUse(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     if (vi.Execution().IsRunning() || vi.Execution().ReservedCount() || (space && space->Header()->IsReserved()))
         return true;
+    if (IsKeptByPostedProc(vi)) return true;
     for (const VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone())
         if (IsVIInUse(*clone)) return true;
     return false;

@@ -18,13 +18,12 @@ struct Entry {
     uint32_t mask;
     WEvent event;
 };
+// Made once, and never destroyed: other threads may still post when the engine ends.
 struct Queue {
-    ThMutex mutex = nullptr;
+    ThMutex mutex = nullptr;  // guards the rest
     std::deque<Entry> entries;
     EventFilter filter = nullptr;
-    ~Queue() {
-        if (mutex) ThMutexDestroy(mutex);
-    }
+    bool isOpen = false;  // while the engine runs
 };
 Queue* gQueue;
 
@@ -70,20 +69,28 @@ bool IsHeldBack(const Entry& entry) {
 }  // namespace
 
 MgErr InitEventQueue() {
-    if (gQueue) return kErrNone;
-    auto* const queue = new (std::nothrow) Queue;
-    const MgErr err = queue ? ThMutexCreate(&queue->mutex, "WEventQueueRights") : MgErr{kErrNoMemory};
-    if (err)
-        delete queue;
-    else
+    if (!gQueue) {
+        auto* const queue = new (std::nothrow) Queue;
+        if (!queue || ThMutexCreate(&queue->mutex, "WEventQueueRights")) {
+            delete queue;
+            return kErrNoMemory;
+        }
         gQueue = queue;
-    return err;
+    }
+    const ThMutexScope lock(gQueue->mutex);
+    gQueue->isOpen = true;
+    return kErrNone;
 }
 void DisposeEventQueue() {
     if (!gQueue) return;
-    for (Entry& one : gQueue->entries) DropDocument(&one.event);
-    delete gQueue;
-    gQueue = nullptr;
+    std::deque<Entry> left;
+    {
+        const ThMutexScope lock(gQueue->mutex);
+        gQueue->isOpen = false;
+        gQueue->filter = nullptr;
+        left.swap(gQueue->entries);
+    }
+    for (Entry& one : left) DropDocument(&one.event);
 }
 
 MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
@@ -93,6 +100,7 @@ MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
     if (!event.window) entry.event.window = kApplicationWindow;
     {
         const ThMutexScope lock(gQueue->mutex);
+        if (!gQueue->isOpen) return kErrNoMemory;
         std::deque<Entry>& entries = gQueue->entries;
         if (coalesce) {
             const auto same = std::find_if(entries.rbegin(), entries.rend(),

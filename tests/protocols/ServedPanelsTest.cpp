@@ -564,6 +564,34 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
 }
 
+// A viewer could name the menu of another program.
+TEST_F(ServedPanelsThreadTest, EventsFromElsewhereLeadToTheMenuOfTheirPanel) {
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+    EXPECT_EQ(0u, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    std::string bytes;
+    const EventOf<MenuSelectedD> chosen(MakeEventD({vi->GetFPHeap(), 0, kOfVI}, kUserMenuSelectionEvent), 12345u,
+                                        EventText("Open", 4), EventText("File:Open", 9));
+    ASSERT_EQ(0, FlattenEvent(chosen, &bytes));
+    auto event = std::make_shared<FPEvent>();
+    event->event = kUserMenuSelectionEvent;
+    event->data.assign(bytes.begin(), bytes.end());
+    viewer.Send(kFPClientEventOccur, viKey, event);
+    int32_t taken = -1;
+    EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+    ASSERT_EQ(7, taken);
+    uint32_t menu = 0;
+    EXPECT_EQ(0, RTMGetCurVIsMenu(vi, &menu));
+    EXPECT_NE(0u, menu);
+    EXPECT_EQ(menu, events.Event<MenuSelectedD>().menu);
+    events.Done();
+    CleanUpRTMenus();
+}
+
 // Also of controls that lie in others.
 TEST_F(ServedPanelsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
     OpenTable table;
