@@ -34,8 +34,11 @@ public:
     LinkIdentity WithPath(Path path) const;
     LinkIdentity(const LinkIdentity& other);
     LinkIdentity(LinkIdentity&& other) noexcept : m_record(std::exchange(other.m_record, nullptr)) {}
+    // In one step: programs ask for that of their VI while it is renamed, which keeps what it was called.
     LinkIdentity& operator=(LinkIdentity other) noexcept {
-        std::swap(m_record, other.m_record);
+        LinkIdentityRecord* const before = m_record;
+        __atomic_store_n(&m_record, other.m_record, __ATOMIC_RELEASE);
+        other.m_record = before;
         return *this;
     }
     ~LinkIdentity();

@@ -6,7 +6,6 @@
 #include <cstring>
 #include <mutex>
 #include <string>
-#include <type_traits>
 #include <unordered_map>
 #include <vector>
 
@@ -102,13 +101,7 @@ CloneNumbers& VirtualInstrument::GetCloneNumbers() {
 
 void VirtualInstrument::SetIdentity(const LinkIdentity& identity) {
     if (!m_identity.IsNull()) Formers().Keep(this, m_identity);
-    // In one step, for who asks meanwhile.
-    static_assert(std::is_standard_layout_v<LinkIdentity> && sizeof(LinkIdentity) == sizeof(LinkIdentityRecord*));
-    LinkIdentity other = identity;
-    auto *const its = reinterpret_cast<LinkIdentityRecord**>(&m_identity), *const others =
-                                                                               reinterpret_cast<LinkIdentityRecord**>(
-                                                                                   &other);
-    *others = __atomic_exchange_n(its, *others, __ATOMIC_ACQ_REL);
+    m_identity = identity;
     if (!m_master) m_settings->identity = identity;
 }
 
