@@ -91,7 +91,8 @@ bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
 // Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
 // be reserved as often.
 static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, const LinkIdentity& interface) {
-    if (caller.Settings().callees.Find(&method) >= 0) return;
+    const bool leaves = bool((caller.flags6 | method.flags6) & vi6LeavesMemory);  // others that go tell of changes
+    if (leaves || caller.Settings().callees.Find(&method) >= 0) return;
     if (const MgErr err = LinkVIs(caller, method)) {
         DbgOutVI(DbgMsg(kDWarn) << "nobody knows that it calls a method (" << err << "): ", &caller);
         return;

@@ -1,5 +1,6 @@
 // What the dialogs of programs ask of those who show panels on other machines.
 #pragma once
+#include <functional>
 #include <string>
 
 #include "qxrt/PostedProcedures.h"
@@ -7,10 +8,10 @@
 struct ProgramQuestion {
     std::string message, firstButton, secondButton;
     bool hasSecond = false;
-    uint8_t* answer = nullptr;  // of the caller; 1 for the first button
+    std::function<void(bool isFirst)> answered = {};  // which button; only while the program waits
 };
-// Who operates the panel of the program, or of one that has called it, may sit elsewhere: then he sees the dialog. True:
-// the posted procedure goes on, and ends with his answer.
+// Who operates the panel of the program, or of one that has called it, may sit elsewhere: then he sees the dialog.
+// True: the posted procedure goes on, and ends with his answer.
 bool AskViewer(const PostedProcBlock& posted, const ProgramQuestion& question);
 
 // While a program asks for a file. Who debugs it from another machine knows that it waits; who operates its panel from

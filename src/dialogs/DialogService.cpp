@@ -43,11 +43,14 @@ uint32_t ShowNotice(PostedProcBlock* posted) {
 uint32_t AskQuestion(PostedProcBlock* posted) {
     const auto* const block = static_cast<const QuestionBlock*>(posted);
     PostedProcRecord* const record = posted->record;
+    const auto take = [block](bool isFirst) {
+        if (block->answer) *block->answer = isFirst;
+    };
     const ProgramQuestion question = {LStrHandleToStdString(block->message), LStrHandleToStdString(block->first),
-                                      LStrHandleToStdString(block->second), true, block->answer};
+                                      LStrHandleToStdString(block->second), true, take};
     if (AskViewer(*posted, question)) return 1;
     const bool answer = TwoButtonAlertStd(question.message, question.firstButton, question.secondButton, 1, {});
-    if (PostedProcRecIsValid(record) && block->answer) *block->answer = answer;
+    if (PostedProcRecIsValid(record)) take(answer);
     return 0;
 }
 
@@ -68,8 +71,8 @@ uint32_t AskKnownQuestion(PostedProcBlock* posted) {
     bool answer = false;
     block->answer = 0;
     if (GetDatalogConversionQuestion(PathRef(block->about), &asked, &answer)) {
-        auto* const to = reinterpret_cast<uint8_t*>(&block->answer);
-        if (AskViewer(*posted, {asked.question, asked.button, {}, true, to})) return 1;
+        const auto take = [block](bool isFirst) { block->answer = isFirst; };
+        if (AskViewer(*posted, {asked.question, asked.button, {}, true, take})) return 1;
         answer = TwoButtonAlertStd(asked.question, asked.button, {}, 1, {});
     }
     if (PostedProcRecIsValid(record)) block->answer = answer;
@@ -172,9 +175,14 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     const bool replaces = wasGiven && there == kIsFile && (operation == kReplaceOrCreate || operation == kReplace);
     if (replaces || (there && operation == kCreateOrReplaceAny)) {
         const int32_t question = operation == kCreateOrReplaceAny ? kUseAnyway : kReplaceFile;
-        const bool isWanted = PathMessageAlertStd(kPathTexts, question, path, false, {}, {}, 1);
-        if (!PostedProcRecIsValid(record)) return 0;
-        if (!isWanted) block->err = kFileDialogCancelled;
+        const std::string text = GetPathMessage(kPathTexts, question, path);
+        const auto take = [block, path](bool isWanted) {
+            block->err = isWanted ? path.CopyToPath(block->chosen) : MgErr{kFileDialogCancelled};
+        };
+        if (AskViewer(*posted, {text, {}, {}, true, take})) return 1;
+        const bool isWanted = TwoButtonAlertStd(text, {}, {}, 1, {});
+        if (PostedProcRecIsValid(record)) take(isWanted);
+        return 0;
     }
     if (!block->err) block->err = path.CopyToPath(block->chosen);
     return 0;

@@ -22,6 +22,7 @@
 #include "qxrt/Files.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Windows.h"
 
 static constexpr int32_t kTexts = 11500;
 
@@ -620,7 +621,7 @@ bool FileDialogIsOpen() {
     return gIsOpen;
 }
 MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen) {
-    if (gDebugSwitches.unattended) return kFileDialogCancelled;
+    if (gDebugSwitches.unattended || !WStartUserInterface()) return kFileDialogCancelled;  // nobody can choose
     if (gIsOpen) {
         DbgMsg(kDPrintf) << "FileDialog: nested call - returning fIOErr";
         return kErrIO;

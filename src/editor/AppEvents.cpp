@@ -14,6 +14,7 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
+#include "windows/Above.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
@@ -120,6 +121,6 @@ void RemoveAppEvents() {
 MgErr WPostEvent(const WEvent* event, uint32_t coalesce, uint32_t loop) {
     if (!event || loop > static_cast<uint32_t>(LoopKind::kRootNotBusy3)) return kErrBadArg;
     WEvent copy = *event;
-    copy.nestLevel = loop ? NestedRootLoops() : -1;
+    copy.nestLevel = loop && IsUIThreadContext() ? NestedRootLoops() : -1;
     return PostEventToQueue(copy, coalesce != 0, static_cast<LoopKind>(loop));
 }

@@ -1,12 +1,16 @@
 #include "events/DynamicEvents.h"
 
+#include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <new>
 #include <utility>
+#include <vector>
 
 #include "context/Above.h"
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
+#include "events/EventQueuePriv.h"
 #include "events/UserEvents.h"
 #include "execsys/DSHeader.h"
 #include "execsys/LeakReport.h"
@@ -14,6 +18,7 @@
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/RefnumPredicates.h"
 #include "tdcore/TDArray.h"
@@ -28,7 +33,7 @@ namespace {
 constexpr MgErr kErrNoRegistration = 1055;
 
 struct Registration {
-    DynEventRegInfo** record;  // of the program that has registered; others only use the queue
+    DynEventRegInfo** record;
     uint32_t queue;
 };
 CookieJar<Registration> gRegistrations;
@@ -225,13 +230,7 @@ void ForgetGiven(DynEventEntry& entry) {
     entry.text = nullptr;
 }
 
-MgErr Free(uint32_t refnum) {
-    Registration its = {};
-    if (!refnum) return kErrNoRegistration;
-    RTSetCleanupProc(FreeWithProgram, ArgumentOf(refnum), kCleanRemove);
-    if (gRegistrations.DisposeCookie(refnum, &its)) return kErrBadArg;
-    DynEventRegInfo** const record = its.record;
-    DestroyEventQueue((*record)->queue);  // with all that leads there
+void DisposeRecord(DynEventRegInfo** record) {
     for (int32_t i = 0; i < (*record)->count; i++) {
         DynEventEntry& entry = (*record)->entries[i];
         if (entry.previous != entry.value) DropValue(entry.typeOfValue, &entry.previous);
@@ -242,6 +241,51 @@ MgErr Free(uint32_t refnum) {
         entry.typeOfValue = entry.typeOfParameter = TDImpPtr();
     }
     DSDisposeHandle(reinterpret_cast<UHandle>(record));
+}
+
+// An event structure of another program reads the record while it handles an event of the registration, which may end
+// meanwhile. The record goes when another one ends after that.
+class EndedRegistrations {
+public:
+    void Add(const Registration& one) {
+        const std::lock_guard hold(m_mutex);
+        m_all.push_back(one);
+    }
+    void DisposeUnused(bool all = false) {
+        std::vector<Registration> unused;
+        {
+            const std::lock_guard hold(m_mutex);
+            const auto kept = std::partition(m_all.begin(), m_all.end(),
+                                             [all](const Registration& one) { return !all && IsHandled(one.queue); });
+            unused.assign(kept, m_all.end());
+            m_all.erase(kept, m_all.end());
+        }
+        for (const Registration& one : unused) DisposeRecord(one.record);
+    }
+
+private:
+    static bool IsHandled(uint32_t id) {
+        EventQueue* const queue = FindEventQueue(id);
+        if (!queue) return false;
+        const std::lock_guard hold(EventQueues::Mutex(*queue));
+        return EventQueues::IsHandled(*queue);
+    }
+    std::mutex m_mutex;
+    std::vector<Registration> m_all;
+};
+EndedRegistrations& Ended() {
+    static auto& ended = *new EndedRegistrations;
+    return ended;
+}
+
+MgErr Free(uint32_t refnum) {
+    Registration its = {};
+    if (!refnum) return kErrNoRegistration;
+    RTSetCleanupProc(FreeWithProgram, ArgumentOf(refnum), kCleanRemove);
+    if (gRegistrations.DisposeCookie(refnum, &its)) return kErrBadArg;
+    DestroyEventQueue(its.queue);  // with all that leads there
+    if (TryMgErr([&] { Ended().Add(its); })) DisposeRecord(its.record);
+    TryMgErr([] { Ended().DisposeUnused(); });  // else the next time
     return kErrNone;
 }
 
@@ -280,6 +324,7 @@ void DisposeDynamicEventJar() {
     if (!gRegistrations.GetCookieList(&list))
         for (int32_t i = 0; i < list.count; i++) Free(CookieListGetAt(&list, i));
     CookieListDispose(&list);
+    TryMgErr([] { Ended().DisposeUnused(true); });
     gRegistrations.Dispose();
 }
 

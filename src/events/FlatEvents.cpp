@@ -19,16 +19,18 @@ MgErr Append(const TDImpPtr& type, const void* data, std::string* bytes) {
     DSDisposeHandle(flat);
     return kErrNone;
 }
-bool Read(std::string_view bytes, const TDImpPtr& type, void* data) {
+bool Take(std::string_view* bytes, const TDImpPtr& type, void* data) {
     MgErr err = kErrNone;
-    const size_t end = UnflattenDataFromBuffer(bytes.data(), bytes.size(), type, data, {}, &err);
-    return !err && end <= bytes.size();
+    const size_t end = UnflattenDataFromBuffer(bytes->data(), bytes->size(), type, data, {}, &err);
+    if (err || end > bytes->size()) return false;
+    bytes->remove_prefix(end);
+    return true;
 }
 
 template <class Record>
 EventPtr Make(const EventD& header, std::string_view bytes) {
     alignas(Record) uint8_t room[sizeof(Record)] = {};
-    if (!Read(bytes, gEventDataTDs[Record::kSlot], room)) return nullptr;
+    if (!Take(&bytes, gEventDataTDs[Record::kSlot], room)) return nullptr;
     struct Received {
         Record& record;
         ~Received() { record.~Record(); }
@@ -138,7 +140,8 @@ MgErr FlattenValueChange(const ValueChangedD& change, std::string* bytes) {
     if (const MgErr err = Append(gEventDataTDs[ValueChangedD::kSlot], &record, bytes)) return err;
     const auto length = static_cast<uint32_t>(bytes->size() - kLengthBytes);
     for (size_t i = 0; i < kLengthBytes; i++) (*bytes)[i] = static_cast<char>(length >> (8 * (kLengthBytes - 1 - i)));
-    return Append(change.valueType, change.oldValue, bytes);
+    if (const MgErr err = Append(change.valueType, change.oldValue, bytes)) return err;
+    return Append(change.valueType, change.newValue, bytes);
 }
 EventPtr GenerateValueChange(const EventD& header, std::string_view bytes, const QXDataPtr& value) {
     if (bytes.size() < kLengthBytes || !value.data) return nullptr;
@@ -146,10 +149,13 @@ EventPtr GenerateValueChange(const EventD& header, std::string_view bytes, const
     for (size_t i = 0; i < kLengthBytes; i++) length = length << 8 | static_cast<uint8_t>(bytes[i]);
     bytes.remove_prefix(kLengthBytes);
     if (length > bytes.size()) return nullptr;
-    MgErr err = kErrNone;
-    QXLocalValue old(value.type, &err);
-    if (err || !Read(bytes.substr(length), value.type, old.data)) return nullptr;
-    return std::make_shared<EventOf<ValueChangedD>>(header, old.data, value.data, value.type);
+    bytes.remove_prefix(length);
+    MgErr err = kErrNone, errOfNow = kErrNone;
+    QXLocalValue old(value.type, &err), now(value.type, &errOfNow);
+    if (err || errOfNow || !Take(&bytes, value.type, old.data)) return nullptr;
+    const bool hasNow = !bytes.empty();
+    if (hasNow && !Take(&bytes, value.type, now.data)) return nullptr;
+    return std::make_shared<EventOf<ValueChangedD>>(header, old.data, hasNow ? now.data : value.data, value.type);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 // Events as bytes, for panels that are shown on other machines: the record as its types say, in the saved form of
-// values. Addresses in it are 0. A change of a value has the length of its record in front, 4 bytes, and the old value
-// behind it; the new one is what the receiver's control has.
+// values. Addresses in it are 0. A change of a value has the length of its record in front, 4 bytes, and the old and
+// the new value behind it. Without the new one it is what the receiver's control has, which may have changed since.
 #pragma once
 #include <string>
 #include <string_view>

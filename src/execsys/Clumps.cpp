@@ -566,7 +566,7 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
 
 int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
     QE& element = header->topQE;
-    element.queuedPriority = static_cast<uint8_t>(priority);
+    __atomic_store_n(&element.queuedPriority, static_cast<uint8_t>(priority), __ATOMIC_RELAXED);  // an abort may look
     element.next = nullptr;
     {
         const ThMutexScope lock(header->entryMutex);

@@ -11,6 +11,7 @@
 #include "execsys/ExecObservers.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/ExtraSystems.h"
+#include "execsys/PostedProcedures.h"
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -359,7 +360,7 @@ bool WaitsOnUIThread(const VirtualInstrument& vi) {
         return false;
     };
     const QE* const current = IsUIThreadContext() ? GetCurrentQE() : nullptr;
-    return (current && runsFor(*current)) || LeftElement::Any(runsFor);
+    return (current && runsFor(*current)) || LeftElement::Any(runsFor) || IsKeptByPostedProc(vi);
 }
 
 bool ChangeInExec(bool inExec) {

@@ -2,13 +2,19 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
+#include <iterator>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 
@@ -38,12 +44,52 @@ void Free(PostedProcRecord* record) {
     delete record;
 }
 
+// A procedure that runs on the UI thread just now. It may open a loop in which the program is aborted, and somebody
+// closes its VI. What the procedure reads and writes lies in the program's memory: that stays until the procedure is
+// over.
+class AtWork {
+public:
+    explicit AtWork(DSHeader* program) : m_first(Kept().size()) {
+        TryMgErr([&] {
+            for (; program && program->vi; program = CallerDataSpace(program)) Kept().push_back({program->vi, false});
+        });
+    }
+    ~AtWork() {
+        std::vector<KeptVI> wanted;
+        TryMgErr([&] {
+            std::copy_if(Kept().begin() + m_first, Kept().end(), std::back_inserter(wanted),
+                         std::mem_fn(&KeptVI::isWanted));
+        });
+        Kept().resize(m_first);
+        for (const KeptVI& one : wanted)
+            if (!IsVIInUse(*one.vi)) PostCloseVI(*one.vi);
+    }
+    AtWork(const AtWork&) = delete;
+    AtWork& operator=(const AtWork&) = delete;
+    static bool Keeps(const VirtualInstrument& vi) {
+        bool keeps = false;
+        for (KeptVI& one : Kept())
+            if (one.vi == &vi || one.vi->GetMasterVI() == &vi) keeps = one.isWanted = true;
+        return keeps;
+    }
+
+private:
+    struct KeptVI {
+        VirtualInstrument* vi;  // of the program, or of one of its callers
+        bool isWanted;          // somebody has asked for it, mostly to close it
+    };
+    static std::vector<KeptVI>& Kept() {  // for all that are at work within each other
+        static auto& all = *new std::vector<KeptVI>;
+        return all;
+    }
+    const size_t m_first;
+};
+
 void Run(uint64_t argument, uint64_t, uint64_t, uint64_t) {
     auto* const record = reinterpret_cast<PostedProcRecord*>(argument);
-    if (!PostedProcRecIsValid(record))
-        Free(record);
-    else if (!record->procedure(record->block))
-        PostedProcRecFire(record);
+    if (!PostedProcRecIsValid(record)) return Free(record);
+    const AtWork atWork(record->block->caller ? record->block->caller->owner : nullptr);
+    if (!record->procedure(record->block)) PostedProcRecFire(record);
 }
 
 // On the UI thread, unless the operation has to wait for a loop to end, or the user holds the mouse.
@@ -103,6 +149,10 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
         return 0;
     }
     return 1;
+}
+
+bool IsKeptByPostedProc(const VirtualInstrument& vi) {
+    return IsUIThreadContext() && AtWork::Keeps(vi);
 }
 
 static bool IsValidLocked(const PostedProcRecord& record) {

@@ -12,4 +12,8 @@ MgErr RegisterExecPostedProc(int32_t number, ExecPostedProc procedure);  // 1 fo
 bool PostedProcRecIsValid(const PostedProcRecord* record);
 void PostedProcRecFire(PostedProcRecord* record);  // raises "done" when somebody waits, and frees the record
 
+// Whether one is at work on the UI thread for the VI, or for what that has called: its memory stays meanwhile. Who asks
+// wants to close it, which is tried again afterwards.
+bool IsKeptByPostedProc(const VirtualInstrument& vi);
+
 void ForgetPostedProcs(const DSHeader* program);  // before its memory goes

@@ -37,7 +37,7 @@ constexpr uint32_t kForCallee = 1, kGiven = 2, kValues = 3;  // items of the dat
 constexpr uint32_t kIsCallees = 0x40000000;                  // of an entry: the value is that of the callee's control
 constexpr uint32_t kAllOptions = 0xFFFF;
 constexpr int64_t kRunsCode = 1, kComesBack = 2;
-constexpr MgErr kErrNotExecutable = 1003, kErrNoThread = 1018;
+constexpr MgErr kErrNotExecutable = 1003, kErrNoThread = 1018, kErrCallAborted = 1039;
 
 uint32_t DimensionsOf(const TDImpPtr& type) {
     return type.IsArray() ? type.NumDims() : 1;
@@ -284,6 +284,7 @@ int64_t ProxyStep(DSHeader* proxy, QE* element) {
     }
     caller->CopyBack();
     const ProxyCaller::Ended ended = std::exchange(caller->m_ended, nullptr);
+    if (element->rAction && !caller->m_error) caller->m_error = kErrCallAborted;  // its start forgot who said so
     const MgErr err = caller->m_error;
     void* const argument = caller->m_argument;
     if (element->rAction || err) CallResetCleanupProcs(caller->m_space.get());

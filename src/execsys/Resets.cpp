@@ -156,7 +156,7 @@ void AbortCallsOf(DSHeader* program) {
         for (uint32_t i = kEntryQE; i < kFirstClumpQE + program->nClumps; i++)
             AbortCall(QEFromIdx(program, i), callee, true);
     };
-    if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee());
+    if (program->calleeOfProxy) AbortCall(&program->topQE, program->proxyCaller->Callee(), true);
     for (const SubVICall& call : SubVICallsOf(program)) {
         if (!call.dataSpace) continue;
         DSHeader* const callee = call.dataSpace->Header();

@@ -77,7 +77,9 @@ public:
             Free(leaving);
         });
     }
-    bool HasClosedAll() const { return m_requests.empty(); }
+    bool HasClosedAll(bool anyway) const {
+        return std::ranges::none_of(m_requests, [=](const Request& one) { return one.anyway == anyway; });
+    }
 
     static void Forget(const Item& item) {
         const auto isItem = [&item](const Request& one) { return one.item == item; };
@@ -201,7 +203,7 @@ bool Close(const std::vector<Request>& requests, bool joins) {
     }
     const AutoCloseOperation operation;
     Round round(requests);
-    return !round.Run() && round.HasClosedAll();
+    return !round.Run() && round.HasClosedAll(requests[0].anyway);
 }
 
 std::vector<LinkObj*>& gDeferred = *new std::vector<LinkObj*>;
@@ -240,10 +242,12 @@ bool MarkAndClose(VirtualInstrument& vi) {
     ClosePanelsOf(vi);
     return TryClose(vi);
 }
-bool CloseAnyway(const std::vector<VirtualInstrument*>& vis) {
+bool CloseAnyway(const std::vector<VirtualInstrument*>& vis, const std::vector<LinkObj*>& others) {
     std::vector<Request> requests;
     for (VirtualInstrument* const vi : vis)
         if (!(vi->flags6 & vi6LeavesMemory)) requests.push_back({{vi}, true});
+    for (LinkObj* const other : requests.empty() ? std::vector<LinkObj*>() : others)
+        if (!other->GetVI()) requests.push_back({ItemOf(*other), false});
     return requests.empty() || Close(requests, gIsFreeing);
 }
 

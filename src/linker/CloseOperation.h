@@ -34,8 +34,8 @@ bool TryClose(LinkObj& object);
 bool TryClose(VirtualInstrument& vi);
 bool MarkAndClose(VirtualInstrument& vi);  // the same, but first its panel closes
 // Whoever holds them, or has their panels open: ends their runs. One that others call stays, and so does one whose code
-// does not end.
-bool CloseAnyway(const std::vector<VirtualInstrument*>& vis);
+// does not end. others: libraries and such that go with them unless somebody needs them, and so don't keep them.
+bool CloseAnyway(const std::vector<VirtualInstrument*>& vis, const std::vector<LinkObj*>& others = {});
 // For a VI that is being freed, as its load has failed: closes what only it has brought into memory. Within an
 // operation, which has to end after the VI.
 void CloseWhatItUses(const VirtualInstrument& vi);

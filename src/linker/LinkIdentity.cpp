@@ -51,6 +51,11 @@ int32_t CompareContexts(const LinkIdentityRecord& a, const LinkIdentityRecord& b
 
 const std::string kNoText;
 
+// That of a VI may be replaced meanwhile, whose record stays then: see VirtualInstrument::SetIdentity.
+LinkIdentityRecord* Now(LinkIdentityRecord* const& record) {
+    return __atomic_load_n(&record, __ATOMIC_ACQUIRE);
+}
+
 }  // namespace
 
 LinkIdentity LinkIdentity::Intern(const QualifiedName& given, uint64_t context, Path path) {
@@ -103,7 +108,7 @@ LinkIdentity LinkIdentity::WithPath(Path path) const {
     return m_record ? Intern(GetQualifiedName(), GetContext(), path) : LinkIdentity();
 }
 
-LinkIdentity::LinkIdentity(const LinkIdentity& other) : m_record(other.m_record) {
+LinkIdentity::LinkIdentity(const LinkIdentity& other) : m_record(Now(other.m_record)) {
     if (m_record) __atomic_fetch_add(&m_record->count, 1, __ATOMIC_RELAXED);
 }
 
@@ -121,19 +126,23 @@ LinkIdentity::~LinkIdentity() {
 }
 
 const QualifiedName& LinkIdentity::GetQualifiedName() const {
-    return m_record ? m_record->name : QualifiedName::Empty();
+    const LinkIdentityRecord* const record = Now(m_record);
+    return record ? record->name : QualifiedName::Empty();
 }
 const std::string& LinkIdentity::GetName() const {
     return GetQualifiedName().Last();
 }
 const std::string& LinkIdentity::GetDisplayString() const {
-    return m_record ? m_record->display : kNoText;
+    const LinkIdentityRecord* const record = Now(m_record);
+    return record ? record->display : kNoText;
 }
 uint64_t LinkIdentity::GetContext() const {
-    return m_record ? m_record->context : 0;
+    const LinkIdentityRecord* const record = Now(m_record);
+    return record ? record->context : 0;
 }
 Path LinkIdentity::GetPath() const {
-    return m_record ? m_record->path.Get() : nullptr;
+    const LinkIdentityRecord* const record = Now(m_record);
+    return record ? record->path.Get() : nullptr;
 }
 
 LinkLocation LinkIdentity::GetKind() const {

@@ -461,7 +461,7 @@ MgErr WaitFor(BlockingStatus* record, Start start) {
     if (err != kNCInProgress) return err;
     std::unique_lock lock(gBlockingMutex);
     while (record->status == kNCInProgress) {
-        record->hasEnded.wait_until(lock, std::chrono::system_clock::now() + std::chrono::milliseconds(5));
+        record->hasEnded.wait_for(lock, std::chrono::milliseconds(5));
         lock.unlock();
         OccServiceCurrentThread();
         lock.lock();

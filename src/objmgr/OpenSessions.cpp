@@ -7,6 +7,7 @@
 
 #include "context/ContextIds.h"
 #include "execsys/EContext.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/ExecContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -15,9 +16,11 @@
 #include "objmgr/Sessions.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Sessions.h"
+#include "qxrt/Time.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/DSTM.h"
+#include "windows/Above.h"
 
 namespace {
 
@@ -232,6 +235,13 @@ void JoinUsers(UserDefinedRefObject* object) {
         GMHandleCleanup(object, kCleanOnIdleWithVI);
 }
 
+// The library that opens it on another thread may want the UI thread to do something.
+void WaitUntil(std::latch& settled) {
+    IQXManagerMinimal* const manager = IsUIThreadContext() ? GetManagerInterface() : nullptr;
+    for (; manager && !settled.try_wait(); ThSleep(1)) manager->ProcessOSEvents();
+    settled.wait();
+}
+
 // Makes this thread the one that opens the object; waits while another one does. False when there is nothing to open.
 bool ClaimForOpening(RefObject* refnum, MgErr* err) {
     for (;;) {
@@ -255,7 +265,7 @@ bool ClaimForOpening(RefObject* refnum, MgErr* err) {
             }
             settled = object->settled;
         }
-        settled->wait();
+        WaitUntil(*settled);
     }
 }
 

@@ -22,6 +22,7 @@
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
@@ -115,13 +116,25 @@ bool StopForClosing(ObjectHeap* heap) {
     return bool(panel);
 }
 
+// Its program goes on elsewhere, whether the VI stays here or not. While others keep it, it shows what happens there.
+static void CloseViewedVILater(VirtualInstrument& vi) {
+    const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+        if (!IsValidVI(its) || IsPanelOpen(*its)) return;
+        const uint32_t state = its->GetExecState();
+        if (its->flags7 & vi7ShowsRemoteVI) its->SetExecState(kVIIsIdle);
+        if (!CloseVI(*its) && IsValidVI(its)) its->SetExecState(state);
+    };
+    PostUserProcEvent(close, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
 void ClosePanelFromCloseBox(ObjectHeap* heap) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi && vi->GetKind() == kClipboardVI) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
-        if (vi->flags7 & vi7ShowsRemoteVI) vi->SetExecState(kVIIsIdle);  // it goes on elsewhere
-        ClosePanelLater(*vi, IsValidVI(vi));
+        const bool isViewed = bool(vi->flags7 & vi7ShowsRemoteVI);
+        ClosePanelLater(*vi, !isViewed && IsValidVI(vi));
+        if (isViewed && IsValidVI(vi)) CloseViewedVILater(*vi);
     }
 }
 

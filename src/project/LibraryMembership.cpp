@@ -1,5 +1,6 @@
 // What becomes of libraries when somebody moves items of a project into them, out of them or within them.
 #include "UDClass/UDClassLibrary.h"
+#include "context/AppState.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
@@ -7,6 +8,7 @@
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "project/ComObject.h"
@@ -17,6 +19,7 @@
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
 #include "project/ProjectServerSite.h"
+#include "saveload/VIFileInfo.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -120,11 +123,17 @@ void ForgetMembership(CProjectItem& item) {
         ForgetMembership(*child);
 }
 
-// The VI says by which name the library knows it.
+bool SaysItIsAMember(const PathRef& file) {
+    AutoDSHandle<LStrHandle> name;
+    QualifiedName names;
+    return !ReadVIQualifiedNameText(AutoPath(file), name.Var()) && !names.SetFromLStr(*name.Get()) && names.Size() > 1;
+}
+// The VI says by which name the library knows it. 43: it belongs to another one.
 MgErr FindMemberVI(CProjectItem& item, LinkIdentity* identity) {
+    constexpr MgErr kErrOfOther = 43;
     MgErr err = kErrNone;
     VirtualInstrument* const vi = item.Resolve(&err, kLoadQuietly | kLoadSearchesNot);
-    if (!vi) return err;
+    if (!vi) return err == kErrNotFound && SaysItIsAMember(item.GetResolvedPath()) ? kErrOfOther : err;
     *identity = vi->Identity();
     CloseVI(*vi);
     return kErrNone;
@@ -221,4 +230,26 @@ void CProjectItem::UpdateLibraryMembership() {
         DetachLinkObj(*this);
         EnsureLinkObj(*this);
     }
+}
+
+int LibrariesStay::s_count = 0;
+
+MemberRemoval::MemberRemoval(CProjectItem& item) {
+    LibraryItem* const member = item.GetLibraryMembership();
+    const CProject* const project = item.GetProject();
+    if (!member || LibrariesStay::IsSo() || GetAppQuitState() || project->TestProjectFlags(kProjectCloses)) return;
+    if (member->library.image || item.IsUnderDependencies(true)) return;  // nobody has put it there
+    const CProjItemLibrary* const shown =
+        item.GetParent() ? AsLibraryItem(item.GetParent()->GetLibraryItem(LibraryOf::kAny)) : nullptr;
+    if (!shown || !shown->IsNotSuspended()) return;
+    m_member = member->GetLife();
+    ForgetMembership(item);
+}
+MemberRemoval::~MemberRemoval() {
+    LibraryItem* const member = m_member ? *m_member : nullptr;
+    if (!member) return;
+    const AutoCloseOperation closing;
+    QXLibrary& library = member->library;
+    library.DeleteItem(*member);
+    TryMgErr([&] { library.ItemsChanged(); });
 }

@@ -65,5 +65,29 @@ void SynchronizeWithLibrary(CProjItemLibrary& item, const QXLibrary& library);
 // the top. 42: a class gets no members like that; 74: libraries list no such things; else the error of its file.
 MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const LibraryItem* after);
 
+// Somebody takes an item out of the project for good: its library lists it no longer, once it has gone.
+class MemberRemoval {
+public:
+    explicit MemberRemoval(CProjectItem& item);
+    ~MemberRemoval();
+    MemberRemoval(const MemberRemoval&) = delete;
+    MemberRemoval& operator=(const MemberRemoval&) = delete;
+
+private:
+    std::shared_ptr<LibraryItem*> m_member;  // null when the library stays as it is
+};
+// Items go that the engine itself removes: with what they stand in, or since their library or the disk say so.
+class LibrariesStay {
+public:
+    LibrariesStay() { s_count++; }
+    ~LibrariesStay() { s_count--; }
+    LibrariesStay(const LibrariesStay&) = delete;
+    LibrariesStay& operator=(const LibrariesStay&) = delete;
+    static bool IsSo() { return s_count; }
+
+private:
+    static int s_count;  // the UI thread's
+};
+
 // All that are below an item, but for those that stand for a file twice.
 void LoadAllNonConflictingLibs(CProjectItem& item);

@@ -269,14 +269,17 @@ static IEnumZDIM* ListOf(const std::vector<CPocoItem*>& items) {
     return NewItemEnumerator(std::move(identities));
 }
 HResult CPocoManager::CheckItems(const std::vector<CPocoItem*>& items, uint32_t* out) {
-    if (!m_copier) return kHResultFail;
+    if (!m_copier || m_isFinished) return kHResultFail;
     return m_copier->CheckItems(InterfaceRef(ListOf(items)).Get(), 0, out, QXGuidNull());
 }
 HResult CPocoManager::StartCopy(const std::vector<CPocoItem*>& items, uint32_t* steps) {
-    if (!m_copier) return kHResultFail;
+    if (!m_copier || m_isFinished) return kHResultFail;
     m_operation.Reset();
+    InterfaceRef<IpcCopyOperation> operation;
     const HResult result =
-        m_copier->StartCopy(InterfaceRef(ListOf(items)).Get(), 0, &m_observer, QXGuidNull(), m_operation.Var());
+        m_copier->StartCopy(InterfaceRef(ListOf(items)).Get(), 0, &m_observer, QXGuidNull(), operation.Var());
+    if (m_isFinished) return kHResultFail;  // by who was told of something meanwhile
+    m_operation = std::move(operation);
     if (result >= 0 && m_operation && steps) m_operation->GetStepCount(steps);
     return result;
 }

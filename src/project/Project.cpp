@@ -288,7 +288,9 @@ void CProject::TellRemoval(CProjectItem& item) {
 // The framework has removed an item. What the project itself removes comes back here, too.
 void CProject::ItemChangedFromSite(const QXGuidType& id) {
     CProjectItem* const item = m_tellsRemoval ? nullptr : FindItemByGUID(id);
-    if (item && item != this) TakeOutOfTree(*item);
+    if (!item || item == this) return;
+    const MemberRemoval removal(*item);
+    TakeOutOfTree(*item);
 }
 
 // With what is below it. Observers may keep an item for a while; then it stands alone.

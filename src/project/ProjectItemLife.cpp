@@ -15,6 +15,7 @@
 #include "project/EIOItems.h"
 #include "project/FileMonitor.h"
 #include "project/IProject.h"
+#include "project/LibraryProjectItem.h"
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectItemLinks.h"
@@ -175,6 +176,7 @@ void CProjectItem::NameNewVariable() {
 // Going.
 
 void CProjectItem::DeleteItem() {
+    const LibrariesStay stay;
     const DeferAddSpecialDependencies defers(m_project, GetProjectImpl(), true);
     const std::shared_ptr<CProjectItem*> life = m_life;
     // The list is emptied at once: to take out the first of many again and again would take very long.
@@ -204,6 +206,7 @@ void CProjectItem::DeleteThroughItemUI() {
 }
 
 void CProjectItem::Destroy() {
+    const MemberRemoval removal(*this);
     const std::shared_ptr<CProjectItem*> life = m_life;
     CProject& project = *m_project;
     const std::string name = m_name;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "QXManager/Alerts.h"
+#include "libraries/LibraryItem.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -414,6 +415,15 @@ public:
     }
 };
 
+// Types show which one they are.
+std::string AbilityIconName(const CProjectItem& item) {
+    const LibraryItem* const member = item.GetLibraryMembership();
+    if (!member) return "GIAbility.png";
+    const auto role = member->GetProperties().find("ZD.XItem.Name");
+    const std::string name = role == member->GetProperties().end() ? "" : role->second.GetText();
+    return name == "Data" ? "XCtlData.png" : name == "State" ? "XState.png" : "GIAbility.png";
+}
+
 class VIItemUI : public CProjectItemUI, public DeployFace<1>, public VariableFace<1>, public IqxScriptConfiguration {
 public:
     using CProjectItemUI::CProjectItemUI;
@@ -440,7 +450,7 @@ protected:
     std::string GetIconName(bool) const override {
         CProjectItem* const item = GetItem();
         if (!item) return "VI.png";
-        if (item->IsOfType(kItemTypeAbilityVI)) return "GIAbility.png";
+        if (item->IsOfType(kItemTypeAbilityVI)) return AbilityIconName(*item);
         if (item->IsOfType(kItemTypePropertyVI)) return "XIProperty.png";
         if (item->IsOfType(kItemTypeMethodVI)) return "XIMethod.png";
         if (item->IsClassPrivateData()) return "UDClass Data.png";

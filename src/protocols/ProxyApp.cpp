@@ -847,8 +847,9 @@ MgErr ProxyApp::ReleaseAppRef(uint32_t refnum) {
 MgErr ProxyApp::ReleaseRef(uint32_t refnum, uint32_t message) {
     const Held<ProxyApp> held(this);  // the reference may have been the last who knew it
     ReleaseThere(Unpair(refnum), message);
-    FreeServerRefNumber(refnum);
-    return IsUsable() ? kErrNone : MgErr{kNCClosed};
+    const bool wasOpen = FreeServerRefNumber(refnum);
+    if (!IsUsable()) return kNCClosed;
+    return wasOpen ? MgErr{kErrNone} : kErrNoObjRef;  // of two threads one is faster
 }
 MgErr ProxyApp::ReleaseObjRef(QXObjRef& ref) {
     return static_cast<const ProxyQXObjRef&>(ref).isKept ? Check() : ReleaseObjRefCore(ref);

@@ -62,13 +62,15 @@ MgErr RTConnection::Answer(const RTMessage& question, RTMessage answer) {
 }
 MgErr RTConnection::Ask(RTMessage question, RTMessage* answer, uint32_t mostMs) {
     constexpr int32_t kTurnMs = 5;
+    constexpr uint32_t kLastChanceMs = 1000;  // of a peer that has been silent for as long: many may ask him in a row
     const Held<RTConnection> held(this);
     uint32_t number = 0;
     if (const MgErr err = Enqueue(std::move(question), &number)) return err;
     const auto waits = m_questions.emplace(number, Question{answer, 0}).first;
     const Question& its = waits->second;
     for (const uint32_t start = MilliSecs(); (its.answer || its.comesAfter > m_received) && IsOpen();) {
-        if (MilliSecs() - start > mostMs) break;
+        const uint32_t now = MilliSecs();
+        if (now - start > mostMs || (now - start > kLastChanceMs && now - m_lastReceiveMs > mostMs)) break;
         if (!DoPostedWork()) WaitForWork(kTurnMs);
     }
     const bool hasAnswer = !its.answer;

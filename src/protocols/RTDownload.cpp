@@ -1,6 +1,12 @@
 #include "protocols/RTDownload.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -203,16 +209,52 @@ PathRef DownloadFolder::FindByPath(const LinkIdentity& item) const {
 bool DownloadFolder::Holds(const LinkIdentity& item) const {
     return !m_text.empty() && item.GetPath() && PathRef(item.GetPath()).IsWithin(m_folder);
 }
-MgErr DownloadFolder::Store(const DownloadItem& item, const std::vector<uint8_t>& bytes) {
-    if (!IsSound(item.path) || MD5Of(bytes.data(), bytes.size()) != item.digest) return kErrBadArg;
-    if (m_text.empty()) {
-        const AutoPath folder(FEmptyPath(nullptr));
-        if (const MgErr err = FTmpDir(folder)) return err;
-        std::string text = PathRef(folder).ToString(PathRefFormatUnix()) + "/qxtargetXXXXXX";
+
+static constexpr char kFolderName[] = "qxtarget-";
+static std::string FolderForTargets() {
+    const AutoPath folder(FEmptyPath(nullptr));
+    return FTmpDir(folder) ? std::string() : PathRef(folder).ToString(PathRefFormatUnix());
+}
+// 5: a process has it. Where the file system has no such locks nobody gets one.
+static MgErr LockFolder(const std::string& text, AutoDescriptor* lock) {
+    struct stat made;
+    lock->Reset(open(text.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!*lock || fstat(*lock, &made) || made.st_uid != geteuid()) return kErrNotFound;
+    if (flock(*lock, LOCK_EX | LOCK_NB)) return errno == EWOULDBLOCK ? MgErr{kErrFileBusy} : MgErr{kErrNotSupported};
+    return fstat(*lock, &made) || !made.st_nlink ? MgErr{kErrNotFound} : MgErr{kErrNone};  // somebody has removed it
+}
+void DownloadFolder::RemoveThoseOfTheDead() {
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(FolderForTargets(), error), end; !error && at != end;
+         at.increment(error)) {
+        AutoDescriptor lock(-1);
+        if (!at->path().filename().string().starts_with(kFolderName) || LockFolder(at->path(), &lock)) continue;
+        std::error_code ignored;
+        std::filesystem::remove_all(at->path(), ignored);
+    }
+}
+MgErr DownloadFolder::Make() {
+    constexpr int kTries = 100;  // another target may take the folder for a dead one's before it is locked
+    const std::string where = FolderForTargets();
+    if (where.empty()) return kErrIO;
+    for (int i = 0; i < kTries; i++) {
+        std::string text = where + "/" + kFolderName + "XXXXXX";
         if (!mkdtemp(text.data())) return kErrIO;
+        const MgErr err = LockFolder(text, &m_lock);
+        if (err && err != kErrNotSupported) {
+            if (err != kErrFileBusy && !rmdir(text.c_str())) return kErrIO;
+            continue;
+        }
         m_text = text;
         m_folder = PathRef(text, PathRefFormatUnix());
+        return kErrNone;
     }
+    return kErrIO;
+}
+MgErr DownloadFolder::Store(const DownloadItem& item, const std::vector<uint8_t>& bytes) {
+    if (!IsSound(item.path) || MD5Of(bytes.data(), bytes.size()) != item.digest) return kErrBadArg;
+    if (m_text.empty())
+        if (const MgErr err = Make()) return err;
     const std::filesystem::path file = std::filesystem::path(m_text) / item.path;
     std::error_code error;
     std::filesystem::create_directories(file.parent_path(), error);

@@ -6,6 +6,7 @@
 #pragma once
 #include <map>
 
+#include "mgcore/AutoDescriptor.h"
 #include "mgcore/MD5.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -24,10 +25,10 @@ std::string DownloadPathOf(const VirtualInstrument& vi);  // empty for one witho
 std::vector<uint8_t> WriteOffer(const std::vector<DownloadItem>& items);
 bool ReadOffer(const std::vector<uint8_t>& bytes, std::vector<DownloadItem>* items);  // false: damaged
 
-// On the target: what came on one line. The files go with it.
+// On the target: what came on one line. The files go with it, or with the next target when the process was killed.
 class DownloadFolder {
 public:
-    DownloadFolder() = default;
+    DownloadFolder() : m_lock(-1) {}
     ~DownloadFolder();
     DownloadFolder(const DownloadFolder&) = delete;
     DownloadFolder& operator=(const DownloadFolder&) = delete;
@@ -38,8 +39,13 @@ public:
     PathRef FindByPath(const LinkIdentity& item) const;                        // that it has on the host
     bool Holds(const LinkIdentity& item) const;                                // it came from here
 
+    static void RemoveThoseOfTheDead();
+
 private:
+    MgErr Make();
+
     PathRef m_folder;
     std::string m_text;
+    AutoDescriptor m_lock;  // the folder is locked as long as its process lives
     std::map<std::string, MD5Bytes> m_files;
 };

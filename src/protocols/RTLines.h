@@ -46,6 +46,8 @@ private:
     std::map<std::string, uint32_t> m_opened;  // references that keep them in memory, by their paths
 };
 
+Held<FPServerConnection> FindHostsPanels(uint64_t context);  // null unless the context has a host
+
 class RTHostConnection final : public RTConnection {
 public:
     // Waits for the target.

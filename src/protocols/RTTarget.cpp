@@ -53,11 +53,6 @@ Held<RTEmbConnection> FindHost() {
     return {};
 }
 
-Held<FPServerConnection> FindHostsPanels() {
-    const Held<RTEmbConnection> host = FindHost();
-    return host ? host->panels : Held<FPServerConnection>();
-}
-
 // On its way in: the first message says what the line is for.
 struct Newcomer {
     uint32_t listener, socket;
@@ -114,12 +109,13 @@ void TakeNewcomer(uint32_t listener, uint32_t socket, const NCAddr& peer) {
 
 int32_t HasAccepted(const NCEvt* event, uint32_t listener);
 MgErr WaitForHosts(uint32_t listener) {
-    for (;;) {
+    for (int32_t failures = 0;;) {
         uint32_t socket = 0;
         NCAddr peer;
         const MgErr err = NCWaitOnListen(listener, -1, HasAccepted, 0, &socket, &peer);
-        if (err) return err == kNCInProgress ? MgErr{kErrNone} : err;
-        TakeNewcomer(listener, socket, peer);
+        if (err == kNCInProgress) return kErrNone;
+        if (err && ++failures > 2) return err;  // the first one tells what has been
+        if (!err) TakeNewcomer(listener, socket, peer);
     }
 }
 int32_t HasAccepted(const NCEvt* event, uint32_t listener) {
@@ -146,6 +142,7 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
     }
     gListener = {context, socket};
     if (inUse) *inUse = its;
+    DownloadFolder::RemoveThoseOfTheDead();
     const MgErr err = WaitForHosts(socket);
     if (err) StopRTTarget();
     return err;
@@ -166,8 +163,13 @@ PathRef FindSentFile(const LinkIdentity& wanted, bool byName) {
     if (!host || host->context != wanted.GetContext() || !host->Folder().Holds(load->root)) return {};
     return byName ? host->Folder().FindByName(wanted.GetName()) : host->Folder().FindByPath(wanted);
 }
+Held<FPServerConnection> FindHostsPanels(uint64_t context) {
+    const Held<RTEmbConnection> host = FindHost();
+    return host && host->context == context ? host->panels : Held<FPServerConnection>();
+}
 void ShowPanelToHost(VirtualInstrument& vi) {
-    if (const Held<FPServerConnection> panels = FindHostsPanels()) FPServerOpenSubVIPanel(*panels, vi, true);
+    if (const Held<FPServerConnection> panels = FindHostsPanels(ContextOfVI(&vi)))
+        FPServerOpenSubVIPanel(*panels, vi, true);
 }
 
 // --- The line

@@ -97,10 +97,12 @@ void IsChecked(bool allowed, ConstPStr name, uint64_t refcon) {  // on any threa
 int32_t HasArrived(const NCEvt* event, uint32_t listener);
 // 0: HasArrived goes on.
 MgErr TakeDebuggers(uint64_t context, uint32_t listener) {
-    for (;;) {
+    for (int32_t failures = 0;;) {
         Newcomer next{context, listener, 0, {}, {}};
         const MgErr err = NCWaitOnListen(listener, -1, HasArrived, context, &next.socket, &next.peer);
-        if (err) return err == kNCInProgress ? MgErr{kErrNone} : err;
+        if (err == kNCInProgress) return kErrNone;
+        if (err && ++failures > 2) return err;  // the first one tells what has been
+        if (err) continue;
         const auto config = GetContextConfig(context);
         CheckTCPPeer(BuildTCPAccessList(config->debugAccess), next.peer.ip, config->isStrict, IsChecked,
                      reinterpret_cast<uint64_t>(new Newcomer(next)));
@@ -114,11 +116,10 @@ int32_t HasArrived(const NCEvt* event, uint32_t listener) {
         return 1;
     }
     const bool isListening = server && server->listener == listener;
-    if (event->err) {
-        if (!isListening) return 0;
-        DbgMsg(kDWarn) << "RDProtocol listener has closed with err " << event->err;
-        NCClose(std::exchange(server->listener, 0u));
-        return 0;
+    if (event->err) {  // too many open files, say: the others wait for better times
+        if (!isListening || event->err == kNCClosed) return 0;
+        DbgMsg(kDWarn) << "RDProtocol listener has err " << event->err;
+        return static_cast<int32_t>(TakeDebuggers(context, listener));
     }
     if (!isListening) {
         NCClose(event->connection);

@@ -3,15 +3,21 @@
 #include <algorithm>
 #include <atomic>
 
+#include "editor/RunTimeMenus.h"
 #include "events/Above.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
+#include "graphs/Graph.h"
+#include "graphs/PlotTypes.h"
+#include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
 #include "panel/PanelLocks.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
+#include "qxrt/ObjectReferences.h"
 #include "tables/Listbox.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -76,6 +82,72 @@ private:
     const uint32_t m_connection, m_viKey, m_object;
 };
 
+uint32_t RefOfScale(VirtualInstrument* vi, const StdGraph& graph, const GraphScaleRngChgD& change) {
+    constexpr uint32_t kScaleRefClass = 42;
+    uint32_t ref = 0;
+    const GraphList<ScaleAttrEntry> rows = graph.graphData ? graph.graphData->scales : nullptr;
+    for (int32_t i = 0; i < ItemCount(rows) && !ref; i++) {
+        const ScaleAttrEntry& row = (*rows)->items[i];
+        if (ScaleKindIndex(row.partID) != change.kind || uint32_t(row.partOrder) != change.scale) continue;
+        const Scale* const scale = FindScale(&graph, row.partID, row.partOrder);
+        if (scale && scale->uid) QXObjUIDGetImplicitControlRef(vi, scale->uid, kScaleRefClass, -1, 0, &ref);
+    }
+    return ref;
+}
+uint32_t RefOfCursor(VirtualInstrument* vi, const StdGraph& graph, const CursorEventD& event) {
+    constexpr uint32_t kCursorRefClass = 38;
+    constexpr int32_t kCursorOfGraph = 2;
+    uint32_t ref = 0;
+    if (graph.graphData && event.cursor < uint32_t(ItemCount(graph.graphData->cursors)))
+        QXObjUIDGetImplicitControlRef(vi, graph.uid, kCursorRefClass, int32_t(event.cursor), kCursorOfGraph, &ref);
+    return ref;
+}
+// References are numbers of the viewer's machine, or whatever he says: here they may be those of somebody else's
+// things.
+void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD* event) {
+    const auto* const graph =
+        control && ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
+    const uint32_t object = RefOfPanelObject(vi, control ? control->uid : 0);
+    switch (event->type) {
+        case kUserMenuSelectionEvent:
+        case kAppMenuSelectionEvent:
+        case kMenuSelectionQuestion:
+            RTMGetCurVIsMenu(vi, &static_cast<MenuSelectedD*>(event)->menu);
+            break;
+        case kMenuActivationQuestion:
+            RTMGetCurVIsMenu(vi, &static_cast<MenuActivationD*>(event)->menu);
+            break;
+        case kShortcutMenuActivationQuestion:
+            static_cast<PopUpActivationD*>(event)->menu = 0;  // that is there only
+            static_cast<PopUpActivationD*>(event)->object = object;
+            break;
+        case kUserShortcutMenuSelectionEvent:
+        case kAppShortcutMenuSelectionEvent:
+        case kShortcutMenuSelectionQuestion:
+        case kPlotMenuSelectionQuestion:
+        case kCursorMenuSelectionQuestion:
+            static_cast<PopUpSelectedD*>(event)->menu = 0;
+            static_cast<PopUpSelectedD*>(event)->object = object;
+            break;
+        case kScaleRangeChangeEvent:
+        case kAutoscaleRangeChangeEvent: {
+            auto* const change = static_cast<GraphScaleRngChgD*>(event);
+            change->scaleRef = graph ? RefOfScale(vi, *graph, *change) : 0;
+            break;
+        }
+        case kCursorGrabEvent:
+        case kCursorMoveEvent:
+        case kCursorReleaseEvent:
+        case kCursorGrabQuestion: {
+            auto* const cursor = static_cast<CursorEventD*>(event);
+            cursor->cursorRef = graph ? RefOfCursor(vi, *graph, *cursor) : 0;
+            break;
+        }
+        default:  // the others have none
+            break;
+    }
+}
+
 std::atomic<bool> gIsPosted{false};
 
 }  // namespace
@@ -124,6 +196,7 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     const EventPtr its =
         GenerateEvent(source, event.event, bytes, ValueOf(vi, control), isCellEdit ? CellSlotOf(control) : -1);
     if (!its) return;
+    UseOwnReferences(&vi, control, &its->Data());
     if (IsQuestion(its->Data())) {
         const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
         auto question =

@@ -95,9 +95,9 @@ void RemoteObj::SetServer(bool isServer) {
 }
 
 MgErr RemoteObj::AddObserver(RChannel* channel) {
+    if (!channel || HasObserver(channel)) return kErrNone;
     if (!m_isServer && CountObservers() == 2)
         DbgMsg(kDWarn) << "At present client obj is expected to have at the most one local and one remote observer";
-    if (!channel || HasObserver(channel)) return kErrNone;
     return TryMgErr([&] { m_observers.push_back(channel); });
 }
 MgErr RemoteObj::RemoveObserver(RChannel* channel) {

@@ -53,7 +53,11 @@ public:
         });
     }
     int32_t AttachWindow(uint64_t word1, uint64_t word2, unsigned long* window) override {
-        return Ask([&](auto& provider) { return CreateAssimilatedWindow(&provider, word1, word2, window); });
+        return Ask([&](auto& provider) {
+            const int32_t result = CreateAssimilatedWindow(&provider, word1, word2, window);
+            if (!m_provider) RemoveAssimilatedWindows(&provider);  // it has ended meanwhile
+            return result;
+        });
     }
     int32_t DetachWindow(unsigned long window) override {
         return Ask([&](auto& provider) { return DestroyAssimilatedWindow(&provider, window); });
@@ -69,7 +73,8 @@ public:
         });
     }
 
-    IAssimilatedWindowProvider* Provider() const { return m_provider; }  // null when it has ended
+    // Null when it has ended. It may do so in each call that it gets.
+    Held<IAssimilatedWindowProvider> Provider() const { return Held<IAssimilatedWindowProvider>(m_provider); }
     void End() {
         IAssimilatedWindowProvider* const provider = std::exchange(m_provider, nullptr);
         if (!provider) return;
@@ -87,7 +92,7 @@ private:
         int32_t result = kFailed;
         const Held<QXAppServices> held(this);  // the request may release it
         CallOnUIThread([&]() -> MgErr {
-            if (m_provider) result = request(*m_provider);
+            if (const Held<IAssimilatedWindowProvider> provider = Provider()) result = request(*provider);
             return kErrNone;
         });
         return result;
@@ -100,9 +105,9 @@ std::map<uint64_t, Held<QXAppServices>>& Services() {  // by context; UI thread
     static auto& services = *new std::map<uint64_t, Held<QXAppServices>>;
     return services;
 }
-IAssimilatedWindowProvider* ProviderFor(const VirtualInstrument* vi) {
+Held<IAssimilatedWindowProvider> ProviderFor(const VirtualInstrument* vi) {
     const auto found = vi ? Services().find(ContextOfVI(vi)) : Services().end();
-    return found == Services().end() ? nullptr : found->second->Provider();
+    return found == Services().end() ? Held<IAssimilatedWindowProvider>() : found->second->Provider();
 }
 
 // What a provider is told of a VI.
@@ -126,7 +131,8 @@ struct HostedVI {
 
 HostedWindow AttachPanelToHost(const ObjectHeap* panel, const HostPlace& place) {
     const VirtualInstrument* const vi = HeapGetVI(panel);
-    IAssimilatedWindowProvider* const provider = place.word || place.context ? ProviderFor(vi) : nullptr;
+    const Held<IAssimilatedWindowProvider> provider =
+        place.word || place.context ? ProviderFor(vi) : Held<IAssimilatedWindowProvider>();
     HostedWindow window;
     if (!provider) return window;
     const HostedVI its(*vi);
@@ -140,7 +146,7 @@ HostedWindow AttachPanelToHost(const ObjectHeap* panel, const HostPlace& place) 
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state) {
     if (Services().empty()) return;
     const VirtualInstrument* const vi = HeapGetVI(panel);
-    IAssimilatedWindowProvider* const provider = ProviderFor(vi);
+    const Held<IAssimilatedWindowProvider> provider = ProviderFor(vi);
     if (!provider) return;
     const HostedVI its(*vi);
     provider->WindowStateNotice(its.number, its.PathText(), its.name, uint32_t(state));

@@ -96,15 +96,11 @@ void AsyncCallPool::GiveBack(ProxyCaller* caller) {
 }
 
 MgErr AsyncCallPool::Start(ProxyCaller* caller) try {
-    {
-        const std::lock_guard lock(m_mutex);
-        if (m_isAborting) return kErrCallAborted;
-        m_running.push_back(caller);
-    }
+    const std::lock_guard lock(m_mutex);  // an abort finds it at work, or it doesn't start
+    if (m_isAborting) return kErrCallAborted;
+    m_running.push_back(caller);
     const MgErr err = caller->Start(Ended, this);
-    if (!err) return kErrNone;
-    const std::lock_guard lock(m_mutex);
-    std::erase(m_running, caller);
+    if (err) std::erase(m_running, caller);
     return err;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;

@@ -97,23 +97,24 @@ void ReleaseRefsOfObject(const BasicObject* object) {
     its.ForgetVIIfUnusedLocked(vi);
 }
 
-void ObjRefs::Release(QXObjRef& ref) {
+MgErr ObjRefs::Release(QXObjRef& ref) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
-    ref.m_flags |= QXObjRef::kIsClosing;
+    if (ref.m_flags & QXObjRef::kIsClosing || !its.FindLocked(ref.refnum)) return kErrNoObjRef;  // another thread did
+    __atomic_or_fetch(&ref.m_flags, uint32_t{QXObjRef::kIsClosing}, __ATOMIC_ACQ_REL);
     const VirtualInstrument* const vi = ref.GetVI();
     const auto found = its.vis.find(vi);
     if (found == its.vis.end() || !std::erase(found->second.objects, &ref))
         DbgMsg(kDWarn) << "A released reference was none of its VI: " << DbgFmtHex("0x%08x", ref.refnum);
     if (vi) its.ForgetVIIfUnusedLocked(vi);
     its.ForgetNumberLocked(ref.refnum);
+    return kErrNone;
 }
 MgErr ThisApp::ReleaseObjRef(QXObjRef& ref) {
     return ref.GetRefFlags() & QXObjRef::kKeptByVI ? MgErr{kErrNone} : ReleaseObjRefCore(ref);
 }
 MgErr ThisApp::ReleaseObjRefCore(QXObjRef& ref) {
-    ObjRefs::Release(ref);
-    return kErrNone;
+    return ObjRefs::Release(ref);
 }
 
 MgErr ObjRefs::TakeStrictType(const TDImpPtr& type, const BasicObject* object, uint32_t* flags) {

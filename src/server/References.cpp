@@ -69,11 +69,12 @@ uint32_t NewServerRefNumber(ServerRef& record) {
     const RefLock lock(its.mutex);
     return its.NewNumberLocked(&record);
 }
-void FreeServerRefNumber(uint32_t refnum) {
+bool FreeServerRefNumber(uint32_t refnum) {
     RefTables& its = TheRefs();
     Held<ServerRef> gone;  // without the lock
     const RefLock lock(its.mutex);
     gone = its.ForgetNumberLocked(refnum);
+    return bool(gone);
 }
 
 template <class T>

@@ -295,7 +295,7 @@ public:
     int32_t GetObjIndex() const { return m_index; }      // -1: the object itself
     int32_t GetObjSubKind() const { return m_subKind; }  // as GetQXObjClass takes it
     int32_t GetClassId() const;                          // by which it was found
-    uint32_t GetRefFlags() const { return m_flags; }
+    uint32_t GetRefFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_ACQUIRE); }
     uint32_t GetRefAccess() const { return m_access; }
 
 protected:
@@ -355,7 +355,7 @@ uint32_t NewAppRef(AppRefCore& application);
 // For things on other machines. A number holds its record; 0 without memory. A VI there has a stand-in here, which its
 // owner disposes of after the reference.
 uint32_t NewServerRefNumber(ServerRef& record);
-void FreeServerRefNumber(uint32_t refnum);
+bool FreeServerRefNumber(uint32_t refnum);  // false: there was none any more
 Held<VIRef> NewStandInVIRef(MgErr* err, AppRefCore& owner, VirtualInstrument& standIn, uint32_t options);
 void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 

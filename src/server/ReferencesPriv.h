@@ -105,7 +105,7 @@ struct ObjRefs {  // and with those to objects
     static Held<QXObjRef> FindOrMake(VirtualInstrument* vi, const Key& key, int32_t classId);
     // A type that tells what values the object has makes the reference strict. 1057: it has others.
     static MgErr TakeStrictType(const TDImpPtr& type, const BasicObject* object, uint32_t* flags);
-    static void Release(QXObjRef& ref);
+    static MgErr Release(QXObjRef& ref);                                  // 1055: another thread was faster
     static Held<QXObjRef> Implicit(VirtualInstrument* vi, uint32_t uid);  // which the VI keeps; any thread
     static void Forget(QXObjRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
 };

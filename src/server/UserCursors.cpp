@@ -8,6 +8,7 @@
 #include "panel/PanelLocks.h"
 #include "qxrt/Cursors.h"
 #include "qxrt/Execution.h"
+#include "qxrt/References.h"
 #include "server/References.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
@@ -29,19 +30,21 @@ static void SetWindowClicksDisabled(WindHandle window, bool disable) {
     if (!disable) TakeHeldInput();
 }
 
-// The program that changed the window has ended. That is known to other threads first.
-static void RestoreWindow(uint64_t argument, uint64_t, uint64_t, uint64_t) {
-    const auto window = reinterpret_cast<WindHandle>(argument);
-    if (!WIsWindow(window)) return;
+// The program that changed the window has ended. That is known to other threads first. The window is that of the VI
+// with the number: another one may lie where it was.
+static void RestoreWindow(uint64_t ownRef, uint64_t, uint64_t, uint64_t) {
+    const auto refnum = static_cast<uint32_t>(ownRef);
+    const WindHandle window = WindowOfVI(&refnum);
+    if (!window) return;
     (*window)->flags &= ~uint32_t{kProgramCursor};
     SetWindowClicksDisabled(window, false);
     SetObjCursor(kArrow, window);
 }
-static void RestoreUserCursor(void* window) {
+static void RestoreUserCursor(void* ownRef) {
     if (IsUIThreadContext())
-        RestoreWindow(reinterpret_cast<uintptr_t>(window), 0, 0, 0);
+        RestoreWindow(reinterpret_cast<uintptr_t>(ownRef), 0, 0, 0);
     else
-        PostUserProcEvent(RestoreWindow, reinterpret_cast<uintptr_t>(window), 0, 0, 0);
+        PostUserProcEvent(RestoreWindow, reinterpret_cast<uintptr_t>(ownRef), 0, 0, 0);
 }
 static const LeakKind kCursorKind(RestoreUserCursor, 9, "Cursor");
 
@@ -68,12 +71,12 @@ static MgErr SetForVI(int32_t cursor, int32_t* previous, const uint32_t* vi) {
 }
 // The clean-up belongs to the calling program, so it is registered on its thread.
 static MgErr RestoreAtEnd(const uint32_t* vi) {
-    WindHandle window = nullptr;
+    uint32_t ownRef = 0;
     CallOnUIThread([&] {
-        window = WindowOfVI(vi);
-        return MgErr{kErrNone};
+        const Held<VIRef> ref = WindowOfVI(vi) ? ResolveVIRef(*vi) : Held<VIRef>();
+        return ref && ref->VI() ? QXObjGetThisVIRef(ref->VI(), &ownRef) : MgErr{kErrNone};
     });
-    if (window) RTSetCleanupProc(RestoreUserCursor, window, kCleanOnIdle);
+    if (ownRef) RTSetCleanupProc(RestoreUserCursor, reinterpret_cast<void*>(uintptr_t{ownRef}), kCleanOnIdle);
     return kErrNone;
 }
 

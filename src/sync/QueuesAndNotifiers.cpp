@@ -285,9 +285,11 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
     std::vector<uint32_t> closed;
     MgErr err;
     SyncOutcome outcome;
+    uint64_t context;
     {
         const ThMutexScope lock(m_mutex);
         const ThMutexScope unitLock(unit->mutex);
+        context = unit->context;
         if ((err = Check(*unit.Get(), refnum, isCleanup ? unit->context : ContextOf(clump)))) return err;
         if (name) err = StdStringToLStrHandleSafe(unit->name, name);
         if (force) {
@@ -311,6 +313,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
     for (const uint32_t one : closed) {
         if (!isCleanup) RTSetCleanupProc(m_cleanup, reinterpret_cast<void*>(uintptr_t{one}), kCleanRemove);
         TraceSync(clump, TraceKind(kTraceRelease), one, nodeId, outcome);
+        RaiseTraceEvent(KWT::SetString, &QXTracer::TraceQueueNotifierName, context, LStrHandle(), one);
         DropCookie(one, unit.Get());
     }
     return err;

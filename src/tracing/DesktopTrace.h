@@ -61,9 +61,9 @@ MgErr SetErrorIOKind1(uint64_t context, bool on, bool* before);  // errors that 
 
 QXContext* FindContext(const std::string& name);  // as GetTraces names them, or without the system
 
-bool IsEnabled(uint64_t context);  // any thread, as all that follows
-void SetString(uint64_t context, LStrHandle name, uint32_t object);
-void AddDSToLegend(DSHeader* program);  // it came into memory while its context is traced
+bool IsEnabled(uint64_t context);                                    // any thread, as all that follows
+void SetString(uint64_t context, LStrHandle name, uint32_t object);  // null: the object has gone
+void AddDSToLegend(DSHeader* program);                               // it came into memory while its context is traced
 void AssignCallChainID(DSHeader* program);
 
 // The records. Nothing is written when the context of the program is not traced, or not for this kind.

@@ -101,6 +101,11 @@ ATime128 KWTracingState::Absolute(PackedElapsedTime time) const {
 MgErr KWTracingState::GetEventBuffer(UHandle* events, uint8_t* overflowed) {
     using namespace KWT;
     bool isOver;
+    uint64_t toldEnds;  // of names; who waited for one of these objects may have had records since
+    {
+        const std::lock_guard lock(m_mutex);
+        toldEnds = std::exchange(m_nameEndsRead, m_nameEnds);
+    }
     const Slots slots = ring.Harvest(&isOver);
     *overflowed = isOver;
     const auto isRecord = [](const TraceSlot& slot) { return slot.header != TraceSlot::kContinues; };
@@ -133,13 +138,15 @@ MgErr KWTracingState::GetEventBuffer(UHandle* events, uint8_t* overflowed) {
             text = Tail(Collect(slots, i, std::min<size_t>(16 + size_t{words[3]}, slots.size() * 40)), 16);
         } else if (kind >= kFirstQueueKind && kind <= kLastQueueKind) {
             const std::lock_guard lock(m_mutex);
-            if (const auto name = m_names.find(words[2]); name != m_names.end()) text = name->second;
+            if (const auto name = m_names.find(words[2]); name != m_names.end()) text = name->second.text;
         }
         std::copy_n(words + 2, values, event->other);
         if (!text.empty())
             if (const MgErr err = StdStringToLStrHandleSafe(text, &event->text)) return err;
         event++;
     }
+    const std::lock_guard lock(m_mutex);
+    DropNamesLocked(toldEnds);
     return kErrNone;
 }
 

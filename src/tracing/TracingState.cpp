@@ -44,7 +44,7 @@ static bool IsInVILib(const LinkIdentity& vi) {
     return vi.GetPath() && !FGetSpecialDir(kSpecialDirVILib, folder) && PathRef(vi.GetPath()).IsWithin(PathRef(folder));
 }
 
-KWTracingState::KWTracingState(uint64_t context) : ring(51200), m_context(context) {
+KWTracingState::KWTracingState(uint64_t context) : ring(kSlots), m_context(context) {
     GetCurrentATime128(&m_start);
     PackedElapsedNow(&m_startElapsed);
 }
@@ -88,6 +88,7 @@ void KWTracingState::Disable() {
     m_nextLegend = 2;
     m_nextChain = 1;
     m_legendRead = m_chainsRead = 0;
+    DropNamesLocked(m_nameEnds);
     ForEachDataSpace(m_context, [](DSHeader* program) {
         program->traceId = 1;
         program->callChainId = 0;
@@ -114,7 +115,21 @@ bool KWTracingState::IsFilteredOut(const DSHeader* program) {
 
 void KWTracingState::SetName(uint32_t object, const std::string& name) {
     const std::lock_guard lock(m_mutex);
-    m_names.insert_or_assign(object, name);
+    m_names.insert_or_assign(object, Name{name, 0});
+}
+void KWTracingState::EndName(uint32_t object) {
+    const std::lock_guard lock(m_mutex);
+    const auto name = m_names.find(object);
+    if (name == m_names.end() || name->second.end) return;
+    m_endedNames.push_back(object);
+    name->second.end = ++m_nameEnds;
+    if (m_endedNames.size() > kSlots) DropNamesLocked(m_nameEnds - kSlots);  // nobody harvests
+}
+void KWTracingState::DropNamesLocked(uint64_t lastEnd) {
+    for (; !m_endedNames.empty() && m_nameEnds - m_endedNames.size() < lastEnd; m_endedNames.pop_front()) {
+        const auto name = m_names.find(m_endedNames.front());  // another object may have the number by now
+        if (name != m_names.end() && name->second.end == m_nameEnds - m_endedNames.size() + 1) m_names.erase(name);
+    }
 }
 
 uint32_t KWTracingState::NumberLocked(DSHeader* program, uint32_t caller) {
@@ -215,7 +230,8 @@ bool KWT::IsEnabled(uint64_t context) {
 }
 void KWT::SetString(uint64_t context, LStrHandle name, uint32_t object) {
     const TracedContext its(context);
-    if (its && its->IsEnabled()) TryMgErr([&] { its->SetName(object, LStrHandleToStdString(name)); });
+    if (its && !name) TryMgErr([&] { its->EndName(object); });
+    if (its && name && its->IsEnabled()) TryMgErr([&] { its->SetName(object, LStrHandleToStdString(name)); });
 }
 MgErr KWT::SetVILibFilter(uint64_t context, bool on) {
     const TracedContext its(context);

@@ -1,5 +1,6 @@
 // What a traced context has: see tracing/DesktopTrace.h. For the sources of this folder.
 #pragma once
+#include <deque>
 #include <map>
 #include <mutex>
 #include <string>
@@ -25,6 +26,7 @@ public:
     uint32_t GetCallChainID(DSHeader* program);
     bool IsFilteredOut(const DSHeader* program);  // a VI of the engine's own library, when nobody wants to see those
     void SetName(uint32_t object, const std::string& name);
+    void EndName(uint32_t object);  // it has gone; the name stays for the records that name it
 
     MgErr GetEventBuffer(UHandle* events, uint8_t* overflowed);
     MgErr GetDSLegend(UHandle* legend);  // what is new, as the next
@@ -34,6 +36,7 @@ public:
     std::atomic<bool> filtersVILib{false}, tellsHandledErrors{false};
 
 private:
+    static constexpr uint32_t kSlots = 51200;
     struct Legend {
         LinkIdentity vi;
         bool isInVILib;
@@ -44,7 +47,12 @@ private:
             return caller != other.caller ? caller < other.caller : program < other.program;
         }
     };
+    struct Name {
+        std::string text;
+        uint64_t end;  // among those that have ended; 0: it lives
+    };
     void AddToLegendLocked(DSHeader* program);
+    void DropNamesLocked(uint64_t lastEnd);
     uint32_t NumberLocked(DSHeader* program, uint32_t caller);
     ATime128 Absolute(PackedElapsedTime time) const;
     void DPrintTables(const char* label);
@@ -58,7 +66,9 @@ private:
     std::mutex m_mutex;                   // guards all that follows
     std::map<uint32_t, Legend> m_legend;  // by trace ids
     std::map<Chain, uint32_t> m_chains;
-    std::map<uint32_t, std::string> m_names;  // of queues and notifiers
+    std::map<uint32_t, Name> m_names;             // of queues and notifiers
+    std::deque<uint32_t> m_endedNames;            // the last ones, in the order of their ends
+    uint64_t m_nameEnds = 0, m_nameEndsRead = 0;  // at the last harvest
     uint32_t m_nextLegend = 2, m_nextChain = 1;
     uint32_t m_legendRead = 0, m_chainsRead = 0;  // what the tool has already
 };

@@ -1,8 +1,14 @@
 #include "vi/VI.h"
 
+#include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 #include <string>
+#include <type_traits>
+#include <unordered_map>
+#include <vector>
 
 #include "debugger/VIDebugger.h"
 #include "execsys/Above.h"
@@ -35,6 +41,36 @@ VirtualInstrument::VirtualInstrument(VITypes kind, const LinkIdentity& identity)
       m_kind(kind),
       m_fpData(new FPDCODataInterface) {}
 
+// Programs that run ask for their VI's identity, or hold what it gave them, while the UI thread renames the VI. So what
+// it was called stays until it goes.
+namespace {
+
+struct FormerIdentities {
+    std::mutex mutex;
+    std::unordered_map<const VirtualInstrument*, std::vector<LinkIdentity>> byVI;
+    std::atomic<size_t> count{0};  // of VIs
+
+    void Keep(const VirtualInstrument* vi, LinkIdentity identity) {
+        const std::lock_guard lock(mutex);
+        std::vector<LinkIdentity>& its = byVI[vi];
+        const auto isSame = [&identity](const LinkIdentity& one) { return one.SameRecord(identity); };
+        if (std::none_of(its.begin(), its.end(), isSame)) its.push_back(std::move(identity));
+        count = byVI.size();
+    }
+    void Forget(const VirtualInstrument* vi) {
+        if (!count) return;
+        const std::lock_guard lock(mutex);
+        byVI.erase(vi);
+        count = byVI.size();
+    }
+};
+FormerIdentities& Formers() {
+    static auto& all = *new FormerIdentities;  // VIs in static objects may go late
+    return all;
+}
+
+}  // namespace
+
 VirtualInstrument::~VirtualInstrument() {
     StopNewsOf(*this);
     RemoveVITasks(this);
@@ -56,6 +92,7 @@ VirtualInstrument::~VirtualInstrument() {
     delete m_cloneNumbers;
     ReleaseSettings();
     DSDisposeHandle(m_title);
+    Formers().Forget(this);
 }
 
 CloneNumbers& VirtualInstrument::GetCloneNumbers() {
@@ -64,7 +101,14 @@ CloneNumbers& VirtualInstrument::GetCloneNumbers() {
 }
 
 void VirtualInstrument::SetIdentity(const LinkIdentity& identity) {
-    m_identity = identity;
+    if (!m_identity.IsNull()) Formers().Keep(this, m_identity);
+    // In one step, for who asks meanwhile.
+    static_assert(std::is_standard_layout_v<LinkIdentity> && sizeof(LinkIdentity) == sizeof(LinkIdentityRecord*));
+    LinkIdentity other = identity;
+    auto *const its = reinterpret_cast<LinkIdentityRecord**>(&m_identity), *const others =
+                                                                               reinterpret_cast<LinkIdentityRecord**>(
+                                                                                   &other);
+    *others = __atomic_exchange_n(its, *others, __ATOMIC_ACQ_REL);
     if (!m_master) m_settings->identity = identity;
 }
 

@@ -6,6 +6,7 @@
 #include "context/QXContext.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
+#include "execsys/PostedProcedures.h"
 #include "execsys/VIProgram.h"
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
@@ -34,6 +35,7 @@ bool IsVIInUse(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     if (vi.Execution().IsRunning() || vi.Execution().ReservedCount() || (space && space->Header()->IsReserved()))
         return true;
+    if (IsKeptByPostedProc(vi)) return true;
     for (const VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone())
         if (IsVIInUse(*clone)) return true;
     return false;
@@ -185,7 +187,7 @@ bool CleanUpTestSet(uint64_t context) {
     std::vector<VirtualInstrument*> all;
     for (TopDownTestSetIterator each(context); VirtualInstrument* const vi = each.Next();)
         if (!vi->IsClone()) all.push_back(vi);
-    const bool haveGone = DisposeInstruments(all);
+    const bool haveGone = CloseAnyway(all, ListLinkObjs(kAnyLinkKind, context));
     const AutoCloseOperation operation;  // what else there is in it
     for (LinkObj* const object : ListLinkObjs(kAnyLinkKind, context)) TryClose(*object);
     return haveGone;

@@ -7,6 +7,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/ThMutex.h"
+#include "windows/Above.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
@@ -17,13 +18,12 @@ struct Entry {
     uint32_t mask;
     WEvent event;
 };
+// Made once, and never destroyed: other threads may still post when the engine ends.
 struct Queue {
-    ThMutex mutex = nullptr;
+    ThMutex mutex = nullptr;  // guards the rest
     std::deque<Entry> entries;
     EventFilter filter = nullptr;
-    ~Queue() {
-        if (mutex) ThMutexDestroy(mutex);
-    }
+    bool isOpen = false;  // while the engine runs
 };
 Queue* gQueue;
 
@@ -69,20 +69,28 @@ bool IsHeldBack(const Entry& entry) {
 }  // namespace
 
 MgErr InitEventQueue() {
-    if (gQueue) return kErrNone;
-    auto* const queue = new (std::nothrow) Queue;
-    const MgErr err = queue ? ThMutexCreate(&queue->mutex, "WEventQueueRights") : MgErr{kErrNoMemory};
-    if (err)
-        delete queue;
-    else
+    if (!gQueue) {
+        auto* const queue = new (std::nothrow) Queue;
+        if (!queue || ThMutexCreate(&queue->mutex, "WEventQueueRights")) {
+            delete queue;
+            return kErrNoMemory;
+        }
         gQueue = queue;
-    return err;
+    }
+    const ThMutexScope lock(gQueue->mutex);
+    gQueue->isOpen = true;
+    return kErrNone;
 }
 void DisposeEventQueue() {
     if (!gQueue) return;
-    for (Entry& one : gQueue->entries) DropDocument(&one.event);
-    delete gQueue;
-    gQueue = nullptr;
+    std::deque<Entry> left;
+    {
+        const ThMutexScope lock(gQueue->mutex);
+        gQueue->isOpen = false;
+        gQueue->filter = nullptr;
+        left.swap(gQueue->entries);
+    }
+    for (Entry& one : left) DropDocument(&one.event);
 }
 
 MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
@@ -92,6 +100,7 @@ MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
     if (!event.window) entry.event.window = kApplicationWindow;
     {
         const ThMutexScope lock(gQueue->mutex);
+        if (!gQueue->isOpen) return kErrNoMemory;
         std::deque<Entry>& entries = gQueue->entries;
         if (coalesce) {
             const auto same = std::find_if(entries.rbegin(), entries.rend(),
@@ -110,10 +119,12 @@ MgErr PostEventToQueue(const WEvent& event, bool coalesce, LoopKind loop) try {
 
 MgErr PostUserProcEvent(UserProc function, uint64_t a1, uint64_t a2, uint64_t a3, uint64_t a4, bool coalesce,
                         DeferProc deferred, LoopKind loop) {
+    // Only what the UI thread itself posts waits until a call has returned: that may wait for other threads.
+    const bool isOfAnyCall = loop == LoopKind::kAny || !IsUIThreadContext();
     const WEvent event = {weUserProc,
                           0,
                           kApplicationWindow,
-                          loop == LoopKind::kAny ? -1 : NestedRootLoops(),
+                          isOfAnyCall ? -1 : NestedRootLoops(),
                           1,
                           {reinterpret_cast<uint64_t>(function), a1, a2, a3, a4, reinterpret_cast<uint64_t>(deferred)}};
     return PostEventToQueue(event, coalesce, loop);

@@ -164,6 +164,21 @@ unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t st
     return window;
 }
 
+void WListenToXWindow(unsigned long xWindow) {
+    const IgnoreXErrors ignore;
+    XWindowAttributes now = {};
+    if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return;
+    const long wanted = now.your_event_mask | kEventMask;
+    XSelectInput(gDisplay, xWindow, wanted & ~ButtonPressMask);
+    XSelectInput(gDisplay, xWindow, wanted);  // refused when another client takes the buttons
+    if (now.map_state == IsUnmapped) return;
+    XEvent shows = {};  // the server doesn't say so again
+    shows.xmap.type = MapNotify;
+    shows.xmap.display = gDisplay;
+    shows.xmap.event = shows.xmap.window = xWindow;
+    XPutBackEvent(gDisplay, &shows);
+}
+
 // How far in front it is.
 void WSetWindowLayer(unsigned long xWindow, uint32_t style) {
     if (!gWM.floatersFloat) return;

@@ -1,9 +1,10 @@
 // Timers of windows. The main loop sleeps until the next one is due, and posts its event then.
 #include <algorithm>
+#include <mutex>
+#include <new>
 #include <vector>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/ThMutex.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "windows/Above.h"
@@ -18,8 +19,9 @@ struct Timer {
     uint32_t dueMs;  // of MilliSecs
     int32_t number;
 };
-ThMutex gMutex;               // guards the next
-std::vector<Timer>* gTimers;  // from the last that is due to the next; those due at once in the order of their start
+std::mutex gMutex;  // guards the next
+// From the last that is due to the next; those due at once in the order of their start. Null: there are no windows.
+std::vector<Timer>* gTimers;
 
 bool Matches(const Timer& timer, WindHandle window, int32_t number) {
     return timer.window == window && (number == -1 || timer.number == number);
@@ -28,15 +30,14 @@ bool Matches(const Timer& timer, WindHandle window, int32_t number) {
 }  // namespace
 
 MgErr InitTimers() {
-    if (const MgErr err = ThMutexCreate(&gMutex, "TimerMutex")) return err;
+    const std::lock_guard lock(gMutex);
     gTimers = new (std::nothrow) std::vector<Timer>;
     return gTimers ? kErrNone : kErrNoMemory;
 }
 void DisposeTimers() {
+    const std::lock_guard lock(gMutex);  // programs may still start one
     delete gTimers;
     gTimers = nullptr;
-    if (gMutex) ThMutexDestroy(gMutex);
-    gMutex = nullptr;
 }
 
 uint32_t WStartTimer(WindHandle window, uint32_t periodMs, int32_t number) {
@@ -44,10 +45,10 @@ uint32_t WStartTimer(WindHandle window, uint32_t periodMs, int32_t number) {
         DbgMsg(kDWarnInternal) << "Passing NULL window is bad mojo!";
         return 1;
     }
-    if (!gTimers) return 1;
-    window = WRealWind(window);
     {
-        const ThMutexScope lock(gMutex);
+        const std::lock_guard lock(gMutex);
+        if (!gTimers) return 1;
+        window = WRealWind(window);
         const uint32_t due = MilliSecs() + periodMs;
         const auto isSame = [&](const Timer& timer) { return Matches(timer, window, number); };
         if (std::any_of(gTimers->begin(), gTimers->end(), isSame)) return 0;
@@ -59,9 +60,9 @@ uint32_t WStartTimer(WindHandle window, uint32_t periodMs, int32_t number) {
     return 1;
 }
 uint32_t WKillTimer(WindHandle window, int32_t number) {
+    const std::lock_guard lock(gMutex);
     if (!gTimers) return 0;
     window = WRealWind(window);
-    const ThMutexScope lock(gMutex);
     const auto found = std::find_if(gTimers->rbegin(), gTimers->rend(),
                                     [&](const Timer& timer) { return Matches(timer, window, number); });
     if (found == gTimers->rend()) return 0;
@@ -70,18 +71,16 @@ uint32_t WKillTimer(WindHandle window, int32_t number) {
 }
 
 int32_t MsToNextTimer() {
-    if (!gTimers) return -1;
-    const ThMutexScope lock(gMutex);
-    return gTimers->empty() ? -1 : std::max(MillisecCmp(gTimers->back().dueMs, MilliSecs()), 0);
+    const std::lock_guard lock(gMutex);
+    return !gTimers || gTimers->empty() ? -1 : std::max(MillisecCmp(gTimers->back().dueMs, MilliSecs()), 0);
 }
 void WCheckTimers() {
-    if (!gTimers) return;
     const uint32_t now = MilliSecs();
     for (;;) {
         Timer timer;
         {
-            const ThMutexScope lock(gMutex);
-            if (gTimers->empty() || MillisecCmp(gTimers->back().dueMs, now) > 0) return;
+            const std::lock_guard lock(gMutex);
+            if (!gTimers || gTimers->empty() || MillisecCmp(gTimers->back().dueMs, now) > 0) return;
             timer = gTimers->back();
             gTimers->pop_back();
         }

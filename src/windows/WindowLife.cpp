@@ -86,6 +86,7 @@ void MakeXWindow(WindHandle window, ConstPStr title, Rect global, WindHandle beh
     if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, w.xWindow, cursor);
     CreateInputContext(w);
     if (!adopted) return;
+    WListenToXWindow(adopted);
     WInvalRect(window, nullptr);
     WAssimilatedWindowAttached(window, adopted);
 }

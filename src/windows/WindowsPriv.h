@@ -113,6 +113,7 @@ bool IsModalShown(WindHandle window);
 unsigned long HostCursor(const Wind_t& w);
 
 unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t style, WindHandle behind);
+void WListenToXWindow(unsigned long xWindow);  // of somebody else: to all that one of ours hears
 void WSetWindowLayer(unsigned long xWindow, uint32_t style);
 void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0, bool atOnce = true);
 void WSetVisibleState(WindHandle window, bool visible);

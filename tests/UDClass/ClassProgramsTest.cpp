@@ -1,4 +1,8 @@
 // Programs that use classes, from their files to their calls.
+#include <algorithm>
+#include <array>
+
+#include "Fuzz.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassLibrary.h"
 #include "archives/OpenArchives.h"
@@ -6,12 +10,14 @@
 #include "context/Contexts.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
+#include "libraries/LibraryLoading.h"
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"
 #include "qxrt/ClassValues.h"
+#include "qxrt/References.h"
 #include "qxrt/Time.h"
 #include "server/References.h"
 #include "tdcore/TDUDClassInst.h"
@@ -213,6 +219,199 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     ReleaseUDClassInst(&value);
     EXPECT_TRUE(TryClose(*again));
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
+}
+
+// A program of a library that goes on until somebody ends it.
+int64_t Turns(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    GetCurrentEContext()->breakCounter = 0;  // others get their turns
+    return element->rAction ? kEndOfDiagram : -state;
+}
+
+// Closed one by one or together, by force or not, while they run or somebody holds one of them.
+TEST_F(ClassProgramsThreadTest, AnyOrderOfClosingFuzzTest) {
+    const TempFolder folder;
+    constexpr char kTools[] = "Tools.qxlib";
+    const std::string tools = folder / kTools;
+    const auto fuzz = [&](FuzzRandom& random) {
+        std::vector<VirtualInstrument*> heldVIs;
+        std::vector<uint32_t> refnums;
+        std::vector<UDClassInst*> values;
+        std::string all;
+        const auto pick = [&](const auto& list) -> typename std::decay_t<decltype(list)>::value_type {
+            return list.empty() ? nullptr : list[random() % list.size()];
+        };
+        const auto anyVI = [&]() -> VirtualInstrument* {
+            LinkObj* const found = pick(ListLinkObjs(kAnyVILink, *context));
+            return found ? found->GetVI() : nullptr;
+        };
+        const auto anyLibrary = [&] { return static_cast<QXLibrary*>(pick(ListLinkObjs(kLibraryLink, *context))); };
+        const auto note = [&](const char* what, const LinkIdentity& identity) {
+            all += what + (" " + identity.GetDisplayString()) + "; ";
+        };
+        const auto takeOne = [&](auto& list) {
+            const size_t at = random() % list.size();
+            auto* const taken = list[at];
+            list.erase(list.begin() + static_cast<ptrdiff_t>(at));
+            return taken;
+        };
+        MgErr err = 0;
+        for (int step = 0; step < 25; step++) {
+            VirtualInstrument* const vi = anyVI();
+            QXLibrary* const library = anyLibrary();
+            switch (random() % 17) {
+                case 0:
+                case 1:
+                case 2: {
+                    const char* const name =
+                        std::array{"main.vi", "Tools.qxlib:turns.vi", "Tools.qxlib:helper.vi"}[random() % 3];
+                    const std::string file = folder / std::string(name).substr(std::string(name).find(':') + 1);
+                    all += std::string("load ") + name + "; ";
+                    LoadVIByIdentity(LinkId(name, *context, file.c_str()), kLoadQuietly | kLoadSearchesNot, &err);
+                    EXPECT_EQ(0, err) << all;
+                    break;
+                }
+                case 3: {
+                    const char* const name = std::array{"Dog.qxclass", "Animal.qxclass", kTools}[random() % 3];
+                    all += std::string("load ") + name + "; ";
+                    const LinkIdentity identity = LinkId(name, *context, (folder / name).c_str());
+                    LoadState load(identity, kLoadSearchesNot);
+                    LoadQXLibraryFile(&err, identity, load);
+                    EXPECT_EQ(0, err) << all;
+                    break;
+                }
+                case 4:
+                    if (!vi) break;
+                    note("hold", vi->Identity());
+                    SetPurgeability(*vi, false);
+                    heldVIs.push_back(vi);
+                    break;
+                case 5:
+                    if (heldVIs.empty()) break;
+                    if (VirtualInstrument* const held = takeOne(heldVIs); IsValidVI(held)) {
+                        note("let go", held->Identity());
+                        SetPurgeability(*held, true);
+                    }
+                    break;
+                case 6:
+                    if (!vi) break;
+                    note("close", vi->Identity());
+                    CloseVI(*vi);
+                    break;
+                case 7:
+                    if (!library) break;
+                    note("close", library->GetIdentity());
+                    TryClose(*library);
+                    break;
+                case 8: {
+                    const AutoCloseOperation together;
+                    all += "(";
+                    for (uint32_t n = random() % 5; n; n--) {
+                        VirtualInstrument* const one = anyVI();
+                        QXLibrary* const other = anyLibrary();
+                        if (random() % 2 && one) {
+                            note("close", one->Identity());
+                            TryClose(*one);
+                        } else if (other) {
+                            note("close", other->GetIdentity());
+                            TryClose(*other);
+                        }
+                    }
+                    all += "); ";
+                    break;
+                }
+                case 9: {
+                    std::vector<VirtualInstrument*> vis;
+                    for (uint32_t n = random() % 3; n; n--)
+                        if (VirtualInstrument* const one = anyVI(); one && std::ranges::find(vis, one) == vis.end()) {
+                            note("end", one->Identity());
+                            vis.push_back(one);
+                        }
+                    DisposeInstruments(vis);
+                    break;
+                }
+                case 10:
+                case 11:
+                    if (!vi || vi->GetExecState() != kVIIsIdle || vi->Identity().GetName().ends_with(".ctl")) break;
+                    note("run", vi->Identity());
+                    vi->Execution().Go();
+                    break;
+                case 12: {
+                    UDClassInst* value = nullptr;
+                    const AutoPath path(P(folder / "Dog.qxclass"));
+                    all += "value; ";
+                    if (!QXClassDefaultInstanceFromPath(path, ApplicationOf(*context)->selfRefnum, kLoadSearchesNot,
+                                                        &value))
+                        values.push_back(value);
+                    break;
+                }
+                case 13:
+                    if (values.empty()) break;
+                    all += "free value; ";
+                    if (UDClassInst* value = takeOne(values)) ReleaseUDClassInst(&value);
+                    break;
+                case 14: {
+                    if (!vi) break;
+                    OpenRequest request;
+                    note("open", vi->Identity());
+                    if (!ApplicationOf(*context)->OpenVIRefByName(vi->Identity().GetQualifiedName(), request) &&
+                        request.ref)
+                        refnums.push_back(request.ref->refnum);
+                    break;
+                }
+                case 15:
+                    if (refnums.empty()) break;
+                    all += "release; ";
+                    VIRefRelease(refnums.back());
+                    refnums.pop_back();
+                    break;
+                default:
+                    all += "events; ";
+                    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+                    RunMainLoop();
+            }
+        }
+        for (UDClassInst*& value : values) ReleaseUDClassInst(&value);
+        for (VirtualInstrument* const held : heldVIs)
+            if (IsValidVI(held)) SetPurgeability(*held, true);
+        for (const uint32_t refnum : refnums) VIRefRelease(refnum);
+        CleanUpTestSet(*context);
+        DeliverWhatIsPosted();
+        CloseUnusedLibraries();
+        for (const uint32_t kind : {kAnyVILink, kLibraryLink})
+            for (const LinkObj* const left : ListLinkObjs(kind, *context))
+                ADD_FAILURE() << left->GetIdentity().GetDisplayString() << " stays after " << all;
+    };
+    SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", DynamicPane(), 11);
+    SaveMethod(folder, "Dog", "Dog-Speak/Speak.vi", DynamicPane(), 12);
+    SaveClass(folder, "Animal", {.methods = {{.name = "Speak.vi", .folder = "Animal-Speak/"}}});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
+    folder.Write(kTools,
+                 "<Library QXVersion=\"22308000\"><Item Name=\"turns.vi\" Type=\"VI\" URL=\"../turns.vi\"/>"
+                 "<Item Name=\"helper.vi\" Type=\"VI\" URL=\"../helper.vi\"/></Library>");
+    const auto uses = [&](SavedLinks& links) {
+        AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi");
+        AddClassLink(links, folder, "Dog.qxclass", ":\x07");
+    };
+    SavedMore more{InstanceOf("Dog.qxclass", *context), 3, [&](SavedLinks& links) {
+                       uses(links);
+                       links.Add("VIVI", "Tools.qxlib:helper.vi", 0, TDImpPtr(), (folder / "helper.vi").c_str())
+                           .writer.WriteUInt8(0);
+                   }};
+    SaveVI<Listens>(folder, "main.vi", 1, nullptr, 0, false, false, more);
+    more.owner = kTools;
+    more.runsWhereCalled = true;
+    more.addLinks = [&](SavedLinks& links) {
+        uses(links);
+        links.AddBasic("VILB", kTools, 0, tools.c_str());
+    };
+    SaveVI<Turns>(folder, "turns.vi", 1, nullptr, 0, false, false, more);
+    more.links = 1;
+    more.value = {};
+    more.addLinks = [&](SavedLinks& links) { links.AddBasic("VILB", kTools, 0, tools.c_str()); };
+    SaveVI<EndsAtOnce>(folder, "helper.vi", 1, nullptr, 0, false, false, more);
+    Fuzz(20, fuzz);
 }
 
 }  // namespace

@@ -302,14 +302,17 @@ TEST_F(ProgramDragThreadTest, ProgramsMayEndWithoutAnAnswer) {
         WindowsFixture::Pump();
         ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
         SendMouse(window, MotionNotify, 25, 15);
-        const auto end = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
-            reinterpret_cast<EventStructure*>(its)->Stop();
+        static UserProc endWhenAsked;
+        endWhenAsked = [](uint64_t its, uint64_t shown, uint64_t, uint64_t) {
+            auto* const structure = reinterpret_cast<EventStructure*>(its);
+            if (!FindEventQueue(structure->queue)->Look(false).data) {
+                PostUserProcEvent(endWhenAsked, its, shown, 0, 0);
+                return;
+            }
+            structure->Stop();
             SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 26, 15);
         };
-        PostUserProcEvent(end, reinterpret_cast<uint64_t>(&events), reinterpret_cast<uint64_t>(window), 0, 0, false,
-                          [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-                              return !FindEventQueue(reinterpret_cast<EventStructure*>(its)->queue)->Look(false).data;
-                          });
+        PostUserProcEvent(endWhenAsked, reinterpret_cast<uint64_t>(&events), reinterpret_cast<uint64_t>(window), 0, 0);
         const uint32_t start = MilliSecs();
         EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
         EXPECT_GT(4000u, MilliSecs() - start);

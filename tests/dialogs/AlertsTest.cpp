@@ -100,9 +100,9 @@ TEST_F(AlertsThreadTest, AProgramsQuestionComesWhenTheControlHasLetGo) {
     WindowsFixture::Pump();
     Program asking({LoadedVI::Run});
     AskedQuestion question("Stop?");
-    question.posted.caller = &asking->topQE;
+    question.caller = &asking->topQE;
     WStartTracking(panel, false);
-    EXPECT_EQ(1u, ExecPostedProcRecPost(asking.Get(), &question.posted, 2, 0));
+    EXPECT_EQ(1u, ExecPostedProcRecPost(asking.Get(), &question, 2, 0));
     AnswerNext(panel, [](WindHandle alert) { Press(alert, vkReturn); });
     WEvent event;
     WGetTrackEvent(&event, 5000);

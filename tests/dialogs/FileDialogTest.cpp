@@ -13,7 +13,7 @@
 #include "menus/Menus.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
-#include "qxrt/PostedProcedures.h"
+#include "protocols/AskedQuestion.h"
 #include "tables/BaseTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
@@ -320,30 +320,21 @@ TEST_F(FileDialogThreadTest, LibrariesOfProgramsAskForFiles) {
     EXPECT_EQ("c.txt", PathRef(path).ElementName());
 }
 
+TEST(FileDialogTest, WithoutADisplayItIsCancelled) {
+    std::vector<PathRef> chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialog({}, &chosen));
+}
+
 // The blocks that compiled code fills.
 TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
     ASSERT_EQ(0, GetDialogService()->Acquire());
-    struct {
-        PostedProcBlock head = {};
-        Path start = nullptr;
-        void* chosen = nullptr;
-        LStrHandle prompt = nullptr, button = nullptr;
-        int32_t buttonIndex = 0;
-        LStrHandle patternLabel = nullptr, pattern = nullptr, name = nullptr;
-        const void* logTypes = nullptr;
-        uint32_t logType = 0;
-        int32_t selectMode = 0;
-        uint8_t hasSelectMode = true;
-        int32_t operation = 0;
-        uint8_t exists = false;
-        MgErr err = 0;
-    } block;
+    AskedForFile block;
     const AutoPath start(request.start);
     block.start = start;
     Program program({LoadedVI::Run});
-    block.head.caller = &program->topQE;
+    block.caller = &program->topQE;
     const auto ask = [&](const std::function<void(WindHandle)>& answer) {
-        EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &block.head, 0, 0));
+        EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &block, 0, 0));
         if (answer) Answer(answer);
         WindowsFixture::Pump();
         return block.err;

@@ -263,6 +263,21 @@ TEST_F(EventsThreadTest, ARegistrationMayEndWhileItsEventIsHandled) {
     EXPECT_EQ(queue, next);
 }
 
+// Compiled code looks there for the case that the event belongs to.
+TEST_F(EventsThreadTest, WhatARegistrationSaysStaysWhileItsEventIsHandled) {
+    const uint32_t event = Make(), registration = Register(event);
+    Post(event, 1);
+    DynEventRegInfo** record;
+    uint32_t queue = 0, type, source, flags;
+    uint64_t ref;
+    ASSERT_EQ(1, GetPendingEventRTInfo(&queue, 1, &registration, &record, &type, &source, &flags, &ref));
+    EXPECT_EQ(0, Free(registration));
+    EXPECT_EQ(0, Free(Register(event)));
+    ASSERT_EQ(1, (*record)->count);
+    EXPECT_EQ(event, *static_cast<const uint32_t*>((*record)->entries[0].value));
+    FindEventQueue(queue)->Done();
+}
+
 TEST_F(EventsThreadTest, AQueueIsFreeWhenItsEventIsGivenBack) {
     uint32_t queue;
     const uint32_t event = Make(), registration = Register(event);

@@ -43,12 +43,15 @@ TEST(FlatEvents, ComeBackAsTheyWere) {
     const EventOf<ValueChangedD> change(MakeEventD(kSender, kValueChangeEvent), &before, &now, GetInt32TDR());
     ASSERT_EQ(0, FlattenEvent(change, &bytes));
     const QXDataPtr value{GetInt32TDR(), &receivers};
-    const EventPtr changed = GenerateEvent(kSender, kValueChangeEvent, bytes, value);
-    ASSERT_NE(nullptr, changed);
-    const auto& values = static_cast<const ValueChangedD&>(changed->Data());
-    EXPECT_EQ(3, *static_cast<int32_t*>(values.oldValue));
-    EXPECT_EQ(40, *static_cast<int32_t*>(values.newValue));
-    ReadDamaged(kValueChangeEvent, bytes, value);
+    for (const int32_t expected : {now, receivers}) {
+        const EventPtr changed = GenerateEvent(kSender, kValueChangeEvent, bytes, value);
+        ASSERT_NE(nullptr, changed);
+        const auto& values = static_cast<const ValueChangedD&>(changed->Data());
+        EXPECT_EQ(3, *static_cast<int32_t*>(values.oldValue));
+        EXPECT_EQ(expected, *static_cast<int32_t*>(values.newValue));
+        ReadDamaged(kValueChangeEvent, bytes, value);
+        bytes.resize(bytes.size() - sizeof now);  // as from a sender who doesn't tell it
+    }
 }
 
 TEST(FlatEvents, FuzzedBytesAreEventsOrNone) {

@@ -478,6 +478,34 @@ TEST_F(VIRunsThreadTest, AnEntryPointServesManyThreads) {
     EXPECT_EQ(1018, entry->Reserve(&caller));
 }
 
+// An abort may come when one call has just ended and the next one begins. Each ends with its result, or with the error.
+TEST_F(VIRunsThreadTest, CallsFromOutsideAreAbortedWhole) {
+    LoadedVI twice(TwiceWithABreak, kInAndOut);
+    twice.Init();
+    MgErr err = -1;
+    auto entry = VIEntryPoint::Make(&err, &twice.vi);
+    ASSERT_EQ(0, err);
+    std::vector<std::thread> hosts;
+    for (int32_t i = 0; i < 6; i++)
+        hosts.emplace_back([&entry, i] {
+            for (int32_t turn = i;; turn++) {
+                ProxyCaller* caller;
+                if (entry->Reserve(&caller)) break;
+                *static_cast<int32_t*>(caller->Value(0)) = turn;
+                const MgErr called = caller->Call();
+                const int32_t result = *static_cast<int32_t*>(caller->Value(1));
+                EXPECT_TRUE(called ? called == 1039 : result == 2 * turn) << called << ' ' << result;
+                entry->Release(caller);
+            }
+            gDone++;
+        });
+    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 1000; RunLoopOnce()) entry->AbortCalls();
+    entry->Close();
+    for (const uint32_t start = MilliSecs(); gDone < 6 && MilliSecs() - start < 20000;) RunLoopOnce();
+    ASSERT_EQ(6, gDone) << "a call doesn't end";
+    for (std::thread& host : hosts) host.join();
+}
+
 TEST_F(VIRunsThreadTest, ACallFromOutsideNeedNotWait) {
     LoadedVI twice(TwiceWithABreak, kInAndOut);
     twice.Init();

@@ -1,8 +1,10 @@
 // Programs elsewhere may ask graphs, tables, lists and trees for any property or method, with any
 // types where no class tells them.
 #include "Fuzz.h"
+#include "context/Contexts.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "protocols/PanelProperties.h"
 #include "protocols/ParamVectors.h"
 #include "server/ObjectProperties.h"
 #include "tables/Listbox.h"
@@ -105,6 +107,64 @@ TEST_F(AnyPropertyFuzzThreadTest, OfAnyTypeDoesNoHarm) {
     });
     EXPECT_GT(answered, 50);
     EXPECT_GT(called, 50);
+}
+
+// A program's machine tells its viewers what the program changes, and may say anything: also of which class the object
+// is.
+TEST_F(AnyPropertyFuzzThreadTest, ToldToAViewerDoesNoHarm) {
+    const TestContext context;
+    const TDImpPtr types[] = {GetBooleanTDR(),
+                              GetInt32TDR(),
+                              GetInt8TDR(),
+                              GetFloat64TDR(),
+                              GetStringTDR(),
+                              GetVariantTDR(),
+                              GetUInt64TDR(),
+                              MakeArrayTD(1, GetStringTDR()),
+                              GetPathTDR(),
+                              GetVoidTDR(),
+                              MakeArrayTD(1, GetInt8TDR())};
+    int32_t answered = 0;
+    Fuzz(5, [&](FuzzRandom& random) {
+        vi.reset(CreateVI(kStandardVI,
+                          LinkIdentity::InitFromPath(AutoPath(PathRef("/Seen.vi", PathRefFormatUnix())), context),
+                          nullptr));
+        panel = MakeFullPanel(*vi);
+        AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+        SetNumPlots(graph, 3);
+        const Rect outer = {10, 10, 90, 130};
+        auto* const table = AddControl<TableControl>(panel, kTableControlClass, MakeArrayTD(2, GetStringTDR()), outer);
+        AddTableParts(table, outer, true);
+        const BasicObject* const objects[] = {graph, x, y, table, panel};
+        for (int32_t i = 0; i < 5000; i++) {
+            const BasicObject* const object = objects[random() % std::size(objects)];
+            const bool isMethod = random() % 4 == 0;
+            const uint32_t method =
+                isMethod ? kFirstMethodIds[random() % std::size(kFirstMethodIds)] + random() % 24 : 0;
+            std::vector<std::unique_ptr<QXLocalValue>> values;
+            std::vector<PropEntry> entries(1 + random() % 3);
+            for (PropEntry& entry : entries) {
+                entry.id = kFirstIds[random() % std::size(kFirstIds)] + random() % 36;
+                entry.type = types[random() % std::size(types)];
+                values.push_back(std::make_unique<QXLocalValue>(entry.type));
+                if (entry.type.IsNumeric()) values.back()->SetInt32(int32_t(random() % 5) - 1);
+                entry.data = values.back()->data;
+                entry.flags = random() % 8 ? 0 : uint32_t{PropEntry::kRead};
+            }
+            TCPServerPacket packet(isMethod ? kTSObjDoMethodSend : kTSObjAttrVectorSend, 0, kTSOwnVersion);
+            packet.PutLong(method);
+            PutParamVector(packet, isMethod, entries.data(), int32_t(entries.size()));
+            const AutoDSHandle<> bytes = packet.ReleasePacket();
+            FPPropertyCall call;
+            call.call.assign(*bytes + TSHeader::kSize, *bytes + DSGetHandleSize(bytes.Get()));
+            const int32_t own = GetQXObjClass(object, 0, false);
+            const uint32_t words[] = {random() % 3 ? random() % 160 : uint32_t(own), 0, object->uid,
+                                      random() % 4 ? 0 : random() % 6, random() % 4 - 1};
+            std::copy(std::begin(words), std::end(words), call.id);
+            answered += !RunPropertyCall(*vi, call);
+        }
+    });
+    EXPECT_GT(answered, 50);
 }
 
 }  // namespace

@@ -131,7 +131,12 @@ TEST_F(GraphMenusThreadTest, ItsImageIsSavedWhereTheUserSays) {
         DlgSetCtrlVal(dialog, kPath, kPathValue, &its);
         ::SendKey(WActiveDocWind(0), XK_Return);
     };
-    PostUserProcEvent(answer, 0, 0, 0, 0);
+    // The key would press the dialog's usual button if it came before the rest of the answer.
+    const auto isNotOpen = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        const WindHandle front = WActiveDocWind(0);
+        return !front || front == reinterpret_cast<WindHandle>(panel);
+    };
+    PostUserProcEvent(answer, reinterpret_cast<uint64_t>(window), 0, 0, 0, false, isNotOpen);
     Choose(kImage);
     EXPECT_EQ("BM", folder.Read("g.bmp").substr(0, 2));
 }

@@ -26,9 +26,11 @@ static void Note(const char* what, uint64_t session) {
     snprintf(gCalls + used, sizeof gCalls - used, "%s %u;", what, (unsigned)session);
 }
 
+EXPORT void (*gCamOpens)(void);  /* what the test does meanwhile */
 EXPORT int32_t CamOpen(Text* name, uint64_t* session) {
     const int length = name && *name ? (**name)->count : 0;
     char what[64];
+    if (gCamOpens) gCamOpens();
     if (length == 6 && !memcmp((**name)->text, "broken", 6)) return 77;
     *session = ++gLast;
     snprintf(what, sizeof what, "open[%.*s]", length, length ? (**name)->text : "");

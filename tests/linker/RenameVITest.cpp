@@ -1,5 +1,8 @@
 #include "linker/RenameVI.h"
 
+#include <atomic>
+#include <thread>
+
 #include "../context/Contexts.h"
 #include "ConfigFixture.h"
 #include "linker/VILinkObj.h"
@@ -64,6 +67,25 @@ TEST_F(RenameVITest, WhatKeepsItsNameGoesWithTheVI) {
     EXPECT_EQ(panel, FindHeapLinkObj(*vi, kPanelLink));
     RemoveLinkObjsOf(*vi);
     EXPECT_TRUE(ListLinkObjs(kPanelLink, context).empty());
+}
+
+// Programs that run ask all the time.
+using RenameVIThreadTest = RenameVITest;
+TEST_F(RenameVIThreadTest, OtherThreadsMayAskForTheNameMeanwhile) {
+    VirtualInstrument* const vi = New("Lib:0.vi");
+    std::atomic<bool> ends{false};
+    std::thread asks([&] {
+        while (!ends) {
+            const LinkIdentity now = vi->Identity();
+            EXPECT_EQ(uint64_t{context}, ContextOfVI(vi));
+            EXPECT_TRUE(GetVIDisplayName(vi).starts_with("Lib:"));
+            EXPECT_TRUE(now.GetName().ends_with(".vi"));
+        }
+    });
+    for (int32_t i = 1; i < 2000; i++)
+        EXPECT_EQ(0, ChangeVINameFromString(*vi, std::to_string(i % 50) + ".vi", nullptr));
+    ends = true;
+    asks.join();
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "objmgr/Sessions.h"
 
+#include <atomic>
 #include <thread>
 
 #include "Cameras.h"
@@ -7,12 +8,15 @@
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
+#include "execsys/ElementRunner.h"
+#include "execsys/UIThreadCall.h"
 #include "gencode/SessionRoutines.h"
 #include "linker/LinkIds.h"
 #include "objmgr/KindQuestions.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -349,6 +353,43 @@ TEST_F(SessionsThreadTest, OneThreadOpensAndTheOthersWait) {
         EXPECT_EQ("open[front] " + std::to_string(100 + round) + ";close " + std::to_string(100 + round) + ";",
                   Calls());
     }
+}
+
+// It may show something to the user, whose thread wants the session, too.
+TEST_F(SessionsThreadTest, ALibraryMayNeedTheUserInterfaceToOpenOne) {
+    EXPECT_EQ(0, GetMainLoopService()->Acquire());
+    Define("Cam");
+    const TDImpPtr type = Type("Cam");
+    RefObject* const refnum = Named("front", type);
+    ExtProc place = nullptr;
+    ExtLib_t* library = nullptr;
+    EXPECT_EQ(0, LoadExternalLib(Library().c_str(), &library, nullptr));
+    EXPECT_EQ(0, LoadExternalFunc("gCamOpens", library, &place));
+    auto& meanwhile = *reinterpret_cast<void (**)()>(place);
+    static std::atomic<bool> opens;
+    opens = false;
+    meanwhile = [] {
+        opens = true;
+        EXPECT_EQ(7, CallOnUIThread([] { return MgErr{7}; }));
+    };
+    std::thread other([&] {
+        RefObject* mine = refnum;
+        EXPECT_EQ(0, Open(type, &mine));
+    });
+    while (!opens) std::this_thread::yield();
+    EContext ui;
+    SetCurrentEContext(&ui);
+    const bool wasInExec = ChangeInExec(true);  // there are no programs here
+    RefObject* mine = refnum;
+    EXPECT_EQ(0, Open(type, &mine));
+    ChangeInExec(wasInExec);
+    SetCurrentEContext(nullptr);
+    other.join();
+    EXPECT_EQ(101u, SessionOf(refnum));
+    EXPECT_EQ(0, GMCloseSesn(refnum));
+    meanwhile = nullptr;
+    UnloadExternalLib(library);
+    GetMainLoopService()->Release();
 }
 
 // The library has a thread that opens a session while it answers.

@@ -321,6 +321,13 @@ TEST_F(ProjectDeploymentThreadTest, TheTreeOfACopyHasAllItemsAlsoAfterThoseOfIts
     EXPECT_EQ(root->GetChildren().size(), 2u);
     EXPECT_TRUE(tree->GetParent());
     EXPECT_EQ(copy->FindItem(items[0])->GetParent(), tree->GetParent());
+
+    uint32_t steps = 0;
+    CPocoItem* const item = copy->FindItem(items[0]);
+    EXPECT_EQ(copy->StartCopy({item}, &steps), 0);
+    EXPECT_EQ(copy->Finish(false), 0);
+    EXPECT_EQ(copy->StartCopy({item}, &steps), kHResultFail) << "it has ended";
+    EXPECT_EQ(copy->CheckItems({item}, &steps), kHResultFail);
 }
 
 TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {

@@ -1,13 +1,18 @@
 // Observers that do whatever they like with a project while they hear of its changes, and keep what they hear of.
+#include <array>
 #include <functional>
 
 #include "FuzzTexts.h"
 #include "SmallProject.h"
+#include "debugger/ErrorTools.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/QXLibrary.h"
+#include "project/InstalledProject.h"
 #include "project/ProjectItemFiles.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
+#include "saveload/SavedVI.h"
 
 namespace {
 
@@ -152,6 +157,71 @@ TEST(ProjectFuzz, TreesOfAnyFile) {
         }
     });
     EXPECT_LT(all / 20, loaded);
+}
+
+// Members that are moved between libraries and folders, and removed, also by who hears of it.
+using ProjectLibrariesFuzzTest = InstalledProjectTest;
+TEST_F(ProjectLibrariesFuzzTest, MembersComeAndGo) {
+    gDebugSwitches.unattended = 1;
+    constexpr std::array kVIs = {"a.vi", "b.vi", "c.vi", "d.vi"};
+    for (const char* const vi : kVIs) SaveVI<LoadedVI::Run>(folder, vi, 1, nullptr, 0, true);
+    const auto file = [&](const char* name) {
+        return "<Item Name=\"" + std::string(name) + "\" URL=\"../" + name + "\" Type=";
+    };
+    const auto write = [&](const char* name, const std::string& items) {
+        folder.Write(name, "<Library QXVersion=\"22308000\">" + items + "</Library>");
+    };
+    write("Inner.qxlib", file("d.vi") + "\"VI\"/>");
+    write("One.qxlib",
+          "<Item Name=\"Box\" Type=\"Folder\">" + file("a.vi") + "\"VI\"/></Item>" + file("b.vi") + "\"VI\"/>");
+    write("Two.qxlib", "");
+    std::string items = "<Item Name=\"My Computer\" Type=\"My Computer\"><Item Name=\"Set\" Type=\"Folder\"/>" +
+                        file("c.vi") + "\"VI\"/>";
+    for (const char* const library : {"One.qxlib", "Two.qxlib", "Inner.qxlib"})
+        items += file(library) + "\"Library\"/>";
+    Fuzz(10, [&](FuzzRandom& random) {
+        CProject* const project = Open(items + "</Item>");
+        ASSERT_TRUE(project);
+        const std::shared_ptr<CProjectItem*> life = project->GetLife();
+        std::string all;
+        const auto any = [&] {
+            const std::vector<CProjectItem*> list = project->GetItemsByGUID();
+            return list[random() % list.size()];
+        };
+        const auto act = [&] {
+            if (!*life || project->GetItemsByGUID().empty()) return;
+            CProjectItem *const item = any(), *const other = any();
+            if (item->IsOfType(kItemTypeThisMachine)) return;
+            CProjectItem* out = nullptr;
+            const uint32_t what = random() % 6;
+            all += std::array{"destroy ", "delete ", "move ", "move ", "follow ", "add to "}[what] + item->GetName();
+            if (what == 2 || what == 3) all += " to " + other->GetName();
+            all += "; ";
+            LibraryItem* const member = item->GetLibraryMembership();
+            if (what == 0) item->Destroy();
+            if (what == 1) item->DeleteItem();
+            if (what == 2 || what == 3) item->MoveItem(InsertAt(random() % 4), random() % 2 ? any() : nullptr, other);
+            if (what == 4 && member) member->library.ItemsChanged();
+            if (what == 5) item->AddItemForPath(PathRef(folder / kVIs[random() % 4], PathRefFormatUnix()), &out);
+        };
+        const InterfaceRef<Wild> wild(NewComObject<Wild>());
+        int depth = 0;
+        wild->whenCalled = [&](IqxProjectItem*, bool) {
+            if (depth > 1 || random() % 3) return;
+            depth++;
+            act();
+            depth--;
+        };
+        if (random() % 2) project->AddObserver(wild.Get());
+        for (int i = 0; i < 12; i++) act();
+        wild->whenCalled = nullptr;
+        if (*life) project->EndCreation();
+        PumpThrice();
+        EXPECT_TRUE(CProject::All().empty()) << all;
+        for (const LinkObj* const left : ListLinkObjs(FourCC("LIBR")))
+            ADD_FAILURE() << left->GetIdentity().GetDisplayString() << " stays after " << all;
+    });
+    gDebugSwitches.unattended = 0;
 }
 
 }  // namespace

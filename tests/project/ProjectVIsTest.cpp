@@ -323,6 +323,24 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     EXPECT_FALSE(plain->GetLibraryMembership());
     EXPECT_FALSE(its->root.FindChild(LibraryItemKind::kVI, "b.vi"));
     EXPECT_EQ(NamesBelow(library), "Box c.vi ");
+
+    const auto remove = [](CProjectItem* item) {
+        InterfaceRef<IqxProjectItem> face;
+        InterfaceRef<IqxProjectItemPrivate> inner;
+        EXPECT_EQ(CProjectItem::GetWrapper(item, face.Var()), kHResultOK);
+        EXPECT_EQ(face->QueryInterface(kIqxProjectItemPrivateId, reinterpret_cast<void**>(inner.Var())), kHResultOK);
+        EXPECT_EQ(inner->Destroy(), kHResultOK);
+    };
+    remove(moved);
+    its->ItemsChanged();
+    EXPECT_EQ(NamesBelow(library), "Box ") << "what somebody removes doesn't come back";
+    const std::shared_ptr<LibraryItem*> listed = its->root.GetLife();
+    its->SetPurgeability(false);
+    remove(library);
+    ASSERT_TRUE(*listed);
+    ASSERT_EQ(its->root.GetChildren().size(), 1u) << "its members stay when only the library is removed";
+    EXPECT_EQ(its->root.GetChildren()[0]->GetChildren().size(), 1u);
+    its->SetPurgeability(true);
     project->EndCreation();
     for (int i = 0; i < 3; i++) Pump();
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
@@ -383,6 +401,12 @@ TEST_F(ProjectVIsTest, StayInTheirLibraryWhenAnotherOneCantTakeThem) {
     EXPECT_EQ(&good->GetLibraryMembership()->library, others);
     CProjectItem* added = nullptr;
     EXPECT_EQ(other->AddItemForPath(P(folder / "gone.vi"), &added), kErrNotFound);
+    SaveVI<Counts>(folder, "foreign.vi", 1);
+    uint32_t opened = 0;
+    ASSERT_EQ(0, ROpenFile(AutoPath(P(folder / "foreign.vi")), 0, &opened, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(std::string("\0\0\0\1\1M", 6)), opened, FourCC("LIBN"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(opened));
+    EXPECT_EQ(other->AddItemForPath(P(folder / "foreign.vi"), &added), 43) << "another library has it";
     EXPECT_EQ(added, nullptr);
     EXPECT_EQ(NamesBelow(other), "good.vi ");
     hold.reset();

@@ -7,6 +7,7 @@
 #include <sys/prctl.h>
 #include <sys/wait.h>
 
+#include <filesystem>
 #include <optional>
 
 #include "AppTexts.h"
@@ -27,6 +28,7 @@
 #include "network/connect.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "panel/PanelOpening.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
@@ -39,6 +41,7 @@
 #include "server/ObjectRefs.h"
 #include "server/WebServer.h"
 #include "typedesc/Table.h"
+#include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
@@ -63,7 +66,8 @@ int64_t Counts(DSHeader* program, QE* element, int64_t state) {
 
 constexpr uint32_t kNumber = 11;  // the UID of the control
 
-// Tells on its panel what its user does to the control, and asks him whether it may end.
+// Tells on its panel what its user does to the control, and asks him whether it may end. The panel may close at the
+// second try.
 int64_t HearsItsUser(DSHeader* program, QE* element, int64_t state) {
     constexpr int64_t kHasAnswer = kDiagram + 1;
     if (state != kDiagram && state != kHasAnswer) return LoadedVI::Run(program, element, state);
@@ -103,8 +107,10 @@ int64_t HearsItsUser(DSHeader* program, QE* element, int64_t state) {
         tell("click " + std::to_string(event.where.h));
     }
     if (which == 8) {
-        events->Done(true);
-        tell("stays open");
+        static bool mayClose;
+        events->Done(!mayClose);
+        tell(mayClose ? "closes" : "stays open");
+        mayClose = true;
     }
     if (!element->rAction) return -state;
     events.reset();
@@ -131,6 +137,30 @@ struct SecondProcess {
     int toParent[2];
     pid_t pid;
 };
+
+TEST(DownloadFolderTest, TheNextTargetRemovesThatOfAKilledOne) {
+    const AppTexts texts;
+    char file[256] = {};
+    SecondProcess target;
+    if (!target.pid) {
+        DownloadFolder folder;
+        const std::vector<uint8_t> bytes = {1, 2, 3};
+        DownloadItem item;
+        item.path = "home/me/a.vi";
+        item.digest = MD5Of(bytes.data(), bytes.size());
+        if (folder.Store(item, bytes)) _exit(1);
+        const std::string text = folder.Locate(item.path).ToString(PathRefFormatUnix());
+        if (write(target.toParent[1], text.c_str(), text.size()) > 0) pause();
+        _exit(1);
+    }
+    ASSERT_LT(0, read(target.toParent[0], file, sizeof file - 1));
+    DownloadFolder::RemoveThoseOfTheDead();
+    EXPECT_TRUE(std::filesystem::exists(file)) << "it lives";
+    target.Kill();
+    DownloadFolder::RemoveThoseOfTheDead();
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(file).parent_path().parent_path().parent_path()))
+        << file;
+}
 
 class RTTargetsTest : private SecondProcess, public LoadingProgramsThreadTest {
 protected:
@@ -168,7 +198,7 @@ protected:
         RunMainLoop();
     }
     template <class Condition>
-    static bool PumpFor(Condition condition) {
+    static bool PumpFor(Condition condition) {  // the loop ends each time, and windows lose what comes to them then
         for (const uint32_t start = MilliSecs(); !condition(); PumpOnce())
             if (MilliSecs() - start > 20000) return false;
         return true;
@@ -294,31 +324,45 @@ struct HearingPanel {
         EXPECT_TRUE(RaiseEvent<ValueChangedD>(Control(), kValueChangeEvent, &before, &now, GetInt32TDR()));
     }
     // The program asks. The user presses Return; first is called when he sees the question, and true ends it all.
-    void Finish(std::function<void()> first, std::function<bool()> isOver) const {
+    void Finish(std::function<void()> first, const std::function<bool()>& isOver) const {
+        const WindHandle before = WActiveDocWind(0);
+        Change(kStop);
+        LoopUntil([&] {
+            const WindHandle window = WActiveDocWind(0);
+            if (!window || window == before) return isOver();
+            if (const auto now = std::exchange(first, nullptr)) return now(), false;
+            WEvent event = {};
+            event.what = weKey;
+            event.window = window;
+            event.input.virtualKey = vkReturn;
+            WSendEvent(&event);
+            return false;
+        });
+    }
+    void Close(const std::function<bool()>& isOver) const {
+        WEvent event = {};
+        event.what = weCloseBox;
+        event.window = HeapGetWindow(Heap());
+        LoopUntil([&] { return event.window ? WSendEvent(&event), event.window = nullptr, false : isOver(); });
+    }
+
+private:
+    static void LoopUntil(std::function<bool()> isOver) {  // asks it again while it is at work
         static struct {
-            WindHandle before;
-            std::function<void()> first;
             std::function<bool()> isOver;
             uint32_t start;
         } its;
-        its = {WActiveDocWind(0), std::move(first), std::move(isOver), MilliSecs()};
-        struct User {
+        its = {std::move(isOver), MilliSecs()};
+        struct Turn {
             static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
-                const WindHandle window = WActiveDocWind(0);
-                const bool isAsked = window && window != its.before;
-                if ((!isAsked && its.isOver()) || MilliSecs() - its.start > 20000) return QuitMainLoop(1);
+                if (!its.isOver) return;
                 PostUserProcAfterDelay(20, Look, 0, 0);
-                if (!isAsked) return;
-                if (const auto now = std::exchange(its.first, nullptr)) return now();
-                WEvent event = {};
-                event.what = weKey;
-                event.window = window;
-                event.input.virtualKey = vkReturn;
-                WSendEvent(&event);
+                if (!its.isOver() && MilliSecs() - its.start < 20000) return;
+                its.isOver = nullptr;
+                QuitMainLoop(1);
             }
         };
-        User::Look(0, 0, 0, 0);
-        Change(kStop);
+        PostUserProcAfterDelay(1, Turn::Look, 0, 0);
         RunMainLoop();
     }
 };
@@ -355,17 +399,13 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     EXPECT_TRUE(PumpFor([&] { return count != 0; }));
     EXPECT_EQ(30, count) << "as the program has changed it";
 
-    static WindHandle window;
-    window = HeapGetWindow(panel.Heap());
-    const auto close = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        WEvent event = {};
-        event.what = weCloseBox;
-        event.window = window;
-        WSendEvent(&event);
-    };
     ASSERT_TRUE(PumpFor([&] { return IsEventRegistered({panel.Heap(), 0, kOfVI}, kPanelCloseQuestion); }));
-    EXPECT_EQ(0, PostUserProcEvent(close, 0, 0, 0, 0));
-    EXPECT_TRUE(PumpFor([&] { return panel.Answer() == "stays open"; })) << panel.Answer();
+    panel.Close([&] { return panel.Answer() == "stays open"; });
+    EXPECT_TRUE(IsPanelOpen(vi)) << panel.Answer();
+    panel.Close([&] { return panel.Answer() == "closes" && !IsPanelOpen(vi); });
+    EXPECT_FALSE(IsPanelOpen(vi)) << panel.Answer();
+    EXPECT_TRUE(OpenFrontPanel(&vi, true));
+    EXPECT_TRUE(vi.GetExecState() & kVIRuns) << "it has gone on there";
 
     panel.Finish(nullptr, [&] { return panel.Answer().find(" to ") != std::string::npos; });
     EXPECT_EQ(0u, panel.Answer().find("yes to ")) << panel.Answer();

@@ -2,6 +2,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "AppTexts.h"
 #include "context/ContextService.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
@@ -43,6 +44,7 @@ constexpr int32_t kStop = 42;
 constexpr uint32_t kNumber = 11;  // the UID of the control that it is written into
 
 AskedQuestion* gQuestion;
+AskedForFile* gFile;  // to use one that is there
 
 // A loop that ends when its control says so, asks its question if it has one, and then writes its indicator.
 int64_t RunsUntilItIsToldToStop(DSHeader* program, QE* element, int64_t state) {
@@ -52,6 +54,8 @@ int64_t RunsUntilItIsToldToStop(DSHeader* program, QE* element, int64_t state) {
     EXPECT_EQ(0, ReadDCOTransferData(program, 0, &wanted, kReadAlways, nullptr, nullptr));
     if (wanted != kStop && !element->rAction) return -state;  // lets others run
     if (gQuestion && state == kDiagram) return gQuestion->Ask(program, element, kHasAnswer);
+    constexpr int32_t kUseFile = 13;
+    if (gFile && state == kDiagram) return gFile->Ask(program, element, kUseFile, kHasAnswer);
     QXLocalValue text(GetStringTDR());
     EXPECT_EQ(0, text.SetString("stopped"));
     EXPECT_EQ(0, WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0));
@@ -195,6 +199,41 @@ TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesIt) {
         EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
         EXPECT_EQ(answers, question.isYes);
         gQuestion = nullptr;
+    }
+    GetDialogService()->Release();
+}
+
+// Nobody sits here who could say whether it may be replaced.
+TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesItForItsFiles) {
+    const AppTexts texts;
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    constexpr int32_t kReplace = 6;
+    constexpr MgErr kCancelled = 43;
+    const AutoPath there(P(folder / "loop.vi"));
+    for (const bool isWanted : {true, false}) {
+        AskedForFile file;
+        AutoPath chosen{PathRef()};
+        file.start = there;
+        file.chosen = chosen.Var();
+        file.operation = kReplace;
+        file.err = -1;
+        gFile = &file;
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer);
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(2u, Answer(viewer));
+        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, Number(kStop));
+        viewer.Send(kFPClientRunButtonClick, viKey);
+        const auto asked = Next<FPAlert>(viewer, kFPServerTwoButtonAlert);
+        EXPECT_NE(std::string::npos, asked.text.find("loop.vi")) << asked.text;
+        auto answer = std::make_shared<FPAlertAnswer>();
+        answer->cookie = asked.cookie;
+        answer->answer = isWanted;
+        viewer.Send(kFPClientTwoButtonAlertAck, viKey, answer);
+        EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+        EXPECT_EQ(isWanted ? 0 : kCancelled, file.err);
+        EXPECT_EQ(isWanted ? "loop.vi" : "", PathRef(chosen).ElementName());
+        gFile = nullptr;
     }
     GetDialogService()->Release();
 }
@@ -525,6 +564,34 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
 }
 
+// A viewer could name the menu of another program.
+TEST_F(ServedPanelsThreadTest, EventsFromElsewhereLeadToTheMenuOfTheirPanel) {
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kUserMenuSelectionEvent, kOfVI, 0}});
+    EXPECT_EQ(0u, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    std::string bytes;
+    const EventOf<MenuSelectedD> chosen(MakeEventD({vi->GetFPHeap(), 0, kOfVI}, kUserMenuSelectionEvent), 12345u,
+                                        EventText("Open", 4), EventText("File:Open", 9));
+    ASSERT_EQ(0, FlattenEvent(chosen, &bytes));
+    auto event = std::make_shared<FPEvent>();
+    event->event = kUserMenuSelectionEvent;
+    event->data.assign(bytes.begin(), bytes.end());
+    viewer.Send(kFPClientEventOccur, viKey, event);
+    int32_t taken = -1;
+    EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+    ASSERT_EQ(7, taken);
+    uint32_t menu = 0;
+    EXPECT_EQ(0, RTMGetCurVIsMenu(vi, &menu));
+    EXPECT_NE(0u, menu);
+    EXPECT_EQ(menu, events.Event<MenuSelectedD>().menu);
+    events.Done();
+    CleanUpRTMenus();
+}
+
 // Also of controls that lie in others.
 TEST_F(ServedPanelsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
     OpenTable table;
@@ -547,7 +614,7 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfValuesInTypeDefinitions) {
     auto event = std::make_shared<FPEvent>();
     event->object = inner->uid;
     event->event = kValueChangeEvent;
-    event->data.assign(bytes.begin(), bytes.end());
+    event->data.assign(bytes.begin(), bytes.end() - 1);  // without the new value
     viewer.Send(kFPClientEventOccur, viKey, event);
     int32_t taken = -1;
     EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));

@@ -1,6 +1,8 @@
 // A host has a window for a panel.
 #include "server/AppServices.h"
 
+#include <functional>
+
 #include "Texts.h"
 #include "context/Contexts.h"
 #include "execsys/EContext.h"
@@ -34,13 +36,18 @@ public:
     int32_t Reserved(uint64_t) override { return 0; }
     int32_t AttachWindowQuery(int32_t, uint64_t word, uint32_t, const char*, ConstPStr, unsigned long* window,
                               uint64_t*) override {
+        if (onQuery) onQuery();
         *window = word;
         return word != offered;
     }
-    uint32_t WindowFlagsQuery(uint64_t, uint32_t, const char*, ConstPStr) override { return 1; }
+    uint32_t WindowFlagsQuery(uint64_t, uint32_t, const char*, ConstPStr) override {
+        EXPECT_NE(0u, references) << "it may have gone";
+        return 1;
+    }
     void WindowStateNotice(uint32_t, const char*, ConstPStr name, uint32_t state) override {
         notices += StrOf(name) + std::to_string(state);
     }
+    std::function<void()> onQuery;
     uint32_t references = 0;
     unsigned long offered = 0, detached = 0;
     std::string notices;
@@ -79,10 +86,17 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     LoadPanelOf(*vi, 0);
     PanelOpenOptions options;
     options.hostWords[0] = host.offered;
+    XMapWindow(gDisplay, host.offered);
     ASSERT_TRUE(OpenFrontPanel(vi, options));
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
     EXPECT_EQ(host.offered, WGetXWindow(window));
     EXPECT_TRUE(WIsAssimilated(window));
+    XResizeWindow(gDisplay, host.offered, 200, 100);
+    Pump();
+    EXPECT_TRUE(WIsVisible(window));
+    Rect place;
+    WGetContentRect(window, &place);
+    EXPECT_EQ(200, place.right - place.left) << "it hears what happens to it";
     ClosePanel(vi->GetFPHeap());
     Pump();
     EXPECT_EQ(host.offered, host.detached);
@@ -91,6 +105,18 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     EXPECT_EQ(0, Ask([&] { return services->Uninitialize(0); }));
     EXPECT_EQ(int32_t(0x80004005), Ask([&] { return services->DetachWindow(host.offered); })) << "it has ended";
     EXPECT_EQ(0u, host.references);
+    services->Release();
+
+    // It may end while it is asked.
+    ASSERT_EQ(0, Ask([&] { return QXGetAppServices(application, &host, &services); }));
+    host.offered = 0;
+    host.onQuery = [&] { EXPECT_EQ(0, Ask([&] { return services->Uninitialize(0); })); };
+    options.hostWords[0] = 0;
+    options.hostWords[1] = 1;
+    EXPECT_TRUE(OpenFrontPanel(vi, options));
+    EXPECT_EQ(0u, host.references);
+    ClosePanel(vi->GetFPHeap());
+    Pump();
     services->Release();
     DisposeInstrument(*vi);
 }

@@ -58,6 +58,22 @@ TEST_F(AsyncCallsThreadTest, ForgottenCallsRunOnTheirOwnAndOutliveTheReference) 
     EXPECT_EQ(kVIIsIdle, twice.vi.GetExecState());
 }
 
+// Nobody could stop it later.
+TEST_F(AsyncCallsThreadTest, ACallThatIsJustBeginningEndsWithItsReference) {
+    const auto untilAborted = [](DSHeader*, QE* element, int64_t state) {
+        return element->rAction ? int64_t{kEndOfDiagram} : -state;
+    };
+    CalledVI goesOn(untilAborted, *context, viHasClones);
+    for (int32_t round = 0; round < 300; round++) {
+        const uint32_t refnum = Open(goesOn, kOpenCallAndCollect, goesOn.vi.Settings().conPaneType);
+        std::thread caller([refnum] { Call(refnum, 1); });
+        for (int32_t i = round % 20; i > 0; i--) std::this_thread::yield();
+        EXPECT_EQ(0, VIRefRelease(refnum));
+        ASSERT_TRUE(PumpUntil([&] { return !VIHasReferences(goesOn.vi); })) << round;
+        caller.join();
+    }
+}
+
 TEST_F(AsyncCallsThreadTest, ResultsWaitUntilTheyAreCollected) {
     CalledVI twice(Twice, *context, viHasClones);
     const TDImpPtr& type = twice.vi.Settings().conPaneType;

@@ -1,5 +1,7 @@
 #include "qxrt/PropertyNodes.h"
 
+#include <functional>
+#include <optional>
 #include <thread>
 
 #include "QXManager/TextRecord.h"
@@ -7,6 +9,9 @@
 #include "context/Contexts.h"
 #include "controls/Boolean.h"
 #include "controls/TabControl.h"
+#include "events/EventCallbacks.h"
+#include "events/PanelEvents.h"
+#include "execsys/CleanupProcs.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCall.h"
@@ -21,17 +26,34 @@
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
+#include "vi/VIDisposal.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
 constexpr uint32_t kVisible = 0x6332000, kDisabled = 0x6332001, kLabel = 0x6332005, kValue = 0x6332012,
                    kSignalValue = 0x6332024, kText = 0x632D800;
 
+class CalledBack final : public EventCallback {
+public:
+    static void Register(BasicObject* control, std::function<void()> call) {
+        EventRegistration change{UINT32_MAX, InterfaceEvent(EventsOfControl(control), kValueChangeEvent), true};
+        change.callback = std::make_shared<CalledBack>(std::move(call));
+        EXPECT_EQ(0, ChangeEventRegistrations({&change, 1}));
+    }
+    explicit CalledBack(std::function<void()> call) : m_call(std::move(call)) {}
+    MgErr Call(Event&, uint64_t, bool*) override { return m_call(), kErrNone; }
+
+private:
+    const std::function<void()> m_call;
+};
+
 // A program with one node, which changes and asks what it is told.
 class PropertyNodesThreadTest : public PanelProgramsTest {
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        ASSERT_EQ(0, InitCleanupProcManager());
         table = std::make_unique<OpenTable>();
         ASSERT_EQ(0, table->Error());
         GetObjInfoTableIdx();
@@ -64,6 +86,7 @@ protected:
         context.reset();
         DisposeObjInfoTableIdx();
         table.reset();
+        DisposeCleanupProcManager();
         PanelProgramsTest::TearDown();
     }
     void Run(uint32_t refnum, uint32_t uid, std::vector<NodeParameter> properties) {
@@ -85,9 +108,17 @@ protected:
 
     static int64_t Diagram(DSHeader* header, QE* element, int64_t state) {
         constexpr int64_t kWhenDone = kDiagram + 1;
-        if (state == kWhenDone) return kEndOfDiagram;
+        if (state == kWhenDone) {
+            RTSetCleanupProc(nullptr, nullptr, kCleanOnClumpAbort);
+            return kEndOfDiagram;
+        }
         element->resumeState = kWhenDone;
-        return ExecPostedProcRecPost(header, &gNode.call.node.posted, kPropertyNodeProc, 0) ? 0 : kWhenDone;
+        const CleanupProc goOn = [](void* handler) {
+            FireOccurHdlr(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(handler)));
+        };
+        PostedProcBlock& posted = gNode.call.node.posted;
+        RTSetCleanupProc(goOn, reinterpret_cast<void*>(uintptr_t{posted.waitHandler}), kCleanOnClumpAbort);
+        return ExecPostedProcRecPost(header, &posted, kPropertyNodeProc, 0) ? 0 : kWhenDone;
     }
     inline static PropertyNode gNode;
     StdBool* booleans[2] = {};
@@ -145,6 +176,27 @@ TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
         EXPECT_EQ(1055, gNode.call.node.code);
         EXPECT_EQ(0, std::exchange(read, 1)) << "nothing is left of the object before";
     }
+}
+
+// Who hears of a new value may end the program that has written it. The node's memory is the program's.
+TEST_F(PropertyNodesThreadTest, AProgramMayEndWhileItsNodeIsAtWork) {
+    uint8_t on = 1, off = 0;
+    std::optional<std::vector<NodeParameter>> properties = {{Bool(kSignalValue, &on), Bool(kVisible, &off)}};
+    bool hasEnded = false;
+    CalledBack::Register(booleans[0], [&] {
+        program->vi.Execution().Abort();
+        for (const uint32_t start = MilliSecs(); !hasEnded && MilliSecs() - start < 5000; WMainLoop(false))
+            hasEnded = program->vi.GetExecState() == kVIIsIdle;
+        if (!IsVIInUse(program->vi)) properties.reset();  // it could leave memory
+    });
+    gNode.uid = booleans[0]->uid;
+    gNode.refnum = kImplicitRefnum;
+    gNode.count = 2;
+    gNode.properties = properties->data();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE(hasEnded);
+    EXPECT_FALSE(IsVIInUse(program->vi));
 }
 
 // Methods that name a property by a list of ids have its value in a variant.

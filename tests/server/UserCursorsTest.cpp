@@ -1,9 +1,12 @@
 #include "qxrt/Cursors.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "TempFolder.h"
+#include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
+#include "execsys/CleanupProcs.h"
 #include "mgcore/PathRef.h"
 #include "panel/Cursors.h"
 #include "panel/TextOnPanel.h"
@@ -74,6 +77,45 @@ TEST_F(UserCursorsThreadTest, NoClickReachesAPanelThatIsClosedToThem) {
         ClickAt(10, 10);
         EXPECT_EQ(!disable, *value);
     }
+}
+
+class CursorsOfProgramsThreadTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        ASSERT_EQ(0, InitCleanupProcManager());
+    }
+    void TearDown() override {
+        program.reset();
+        DisposeCleanupProcManager();
+        PanelProgramsTest::TearDown();
+    }
+};
+
+TEST_F(CursorsOfProgramsThreadTest, GoWithTheProgram) {
+    static std::atomic<MgErr> set;
+    set = -1;
+    const auto setsWaitCursor = [](DSHeader* header, QE*, int64_t) -> int64_t {
+        constexpr int32_t kWait = 2;
+        uint32_t ref = 0;
+        int32_t cursor, previous;
+        const uint8_t disable = 1;
+        MgErr err = QXObjGetThisVIRef(header->vi, &ref);
+        if (!err) err = CreateSystemCursor(kWait, &cursor, &previous, &ref);
+        set = err ? err : DisableCursorClick(&disable, &ref);
+        return kEndOfDiagram;
+    };
+    program = std::make_unique<LoadedVI>(setsWaitCursor, std::vector<Terminal>{});
+    program->Init();
+    MakeFullPanel(program->vi);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, set);
+    const WindHandle window = HeapGetWindow(program->vi.GetFPHeap());
+    EXPECT_FALSE((*window)->flags & (kProgramCursor | kClicksDisabled));
+    EXPECT_EQ(-1, (*window)->cursor);
 }
 
 }  // namespace

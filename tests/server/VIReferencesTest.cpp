@@ -4,6 +4,8 @@
 
 #include "DebugCapture.h"
 #include "objmgr/RefnumPredicates.h"
+#include "qxrt/ObjectReferences.h"
+#include "server/ReferencesPriv.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdImp.h"
 #include "tdcore/Values.h"
@@ -74,6 +76,19 @@ TEST_F(VIReferencesThreadTest, ReleasesWaitForCallsOnAllThreads) {
         EXPECT_EQ(kVIIsIdle, program.vi.GetExecState());
         DebugCapture capture;
         EXPECT_EQ(42, VIRefFinishNativeCall(refnum));
+    }
+}
+
+TEST_F(VIReferencesThreadTest, OfTwoThreadsOneReleasesTheReferenceToAnObject) {
+    CalledVI program(Twice, *context);
+    for (int32_t round = 0; round < 500; round++) {
+        const uint32_t refnum = ObjRefs::FindOrMake(&program.vi, {1, 0, -1, 0, 0}, 3)->refnum;
+        std::atomic<int32_t> releases{0};
+        const auto release = [&] { releases += !QXObjRefRelease(refnum); };
+        std::thread other(release);
+        release();
+        other.join();
+        EXPECT_EQ(1, releases);
     }
 }
 

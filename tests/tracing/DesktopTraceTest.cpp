@@ -212,6 +212,36 @@ TEST_F(DesktopTraceThreadTest, EventsAndWhatProgramsLeaveOpenAreTold) {
     GetEventService()->Release();
 }
 
+// Uses a queue with this refnum.
+constexpr uint32_t kQueue = 77;
+int64_t Enqueues(DSHeader*, QE* element, int64_t) {
+    RaiseTraceEvent(KWT::TraceQueueNotifier, &QXTracer::TraceQueueNotifier, element, 4u, kQueue, 1u, 6u, nullptr);
+    return kEndOfDiagram;
+}
+TEST_F(DesktopTraceThreadTest, NamesOfQueuesGoAfterThem) {
+    LoadedVI program(Enqueues, {}, {}, {}, "Queue.vi", *context);
+    program.Init();
+    ASSERT_EQ(0, TestSetInsert(program.vi));
+    ASSERT_EQ(0, KWT::Enable(*context));
+    const LongText name("jobs");
+    const auto isNamed = [&] {
+        RunUntilIdle(program);
+        return Fetch().find(" jobs\n") != std::string::npos;
+    };
+    KWT::SetString(*context, name.Get(), kQueue);
+    EXPECT_TRUE(isNamed());
+    KWT::SetString(*context, nullptr, kQueue);
+    EXPECT_TRUE(isNamed()) << "its last records";
+    EXPECT_TRUE(isNamed()) << "and those of who waited for it";
+    EXPECT_FALSE(isNamed());
+    KWT::SetString(*context, name.Get(), kQueue);
+    KWT::SetString(*context, nullptr, kQueue);
+    Fetch();
+    KWT::SetString(*context, name.Get(), kQueue);  // another one got the number
+    for (int32_t i = 0; i < 4; i++) EXPECT_TRUE(isNamed());
+    TestSetRemove(program.vi);
+}
+
 // Programs come, run and go while the tool switches tracing on and off, and fetches.
 TEST_F(DesktopTraceThreadTest, ProgramsComeAndGoMeanwhile) {
     for (int32_t i = 0; i < 60; i++) {

@@ -1,5 +1,6 @@
 #include "windows/MainLoop.h"
 
+#include <atomic>
 #include <string>
 #include <thread>
 
@@ -40,6 +41,19 @@ TEST_F(MainLoopThreadTest, RunsWhatOtherThreadsPost) {
     poster.join();
     EXPECT_EQ("abc", gOrder);
     EXPECT_EQ(0u, LoopNesting());
+}
+
+TEST_F(MainLoopThreadTest, ThreadsMayPostWhileTheEngineEnds) {
+    std::atomic<bool> ends{false};
+    std::thread poster([&ends] {
+        while (!ends) PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) {}, 0, 0, 0, 0, true);
+    });
+    for (int32_t i = 0; i < 300; i++) {
+        GetMainLoopService()->Release();
+        EXPECT_EQ(0, GetMainLoopService()->Acquire());
+    }
+    ends = true;
+    poster.join();
 }
 
 TEST_F(MainLoopThreadTest, RunsProgramsOfTheUserInterface) {

@@ -286,6 +286,7 @@ std::string ControllerService::Send(Method method, const std::string& path, cons
         const std::string url = "http://" + Bracketed(m_host) + ':' + m_port + "/zd_variable_ioremconf/" + path;
         err = Perform({method, url, headers.Text(), form.Text(), word}, &gHosts[m_host], &answer, &httpStatus);
         if (!err && word && *word == 1) return {};
+        if (err == kUnreachable) gHosts.erase(m_host);  // it may come back at another port, as another version
     }
     std::string& body = answer.body;
     const size_t end = std::min(body.find('\t'), body.size());

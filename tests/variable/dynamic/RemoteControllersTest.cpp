@@ -252,6 +252,23 @@ TEST_F(RemoteControllersThreadTest, FailuresOfServicesHaveCodes) {
         EXPECT_EQ(one.code, status.code) << one.host;
         EXPECT_TRUE(url.starts_with(std::string("http://") + one.host + ':')) << url;
     }
+    // It starts again while programs use it, and its service gets another port.
+    const auto version = [] {
+        Status status;
+        ControllerService("m", nullptr).Send(ControllerService::kGet, "version", {}, {}, nullptr, &status);
+        return status.code;
+    };
+    int port = 80;
+    gServe = [&](const Request& request) {
+        if (request.url.find(":3580/") != std::string::npos)
+            return Reply{0, 200, "http=" + std::to_string(port) + "\r\n"};
+        return request.url.find(':' + std::to_string(port) + '/') == std::string::npos ? Reply{7}
+                                                                                       : Reply{0, 200, "0\t"};
+    };
+    EXPECT_EQ(0, version());
+    port = 81;
+    EXPECT_EQ(-356005, version());
+    EXPECT_EQ(0, version());
     // The program doesn't want to wait any more.
     uint32_t wait = 0;
     gServe = [&](const Request& request) {
