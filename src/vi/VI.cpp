@@ -104,11 +104,9 @@ void VirtualInstrument::SetIdentity(const LinkIdentity& identity) {
     if (!m_identity.IsNull()) Formers().Keep(this, m_identity);
     // In one step, for who asks meanwhile.
     static_assert(std::is_standard_layout_v<LinkIdentity> && sizeof(LinkIdentity) == sizeof(LinkIdentityRecord*));
+    const auto recordOf = [](LinkIdentity& one) { return reinterpret_cast<LinkIdentityRecord**>(&one); };
     LinkIdentity other = identity;
-    auto *const its = reinterpret_cast<LinkIdentityRecord**>(&m_identity), *const others =
-                                                                               reinterpret_cast<LinkIdentityRecord**>(
-                                                                                   &other);
-    *others = __atomic_exchange_n(its, *others, __ATOMIC_ACQ_REL);
+    *recordOf(other) = __atomic_exchange_n(recordOf(m_identity), *recordOf(other), __ATOMIC_ACQ_REL);
     if (!m_master) m_settings->identity = identity;
 }
 
