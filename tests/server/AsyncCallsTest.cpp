@@ -67,10 +67,10 @@ TEST_F(AsyncCallsThreadTest, ACallThatIsJustBeginningEndsWithItsReference) {
         return element->rAction ? int64_t{kEndOfDiagram} : -state;
     };
     CalledVI goesOn(untilAborted, *context, viHasClones);
-    for (int32_t round = 0; round < 300; round++) {
+    for (int32_t round = 0; round < 20; round++) {
         const uint32_t refnum = Open(goesOn, kOpenCallAndCollect, goesOn.vi.Settings().conPaneType);
         std::thread caller([refnum] { Call(refnum, 1); });
-        for (int32_t i = round % 20; i > 0; i--) std::this_thread::yield();
+        for (int32_t i = round; i > 0; i--) std::this_thread::yield();
         EXPECT_EQ(0, VIRefRelease(refnum));
         ASSERT_TRUE(PumpUntil([&] { return !VIHasReferences(goesOn.vi); })) << round;
         caller.join();

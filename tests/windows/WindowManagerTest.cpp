@@ -26,6 +26,14 @@ struct WindowManagerTest : WindowsFixture {
         WindowsFixture::TearDown();
         kill(m_process, SIGTERM);
         waitpid(m_process, nullptr, 0);
+        // The next tests find the server as if it were new.
+        Display* const display = XOpenDisplay(nullptr);
+        int count = 0;
+        Atom* const left = XListProperties(display, DefaultRootWindow(display), &count);
+        for (int i = 0; i < count; i++) XDeleteProperty(display, DefaultRootWindow(display), left[i]);
+        if (left) XFree(left);
+        XSetInputFocus(display, PointerRoot, RevertToPointerRoot, CurrentTime);
+        XCloseDisplay(display);
     }
     // While it starts, it loses windows.
     static bool Frames(Display* display) {
