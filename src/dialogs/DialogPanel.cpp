@@ -263,6 +263,8 @@ BasicObject* PanelMaker::AddList(const DialogItemText& item) {
     list->selectionColor = 0x3060C0;
     list->focusRow = list->lastSelRow = -1;
     list->Data().texts.Resize(0, 1);
+    CellLook& look = list->Cells().looks.Defaults();  // letters reach further down than the usual row
+    look.height = std::max(look.height, MeasureCellText(nullptr, 0, look.font).v + 1);
     if (!hasSeveral) *static_cast<int32_t*>(list->owner->DataPtr(list, 0)) = -1;
     return list;
 }

@@ -6,11 +6,13 @@
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
+#include "execsys/PostedProcedures.h"
 #include "execsys/Reservations.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ThMutex.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
@@ -38,6 +40,18 @@ ProgramClone::ProgramClone() {
 }
 ProgramClone::~ProgramClone() {
     gClones--;
+    if (!m_vi || !IsKeptByPostedProc(*m_vi)) return;
+    struct Parts {
+        std::vector<std::unique_ptr<ProgramClone>> callees;
+        std::unique_ptr<VirtualInstrument> vi;
+        std::unique_ptr<DataSpace> space;
+    };
+    const VirtualInstrument& vi = *m_vi;
+    TryMgErr([&] {
+        const auto parts = std::make_shared<Parts>();
+        *parts = {std::move(m_callees), std::move(m_vi), std::move(m_space)};
+        KeepForPostedProc(vi, parts);
+    });
 }
 
 uint32_t ProgramClone::CountLike(const DataSpace* like, uint32_t most) {

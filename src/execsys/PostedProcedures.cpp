@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <functional>
-#include <iterator>
 #include <mutex>
 #include <new>
 #include <utility>
@@ -15,6 +13,7 @@
 #include "mgcore/QXExcept.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 
@@ -45,38 +44,42 @@ void Free(PostedProcRecord* record) {
 }
 
 // A procedure that runs on the UI thread just now. It may open a loop in which the program is aborted, and somebody
-// closes its VI. What the procedure reads and writes lies in the program's memory: that stays until the procedure is
-// over.
+// closes its VI. What the procedure reads and writes lies in the program's memory, or in that of its callers: it stays
+// until the procedure is over.
 class AtWork {
 public:
     explicit AtWork(DSHeader* program) : m_first(Kept().size()) {
         TryMgErr([&] {
-            for (; program && program->vi; program = CallerDataSpace(program)) Kept().push_back({program->vi, false});
+            for (; program && program->vi; program = CallerDataSpace(program))
+                Kept().push_back({program->vi, program->vi->GetMasterVI(), false, {}});
         });
     }
     ~AtWork() {
-        std::vector<KeptVI> wanted;
-        TryMgErr([&] {
-            std::copy_if(Kept().begin() + m_first, Kept().end(), std::back_inserter(wanted),
-                         std::mem_fn(&KeptVI::isWanted));
-        });
-        Kept().resize(m_first);
-        for (const KeptVI& one : wanted)
-            if (!IsVIInUse(*one.vi)) PostCloseVI(*one.vi);
+        while (Kept().size() > m_first) {
+            const KeptVI one = std::move(Kept().back());
+            Kept().pop_back();
+            if (one.isWanted && IsValidVI(one.master) && !IsVIInUse(*one.master)) PostCloseVI(*one.master);
+        }
     }
     AtWork(const AtWork&) = delete;
     AtWork& operator=(const AtWork&) = delete;
     static bool Keeps(const VirtualInstrument& vi) {
         bool keeps = false;
         for (KeptVI& one : Kept())
-            if (one.vi == &vi || one.vi->GetMasterVI() == &vi) keeps = one.isWanted = true;
+            if (one.vi == &vi || one.master == &vi) keeps = one.isWanted = true;
         return keeps;
+    }
+    static void Keep(const VirtualInstrument& vi, std::shared_ptr<void> memory) {
+        const auto first = std::ranges::find(Kept(), &vi, &KeptVI::vi);
+        if (first != Kept().end()) first->memory = std::move(memory);
     }
 
 private:
     struct KeptVI {
-        VirtualInstrument* vi;  // of the program, or of one of its callers
-        bool isWanted;          // somebody has asked for it, mostly to close it
+        const VirtualInstrument* vi;   // of the program, or of one of its callers; for comparisons: a clone may go
+        VirtualInstrument* master;     // itself unless it is a clone
+        bool isWanted;                 // somebody has asked for it, mostly to close it
+        std::shared_ptr<void> memory;  // that would have gone meanwhile
     };
     static std::vector<KeptVI>& Kept() {  // for all that are at work within each other
         static auto& all = *new std::vector<KeptVI>;
@@ -153,6 +156,9 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
 
 bool IsKeptByPostedProc(const VirtualInstrument& vi) {
     return IsUIThreadContext() && AtWork::Keeps(vi);
+}
+void KeepForPostedProc(const VirtualInstrument& vi, std::shared_ptr<void> memory) {
+    AtWork::Keep(vi, std::move(memory));
 }
 
 static bool IsValidLocked(const PostedProcRecord& record) {

@@ -1,5 +1,7 @@
 // The operations behind the numbers of posted procedures; their owners register them when they start.
 #pragma once
+#include <memory>
+
 #include "qxrt/PostedProcedures.h"
 
 constexpr int32_t kPostedProcs = 18;
@@ -15,5 +17,7 @@ void PostedProcRecFire(PostedProcRecord* record);  // raises "done" when somebod
 // Whether one is at work on the UI thread for the VI, or for what that has called: its memory stays meanwhile. Who asks
 // wants to close it, which is tried again afterwards.
 bool IsKeptByPostedProc(const VirtualInstrument& vi);
+// Of such a VI that goes nevertheless, as clones do with their callers: it is freed afterwards.
+void KeepForPostedProc(const VirtualInstrument& vi, std::shared_ptr<void> memory);
 
 void ForgetPostedProcs(const DSHeader* program);  // before its memory goes

@@ -15,9 +15,11 @@
 #include "execsys/ExecSystem.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/PanelTransfer.h"
+#include "execsys/PostedProcedures.h"
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "execsys/SelectiveDeallocation.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "tdcore/SharedTDs.h"
@@ -53,13 +55,28 @@ ProxyCaller::ProxyCaller() = default;
 ProxyCaller::~ProxyCaller() {
     if (m_vi) CallCleanupProcsOfVI(m_vi.get());  // of what the program has left open
     if (m_space && m_space->Header()->calleeOfProxy) ReserveUnreserveDS(m_space.get(), false);
-    if (m_reserved.empty()) return;
-    const std::vector<VirtualInstrument*> methods = ListDispatchTargets(*m_method);  // others have left memory
+    const std::vector<VirtualInstrument*> methods =  // others have left memory
+        m_reserved.empty() ? std::vector<VirtualInstrument*>() : ListDispatchTargets(*m_method);
     for (VirtualInstrument* const method : m_reserved) {
         if (std::find(methods.begin(), methods.end(), method) == methods.end()) continue;
         ReserveUnreserveDS(method->Execution().DataBlock(), false);
         ReserveUnreserveVI(method, false);
     }
+    if (!m_space || !IsKeptByPostedProc(*m_vi)) return;
+    struct Parts {  // in the order of their making
+        std::unique_ptr<VirtualInstrument> vi;
+        std::unique_ptr<DSTM> types;
+        CProcsPtr code;
+        std::unique_ptr<ProgramClone> clone;
+        std::unique_ptr<DataSpace> space;
+    };
+    const VirtualInstrument& vi = *m_vi;
+    m_space->Header()->calleeOfProxy = nullptr;  // nobody looks for a caller there any more
+    TryMgErr([&] {
+        const auto parts = std::make_shared<Parts>();
+        *parts = {std::move(m_vi), std::move(m_types), std::move(m_code), std::move(m_clone), std::move(m_space)};
+        KeepForPostedProc(vi, parts);
+    });
 }
 
 std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* callee, bool dispatches) try {

@@ -365,11 +365,16 @@ bool HandleDebugKey(const WEvent& event) {
 
 // A key that is held down goes up and down again for X, at the same time.
 bool IsAutoRepeat(const XKeyEvent& released) {
-    if (!XEventsQueued(gDisplay, QueuedAfterReading)) return false;
-    XEvent next;
-    XPeekEvent(gDisplay, &next);
-    if (next.type != KeyPress || next.xkey.time != released.time || next.xkey.keycode != released.keycode) return false;
-    gRepeatedKey = {released.keycode, released.time};
+    XSync(gDisplay, 0);  // a busy server sends the second event later
+    const auto isPressedAgain = [](Display*, XEvent* next, XPointer its) -> int {
+        const auto& key = *reinterpret_cast<const XKeyEvent*>(its);
+        return next->type == KeyPress && next->xkey.time == key.time && next->xkey.keycode == key.keycode;
+    };
+    XEvent press;
+    XKeyEvent key = released;
+    if (!XCheckIfEvent(gDisplay, &press, isPressedAgain, reinterpret_cast<XPointer>(&key))) return false;
+    XPutBackEvent(gDisplay, &press);
+    gRepeatedKey = {key.keycode, key.time};
     return true;
 }
 

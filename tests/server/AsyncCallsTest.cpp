@@ -1,10 +1,13 @@
 #include "server/AsyncCalls.h"
 
+#include <functional>
 #include <thread>
 
 #include "DebugCapture.h"
 #include "execsys/Parameters.h"
+#include "execsys/PostedProcedures.h"
 #include "server/CalledVIs.h"
+#include "vi/VIDisposal.h"
 
 namespace {
 
@@ -72,6 +75,55 @@ TEST_F(AsyncCallsThreadTest, ACallThatIsJustBeginningEndsWithItsReference) {
         ASSERT_TRUE(PumpUntil([&] { return !VIHasReferences(goesOn.vi); })) << round;
         caller.join();
     }
+}
+
+// What a procedure works with lies in the clone that the program runs in, which goes with the reference.
+PostedProcBlock gPosted;
+std::function<void()> gWork;
+int64_t PostsWork(DSHeader* program, QE* element, int64_t state) {
+    constexpr int32_t kNumber = 15;
+    constexpr int64_t kWhenDone = kDiagram + 1;
+    if (state == kWhenDone) {
+        RTSetCleanupProc(nullptr, nullptr, kCleanOnClumpAbort);
+        return kEndOfDiagram;
+    }
+    RegisterExecPostedProc(kNumber, [](PostedProcBlock*) { return gWork(), 0u; });
+    gPosted.caller = element;
+    element->resumeState = kWhenDone;
+    const CleanupProc goOn = [](void* handler) {
+        FireOccurHdlr(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(handler)));
+    };
+    RTSetCleanupProc(goOn, reinterpret_cast<void*>(uintptr_t{gPosted.waitHandler}), kCleanOnClumpAbort);
+    return ExecPostedProcRecPost(program, &gPosted, kNumber, 0) ? 0 : kWhenDone;
+}
+TEST_F(AsyncCallsThreadTest, AClonesMemoryStaysWhileAProcedureWorksForIt) {
+    CalledVI posts(PostsWork, *context, viHasClones);
+    const uint32_t refnum = Open(posts, kOpenCallAndCollect, posts.vi.Settings().conPaneType);
+    gPosted.done = AllocOccur();
+    gPosted.waitHandler = AllocOccurHdlr(
+        gPosted.done, [](void*) { EnQRunQ(gPosted.caller); }, nullptr);
+    const auto loopUntil = [](const auto& condition) {  // one inside of the other; nobody quits one
+        for (const uint32_t start = MilliSecs(); !condition() && MilliSecs() - start < 10000; ThSleep(1)) {
+            OccServiceCurrentThread();
+            WMainLoop(0, 1);
+        }
+        return condition();
+    };
+    bool hasWorked = false;
+    gWork = [&] {
+        const DSHeader* const program = gPosted.caller->owner;
+        EXPECT_EQ(0, VIRefRelease(refnum));
+        EXPECT_TRUE(loopUntil([&] { return !VIHasReferences(posts.vi); }));
+        EXPECT_EQ(&posts.vi, program->vi->GetMasterVI());
+        EXPECT_TRUE(IsVIInUse(posts.vi));
+        hasWorked = true;
+    };
+    EXPECT_EQ(0, Call(refnum, 1));
+    EXPECT_TRUE(loopUntil([&] { return hasWorked; }));
+    Pump();  // then the VI may close
+    EXPECT_FALSE(IsVIInUse(posts.vi));
+    DeallocOccurHdlr(gPosted.waitHandler);
+    DeallocOccur(gPosted.done);
 }
 
 TEST_F(AsyncCallsThreadTest, ResultsWaitUntilTheyAreCollected) {

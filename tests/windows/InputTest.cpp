@@ -84,6 +84,11 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
     Key(window, KeyRelease, XK_a, 0, 30);
     EXPECT_EQ("a6:61:0 a7:61:0 a8:61:0 ", Seen());
     EXPECT_EQ(vkAscii, m_last.input.virtualKey);
+    XEvent released = Button(window, KeyRelease, XKeysymToKeycode(gDisplay, XK_a), 0, 35);
+    XPutBackEvent(gDisplay, &released);
+    Key(window, KeyPress, XK_a, 0, 35);  // still on its way
+    WMainLoop(0, 1);
+    EXPECT_EQ("a7:61:0 ", Seen()) << "a busy server sends them one by one";
     Key(window, KeyPress, XK_a, ShiftMask | ControlMask, 40);
     EXPECT_EQ("a6:41:33 ", Seen()) << "the plain character";
     const struct {
