@@ -19,6 +19,7 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
+#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -156,7 +157,7 @@ void DefaultExecBehavior::Reset(VirtualInstrument& vi, bool waits) {
     vi.Execution().Abort();
     if (WaitsOnUIThread(*vi.GetMasterVI())) return;  // it ends afterwards
     for (const uint32_t start = MilliSecs(); waits && !ProcessResetList() && MilliSecs() - start < kMostMs;)
-        if (!DoPostedWork()) WaitForWork(kTurnMs);
+        WorkWhileWaiting(kTurnMs);
 }
 
 // Texts for the user: the machine is unknown, or off.

@@ -18,6 +18,7 @@
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
+#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -292,7 +293,7 @@ MgErr FPConnection::Sync() {
     for (const uint32_t start = MilliSecs(); m_syncs == before;) {
         if (GetState() == kClosing || GetState() == kClosed) return kNCClosed;
         if (MilliSecs() - start > kMostMs) return kNCTimeout;
-        if (!DoPostedWork()) WaitForWork(kTurnMs);
+        WorkWhileWaiting(kTurnMs);
     }
     return kErrNone;
 }

@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
+#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -71,7 +72,7 @@ MgErr RTConnection::Ask(RTMessage question, RTMessage* answer, uint32_t mostMs) 
     for (const uint32_t start = MilliSecs(); (its.answer || its.comesAfter > m_received) && IsOpen();) {
         const uint32_t now = MilliSecs();
         if (now - start > mostMs || (now - start > kLastChanceMs && now - m_lastReceiveMs > mostMs)) break;
-        if (!DoPostedWork()) WaitForWork(kTurnMs);
+        WorkWhileWaiting(kTurnMs);
     }
     const bool hasAnswer = !its.answer;
     m_questions.erase(waits);

@@ -28,7 +28,7 @@
 #include "protocols/ViewedPanels.h"
 #include "tdcore/QXData.h"
 #include "vi/VISet.h"
-#include "windows/MainLoop.h"
+#include "windows/LongWaits.h"
 
 namespace {
 
@@ -54,8 +54,7 @@ MgErr ConnectTo(const NCAddr& peer, uint32_t* socket) {
     MgErr err =
         NCConnectLow(nullptr, &peer, hasConnected, reinterpret_cast<uint64_t>(&its), kConnectMs, socket, 0, nullptr, 0);
     if (err != kNCInProgress) return err;
-    while (!its.hasEnded)
-        if (!DoPostedWork()) WaitForWork(kTurnMs);
+    while (!its.hasEnded) WorkWhileWaiting(kTurnMs);
     *socket = its.err ? 0 : its.socket;
     return its.err;
 }
@@ -160,7 +159,7 @@ private:
         constexpr int32_t kTurnMs = 10;
         for (const uint32_t start = MilliSecs(); IsValidVI(&vi) && vi.GetExecState() & kVIRuns;) {
             if (MilliSecs() - start > kMostMs) return;
-            if (!DoPostedWork()) WaitForWork(kTurnMs);
+            WorkWhileWaiting(kTurnMs);
         }
     }
 

@@ -13,10 +13,12 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/OccurrenceManager.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
+#include "windows/LongWaits.h"
 #include "windows/MemFullNotice.h"
 #include "windows/UITasks.h"
 #include "windows/WindowsPriv.h"
@@ -239,9 +241,8 @@ bool DoPostedWork() {
     return (gWasSignalled || CountQueuedEvents() || MsToNextTimer() == 0) && WorkStep();
 }
 // Events that are held back are asked again soon.
-void WaitForWork(int32_t mostMs) {
+static void Sleep(int32_t mostMs) {
     if (gSignalled) return ForgetSignals();
-    if (gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
     if (MGApp() && MGApp()->HasPendingNetworkWork()) return;
     if (CountQueuedEvents()) mostMs = std::min(mostMs, kPollWait);
     if (const int32_t timer = MsToNextTimer(); timer >= 0) mostMs = std::min(mostMs, timer);
@@ -250,6 +251,32 @@ void WaitForWork(int32_t mostMs) {
     if (mostMs && watch.IsWorthIt() && watch.For(isSignalled, nullptr)) return ForgetSignals();
     pollfd files[] = {{gWakeFile.number, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};
     if (poll(files, 2, mostMs) > 0 && files[0].revents) ForgetSignals();
+}
+void WaitForWork(int32_t mostMs) {
+    if (!gSignalled && gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn
+    Sleep(mostMs);
+}
+
+// All other events stay in the queue of the X library, in their order.
+static void TakeExposures() {
+    const auto isExposure = [](Display*, XEvent* event, XPointer) -> int { return event->type == Expose; };
+    for (XEvent event; XCheckIfEvent(gDisplay, &event, isExposure, nullptr);) {
+        const XExposeEvent& area = event.xexpose;
+        WExposeRect(area.window, area.x, area.y, area.width, area.height);
+    }
+}
+// It throws nothing: others know what lies on the stack of who waits.
+void WorkWhileWaiting(int32_t mostMs) {
+    bool worked = false;
+    const MgErr err = TryMgErr([&] {
+        worked = DoPostedWork();
+        if (!gDisplay || DisplayFile() < 0) return;
+        const NestingScope nesting;
+        TakeExposures();
+        worked |= WUpdateAll();
+    });
+    if (err) DbgMsg(kDWarn) << "Work that was done while somebody waits ended with " << err;
+    if (!worked) Sleep(mostMs);
 }
 void SetEventDispatcher(void (*dispatch)(const WEvent& event)) {
     gDispatch = dispatch;

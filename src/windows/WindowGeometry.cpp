@@ -71,6 +71,16 @@ void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool max
     WDispatchEvent(&event);
 }
 
+// Whoever waits may have drawn what the server exposed before the window knew of its size.
+void InvalidateWhatIsNew(WindHandle window, const Rect& before) {
+    const Rect now = (*window)->contentRect;
+    Rect right = now, bottom = now;
+    right.left = static_cast<int16_t>(now.left + Width(before));
+    bottom.top = static_cast<int16_t>(now.top + Height(before));
+    if (right.left < right.right) WInvalRect(window, &right);
+    if (bottom.top < bottom.bottom) WInvalRect(window, &bottom);
+}
+
 void TakeOffFrame(uint32_t style, Rect* screen) {
     Rect frame;
     WGetShellRect(style, &frame);
@@ -332,8 +342,10 @@ void WHandleConfigureNotify(XEvent* event) {
         StoreShellInsets(w.style, frame);
     if (w.visible && !w.maximized && !w.minimized && !isLarge)  // the user may maximize it next
         DSetRect(&w.normalRect, x, y, x + configured.width, y + configured.height);
+    const Rect before = w.contentRect;
     NotifySizeChange(window, configured.width, configured.height, w.maximized != 0);
     if (held.IsGone()) return;
+    InvalidateWhatIsNew(window, before);
     if (w.visible) w.windowState = w.maximized ? kMaximizedWindow : kNormalWindow;
     w.flags &= ~kMaximizing;
     PlaceInputContext(w);

@@ -47,6 +47,7 @@
 #include "vi/VIFactory.h"
 #include "windows/Input.h"
 #include "windows/WindowManager.h"
+#include "windows/WindowsFixture.h"
 
 namespace {
 
@@ -446,6 +447,43 @@ TEST_F(RTTargetsTest, ATargetMayGoAtAnyTimeAndComeBack) {
     KillTarget();
     EXPECT_TRUE(PumpFor(hasEnded)) << vi.GetExecState();
     EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+TEST_F(RTTargetsTest, PanelsAreDrawnWhileTheTargetIsSilent) {
+    SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
+    VirtualInstrument& vi = *request.ref->VI();
+    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, true));
+    ASSERT_TRUE(IsPanelOpen(vi));
+    static struct {
+        std::function<void()> answer;
+        WindHandle window;
+        uint32_t shown, start;
+        bool isCleared, isDrawn;
+        uint32_t Pixel() const { return WindowsFixture::PixelAt(window, 5, RectHeight(&(*window)->contentRect) - 5); }
+    } its;
+    its = {[this] { KillTarget(); }, HeapGetWindow(vi.GetFPHeap()), 0, 0, false, false};
+    ASSERT_TRUE(PumpFor([] { return (its.shown = its.Pixel()) != 0xFFFFFF; }));
+    StopTarget();
+    struct Turn {
+        static void Look(uint64_t, uint64_t, uint64_t, uint64_t) {
+            if (!std::exchange(its.isCleared, true)) {
+                XClearArea(gDisplay, WGetXWindow(its.window), 0, 0, 0, 0, 1);
+                EXPECT_NE(its.shown, its.Pixel());
+            }
+            its.isDrawn = its.Pixel() == its.shown;
+            if (its.isDrawn || MilliSecs() - its.start > 10000) return its.answer();
+            PostUserProcAfterDelay(20, Look, 0, 0);
+        }
+    };
+    its.start = MilliSecs();
+    PostUserProcAfterDelay(20, Turn::Look, 0, 0);
+    EXPECT_EQ(66, ExecBehaviorOf(vi).AbortVI(vi, false));
+    EXPECT_TRUE(its.isDrawn);
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 

@@ -7,6 +7,7 @@
 #include "WindowsFixture.h"
 #include "mgcore/PathRef.h"
 #include "windows/LaunchDocuments.h"
+#include "windows/LongWaits.h"
 
 namespace {
 
@@ -348,6 +349,48 @@ TEST_F(WindowsTest, DrawOnceWhatIsOutOfDate) {
     invalidates = true;
     EXPECT_TRUE(WUpdateAll());
     EXPECT_EQ("10,10,25,40 10,10,25,40 ", drawn) << "and once more, because drawing made it invalid";
+}
+
+// What the user does waits; so does the size, although the server has exposed what is new.
+TEST_F(WindowsTest, OnlyDrawWhileSomebodyWaits) {
+    const WindHandle window = Make('a', kDecoratedStyle | kCloseBoxStyle | kResizableStyle);
+    Pump();
+    int32_t right = 0;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what == weWindDraw) right = event->rect.right;
+        return 0;
+    };
+    s_wanted = {weMouseDown, weCloseBox, weWindSize, weWindDraw};
+    const ::Window xWindow = WGetXWindow(window);
+    XEvent event = {};
+    event.type = ButtonPress;
+    event.xbutton.window = xWindow;
+    event.xbutton.button = 1;
+    XSendEvent(gDisplay, xWindow, 0, 0, &event);
+    event = {};
+    event.type = ClientMessage;
+    event.xclient.window = xWindow;
+    event.xclient.message_type = XInternAtom(gDisplay, "WM_PROTOCOLS", 0);
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = long(XInternAtom(gDisplay, "WM_DELETE_WINDOW", 0));
+    XSendEvent(gDisplay, xWindow, 0, 0, &event);
+    XClearArea(gDisplay, xWindow, 0, 0, 10, 10, 1);
+    XResizeWindow(gDisplay, xWindow, 200, 150);
+    XSync(gDisplay, 0);
+    for (int i = 0; i < 5; i++) WorkWhileWaiting(1);
+    EXPECT_EQ("a17 ", s_log);
+    s_log.clear();
+    right = 0;
+    Pump();
+    EXPECT_EQ("a1 a18 a11 a17 ", s_log);
+    EXPECT_EQ(200, right);
+
+    // Nobody who waits is left before his time.
+    s_onEvent = [](WEvent*) -> int32_t { throw std::bad_alloc(); };
+    WInvalRect(window, nullptr);
+    const DebugCapture messages;
+    EXPECT_NO_THROW(WorkWhileWaiting(1));
+    s_onEvent = nullptr;
 }
 
 TEST_F(WindowsTest, GoOnAfterErrorsOfTheDisplay) {
