@@ -366,15 +366,20 @@ bool HandleDebugKey(const WEvent& event) {
 // A key that is held down goes up and down again for X, at the same time.
 bool IsAutoRepeat(const XKeyEvent& released) {
     XSync(gDisplay, 0);  // a busy server sends the second event later
-    const auto isPressedAgain = [](Display*, XEvent* next, XPointer its) -> int {
-        const auto& key = *reinterpret_cast<const XKeyEvent*>(its);
-        return next->type == KeyPress && next->xkey.time == key.time && next->xkey.keycode == key.keycode;
+    struct Search {
+        XKeyEvent key;
+        bool isOver;  // only the next event of a key counts
+    } search = {released, false};
+    const auto isPressedAgain = [](Display*, XEvent* next, XPointer given) -> int {
+        auto& its = *reinterpret_cast<Search*>(given);
+        if (its.isOver || (next->type != KeyPress && next->type != KeyRelease)) return false;
+        its.isOver = true;
+        return next->type == KeyPress && next->xkey.time == its.key.time && next->xkey.keycode == its.key.keycode;
     };
     XEvent press;
-    XKeyEvent key = released;
-    if (!XCheckIfEvent(gDisplay, &press, isPressedAgain, reinterpret_cast<XPointer>(&key))) return false;
+    if (!XCheckIfEvent(gDisplay, &press, isPressedAgain, reinterpret_cast<XPointer>(&search))) return false;
     XPutBackEvent(gDisplay, &press);
-    gRepeatedKey = {key.keycode, key.time};
+    gRepeatedKey = {released.keycode, released.time};
     return true;
 }
 
