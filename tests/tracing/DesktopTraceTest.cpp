@@ -1,6 +1,7 @@
 #include "tracing/DesktopTrace.h"
 
 #include <sched.h>
+#include <unistd.h>
 
 #include <map>
 #include <sstream>
@@ -165,10 +166,16 @@ TEST_F(DesktopTraceThreadTest, ItAlsoTellsWhenTheirPartsRun) {
                       call = "27.0 Worker.vi 2<1 3 1 0 \n",
                       calls = starts + stops + call + "31.0 Worker.vi 2<1 3 0 0 \n" + kWork +
                               "28.0 Worker.vi 2<1 0 1 0 \n29.0 Worker.vi 2<1 3 0 0 \n" + call;
+    const std::string last = "26.0 Top.vi 1<0 0 0 0 \n29.0 Top.vi 1<0 1 0 0 \n";  // it is idle just before
+    std::string told = Fetch();
+    for (int i = 0; i < 5000 && !told.ends_with(last); i++) {
+        usleep(1000);
+        told += Fetch();
+    }
     EXPECT_EQ("31.0 Top.vi 1<0 1 0 0 \n25.0 Top.vi 1<0 0 0 0 \n29.0 Top.vi 1<0 1 0 0 \n27.0 Top.vi 1<0 3 0 0 \n" +
                   calls + calls + starts + "28.0 Top.vi 1<0 0 0 0 \n" + stops +
-                  "27.0 Top.vi 1<0 3 0 0 \n31.0 Top.vi 1<0 1 0 0 \n26.0 Top.vi 1<0 0 0 0 \n29.0 Top.vi 1<0 1 0 0 \n",
-              Fetch());
+                  "27.0 Top.vi 1<0 3 0 0 \n31.0 Top.vi 1<0 1 0 0 \n" + last,
+              told);
 }
 
 TEST_F(DesktopTraceThreadTest, OnlyWhoMayBeDebuggedIsTraced) {
