@@ -89,7 +89,7 @@ void VIEntryPoint::Release(ProxyCaller* caller) {
 
 void VIEntryPoint::AbortCalls() {
     constexpr MgErr kErrCallAborted = 1039;
-    for (const auto& caller : m_callers) caller->Abort(kErrCallAborted);
+    for (size_t i = 0; i < m_callers.size(); i++) m_callers[i]->Abort(kErrCallAborted);  // meanwhile there may be more
 }
 
 void VIEntryPoint::Close() {
