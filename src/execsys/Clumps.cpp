@@ -298,7 +298,7 @@ DSHeader* EnterDS(DSHeader* callee, QE* caller) {
     bool isIn;
     {
         const LocklessScope scope(context);
-        isIn = scope.isOpen && claim();
+        isIn = scope.isOpen && !caller->rAction && claim();  // it may have been aborted since
     }
     if (!isIn) {
         const ThMutexScope entry(callee->entryMutex);
@@ -326,7 +326,7 @@ DSHeader* EnterReentrantDS(DSHeader* callee, QE* caller, int32_t locks) {
         LogUnreserved("calling a reentrant VI which is not cloned");
     if (!locks && callee->sharesInvariant && callee->IsReserved()) {
         const LocklessScope scope(context);
-        if (scope.isOpen) {
+        if (scope.isOpen && !caller->rAction) {
             caller->returnContext = context;
             callee->caller.store(caller, std::memory_order_release);
             Admit(callee, caller);
