@@ -124,6 +124,21 @@ protected:
         message->value = {uint8_t(value >> 24), uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value)};
         return message;
     }
+    // Takes control and runs the program, which comes to its end at once unless it asks something.
+    static uint32_t RunFrom(PanelViewer& viewer) {
+        const uint32_t viKey = Attach(viewer);
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(2u, Answer(viewer));
+        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, Number(kStop));
+        viewer.Send(kFPClientRunButtonClick, viKey);
+        return viKey;
+    }
+    static std::shared_ptr<FPAlertAnswer> AnswerTo(const FPAlert& asked, int32_t button) {
+        auto answer = std::make_shared<FPAlertAnswer>();
+        answer->cookie = asked.cookie;
+        answer->answer = button;
+        return answer;
+    }
     template <class Content>
     static Content Next(PanelViewer& viewer, uint32_t opCode) {
         const FPMsgInfo message = viewer.ReadUntil(opCode);
@@ -181,19 +196,12 @@ TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesIt) {
         AskedQuestion question("More?");
         gQuestion = &question;
         PanelViewer viewer(PumpFor);
-        const uint32_t viKey = Attach(viewer);
-        viewer.Send(kFPClientRequestControllerPriv, viKey);
-        EXPECT_EQ(2u, Answer(viewer));
-        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, Number(kStop));
-        viewer.Send(kFPClientRunButtonClick, viKey);
+        const uint32_t viKey = RunFrom(viewer);
         const auto asked = Next<FPAlert>(viewer, kFPServerTwoButtonAlert);
         EXPECT_EQ("More?", asked.text);
         EXPECT_TRUE(vi->Execution().IsRunning());
-        auto answer = std::make_shared<FPAlertAnswer>();
-        answer->cookie = asked.cookie;
-        answer->answer = 5;
         if (answers)
-            viewer.Send(kFPClientTwoButtonAlertAck, viKey, answer);
+            viewer.Send(kFPClientTwoButtonAlertAck, viKey, AnswerTo(asked, 5));
         else
             viewer.HangUp();
         EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
@@ -219,17 +227,10 @@ TEST_F(ServedPanelsThreadTest, AProgramAsksWhoOperatesItForItsFiles) {
         file.err = -1;
         gFile = &file;
         PanelViewer viewer(PumpFor);
-        const uint32_t viKey = Attach(viewer);
-        viewer.Send(kFPClientRequestControllerPriv, viKey);
-        EXPECT_EQ(2u, Answer(viewer));
-        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, Number(kStop));
-        viewer.Send(kFPClientRunButtonClick, viKey);
+        const uint32_t viKey = RunFrom(viewer);
         const auto asked = Next<FPAlert>(viewer, kFPServerTwoButtonAlert);
         EXPECT_NE(std::string::npos, asked.text.find("loop.vi")) << asked.text;
-        auto answer = std::make_shared<FPAlertAnswer>();
-        answer->cookie = asked.cookie;
-        answer->answer = isWanted;
-        viewer.Send(kFPClientTwoButtonAlertAck, viKey, answer);
+        viewer.Send(kFPClientTwoButtonAlertAck, viKey, AnswerTo(asked, isWanted));
         EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
         EXPECT_EQ(isWanted ? 0 : kCancelled, file.err);
         EXPECT_EQ(isWanted ? "loop.vi" : "", PathRef(chosen).ElementName());
