@@ -283,6 +283,21 @@ static uint32_t FirstId(uint32_t id) {
     return id - kSecond < std::size(kOffsets) && kOffsets[id - kSecond] ? kFirst + kOffsets[id - kSecond] : id;
 }
 
+int32_t StdTag::RefClass() const {
+    enum Class : int32_t { kPEMSO = 48, kChannel = 49, kVISAResource = 50, kIVILogical = 51, kPlivex = 57 };
+    switch (tagType) {
+        case kTagPEMSO:
+            return kPEMSO;
+        case kTagOldDAQ:
+            return kChannel;
+        case kTagVISA:
+            return kVISAResource;
+        case kTagIVI:
+            return kIVILogical;
+        default:
+            return uint32_t(tagType) >= kTagFirstPlivex && uint32_t(tagType) <= kTagLastPlivex ? int32_t{kPlivex} : 0;
+    }
+}
 uint32_t StdTag::Property(PropCall& call) {
     enum Id : uint32_t {
         kTextSize = 0x6346400,

@@ -8,17 +8,20 @@
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "controls/Boolean.h"
+#include "controls/Refnum.h"
 #include "controls/TabControl.h"
 #include "events/EventCallbacks.h"
 #include "events/PanelEvents.h"
 #include "execsys/CleanupProcs.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
 #include "server/References.h"
+#include "tables/Listbox.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -176,6 +179,43 @@ TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
         EXPECT_EQ(1055, gNode.call.node.code);
         EXPECT_EQ(0, std::exchange(read, 1)) << "nothing is left of the object before";
     }
+}
+
+// Whatever its reference was opened as.
+TEST_F(PropertyNodesThreadTest, WhatAControlIsDecidesWhatItHas) {
+    constexpr uint32_t kControlClass = 6, kPressed = 0x6333809, kModeOfMulticolumnListbox = 0x18D9900D;
+    const auto read = [&](const BasicObject* object, uint32_t classId, uint32_t property) {
+        uint32_t refnum = 0;
+        EXPECT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, object->uid, classId, -1, 0, &refnum));
+        const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+        int32_t answer = 0;
+        PropEntry entry;
+        entry.flags = PropEntry::kRead;
+        entry.id = property;
+        entry.type = property == kPressed ? GetBooleanTDR() : GetInt32TDR();
+        entry.data = &answer;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        const MgErr err = ref->owner->ObjAttrVector(*ref, request);
+        return err ? err : request.error;
+    };
+    EXPECT_EQ(0, read(booleans[0], kControlClass, kPressed));
+    EXPECT_EQ(kPropUnknown, read(booleans[1], 0, kModeOfMulticolumnListbox));
+
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(program->vi.GetFPHeap())->root);
+    const Rect place = {70, 10, 90, 60};
+    auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), place);
+    EXPECT_EQ(12, GetQXObjClass(listbox));
+    listbox->listboxFlags = BaseListbox::kHasColumns;
+    EXPECT_EQ(0, read(listbox, 0, kModeOfMulticolumnListbox));
+    const auto classOf = [&](uint16_t kind) {
+        return GetQXObjClass(AddControl<StdRefNum>(panel, kRefNumClass, NewRefnumTDOfKind(kind).Canonical(), place));
+    };
+    EXPECT_EQ(9, classOf(kRefnumQueue));
+    EXPECT_EQ(50, classOf(kRefnumVisa));
+    EXPECT_EQ(67, classOf(kRefnumUserDefinedTag));
+    EXPECT_EQ(135, classOf(kRefnumDataValue));
 }
 
 // Who hears of a new value may end the program that has written it. The node's memory is the program's.
