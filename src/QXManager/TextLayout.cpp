@@ -226,7 +226,7 @@ void FitFrame(TextRecord& r) {
     if (r.flags & kAlignRight) {
         left = r.frame.right - width - 1 - 2 * margin;
     } else if (r.flags & kAlignCenter) {
-        left = r.frame.left + (RectWidth(&r.frame) - width - 2 * margin) / 2;
+        left = CentredStart(r.frame.left, r.frame.right, width + 1 + 2 * margin);
     }
     Rect32 fitted = {r.frame.top, left, r.content.bottom - 1, left + 1 + width + 2 * margin};
     Rect32ToRect(&fitted, &r.frame);
