@@ -126,7 +126,8 @@ struct LineParts {
 LineParts PartsOfLine(const TextRecord& r, size_t line);
 // beforeNext: at the character behind the offset, not at the one before it.
 int32_t PlaceInLine(const TextRecord& r, size_t line, int32_t offset, bool beforeNext);
-int32_t OffsetInLine(const TextRecord& r, size_t line, int32_t h, bool* beforeNext);
+// character, which may be null: the one there, or the nearest to it.
+int32_t OffsetInLine(const TextRecord& r, size_t line, int32_t h, bool* beforeNext, int32_t* character);
 // Where characters between two offsets are seen, with what is free before the line's start and behind its end.
 struct TextSpan {
     int32_t left, right;
@@ -135,7 +136,8 @@ std::vector<TextSpan> SpansInLine(const TextRecord& r, size_t line, int32_t from
                                   bool withEnd);
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart);  // on the base line
 // The nearest boundary between characters. atLineStart, which may be null: of two lines that meet there, the lower one.
-int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart);
+// character: as above.
+int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart, int32_t* character = nullptr);
 bool TIsSimpleText(const TextRecord& r);
 bool TNeedsOverflowMarks(TextRecord& r);
 int32_t TOverflowSides(const TextRecord& r);

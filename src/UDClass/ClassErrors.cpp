@@ -156,7 +156,7 @@ private:
     // What is read is of the type that is written.
     bool HasOtherTypes(const LibraryItem& property) const {
         constexpr uint32_t kReadValue = 2, kWrittenValue = 10,
-                           kSameType = kCmpGeneric | kCmpTypedefAloneIsFine | kCmpNamesBelow;
+                           kSameType = kCmpGeneric | kCmpTypedefAloneIsFine | kCmpNamesBelow | 0x200;
         const LibraryItem *const read = Accessor(property, AccessorKind::kRead), *const write = Accessor(
                                                                                      property, AccessorKind::kWrite);
         if (!read || !write) return false;

@@ -149,6 +149,17 @@ TEST_F(TextRecordTest, KeepsStylesWithTheirLetters) {
     TDelete(m_text);
     EXPECT_EQ("", Runs(*m_text));
 
+    for (const bool keepsStyles : {false, true}) {
+        Make("0123456789", kEdit);
+        Select(4, 10);
+        Color(kRed);
+        TextRecord* const clip = New("ab", 0);
+        Select(0, 4);
+        TPaste(clip, m_text, false, keepsStyles, false);
+        TDispose(clip);
+        EXPECT_EQ("0b 2r ", Runs(*m_text)) << "what is pasted at the start doesn't look like the rest";
+    }
+
     Make("0123456789", kEdit);
     Select(0, 5);
     const int32_t bold = Font("*-Courier", 12, 0, kBoldWeight);

@@ -67,6 +67,18 @@ TEST(TimeManager, LocalRulesServeYearsThatTheLibraryLacks) {
     EXPECT_EQ("01:00:00 CET", Text("%z %Z", At(2020, 1, 1), false));
 }
 
+TEST(TimeManager, TheFirstTimeStampComesBackEverywhere) {
+    for (const char* place : {"Europe/Paris", "America/Sao_Paulo", "Asia/Kolkata", "America/New_York"}) {
+        const Zone zone(place);
+        const ATime128 first = {0, 0};  // what time stamps are by default
+        QXDateRec date;
+        ATime128 again = {1, 1};
+        EXPECT_EQ(0, ATime128ToQXDateRec(&first, 0, &date));
+        EXPECT_EQ(0, QXDateRecToATime128(&date, 0, &again));
+        EXPECT_EQ(0, again.seconds) << place;
+    }
+}
+
 TEST(TimeFormat, WritesTimeStamps) {
     ATime128 time = At(2024, 3, 5, 13, 7, 9);
     time.fraction = uint64_t{1} << 62;
