@@ -10,8 +10,10 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "panel/DataClipboard.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 
 TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
@@ -26,6 +28,10 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
         EXPECT_EQ(FourCC("QXIN"), PathStringTypeFromExtension("any.vi"));
         const ATime128 time{};
         EXPECT_EQ(0, GetDataComponentWiring().mi_XMLData->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
+        QXLocalValue copied(GetStringTDR());  // by a user; the next round has other memory
+        EXPECT_EQ(0, copied.SetString("copied"));
+        EXPECT_EQ(0, CopyDataValue(copied));
+        copied.Deflate();
         StopEngineCore();
         EXPECT_EQ(nullptr, MGApp());
     }
