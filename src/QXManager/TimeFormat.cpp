@@ -182,6 +182,11 @@ std::string FieldText(const Token& token, const tm& fields, const ATime128& time
 
 constexpr MgErr kFailed = 1;
 
+// A text may end before its format does: who writes "13:05" leaves the rest of a time as it was.
+bool AtEnd(std::string_view text) {
+    return text.find_first_not_of(' ') == std::string_view::npos;
+}
+
 // The literal text, blanks apart.
 bool SkipLiteral(const std::string& literal, std::string_view* text) {
     std::string_view wanted = literal, rest = *text;
@@ -429,7 +434,7 @@ std::string DurationFormat(double seconds, int32_t fractionDigits, bool alternat
 }
 std::string DurationFormatOf(std::string_view text, int32_t fractionDigits, bool alternate) {
     const std::string& separator = GetLocaleInfo().formats[kLocaleTimeSeparator];
-    if (text.starts_with('-')) text.remove_prefix(1);
+    text.remove_prefix(std::min(text.find_first_not_of(" +-"), text.size()));
     int32_t fields = 1;
     for (; fields < 3; fields++) {
         text.remove_prefix(std::min(text.find_first_not_of("0123456789"), text.size()));
@@ -498,22 +503,27 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
         return kErrNone;
     }
     double sum = 0;
-    bool good = false;
+    bool good = false, allGood = true;
     const TimeFormat format(formatText);
     for (const Token& token : format.Tokens()) {
+        if (AtEnd(rest)) {
+            good = good && allGood;
+            break;
+        }
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
             good = SkipLiteral(token.text, &rest);
         } else if (token.code == 'u') {
-            uint64_t fraction = 0;
-            good = ReadFraction(&rest, decimalPoint, &fraction);
-            if (good) sum += static_cast<double>(fraction) / 18446744073709551616.0;
+            uint64_t fraction = 0;  // whole seconds may have none
+            good = ReadFraction(&rest, decimalPoint, &fraction) || good;
+            sum += static_cast<double>(fraction) / 18446744073709551616.0;
         } else {
             int64_t count = 0;
             good = ReadDigits(&rest, 18, &count);
             sum += static_cast<double>(count) * UnitOf(token.code);
         }
+        allGood = allGood && good;
     }
     *seconds = negative ? -sum : sum;
     *text = rest;
@@ -524,12 +534,16 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     tm fields;
     if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
     ReadDate date;
-    bool good = false;
+    bool good = false, allGood = true;
     const std::string expanded = ExpandTimeFormat(formatText);
     const TimeFormat format(expanded);
     const std::vector<Token>& tokens = format.Tokens();
     for (size_t i = 0; i < tokens.size(); i++) {
         const Token& token = tokens[i];
+        if (AtEnd(*text)) {
+            good = good && allGood;
+            break;
+        }
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
@@ -543,6 +557,7 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
                 good = true;
             }
         }
+        allGood = allGood && (good || token.code == 'u');
     }
     if (!good) return kFailed;
     if (date.hasFraction) time->fraction = date.fraction;
