@@ -187,6 +187,11 @@ bool AtEnd(std::string_view text) {
     return text.find_first_not_of(' ') == std::string_view::npos;
 }
 
+int32_t LastDayOfMonth(int32_t year, int32_t month) {
+    if (month == 2) return year % 4 || (!(year % 100) && year % 400) ? 28 : 29;
+    return 30 + ((month + month / 8) & 1);
+}
+
 // The literal text, blanks apart.
 bool SkipLiteral(const std::string& literal, std::string_view* text) {
     std::string_view wanted = literal, rest = *text;
@@ -530,6 +535,16 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
     return good ? kErrNone : kFailed;
 }
 
+ATime128 TimeToReadInto(bool utc) {
+    tm fields{};
+    fields.tm_year = 4;
+    fields.tm_mday = 1;
+    fields.tm_isdst = -1;
+    ATime128 time{};
+    BrokenDownTimeToATime128(fields, 0, &time, utc);
+    return time;
+}
+
 MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
     tm fields;
     if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
@@ -572,6 +587,8 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     take(date.hour, &fields.tm_hour, 0);
     take(date.minute, &fields.tm_min, 0);
     take(date.second, &fields.tm_sec, 0);
+    if (date.day < 0)
+        fields.tm_mday = std::min(fields.tm_mday, LastDayOfMonth(fields.tm_year + 1900, fields.tm_mon + 1));
     fields.tm_isdst = -1;
     if (date.yearDay > 0) {  // counted from the first of January
         tm first = fields;

@@ -150,7 +150,7 @@ MgErr Scanning::Time(const FormatSpec& spec, const TDImpPtr& type, void* out) {
         if (!err && rest.size() < m_text->size()) value.SetDouble(seconds);
     } else {
         const std::string format = spec.hasTime ? ExpandTimeFormat(spec.time) : DefaultTimeFormat(fraction);
-        ATime128 time{};
+        ATime128 time = TimeToReadInto(spec.caret);
         err = TextToAbsTime(format, &rest, &time, spec.caret, m_decimalPoint);
         if (!err && rest.size() < m_text->size()) value.SetTimestamp(time);
     }

@@ -123,6 +123,12 @@ TEST(TimeFormat, ReadsTimeStamps) {
     EXPECT_EQ(uint64_t{1} << 63, time.fraction);
     EXPECT_EQ("x", text);
     EXPECT_EQ(1, TextToAbsTime("%H:%M", &wrong, &time, true, '.'));
+    ATime128 lastOfJanuary = At(2024, 1, 31);
+    std::string_view month = "2/2023";
+    EXPECT_EQ(0, TextToAbsTime("%m/%Y", &month, &lastOfJanuary, true, '.'));
+    EXPECT_EQ("2023-02-28", Text("%Y-%m-%d", lastOfJanuary));
+    const Zone west("EST5");
+    EXPECT_EQ("1904-01-01 00:00", Text("%Y-%m-%d %H:%M", TimeToReadInto(false), false));
     std::string_view order = "13:05";
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &order, &time, true, '.'));
 }
