@@ -7,6 +7,7 @@
 #include "QXManager/NumberText.h"
 #include "QXManager/TimeFormat.h"
 #include "execsupp/FormatLanguage.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/NumToText.h"
 #include "objheap/objheap.h"
@@ -70,6 +71,9 @@ MgErr Refuse(const char* why) {
 
 // A time stamp of zero is one that was never set. It shows as the moment before the first that can be.
 constexpr int64_t kNeverSet = -9593251201;  // a second before 1600
+bool IsNeverSet(const ATime128& time) {
+    return !ATime128GetSeconds(&time) && !ATime128GetFraction(&time);
+}
 
 struct Number {
     TDImpPtr type;
@@ -118,8 +122,10 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
         display.timeFormat.empty() ? DefaultTimeFormat(fraction) : ExpandTimeFormat(display.timeFormat);
     ATime128 time = {};
     if (old.data) old.GetTimestamp(&time);
-    if (const MgErr err = TextToAbsTime(format, text, &time, display.engineering, point)) return err;
-    out.SetTimestamp(time);
+    const ATime128 start = old.type.IsTimestamp() && IsNeverSet(time) ? TimeToReadInto(display.engineering) : time;
+    ATime128 read = start;
+    if (const MgErr err = TextToAbsTime(format, text, &read, display.engineering, point)) return err;
+    out.SetTimestamp(Fixed128Compare(read, start) ? read : time);
     return kErrNone;
 }
 
@@ -176,8 +182,7 @@ MgErr FormatValueBySpec(const FormatSegment& part, const TDImpPtr& type, const v
     if (IsTime(part)) {
         ATime128 time;
         if (isTimeStamp) std::memcpy(&time, value, sizeof time);
-        if (isTimeStamp && spec.letter == 'T' && ObjIsKindOf(control, kTimeStampClass) && !ATime128GetSeconds(&time) &&
-            !ATime128GetFraction(&time)) {
+        if (isTimeStamp && spec.letter == 'T' && ObjIsKindOf(control, kTimeStampClass) && IsNeverSet(time)) {
             ATime128SetSeconds(&time, kNeverSet);
             value = &time;
         }
