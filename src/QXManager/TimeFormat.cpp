@@ -187,6 +187,19 @@ bool AtEnd(std::string_view text) {
     return text.find_first_not_of(' ') == std::string_view::npos;
 }
 
+// Another mark than that of the format: the text says something else, as a date where a time is wanted.
+bool StartsWithMark(std::string_view text) {
+    SkipBlanks(&text);
+    return !text.empty() && ispunct(static_cast<unsigned char>(text[0]));
+}
+
+// "13:05 12/31/2020" has none: the number behind the minutes belongs to the date.
+bool HasSeconds(std::string_view text, char decimalPoint) {
+    SkipBlanks(&text);
+    const std::string_view behind = text.substr(std::min(text.find_first_not_of("0123456789"), text.size()));
+    return behind.size() < text.size() && (behind.starts_with(decimalPoint) || !StartsWithMark(behind));
+}
+
 int32_t LastDayOfMonth(int32_t year, int32_t month) {
     if (month == 2) return year % 4 || (!(year % 100) && year % 400) ? 28 : 29;
     return 30 + ((month + month / 8) & 1);
@@ -295,7 +308,12 @@ bool ReadField(const Token& token, const Token* next, std::string_view* text, ch
         if (field.code != token.code) continue;
         int64_t value;
         if (!ReadDigits(text, field.digits, &value)) return false;
-        date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
+        if (token.code == 'Y' && value < 100)  // no time has such a year
+            date->Set('y', value);
+        else if (token.code == 'I' && (!value || value > 12))  // of a clock with 24 hours
+            date->Set('H', std::min<int64_t>(value, 23));
+        else
+            date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
         return true;
     }
     switch (token.code) {
@@ -508,17 +526,15 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
         return kErrNone;
     }
     double sum = 0;
-    bool good = false, allGood = true;
+    bool good = false;
     const TimeFormat format(formatText);
     for (const Token& token : format.Tokens()) {
-        if (AtEnd(rest)) {
-            good = good && allGood;
-            break;
-        }
+        if (AtEnd(rest)) break;
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
             good = SkipLiteral(token.text, &rest);
+            if (!good && StartsWithMark(rest)) break;
         } else if (token.code == 'u') {
             uint64_t fraction = 0;  // whole seconds may have none
             good = ReadFraction(&rest, decimalPoint, &fraction) || good;
@@ -528,7 +544,6 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
             good = ReadDigits(&rest, 18, &count);
             sum += static_cast<double>(count) * UnitOf(token.code);
         }
-        allGood = allGood && good;
     }
     *seconds = negative ? -sum : sum;
     *text = rest;
@@ -549,20 +564,19 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     tm fields;
     if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
     ReadDate date;
-    bool good = false, allGood = true;
+    bool good = false;
     const std::string expanded = ExpandTimeFormat(formatText);
     const TimeFormat format(expanded);
     const std::vector<Token>& tokens = format.Tokens();
     for (size_t i = 0; i < tokens.size(); i++) {
         const Token& token = tokens[i];
-        if (AtEnd(*text)) {
-            good = good && allGood;
-            break;
-        }
+        if (AtEnd(*text)) break;
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
             good = SkipLiteral(token.text, text);
+            if (!good && StartsWithMark(*text)) break;
+            if (!good && i + 1 < tokens.size() && tokens[i + 1].code == 'S' && !HasSeconds(*text, decimalPoint)) i++;
         } else {
             good = ReadField(token, i + 1 < tokens.size() ? &tokens[i + 1] : nullptr, text, decimalPoint, &date);
             const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
@@ -572,7 +586,6 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
                 good = true;
             }
         }
-        allGood = allGood && (good || token.code == 'u');
     }
     if (!good) return kFailed;
     if (date.hasFraction) time->fraction = date.fraction;

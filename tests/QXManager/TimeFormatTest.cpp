@@ -109,6 +109,9 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%x", "12/31/1600", "1600-12-31 10:00:00"},
         {"%H:%M:%S %x", "13:05", "2024-03-05 13:05:00"},
         {"%x %.3X", "07/04/2023 13:05:06", "2023-07-04 13:05:06"},
+        {"%X %x", "12:30 7/4/23", "2023-07-04 12:30:00"},
+        {"%I:%M:%S %p", "2:30 PM", "2024-03-05 14:30:00"},
+        {"%I:%M %p", "15:30", "2024-03-05 15:30:00"},
     };
     for (const auto& test : kCases) {
         ATime128 time = At(2024, 3, 5, 10);
@@ -129,8 +132,9 @@ TEST(TimeFormat, ReadsTimeStamps) {
     EXPECT_EQ("2023-02-28", Text("%Y-%m-%d", lastOfJanuary));
     const Zone west("EST5");
     EXPECT_EQ("1904-01-01 00:00", Text("%Y-%m-%d %H:%M", TimeToReadInto(false), false));
-    std::string_view order = "13:05";
+    std::string_view order = "13:05", date = "01/02/2020";
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &order, &time, true, '.'));
+    EXPECT_EQ(1, TextToAbsTime("%X %x", &date, &time, true, '.'));
 }
 
 TEST(TimeFormat, Durations) {
