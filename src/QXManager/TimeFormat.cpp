@@ -302,14 +302,22 @@ struct ReadDate {
     }
 };
 
+// However many digits the format shows. But in "20201231" a code has no more than its own.
+bool HasYearInFull(std::string_view text, const Token* next) {
+    SkipBlanks(&text);
+    return (!next || next->kind == TimeFormat::kText) &&
+           std::min(text.find_first_not_of("0123456789"), text.size()) == 4;
+}
+
 bool ReadField(const Token& token, const Token* next, std::string_view* text, char decimalPoint, ReadDate* date) {
     const LocaleInfo& locale = GetLocaleInfo();
     for (const FieldRange& field : kFields) {
         if (field.code != token.code) continue;
         int64_t value;
-        if (!ReadDigits(text, field.digits, &value)) return false;
-        if (token.code == 'Y' && value < 100)  // no time has such a year
-            date->Set('y', value);
+        const bool isYear = token.code == 'Y' || token.code == 'y', isInFull = isYear && HasYearInFull(*text, next);
+        if (!ReadDigits(text, isInFull ? 4 : field.digits, &value)) return false;
+        if (isYear)
+            date->Set(value < 100 ? 'y' : 'Y', value);
         else if (token.code == 'I' && (!value || value > 12))  // of a clock with 24 hours
             date->Set('H', std::min<int64_t>(value, 23));
         else
