@@ -108,6 +108,21 @@ size_t SkipText(std::string_view expected, std::string_view text, size_t at, boo
     }
 }
 
+// Without the text that the format has behind its number: that of "5 kg" is 5, and "k" no prefix. What is typed may
+// lack the blanks, but "3d" can be a hexadecimal number.
+std::string_view WithoutSuffix(std::string_view text, std::string_view suffix, bool isHex) {
+    if (isHex) return text.ends_with(suffix) ? text.substr(0, text.size() - suffix.size()) : text;
+    const auto withoutBlanks = [](std::string_view s) { return s.substr(0, s.find_last_not_of(" \r\n") + 1); };
+    std::string_view rest = withoutBlanks(text);
+    for (suffix = withoutBlanks(suffix); !suffix.empty(); suffix = withoutBlanks(suffix)) {
+        if (!rest.ends_with(suffix.back())) return text;
+        suffix.remove_suffix(1);
+        rest.remove_suffix(1);
+        rest = withoutBlanks(rest);
+    }
+    return rest;
+}
+
 MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text, const QXDataPtr& old, QXDataPtr out) {
     const int32_t fraction = display.precision < 0 ? 3 : display.precision;
     if (display.conversion == 't') {
@@ -259,8 +274,12 @@ MgErr ScanDataFromDisplay(std::string_view format, std::string_view text, const 
     if (!parsed.isValid) Refuse("Invalid Format");
     size_t at = 0;
     if (parsed.conversions == 1) {
+        const FormatSegment& last = parsed.parts.back();
         for (const FormatSegment& part : parsed.parts) {
-            if (!part.isText) return TextToNumFormatCode(part, text, &at, type, old, value, control);
+            if (!part.isText) {
+                if (last.isText) text = WithoutSuffix(text, last.text, (part.display.conversion | 0x20) == 'x');
+                return TextToNumFormatCode(part, text, &at, type, old, value, control);
+            }
             bool whole;
             const size_t behind = SkipText(part.text, text, at, &whole);
             if (whole) at = behind;  // else only the number was typed
