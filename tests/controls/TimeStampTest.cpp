@@ -79,6 +79,16 @@ TEST_F(TimeStampThreadTest, AnIncrementBeyondAllTimesGetsSmaller) {
     EXPECT_EQ("2022-01-15 12:00:00", Shown());
 }
 
+TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsWhatToType) {
+    ShowNewNumber(stamp);
+    EXPECT_EQ("YYYY-MM-DD 00:00:00", Shown());
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 0, 10);
+    Type("2024-5-6");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("2024-05-06 00:00:00", Shown());
+}
+
 TEST_F(TimeStampThreadTest, ADateIsTyped) {
     Set(2021, 1, 15, 12);
     ClickAt(20, 20);
