@@ -501,6 +501,7 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
     bool good = false;
     const TimeFormat format(formatText);
     for (const Token& token : format.Tokens()) {
+        if (rest.empty()) break;  // what follows may be left out
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
@@ -528,7 +529,7 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     const std::string expanded = ExpandTimeFormat(formatText);
     const TimeFormat format(expanded);
     const std::vector<Token>& tokens = format.Tokens();
-    for (size_t i = 0; i < tokens.size(); i++) {
+    for (size_t i = 0; i < tokens.size() && !text->empty(); i++) {  // what the text leaves out stays as it is
         const Token& token = tokens[i];
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();

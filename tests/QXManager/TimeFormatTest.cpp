@@ -102,7 +102,7 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},    {"%H:%M", "25:00", "2024-03-05 23:00:00"},
         {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},   {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
         {"%d/%m/%Y", "DD/MM/YYYY", "2024-03-05 10:00:00"}, {"%B %d", "july 4", "2024-07-04 10:00:00"},
-        {"%x", "12/31/1600", "1600-12-31 10:00:00"},
+        {"%x", "12/31/1600", "1600-12-31 10:00:00"},       {"%H:%M:%S%3u %x", "13:05", "2024-03-05 13:05:00"},
     };
     for (const auto& test : kCases) {
         ATime128 time = At(2024, 3, 5, 10);
@@ -152,4 +152,8 @@ TEST(TimeFormat, Durations) {
     EXPECT_EQ(" h", text);
     EXPECT_EQ(0, TextToRelTime("%S", &infinite, &seconds, '.'));
     EXPECT_TRUE(std::isinf(seconds));
+    std::string_view whole = "1:30", nothing = "";
+    EXPECT_EQ(0, TextToRelTime("%M:%S%3u", &whole, &seconds, '.'));
+    EXPECT_EQ(90, seconds);
+    EXPECT_EQ(1, TextToRelTime("%S", &nothing, &seconds, '.'));
 }
