@@ -163,6 +163,9 @@ uint32_t StdPath::SetIndicator(bool indicator) {
 
 // The value.
 
+void* StdPath::DataPtr(BasicObject* part, int32_t mode) {
+    return IsBrowseButton(part) ? BrowseButtonValue() : DDO::DataPtr(part, mode);
+}
 bool StdPath::HasPathValue() const {
     if (ObjClassId(owner) != kFPDCOClass) return ObjGetTDR(this).IsPath();
     const FPDCOData* const data = static_cast<const FPDCO*>(owner)->data;
