@@ -73,6 +73,15 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
 }
 
+TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsNoDate) {
+    EXPECT_EQ("YYYY-MM-DD 00:00:00", Shown());
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 0, 100);
+    Type("2021-01-15");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("2021-01-15 00:00:00", Shown());
+}
+
 TEST_F(TimeStampThreadTest, AnIncrementBeyondAllTimesGetsSmaller) {
     Set(2021, 1, 15, 12);
     stamp->absTime_inc = 1e300;
