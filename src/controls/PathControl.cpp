@@ -204,8 +204,9 @@ void StdPath::ShowPath(const void* value) {
                             FontAndRectMeasurementStyle(font, RectHeight(&room), RectWidth(&room), flags));
         if (!texts.empty()) text = texts[0];
     }
+    static constexpr LStr kNone = {};
     LStrHandle shown = nullptr;
-    if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) label->ShowText(**shown);
+    if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) label->ShowText(shown ? **shown : kNone);
     const AutoDSHandle<LStrHandle> owned(shown);
 }
 

@@ -47,6 +47,16 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     EXPECT_EQ(".../today.txt", Shown());
 }
 
+TEST_F(PathControlThreadTest, WhatIsNoPathMayHaveNoText) {
+    const std::string before = GetNotAPathString();
+    SetNotAPathString("");
+    EXPECT_EQ("/", Shown());
+    EXPECT_EQ(0, GetNotAPath()->CopyToPath(static_cast<Path*>(path->DataPtr(path, 0))));
+    path->DisplayVal(nullptr, path->DataPtr(path, 0), 0);
+    EXPECT_EQ("", Shown());
+    SetNotAPathString(before);
+}
+
 struct DialogUser : DialogUserTest {
     using DialogUserTest::Answer;
 };
