@@ -49,6 +49,11 @@ TEST(QXDataPtrTest, NumbersComeInAnyType) {
     ATime128 stamp;
     time.GetTimestamp(&stamp);
     EXPECT_EQ(1, stamp.seconds);
+    QXLocalValue isTrue(GetBooleanTDR());
+    isTrue.SetInt32(256);
+    EXPECT_EQ(1, *static_cast<uint8_t*>(isTrue.data));
+    isTrue.SetDouble(0);
+    EXPECT_EQ(0, isTrue.GetInt32());
 }
 
 TEST(QXDataPtrTest, LooksThroughVariants) {
