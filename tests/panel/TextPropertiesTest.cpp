@@ -72,6 +72,7 @@ TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
     *static_cast<uint8_t*>(bold.value.data) = 1;
     bold.Write(comment, {0x632D809});
     EXPECT_EQ(0, bold.error);
+    *static_cast<uint8_t*>(bold.value.data) = 0;
     bold.Read(comment, {0x632D809});
     EXPECT_EQ(1, *static_cast<uint8_t*>(bold.value.data));
     EXPECT_EQ(1077, WriteInt(comment, 0x632D80D, 0x1000000)) << "a text without a colour";
