@@ -9,6 +9,7 @@
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
 #include "menus/MenuItems.h"
@@ -313,12 +314,21 @@ void TabArray::MoveTo(uint32_t side) {
 
 // Drawing.
 
+static constexpr int32_t kOverlap = 2;  // the chosen tab is larger than its place, on each side
+void TabArray::Invalidate(int32_t mode) {
+    DDO::Invalidate(mode);
+    if (IsHidden()) return;
+    Rect row = frontRow;
+    DInsetRect(&row, -kOverlap, -kOverlap);
+    InvalObj(heap, &row);
+}
+
 void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     const TabControl* const control = Owner();
     const PageInfo& page = (*control->pages)[size_t(tab.page)];
     const bool isSelected = tab.page == control->CurrentPage(), isGreyed = page.flags & PageInfo::kGreyed;
     const int32_t side = objFlags & kOnTop ? 0 : objFlags & kAtLeft ? 1 : objFlags & kAtBottom ? 2 : 3;
-    constexpr int32_t kOverlap = 2, kLooks = 6;
+    constexpr int32_t kLooks = 6;
     Rect place = tab.place;
     if (isSelected) DInsetRect(&place, -kOverlap, -kOverlap);
     Part* const part = FindPart(this, kTabStripPart);

@@ -18,6 +18,7 @@
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "server/ObjectRefs.h"
 
 namespace {
@@ -375,6 +376,20 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
     EXPECT_EQ(kContent.left, row->frontRow.right);
     EXPECT_LT(row->SizeOfTab(0).h, row->SizeOfTab(0).v);
     EXPECT_EQ(2, (number.Read(tabs, {kSide}), number.value.GetInt32()));
+}
+
+// Also the chosen tab, which is larger than its place.
+TEST_F(TabControlThreadTest, NothingStaysWhereTheyWere) {
+    for (const char* const caption : {"one", "two"}) AddPage(caption);
+    Open();
+    ASSERT_EQ(0u, PixelsLeftBehind(window));
+    constexpr uint32_t kVisible = 0x6332000, kLeft = 0x632A801, kValue = 0x6332012;
+    for (const auto& [id, value] : {std::pair(kVisible, 0), {kVisible, 1}, {kLeft, 15}, {kValue, 1}}) {
+        QXLocalValue wanted(id == kVisible ? GetBooleanTDR() : GetUInt32TDR());
+        wanted.SetInt32(value);
+        EXPECT_EQ(0, Write(tabs, id, wanted));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << id << ' ' << value;
+    }
 }
 
 }  // namespace
