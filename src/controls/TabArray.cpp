@@ -15,6 +15,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/Invalidation.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -217,6 +218,51 @@ static bool IsOnArrow(const TabArray* row, const std::vector<TabArray::Tab>& tab
     }
     return false;
 }
+
+// The strip of tabs says it, and not the whole part, which has the frame as well.
+bool TabArray::ShowsTabs() const {
+    const Part* const strip = FindPart(this, kTabStripPart);
+    return !IsHidden() && (!strip || !strip->IsHidden());
+}
+void TabArray::ShowTabs(bool show) {
+    BasicObject* const shown = owner ? owner : this;
+    oUpdate(shown, 0);
+    if (show) objFlags &= ~uint32_t{kObjHidden};
+    ForEachPart([show](BasicObject* object) {
+        const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+        if (id != kFramePart) object->objFlags = show ? object->objFlags & ~kObjHidden : object->objFlags | kObjHidden;
+    });
+    oUpdate(shown, 0);
+}
+// The tabs that show. The parts for them and for the arrows lie where these are now: a control is drawn and takes
+// clicks only as far as its parts reach.
+std::vector<TabArray::Tab> TabArray::FitParts() {
+    constexpr int32_t kOverlap = 2;  // of the selected one
+    std::vector<Tab> tabs = ShowsTabs() ? Layout() : std::vector<Tab>();
+    const bool hasArrows = HasArrows(tabs);
+    Rect all = hasArrows ? frontRow : Rect{};
+    for (const Tab& tab : tabs) {
+        Rect place = tab.place;
+        if (DEmptyRect(&place)) continue;
+        if (tab.page == Owner()->CurrentPage()) DInsetRect(&place, -kOverlap, -kOverlap);
+        DUnionRect(&place, &all);
+    }
+    for (const int32_t id : {kIncrementPart, kDecrementPart})
+        if (Part* const arrow = FindPart(this, id))
+            arrow->objFlags = hasArrows ? arrow->objFlags & ~kObjHidden : arrow->objFlags | kObjHidden;
+    Part* const area = tabs.empty() ? nullptr : FindPart(this, kTabEditPart);
+    if (!area || DEqualRect(&area->bounds, &all)) return tabs;
+    InvalObj(heap, &area->bounds);
+    InvalObj(heap, &all);
+    area->Size(&all, 0);
+    bounds = UnionOfPartRects(this);
+    if (TabControl* const control = Owner()) control->bounds = UnionOfPartRects(control);
+    return tabs;
+}
+void TabArray::Invalidate(int32_t mode) {
+    if (!IsHidden()) FitParts();
+    DDO::Invalidate(mode);
+}
 int32_t TabArray::TabAt(Point p) {
     const std::vector<Tab> tabs = Layout();
     if (IsOnArrow(this, tabs, p)) return -1;
@@ -296,7 +342,9 @@ void TabArray::MoveTo(uint32_t side) {
         const uint32_t turned = side == kAtLeft    ? uint32_t{kRotatedText2}
                                 : side == kAtRight ? uint32_t{kRotatedText1}
                                                    : 0u;
-        TSetFlags(caption->textRec, (TGetFlags(caption->textRec) & ~uint32_t{kRotatedText}) | turned, false);
+        const uint32_t before = TGetFlags(caption->textRec);
+        if (!(before & kRotatedText) != !turned) DRotateRect(&caption->bounds);  // as the text does
+        TSetFlags(caption->textRec, (before & ~uint32_t{kRotatedText}) | turned, false);
     }
     FitThickness();
     bounds = frontRow;
@@ -340,9 +388,12 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
         const Rect before = caption->bounds;
         Rect inner = tab.place;
         DInsetRect(&inner, 1, 1);
-        if (image && objFlags & kLevel) {  // the caption has what the image leaves
-            const int16_t room = int16_t(RectWidth(&image->bounds) + 4);
-            (objFlags & kImageBefore ? inner.left : inner.right) += objFlags & kImageBefore ? room : -room;
+        if (image) {  // the caption has what the image leaves; at the left it reads upwards
+            const bool isLevel = objFlags & kLevel, isBefore = objFlags & kImageBefore;
+            const bool isFirst = isBefore != (side == 1);
+            const int32_t room = (isLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds)) + 4;
+            int16_t& edge = isLevel ? isFirst ? inner.left : inner.right : isFirst ? inner.top : inner.bottom;
+            edge = PinnedAdd16(edge, isFirst ? room : -room);
         }
         caption->Size(&inner, 0);
         caption->SetText(reinterpret_cast<const uint8_t*>(page.caption.data()), int32_t(page.caption.size()));
@@ -359,7 +410,7 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
 }
 void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const std::vector<Tab> tabs = Layout();
+    const std::vector<Tab> tabs = FitParts();
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
     const auto drawAll = [&](bool selected) {  // that one lies over its neighbours
         for (const Tab& tab : tabs)
@@ -421,7 +472,7 @@ int32_t TabArray::ChooseFromMenu(const Part* arrow) {
 uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const TabControl* const control = Owner();
     if (!at || IsHidden() || !control || tool.kind == kHitTestTool) return DDO::Mouse(tool, at, record);
-    const std::vector<Tab> tabs = Layout();
+    const std::vector<Tab> tabs = ShowsTabs() ? Layout() : std::vector<Tab>();
     const auto contains = [&](const Rect& r) { return DPtInRect(PackPoint(tool.where), &r); };
     const bool isOnArrow = IsOnArrow(this, tabs, tool.where);
     const bool isOnTab = std::any_of(tabs.begin(), tabs.end(), [&](const Tab& tab) { return contains(tab.place); });

@@ -86,6 +86,8 @@ public:
     void SetFlags(uint32_t flags);
     void FitThickness();  // of the row, to the captions and images
     void MoveTo(uint32_t side);
+    bool ShowsTabs() const;  // else only the frame around the pages
+    void ShowTabs(bool show);
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -94,9 +96,11 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
+    void Invalidate(int32_t mode) override;
 
 private:
     TabControl* Owner() const;
+    std::vector<Tab> FitParts();
     int32_t LengthOf(int32_t page) const;
     const MultiCosmetic::Entry* ImageOf(int32_t page) const;  // null: none shows
     Rect PlaceOfImage(const Rect& tab, int32_t page) const;

@@ -314,6 +314,48 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
     EXPECT_EQ(beside, HeapExtension(tabs->heap)->keyFocus);
 }
 
+// Panels keep the parts of the tabs as hidden, and not the whole row, which has the frame around the pages as well.
+TEST_F(TabControlThreadTest, HiddenTabsTakeNoClicks) {
+    constexpr uint32_t kShowsTabs = 0x24DEB40E, kShowsSelector = 0x3E91000;
+    AddPage("one");
+    AddPage("two");
+    for (const int32_t id : {kTabStripPart, kTabCaptionPart}) FindPart(row, id)->objFlags |= kObjHidden;
+    Open();
+    ClickTab(1);
+    EXPECT_EQ(0, Value(tabs));
+    uint8_t shows = 1;
+    EXPECT_EQ(0, Write(tabs, kShowsTabs, {GetBooleanTDR(), &shows}));
+    ClickTab(1);
+    EXPECT_EQ(1, Value(tabs));
+    shows = 0;
+    EXPECT_EQ(0, Write(tabs, kShowsSelector, {GetBooleanTDR(), &shows}));
+    ClickTab(0);
+    EXPECT_EQ(1, Value(tabs));
+}
+
+// Also outside of where the control was.
+TEST_F(TabControlThreadTest, TabsAreSeenAndReachedAtEachSide) {
+    constexpr uint32_t kSide = 0x24DEB411;
+    constexpr Rect kSmall = {20, 50, 72, 150};
+    AddPage("i");
+    AddPage("j");
+    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
+    for (const int32_t id : {kIncrementPart, kDecrementPart}) FindPart(row, id)->objFlags |= kObjHidden;
+    FindPart(tabs, kContentPart)->Size(&kSmall, 0);
+    Open();
+    for (int32_t side : {1, 2, 3}) {
+        EXPECT_EQ(0, Write(tabs, kSide, {GetInt32TDR(), &side}));
+        ClickTab(side & 1);
+        EXPECT_EQ(side & 1, Value(tabs)) << side;
+        Rect tab = row->Layout()[0].place;
+        DInsetRect(&tab, 4, 4);
+        int dark = 0;  // pixels of its caption
+        for (int y = tab.top; y < tab.bottom; y++)
+            for (int x = tab.left; x < tab.right; x++) dark += !WindowsFixture::PixelAt(window, x, y);
+        EXPECT_LT(0, dark) << side;
+    }
+}
+
 using TabEventsThreadTest = EventPanelTest;
 
 TEST_F(TabEventsThreadTest, ProgramsLearnWhichPageTheUserChooses) {
