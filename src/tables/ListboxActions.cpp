@@ -118,13 +118,21 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         if (!self || (SetKeyFocus(heap, this, 0, nullptr), !self)) return stored;
         if (isSizing) return stored | BaseTable::TrackCells(record);
         gPress.cell = cell;
+        const bool isDouble = modifiers & kDoubleClick && cell.row >= 0 && cell.row < ItemCount();
+        if (!PartIsOperable(this)) {  // nothing is chosen in indicators, but programs may want to know
+            if (!isDouble) return stored | kReplyTrackOn;
+            Data().doubleClickedRow = ItemOfCell(cell).row;
+            RaiseDoubleClick(cell.row, record);
+            return stored;
+        }
+        oUpdate(this, 0);  // the focus moves, or the cell, also where the selection stays
         Data().clickedCell = cell.row < 0 || cell.col < 0 ? ListboxData().clickedCell : cell;
         if (cell.row < 0 || zone == kNotInCell) return stored | kReplyTrackOn;
         gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
                             !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
         gPress.drags = listboxFlags & kDragsItems && !(listboxFlags & kIgnoresDragging) && IsSelectable(cell.row);
         gPress.modifiers = modifiers;
-        if (modifiers & kDoubleClick && cell.row < ItemCount()) {
+        if (isDouble) {
             Data().doubleClickedRow = ItemOfCell(cell).row;
             // The second click may lie on another row than the first.
             Sweep none;
@@ -148,7 +156,7 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         const ListboxData& data = Data();
         const int32_t last = ItemCount() - 1;
         gPress.hasLeft |= isOutside || !(cell == gPress.cell);
-        if (gPress.cell.row < 0 || last < 0) return kReplyTrackOn;
+        if (gPress.cell.row < 0 || last < 0 || !PartIsOperable(this)) return kReplyTrackOn;
         cell = {std::clamp(cell.row, std::min(indexPosRow, last), last), std::max(cell.col, 0)};
         if (!(cell == data.clickedCell) && (listboxFlags & kHighlightsCell || gPress.cell.row <= last)) {
             Data().clickedCell = cell;

@@ -68,6 +68,16 @@ TEST_F(TreeThreadTest, ItemsOpenAndClose) {
     EXPECT_EQ("fruit pear apple red corn ear ", Shown());
 }
 
+TEST_F(TreeThreadTest, IndicatorsOpenButNothingIsChosenThere) {
+    Open();
+    ClickRow(2);
+    tree->SetIndicator(true);
+    ClickRow(0, 20);
+    EXPECT_EQ("fruit corn ear ", Shown());
+    ClickRow(1);
+    EXPECT_EQ("apple", Value());
+}
+
 TEST_F(TreeThreadTest, ProgramsLearnWhatWasDoubleClicked) {
     Open();
     ClickRow(4);
