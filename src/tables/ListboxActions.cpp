@@ -11,6 +11,7 @@
 #include "editor/DocMods.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/DoitPaths.h"
@@ -326,8 +327,11 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
+    const bool mayEndText = isForItself && action == kEventAction && IsReturnKey(record.event) && IsCellEdited();
     const ObjWatcher self(this);
     const uint32_t reply = BaseTable::Doit(at, action, record);
+    if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
+        return reply | kReplyTrackOn;  // the next keys are for the list
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
     if (!self || !isForList || reply & (kReplyFailed | kReplyNotTaken) || !PartIsOperable(this)) return reply;
     ForgetLaterEdit();

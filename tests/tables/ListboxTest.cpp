@@ -3,10 +3,12 @@
 #include "context/UserProcTimer.h"
 #include "events/PanelEvents.h"
 #include "panel/EventPanel.h"
+#include "panel/KeyFocus.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -148,9 +150,10 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     EXPECT_FALSE(listbox->IsCellEdited());
     ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }));
     Type("x");
-    Key(XK_KP_Enter);
+    Key(XK_Return);
     EXPECT_EQ("x", listbox->CellText({1, 0}));
     EXPECT_FALSE(listbox->IsCellEdited());
+    EXPECT_EQ(listbox, FocusOf(listbox->heap)) << "the next keys are for the list";
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ("two", listbox->CellText({1, 0}));
     EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
