@@ -209,11 +209,13 @@ int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string
 uint32_t BaseListbox::TypeAhead(uint32_t character) {
     if (!gTyped.Add(character)) return 0;
     const std::string& typed = gTyped.Text();
-    const bool isRepeated = typed.find_first_not_of(typed[0]) == std::string::npos;
+    size_t letter = 0;  // its bytes
+    for (uint32_t rest = character; rest; rest >>= 8) letter++;
+    const bool isRepeated = std::equal(typed.begin() + long(letter), typed.end(), typed.begin());
     const int32_t now = FocusRow();
     const std::string* const text = now >= 0 && now < ItemCount() && IsSelectable(now) ? ItemText(now) : nullptr;
     if (!isRepeated && text && BeginsWith(*text, typed, !(listboxFlags & kAnyCase))) return 0;
-    const int32_t row = FindNextMatch(now, true, isRepeated ? typed.substr(0, 1) : typed);
+    const int32_t row = FindNextMatch(now, true, isRepeated ? typed.substr(0, letter) : typed);
     if (row < 0) return 0;
     MoveFocus(row);
     lastSelRow = row;
@@ -310,6 +312,9 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
                 lastSelRow = row;
                 return adds ? Toggle(row) : SelectsSeveral() ? SelectRange(row, row, true) : Select({row});
             }
+            [[fallthrough]];
+        case vk2ByteChar:
+        case vk4ByteChar:
             return key.modifiers & kMenuModifier ? 0 : TypeAhead(key.character);
         default:
             break;

@@ -184,6 +184,23 @@ TEST_F(ListboxThreadTest, KeysWorkWhateverProgramsDo) {
     EXPECT_EQ(Rows{0}, Selected());
 }
 
+TEST_F(ListboxThreadTest, LettersOfSeveralBytesFindItems) {
+    Make(false, {"eau",
+                 "\xC3\xA9"
+                 "cole",
+                 "\xC3\xA9tude", "fin"});
+    ClickRow(0);
+    WEvent key = {};
+    key.what = weKey;
+    key.window = window;
+    key.input.virtualKey = vk2ByteChar;
+    key.input.character = 0xA9C3;
+    for (const int32_t row : {1, 2, 1}) {
+        WSendEvent(&key);
+        EXPECT_EQ(Rows{row}, Selected());
+    }
+}
+
 // The application may be told to let its lists behave in another way.
 TEST_F(ListboxThreadTest, OtherWaysToChoose) {
     struct StyleScope {
