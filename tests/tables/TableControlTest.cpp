@@ -32,6 +32,40 @@ TEST_F(TableControlThreadTest, CellsAreTypedInto) {
     EXPECT_EQ("", table->CellText({1, 2}));
 }
 
+TEST_F(TableControlThreadTest, ArrowsGoOnWhereTheTextEnds) {
+    Fill(3, 3);
+    Open();
+    ClickCell(0, 1);
+    Key(XK_Down);
+    EXPECT_EQ((CellIndex{1, 1}), table->EditedCell());
+    Type("ab");
+    Key(XK_Left);
+    Key(XK_Right);
+    EXPECT_EQ((CellIndex{1, 1}), table->EditedCell()) << "within the text";
+    Key(XK_Right);
+    EXPECT_EQ((CellIndex{1, 2}), table->EditedCell());
+    EXPECT_EQ("ab", table->CellText({1, 1}));
+    Key(XK_Up);
+    Key(XK_Up);
+    EXPECT_EQ((CellIndex{0, 2}), table->EditedCell());
+}
+
+TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
+    Fill(3, 3);
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    table->SetIndicator(true);
+    ClickCell(1, 1);
+    EXPECT_FALSE(table->IsCellEdited());
+    EXPECT_EQ((CellIndex{1, 1}), table->minDataSel);
+    table->maxDataSel = {2, 1};
+    for (const KeySym key : {XK_c, XK_x}) Key(key, ControlMask);
+    EXPECT_EQ(3, table->DataSize(true));
+    const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+    EXPECT_EQ(0, TGetClipboard(copied.Get()));
+    EXPECT_EQ("1-1\n2-1\n", TextOf(copied.Get()));
+}
+
 TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
     Fill(2, 2);
     Open();
