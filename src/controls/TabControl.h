@@ -149,6 +149,7 @@ public:
     uint32_t Property(PropCall& call) override;
 
 private:
+    uint32_t DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record);
     uint32_t FitToPages();
 };
 

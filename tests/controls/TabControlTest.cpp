@@ -2,6 +2,7 @@
 
 #include "actions/EventContexts.h"
 #include "context/UserProcTimer.h"
+#include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
 #include "controls/String.h"
@@ -354,6 +355,23 @@ TEST_F(TabControlThreadTest, TabsAreSeenAndReachedAtEachSide) {
             for (int x = tab.left; x < tab.right; x++) dark += !WindowsFixture::PixelAt(window, x, y);
         EXPECT_LT(0, dark) << side;
     }
+}
+
+TEST_F(TabControlThreadTest, TheDisplayOfItsNumberChoosesPages) {
+    constexpr Rect kPages = {30, 10, 65, 190}, kDisplay = {72, 100, 92, 160};
+    for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
+    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
+    FindPart(tabs, kContentPart)->Size(&kPages, 0);
+    auto* const display = AddPart<StdNumeric>(tabs, kNumericClass, kValueDisplayPart, kDisplay);
+    ShowNumber(display, kDisplay);
+    Open();
+    const Rect last = row->Layout()[2].place;
+    const uint32_t before = WindowsFixture::PixelAt(window, last.left + 10, last.top - 1);
+    ClickAt(120, 80);
+    Type("7");  // there are three
+    Key(XK_KP_Enter);
+    EXPECT_EQ(2, Value(tabs));
+    EXPECT_NE(before, WindowsFixture::PixelAt(window, last.left + 10, last.top - 1)) << "it shows as selected";
 }
 
 using TabEventsThreadTest = EventPanelTest;
