@@ -114,6 +114,21 @@ TEST_F(TreeThreadTest, WhatIsTypedStaysWithItsItem) {
     EXPECT_EQ("apple red rye ear rice ", Shown());
 }
 
+TEST_F(TreeThreadTest, ItemsBecomeSeparatorsAndBack) {
+    constexpr uint32_t kSymbol = 0x756A3C12;
+    Open();
+    ClickRow(2);
+    tree->activeCell = {2, 0};
+    PropRequest symbol(GetInt32TDR());
+    symbol.value.SetInt32(-1);
+    symbol.Write(tree, {kSymbol});
+    EXPECT_EQ("", Value()) << "which can't be selected";
+    symbol.value.SetInt32(5);
+    symbol.Write(tree, {kSymbol});
+    EXPECT_EQ(5, tree->SymbolOf({2, 0}));
+    EXPECT_EQ(0, tree->SymbolOf({2, 1})) << "in all columns";
+}
+
 TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
     Open();
     tree->focusRow = 3;  // red
