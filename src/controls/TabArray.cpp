@@ -55,13 +55,21 @@ uint32_t TabArray::OffsetBy(Point offset) {
     if (!reply) DOffsetRect(&frontRow, offset.h, offset.v);
     return reply;
 }
+// The row stays at its side of the frame, and gets as much longer as that.
 uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
-    const Rect before = bounds;
+    const Part* const frame = FindPart(this, kFramePart);
+    const Rect old = frame ? frame->bounds : bounds;
     const uint32_t reply = DDO::Size(r, changedPart);
-    if (objFlags & kLevel)
-        frontRow.right = PinnedAdd16(frontRow.right, bounds.right - before.right);
-    else
-        frontRow.bottom = PinnedAdd16(frontRow.bottom, bounds.bottom - before.bottom);
+    if (r && !frame) return reply;  // which came here again for its parts
+    const Rect& now = frame ? frame->bounds : bounds;
+    const int32_t top = now.top - old.top, left = now.left - old.left, bottom = now.bottom - old.bottom,
+                  right = now.right - old.right;
+    const int32_t across = objFlags & kOnTop ? top : objFlags & kAtLeft ? left : objFlags & kAtBottom ? bottom : right;
+    const bool isLevel = objFlags & kLevel;
+    frontRow = {PinnedAdd16(frontRow.top, isLevel ? across : top), PinnedAdd16(frontRow.left, isLevel ? left : across),
+                PinnedAdd16(frontRow.bottom, isLevel ? across : bottom),
+                PinnedAdd16(frontRow.right, isLevel ? right : across)};
+    if (top || left || bottom || right) PlaceArrows();
     return reply;
 }
 

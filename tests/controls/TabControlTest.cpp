@@ -357,6 +357,30 @@ TEST_F(TabControlThreadTest, TabsAreSeenAndReachedAtEachSide) {
     }
 }
 
+TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
+    enum : uint32_t { kPageWidth = 0x24DEB405, kPageHeight, kSide = 0x24DEB411 };
+    AddPage("one");
+    constexpr int16_t kWithAllEdges = 0xF0;
+    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent);
+    row->masterPart = kContentPart;
+    row->howGrow = kWithAllEdges;
+    tabs->DDO::Size(nullptr, 0);
+    Open();
+    int32_t width = 180, height = 65;
+    for (int32_t side : {0, 1, 2, 3}) {
+        Write(tabs, kSide, {GetInt32TDR(), &side});
+        EXPECT_EQ(0, Write(tabs, kPageWidth, {GetInt32TDR(), &(width += 10)}));
+        EXPECT_EQ(0, Write(tabs, kPageHeight, {GetInt32TDR(), &(height += 5)}));
+        const Rect &pages = FindPart(tabs, kContentPart)->bounds, &front = row->frontRow;
+        EXPECT_EQ(height, RectHeight(&pages));
+        const bool isLevel = side < 2;
+        EXPECT_EQ(isLevel ? pages.right : pages.bottom, isLevel ? front.right : front.bottom) << side;
+        const int distances[] = {pages.top - front.bottom, front.top - pages.bottom, pages.left - front.right,
+                                 front.left - pages.right};
+        EXPECT_EQ(0, distances[side]) << side;
+    }
+}
+
 TEST_F(TabControlThreadTest, TheDisplayOfItsNumberChoosesPages) {
     constexpr Rect kPages = {30, 10, 65, 190}, kDisplay = {72, 100, 92, 160};
     for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
