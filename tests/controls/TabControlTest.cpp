@@ -381,6 +381,26 @@ TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
     }
 }
 
+// A window that is dragged by its corner grows by a pixel or two at a time.
+TEST_F(TabControlThreadTest, WhatLiesOnPagesScalesWithThem) {
+    const StdBool* const buttons[] = {AddPage("one"), AddPage("two")};
+    Pane* const pane = panel->GetPane();
+    pane->paneFlags |= Pane::kScalesObjects | Pane::kKeepsTop | Pane::kKeepsLeft;
+    Open();
+    const auto drag = [&](int16_t from, int16_t to) {
+        for (int16_t height = from; height != to;) {
+            height = int16_t(height + (to > from ? 1 : -1));
+            const Rect r = {0, 0, height, int16_t(2 * height)};
+            pane->Size(&r, 0);
+        }
+    };
+    drag(100, 200);
+    constexpr Rect kTwice = {2 * kButton.top, 2 * kButton.left, 2 * kButton.bottom, 2 * kButton.right};
+    for (const StdBool* const button : buttons) EXPECT_TRUE(DEqualRect(&kTwice, &button->bounds));
+    drag(200, 100);
+    for (const StdBool* const button : buttons) EXPECT_TRUE(DEqualRect(&kButton, &button->bounds));
+}
+
 TEST_F(TabControlThreadTest, TheDisplayOfItsNumberChoosesPages) {
     constexpr Rect kPages = {30, 10, 65, 190}, kDisplay = {72, 100, 92, 160};
     for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
