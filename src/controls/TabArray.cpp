@@ -369,6 +369,26 @@ void TabArray::MoveTo(uint32_t side) {
 
 // Drawing.
 
+static bool HasLooks(const BasicObject* part) {
+    return part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
+}
+void TabArray::UseColorsOf(int32_t page, Cosmetic* part) const {
+    const PageInfo& its = (*Owner()->pages)[size_t(page)];
+    const bool hasOwn = objFlags & kOwnColors;
+    part->fgColor = hasOwn ? its.textColor : tabArrayFg;
+    part->bgColor = hasOwn ? its.backColor : tabArrayBg;
+}
+// Around the page that shows, and behind it.
+void TabArray::DrawFrame(Cosmetic* frame, int32_t mode) {
+    const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
+    int16_t look = 0;
+    if (current >= 0 && size_t(current) < Owner()->Pages().size()) {
+        UseColorsOf(current, frame);
+        const uint32_t flags = Owner()->Pages()[size_t(current)].flags;
+        look = flags & PageInfo::kHidden ? 2 : flags & PageInfo::kGreyed ? 1 : 0;
+    }
+    frame->Draw(HasLooks(frame) ? &look : nullptr, mode);
+}
 void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     const TabControl* const control = Owner();
     const PageInfo& page = (*control->pages)[size_t(tab.page)];
@@ -381,14 +401,11 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     if (auto* const face = ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr) {
         const Rect before = face->bounds;
         face->bounds = place;
-        const bool hasOwn = objFlags & kOwnColors;
-        face->fgColor = hasOwn ? page.textColor : tabArrayFg;
-        face->bgColor = hasOwn ? page.backColor : tabArrayBg;
+        UseColorsOf(tab.page, face);
         constexpr int32_t kHiddenLook = 4;  // of a page that shows all the same
         const bool isHidden = isSelected && page.flags & PageInfo::kHidden;
         int16_t look = int16_t(side * kLooks + (isHidden ? kHiddenLook : (isGreyed ? 2 : 0) + !isSelected));
-        const bool hasFaces = face->IsKindOf(kMultiCosmeticClass) || face->IsKindOf(kBigMultiCosmeticClass);
-        face->Draw(hasFaces ? &look : nullptr, mode);
+        face->Draw(HasLooks(face) ? &look : nullptr, mode);
         face->bounds = before;
     }
     const MultiCosmetic::Entry* const image = ImageOf(tab.page);
@@ -428,7 +445,10 @@ void TabArray::Draw(void*, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* object) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         const bool isArrow = id == kIncrementPart || id == kDecrementPart;
-        if (id == kFramePart || (isArrow && HasArrows(tabs))) DrawPart(this, nullptr, object, mode, true);
+        if (id == kFramePart && object->IsKindOf(kCosmeticClass))
+            DrawFrame(static_cast<Cosmetic*>(object), mode);
+        else if (id == kFramePart || (isArrow && HasArrows(tabs)))
+            DrawPart(this, nullptr, object, mode, true);
     });
     drawAll(true);
 }

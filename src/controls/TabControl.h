@@ -106,6 +106,8 @@ private:
     Rect PlaceOfImage(const Rect& tab, int32_t page) const;
     void PlaceArrows();
     int32_t ChooseFromMenu(const Part* arrow);  // the current page when nothing was chosen
+    void UseColorsOf(int32_t page, Cosmetic* part) const;
+    void DrawFrame(Cosmetic* frame, int32_t mode);
     void DrawTab(const Tab& tab, int32_t mode);
     void PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const;
 };

@@ -381,6 +381,27 @@ TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
     }
 }
 
+TEST_F(TabControlThreadTest, PagesHaveTheirColors) {
+    enum : uint32_t { kBackColor = 0x24DEB40B, kOwnColors, kPageBackColor = 0x18044C0C };
+    AddPage("one");
+    AddPage("two");
+    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent)->image = GetPanelImage(301);
+    Open();
+    const auto color = [&] {
+        WindowsFixture::Pump();
+        return WindowsFixture::PixelAt(window, 100, 80);
+    };
+    uint8_t yes = 1;
+    int32_t green = 0x00FF00, red = 0xFF0000;
+    EXPECT_EQ(0, Write(tabs, kBackColor, {GetInt32TDR(), &green}));
+    EXPECT_EQ(0x00FF00u, color());
+    EXPECT_EQ(0, Write(tabs, kOwnColors, {GetBooleanTDR(), &yes}));
+    EXPECT_EQ(0, Write(tabs->PageAt(1), kPageBackColor, {GetInt32TDR(), &red}));
+    EXPECT_NE(0xFF0000u, color());
+    ClickTab(1);
+    EXPECT_EQ(0xFF0000u, color());
+}
+
 // A window that is dragged by its corner grows by a pixel or two at a time.
 TEST_F(TabControlThreadTest, WhatLiesOnPagesScalesWithThem) {
     const StdBool* const buttons[] = {AddPage("one"), AddPage("two")};
