@@ -361,12 +361,17 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return 0;
     }
     const ObjWatcher self(this);
+    // A key for something on another page, as one that leads there, shows that page.
+    const bool comesHere = isKey && next->part != kObjectItself && record.event.input.virtualKey != vkFinish &&
+                           PageAt(CurrentPage()) != page && IsPageEnabled(page) && !ObjIsHidden(this, true);
+    const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
+    if (!self) return shown;
     uint32_t reply = page->Doit(next, action, record);
     if (next->part == kObjectItself) return reply;
     // The values and sizes of what lies there aren't its own.
     constexpr uint32_t kNewSize = kReplyResized | kReplyNewPageBounds;
     const bool mayFit = self && reply & kNewSize && !(reply & kReplyFailed);
-    reply &= ~(kNewSize | kReplyValueChanged);
+    reply = (reply & ~(kNewSize | kReplyValueChanged)) | shown;
     if (mayFit) reply |= FitToPages();
     if (!self || !isKey || !(reply & kReplyNotTaken)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);

@@ -16,10 +16,12 @@
 #include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
 #include "server/ObjectRefs.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -234,6 +236,23 @@ TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
     Type("e");
     Key(XK_KP_Enter);
     EXPECT_EQ("abce", TextIn(text));
+}
+
+TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
+    AddPage("one");
+    AddPage("two");
+    constexpr Rect kText = {65, 20, 85, 100};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText);
+    MoveTo(tabs->PageAt(1), text);
+    Open();
+    KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
+    Key(XK_F5);
+    EXPECT_EQ(1, Value(tabs));
+    EXPECT_TRUE(ObjIsShown(text));
+    Type("abc");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abc", TextIn(text));
 }
 
 TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
