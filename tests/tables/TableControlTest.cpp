@@ -1,7 +1,10 @@
+#include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
+#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/ObjectImages.h"
 #include "tables/TableOnPanel.h"
 #include "windows/Selections.h"
 
@@ -299,6 +302,25 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     choose(kEmpty, 0, 1);
     EXPECT_EQ(0, table->DataSize(true));
     EXPECT_FALSE(choose(kDeleteRow, 0, 1) & kReplyValueChanged) << "there is none";
+}
+
+TEST_F(TableControlThreadTest, ImagesHaveCellsWhereItsBarsAre) {
+    Fill(9, 6);
+    Open();
+    const TempFolder folder;
+    ObjectExport request;
+    request.path = PathRef(folder / "table.bmp", PathRefFormatUnix());
+    EXPECT_EQ(0, ExportObject(table, request));
+    const std::string bytes = folder.Read("table.bmp");
+    constexpr size_t kWidth = 180, kHeight = 80, kHeaders = 54;
+    ASSERT_EQ(kHeaders + kWidth * kHeight * 3, bytes.size());
+    const auto pixel = [&](size_t x, size_t y) {  // from the top
+        return bytes.substr(kHeaders + ((kHeight - 1 - y) * kWidth + x) * 3, 3);
+    };
+    EXPECT_EQ(pixel(30, 21), pixel(173, 21)) << "the line below the first row";
+    EXPECT_NE(pixel(30, 21), pixel(173, 30));
+    EXPECT_FALSE(PartIsHidden(table, kVerticalBarPart));
+    EXPECT_FALSE(PartIsHidden(table, kHorizontalBarPart));
 }
 
 }  // namespace
