@@ -95,9 +95,11 @@ int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {
     IndexArray* const legend = AsArrayLegend(part);
     int32_t found = -1;
     if (!legend || !graph->graphData) return found;
+    graph->LocalToGlobal(&where);  // the samples lie in panes of their own
     ForEachSample(legend, kMostPlots, [&](int32_t plot, BasicObject* sample) {
         Rect r = {};
         sample->GetBounds(&r);
+        ObjLocalToGlobalRect(sample, &r);
         if (DPtInRect(PackPoint(where), &r)) found = plot;
         return found < 0;
     });

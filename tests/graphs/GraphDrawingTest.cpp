@@ -211,6 +211,9 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     EXPECT_TRUE(hasColor(20, kWhite));
     EXPECT_TRUE(hasColor(40, 0xFF4242));
     EXPECT_FALSE(hasColor(20, 0xFF4242));
+    EXPECT_EQ(0, PlotSampleAt(graph, legend, {30, 110}));  // a click there opens the menu of its plot
+    EXPECT_EQ(1, PlotSampleAt(graph, legend, {50, 110}));
+    EXPECT_EQ(-1, PlotSampleAt(graph, legend, {30, 70}));
     graph->graphType = kStripChart;  // whose value is no plot
     graph->graphData->minPlots = 2;
     (*graph->graphData->plots)->items[1].color = 0x00FF00;
