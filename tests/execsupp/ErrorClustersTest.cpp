@@ -46,6 +46,12 @@ TEST_F(ErrorClustersTest, TextsAreAppendedBehindATag) {
     EXPECT_EQ(0, SetErrorIOClustWithRsrcAndErrString(&error, 1, 1, 1, text.Var(), nullptr, 0, 0));
     EXPECT_EQ(nullptr, text.Get());
     EXPECT_EQ("<ERR>\ngone", Source());
+    for (const bool isLast : {false, true}) {
+        const LongText own("own");
+        EXPECT_EQ(0,
+                  SetErrorIOClustWithArgAndSrc(&error, 1, 1, 1, 0, own.Get(), nullptr, isLast, 1, ShortText("x"), 0));
+        EXPECT_EQ(isLast ? " x own" : "own  x", Source());
+    }
     PropNodeCallBlock block = {};
     block.failedProperty = 2;
     for (const bool isProperty : {false, true}) {
