@@ -69,8 +69,9 @@ std::string FillText(std::string_view text, std::initializer_list<std::string_vi
 std::string NodeName(int32_t list, int32_t argument) {
     constexpr int32_t kCommonNames = 2356;
     std::string name = GetAppIndString(list ? list : kCommonNames, 1);
-    if (!name.empty() && argument > 0) name += " (arg " + std::to_string(argument) + ")";
-    return name;
+    if (argument <= 0) return name;
+    if (name.empty()) name = GetAppIndString(kUnnamedNode, 2);
+    return name.empty() ? name : name + " (arg " + std::to_string(argument) + ")";
 }
 
 std::string_view GetErrorSourceTag(ErrorSourceTag tag) {
