@@ -12,6 +12,8 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelConnection.h"
 #include "server/CallVI.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -66,11 +68,17 @@ static bool TellByProgram(const UnhandledError& error, bool* stops) {
     *stops = isStopped;
     return !err;
 }
+// He sits at another machine: nobody here may see the report, and the program would wait for ever.
+static bool IsOperatedElsewhere(VirtualInstrument& vi) {
+    const RemoteFPObserver* const viewer = FindRemoteObserverOfCallers(vi, nullptr);
+    return viewer && !viewer->connection.isDebugging;
+}
 void ShowAutomaticErrorReport(const UnhandledError& error) {
     enum Text : int32_t { kWhere = 1, kProgram = 2, kContinue = 3, kStop = 4 };
     constexpr int32_t kTexts = 3000;
     const auto text = [](int32_t i) { return GetAppIndString(kTexts, i); };
     DbgMsg(kDWarn) << "Error " << error.code << " in " << error.callers.c_str() << ": " << error.source.c_str();
+    if (IsValidVI(error.vi) && IsOperatedElsewhere(*error.vi)) return;
     bool stops = false;
     if (IsValidVI(error.vi) && TellByProgram(error, &stops)) {
         if (stops && IsValidVI(error.vi)) StopProgramOf(error.vi);
