@@ -66,15 +66,18 @@ void TSetSelShown(TextRecord& r, int32_t anchor, int32_t moving, bool atLineStar
                   end = std::max(anchor, moving);
     const bool shown = r.Is(kHighlightDrawn), extends = oldStart != oldEnd && start != end;
     const bool sharesAnEnd = oldStart == start || oldEnd == end;
-    if (shown && !(extends && sharesAnEnd)) HiliteSelection(r);  // hides the old one
+    if (shown && !(extends && sharesAnEnd)) HiliteSelection(r, false);
     r.backwards = moving < anchor;
     r.selStart = start;
     r.selEnd = end;
     r.Set(kAtLineStart, atLineStart);
     r.Set(kHighlightDrawn, true);
-    if (!shown || !(extends && sharesAnEnd)) return HiliteSelection(r);
-    if (oldStart != start) THiliteRange(r, std::min(oldStart, start), true, std::max(oldStart, start), true);
-    if (oldEnd != end) THiliteRange(r, std::min(oldEnd, end), false, std::max(oldEnd, end), false);
+    if (!shown || !(extends && sharesAnEnd)) return HiliteSelection(r, true);
+    const auto change = [&](int32_t a, int32_t b, bool atStart) {
+        if (a != b) THiliteRange(r, std::min(a, b), atStart, std::max(a, b), atStart, r.highlight);
+    };
+    change(oldStart, start, true);
+    change(oldEnd, end, false);
 }
 
 // The word of the character that the mouse is on, which may lie before the offset; nothing at the offset for a blank.

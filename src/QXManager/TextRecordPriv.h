@@ -67,6 +67,7 @@ struct TextRecord {
     int32_t lengthChange = 0;
     int32_t caretColumn = kNoColumn;         // where going up and down began
     bool backwards = false;                  // the start of the selection moves, not its end
+    uint64_t highlight = 0;                  // the colours that it was drawn in
     int32_t anchorStart = 0, anchorEnd = 0;  // what the mouse pressed on: a word, or twice the same place
 
     int32_t Length() const { return text ? (*text)->cnt : 0; }
@@ -158,9 +159,10 @@ void ForgetDropCaret(const TextRecord* text);    // the same
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw);
 void THideCaret(TextRecord& r, bool draw);
 void TToggleHilite(TextRecord& r);
+uint64_t HighlightColors(const TextRecord& r);  // for a new one
 // atLineStart: as above, for each end.
-void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t to, bool toAtStart);
-void HiliteSelection(const TextRecord& r);
+void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t to, bool toAtStart, uint64_t colors);
+void HiliteSelection(TextRecord& r, bool show);
 void TScrollText(TextRecord& r, Point32 delta, bool drawBars, int32_t barStyle);
 void TScrollByCode(TextRecord& r, int32_t code, bool drawBars, int32_t barStyle);
 void TDrawScrollBars(const TextRecord& r, int32_t barStyle);
