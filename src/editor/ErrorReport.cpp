@@ -14,6 +14,8 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelConnection.h"
 #include "server/CallVI.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
@@ -105,10 +107,16 @@ static std::string WhatHappened(const std::string& code, const std::string& sour
     return all.empty() ? one(code, source) : all;
 }
 
+// He sits at another machine: nobody here may see the report, and the program would wait for ever.
+static bool IsOperatedElsewhere(VirtualInstrument& vi) {
+    const RemoteFPObserver* const viewer = FindRemoteObserverOfCallers(vi, nullptr);
+    return viewer && !viewer->connection.isDebugging;
+}
 void ShowAutomaticErrorReport(const UnhandledError& error) {
     enum Text : int32_t { kProgram = 2, kContinue = 3, kStop = 4 };
     const auto text = [](int32_t i) { return GetAppIndString(kTexts, i); };
     DbgMsg(kDWarn) << "Error " << error.code << " in " << error.callers.c_str() << ": " << error.source.c_str();
+    if (IsValidVI(error.vi) && IsOperatedElsewhere(*error.vi)) return;
     bool stops = false;
     if (IsValidVI(error.vi) && TellByProgram(error, &stops)) {
         if (stops && IsValidVI(error.vi)) StopProgramOf(error.vi);

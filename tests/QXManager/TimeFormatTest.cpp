@@ -67,6 +67,18 @@ TEST(TimeManager, LocalRulesServeYearsThatTheLibraryLacks) {
     EXPECT_EQ("01:00:00 CET", Text("%z %Z", At(2020, 1, 1), false));
 }
 
+TEST(TimeManager, TheFirstTimeStampComesBackEverywhere) {
+    for (const char* place : {"Europe/Paris", "America/Sao_Paulo", "Asia/Kolkata", "America/New_York"}) {
+        const Zone zone(place);
+        const ATime128 first = {0, 0};  // what time stamps are by default
+        QXDateRec date;
+        ATime128 again = {1, 1};
+        EXPECT_EQ(0, ATime128ToQXDateRec(&first, 0, &date));
+        EXPECT_EQ(0, QXDateRecToATime128(&date, 0, &again));
+        EXPECT_EQ(0, again.seconds) << place;
+    }
+}
+
 TEST(TimeFormat, WritesTimeStamps) {
     ATime128 time = At(2024, 3, 5, 13, 7, 9);
     time.fraction = uint64_t{1} << 62;
@@ -114,6 +126,7 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%I:%M %p", "15:30", "2024-03-05 15:30:00"},
         {"%m/%d/%y", "12/31/1999", "1999-12-31 10:00:00"},
         {"%d%m%y", "311299", "1999-12-31 10:00:00"},
+        {"%H:%M:%S%3u %x", "13:05", "2024-03-05 13:05:00"},
     };
     for (const auto& test : kCases) {
         ATime128 time = At(2024, 3, 5, 10);
@@ -172,4 +185,8 @@ TEST(TimeFormat, Durations) {
     EXPECT_EQ(" h", text);
     EXPECT_EQ(0, TextToRelTime("%S", &infinite, &seconds, '.'));
     EXPECT_TRUE(std::isinf(seconds));
+    std::string_view whole = "1:30", nothing = "";
+    EXPECT_EQ(0, TextToRelTime("%M:%S%3u", &whole, &seconds, '.'));
+    EXPECT_EQ(90, seconds);
+    EXPECT_EQ(1, TextToRelTime("%S", &nothing, &seconds, '.'));
 }
