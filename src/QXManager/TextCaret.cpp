@@ -22,6 +22,7 @@ struct {
     uint64_t value;
     int32_t offset;
     bool shown;
+    uint64_t colors;
 } gDrop;
 
 // Tells the window, whose owner knows the text that is active now.
@@ -58,7 +59,8 @@ void CancelBlink(TextRecord& r) {
 void ShowDropCaret(bool on) {
     if (!gDrop.text || gDrop.shown == on) return;
     gDrop.shown = on;
-    THiliteRange(*gDrop.text, gDrop.offset, true, gDrop.offset, true);
+    if (on) gDrop.colors = HighlightColors(*gDrop.text);
+    THiliteRange(*gDrop.text, gDrop.offset, true, gDrop.offset, true, gDrop.colors);
 }
 
 }  // namespace
@@ -93,7 +95,7 @@ void TToggleHilite(TextRecord& r) {
     }
     TXCalText(r);  // the text may be another one since
     r.Set(kHighlightDrawn, !r.Is(kHighlightDrawn));
-    HiliteSelection(r);
+    HiliteSelection(r, r.Is(kHighlightDrawn));
 }
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw) {
     if (!r.Is(kActiveText)) return;
@@ -125,7 +127,7 @@ void TDropCaretBegin(TextRecord* text, Point p, uint64_t value) {
     if (!text || text == gDrop.text) return;
     TDropCaretEnd();
     TXCalText(*text);
-    gDrop = {text, value, TPointToOffsetInternal(*text, p, nullptr), false};
+    gDrop = {text, value, TPointToOffsetInternal(*text, p, nullptr), false, 0};
     ShowDropCaret(true);
 }
 void TDropCaretMove(TextRecord* text, Point p) {

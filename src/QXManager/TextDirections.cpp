@@ -130,18 +130,20 @@ int32_t PlaceInLine(const TextRecord& r, size_t index, int32_t offset, bool befo
     return LineLeft(r, r.lines[index]);
 }
 
-int32_t OffsetInLine(const TextRecord& r, size_t index, int32_t h, bool* beforeNext) {
+int32_t OffsetInLine(const TextRecord& r, size_t index, int32_t h, bool* beforeNext, int32_t* character) {
     const LineParts line = PartsOfLine(r, index);
     const auto last = line.parts.end() - 1;
     const LinePart& part =
         *std::find_if(line.parts.begin(), last, [=](const LinePart& each) { return h < each.left + each.width; });
     const int32_t distance = part.fromRight ? part.left + part.width - h : h - part.left;
     int32_t at = part.start, width = 0;
+    if (character) *character = std::max(PrevChar(r, part.end), part.start);
     while (at < part.end) {
         const int32_t next = NextChar(r, at);
         const bool hex = r.flags & kHexText;  // whose bytes stand in pairs
         const int32_t nextWidth = hex ? TRangeWidth(r, part.start, next) : width + TRangeWidth(r, at, next);
         if (nextWidth > distance) {
+            if (character) *character = at;
             if (distance - width >= nextWidth - distance) at = next;
             break;
         }

@@ -296,17 +296,21 @@ void TDrawScrollBars(const TextRecord& r, int32_t barStyle) {
     PaintBackground({below.top, beside.left, below.bottom, beside.right}, kBarCorner);
 }
 
-void HiliteSelection(const TextRecord& r) {
-    const bool caret = r.selStart == r.selEnd;
-    THiliteRange(r, r.selStart, !caret || r.Is(kAtLineStart), r.selEnd, caret && r.Is(kAtLineStart));
+uint64_t HighlightColors(const TextRecord& r) {
+    const uint32_t color = r.style.color == kNoColor ? kWhite : r.style.color;
+    return Pair(color, r.background == kNoColor ? BlackOrWhite(color) ^ kWhite : r.background);
 }
-void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t to, bool toAtStart) {
+// It goes in the colours in which it came: those of the caret may be others by then.
+void HiliteSelection(TextRecord& r, bool show) {
+    const bool caret = r.selStart == r.selEnd;
+    if (show) r.highlight = HighlightColors(r);
+    THiliteRange(r, r.selStart, !caret || r.Is(kAtLineStart), r.selEnd, caret && r.Is(kAtLineStart), r.highlight);
+}
+void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t to, bool toAtStart, uint64_t colors) {
     if (!r.laidOut) {
         DbgMsg(kDWarnInternal) << "no lines";
         return;
     }
-    const uint32_t color = r.style.color == kNoColor ? kWhite : r.style.color;
-    const uint32_t background = r.background == kNoColor ? BlackOrWhite(color) ^ kWhite : r.background;
     const TextFrame frame = r.Frame();
     Rect32 view;
     RectToRect32(&r.frame, &view);
@@ -315,7 +319,7 @@ void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t t
         if (!DSectRect32(&area, &view, &area)) return;
         Rect32ToRect(&area, &shown);
         shown = frame.ToScreen(shown);
-        DHiliteRect(&shown, Pair(color, background), kBlackOnWhite);
+        DHiliteRect(&shown, colors, kBlackOnWhite);
     };
     const size_t firstLine = LineOf(r, from, fromAtStart), lastLine = LineOf(r, to, toAtStart);
     const int32_t top = LineTop(r, firstLine), bottom = top + r.lines[firstLine].height;

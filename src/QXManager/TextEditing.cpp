@@ -106,8 +106,13 @@ MgErr TInsertBytes(TextRecord& r, const uint8_t* bytes, int32_t length, bool sty
     Trim(r);
     TNoteChange(r, at, 0, length);
 
-    for (FontRun& run : r.runs)
-        if (run.start > at || (run.start == at && at > 0 && !run.SameStyle(r.style))) run.start += length;
+    // The text that was selected may have left its runs at one place: the first of them is for what is new.
+    bool isBehind = false;
+    for (FontRun& run : r.runs) {
+        isBehind = isBehind || run.start > at || (run.start == at && !run.SameStyle(r.style));
+        if (isBehind) run.start += length;
+    }
+    if (!r.runs.empty()) r.runs.front().start = 0;
     if (styled && !r.runs.empty() && length && !RunAt(r, at).SameStyle(r.style)) {
         const FontRun style = r.style;
         SplitRuns(r, at);

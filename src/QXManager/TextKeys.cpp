@@ -160,9 +160,10 @@ void MoveByLine(TextRecord& r, const Key& key, int32_t direction) {
     if (!key.extend) MoveTo(r, direction < 0 ? r.selStart : r.selEnd, false);
     const int32_t from = r.MovingEnd();
     const bool atLineStart = r.Is(kAtLineStart);
-    const Point32 here = TOffsetToPoint(r, from, atLineStart);
-    int32_t column = r.caretColumn == kNoColumn ? here.h : r.caretColumn;
     const size_t line = LineOf(r, from, atLineStart);
+    // In the text, which may scroll to show the end of a short line.
+    const int32_t column =
+        r.caretColumn == kNoColumn ? PlaceInLine(r, line, from, atLineStart) - r.content.left : r.caretColumn;
     if (direction < 0 ? !line : line + 1 >= r.lines.size()) {
         MoveTo(r, direction < 0 ? 0 : r.Length(), key.extend);
         r.Set(kAtLineStart, direction < 0);
@@ -170,11 +171,11 @@ void MoveByLine(TextRecord& r, const Key& key, int32_t direction) {
         return;
     }
     const size_t target = line + size_t(direction);
-    const int32_t middle = LineTop(r, target) + r.lines[target].height / 2;
-    const Rect pixel = {int16_t(middle), int16_t(column), int16_t(middle + 1), int16_t(column + 1)};
-    const Rect onScreen = r.Frame().ToScreen(pixel);
     bool lineStart;
-    MoveTo(r, TPointToOffsetInternal(r, {onScreen.top, onScreen.left}, &lineStart), key.extend);
+    int32_t offset = OffsetInLine(r, target, r.content.left + column, &lineStart, nullptr);
+    // Behind the last byte of a line in digits is the start of the next.
+    if (r.flags & kHexText && target + 1 < r.lines.size()) offset = std::min(offset, PrevChar(r, LineEnd(r, target)));
+    MoveTo(r, offset, key.extend);
     r.Set(kAtLineStart, lineStart);
     r.caretColumn = column;
 }

@@ -226,7 +226,7 @@ void FitFrame(TextRecord& r) {
     if (r.flags & kAlignRight) {
         left = r.frame.right - width - 1 - 2 * margin;
     } else if (r.flags & kAlignCenter) {
-        left = r.frame.left + (RectWidth(&r.frame) - width - 2 * margin) / 2;
+        left = CentredStart(r.frame.left, r.frame.right, width + 1 + 2 * margin);
     }
     Rect32 fitted = {r.frame.top, left, r.content.bottom - 1, left + 1 + width + 2 * margin};
     Rect32ToRect(&fitted, &r.frame);
@@ -440,9 +440,10 @@ Point TextFrame::FromScreen(Point p) const {
     return p;
 }
 
-int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart) {
+int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart, int32_t* character) {
     bool ignored;
     if (!atLineStart) atLineStart = &ignored;
+    if (character) *character = 0;
     *atLineStart = true;
     if (r.Is(kTooSmall)) return 0;
     if (r.lines.empty()) {
@@ -453,12 +454,13 @@ int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineSt
     if (p.v < r.content.top) return 0;
     if (p.v >= r.content.bottom) {
         *atLineStart = false;
+        if (character) *character = PrevChar(r, r.Length());
         return r.Length();
     }
     size_t index = 0;
     for (int32_t bottom = r.content.top + r.lines[0].height; p.v >= bottom && index + 1 < r.lines.size();)
         bottom += r.lines[++index].height;
-    return OffsetInLine(r, index, p.h, atLineStart);
+    return OffsetInLine(r, index, p.h, atLineStart, character);
 }
 int32_t TPointToOffset(TextRecord* text, Point p) {
     if (!GivenText(text)) return 0;

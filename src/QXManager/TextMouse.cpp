@@ -66,15 +66,24 @@ void TSetSelShown(TextRecord& r, int32_t anchor, int32_t moving, bool atLineStar
                   end = std::max(anchor, moving);
     const bool shown = r.Is(kHighlightDrawn), extends = oldStart != oldEnd && start != end;
     const bool sharesAnEnd = oldStart == start || oldEnd == end;
-    if (shown && !(extends && sharesAnEnd)) HiliteSelection(r);  // hides the old one
+    if (shown && !(extends && sharesAnEnd)) HiliteSelection(r, false);
     r.backwards = moving < anchor;
     r.selStart = start;
     r.selEnd = end;
     r.Set(kAtLineStart, atLineStart);
     r.Set(kHighlightDrawn, true);
-    if (!shown || !(extends && sharesAnEnd)) return HiliteSelection(r);
-    if (oldStart != start) THiliteRange(r, std::min(oldStart, start), true, std::max(oldStart, start), true);
-    if (oldEnd != end) THiliteRange(r, std::min(oldEnd, end), false, std::max(oldEnd, end), false);
+    if (!shown || !(extends && sharesAnEnd)) return HiliteSelection(r, true);
+    const auto change = [&](int32_t a, int32_t b, bool atStart) {
+        if (a != b) THiliteRange(r, std::min(a, b), atStart, std::max(a, b), atStart, r.highlight);
+    };
+    change(oldStart, start, true);
+    change(oldEnd, end, false);
+}
+
+// The word of the character that the mouse is on, which may lie before the offset; nothing at the offset for a blank.
+void WordUnderMouse(const TextRecord& r, int32_t character, int32_t offset, int32_t* start, int32_t* end) {
+    TWordBounds(r, character, start, end);
+    if (*start == *end) *start = *end = offset;
 }
 
 int32_t ClickText(TextRecord& r, Point p, uint32_t modifiers) {
@@ -92,7 +101,8 @@ int32_t ClickText(TextRecord& r, Point p, uint32_t modifiers) {
     p.v = int16_t(std::clamp<int32_t>(p.v, r.view.top, std::max(r.view.bottom - 1, int(r.view.top))));
     p.h = int16_t(std::clamp<int32_t>(p.h, r.view.left, std::max(r.view.right - 1, int(r.view.left))));
     bool atLineStart;
-    const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart);
+    int32_t character;
+    const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart, &character);
     TScrollToOffset(&r, offset, true);
     int32_t result = kTextDragFollows;
     if (modifiers & kShiftModifier) {
@@ -102,7 +112,7 @@ int32_t ClickText(TextRecord& r, Point p, uint32_t modifiers) {
         result = kInText;
     } else if (modifiers & kDoubleClick) {
         int32_t start, end;
-        TWordBounds(r, offset, &start, &end);
+        WordUnderMouse(r, character, offset, &start, &end);
         TSetSelShown(r, start, end, atLineStart);
         r.Set(kWordDrag, true);
     } else {
@@ -174,9 +184,10 @@ void TDragTo(TextRecord* text, Point p) {
     TXCalText(r);  // it may have changed since
     const int32_t anchorStart = std::min(r.anchorStart, r.Length()), anchorEnd = std::min(r.anchorEnd, r.Length());
     bool atLineStart;
-    const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart);
+    int32_t character;
+    const int32_t offset = TPointToOffsetInternal(r, p, &atLineStart, &character);
     int32_t start = offset, end = offset;
-    if (r.Is(kWordDrag)) TWordBounds(r, offset, &start, &end);
+    if (r.Is(kWordDrag)) WordUnderMouse(r, character, offset, &start, &end);
     if (offset < anchorStart) {
         TSetSelShown(r, anchorEnd, std::min(start, offset), atLineStart);
     } else {

@@ -76,6 +76,12 @@ int32_t TGetRunCount(TextRecord* text);  // 0: all of it has one style
 void TGetRun(TextRecord* text, int32_t i, int32_t* font, uint32_t* color, int32_t* start, int32_t* end);
 bool THasUnicodeRun(TextRecord* text);
 
+// Where something of another length begins that keeps the middle. Back at the old length it is where it was: texts that
+// change for months stay in their place.
+inline int32_t CentredStart(int32_t start, int32_t end, int32_t length) {
+    return ((start + end) >> 1) - (length >> 1);
+}
+
 // Where it is. The outer rectangle includes the scroll bars.
 void TSetRect(TextRecord* text, const Rect* r);
 void TGetOuterRect(TextRecord* text, Rect* out);

@@ -67,6 +67,7 @@ struct TextRecord {
     int32_t lengthChange = 0;
     int32_t caretColumn = kNoColumn;         // where going up and down began
     bool backwards = false;                  // the start of the selection moves, not its end
+    uint64_t highlight = 0;                  // the colours that it was drawn in
     int32_t anchorStart = 0, anchorEnd = 0;  // what the mouse pressed on: a word, or twice the same place
 
     int32_t Length() const { return text ? (*text)->cnt : 0; }
@@ -126,7 +127,8 @@ struct LineParts {
 LineParts PartsOfLine(const TextRecord& r, size_t line);
 // beforeNext: at the character behind the offset, not at the one before it.
 int32_t PlaceInLine(const TextRecord& r, size_t line, int32_t offset, bool beforeNext);
-int32_t OffsetInLine(const TextRecord& r, size_t line, int32_t h, bool* beforeNext);
+// character, which may be null: the one there, or the nearest to it.
+int32_t OffsetInLine(const TextRecord& r, size_t line, int32_t h, bool* beforeNext, int32_t* character);
 // Where characters between two offsets are seen, with what is free before the line's start and behind its end.
 struct TextSpan {
     int32_t left, right;
@@ -135,7 +137,8 @@ std::vector<TextSpan> SpansInLine(const TextRecord& r, size_t line, int32_t from
                                   bool withEnd);
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart);  // on the base line
 // The nearest boundary between characters. atLineStart, which may be null: of two lines that meet there, the lower one.
-int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart);
+// character: as above.
+int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineStart, int32_t* character = nullptr);
 bool TIsSimpleText(const TextRecord& r);
 bool TNeedsOverflowMarks(TextRecord& r);
 int32_t TOverflowSides(const TextRecord& r);
@@ -156,9 +159,10 @@ void ForgetDropCaret(const TextRecord* text);    // the same
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw);
 void THideCaret(TextRecord& r, bool draw);
 void TToggleHilite(TextRecord& r);
+uint64_t HighlightColors(const TextRecord& r);  // for a new one
 // atLineStart: as above, for each end.
-void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t to, bool toAtStart);
-void HiliteSelection(const TextRecord& r);
+void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t to, bool toAtStart, uint64_t colors);
+void HiliteSelection(TextRecord& r, bool show);
 void TScrollText(TextRecord& r, Point32 delta, bool drawBars, int32_t barStyle);
 void TScrollByCode(TextRecord& r, int32_t code, bool drawBars, int32_t barStyle);
 void TDrawScrollBars(const TextRecord& r, int32_t barStyle);

@@ -123,8 +123,17 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
         *time = {fraction, SecondsOf(fields)};
         return kErrNone;
     }
-    // The years around the ends of what the library handles are mapped too: their first or last hours may lie outside.
+    // The years around the ends of what the library handles are mapped too, where their first or last hours lie
+    // outside.
     tm mapped = fields;
+    if (year == 1903 || year == 1904) {  // many places had a time of their own then
+        const time_t own = mktime(&mapped);
+        if (own != -1 && own >= -kUnixEpoch) {
+            *time = {fraction, own + kUnixEpoch};
+            return kErrNone;
+        }
+        mapped = fields;
+    }
     if (year < 1905 || year > 2036) mapped.tm_year = MappedYear(year) - 1900;
     const int64_t days = JulianDay(year, fields.tm_mon + 1, fields.tm_mday) -
                          JulianDay(mapped.tm_year + int64_t{1900}, fields.tm_mon + 1, fields.tm_mday);

@@ -1,5 +1,6 @@
 #include "controls/VariantControl.h"
 
+#include "UDClass/ClassDataVisitor.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Label.h"
@@ -45,12 +46,16 @@ void StdQxVariant::ShowText(const void* value) {
 
 void StdQxVariant::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    ShowText(data ? data : ShownValueOf(this));
+    const void* const value = data ? data : ShownValueOf(this);
+    ShowText(value);
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* part) {
         if (!part->IsHidden() || gPanelState.drawEverything) DrawPart(this, nullptr, part, state, true);
     });
     DrawMarks();
+    const TDImpPtr type = ObjGetTDR(this);
+    if (value && type.IsVariant() && ContainsPlaceholderData(type, value))  // objects whose class is missing
+        PaintBackgroundInContainer(this, bounds, GetObjCanvasColor(this, kCanvasColor), true);
 }
 uint32_t StdQxVariant::DisplayVal(const void*, const void* value, int32_t) {
     if (!value) {
@@ -76,6 +81,9 @@ uint32_t StdQxVariant::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& 
 static bool ChangesText(const WEvent& event) {
     if (event.what != weKey && event.what != weKeyRepeat) return false;
     switch (event.input.virtualKey) {
+        case vkInsert:  // with Control it copies
+            return !(event.input.modifiers & kMenuModifier);
+        case vkClear:
         case vkDelete:
         case vkAscii:
         case vkUnicodeChar:

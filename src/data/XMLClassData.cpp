@@ -90,6 +90,7 @@ MgErr XMLDataReader::ReadClusterByName(const TDImpPtr& type, void* data, const v
         const TDImpPtr& element = GetEltTDR(type, i);
         uint16_t code = element.TypeCode();
         if (code >= kTCUnitFloat32 && code <= kTCUnitComplexExt) code &= 15;
+        if (code == kTCPict) code = kTCString;  // both are written as strings
         const ConstPStr label = element.GetName();
         const string_view name(reinterpret_cast<const char*>(label + 1), *label);
         const uint32_t offset = type.EltOffset(i);

@@ -266,6 +266,7 @@ bool XMLDataReader::SkipElement(std::string* name) {
     std::vector<string_view> open;
     if (tag.kind == kStartTag) open.push_back(tag.name);
     while (!open.empty()) {
+        if (open.back() == "Val") m_cursor = std::min(Find("</Val>"), Text().size());  // pictures may have any bytes
         if (!ReadTag(&tag)) return false;
         if (tag.kind == kStartTag) {
             open.push_back(tag.name);
@@ -451,7 +452,16 @@ void XMLDataReader::ReadEnum(const TDImpPtr& type, string_view element, void* da
 
 void XMLDataReader::ReadText(const TDImpPtr& type, string_view element, void* data) {
     string_view text;
-    if (!ReadVal(&text, element)) return;
+    TagKind kind;
+    if (type.IsPict() && PeekTag("Val", &kind) && kind == kStartTag) {  // its bytes are written as they are
+        const size_t start = Find("<Val>") + 5, end = Text().find("</Val>", start);
+        if (end == npos) return SetError(kNoEndTag);
+        text = Text().substr(start, end - start);
+        m_cursor = end + 6;
+        if (!ExpectEndTag(element)) return;
+    } else if (!ReadVal(&text, element)) {
+        return;
+    }
     std::string decoded;
     if (!type.IsPict() && text.find('&') != npos) text = decoded = DecodeXMLEntities(text);
     if (static_cast<const TDStringBaseImp&>(*type).IsVariableLength()) return StoreLongString(text, &m_error, static_cast<LStrHandle*>(data));

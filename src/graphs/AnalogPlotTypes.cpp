@@ -328,9 +328,10 @@ void AnalogBaseType::GetDataRange(PlotDataRange& range) {
         PlotSeries series = GetPlotData(i);
         if (!series.count) continue;
         if (range.scaleKind == kXScalePart && series.isEven) {
-            const double first = series.x0, last = series.XAt(series.count - 1);
-            range.minimum = range.found ? std::min(first, range.minimum) : first;
-            range.maximum = range.found ? std::max(last, range.maximum) : last;
+            const auto [least, most] =
+                std::minmax({series.x0, series.XAt(series.count - 1)});  // the step may be below 0
+            range.minimum = range.found ? std::min(least, range.minimum) : least;
+            range.maximum = range.found ? std::max(most, range.maximum) : most;
             range.found = true;
             if (range.logarithmic && m_manner.widensForLog) {
                 range.minimum = LeastForLog(range.minimum, range.maximum, series.dx);

@@ -87,12 +87,13 @@ Rect Label::NaturalFrame(const Rect& frame) {
     const bool isEmpty = !(*GetText())->cnt;
     if (isEmpty) TSetText(textRec, reinterpret_cast<const uint8_t*>("v"), 1);
     const uint32_t layout = (flags & kTextLayout) == kUnwrappedLimited ? kFitToTextLimited : kFitToText;
-    Rect natural;
+    Rect natural, own;
+    TGetOuterRect(textRec, &own);
     TSetFlags(textRec, (flags & ~uint32_t{kTextLayout}) | layout, false);
     TGetTextBounds(textRec, &natural, nullptr);
     TSetFlags(textRec, flags, false);
     if (isEmpty) TSetText(textRec, nullptr, 0);
-    TSetRect(textRec, &frame);  // it has become as large as its text
+    TSetRect(textRec, &own);  // it has become as large as its text
     Rect out = frame;
     if (objFlags & kFitsWidth) {
         out.left = natural.left;
@@ -114,6 +115,7 @@ uint32_t Label::Size(const Rect* r, int32_t changedPart) {
     const Rect old = bounds;
     Rect frame;
     TGetOuterRect(textRec, &frame);
+    const Rect present = frame;
     if (r) {
         frame = {int16_t(frame.top + r->top - bounds.top), int16_t(frame.left + r->left - bounds.left),
                  int16_t(frame.bottom + r->bottom - bounds.bottom), int16_t(frame.right + r->right - bounds.right)};
@@ -123,8 +125,10 @@ uint32_t Label::Size(const Rect* r, int32_t changedPart) {
     if (!r && objFlags & (kFitsWidth | kFitsHeight)) {
         const Rect natural = NaturalFrame(frame);
         const bool staysCentred = masterPart && (howGrow & 0xF) == kInTheMiddle;
-        const int32_t right = staysCentred ? (frame.left + frame.right - natural.left - natural.right) / 2 : 0;
-        const int32_t down = staysCentred ? (frame.top + frame.bottom - natural.top - natural.bottom) / 2 : 0;
+        const int32_t right =
+            staysCentred ? CentredStart(present.left, present.right, RectWidth(&natural)) - natural.left : 0;
+        const int32_t down =
+            staysCentred ? CentredStart(present.top, present.bottom, RectHeight(&natural)) - natural.top : 0;
         frame = natural;
         DOffsetRect(&frame, right, down);
     }

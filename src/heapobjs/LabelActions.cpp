@@ -24,8 +24,7 @@ uint32_t Label::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
     const uint32_t action = Cosmetic::Mouse(tool, at, record);
     if (!action || !textRec || (tool.kind != kPressTool && tool.kind != kOtherTool)) return action;
     const int32_t place = TFindPart(textRec, tool.where);
-    if (tool.kind == kPressTool && place == kInText && OpenLinkAt(this, TPointToOffset(textRec, tool.where)))
-        return kSwallowedAction;
+    if (tool.kind == kPressTool && place == kInText && OpenLinkAt(this, tool.where)) return kSwallowedAction;
     const bool inBar = place == kInVerticalBar || place == kInHorizontalBar;
     if (tool.kind == kOtherTool) {
         if (IsMainTextPart(this) && !(TGetFlags(textRec) & kPasswordText)) ShowClippedTextTip(this, tool.where);

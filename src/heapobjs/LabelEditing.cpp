@@ -225,15 +225,17 @@ static uint32_t Paste(Label* label, TextRecord* from, uint32_t reply) {
 }
 
 static bool EditsText(const InputEvent& key) {
+    const bool isShortcut = key.modifiers & kMenuModifier;  // of a menu, in any alphabet
     switch (key.virtualKey) {
         case vkDelete:
         case vkClear:
+            return true;
         case vkUnicodeChar:
         case vk2ByteChar:
         case vk4ByteChar:
-            return true;
-        case vkAscii:  // with Control or Alt it is a shortcut of a menu
-            return key.character && !(key.modifiers & kMenuModifier);
+            return !isShortcut;
+        case vkAscii:
+            return key.character && (!isShortcut || key.character == '\b');  // which takes a word
         default:
             return false;
     }

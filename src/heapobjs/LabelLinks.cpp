@@ -65,11 +65,27 @@ void HighlightLetters(TextRecord* text, char letter) {
     TSetRangeColor(text, &kBlack, int32_t(all.size()), int32_t(all.size()));  // what is typed there
 }
 
-bool OpenLinkAt(const Label* label, int32_t offset) {
-    if (!TakesLinks(label) || !(label->objFlags & kOpensLinks) || !label->textRec) return false;
+LinkInText FindShownLink(std::string_view text, int32_t offset, bool isDimmed) {
+    LinkInText link = FindLink(text, 0);
+    for (int32_t removed = 0; link; link = FindLink(text, link.wholeEnd)) {
+        const bool hasText = !isDimmed && link.shownEnd != link.shownStart;
+        const int32_t start = link.start - removed, end = isDimmed ? link.wholeEnd : link.end;
+        const int32_t length = hasText ? link.shownEnd - link.shownStart : end - link.start;
+        if (offset < start) break;
+        if (offset < start + length) return link;
+        if (hasText) removed += link.wholeEnd - link.start - length;
+    }
+    return {};
+}
+
+bool OpenLinkAt(const Label* label, Point where) {
+    TextRecord* const shown = label->textRec ? HyperlinkLabelCopy(label) : nullptr;
+    if (!shown) return false;
+    const int32_t offset = TPointToOffset(shown, where);
+    TDispose(shown);
     const std::string_view text = TextOf(label->GetText());
-    const LinkInText link = FindLink(text, offset);
-    if (!link || offset < link.start) return false;
+    const LinkInText link = FindShownLink(text, offset, TGetFlags(label->textRec) & kDimmedText);
+    if (!link) return false;
     WWWOpenURLInBrowser(std::string(text.substr(size_t(link.start), size_t(link.end - link.start))).c_str());
     return true;
 }

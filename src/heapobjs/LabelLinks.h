@@ -19,6 +19,8 @@ struct LinkInText {
 };
 // The first one that ends behind the offset.
 LinkInText FindLink(std::string_view text, int32_t from);
+// The one at an offset of what is seen, where texts stand for addresses; in dimmed texts nothing does.
+LinkInText FindShownLink(std::string_view text, int32_t offset, bool isDimmed);
 
 // A copy of the text with its links as they look, which the caller disposes of. Null when there are none to show.
 TextRecord* HyperlinkLabelCopy(const Label* label);
@@ -26,4 +28,4 @@ TextRecord* HyperlinkLabelCopy(const Label* label);
 constexpr uint32_t kShowsLetter = 0x2000000, kShowsLetterB = 0x4000000;  // of labels' flags
 void HighlightLetters(TextRecord* text, char letter);
 // Of a click. False when there is no link at that place.
-bool OpenLinkAt(const Label* label, int32_t offset);
+bool OpenLinkAt(const Label* label, Point where);

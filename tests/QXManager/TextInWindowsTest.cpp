@@ -47,15 +47,15 @@ struct TextInWindowsTest : WindowsFixture {
         TDispose(m_text);
         WindowsFixture::TearDown();
     }
-    // Over the boundary before the letter.
-    void Mouse(int type, int32_t offset, unsigned long time) const {
+    // Over the boundary before the letter, or beside it.
+    void Mouse(int type, int32_t offset, unsigned long time, int32_t aside = 0) const {
         Point32 size;
         TMeasureText((*TGetText(m_text))->str, offset, gStandardFonts.application, &size);
         XEvent event = {};
         event.type = type;
         event.xbutton.display = gDisplay;
         event.xbutton.window = WGetXWindow(m_window);
-        event.xbutton.x = 11 + size.h;
+        event.xbutton.x = 11 + size.h + aside;
         event.xbutton.y = 15;
         event.xbutton.button = type == MotionNotify ? 0 : 1;
         event.xbutton.state = type == ButtonPress ? 0 : Button1Mask;
@@ -94,6 +94,21 @@ TEST_F(TextInWindowsTest, TheMouseSelectsAndKeysReplace) {
     }
     Pump();
     EXPECT_EQ("6-11", Selected()) << "a double click takes the word";
+    // The pointer stands a pixel before the boundary, or far behind the text.
+    const struct {
+        int32_t offset, aside;
+        const char* selected;
+    } clicks[] = {{3, -1, "0-3"}, {11, 40, "6-11"}, {4, -1, "4-4"}};
+    unsigned long now = 10000;
+    for (const auto& c : clicks) {
+        for (const unsigned long time : {now, now + 100}) {
+            Mouse(ButtonPress, c.offset, time, c.aside);
+            Mouse(ButtonRelease, c.offset, time + 10, c.aside);
+        }
+        Pump();
+        EXPECT_EQ(c.selected, Selected()) << c.offset;
+        now += 5000;
+    }
 }
 
 struct CaretBlinkThreadTest : TextInWindowsTest {

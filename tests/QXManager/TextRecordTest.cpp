@@ -149,6 +149,17 @@ TEST_F(TextRecordTest, KeepsStylesWithTheirLetters) {
     TDelete(m_text);
     EXPECT_EQ("", Runs(*m_text));
 
+    for (const bool keepsStyles : {false, true}) {
+        Make("0123456789", kEdit);
+        Select(4, 10);
+        Color(kRed);
+        TextRecord* const clip = New("ab", 0);
+        Select(0, 4);
+        TPaste(clip, m_text, false, keepsStyles, false);
+        TDispose(clip);
+        EXPECT_EQ("0b 2r ", Runs(*m_text)) << "what is pasted at the start doesn't look like the rest";
+    }
+
     Make("0123456789", kEdit);
     Select(0, 5);
     const int32_t bold = Font("*-Courier", 12, 0, kBoldWeight);
@@ -225,6 +236,15 @@ TEST_F(TextRecordTest, MovesWithTheKeys) {
     EXPECT_EQ("18-18", Selected(*m_text)) << "the end of a short line";
     Press(vkDown);
     EXPECT_EQ("25-25", Selected(*m_text)) << "where it began";
+
+    // Also when the text scrolls to show the end of a short line, and where bytes are shown as digits.
+    const std::string lines = std::string(60, 'a') + "\nb\n" + std::string(60, 'c');
+    for (const uint32_t shown : {0u, uint32_t{kHexText}}) {
+        Make(lines, kUnwrapped | kEdit | shown, {0, 0, 100, 200});
+        Select(50, 50);
+        for (const int32_t key : {vkDown, vkDown, vkUp, vkUp}) Press(key);
+        EXPECT_EQ("50-50", Selected(*m_text)) << shown;
+    }
 }
 
 TEST_F(TextRecordTest, EditsWithTheKeys) {
@@ -398,6 +418,19 @@ TEST_F(TextRecordTest, LeavesNothingOfASelection) {
     for (int32_t key : {vkDown, vkLeft, vkEnd}) TKey(m_text, key, 0, 0, true);
     TDeactivate(m_text, true);
     EXPECT_EQ(before, Shown(all));
+
+    // Letters of other colours don't change how it goes.
+    TSetRangeColor(m_text, &kRed, 0, 5);
+    TActivate(m_text, true);
+    Select(0, 8);
+    DDrawTextRecPlain(m_text);
+    Select(10, 12);
+    Select(12, 12);
+    TDeactivate(m_text, true);
+    const std::string now = Shown(all);
+    Clear();
+    DDrawTextRecPlain(m_text);
+    EXPECT_EQ(Shown(all), now);
 }
 
 TEST_F(TextRecordTest, KeysComeAfterTheTextWasReplaced) {

@@ -24,6 +24,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
+#include "tdcore/TDString.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/Table.h"
@@ -214,6 +215,18 @@ TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
     EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &usual.value, 0, false));
     EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0)) << LStrHandleToStdString(text.Get());
     EXPECT_EQ(b->DefaultInst(), read.value);
+}
+
+TEST_F(UDClassInstTest, PicturesComeBackFromXML) {
+    MadeClass a("A.qxclass", {.data = (MakeClusterTD() << GetPictTDR() << GetStringTDR()).Canonical()});
+    Inst value(*a), read(*a);
+    SetText(value, 0, "\1<b> </c> &lt;");  // its bytes are written as they are
+    SetText(value, 8, "text");
+    AutoDSHandle<LStrHandle> text;
+    EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &value, 0, false));
+    EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0));
+    EXPECT_EQ(TextAt(value, 0), TextAt(read, 0));
+    EXPECT_EQ("text", TextAt(read, 8));
 }
 
 TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {

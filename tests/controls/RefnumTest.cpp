@@ -117,6 +117,9 @@ TEST_F(RefnumThreadTest, AVariantShowsAsTextThatNobodyChanges) {
     EXPECT_NE(std::string::npos, shown.find("1234")) << shown;
     ClickAt(50, 10);
     Type("x");
+    Key(XK_Home);
+    Key(XK_End, ShiftMask);
+    Key(XK_KP_Begin);  // clears what is selected elsewhere
     EXPECT_EQ(shown, StrOf(text->GetText()));
 }
 

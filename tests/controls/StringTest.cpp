@@ -120,6 +120,26 @@ TEST_F(StringThreadTest, TextGoesThroughTheClipboardButNoPasswords) {
     EXPECT_EQ("bc", StrOf(*clipboard.Var()));
 }
 
+TEST_F(StringThreadTest, ControlMakesShortcutsOfLettersAndTakesWords) {
+    ClickAt(20, 15);
+    Type("one two");
+    Key(XK_Home, ShiftMask);
+    Key(XK_q, ControlMask);
+    for (const uint32_t modifiers : {uint32_t{kMenuModifier}, 0u}) {  // with a Cyrillic keyboard
+        WEvent key = {};
+        key.what = weKey;
+        key.window = window;
+        key.input.virtualKey = vk2ByteChar;
+        key.input.character = 0x81D1;
+        key.input.modifiers = modifiers;
+        WSendEvent(&key);
+        EXPECT_EQ(modifiers ? "one two" : "\xD1\x81", Shown());
+    }
+    Type(" two");
+    Key(XK_BackSpace, ControlMask);
+    EXPECT_EQ("\xD1\x81 ", Shown());
+}
+
 TEST_F(StringThreadTest, IndicatorsCanBeReadAndNotChanged) {
     LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 3, "abc");
     strings[0]->owner->SetIndicator(true);

@@ -76,6 +76,9 @@ TEST_F(PlotTypesTest, WaveformsStartAtTheirTime) {
     range.scale = plots->GetPlotScale(kXScalePart, 0);
     plots->GetDataRange(range);
     EXPECT_EQ(std::tuple(true, 100.0, 100.5), std::tuple(range.found, range.minimum, range.maximum));
+    Element(Value(), 1).SetDouble(-0.25);  // backwards, beside the others
+    plots->GetDataRange(range);
+    EXPECT_EQ(std::pair(99.5, 100.5), std::pair(range.minimum, range.maximum));
 }
 
 TEST_F(PlotTypesTest, PointsAreArraysOrPairsOrComplexNumbers) {

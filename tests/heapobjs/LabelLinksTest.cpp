@@ -29,4 +29,18 @@ TEST(LabelLinksTest, FindsAddressesWithoutWhatFollowsThem) {
     EXPECT_FALSE(FindLink(nested, FindLink(nested, 0).wholeEnd));
 }
 
+TEST(LabelLinksTest, ClicksOpenWhatIsSeen) {
+    const std::string_view text =
+        "see http://a.org<one> or http://b.org<two>, http://c.org";  // "see one or two, http://c.org"
+    const struct {
+        int32_t offset;
+        std::string_view address;
+    } cases[] = {{3, ""}, {4, "http://a.org"}, {7, ""}, {11, "http://b.org"}, {14, ""}, {27, "http://c.org"}, {28, ""}};
+    for (const auto& one : cases) {
+        const LinkInText link = FindShownLink(text, one.offset, false);
+        EXPECT_EQ(one.address, text.substr(size_t(link.start), size_t(link.end - link.start))) << one.offset;
+    }
+    EXPECT_EQ(4, FindShownLink(text, 20, true).start);
+}
+
 }  // namespace

@@ -55,6 +55,27 @@ TEST_F(LabelTest, IsAsLargeAsItsText) {
     EXPECT_GT(RectWidth(&label->bounds), width);
 }
 
+TEST_F(LabelTest, TextsThatChangeOftenStayInTheirPlace) {
+    for (const uint32_t align : {0u, uint32_t{kAlignCenter}, uint32_t{kAlignRight}}) {
+        for (const int16_t growsWith : {0, 15}) {  // 15: the middle of its master
+            TSetFlags(label->textRec, kWrapWords | align, false);
+            label->masterPart = growsWith != 0;
+            label->howGrow = growsWith;
+            Rect first;
+            for (int turn = 0; turn < 40; turn++) {
+                for (const std::string text : {"on", "o", "running", " ", "off"}) {
+                    ASSERT_EQ(0, label->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())));
+                    label->Size(nullptr, 0);
+                }
+                if (!turn) first = label->bounds;
+            }
+            EXPECT_TRUE(DEqualRect(&first, &label->bounds))
+                << align << " " << growsWith << ": " << first.left << " " << label->bounds.left << ", " << first.bottom
+                << " " << label->bounds.bottom;
+        }
+    }
+}
+
 TEST_F(LabelTest, DrawsItsTextUnlessItIsHidden) {
     label->objFlags |= kObjHidden;
     label->Draw(nullptr, 4);
