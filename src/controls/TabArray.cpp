@@ -268,10 +268,6 @@ std::vector<TabArray::Tab> TabArray::FitParts() {
     if (TabControl* const control = Owner()) control->bounds = UnionOfPartRects(control);
     return tabs;
 }
-void TabArray::Invalidate(int32_t mode) {
-    if (!IsHidden()) FitParts();
-    DDO::Invalidate(mode);
-}
 int32_t TabArray::TabAt(Point p) {
     const std::vector<Tab> tabs = Layout();
     if (IsOnArrow(this, tabs, p)) return -1;
@@ -372,6 +368,7 @@ void TabArray::MoveTo(uint32_t side) {
 
 static constexpr int32_t kOverlap = 2;  // the chosen tab is larger than its place, on each side
 void TabArray::Invalidate(int32_t mode) {
+    if (!IsHidden()) FitParts();
     DDO::Invalidate(mode);
     if (IsHidden()) return;
     Rect row = frontRow;

@@ -97,7 +97,6 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Invalidate(int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
-    void Invalidate(int32_t mode) override;
 
 private:
     TabControl* Owner() const;
