@@ -191,7 +191,7 @@ uint32_t IndexArray::IndicesHaveChanged() {  // the index displays have them alr
 }
 
 // A bar that is hidden may lie over the last cells. To show, it moves to their side, and the frame grows around it.
-static uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show) {
+uint32_t ShowArrayBar(IndexArray* array, bool vertical, bool show) {
     Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
     Part *const content = FindPart(array, kContentPart), *const frame = FindPart(array, kFramePart);
     if (!bar || bar->IsHidden() != show) return 0;

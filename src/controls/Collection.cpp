@@ -246,8 +246,8 @@ uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
     if (item == kSizeLabel)
         reply = SetPartVisibleProperty(this, kSizeLabelPart, PartIsHidden(this, kSizeLabelPart));
     else if (list && (item == kVerticalBar || item == kHorizontalBar)) {
-        const int32_t bar = item == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
-        reply = SetPartVisibleProperty(list, bar, PartIsHidden(list, bar));
+        const bool isVertical = item == kVerticalBar;
+        reply = ShowArrayBar(list, isVertical, PartIsHidden(list, isVertical ? kVerticalBarPart : kHorizontalBarPart));
     }
     if (!reply) return 0;
     oUpdate(this, 0);
@@ -313,12 +313,15 @@ uint32_t CollectionDDO::Property(PropCall& call) {
         }
         case kVerticalBar:
         case kHorizontalBar: {
-            const int32_t bar =
-                place - uint32_t(family->controls) == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
+            const bool isVertical = place - uint32_t(family->controls) == kVerticalBar;
+            const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
             if (!FindPart(list, bar)) return call.Fail(kPropNoPart);
             if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
-            const uint32_t reply = SetPartVisibleProperty(list, bar, call.TakeBool());
-            if (reply) oUpdate(this, 0);
+            const uint32_t reply = ShowArrayBar(list, isVertical, call.TakeBool());
+            if (!reply) return 0;
+            oUpdate(this, 0);
+            FitFrame();
+            oUpdate(this, 0);
             return reply;
         }
         default:

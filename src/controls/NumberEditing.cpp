@@ -214,7 +214,7 @@ static bool IsAccepted(const DDO* control, const NumericLabel* text, const Actio
     if (!type || type.HasUnits()) return true;  // with the name of a unit
     std::string shown;
     for (const FormatSegment& part : ParseFormatText(NumberFormatOf(text))) {
-        if (part.isText) shown += part.text;
+        shown += part.isText ? part.text : part.display.timeFormat;  // "hours" may stand within a time, too
     }
     std::string_view pasted;
     if (record.event.input.virtualKey == vkPaste && record.text.record) pasted = TextOf(TGetText(record.text.record));

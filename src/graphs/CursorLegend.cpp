@@ -296,6 +296,7 @@ static bool MayEditCell(const StdGraph* graph, Point where) {
 CursorLegendEdit::CursorLegendEdit(StdGraph* graph, const ActionRecord& record) : m_graph(graph), m_lives(graph) {
     Tree* const legend = LegendOf(graph);
     if (!legend) return;
+    legend->treeFlags |= Tree::kParentsSelectable;  // which a row is that has plots below it
     m_isRefused = record.event.what == weMouseDown && legend->listboxFlags & BaseListbox::kEditsItems &&
                   !MayEditCell(graph, record.where);
     if (m_isRefused) legend->listboxFlags &= ~uint32_t{BaseListbox::kEditsItems};
@@ -331,7 +332,9 @@ void CursorLegendEdit::TakeOver() {
         CursorData& cursor = (*m_graph->graphData->cursors)->items[i];
         const int32_t item = legend->Items().Find(TagOfCursor(i));
         if (item < 0) continue;
-        cursor.active = std::find(selected.begin(), selected.end(), TagOfCursor(i)) != selected.end();
+        cursor.active = std::any_of(selected.begin(), selected.end(), [&](const std::string& tag) {
+            return tag == TagOfCursor(i) || tag.starts_with("CRSR_" + std::to_string(i) + "_");
+        });
         if (cursor.active) m_graph->graphData->activeCursor = i;
         if (!legend->Items().HasChildren(item)) continue;
         const bool isClosed = legend->Items().At(item).flags & TreeItem::kClosed;

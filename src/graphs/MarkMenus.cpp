@@ -10,6 +10,7 @@
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/MarkTracking.h"
 #include "graphs/PlotLines.h"
@@ -155,7 +156,8 @@ public:
                 if (entry.partID != kind) continue;
                 const int32_t number = entry.partOrder;
                 const LStrHandle name = row ? row->name : nullptr;
-                scales.AddText(NameOf(name), Tag("SCALE_", name),
+                const std::string text = NameOf(name);
+                scales.AddText(text.empty() ? GetScaleMenuName(kind, number) : text, Tag("SCALE_", name),
                                [this, kind, number] {
                                    Change([&](CursorData* it) {
                                        SetMarkUsesScale(m_graph, it, kind, number);

@@ -123,6 +123,19 @@ TEST_F(CollectionThreadTest, ItsMenuEmptiesIt) {
     EXPECT_EQ(13, FindPart(set, kFramePart)->bounds.top) << "around the list alone";
     choose(kSizeLabel);
     EXPECT_GT(0, FindPart(set, kFramePart)->bounds.top);
+
+    // A scroll bar that is hidden may lie over the elements.
+    constexpr int32_t kVerticalBar = 165;
+    const Rect cells = FindPart(set->List(), kContentPart)->bounds;
+    AddPart<Cosmetic>(set->List(), kCosmeticClass, kFramePart, cells);
+    Rect inside = cells;
+    inside.left = int16_t(cells.right - 12);
+    Part* const bar = AddPart<Cosmetic>(set->List(), kCosmeticClass, kVerticalBarPart, inside);
+    bar->objFlags |= kObjHidden;
+    choose(kVerticalBar);
+    EXPECT_FALSE(bar->IsHidden());
+    EXPECT_LE(cells.right, bar->bounds.left);
+    EXPECT_LE(bar->bounds.right, FindPart(set, kFramePart)->bounds.right);
 }
 
 TEST_F(CollectionThreadTest, DamagedOnesAreShownAndAsked) {

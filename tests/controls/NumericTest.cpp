@@ -74,6 +74,28 @@ TEST_F(NumericThreadTest, TheUserTypesANumber) {
     }
 }
 
+TEST_F(NumericThreadTest, WhatItsFormatSaysMayBeTypedToo) {
+    const struct {
+        const char *format, *typed, *shown;
+        double value;
+    } cases[] = {{"%.1f kg", "6 kg", "6.0 kg", 6},
+                 {"%<%H hours %M minutes>t", "3 hours 4 minutes", "03 hours 04 minutes", 11040}};
+    std::vector<StdNumeric*> numbers;
+    for (const auto& c : cases) {
+        const auto top = int16_t(10 + 30 * numbers.size());
+        numbers.push_back(Add(GetFloat64TDR(), {top, 10, int16_t(top + 20), 190}, c.format));
+    }
+    Open();
+    for (size_t i = 0; i < numbers.size(); i++) {
+        ClickAt(20, 20 + 30 * int(i));
+        TSetSelection(NumberTextOf(numbers[i])->textRec, 0, 100);
+        Type(cases[i].typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(cases[i].value, Value(numbers[i]));
+        EXPECT_EQ(cases[i].shown, Shown(numbers[i]));
+    }
+}
+
 TEST_F(NumericThreadTest, ArrowsKeysAndTheWheelStep) {
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
     number->mouseWheelSupport = 3;

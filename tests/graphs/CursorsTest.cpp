@@ -461,6 +461,30 @@ TEST_F(CursorsThreadTest, ATypedXFindsItsPoint) {
     EXPECT_EQ((Place{4321, 5}), At());
     EXPECT_EQ(4321u, Cursor().index);
 }
+// The arrow keys move those that are selected.
+TEST_F(CursorsThreadTest, AClickInTheLegendSelectsItsCursor) {
+    constexpr int kRowHeight = 16;
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {10, 60, 100, 240});
+    ObjListBringToFront(graph->partsList, legend);
+    legend->typeDesc = AddTypeToVI(legend->heap, GetEltTDR(LazyInitTDRTableEntry(452), 10));
+    AddTableParts(legend, legend->bounds, false);
+    CellLook look;
+    look.attributes = kCellWidth | kCellHeight;
+    look.width = 60;
+    look.height = kRowHeight;
+    legend->Cells().looks.Set(look);
+    Show();
+    for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot}) ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
+    WindowsFixture::Pump();
+    const auto selectedAfterClick = [&](int row) {
+        ClickAt(110, 10 + row * kRowHeight + 8);
+        return std::pair(Cursor(0).active != 0, Cursor(1).active != 0);
+    };
+    EXPECT_EQ(std::pair(false, true), selectedAfterClick(1));
+    EXPECT_EQ(std::pair(true, false), selectedAfterClick(0));
+    EXPECT_EQ(std::pair(false, true), selectedAfterClick(2)) << "its plot stands below it";
+    EXPECT_EQ(1, graph->graphData->activeCursor);
+}
 TEST_F(CursorsThreadTest, AnnotationsNameAPoint) {
     Show();
     NewAnnotation annotation;

@@ -119,6 +119,7 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
     EXPECT_EQ(3, Read("%d", "2.7", GetInt32TDR(), int32_t{0}));
     EXPECT_EQ(255, Read("%x", "ff", GetUInt8TDR(), uint8_t{0}));
     EXPECT_EQ(255, Read("%8x", "      FF", GetUInt8TDR(), uint8_t{0})) << "as it is shown";
+    EXPECT_EQ(0x45, Read("%+x", "+45", GetUInt8TDR(), uint8_t{0}));
     EXPECT_EQ(255, Read("%d", "300", GetUInt8TDR(), uint8_t{0}));
     for (const char* wrong : {"", "volt", "$"}) {
         MgErr err = 0;
