@@ -388,7 +388,12 @@ void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
     const GraphList<CursorData> marks = MarksOf(graph, type);
     for (int32_t i = 0; plots && i < ItemCount(marks); i++) {
         CursorData* const mark = &(*marks)->items[i];
-        if (!FollowsData(*mark)) continue;
+        if (!FollowsData(*mark)) {
+            const double before = mark->z;
+            if (IsIntensityGraph(graph)) RefreshZ(graph, plots, mark);
+            if (type == kCursorMarks && !IsSame(before, mark->z)) UpdateCursorLegend(graph, i, plots);
+            continue;
+        }
         const int32_t plotBefore = mark->plot;
         const bool changed = ResnapMark(graph, plots, mark);
         UpdateMarkPixels(graph, mark);

@@ -6,6 +6,8 @@
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
 
 namespace {
 
@@ -113,6 +115,14 @@ TEST_F(IntensityPlotTypeThreadTest, CursorsReadTheCellThatAProgramWants) {
             EXPECT_EQ(wanted, id == kX ? cursor.x : cursor.y);
         }
         EXPECT_EQ(788 * 7 + 5, cursor.z);
+        Value().Element(788 * 7 + 5).SetDouble(-1);
+        {
+            const ObjCoordSystemScope port(graph);
+            oDisplayVal(graph, nullptr, Value().data, 0);
+        }
+        WindowsFixture::Pump();
+        EXPECT_EQ(-1, cursor.z);
+        Value().Element(788 * 7 + 5).SetDouble(788 * 7 + 5);
     }
 }
 
