@@ -295,6 +295,10 @@ private:
             PlaceMarkAtPixel(m_graph, plots.get(), m_cursor, m_cursor->loc32);
             return;
         }
+        if ((m_hasX || m_hasY) && IsIntensityType(m_graph->graphType)) {
+            PlaceMarkAtPixel(m_graph, plots.get(), m_cursor, m_cursor->loc32, true);
+            return UpdateMarkPixels(m_graph, m_cursor);
+        }
         int32_t plot = m_cursor->flags & CursorData::kLocked ? m_cursor->plot : kNoPlot,
                 index = int32_t(m_cursor->index);
         if (m_searches) {

@@ -76,9 +76,10 @@ double XOfCursorOnPlot(StdGraph* graph, GraphTypeObject* plots, const CursorData
 struct MarkPlacement {
     bool snapped = false, changed = false;
 };
-// Onto the point of its plots that is nearest to the pixel. x: as the scale shows it; many points may share a pixel.
+// Onto the point of its plots that is nearest to the pixel. isTyped: its x or y is what the user wants, as exactly as
+// he has typed it; many points may share a pixel.
 MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel,
-                               const double* x = nullptr);
+                               bool isTyped = false);
 void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type);  // the data have changed
 void MarksFollowPlotScale(StdGraph* graph, int32_t plot);                  // which has another y scale or plot area
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number);

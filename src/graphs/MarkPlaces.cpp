@@ -144,7 +144,9 @@ PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const 
                                  int32_t* index) {
     int32_t found = *plot;
     *plot = *index = -1;
-    if (!plots || !plots->HasData() || plots->PlotCount() < 1) return kNoPlotData;
+    if (!plots || !plots->HasData()) return kNoPlotData;
+    if (IsIntensityGraph(graph)) return plots->FindNearestPoint(search, plot, index, nullptr);  // of no line plots
+    if (plots->PlotCount() < 1) return kNoPlotData;
     if (ItemCount(graph->graphData->plots) < plots->PlotCount() &&
         SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))
         return kNoPlotData;
@@ -159,13 +161,13 @@ PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const 
 PointStatus GetPlotPointValue(const StdGraph* graph, GraphTypeObject* plots, int32_t plot, int32_t index,
                               MarkValue* value) {
     if (plot < 0) return kNoPlotGiven;
-    if (!plots || !plots->HasData() || plots->PlotCount() < 1) return kNoPlotData;
     const bool isImage = IsIntensityGraph(graph);  // there a plot is a row
+    if (!plots || !plots->HasData() || (!isImage && plots->PlotCount() < 1)) return kNoPlotData;
     const bool isBeyond = !isImage && plot >= plots->PlotCount();
     if (isBeyond) plot = plots->PlotCount() - 1;
     MarkValue raw = *value;
     const PointStatus status = plots->GetPointValue(plot, index, &raw.x, &raw.y, &raw.z);
-    if (status != kPointFound && status != kPointPinned) return status;
+    if (status != kPointFound && (isImage || status != kPointPinned)) return status;  // beside an image is no value
     const int32_t record = isImage ? 0 : plot;
     value->x = ShownOnScale(plots->GetPlotScale(kXScalePart, record), raw.x);
     value->y = ShownOnScale(plots->GetPlotScale(kYScalePart, record), raw.y);
@@ -254,9 +256,10 @@ struct FoundPoint {
 
 class Placement {
 public:
-    Placement(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark, Point32 pixel, const double* x)
-        : m_graph(graph), m_plots(plots), m_mark(mark), m_pixel(pixel), m_x(x) {}
+    Placement(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark, Point32 pixel, bool isTyped)
+        : m_graph(graph), m_plots(plots), m_mark(mark), m_pixel(pixel), m_isTyped(isTyped) {}
     FoundPoint Find() const {
+        if (const FoundPoint cell = m_isTyped && IsIntensityGraph(m_graph) ? TypedCell() : FoundPoint()) return cell;
         constexpr uint32_t kChosen = CursorData::kWatchesAll | CursorData::kLocked;
         if (m_mark.flags & CursorData::kOfSeveralPlots && !(m_mark.flags & kChosen)) return FindOnWatched();
         const bool isLocked = m_mark.flags & CursorData::kLocked, keepsY = m_mark.flags & CursorData::kKeepsY;
@@ -270,9 +273,20 @@ public:
     }
 
 private:
+    FoundPoint TypedCell() const {  // of an image, if it has one there
+        const MarkScales scales = ScalesOfMark(m_graph, m_mark);
+        const bool keepsRow = m_mark.flags & CursorData::kLocked && m_mark.plot >= 0;
+        const double column = std::floor(ValueOnScale(scales.x, m_mark.x)),
+                     row = keepsRow ? m_mark.plot : std::floor(ValueOnScale(scales.y, m_mark.y));
+        if (!(column >= 0 && column <= INT32_MAX && row >= 0 && row <= INT32_MAX)) return {};
+        const FoundPoint cell = {int32_t(row), int32_t(column)};
+        MarkValue value = {};
+        return GetPlotPointValue(m_graph, m_plots, cell.plot, cell.index, &value) == kPointFound ? cell : FoundPoint();
+    }
     FoundPoint Search(int32_t plot, int32_t metric, int32_t plotArea, PointStatus* status = nullptr) const {
-        const PixelSearch search = {m_pixel,  plot < 0,       metric,          metric == kSquaredDistance ? 25 : 5,
-                                    plotArea, m_x != nullptr, m_x ? *m_x : 0.0};
+        PixelSearch search = {m_pixel, plot < 0, metric, metric == kSquaredDistance ? 25 : 5, plotArea};
+        search.byValue = m_isTyped && m_mark.flags & CursorData::kKeepsY;
+        search.value = m_mark.x;
         FoundPoint found;
         found.plot = plot;
         const PointStatus answer = FindNearestPlotPoint(m_graph, m_plots, search, &found.plot, &found.index);
@@ -301,7 +315,7 @@ private:
     GraphTypeObject* const m_plots;
     const CursorData& m_mark;
     const Point32 m_pixel;
-    const double* const m_x;
+    const bool m_isTyped;
 };
 
 }  // namespace
@@ -318,13 +332,12 @@ static void RefreshZ(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) 
     mark->z = found ? value.z : 0;
 }
 
-MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel,
-                               const double* x) {
+MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel, bool isTyped) {
     if (!FollowsData(*mark)) {
         if (IsIntensityGraph(graph)) RefreshZ(graph, plots, mark);
         return {};
     }
-    const FoundPoint found = Placement(graph, plots, *mark, pixel, x).Find();
+    const FoundPoint found = Placement(graph, plots, *mark, pixel, isTyped).Find();
     MarkValue value = {mark->x, mark->y, mark->z};
     const PointStatus status =
         found ? GetPlotPointValue(graph, plots, found.plot, found.index, &value) : kNothingInReach;
@@ -375,7 +388,12 @@ void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
     const GraphList<CursorData> marks = MarksOf(graph, type);
     for (int32_t i = 0; plots && i < ItemCount(marks); i++) {
         CursorData* const mark = &(*marks)->items[i];
-        if (!FollowsData(*mark)) continue;
+        if (!FollowsData(*mark)) {
+            const double before = mark->z;
+            if (IsIntensityGraph(graph)) RefreshZ(graph, plots, mark);
+            if (type == kCursorMarks && !IsSame(before, mark->z)) UpdateCursorLegend(graph, i, plots);
+            continue;
+        }
         const int32_t plotBefore = mark->plot;
         const bool changed = ResnapMark(graph, plots, mark);
         UpdateMarkPixels(graph, mark);

@@ -1,9 +1,13 @@
 #include "graphs/IntensityPlotType.h"
 
 #include "graphs/ColorMarkers.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphInMemory.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/CoordSystems.h"
+#include "panel/PanelDrawing.h"
 
 namespace {
 
@@ -85,6 +89,41 @@ TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneClust
     EXPECT_EQ(0, all.error);
     EXPECT_EQ(3, z->map.multiplier);
     EXPECT_TRUE(ItemAt(graph->graphData->scales, 2)->flags & ScaleAttrEntry::kLocked);
+}
+
+// Several cells may share a pixel.
+TEST_F(IntensityPlotTypeThreadTest, CursorsReadTheCellThatAProgramWants) {
+    constexpr uint32_t kCursor = 0x6344C06, kX = 0x632C00A, kY = 0x632C00B;
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale, kZScalePart);
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+    std::vector<double> values(7000);  // a thousand columns of seven cells
+    for (size_t i = 0; i < values.size(); i++) values[i] = double(i);
+    GraphInMemoryTest::SetRows<double>(Value(), 7, values);
+    Show();
+    PropRequest number(GetFloat64TDR());
+    for (const NewCursor kind : {NewCursor::OnPlot, NewCursor::Free}) {
+        ASSERT_EQ(0, ResizeMarks(graph, kCursorMarks, 0));
+        ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
+        const CursorData& cursor = *ItemAt(MarksOf(graph, kCursorMarks), 0);
+        for (const auto& [id, wanted] : {std::pair{kX, 123}, {kY, 5}, {kX, 788}}) {
+            number.value.SetDouble(wanted);
+            number.Write(graph, {kCursor, id});
+            EXPECT_EQ(0, number.error);
+            EXPECT_EQ(wanted, id == kX ? cursor.x : cursor.y);
+        }
+        EXPECT_EQ(788 * 7 + 5, cursor.z);
+        Value().Element(788 * 7 + 5).SetDouble(-1);
+        {
+            const ObjCoordSystemScope port(graph);
+            oDisplayVal(graph, nullptr, Value().data, 0);
+        }
+        WindowsFixture::Pump();
+        EXPECT_EQ(-1, cursor.z);
+        Value().Element(788 * 7 + 5).SetDouble(788 * 7 + 5);
+    }
 }
 
 TEST_F(IntensityPlotTypeThreadTest, ColoursSpreadOverAFittedRange) {
