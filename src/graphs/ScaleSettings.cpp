@@ -55,10 +55,10 @@ struct SettingsIn {
 };
 
 bool TruthOf(const QXDataPtr& value) {
-    return value.data && *static_cast<const uint8_t*>(value.data);
+    return value.data && value.type.IsBoolean() && *static_cast<const uint8_t*>(value.data);
 }
 void GiveTruth(const QXDataPtr& out, bool value) {
-    if (out.data) *static_cast<uint8_t*>(out.data) = value;
+    if (out.data && out.type.IsBoolean()) *static_cast<uint8_t*>(out.data) = value;
 }
 
 uint32_t SetStyle(Scale* scale, const QXDataPtr& value, MgErr* err, bool deferDrawing) {

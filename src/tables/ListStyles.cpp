@@ -182,6 +182,7 @@ uint32_t BaseListbox::TakeKeyPlain(const InputEvent& key) {
     switch (key.virtualKey) {
         case vkEnter:
         case vkFinish:
+            if (focusRow >= 0) oUpdate(this, 0);
             focusRow = -1;
             gTyped.End();
             return 0;

@@ -295,6 +295,7 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     switch (key.virtualKey) {
         case vkEnter:
         case vkFinish:
+            if (listboxFlags & kShowsFocus) oUpdate(this, 0);
             listboxFlags &= ~uint32_t{kShowsFocus};
             gTyped.End();
             return 0;

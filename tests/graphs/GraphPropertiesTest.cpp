@@ -183,6 +183,11 @@ TEST_F(GraphPropertiesThreadTest, SettingsNeedTheirCluster) {
         number.Write(graph, {id});
         EXPECT_EQ(kErrBadArg, number.error);
     }
+    const TDImpPtr i32 = GetInt32TDR(), two = (MakeClusterTD() << i32 << i32).Canonical();
+    const TDImpPtr three = (MakeClusterTD() << i32 << i32 << i32).Canonical(), text = GetStringTDR();
+    PropRequest texts((MakeClusterTD() << i32 << two << three << text << i32 << text).Canonical());
+    texts.Read(graph, {0x6341C0D});
+    EXPECT_FALSE(*static_cast<LStrHandle*>(texts.value.Element(5).data)) << "no truth is written over it";
 }
 
 }  // namespace

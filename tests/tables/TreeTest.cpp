@@ -5,6 +5,8 @@
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
+#include "panel/KeyFocus.h"
+#include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
@@ -48,6 +50,14 @@ protected:
     Tree* tree = nullptr;
 };
 
+TEST_F(TreeThreadTest, FrameOfTheFocusGoesWithIt) {
+    Open();
+    ClickRow(2);
+    EXPECT_TRUE(tree->listboxFlags & BaseListbox::kShowsFocus);
+    EXPECT_EQ(0, FinishKeyFocusEdit(tree->heap));
+    EXPECT_FALSE(tree->listboxFlags & BaseListbox::kShowsFocus);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
 TEST_F(TreeThreadTest, ItemsOpenAndClose) {
     Open();
     ClickRow(2);
