@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Checks of the tree that no compiler makes: private-headers, floors, exports and examples."""
+"""Checks of the tree that no compiler makes: private-headers, floors, error-texts, exports and examples."""
 import argparse
 import re
 import subprocess
@@ -38,6 +38,19 @@ def floors():
         for other in re.findall(r'^\s*#\s*include\s*"(\w+)/', source.read_text(errors="replace"), re.M):
             if floor.get(other, 0) > floor.get(own, 9):
                 yield f"{source.relative_to(ROOT)}: {other} lies above {own}; declare what it needs in {own}/Above.h"
+
+
+def error_texts():
+    """Programs show people the codes of errors by their texts."""
+    file = "resource/errors/English/Qarnix-errors.txt"
+    told = set(re.findall(r'<zderror code="(-?\d+)"', (ROOT / file).read_text()))
+    own_meaning = {"0", "-1"}  # the latter is an answer to the caller, each time another one
+    for source in sorted([*SOURCES.rglob("*.[ch]*"), *(ROOT / "include").rglob("*.h")]):
+        text = re.sub(r"//[^\n]*", "", source.read_text(errors="replace"))
+        codes = re.findall(r"\benum \w* *: MgErr \{(.*?)\}|\bconstexpr MgErr (.*?);", text, re.S)
+        for name, code in re.findall(r"(\w+) = (-?\d+)\b", " ".join(map("".join, codes))):
+            if code not in told | own_meaning:
+                yield f"{source.relative_to(ROOT)}: {name}, {code}, has no text in {file}"
 
 
 def declared_functions():
@@ -129,7 +142,8 @@ def examples():
 
 
 def main():
-    checks = {"private-headers": private_headers, "floors": floors, "exports": exports, "examples": examples}
+    checks = {"private-headers": private_headers, "floors": floors, "error-texts": error_texts, "exports": exports,
+              "examples": examples}
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("check", nargs="?", choices=checks, help="without it, all; exports needs the release build")
     wanted = parser.parse_args().check

@@ -30,8 +30,8 @@ QX_EXPORT MgErr SetErrorIOClustWithArg(ErrorCluster* cluster, uint32_t status, i
                                        int32_t argument, DSHeader* dataSpace, uint32_t trace);
 /* The caller's text stands in front of the name, or behind it all. It is changed. */
 QX_EXPORT MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
-                                             int32_t argument, LStrHandle* text, DSHeader* dataSpace,
-                                             int32_t textIsLast, int32_t hasExtra, ConstPStr extra, uint32_t trace);
+                                             int32_t argument, LStrHandle text, DSHeader* dataSpace, int32_t textIsLast,
+                                             int32_t hasExtra, ConstPStr extra, uint32_t trace);
 /* The text describes the error, or adds to the source with addsDetail. It is disposed. */
 QX_EXPORT MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status, int32_t code,
                                                     int32_t nameList, LStrHandle* text, DSHeader* dataSpace,

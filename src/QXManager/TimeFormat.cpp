@@ -182,6 +182,29 @@ std::string FieldText(const Token& token, const tm& fields, const ATime128& time
 
 constexpr MgErr kFailed = 1;
 
+// A text may end before its format does: who writes "13:05" leaves the rest of a time as it was.
+bool AtEnd(std::string_view text) {
+    return text.find_first_not_of(' ') == std::string_view::npos;
+}
+
+// Another mark than that of the format: the text says something else, as a date where a time is wanted.
+bool StartsWithMark(std::string_view text) {
+    SkipBlanks(&text);
+    return !text.empty() && ispunct(static_cast<unsigned char>(text[0]));
+}
+
+// "13:05 12/31/2020" has none: the number behind the minutes belongs to the date.
+bool HasSeconds(std::string_view text, char decimalPoint) {
+    SkipBlanks(&text);
+    const std::string_view behind = text.substr(std::min(text.find_first_not_of("0123456789"), text.size()));
+    return behind.size() < text.size() && (behind.starts_with(decimalPoint) || !StartsWithMark(behind));
+}
+
+int32_t LastDayOfMonth(int32_t year, int32_t month) {
+    if (month == 2) return year % 4 || (!(year % 100) && year % 400) ? 28 : 29;
+    return 30 + ((month + month / 8) & 1);
+}
+
 // The literal text, blanks apart.
 bool SkipLiteral(const std::string& literal, std::string_view* text) {
     std::string_view wanted = literal, rest = *text;
@@ -279,13 +302,26 @@ struct ReadDate {
     }
 };
 
+// However many digits the format shows. But in "20201231" a code has no more than its own.
+bool HasYearInFull(std::string_view text, const Token* next) {
+    SkipBlanks(&text);
+    return (!next || next->kind == TimeFormat::kText) &&
+           std::min(text.find_first_not_of("0123456789"), text.size()) == 4;
+}
+
 bool ReadField(const Token& token, const Token* next, std::string_view* text, char decimalPoint, ReadDate* date) {
     const LocaleInfo& locale = GetLocaleInfo();
     for (const FieldRange& field : kFields) {
         if (field.code != token.code) continue;
         int64_t value;
-        if (!ReadDigits(text, field.digits, &value)) return false;
-        date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
+        const bool isYear = token.code == 'Y' || token.code == 'y', isInFull = isYear && HasYearInFull(*text, next);
+        if (!ReadDigits(text, isInFull ? 4 : field.digits, &value)) return false;
+        if (isYear)
+            date->Set(value < 100 ? 'y' : 'Y', value);
+        else if (token.code == 'I' && (!value || value > 12))  // of a clock with 24 hours
+            date->Set('H', std::min<int64_t>(value, 23));
+        else
+            date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
         return true;
     }
     switch (token.code) {
@@ -429,7 +465,7 @@ std::string DurationFormat(double seconds, int32_t fractionDigits, bool alternat
 }
 std::string DurationFormatOf(std::string_view text, int32_t fractionDigits, bool alternate) {
     const std::string& separator = GetLocaleInfo().formats[kLocaleTimeSeparator];
-    if (text.starts_with('-')) text.remove_prefix(1);
+    text.remove_prefix(std::min(text.find_first_not_of(" +-"), text.size()));
     int32_t fields = 1;
     for (; fields < 3; fields++) {
         text.remove_prefix(std::min(text.find_first_not_of("0123456789"), text.size()));
@@ -501,14 +537,16 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
     bool good = false;
     const TimeFormat format(formatText);
     for (const Token& token : format.Tokens()) {
+        if (AtEnd(rest)) break;
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
             good = SkipLiteral(token.text, &rest);
+            if (!good && StartsWithMark(rest)) break;
         } else if (token.code == 'u') {
-            uint64_t fraction = 0;
-            good = ReadFraction(&rest, decimalPoint, &fraction);
-            if (good) sum += static_cast<double>(fraction) / 18446744073709551616.0;
+            uint64_t fraction = 0;  // whole seconds may have none
+            good = ReadFraction(&rest, decimalPoint, &fraction) || good;
+            sum += static_cast<double>(fraction) / 18446744073709551616.0;
         } else {
             int64_t count = 0;
             good = ReadDigits(&rest, 18, &count);
@@ -518,6 +556,16 @@ MgErr TextToRelTime(std::string_view formatText, std::string_view* text, double*
     *seconds = negative ? -sum : sum;
     *text = rest;
     return good ? kErrNone : kFailed;
+}
+
+ATime128 TimeToReadInto(bool utc) {
+    tm fields{};
+    fields.tm_year = 4;
+    fields.tm_mday = 1;
+    fields.tm_isdst = -1;
+    ATime128 time{};
+    BrokenDownTimeToATime128(fields, 0, &time, utc);
+    return time;
 }
 
 MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime128* time, bool utc, char decimalPoint) {
@@ -530,10 +578,13 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     const std::vector<Token>& tokens = format.Tokens();
     for (size_t i = 0; i < tokens.size(); i++) {
         const Token& token = tokens[i];
+        if (AtEnd(*text)) break;
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
             good = SkipLiteral(token.text, text);
+            if (!good && StartsWithMark(*text)) break;
+            if (!good && i + 1 < tokens.size() && tokens[i + 1].code == 'S' && !HasSeconds(*text, decimalPoint)) i++;
         } else {
             good = ReadField(token, i + 1 < tokens.size() ? &tokens[i + 1] : nullptr, text, decimalPoint, &date);
             const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
@@ -557,6 +608,8 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     take(date.hour, &fields.tm_hour, 0);
     take(date.minute, &fields.tm_min, 0);
     take(date.second, &fields.tm_sec, 0);
+    if (date.day < 0)
+        fields.tm_mday = std::min(fields.tm_mday, LastDayOfMonth(fields.tm_year + 1900, fields.tm_mon + 1));
     fields.tm_isdst = -1;
     if (date.yearDay > 0) {  // counted from the first of January
         tm first = fields;

@@ -46,7 +46,8 @@ void AbsTimeToText(std::string_view expandedFormat, const ATime128& time, int32_
                    std::string* out);
 void RelTimeToText(std::string_view format, double seconds, int32_t digitsAvailable, char decimalPoint, std::string* out);
 
-// Read as much as the format describes; the text moves behind it. 1 when it ends too early. What the text lacks of a time
-// stamp stays as it was.
+// Read as much as the format describes, or the text has of it; the text moves behind it. 1 when it says something else.
+// What the text lacks of a time stamp stays as it was.
 MgErr TextToAbsTime(std::string_view format, std::string_view* text, ATime128* time, bool utc, char decimalPoint);
+ATime128 TimeToReadInto(bool utc);  // where there was none: the first midnight of 1904
 MgErr TextToRelTime(std::string_view format, std::string_view* text, double* seconds, char decimalPoint);

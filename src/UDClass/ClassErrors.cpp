@@ -155,8 +155,8 @@ private:
 
     // What is read is of the type that is written.
     bool HasOtherTypes(const LibraryItem& property) const {
-        constexpr uint32_t kReadValue = 2, kWrittenValue = 10,
-                           kSameType = kCmpGeneric | kCmpTypedefAloneIsFine | kCmpNamesBelow | 0x200;
+        constexpr uint32_t kReadValue = 2, kWrittenValue = 10, kSameIds = 0x200,  // of references to objects
+            kSameType = kCmpGeneric | kCmpTypedefAloneIsFine | kCmpNamesBelow | kSameIds;
         const LibraryItem *const read = Accessor(property, AccessorKind::kRead), *const write = Accessor(
                                                                                      property, AccessorKind::kWrite);
         if (!read || !write) return false;

@@ -49,6 +49,7 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
+#include "panel/DataClipboard.h"
 #include "panel/UpdateQueue.h"
 #include "project/ProjectUtils.h"
 #include "protocols/PanelService.h"
@@ -162,6 +163,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
+    ForgetCopiedData();
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     SetCurrentEContext(nullptr);  // the thread may go on
     CloseVIObjCache();

@@ -98,7 +98,9 @@ uint32_t IndexArray::ChangeElements(int32_t item) {
         const void* const usual = DefaultElement();
         err = value.InsertElement({type, usual ? const_cast<void*>(usual) : empty.data}, int32_t(place));
     }
-    return err ? uint32_t{kReplyFailed} : kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
+    if (err) return kReplyFailed;
+    if (item == kEmpty) View().first.assign(View().first.size(), 0);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
 }
 
 uint32_t IndexArray::InternalPopUp(ActionRecord& record) {

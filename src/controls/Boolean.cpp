@@ -107,7 +107,7 @@ static bool IsOverButton(StdBool* object, Point where) {  // its text may lie be
 uint32_t StdBool::PressForRelease(int32_t event, Point where) {
     const bool isInside = event == weMouseDown || IsOverButton(this, where);
     if (event == weMouseUp || event == weAbortTrack) {
-        const bool changes = std::exchange(gPointerInside, false) && event == weMouseUp;
+        const bool changes = std::exchange(gPointerInside, false) && isInside && event == weMouseUp;
         return changes ? Toggle() : Redisplay();
     }
     SetTrackedObj(this);

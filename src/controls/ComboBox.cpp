@@ -24,6 +24,7 @@
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Windows.h"
 
 static HeapClassRegistration<StdComboBox> gClass(kComboBoxClass, "Combo Box", kStringClass, "DDO ");
 
@@ -133,7 +134,13 @@ const LStr& StdComboBox::NameOfValue(const LStr& value) {
 }
 MgErr StdComboBox::StoreTyped(const uint8_t* text, int32_t length) {
     const std::vector<TextItem> items = GetComboItems();
-    currentItem = FindTextItem(items, TextOf(text, length), currentItem, selLabFlags);
+    const int32_t before = currentItem;
+    currentItem = FindTextItem(items, TextOf(text, length), before, selLabFlags);
+    if (currentItem < 0 && length && !items.empty() && !(selLabFlags & kTakesOtherTexts)) {  // it was cut or pasted
+        WBeep();
+        currentItem = FindTextItemByPrefix(items, TextOf(text, length), before, selLabFlags).index;
+        if (currentItem < 0) return kErrNone;  // the value stays
+    }
     if (currentItem < 0) return StoreText(text, length);
     const std::string value = ValueOfItem(currentItem, items);
     return StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()));

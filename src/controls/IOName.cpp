@@ -1,5 +1,8 @@
 #include "controls/IOName.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "IO/TagCompatibility.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
@@ -51,13 +54,16 @@ uint32_t StdTag::SetIndicator(bool indicator) {
 // The value. What it is in a refnum is for that to say.
 
 const LStr& StdTag::NameOfValue(const LStr& value) {
-    static LStrHandle name;  // until the next call
-    static constexpr LStr kNone = {};
+    // Until the next call, which may come when the engine has started anew: no handle.
+    static std::vector<int32_t> name;
     const StdRefNum* const refnum = OwningRefnum();
     if (!refnum) return value;
-    DSDisposeHandle(reinterpret_cast<UHandle>(name));
-    name = refnum->CopyName(ShownValueOf(refnum));
-    return name ? **name : kNone;
+    const AutoDSHandle<LStrHandle> copy(refnum->CopyName(ShownValueOf(refnum)));
+    const std::string_view text = TextOf(copy.Get());
+    name.assign(2 + text.size() / sizeof(int32_t), 0);
+    name[0] = static_cast<int32_t>(text.size());
+    std::copy(text.begin(), text.end(), reinterpret_cast<char*>(&name[1]));
+    return *reinterpret_cast<const LStr*>(name.data());
 }
 MgErr StdTag::StoreTyped(const uint8_t* text, int32_t length) {
     StdRefNum* const refnum = OwningRefnum();
@@ -283,6 +289,21 @@ static uint32_t FirstId(uint32_t id) {
     return id - kSecond < std::size(kOffsets) && kOffsets[id - kSecond] ? kFirst + kOffsets[id - kSecond] : id;
 }
 
+int32_t StdTag::RefClass() const {
+    enum Class : int32_t { kPEMSO = 48, kChannel = 49, kVISAResource = 50, kIVILogical = 51, kPlivex = 57 };
+    switch (tagType) {
+        case kTagPEMSO:
+            return kPEMSO;
+        case kTagOldDAQ:
+            return kChannel;
+        case kTagVISA:
+            return kVISAResource;
+        case kTagIVI:
+            return kIVILogical;
+        default:
+            return uint32_t(tagType) >= kTagFirstPlivex && uint32_t(tagType) <= kTagLastPlivex ? int32_t{kPlivex} : 0;
+    }
+}
 uint32_t StdTag::Property(PropCall& call) {
     enum Id : uint32_t {
         kTextSize = 0x6346400,

@@ -36,6 +36,7 @@ public:
     void TakeAttributesFromType(const TDImpPtr& type);  // what they are depends on the class of what has the names
 
     const HeapObjSaveTable& SaveTable() const override;
+    int32_t RefClass() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;

@@ -163,6 +163,9 @@ uint32_t StdPath::SetIndicator(bool indicator) {
 
 // The value.
 
+void* StdPath::DataPtr(BasicObject* part, int32_t mode) {
+    return IsBrowseButton(part) ? BrowseButtonValue() : DDO::DataPtr(part, mode);
+}
 bool StdPath::HasPathValue() const {
     if (ObjClassId(owner) != kFPDCOClass) return ObjGetTDR(this).IsPath();
     const FPDCOData* const data = static_cast<const FPDCO*>(owner)->data;
@@ -201,8 +204,9 @@ void StdPath::ShowPath(const void* value) {
                             FontAndRectMeasurementStyle(font, RectHeight(&room), RectWidth(&room), flags));
         if (!texts.empty()) text = texts[0];
     }
+    static constexpr LStr kNone = {};
     LStrHandle shown = nullptr;
-    if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) label->ShowText(**shown);
+    if (!LStrFromPtr(&shown, int32_t(text.size()), text.data())) label->ShowText(shown ? **shown : kNone);
     const AutoDSHandle<LStrHandle> owned(shown);
 }
 

@@ -55,19 +55,14 @@ static bool IsImageType(const TDImpPtr& type) {
 }
 static constexpr size_t kHeader = 2 * sizeof(int32_t);
 
-bool StdPixMap::HasImage(const void* value) const {
-    const UHandle bytes = value && IsImageType(ObjGetTDR(this)) ? *static_cast<const UHandle*>(value) : nullptr;
-    if (!bytes || size_t(DSGetHandleSize(bytes)) < kHeader) return false;
-    int32_t sizes[2];
-    std::memcpy(sizes, *bytes, sizeof sizes);
-    const auto rowBytes = int32_t(RowBytes(kSide, Depth()));
-    return sizes[0] == kSide && sizes[1] == rowBytes &&
-           size_t(DSGetHandleSize(bytes)) >= kHeader + size_t(kSide * rowBytes);
-}
+// Other sizes are taken for rows that lie one after the other.
 void StdPixMap::ReadImage(const void* value, Image* out) const {
-    out->fill(0xFFFFFF);
-    if (!HasImage(value)) return;
-    const PixelBlock block = {**static_cast<const UHandle*>(value) + kHeader, kSide, kSide, Depth()};
+    const UHandle bytes = value && IsImageType(ObjGetTDR(this)) ? *static_cast<const UHandle*>(value) : nullptr;
+    const size_t size = bytes ? size_t(DSGetHandleSize(bytes)) : 0, rowBytes = RowBytes(kSide, Depth());
+    if (size <= kHeader) return out->fill(0xFFFFFF);
+    std::vector<uint8_t> pixels(kSide * rowBytes);
+    std::memcpy(pixels.data(), *bytes + kHeader, std::min(size - kHeader, pixels.size()));
+    const PixelBlock block = {pixels.data(), kSide, kSide, Depth()};
     for (int32_t row = 0; row < kSide; row++) ReadPixels(block, row, 0, kSide, out->data() + size_t(row) * kSide);
 }
 MgErr StdPixMap::StoreImage(const Image& image) {

@@ -26,7 +26,6 @@ public:
 
 private:
     int32_t Depth() const { return type == k256Colors ? 8 : type == kSixteenColors ? 4 : 1; }
-    bool HasImage(const void* value) const;  // of the size that its type has
     void DrawImage(const Part& area, const void* value) const;
     void ReadImage(const void* value, Image* out) const;  // white without one
     MgErr StoreImage(const Image& image);

@@ -259,6 +259,33 @@ static bool IsOfNamesOfAKind(uint32_t property) {
     constexpr uint32_t kFirst[] = {0xB55EAC00, 0xD76C3000, 0xE354B000, 0xE67CB800, 0x2F3FC00, 0x7C86E800, 0x78CA7000};
     return std::find(std::begin(kFirst), std::end(kFirst), property & ~uint32_t{0x1F}) != std::end(kFirst);
 }
+int32_t StdRefNum::RefClass() const {
+    enum Class : int32_t {
+        kTyped = 44,
+        kVISAResource = 50,
+        kIVILogical = 51,
+        kPlivex = 57,
+        kVI = 58,
+        kObject = 59,
+        kSessionWithName = 67,
+        kSession = 68,
+        kSessionWithData = 122,
+        kDataValue = 135,
+    };
+    const TDImpPtr type = ObjGetTDR(this);
+    if (type.IsVisaRefnum()) return kVISAResource;
+    if (type.IsIVIRefnum()) return kIVILogical;
+    if (type.IsUDRefnum()) {
+        const char* const name = OMIdTypeName(GetOMIdPtr(type));
+        if (type.IsPlivexRefnum() || (name && std::string_view(name) == "ZDDAQ")) return kPlivex;
+        return type.IsUDTagRefnum()                   ? kSessionWithName
+               : type.IsUserDefinedTagFlattenRefnum() ? kSessionWithData
+                                                      : kSession;
+    }
+    if (type.IsQXObjRefnum()) return type.QXObjRefnumQuery3() ? kVI : kObject;
+    if (type.IsDataValueRefnum()) return kDataValue;
+    return ddo ? kTyped : 0;
+}
 uint32_t StdRefNum::Property(PropCall& call) {
     constexpr uint32_t kData = 0x6334400, kTypeControl = 0x6335000, kTypeControl2 = 0x3E256401,
                        kIsStrictVI = 0x699BE400, kClassName = 0x590A2800, kClassName2 = 0x67D22C00,

@@ -31,6 +31,7 @@ public:
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 
     const HeapObjSaveTable& SaveTable() const override;
+    int32_t RefClass() const override;
     void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // parts don't have its value
     bool IsTypeCompatible(const TDImpPtr& type) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;

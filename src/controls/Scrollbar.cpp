@@ -21,6 +21,7 @@
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
 #include "panel/TrackedObject.h"
+#include "panel/UpdateQueue.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDDataType.h"
@@ -287,6 +288,9 @@ uint32_t StdScroll::RangeProperty(double* field, PropCall& call) {
     if (isStep) wanted = StepOr1(wanted);
     if (!std::isfinite(wanted)) return call.Fail(kPropBadValue);
     if (wanted == *field) return 0;
+    const ObjWatcher lives(this);
+    ShowNewestValue(this);  // the new range may change it
+    if (!lives) return 0;
     *field = wanted;
     oUpdate(this, 0);
     void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, 0) : nullptr;

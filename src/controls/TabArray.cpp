@@ -9,12 +9,14 @@
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
 #include "menus/MenuItems.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/Invalidation.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -54,13 +56,21 @@ uint32_t TabArray::OffsetBy(Point offset) {
     if (!reply) DOffsetRect(&frontRow, offset.h, offset.v);
     return reply;
 }
+// The row stays at its side of the frame, and gets as much longer as that.
 uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
-    const Rect before = bounds;
+    const Part* const frame = FindPart(this, kFramePart);
+    const Rect old = frame ? frame->bounds : bounds;
     const uint32_t reply = DDO::Size(r, changedPart);
-    if (objFlags & kLevel)
-        frontRow.right = PinnedAdd16(frontRow.right, bounds.right - before.right);
-    else
-        frontRow.bottom = PinnedAdd16(frontRow.bottom, bounds.bottom - before.bottom);
+    if (r && !frame) return reply;  // which came here again for its parts
+    const Rect& now = frame ? frame->bounds : bounds;
+    const int32_t top = now.top - old.top, left = now.left - old.left, bottom = now.bottom - old.bottom,
+                  right = now.right - old.right;
+    const int32_t across = objFlags & kOnTop ? top : objFlags & kAtLeft ? left : objFlags & kAtBottom ? bottom : right;
+    const bool isLevel = objFlags & kLevel;
+    frontRow = {PinnedAdd16(frontRow.top, isLevel ? across : top), PinnedAdd16(frontRow.left, isLevel ? left : across),
+                PinnedAdd16(frontRow.bottom, isLevel ? across : bottom),
+                PinnedAdd16(frontRow.right, isLevel ? right : across)};
+    if (top || left || bottom || right) PlaceArrows();
     return reply;
 }
 
@@ -217,6 +227,47 @@ static bool IsOnArrow(const TabArray* row, const std::vector<TabArray::Tab>& tab
     }
     return false;
 }
+
+// The strip of tabs says it, and not the whole part, which has the frame as well.
+bool TabArray::ShowsTabs() const {
+    const Part* const strip = FindPart(this, kTabStripPart);
+    return !IsHidden() && (!strip || !strip->IsHidden());
+}
+void TabArray::ShowTabs(bool show) {
+    BasicObject* const shown = owner ? owner : this;
+    oUpdate(shown, 0);
+    if (show) objFlags &= ~uint32_t{kObjHidden};
+    ForEachPart([show](BasicObject* object) {
+        const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
+        if (id != kFramePart) object->objFlags = show ? object->objFlags & ~kObjHidden : object->objFlags | kObjHidden;
+    });
+    oUpdate(shown, 0);
+}
+// The tabs that show. The parts for them and for the arrows lie where these are now: a control is drawn and takes
+// clicks only as far as its parts reach.
+std::vector<TabArray::Tab> TabArray::FitParts() {
+    constexpr int32_t kOverlap = 2;  // of the selected one
+    std::vector<Tab> tabs = ShowsTabs() ? Layout() : std::vector<Tab>();
+    const bool hasArrows = HasArrows(tabs);
+    Rect all = hasArrows ? frontRow : Rect{};
+    for (const Tab& tab : tabs) {
+        Rect place = tab.place;
+        if (DEmptyRect(&place)) continue;
+        if (tab.page == Owner()->CurrentPage()) DInsetRect(&place, -kOverlap, -kOverlap);
+        DUnionRect(&place, &all);
+    }
+    for (const int32_t id : {kIncrementPart, kDecrementPart})
+        if (Part* const arrow = FindPart(this, id))
+            arrow->objFlags = hasArrows ? arrow->objFlags & ~kObjHidden : arrow->objFlags | kObjHidden;
+    Part* const area = tabs.empty() ? nullptr : FindPart(this, kTabEditPart);
+    if (!area || DEqualRect(&area->bounds, &all)) return tabs;
+    InvalObj(heap, &area->bounds);
+    InvalObj(heap, &all);
+    area->Size(&all, 0);
+    bounds = UnionOfPartRects(this);
+    if (TabControl* const control = Owner()) control->bounds = UnionOfPartRects(control);
+    return tabs;
+}
 int32_t TabArray::TabAt(Point p) {
     const std::vector<Tab> tabs = Layout();
     if (IsOnArrow(this, tabs, p)) return -1;
@@ -296,7 +347,9 @@ void TabArray::MoveTo(uint32_t side) {
         const uint32_t turned = side == kAtLeft    ? uint32_t{kRotatedText2}
                                 : side == kAtRight ? uint32_t{kRotatedText1}
                                                    : 0u;
-        TSetFlags(caption->textRec, (TGetFlags(caption->textRec) & ~uint32_t{kRotatedText}) | turned, false);
+        const uint32_t before = TGetFlags(caption->textRec);
+        if (!(before & kRotatedText) != !turned) DRotateRect(&caption->bounds);  // as the text does
+        TSetFlags(caption->textRec, (before & ~uint32_t{kRotatedText}) | turned, false);
     }
     FitThickness();
     bounds = frontRow;
@@ -313,26 +366,53 @@ void TabArray::MoveTo(uint32_t side) {
 
 // Drawing.
 
+static constexpr int32_t kOverlap = 2;  // the chosen tab is larger than its place, on each side
+void TabArray::Invalidate(int32_t mode) {
+    if (!IsHidden()) FitParts();
+    DDO::Invalidate(mode);
+    if (IsHidden()) return;
+    Rect row = frontRow;
+    DInsetRect(&row, -kOverlap, -kOverlap);
+    InvalObj(heap, &row);
+}
+
+static bool HasLooks(const BasicObject* part) {
+    return part->IsKindOf(kMultiCosmeticClass) || part->IsKindOf(kBigMultiCosmeticClass);
+}
+void TabArray::UseColorsOf(int32_t page, Cosmetic* part) const {
+    const PageInfo& its = (*Owner()->pages)[size_t(page)];
+    const bool hasOwn = objFlags & kOwnColors;
+    part->fgColor = hasOwn ? its.textColor : tabArrayFg;
+    part->bgColor = hasOwn ? its.backColor : tabArrayBg;
+}
+// Around the page that shows, and behind it.
+void TabArray::DrawFrame(Cosmetic* frame, int32_t mode) {
+    const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
+    int16_t look = 0;
+    if (current >= 0 && size_t(current) < Owner()->Pages().size()) {
+        UseColorsOf(current, frame);
+        const uint32_t flags = Owner()->Pages()[size_t(current)].flags;
+        look = flags & PageInfo::kHidden ? 2 : flags & PageInfo::kGreyed ? 1 : 0;
+    }
+    frame->Draw(HasLooks(frame) ? &look : nullptr, mode);
+}
 void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     const TabControl* const control = Owner();
     const PageInfo& page = (*control->pages)[size_t(tab.page)];
     const bool isSelected = tab.page == control->CurrentPage(), isGreyed = page.flags & PageInfo::kGreyed;
     const int32_t side = objFlags & kOnTop ? 0 : objFlags & kAtLeft ? 1 : objFlags & kAtBottom ? 2 : 3;
-    constexpr int32_t kOverlap = 2, kLooks = 6;
+    constexpr int32_t kLooks = 6;
     Rect place = tab.place;
     if (isSelected) DInsetRect(&place, -kOverlap, -kOverlap);
     Part* const part = FindPart(this, kTabStripPart);
     if (auto* const face = ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr) {
         const Rect before = face->bounds;
         face->bounds = place;
-        const bool hasOwn = objFlags & kOwnColors;
-        face->fgColor = hasOwn ? page.textColor : tabArrayFg;
-        face->bgColor = hasOwn ? page.backColor : tabArrayBg;
+        UseColorsOf(tab.page, face);
         constexpr int32_t kHiddenLook = 4;  // of a page that shows all the same
         const bool isHidden = isSelected && page.flags & PageInfo::kHidden;
         int16_t look = int16_t(side * kLooks + (isHidden ? kHiddenLook : (isGreyed ? 2 : 0) + !isSelected));
-        const bool hasFaces = face->IsKindOf(kMultiCosmeticClass) || face->IsKindOf(kBigMultiCosmeticClass);
-        face->Draw(hasFaces ? &look : nullptr, mode);
+        face->Draw(HasLooks(face) ? &look : nullptr, mode);
         face->bounds = before;
     }
     const MultiCosmetic::Entry* const image = ImageOf(tab.page);
@@ -340,9 +420,12 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
         const Rect before = caption->bounds;
         Rect inner = tab.place;
         DInsetRect(&inner, 1, 1);
-        if (image && objFlags & kLevel) {  // the caption has what the image leaves
-            const int16_t room = int16_t(RectWidth(&image->bounds) + 4);
-            (objFlags & kImageBefore ? inner.left : inner.right) += objFlags & kImageBefore ? room : -room;
+        if (image) {  // the caption has what the image leaves; at the left it reads upwards
+            const bool isLevel = objFlags & kLevel, isBefore = objFlags & kImageBefore;
+            const bool isFirst = isBefore != (side == 1);
+            const int32_t room = (isLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds)) + 4;
+            int16_t& edge = isLevel ? isFirst ? inner.left : inner.right : isFirst ? inner.top : inner.bottom;
+            edge = PinnedAdd16(edge, isFirst ? room : -room);
         }
         caption->Size(&inner, 0);
         caption->SetText(reinterpret_cast<const uint8_t*>(page.caption.data()), int32_t(page.caption.size()));
@@ -359,7 +442,7 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
 }
 void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const std::vector<Tab> tabs = Layout();
+    const std::vector<Tab> tabs = FitParts();
     const int32_t current = Owner() ? Owner()->CurrentPage() : -1;
     const auto drawAll = [&](bool selected) {  // that one lies over its neighbours
         for (const Tab& tab : tabs)
@@ -369,7 +452,10 @@ void TabArray::Draw(void*, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* object) {
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
         const bool isArrow = id == kIncrementPart || id == kDecrementPart;
-        if (id == kFramePart || (isArrow && HasArrows(tabs))) DrawPart(this, nullptr, object, mode, true);
+        if (id == kFramePart && object->IsKindOf(kCosmeticClass))
+            DrawFrame(static_cast<Cosmetic*>(object), mode);
+        else if (id == kFramePart || (isArrow && HasArrows(tabs)))
+            DrawPart(this, nullptr, object, mode, true);
     });
     drawAll(true);
 }
@@ -421,7 +507,7 @@ int32_t TabArray::ChooseFromMenu(const Part* arrow) {
 uint32_t TabArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const TabControl* const control = Owner();
     if (!at || IsHidden() || !control || tool.kind == kHitTestTool) return DDO::Mouse(tool, at, record);
-    const std::vector<Tab> tabs = Layout();
+    const std::vector<Tab> tabs = ShowsTabs() ? Layout() : std::vector<Tab>();
     const auto contains = [&](const Rect& r) { return DPtInRect(PackPoint(tool.where), &r); };
     const bool isOnArrow = IsOnArrow(this, tabs, tool.where);
     const bool isOnTab = std::any_of(tabs.begin(), tabs.end(), [&](const Tab& tab) { return contains(tab.place); });

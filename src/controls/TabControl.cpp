@@ -330,13 +330,24 @@ uint32_t TabControl::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     InitDoitRec(at, this, kDDOKind, kObjectItself, 0);
     return kSwallowedAction;
 }
+// The display of the page's number chooses pages, too.
+uint32_t TabControl::DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Doit(at, action, record);
+    if (!self || !(reply & kReplyValueChanged) || !PageCount()) return reply;
+    QXDataPtr value = ValueOf(this, 0);
+    const int32_t page = value.data && value.type.IsNumeric() ? value.GetInt32() : 0;
+    if (value.data && !PageAt(page)) value.SetInt32(std::clamp(page, 0, PageCount() - 1));
+    oUpdate(this, 0);
+    return reply;
+}
 uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at) return 0;
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
     if (at->part != kElementOfList) {
         const uint16_t key = record.event.input.virtualKey;
         TabArray* const row = isKey && at->part == kObjectItself ? Selector() : nullptr;
-        if (!row || !CanOperateForAction(this, action, record)) return DDO::Doit(at, action, record);
+        if (!row || !CanOperateForAction(this, action, record)) return DoitOfPart(at, action, record);
         if (key == vkLeft || key == vkRight)
             return SelectPage(row->NextPage(key == vkRight ? 1 : -1, true)) | kReplyTrackOn;
         if (key != vkFocusInto) return DDO::Doit(at, action, record);
@@ -350,12 +361,17 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return 0;
     }
     const ObjWatcher self(this);
+    // A key for something on another page, as one that leads there, shows that page.
+    const bool comesHere = isKey && next->part != kObjectItself && record.event.input.virtualKey != vkFinish &&
+                           PageAt(CurrentPage()) != page && IsPageEnabled(page) && !ObjIsHidden(this, true);
+    const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
+    if (!self) return shown;
     uint32_t reply = page->Doit(next, action, record);
     if (next->part == kObjectItself) return reply;
     // The values and sizes of what lies there aren't its own.
     constexpr uint32_t kNewSize = kReplyResized | kReplyNewPageBounds;
     const bool mayFit = self && reply & kNewSize && !(reply & kReplyFailed);
-    reply &= ~(kNewSize | kReplyValueChanged);
+    reply = (reply & ~(kNewSize | kReplyValueChanged)) | shown;
     if (mayFit) reply |= FitToPages();
     if (!self || !isKey || !(reply & kReplyNotTaken)) return reply;
     if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);

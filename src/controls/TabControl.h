@@ -86,6 +86,8 @@ public:
     void SetFlags(uint32_t flags);
     void FitThickness();  // of the row, to the captions and images
     void MoveTo(uint32_t side);
+    bool ShowsTabs() const;  // else only the frame around the pages
+    void ShowTabs(bool show);
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
@@ -93,15 +95,19 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    void Invalidate(int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
 
 private:
     TabControl* Owner() const;
+    std::vector<Tab> FitParts();
     int32_t LengthOf(int32_t page) const;
     const MultiCosmetic::Entry* ImageOf(int32_t page) const;  // null: none shows
     Rect PlaceOfImage(const Rect& tab, int32_t page) const;
     void PlaceArrows();
     int32_t ChooseFromMenu(const Part* arrow);  // the current page when nothing was chosen
+    void UseColorsOf(int32_t page, Cosmetic* part) const;
+    void DrawFrame(Cosmetic* frame, int32_t mode);
     void DrawTab(const Tab& tab, int32_t mode);
     void PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const;
 };
@@ -145,6 +151,7 @@ public:
     uint32_t Property(PropCall& call) override;
 
 private:
+    uint32_t DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record);
     uint32_t FitToPages();
 };
 

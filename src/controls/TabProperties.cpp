@@ -254,7 +254,11 @@ uint32_t TabControl::Property(PropCall& call) {
     if (!row) return call.Fail(kPropNoPart);
     switch (id) {
         case kShowsSelector:
-            return FlagProperty(this, &row->objFlags, kObjHidden, true, call);
+        case kShowsTabs:
+            if (call.IsRead()) return call.Give(row->ShowsTabs());
+            if (call.TakeBool() == row->ShowsTabs()) return 0;
+            row->ShowTabs(call.TakeBool());
+            return kReplyLookChanged | kReplyRedrawn | kReplyResized;
         case kSizing: {
             constexpr uint32_t kModes[] = {0, TabArray::kWidestTab, TabArray::kFixedTabs};
             const uint32_t now = row->objFlags & (TabArray::kWidestTab | TabArray::kFixedTabs);
@@ -297,8 +301,6 @@ uint32_t TabControl::Property(PropCall& call) {
             return FlagProperty(this, &objFlags, kFitsPages, false, call);
         case kPassesFocus:
             return FlagProperty(this, &objFlags, kPassesFocusOn, false, call);
-        case kShowsTabs:
-            return FlagProperty(this, &row->objFlags, kObjHidden, true, call);
         case kShowsValue: {
             const Part* const display = FindPart(this, kValueDisplayPart);
             if (!display) return call.Fail(kPropNoPart);

@@ -123,7 +123,7 @@ uint32_t Ternary::Press(int32_t event, Point where) {
     const bool isUp = event == weMouseUp || event == weAbortTrack;
     SetTrackedObj(isUp ? nullptr : this);
     gPointerInside = isInside && !isUp;
-    if (isUp && wasInside && event == weMouseUp) return Advance();
+    if (isUp && wasInside && isInside && event == weMouseUp) return Advance();
     if (wasInside != gPointerInside) oUpdate(this, 0);
     return isUp ? 0 : uint32_t{kReplyTrackOn};
 }

@@ -23,6 +23,15 @@ const void* ShownValueOf(const DDO* control) {
     return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), 2) : nullptr;
 }
 
+bool IsBrowseButton(const BasicObject* part) {
+    return ObjIsKindOf(part, kPartClass) && static_cast<const Part*>(part)->partID == kBrowsePart;
+}
+void* BrowseButtonValue() {
+    static uint32_t value;
+    value = 0;
+    return &value;
+}
+
 void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record) {
     record.text.heap = control->heap;
     record.text.object = control;

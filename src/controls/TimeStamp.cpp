@@ -6,6 +6,7 @@
 #include "QXManager/TimeManager.h"
 #include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
+#include "controls/TextBoxes.h"
 #include "dialogs/TimeDialog.h"
 #include "editor/osupport.h"
 #include "heapobjs/GrowRecord.h"
@@ -108,8 +109,8 @@ uint32_t StdAbsTime::SetIndicator(bool indicator) {
 }
 
 void* StdAbsTime::DataPtr(BasicObject* part, int32_t mode) {
-    const bool isButton = ObjIsKindOf(part, kPartClass) && static_cast<const Part*>(part)->partID == kBrowsePart;
-    return isButton || !MayShareValue(this, part) ? nullptr : DDO::DataPtr(this, mode);
+    if (IsBrowseButton(part)) return BrowseButtonValue();
+    return MayShareValue(this, part) ? DDO::DataPtr(this, mode) : nullptr;
 }
 
 void StdAbsTime::Draw(void* data, int32_t mode) {
@@ -159,10 +160,7 @@ uint32_t StdAbsTime::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
-    if (action == kTrackAction && record.partID == kBrowsePart) {
-        if (record.event.what != weMouseUp) return reply;
-        SetTrackedObj(nullptr);
-        return (reply & ~uint32_t{kReplyTrackOn}) | Browse();
-    }
+    const bool isButton = at && at->part == kPartByIndex && record.partID == kBrowsePart && action != kPopUpAction;
+    if (isButton) return reply & kReplyValueChanged ? Browse() : reply;
     return NumberDoit(this, at, action, record, reply);
 }

@@ -69,8 +69,9 @@ std::string FillText(std::string_view text, std::initializer_list<std::string_vi
 std::string NodeName(int32_t list, int32_t argument) {
     constexpr int32_t kCommonNames = 2356;
     std::string name = GetAppIndString(list ? list : kCommonNames, 1);
-    if (!name.empty() && argument > 0) name += " (arg " + std::to_string(argument) + ")";
-    return name;
+    if (argument <= 0) return name;
+    if (name.empty()) name = GetAppIndString(kUnnamedNode, 2);
+    return name.empty() ? name : name + " (arg " + std::to_string(argument) + ")";
 }
 
 std::string_view GetErrorSourceTag(ErrorSourceTag tag) {
@@ -130,7 +131,7 @@ MgErr SetErrorIOClustWithArg(ErrorCluster* cluster, uint32_t status, int32_t cod
     return SetFromName(cluster, status, code, NodeName(nameList, argument), nullptr, dataSpace, trace, false);
 }
 MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,
-                                   int32_t argument, LStrHandle* text, DSHeader* dataSpace, int32_t textIsLast,
+                                   int32_t argument, LStrHandle text, DSHeader* dataSpace, int32_t textIsLast,
                                    int32_t hasExtra, ConstPStr extra, uint32_t trace) {
     if (!text || !*text) return SetErrorIOClustWithArg(cluster, status, code, nameList, argument, dataSpace, trace);
     std::string name = NodeName(nameList, 0);
@@ -138,12 +139,12 @@ MgErr SetErrorIOClustWithArgAndSrc(ErrorCluster* cluster, uint32_t status, int32
     if (hasExtra && extra) name += " " + PStrToStdString(extra);
     if (isNamed && argument > 0) name += " (arg " + std::to_string(argument) + ")";
     if (!textIsLast) {
-        const MgErr err = SetText(text, std::string(TextOf(*text)) + " " + name);
-        return err ? err : SetErrorIOClust(cluster, status, code, kSourceIsLStr, *text, dataSpace, trace);
+        const bool isWhole = !SetText(&text, std::string(TextOf(text)) + " " + name);
+        return SetErrorIOClust(cluster, status, code, kSourceIsLStr, isWhole ? text : nullptr, dataSpace, trace);
     }
     if (const MgErr err = SetFromName(cluster, status, code, name, nullptr, dataSpace, trace, false)) return err;
-    if (const MgErr err = SetText(text, " " + std::string(TextOf(*text)))) return err;
-    return cluster ? SetText(&cluster->source, std::string(TextOf(cluster->source)).append(TextOf(*text)))
+    if (const MgErr err = SetText(&text, " " + std::string(TextOf(text)))) return err;
+    return cluster ? SetText(&cluster->source, std::string(TextOf(cluster->source)).append(TextOf(text)))
                    : MgErr{kErrNone};
 }
 MgErr SetErrorIOClustWithRsrcAndErrString(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t nameList,

@@ -24,22 +24,24 @@ struct Lines {
     std::vector<std::pair<size_t, size_t>> places;  // where each line begins, and its length without its end
 };
 
-// The end of the line that begins there, and where the next one does. False when only more text can tell.
-bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* end, size_t* next) {
-    const auto find = [&](char c, size_t limit) {
-        const void* const found = std::memchr(text.data() + from, c, limit - from);
+// The end of the line that begins there, and where the next one does. False when only more text can tell. feed: where
+// the next line feed is, as far as known; a text without any is searched for it only once.
+bool FindLineEnd(std::string_view text, size_t from, bool isWhole, size_t* feed, size_t* end, size_t* next) {
+    const auto find = [&](char c, size_t start, size_t limit) {
+        const void* const found = std::memchr(text.data() + start, c, limit - start);
         return found ? static_cast<size_t>(static_cast<const char*>(found) - text.data()) : limit;
     };
-    const size_t feed = find('\n', text.size());
-    *end = find('\r', feed);
+    if (*feed < from || (*feed < text.size() && text[*feed] != '\n'))
+        *feed = find('\n', std::max(*feed, from), text.size());
+    *end = find('\r', from, *feed);
     *next = *end + 1;
     if (*end == text.size()) {  // neither
         *next = *end;
         return isWhole;
     }
-    if (*end == feed) return true;
+    if (*end == *feed) return true;
     if (*next == text.size()) return isWhole;
-    if (*next == feed) ++*next;
+    if (*next == *feed) ++*next;
     return true;
 }
 
@@ -60,7 +62,7 @@ MgErr ReadLines(File file, int32_t count, Lines* lines) {
     const size_t wanted = count < 0 ? INT32_MAX : static_cast<size_t>(count);
     const uint64_t left = BytesLeftInFile(file);
     if (wanted <= kFewLines || left == kUnknownFileSize) return ReadLinesSingly(file, wanted, lines);
-    size_t at = 0, next = 0, end;
+    size_t at = 0, next = 0, feed = 0, end;
     bool isWhole = false;
     for (size_t piece = count < 0 ? left + 1 : kFirstRoom; !isWhole && lines->places.size() < wanted; piece *= 2) {
         size_t got;
@@ -71,7 +73,7 @@ MgErr ReadLines(File file, int32_t count, Lines* lines) {
         if (err && err != kErrEOF) return err;
         isWhole = err == kErrEOF;
         while (lines->places.size() < wanted && at < lines->text.size() &&
-               FindLineEnd(lines->text, at, isWhole, &end, &next)) {
+               FindLineEnd(lines->text, at, isWhole, &feed, &end, &next)) {
             lines->places.emplace_back(at, end - at);
             at = next;
         }

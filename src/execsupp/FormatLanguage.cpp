@@ -198,7 +198,6 @@ FormatOfOne::FormatOfOne(std::string_view format, FormatReader::Use use) : m_for
     if (reader.Next() != FormatReader::kSpec) return;
     m_spec = reader.Spec();
     m_decimalPoint = reader.DecimalPoint();
-    m_following = reader.Following();
     m_isAlone = reader.Next() == FormatReader::kEnd;
 }
 

@@ -108,7 +108,7 @@ public:
 private:
     const std::string_view m_format;
     FormatSpec m_spec;
-    char m_decimalPoint = '.', m_following = 0;
+    char m_decimalPoint = '.';
     bool m_isAlone = false;
 };
 

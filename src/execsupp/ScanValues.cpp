@@ -40,7 +40,7 @@ public:
 
     // 85 when the text holds no such value; then nothing is stored.
     MgErr Value(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue, char decimalPoint,
-                char following);
+                std::string_view behind);  // what stands there in the format
 
 private:
     std::string_view Most(const FormatSpec& spec) const {
@@ -52,7 +52,8 @@ private:
     MgErr Boolean(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue);
     MgErr Time(const FormatSpec& spec, const TDImpPtr& type, void* out);
     MgErr Integer(const FormatSpec& spec, const TDImpPtr& type, void* out);
-    MgErr Real(const FormatSpec& spec, const TDImpPtr& type, void* out, char following);
+    MgErr Real(const FormatSpec& spec, const TDImpPtr& type, void* out, std::string_view behind);
+    bool IsUnit(std::string_view behind, size_t number, size_t withPrefix) const;
     void Take(size_t count) { m_text->remove_prefix(count); }
 
     const bool m_forFile, m_isSingle;
@@ -150,7 +151,7 @@ MgErr Scanning::Time(const FormatSpec& spec, const TDImpPtr& type, void* out) {
         if (!err && rest.size() < m_text->size()) value.SetDouble(seconds);
     } else {
         const std::string format = spec.hasTime ? ExpandTimeFormat(spec.time) : DefaultTimeFormat(fraction);
-        ATime128 time{};
+        ATime128 time = TimeToReadInto(spec.caret);
         err = TextToAbsTime(format, &rest, &time, spec.caret, m_decimalPoint);
         if (!err && rest.size() < m_text->size()) value.SetTimestamp(time);
     }
@@ -197,10 +198,23 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
     return kErrNone;
 }
 
-MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, char following) {
+// Whether what looks like a prefix is the format's own text: "%p m" reads "5 m" as 5, and "5m m" as 0.005.
+bool Scanning::IsUnit(std::string_view behind, size_t number, size_t withPrefix) const {
+    SkipBlanks(&behind);
+    const std::string_view unit = behind.substr(0, behind.find_first_of("%\\\t\n\f\r "));
+    const auto comesAfter = [&](size_t length) {
+        std::string_view rest = m_text->substr(length);
+        SkipBlanks(&rest);
+        return rest.starts_with(unit);
+    };
+    return !unit.empty() && !comesAfter(withPrefix) && comesAfter(number);
+}
+
+MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, std::string_view behind) {
     const std::string_view most = Most(spec);
     const bool hasPrefix = (spec.letter | 0x20) == 'p', isDouble = !hasPrefix && type.TypeCode() == kTCFloat64;
-    if (isDouble && m_decimalPoint == '.' && !most.empty() && (isdigit(static_cast<uint8_t>(most[0])) || most[0] == '-')) {
+    if (isDouble && m_decimalPoint == '.' && !most.empty() &&
+        (isdigit(static_cast<uint8_t>(most[0])) || most[0] == '-')) {
         double number;  // the most frequent case: nothing but a number
         const char* const end = most.data() + most.size();
         if (const auto read = std::from_chars(most.data(), end, number);
@@ -229,10 +243,14 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, ch
         std::memcpy(out, &number, sizeof number);
         return kErrNone;
     }
-    const long double value = ReadRealWithPrefix(&rest, m_decimalPoint,
-                                                 !hasPrefix            ? kNoPrefix
-                                                 : IsLetter(following) ? kPrefixAnywhere
-                                                                       : kPrefix);
+    const SIMode mode = !hasPrefix                                    ? kNoPrefix
+                        : !behind.empty() && IsLetter(behind.front()) ? kPrefixAnywhere
+                                                                      : kPrefix;
+    long double value = ReadRealWithPrefix(&rest, m_decimalPoint, mode);
+    if (const size_t taken = most.size() - rest.size(); taken > length && IsUnit(behind, length, taken)) {
+        rest = most;
+        value = ReadReal(&rest, m_decimalPoint);
+    }
     Take(most.size() - rest.size());
     if (type.IsBoolean()) {
         *static_cast<uint8_t*>(out) = value != 0;
@@ -250,14 +268,14 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, ch
 }
 
 MgErr Scanning::Value(const FormatSpec& spec, const TDImpPtr& type, void* out, const void* defaultValue,
-                      char decimalPoint, char following) {
+                      char decimalPoint, std::string_view behind) {
     m_decimalPoint = decimalPoint;
     if (!out) return kErrBadArg;
     const char letter = spec.letter | 0x20;
     const bool isText = spec.letter == '[' || letter == 's';
     if (IsPlainNumber(type) && letter != 't') {
         SkipBlanks(m_text);
-        return strchr("duxob", letter) ? Integer(spec, type, out) : Real(spec, type, out, following);
+        return strchr("duxob", letter) ? Integer(spec, type, out) : Real(spec, type, out, behind);
     }
     if (type.IsStringOrSubString() || type.IsPath() || type.IsTag()) return Text(spec, type, out, defaultValue);
     if (type.HasEnum() && isText) return Item(spec, type, out);
@@ -267,7 +285,7 @@ MgErr Scanning::Value(const FormatSpec& spec, const TDImpPtr& type, void* out, c
     if ((letter == 't' && !type.IsBoolean() && !type.IsComplex()) || type.IsTimestamp()) return Time(spec, type, out);
     if (letter == 'd' || letter == 'u' || letter == 'x' || letter == 'o' || letter == 'b')
         return Integer(spec, type, out);
-    return Real(spec, type, out, following);
+    return Real(spec, type, out, behind);
 }
 
 }  // namespace
@@ -296,7 +314,7 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
                     result.status = text->empty() && !isSingle
                                         ? MgErr{kScanMismatch}
                                         : scanning.Value(reader.Spec(), values.Type(next), values.Data(next),
-                                                         defaultOf(next), reader.DecimalPoint(), reader.Following());
+                                                         defaultOf(next), reader.DecimalPoint(), reader.Rest());
                     if (isSingle && result.status == kScanMismatch) {  // the text behind it is still looked for
                         setUnread(next);
                         result.status = kErrNone;
@@ -330,6 +348,6 @@ ScanResult ScanValues(std::string_view format, const FormatValuesList& values, c
 void FormatOfOne::Scan(std::string_view text, const TDImpPtr& type, void* value, const DSTM* types) const {
     if (!m_isAlone)
         ScanValues(m_format, {nullptr, 0, types, &type, value}, nullptr, false, &text);
-    else if (Scanning(false, true, &text).Value(m_spec, type, value, nullptr, m_decimalPoint, m_following))
+    else if (Scanning(false, true, &text).Value(m_spec, type, value, nullptr, m_decimalPoint, {}))
         type.ResetToDefaultData(value);
 }

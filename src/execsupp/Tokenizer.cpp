@@ -73,7 +73,6 @@ class Tokenizer {
 public:
     Tokenizer(std::string_view text, UHandle delimiters, UHandle operators)
         : m_text(text),
-          m_hasDelimiters(delimiters != nullptr),
           m_delimiters(delimiters),
           m_operators(operators),
           m_hasPlus(m_operators.Has("+")),
@@ -82,7 +81,7 @@ public:
     // The longest delimiter there, or 0.
     size_t DelimiterAt(size_t at) const {
         const std::string_view rest = m_text.substr(at);
-        if (!m_hasDelimiters) return !rest.empty() && kBlanks.find(rest[0]) != std::string_view::npos;
+        if (!m_delimiters.Count()) return !rest.empty() && kBlanks.find(rest[0]) != std::string_view::npos;
         size_t longest = 0;
         for (int32_t i = 0; i < m_delimiters.Count(); i++)
             if (const std::string_view one = m_delimiters[i]; one.size() > longest && rest.starts_with(one))
@@ -106,7 +105,6 @@ public:
 
 private:
     const std::string_view m_text;
-    const bool m_hasDelimiters;
     const StringList m_delimiters, m_operators;
     const bool m_hasPlus, m_hasMinus;  // then a sign is an operator and no part of a number
 };

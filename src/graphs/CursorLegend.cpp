@@ -254,7 +254,8 @@ void MoveToTyped(StdGraph* graph, int32_t index, bool alongX, const std::string&
     UpdateMarkPixels(graph, cursor);
     if (FollowsData(*cursor) || ShowsZ(graph)) {
         const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
-        if (PlaceMarkAtPixel(graph, plots.get(), cursor, cursor->loc32).changed) UpdateMarkPixels(graph, cursor);
+        const double* const x = alongX ? &value : nullptr;
+        if (PlaceMarkAtPixel(graph, plots.get(), cursor, cursor->loc32, x).changed) UpdateMarkPixels(graph, cursor);
     }
     if (!(before.flags & keeps)) cursor->flags &= ~keeps;
     KeepNameInPlace(graph, cursor, before);

@@ -61,7 +61,7 @@ std::vector<uint8_t> GetBusStates(const BusRecord& bus, GraphTypeObject& plots, 
         const int32_t plot = (*bus.plotIndexes)->items[i];
         const DigitalBaseType* const owner = plots.Outermost().DigitalPlots(plot);
         if (!owner || sample < 0 || sample >= owner->SampleCount()) return {};
-        uint8_t buffer[DigitalSamples::kMostPackedLines];
+        uint8_t buffer[DigitalSamples::kMostPackedLines]{};  // a plot of packed data may have no lines
         states.push_back(*owner->GetPlotSamples(plot - owner->FirstPlot()).StatesAt(sample, buffer));
     }
     return states;

@@ -76,8 +76,9 @@ double XOfCursorOnPlot(StdGraph* graph, GraphTypeObject* plots, const CursorData
 struct MarkPlacement {
     bool snapped = false, changed = false;
 };
-// Onto the point of its plots that is nearest to the pixel.
-MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel);
+// Onto the point of its plots that is nearest to the pixel. x: as the scale shows it; many points may share a pixel.
+MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel,
+                               const double* x = nullptr);
 void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type);  // the data have changed
 void MarksFollowPlotScale(StdGraph* graph, int32_t plot);                  // which has another y scale or plot area
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number);

@@ -38,6 +38,8 @@ enum Item : int32_t {
     kYNameItem = 436,
     kZNameItem = 437,
     kPlaneItem = 1194,
+    kFirstGridItem = 1195,  // of each plane: its grid, and the texts there
+    kCartesianGridItem = 1203,
     kFirstPlaneItem = 1205,  // grids of XY graphs; the last one is the usual
     kLastPlaneItem = 1209,
     kXScalesItem = 107,
@@ -117,6 +119,7 @@ public:
             BaseMenu* const planes = AddBelow(kPlaneItem, kPlaneMenu);
             for (int32_t item = kFirstPlaneItem; item <= kLastPlaneItem; item++)
                 Add(planes, item, true, m_graph->graphType == TypeOfPlane(item));
+            if (IsSpecialXYType(m_graph->graphType)) AddGridItems(planes);
         }
         BaseMenu* const exports = AddBelow(kExportItem, kExportMenu);
         Add(exports, kToClipboardItem, true, false);
@@ -131,6 +134,12 @@ public:
             m_graph->graphData->flags |=
                 item == kLastPlaneItem ? uint32_t{GraphPrivateData::kMark30}
                                        : GraphPrivateData::kShowsSpecialGrid | GraphPrivateData::kSpecialGridLabels;
+            oUpdate(m_graph, 0);
+            return 0;
+        }
+        if (item >= kFirstGridItem && item <= kCartesianGridItem) {
+            m_graph->graphData->flags ^= FlagOfGridItem(item);
+            m_graph->objFlags |= kGraphRedrawAll;
             oUpdate(m_graph, 0);
             return 0;
         }
@@ -232,6 +241,16 @@ private:
     static constexpr int32_t kPlaneMenu = 239;
     static int16_t TypeOfPlane(int32_t item) {
         return int16_t(item == kLastPlaneItem ? int32_t{kXYGraph} : kFirstSpecialXYGraph + item - kFirstPlaneItem);
+    }
+    static uint32_t FlagOfGridItem(int32_t item) {
+        if (item == kCartesianGridItem) return GraphPrivateData::kMark30;
+        return (item - kFirstGridItem) % 2 ? GraphPrivateData::kSpecialGridLabels : GraphPrivateData::kShowsSpecialGrid;
+    }
+    void AddGridItems(BaseMenu* planes) const {
+        if (planes) MenuInsertSeparator(planes, kLastMenuItem);
+        const int32_t first = kFirstGridItem + 2 * (m_graph->graphType - kFirstSpecialXYGraph);
+        for (const int32_t item : {first, first + 1, int32_t{kCartesianGridItem}})
+            Add(planes, item, true, m_graph->graphData->flags & FlagOfGridItem(item));
     }
     // The menu has more to offer over a scale.
     Scale* ScaleThere() const {

@@ -284,7 +284,9 @@ uint32_t FrameColorProperty(StdGraph* graph, PropCall& call) {
 }
 
 uint32_t WithColors(uint32_t reply, StdGraph* graph) {
-    if (reply) graph->objFlags |= kGraphRedrawAll;
+    if (!reply) return 0;
+    graph->objFlags |= kGraphRedrawAll;
+    if (Part* const legend = FindPart(graph, kPlotLegendPart)) oUpdate(legend, 0);  // its samples have the same ground
     return reply;
 }
 

@@ -254,8 +254,8 @@ struct FoundPoint {
 
 class Placement {
 public:
-    Placement(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark, Point32 pixel)
-        : m_graph(graph), m_plots(plots), m_mark(mark), m_pixel(pixel) {}
+    Placement(StdGraph* graph, GraphTypeObject* plots, const CursorData& mark, Point32 pixel, const double* x)
+        : m_graph(graph), m_plots(plots), m_mark(mark), m_pixel(pixel), m_x(x) {}
     FoundPoint Find() const {
         constexpr uint32_t kChosen = CursorData::kWatchesAll | CursorData::kLocked;
         if (m_mark.flags & CursorData::kOfSeveralPlots && !(m_mark.flags & kChosen)) return FindOnWatched();
@@ -271,7 +271,8 @@ public:
 
 private:
     FoundPoint Search(int32_t plot, int32_t metric, int32_t plotArea, PointStatus* status = nullptr) const {
-        const PixelSearch search = {m_pixel, plot < 0, metric, metric == kSquaredDistance ? 25 : 5, plotArea};
+        const PixelSearch search = {m_pixel,  plot < 0,       metric,          metric == kSquaredDistance ? 25 : 5,
+                                    plotArea, m_x != nullptr, m_x ? *m_x : 0.0};
         FoundPoint found;
         found.plot = plot;
         const PointStatus answer = FindNearestPlotPoint(m_graph, m_plots, search, &found.plot, &found.index);
@@ -300,6 +301,7 @@ private:
     GraphTypeObject* const m_plots;
     const CursorData& m_mark;
     const Point32 m_pixel;
+    const double* const m_x;
 };
 
 }  // namespace
@@ -316,12 +318,13 @@ static void RefreshZ(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) 
     mark->z = found ? value.z : 0;
 }
 
-MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel) {
+MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point32 pixel,
+                               const double* x) {
     if (!FollowsData(*mark)) {
         if (IsIntensityGraph(graph)) RefreshZ(graph, plots, mark);
         return {};
     }
-    const FoundPoint found = Placement(graph, plots, *mark, pixel).Find();
+    const FoundPoint found = Placement(graph, plots, *mark, pixel, x).Find();
     MarkValue value = {mark->x, mark->y, mark->z};
     const PointStatus status =
         found ? GetPlotPointValue(graph, plots, found.plot, found.index, &value) : kNothingInReach;

@@ -21,6 +21,7 @@
 #include "panel/PanelLocks.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/ObjectReferences.h"
+#include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 
 static constexpr uint32_t kHitFlags = CursorData::kKeepsX | CursorData::kKeepsY;
@@ -380,8 +381,12 @@ void NudgeSelectedCursors(StdGraph* graph, Point by) {
 }
 
 uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
-    constexpr uint32_t kFarther = 0x2;  // a modifier
-    if (PhaseOf(record) == TrackPhase::End) return 0;
+    constexpr uint32_t kFarther = 0x2;       // a modifier
+    constexpr uint32_t kFirstDelayMs = 300;  // a click moves them once
+    const TrackPhase phase = PhaseOf(record);
+    if (phase == TrackPhase::End) return 0;
+    const bool begins = phase == TrackPhase::Begin;
+    if (!RepeatTimerDue(begins ? MilliSecs() + kFirstDelayMs : 0, RepeatIntervalMs()) && !begins) return 0;
     const CursorButtons pressed = graph->graphData->cursorButtons;
     const int32_t step = record.event.input.modifiers & kFarther ? 2 : 1;
     const ObjWatcher lives(graph);

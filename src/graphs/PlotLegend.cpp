@@ -48,6 +48,13 @@ std::string NameOf(LStrHandle name) {
     return name ? std::string(TextOf(name)) : std::string();
 }
 
+// Plots can be given their looks and names before there are data for them.
+constexpr int32_t kMostPlots = 1 << 16;  // each has a record
+MgErr KeepPlots(StdGraph* graph, int32_t count) {
+    graph->graphData->minPlots = std::max(graph->graphData->minPlots, count);
+    return SetNumPlots(graph, count);
+}
+
 }  // namespace
 
 void DrawPlotLegendSamples(StdGraph* graph, Part* part) {
@@ -88,19 +95,15 @@ int32_t PlotSampleAt(StdGraph* graph, Part* part, Point where) {
     IndexArray* const legend = AsArrayLegend(part);
     int32_t found = -1;
     if (!legend || !graph->graphData) return found;
-    constexpr int32_t kMostPlots = 1 << 16;  // each has a record
+    graph->LocalToGlobal(&where);  // the samples lie in panes of their own
     ForEachSample(legend, kMostPlots, [&](int32_t plot, BasicObject* sample) {
         Rect r = {};
         sample->GetBounds(&r);
+        ObjLocalToGlobalRect(sample, &r);
         if (DPtInRect(PackPoint(where), &r)) found = plot;
         return found < 0;
     });
-    // Plots can be given their looks before there are data for them.
-    if (found >= ItemCount(graph->graphData->plots)) {
-        graph->graphData->minPlots = std::max(graph->graphData->minPlots, found + 1);
-        if (SetNumPlots(graph, found + 1)) return -1;
-    }
-    return found;
+    return found >= ItemCount(graph->graphData->plots) && KeepPlots(graph, found + 1) ? -1 : found;
 }
 
 // What programs are told.
@@ -151,9 +154,25 @@ PlotLegendEdit::PlotLegendEdit(StdGraph* graph) : m_graph(graph) {
     for (int32_t i = 0; i < ItemCount(rows); i++)
         m_before.push_back({std::string(TextOf((*rows)->items[i].name)), (*rows)->items[i].visBool != 0});
 }
+// Rows come with what is typed behind the last plot, and have no plots yet.
+bool PlotLegendEdit::AddPlotsForNewRows() const {
+    const GraphPrivateData& data = *m_graph->graphData;
+    const int32_t known = ItemCount(data.plots), rows = std::min(ItemCount(data.plotLegend), kMostPlots);
+    if (rows <= known) return false;
+    std::vector<std::string> names;
+    for (int32_t i = known; i < rows; i++) names.push_back(NameOf((*data.plotLegend)->items[i].name));
+    if (KeepPlots(m_graph, rows)) return false;
+    for (int32_t i = known; i < rows; i++) {
+        const std::string& name = names[size_t(i - known)];
+        if (name.empty()) continue;
+        for (LStrHandle* const place : {&ItemAt(data.plots, i)->plotName, &ItemAt(data.plotLegend, i)->name})
+            LStrFromPtr(place, int32_t(name.size()), name.data());
+    }
+    return true;
+}
 uint32_t PlotLegendEdit::TakeOver() const {
     const ObjWatcher lives(m_graph);
-    uint32_t reply = 0;
+    uint32_t reply = AddPlotsForNewRows() ? uint32_t{kReplyLookChanged} : 0;
     for (size_t i = 0; lives && i < m_before.size(); i++) {
         const auto number = int32_t(i);
         const PlotLegendRow* const row = ItemAt(m_graph->graphData->plotLegend, number);

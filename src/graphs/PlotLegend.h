@@ -26,6 +26,8 @@ private:
         std::string name;
         bool isVisible;
     };
+    bool AddPlotsForNewRows() const;
+
     StdGraph* const m_graph;
     std::vector<Row> m_before;
 };

@@ -14,6 +14,7 @@
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
 #include "panel/DisplayText.h"
 #include "panel/KeyFocus.h"
 #include "panel/TrackedObject.h"
@@ -220,10 +221,13 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return 0;
     }
     Label* const label = LabelOf(this);
-    if (!at || !label || at.Peek()->object != label || action != kEventAction) return Grouper::Doit(at, action, record);
+    const bool isForLabel = at && label && at.Peek()->object == label;
+    const bool isWritten = action == kPropertyAction && record.property && !record.property->IsRead();
+    if (!isForLabel || (action != kEventAction && !isWritten)) return Grouper::Doit(at, action, record);
     const ObjWatcher lives(this), labelLives(label);
     uint32_t reply = label->Doit(at.Peek(), action, record);
     if (!lives || !labelLives) return reply;
+    if (isWritten) return ScaleFollowsText(this, reply);
     if (label->textRec && TIsActive(label->textRec)) return (reply & ~uint32_t{kReplyResized}) | kReplyTrackOn;
     const int32_t marker = std::exchange(activeMarker, kNoMarker);
     if (reply & kReplyTextEdited && marker != kNoMarker) {

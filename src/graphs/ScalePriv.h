@@ -20,6 +20,7 @@ class StdGraph;
 bool ScaleShowsItems(const Scale* scale);                 // its markers stand for its owner's items
 uint32_t ColorOfScale(const Scale* scale, double value);  // also one that has its colours from the graph
 uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto);  // it finds them itself, or has a list. Reply bits
+uint32_t ScaleFollowsText(Scale* scale, uint32_t reply);  // that all its markers are written with, after a change of it
 double ScaleValueAt(const Scale* scale, Point where);     // between its ends
 MgErr StoreScaleFormat(Scale* scale, std::string_view format);
 

@@ -236,7 +236,7 @@ uint32_t PropertyOfAnyScale(Scale* scale, PropCall& call) {
             BasicObject* const text = PartOfKind(scale, kScaleLabelPart, kLabelClass);
             if (!text) return call.Fail(kPropNoPart);
             const uint32_t reply = PropertyOfSubObject(text, kTextClass, call);
-            return call.IsRead() || call.error ? reply : reply | Redrawn(scale, call);
+            return call.IsRead() || call.error || call.suppressDraw ? reply : ScaleFollowsText(scale, reply);
         }
         case kFormatStringProp:
             return FormatStringProperty(scale, call);
@@ -496,6 +496,15 @@ const PropRows gProperties[] = {
 };
 
 }  // namespace
+
+uint32_t ScaleFollowsText(Scale* scale, uint32_t reply) {
+    if (!reply || reply & kReplyFailed) return reply;
+    const Rect before = scale->bounds;
+    RelayoutScale(scale);
+    StdGraph* const graph = GraphOfScale(scale);
+    if (graph && AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &before)) RedrawWhole(graph);
+    return (reply & ~uint32_t{kReplyResized}) | kReplyRedrawn;
+}
 
 uint32_t SetScaleMarkersAuto(Scale* scale, bool isAuto) {
     if (isAuto != ((scale->objFlags & Scale::kHasMarkers) != 0)) return 0;

@@ -7,6 +7,7 @@
 #include "controls/NumberFormats.h"
 #include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/GraphScaleSettings.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
@@ -319,6 +320,12 @@ static void ShowNewColors(Scale* scale, bool hasNewRange) {
     RedrawOwnerOfColors(scale, hasNewRange);
 }
 
+// The scale of an intensity graph has all that the graph's other scales have, behind its colours.
+static bool HasGraphSettings(const Scale* scale, const QXDataPtr& cluster) {
+    const TDImpPtr& last = GetEltTDR(cluster.type, 4);
+    return scale->partID == kZScalePart && !HasPlaces(last, ScaleAttr::All);
+}
+
 uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out) {
     if (!out.data || (scale->partID != kScalePart && scale->partID != kZScalePart)) return 0;
     if (!which && !HasElements(out.type, 5)) return 0;
@@ -328,7 +335,10 @@ uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& o
     if (is(ColorScaleAttr::LowColor)) place(1).SetInt32(int32_t(scale->map.belowColour));
     if (is(ColorScaleAttr::HighColor)) place(2).SetInt32(int32_t(scale->map.aboveColour));
     if (is(ColorScaleAttr::Markers) && GetScaleMarkerList(scale, place(3))) return kReplyFailed;
-    if (!which) GetScaleAttr(scale, ScaleAttr::All, out.Element(4));
+    if (!which && HasGraphSettings(scale, out))
+        GetGraphScaleAttr(scale, 0, out.Element(4));
+    else if (!which)
+        GetScaleAttr(scale, ScaleAttr::All, out.Element(4));
     if (which >= int32_t(ColorScaleAttr::FirstOfScale)) GetScaleAttr(scale, ScaleAttr(which - 4), out);
     return 0;
 }
@@ -358,7 +368,13 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
         changed = true;
     }
     uint32_t reply = 0;
-    if (!which) reply = SetScaleAttr(scale, ScaleAttr::All, value, nullptr, deferDrawing, 4);
+    if (!which && HasGraphSettings(scale, value)) {
+        const QXDataPtr last = value.Element(4);
+        reply = last.type.IsCluster() ? SetGraphScaleAttr(scale, 0, last, deferDrawing, nullptr)
+                                      : SetGraphScaleAttr(scale, 0, value, deferDrawing, nullptr, 4);
+    } else if (!which) {
+        reply = SetScaleAttr(scale, ScaleAttr::All, value, nullptr, deferDrawing, 4);
+    }
     if (which >= int32_t(ColorScaleAttr::FirstOfScale))
         reply = SetScaleAttr(scale, ScaleAttr(which - 4), value, err, deferDrawing);
     const bool hasNewRange = reply & kReplyNewRange & ~uint32_t{kReplyResized};

@@ -215,7 +215,8 @@ void DrawNicholsGrid(const GridPainter& grid, bool withLabels) {
     // A contour lies in one half turn, and mirrored in every other one. shown: its highest point there.
     const auto drawContour = [&](const Curve& contour, Place* shown) {
         bool found = false;
-        for (double half = firstHalf; half < lastHalf; half++) {
+        for (double i = 0; i < lastHalf - firstHalf; i++) {  // so far out that half + 1 is half, it ends, too
+            const double half = firstHalf + i;
             const bool isOdd = std::fmod(std::fabs(half), 2) == 1;
             const double turn = (half + (isOdd ? 1 : 0)) * kHalfTurn;
             Curve copy;

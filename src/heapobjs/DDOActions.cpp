@@ -98,12 +98,15 @@ uint32_t DDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     return takeItself(kPopUpAction);
 }
 
-// Indicators take no clicks, but for parts that only change how the value is seen.
+// Indicators take no clicks, but for parts that only change how the value is seen: cells can be selected and sized, and
+// the items of trees opened.
 uint32_t DDO::ActionOutsideEditing(const ToolRecord& tool, uint32_t action, ActionRecord& record) {
     const bool isOperable = PartIsOperable(this), isName = record.partID == kLabelPart || record.partID == kCaptionPart;
     switch (action) {
         case kTrackAction:
-            return isOperable || PartIdIsOperablePart(record.partID) ? action : uint32_t{kSwallowedAction};
+            return isOperable || record.partID == kGridPart || PartIdIsOperablePart(record.partID)
+                       ? action
+                       : uint32_t{kSwallowedAction};
         case kEventAction:
             if (isName && tool.kind == kPressTool) return kSwallowedAction;
             return isOperable || PartIdIsDataPart(record.partID) ? action : uint32_t{kSwallowedAction};

@@ -135,7 +135,7 @@ MgErr NumericLabel::ShowValue(const void* data) {
         const TDImpPtr type = ObjGetTDR(owner);
         const std::string_view how = format ? TextOf(format) : "%0.2f";
         if (!type) return kErrBadArg;
-        if (const MgErr err = FormatDataForDisplay(how, type, data, this, &text)) return err;
+        if (const MgErr err = FormatDataForDisplay(how, type, data, owner, &text)) return err;
         text.resize(std::min(text.size(), kLongest));  // of a huge number; no more of it shows
     }
     const LStrHandle old = GetText();

@@ -7,6 +7,7 @@
 
 #include "controls/Cluster.h"
 #include "controls/Containers.h"
+#include "controls/TabControl.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "heapobjs/FPDCO.h"
@@ -87,13 +88,14 @@ static void KeepExactPlace(BasicObject* body, ExactPlace place) {
     place.given = BodyOf(body);
     PlacesByPane()[FindOwningPane(body)][body] = place;
 }
-// The body of the object, which may have something around it, gets there as near as pixels allow.
-static void MoveTo(BasicObject* object, BasicObject* body, ExactPlace place) {
+// The body of the object, which may have something around it, gets there as near as pixels allow. By how many.
+static Point MoveTo(BasicObject* object, BasicObject* body, ExactPlace place) {
     const Rect r = BodyOf(body);
-    const int32_t down = Nearest(place.v - RectHeight(&r) / 2.0 - r.top),
-                  right = Nearest(place.h - RectWidth(&r) / 2.0 - r.left);
-    if (down || right) object->OffsetBy({Pinned(down), Pinned(right)});
+    const Point by = {Pinned(Nearest(place.v - RectHeight(&r) / 2.0 - r.top)),
+                      Pinned(Nearest(place.h - RectWidth(&r) / 2.0 - r.left))};
+    if (by.v || by.h) object->OffsetBy(by);
     KeepExactPlace(body, place);
+    return by;
 }
 
 // Grows it by so much around its centre, as far as it allows.
@@ -107,23 +109,65 @@ static void GrowAroundCentre(BasicObject* object, int32_t higher, int32_t wider)
     if (!DEqualRect(&r, &before)) GrowObject(object, r);
 }
 
-static void ScaleOne(BasicObject* object, const ScaleFactors& factors, Point fixed) {
+namespace {
+struct Scaling {  // everything has the same distance from a point, times the factors, as it had before from another one
+    ScaleFactors factors;
+    double fromV, fromH, toV, toH;
+};
+}  // namespace
+
+// What lies on the pages of a tab control.
+template <class Visitor>
+static void ForEachOnPages(TabControl* tabs, Visitor visit) {
+    const ObjWatcher self(tabs);
+    for (int32_t i = 0; self && i < tabs->PageCount(); i++) {
+        const Page* const page = tabs->PageAt(i);
+        for (int32_t j = page && page->zPlaneList ? page->zPlaneList->count : 0; self && j-- > 0;)
+            if (BasicObject* const object = ControlOf(page->ObjectAt(j))) visit(object);
+    }
+}
+static void NoteMoved(TabControl* tabs, Point by) {  // with all that is on them
+    ExactPlaces& places = PlacesByPane()[FindOwningPane(tabs)];
+    ForEachOnPages(tabs, [&](BasicObject* object) {
+        BasicObject* const wrapped = GetSizedContent(object);
+        BasicObject* const body = wrapped ? wrapped : object;
+        if (const auto kept = places.find(body); kept != places.end()) {
+            ExactPlace& place = kept->second;
+            DOffsetRect(&place.given, by.h, by.v);
+            place.v += by.v;
+            place.h += by.h;
+        }
+        if (ObjClassId(body) == kTabControlClass) NoteMoved(static_cast<TabControl*>(body), by);
+    });
+}
+
+static void ScaleOne(BasicObject* object, const Scaling& by) {
+    const ScaleFactors& factors = by.factors;
     BasicObject* const wrapped = GetSizedContent(object);
     BasicObject* const body = wrapped ? wrapped : object;
     const ObjWatcher lives(object);
     const Rect r = BodyOf(body);
     if (DEmptyRect(&r)) return;
-    ExactPlace place = ExactPlaceOf(body, r);
-    place.v = fixed.v + factors.vertical * (place.v - fixed.v);
-    place.h = fixed.h + factors.horizontal * (place.h - fixed.h);
+    const ExactPlace old = ExactPlaceOf(body, r);
+    ExactPlace place = old;
+    place.v = by.toV + factors.vertical * (old.v - by.fromV);
+    place.h = by.toH + factors.horizontal * (old.h - by.fromH);
     place.height *= factors.vertical;
     place.width *= factors.horizontal;
     oUpdate(object, 0);
     GrowAroundCentre(body, Nearest(place.height - RectHeight(&r)), Nearest(place.width - RectWidth(&r)));
     if (!lives) return;
     if (wrapped) object->Size(nullptr, kTypeDefControlPart);
-    MoveTo(object, body, place);
+    const Point moved = MoveTo(object, body, place);
     oUpdate(object, 0);
+    if (ObjClassId(body) == kTabControlClass) {
+        auto* const tabs = static_cast<TabControl*>(body);
+        NoteMoved(tabs, moved);
+        const Scaling onPages = {factors, old.v + moved.v, old.h + moved.h, place.v, place.h};
+        return ForEachOnPages(tabs, [&](BasicObject* one) {
+            if (CanScaleObj(one)) ScaleOne(one, onPages);
+        });
+    }
     if (!body->IsKindOf(kClusterClass)) return;
     if (Pane* const inner = static_cast<StdCluster*>(body)->GetPane()) {
         const Rect seen = GetPaneVisibleRect(inner);
@@ -136,7 +180,8 @@ void ScalePaneObjects(Pane* pane, const ScaleFactors& factors, Point fixed) {
     const ObjOperationScope operation(pane->heap);
     for (int32_t i = pane->zPlaneList ? pane->zPlaneList->count : 0; self && i-- > 0;) {
         BasicObject* const object = ControlOf(pane->ObjectAt(i));
-        if (object && CanScaleObj(object)) ScaleOne(object, factors, fixed);
+        if (object && CanScaleObj(object))
+            ScaleOne(object, {factors, double(fixed.v), double(fixed.h), double(fixed.v), double(fixed.h)});
     }
     if (self) pane->paneFlags |= Pane::kDocBoundsAreOld;
 }

@@ -108,7 +108,8 @@ private:
     bool TakeKey(MenuEvent& key) {
         constexpr uint32_t kCommands = kMenuModifier | kControlModifier | kAltModifier;
         const bool isReturn = key.virtualKey == vkReturn || key.virtualKey == vkEnter;
-        const bool isTyped = (key.virtualKey == vkAscii || key.virtualKey == vkDelete) && !(key.modifiers & kCommands);
+        const bool isCharacter = key.virtualKey >= vkAscii && key.virtualKey <= vk4ByteChar;
+        const bool isTyped = (isCharacter || key.virtualKey == vkDelete) && !(key.modifiers & kCommands);
         m_isCancelled = key.virtualKey == vkEscape;
         if (isReturn && m_hasTyped) return Close(key);
         m_hasTyped = isTyped && m_lives && !(m_label->objFlags & kNoTextEdit);

@@ -185,6 +185,8 @@ void ListMenu::Key(MenuEvent* event) {
             event->item = kPreviousMenu;
             return;
         case vkAscii:
+        case vk2ByteChar:
+        case vk4ByteChar:
         case vkPopupMenuBar:
             if (!(event->modifiers & kNotForMenus)) TypeMnemonic(event, position);
             return;
@@ -332,7 +334,8 @@ static int32_t FindItemByPrefix(const BaseMenu& menu, const std::string& prefix,
 int32_t TypeAheadSelect(const BaseMenu& menu, const MenuEvent& key, int32_t position) {
     constexpr uint32_t kPauseMs = 1000;
     constexpr size_t kLongest = 255;
-    if (key.virtualKey != vkAscii || !key.character || key.character > 255) return 0;
+    const bool isLonger = key.virtualKey == vk2ByteChar || key.virtualKey == vk4ByteChar;
+    if (!key.character || (!isLonger && (key.virtualKey != vkAscii || key.character > 255))) return 0;
     if (key.character == '\t') {
         const int32_t step = key.modifiers & kShiftModifier ? -1 : 1;
         return FindItemByPrefix(menu, "", std::max(position, 0) + step, step);
@@ -340,7 +343,8 @@ int32_t TypeAheadSelect(const BaseMenu& menu, const MenuEvent& key, int32_t posi
     const uint32_t now = MilliSecs();
     if (now - gTypeAhead.lastMs >= kPauseMs) gTypeAhead.text.clear();
     gTypeAhead.lastMs = now;
-    if (gTypeAhead.text.size() < kLongest) gTypeAhead.text += static_cast<char>(key.character);
+    for (uint32_t rest = key.character; rest && gTypeAhead.text.size() < kLongest; rest >>= 8)
+        gTypeAhead.text += static_cast<char>(rest);
     return FindItemByPrefix(menu, gTypeAhead.text, 1, 1);
 }
 void ForgetTypeAhead() {

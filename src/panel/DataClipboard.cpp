@@ -103,6 +103,9 @@ MgErr CopyDataValue(const QXDataPtr& value) {
 QXDataPtr CopiedDataValue() {
     return gCopied.value ? QXDataPtr{gCopied.value->type, gCopied.value->data} : QXDataPtr();
 }
+void ForgetCopiedData() {
+    gCopied = {};
+}
 bool CanPasteDataInto(DDO* control) {
     if (FindOwningCollection(control)) return false;
     const std::string text = TextOnClipboard();

@@ -7,6 +7,7 @@
 #include "QXManager/NumberText.h"
 #include "QXManager/TimeFormat.h"
 #include "execsupp/FormatLanguage.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/NumToText.h"
 #include "objheap/objheap.h"
@@ -70,6 +71,9 @@ MgErr Refuse(const char* why) {
 
 // A time stamp of zero is one that was never set. It shows as the moment before the first that can be.
 constexpr int64_t kNeverSet = -9593251201;  // a second before 1600
+bool IsNeverSet(const ATime128& time) {
+    return !ATime128GetSeconds(&time) && !ATime128GetFraction(&time);
+}
 
 struct Number {
     TDImpPtr type;
@@ -104,6 +108,21 @@ size_t SkipText(std::string_view expected, std::string_view text, size_t at, boo
     }
 }
 
+// Without the text that the format has behind its number: that of "5 kg" is 5, and "k" no prefix. What is typed may
+// lack the blanks, but "3d" can be a hexadecimal number.
+std::string_view WithoutSuffix(std::string_view text, std::string_view suffix, bool isHex) {
+    if (isHex) return text.ends_with(suffix) ? text.substr(0, text.size() - suffix.size()) : text;
+    const auto withoutBlanks = [](std::string_view s) { return s.substr(0, s.find_last_not_of(" \r\n") + 1); };
+    std::string_view rest = withoutBlanks(text);
+    for (suffix = withoutBlanks(suffix); !suffix.empty(); suffix = withoutBlanks(suffix)) {
+        if (!rest.ends_with(suffix.back())) return text;
+        suffix.remove_suffix(1);
+        rest.remove_suffix(1);
+        rest = withoutBlanks(rest);
+    }
+    return rest;
+}
+
 MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text, const QXDataPtr& old, QXDataPtr out) {
     const int32_t fraction = display.precision < 0 ? 3 : display.precision;
     if (display.conversion == 't') {
@@ -118,8 +137,10 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
         display.timeFormat.empty() ? DefaultTimeFormat(fraction) : ExpandTimeFormat(display.timeFormat);
     ATime128 time = {};
     if (old.data) old.GetTimestamp(&time);
-    if (const MgErr err = TextToAbsTime(format, text, &time, display.engineering, point)) return err;
-    out.SetTimestamp(time);
+    const ATime128 start = old.type.IsTimestamp() && IsNeverSet(time) ? TimeToReadInto(display.engineering) : time;
+    ATime128 read = start;
+    if (const MgErr err = TextToAbsTime(format, text, &read, display.engineering, point)) return err;
+    out.SetTimestamp(Fixed128Compare(read, start) ? read : time);
     return kErrNone;
 }
 
@@ -176,8 +197,7 @@ MgErr FormatValueBySpec(const FormatSegment& part, const TDImpPtr& type, const v
     if (IsTime(part)) {
         ATime128 time;
         if (isTimeStamp) std::memcpy(&time, value, sizeof time);
-        if (isTimeStamp && spec.letter == 'T' && ObjIsKindOf(control, kTimeStampClass) && !ATime128GetSeconds(&time) &&
-            !ATime128GetFraction(&time)) {
+        if (isTimeStamp && spec.letter == 'T' && ObjIsKindOf(control, kTimeStampClass) && IsNeverSet(time)) {
             ATime128SetSeconds(&time, kNeverSet);
             value = &time;
         }
@@ -254,8 +274,12 @@ MgErr ScanDataFromDisplay(std::string_view format, std::string_view text, const 
     if (!parsed.isValid) Refuse("Invalid Format");
     size_t at = 0;
     if (parsed.conversions == 1) {
+        const FormatSegment& last = parsed.parts.back();
         for (const FormatSegment& part : parsed.parts) {
-            if (!part.isText) return TextToNumFormatCode(part, text, &at, type, old, value, control);
+            if (!part.isText) {
+                if (last.isText) text = WithoutSuffix(text, last.text, (part.display.conversion | 0x20) == 'x');
+                return TextToNumFormatCode(part, text, &at, type, old, value, control);
+            }
             bool whole;
             const size_t behind = SkipText(part.text, text, at, &whole);
             if (whole) at = behind;  // else only the number was typed

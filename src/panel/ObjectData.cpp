@@ -126,6 +126,11 @@ MgErr Fill(const ArrayShape& shape, uint8_t* first, int64_t size, const void* fi
     return kErrNone;
 }
 
+void Release(const ArrayShape& shape, uint8_t* first, int64_t size) {
+    if (shape.isFlat) return;
+    for (uint8_t* at = first; at < first + size; at += shape.elementSize) shape.element.DeflateDataEx(at, true);
+}
+
 // Makes them what can be done. Whether something is to be inserted (1) or removed (-1), or neither.
 int32_t Settle(const ArrayShape& shape, const int32_t* sizes, int32_t* positions, int32_t* deltas) {
     int32_t mode = 0;
@@ -207,9 +212,7 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
     };
     const Gaps gaps = hasGaps ? Gaps(shape, sizes, positions, deltas) : Gaps();
     if (mode < 0) {
-        if (!shape.isFlat)
-            forEachGap(gaps,
-                       [&](uint8_t* first, int64_t size) { shape.element.DeflateData(first, first + size, true); });
+        forEachGap(gaps, [&](uint8_t* first, int64_t size) { Release(shape, first, size); });
         if (hasGaps) gaps.Close(**array + header);
         if (isBounded) std::memset(**array + bytes, 0, static_cast<size_t>(oldBytes - bytes));  // they have moved
         std::copy(wanted.begin(), wanted.end(), SizesOf(*array));
@@ -219,7 +222,7 @@ MgErr AdjustArray(const TDImpPtr& type, UHandle* array, int32_t* positions, int3
         if (const MgErr err = DSSetHandleSize(*array, static_cast<size_t>(whole))) return err;
         if (isBounded) std::memset(**array + room, 0, static_cast<size_t>(whole - room));
     }
-    if (isBounded && !shape.isFlat) shape.element.DeflateData(**array + oldBytes, **array + bytes, true);
+    if (isBounded) Release(shape, **array + oldBytes, bytes - oldBytes);
     if (hasGaps) gaps.Open(**array + header);
     std::copy(wanted.begin(), wanted.end(), SizesOf(*array));
     forEachGap(gaps, [](uint8_t* first, int64_t size) { std::memset(first, 0, static_cast<size_t>(size)); });
@@ -263,10 +266,8 @@ MgErr AdjustArrayDims(const TDImpPtr& type, void* value, uint32_t oldDims, uint3
     if (newBytes < 0) return kErrNoMemory;
 
     const int64_t kept = newBytes - newHeader;
-    if (!shape.isFlat) {  // those that the last sizes don't have any more
-        uint8_t* const elements = **array + oldHeader;
-        shape.element.DeflateData(elements + kept, elements + (oldBytes - oldHeader), true);
-    }
+    // Those that the last sizes don't have any more.
+    Release(shape, **array + oldHeader + kept, oldBytes - oldHeader - kept);
     if (newBytes > room)
         if (const MgErr err = DSSetHandleSize(*array, static_cast<size_t>(newBytes))) return err;
     std::memmove(**array + newHeader, **array + oldHeader, static_cast<size_t>(kept));

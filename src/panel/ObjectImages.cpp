@@ -24,6 +24,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
 #include "qxrt/Files.h"
+#include "tables/BaseTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "windows/Windows.h"
@@ -172,6 +173,7 @@ namespace {
 class WithoutTools {
 public:
     WithoutTools(BasicObject* control, bool hidesGrid) : m_control(control) {
+        if (ObjIsKindOf(control, kBaseTableClass)) HideBars(static_cast<BaseTable*>(control));
         for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) Hide(id);
         if (!ObjIsKindOf(control, kGraphClass)) return;
         auto* const graph = static_cast<StdGraph*>(control);
@@ -187,6 +189,7 @@ public:
         LayOut();
     }
     ~WithoutTools() {
+        for (const bool vertical : m_bars) static_cast<BaseTable*>(m_control)->ShowScrollBar(vertical, true);
         for (Part* const part : m_hidden) part->objFlags &= ~uint32_t{kObjHidden};
         for (size_t i = 0; i < m_gridColors.size(); i++) {
             ScaleAttrEntry& scale = (*static_cast<StdGraph*>(m_control)->graphData->scales)->items[i];
@@ -205,6 +208,13 @@ private:
         part->objFlags |= kObjHidden;
         m_hidden.push_back(part);
     }
+    void HideBars(BaseTable* table) {  // the cells take their room
+        for (const bool vertical : {true, false}) {
+            if (PartIsHidden(table, vertical ? kVerticalBarPart : kHorizontalBarPart)) continue;
+            table->ShowScrollBar(vertical, false);
+            m_bars.push_back(vertical);
+        }
+    }
     void LayOut() {
         if (!ObjIsKindOf(m_control, kGraphClass)) return;
         m_control->MarkForRedraw();  // it may have an image of itself
@@ -212,6 +222,7 @@ private:
     }
 
     BasicObject* const m_control;
+    std::vector<bool> m_bars;  // that a table had: the upright one?
     std::vector<Part*> m_hidden;
     std::vector<std::pair<uint32_t, uint32_t>> m_gridColors;
 };

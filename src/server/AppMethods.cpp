@@ -243,6 +243,10 @@ constexpr uint32_t kFirst = 2005, kLast = 2474;
 
 }  // namespace
 
+void ForgetNamedValues() {
+    NamedValues().clear();
+}
+
 uint32_t AppMethodFlags(uint32_t method) {
     constexpr uint16_t kForAll[] = {2014, 2019, 2041, 2053, 2054, 2056, 2107, 2138, 2143, 2144, 2158,
                                     2180, 2182, 2183, 2184, 2188, 2198, 2330, 2375, 2376, 2384, 2388,

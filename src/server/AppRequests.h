@@ -13,3 +13,4 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry);
 bool IsSerialAppMethod(uint32_t method);
 // 1036: there is no such method; the others as above.
 MgErr AppDoMethod(ThisApp& application, MethodRequest& request);
+void ForgetNamedValues();  // that programs gave all others: the last context has gone

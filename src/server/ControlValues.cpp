@@ -187,13 +187,14 @@ MgErr GiveAll(const VIRef& ref, MethodRequest& request, Give give) {
 MgErr EnterNamed(const std::string& name, QXDataPtr* value) {
     if (value->type.IsArray()) {
         const QXDataPtr first = value->ArrayElementPtr();
-        if (!first.data) return kErrBadArg;
+        if (!first.data || value->ArrayElementCount() < 1) return kErrBadArg;
         *value = first;
         return name.empty() || NameOf(value->type) == name ? MgErr{kErrNone} : MgErr{kErrBadArg};
     }
-    if (!value->type.IsCluster() || name.empty()) return kErrBadArg;
-    for (int32_t i = 0, count = int32_t(value->ArrayElementCount()); i < count; i++) {
+    if (!(value->type.IsCluster() || value->type.IsMeasureData()) || name.empty()) return kErrBadArg;
+    for (int32_t i = 0;; i++) {
         const QXDataPtr element = value->Element(i);
+        if (!element.data) return kErrBadArg;
         if (NameOf(element.type) != name) continue;
         *value = element;
         return kErrNone;

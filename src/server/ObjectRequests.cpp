@@ -85,9 +85,13 @@ TDImpPtr TypeOfProperty(const PropEntry& entry, const BasicObject* object) {
 MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
     BasicObject* object;
     if (const MgErr err = FindObject(ref, &object)) return err;
-    const int32_t classId = ref.GetClassId();
+    int32_t classId = ref.GetClassId();
     if (!IsAlwaysKnown(entry)) {
-        const uint64_t flags = QXObjPropEltFlags(classId, entry);
+        uint64_t flags = QXObjPropEltFlags(classId, entry);
+        if (flags == UINT64_MAX) {  // the reference was opened as one to any control, say
+            classId = GetQXObjClass(object, ref.GetObjSubKind());
+            flags = QXObjPropEltFlags(classId, entry);
+        }
         if (flags == UINT64_MAX) return kPropUnknown;
         if (!(options & kLocalRequest) && flags & kPropNotRemote) return kErrForbidden;
         if (!(entry.flags & PropEntry::kRead) && !(flags & kPropWhileRunning)) return kErrNotWhileRunning;
@@ -301,7 +305,12 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     if (DIdereda::HasInLibrary(object, request.id))
         return static_cast<DIdereda*>(object)->AskLibrary(request.program, request.id, request.parameters,
                                                           request.count, true, request.pending, &request.errorText);
-    const PropRow* const row = QXObjClassMethodInfo(ref.GetClassId(), request.id);
+    int32_t classId = ref.GetClassId();
+    const PropRow* row = QXObjClassMethodInfo(classId, request.id);
+    if (!row) {
+        classId = GetQXObjClass(object, ref.GetObjSubKind());
+        row = QXObjClassMethodInfo(classId, request.id);
+    }
     if (!row) return kPropUnknown;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
     if (request.id == kSetPropertyByIds || request.id == kGetPropertyByIds) return PropertyByIds(*this, ref, request);
@@ -316,7 +325,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     call.parameters = request.parameters;
     call.count = request.count;
     call.objRef = &ref;
-    call.classId = uint32_t(ref.GetClassId());
+    call.classId = uint32_t(classId);
     ActionRecord record;
     record.method = &call;
     Send(object, kMethodAction, record);

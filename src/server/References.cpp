@@ -5,10 +5,12 @@
 
 #include "context/Above.h"
 #include "context/ContextService.h"
+#include "context/QXContext.h"
 #include "events/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "objmgr/RefnumPredicates.h"
+#include "server/AppRequests.h"
 #include "server/AppServices.h"
 #include "server/Application.h"
 #include "server/ProjectRefs.h"
@@ -140,6 +142,7 @@ uint64_t ContextOfAppRefnum(uint32_t application) {
 
 void ForgetApplication(uint64_t context) {
     ForgetAppServices(context);
+    if (QXContext::All().empty()) ForgetNamedValues();
     RefTables& its = TheRefs();
     std::vector<Held<ServerRef>> projects;  // whose items learn, without the lock, that nobody refers to them
     {

@@ -9,6 +9,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelQueries.h"
 #include "panel/WindowMenus.h"
 #include "panel/WindowState.h"
 #include "server/Above.h"
@@ -228,7 +229,8 @@ static BasicObject* ControlWithFocus(const ObjectHeap* panel) {
         if (!inner || !HeapExtension(inner)->keyFocus) break;
         focus = HeapExtension(inner)->keyFocus;
     }
-    return focus;
+    BasicObject* const owner = focus ? focus->owner : nullptr;  // a slide's digits are a part of it
+    return ObjIsKindOf(owner, kSlideClass) && IsDirectPart(owner, focus) ? owner : focus;
 }
 MgErr GetKeyFocusControl(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);

@@ -92,6 +92,7 @@ uint32_t BaseTable::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             const uint32_t stored = EndCellEdit();
             return self ? stored | EditCell(next) | kReplyTrackOn : stored;
         }
+        if (key == vkReturn && !(tableFlags & kReturnIsText)) record.event.input.virtualKey = vkEnter;  // ends the text
     }
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!self || (reply & kReplyFailed && action != kEventAction)) return reply;

@@ -60,8 +60,6 @@ struct BasicCell {
 protected:
     virtual void DrawText() const;
     virtual CellZone HitTestContent(Point p) const;
-
-private:
     void DrawLines() const;
 };
 

@@ -83,6 +83,7 @@ struct DigitalView {
             lines = second[1];
             states = reinterpret_cast<const uint8_t*>(second + 2);
         }
+        if (timeCount && !lines) lines = 1;  // what has times has states
     }
     // Of two arrays that differ in length, the shorter one goes on.
     int32_t Rows() const { return std::max(timeCount, stateRows); }
@@ -233,6 +234,7 @@ uint32_t DigitalTable::StoreCellText(CellIndex cell, const std::string& text) {
             (cell.row && time <= change.times[size_t(cell.row) - 1]) ||
             (cell.row + 1 < change.rows && time >= change.times[size_t(cell.row) + 1]))
             return kReplyFailed;
+        if (!change.lines) change.AddLines(0, 1);
         change.times[size_t(cell.row)] = time;
         change.hasTimes = true;
     } else {

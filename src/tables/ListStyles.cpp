@@ -46,9 +46,8 @@ bool TypedBeginning::IsGoingOn() const {
 bool TypedBeginning::Add(uint32_t character) {
     constexpr size_t kLongest = 255;
     if (!IsGoingOn()) End();
-    if (character < ' ' || character > 255 || m_text.size() >= kLongest || (character == ' ' && m_text.empty()))
-        return false;
-    m_text += char(character);
+    if (character < ' ' || m_text.size() >= kLongest || (character == ' ' && m_text.empty())) return false;
+    for (uint32_t rest = character; rest; rest >>= 8) m_text += char(rest);
     m_lastMs = MilliSecs();
     return true;
 }
@@ -205,6 +204,8 @@ uint32_t BaseListbox::TakeKeyPlain(const InputEvent& key) {
             ChooseByReturn(now);
             return 0;
         case vkAscii:
+        case vk2ByteChar:
+        case vk4ByteChar:
             if (key.character == '\r' || key.character == '\n') {
                 ChooseByReturn(now);
                 return 0;
@@ -224,7 +225,7 @@ uint32_t BaseListbox::TakeKeyPlain(const InputEvent& key) {
 uint32_t BaseListbox::TakeKeyWithoutFocus(const InputEvent& key) {
     const int32_t count = ItemCount();
     const bool extends = key.modifiers & kShiftModifier;
-    if (key.virtualKey == vkAscii) {
+    if (key.virtualKey == vkAscii || key.virtualKey == vk2ByteChar || key.virtualKey == vk4ByteChar) {
         if (!count) return 0;
         if (IsSelectAll(key)) return SelectRange(0, count - 1, false);
         if (key.modifiers & kMenuModifier || !gTyped.Add(key.character)) return 0;

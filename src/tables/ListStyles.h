@@ -25,7 +25,7 @@ enum class Sweep {  // what the mouse does with the items that it passes while i
 // What the user is typing to find an item, until a second has passed.
 class TypedBeginning {
 public:
-    bool Add(uint32_t character);  // false: it can't belong to it
+    bool Add(uint32_t character);  // of several bytes the first one lowest; false: it can't belong to it
     void End() { m_text.clear(); }
     bool IsGoingOn() const;
     const std::string& Text() const { return m_text; }

@@ -464,6 +464,7 @@ void ListboxCell::Draw() const {
             DSelectNormPen(backColor, backColor);
             DPaintRect(&bounds);
         }
+        DrawLines();
         DSelectNormPen(textColor, 0);
         DMoveTo(bounds.left, (bounds.top + bounds.bottom) / 2);
         DLineTo(bounds.right, (bounds.top + bounds.bottom) / 2);
@@ -494,10 +495,11 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     cell.backColor = look.backColor;
     cell.bottomLine = {tableFlags & kNoRowLines ? 0 : 1, borderColor};
     constexpr int32_t kDropLine = 3;  // between the rows where it would go
-    if (Data().drop.row > 0 && index.row == Data().drop.row - 1) cell.bottomLine = {kDropLine, 0};
+    if (Data().drop.row >= 0 && index.row == Data().drop.row - 1) cell.bottomLine = {kDropLine, 0};
     cell.rightLine = {tableFlags & kNoColumnLines || !(listboxFlags & kHasColumns) ? 0 : 1, borderColor};
     const int32_t symbol = isData ? look.glyph : 0;
     cell.isSeparator = symbol == kSeparator;
+    if (cell.isSeparator) cell.rightLine.kind = 0;
     const bool showsSymbol = isData && listboxFlags & kShowsSymbols &&
                              (tableFlags & kSymbolsInColumns ? std::binary_search(Data().symbolColumns.begin(),
                                                                                   Data().symbolColumns.end(), index.col)

@@ -173,6 +173,7 @@ private:
 class Listbox final : public BaseListbox {
 public:
     const HeapObjSaveTable& SaveTable() const override;
+    int32_t RefClass() const override;
     BasicObject* Init(Point place, int16_t templateId) override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     BasicCell* GetCellInfo(int32_t row, int32_t col) override;

@@ -11,6 +11,7 @@
 #include "editor/DocMods.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/DoitPaths.h"
@@ -118,13 +119,21 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         if (!self || (SetKeyFocus(heap, this, 0, nullptr), !self)) return stored;
         if (isSizing) return stored | BaseTable::TrackCells(record);
         gPress.cell = cell;
+        const bool isDouble = modifiers & kDoubleClick && cell.row >= 0 && cell.row < ItemCount();
+        if (!PartIsOperable(this)) {  // nothing is chosen in indicators, but programs may want to know
+            if (!isDouble) return stored | kReplyTrackOn;
+            Data().doubleClickedRow = ItemOfCell(cell).row;
+            RaiseDoubleClick(cell.row, record);
+            return stored;
+        }
+        oUpdate(this, 0);  // the focus moves, or the cell, also where the selection stays
         Data().clickedCell = cell.row < 0 || cell.col < 0 ? ListboxData().clickedCell : cell;
         if (cell.row < 0 || zone == kNotInCell) return stored | kReplyTrackOn;
         gPress.editsLater = listboxFlags & kEditsItems && zone == kInContent && IsSelected(cell.row) &&
                             !(modifiers & (kDoubleClick | kControlModifier | kShiftModifier));
         gPress.drags = listboxFlags & kDragsItems && !(listboxFlags & kIgnoresDragging) && IsSelectable(cell.row);
         gPress.modifiers = modifiers;
-        if (modifiers & kDoubleClick && cell.row < ItemCount()) {
+        if (isDouble) {
             Data().doubleClickedRow = ItemOfCell(cell).row;
             // The second click may lie on another row than the first.
             Sweep none;
@@ -148,7 +157,7 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
         const ListboxData& data = Data();
         const int32_t last = ItemCount() - 1;
         gPress.hasLeft |= isOutside || !(cell == gPress.cell);
-        if (gPress.cell.row < 0 || last < 0) return kReplyTrackOn;
+        if (gPress.cell.row < 0 || last < 0 || !PartIsOperable(this)) return kReplyTrackOn;
         cell = {std::clamp(cell.row, std::min(indexPosRow, last), last), std::max(cell.col, 0)};
         if (!(cell == data.clickedCell) && (listboxFlags & kHighlightsCell || gPress.cell.row <= last)) {
             Data().clickedCell = cell;
@@ -200,11 +209,13 @@ int32_t BaseListbox::FindNextMatch(int32_t from, bool forward, const std::string
 uint32_t BaseListbox::TypeAhead(uint32_t character) {
     if (!gTyped.Add(character)) return 0;
     const std::string& typed = gTyped.Text();
-    const bool isRepeated = typed.find_first_not_of(typed[0]) == std::string::npos;
+    size_t letter = 0;  // its bytes
+    for (uint32_t rest = character; rest; rest >>= 8) letter++;
+    const bool isRepeated = std::equal(typed.begin() + long(letter), typed.end(), typed.begin());
     const int32_t now = FocusRow();
     const std::string* const text = now >= 0 && now < ItemCount() && IsSelectable(now) ? ItemText(now) : nullptr;
     if (!isRepeated && text && BeginsWith(*text, typed, !(listboxFlags & kAnyCase))) return 0;
-    const int32_t row = FindNextMatch(now, true, isRepeated ? typed.substr(0, 1) : typed);
+    const int32_t row = FindNextMatch(now, true, isRepeated ? typed.substr(0, letter) : typed);
     if (row < 0) return 0;
     MoveFocus(row);
     lastSelRow = row;
@@ -301,6 +312,9 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
                 lastSelRow = row;
                 return adds ? Toggle(row) : SelectsSeveral() ? SelectRange(row, row, true) : Select({row});
             }
+            [[fallthrough]];
+        case vk2ByteChar:
+        case vk4ByteChar:
             return key.modifiers & kMenuModifier ? 0 : TypeAhead(key.character);
         default:
             break;
@@ -318,8 +332,11 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     const bool isForList = isForItself && action == kEventAction && isKey && !IsCellEdited();
+    const bool mayEndText = isForItself && action == kEventAction && IsReturnKey(record.event) && IsCellEdited();
     const ObjWatcher self(this);
     const uint32_t reply = BaseTable::Doit(at, action, record);
+    if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
+        return reply | kReplyTrackOn;  // the next keys are for the list
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
     if (!self || !isForList || reply & (kReplyFailed | kReplyNotTaken) || !PartIsOperable(this)) return reply;
     ForgetLaterEdit();

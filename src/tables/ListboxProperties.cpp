@@ -278,6 +278,10 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     return DisableItems(std::move(disabled));
 }
 
+int32_t Listbox::RefClass() const {
+    constexpr int32_t kMulticolumnListbox = 46;
+    return listboxFlags & kHasColumns ? kMulticolumnListbox : 0;
+}
 uint32_t Listbox::Property(PropCall& call) {
     enum What {
         kWidth,

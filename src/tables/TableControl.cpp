@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
@@ -12,6 +13,7 @@
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/MemoryManager.h"
@@ -227,6 +229,28 @@ bool TableControl::NextCell(uint16_t key, CellIndex* cell) const {
     if (isBehind(cell->col, false)) *cell = {cell->row < 0 ? cell->row : indexPosRow, indexPosCol};
     return true;
 }
+// Where an arrow finds nothing more in the text it goes on to the cell beside it.
+bool TableControl::CellByArrow(const InputEvent& key, CellIndex* cell) const {
+    constexpr uint32_t kForText = kShiftModifier | kOptionModifier | kControlModifier | kMenuModifier;
+    const uint16_t arrow = key.virtualKey;
+    if (arrow < vkUp || arrow > vkRight || key.modifiers & kForText) return false;
+    const Label* const editor = GetGrid()->Editor();
+    const std::string_view text = TextOf(editor->GetText());
+    int32_t start = 0, end = 0;
+    const bool selects = TGetSelection(editor->textRec, &start, &end);
+    const bool rows = arrow == vkUp || arrow == vkDown, isForward = arrow == vkDown || arrow == vkRight;
+    const size_t caret = size_t(std::clamp(isForward ? end : start, 0, int32_t(text.size())));
+    const std::string_view rest = isForward ? text.substr(caret) : text.substr(0, caret);
+    if (rows ? rest.find('\n') != rest.npos : selects || !rest.empty()) return false;
+    CellIndex next = *cell;
+    int32_t& index = rows ? next.row : next.col;
+    index += isForward ? 1 : -1;
+    const bool isOutOfSight = index >= FirstInView(rows) + CountWholeInView(rows) &&
+                              PartIsHidden(this, rows ? kVerticalBarPart : kHorizontalBarPart);
+    if (index < -int32_t{HasHeader(!rows)} || isOutOfSight || !CanEditCell(next)) return false;
+    *cell = next;
+    return true;
+}
 uint32_t TableControl::FocusIndexDisplay(int32_t order, ActionRecord& record) {
     const ObjWatcher self(this);
     FinishKeyFocusEdit(heap);
@@ -401,6 +425,13 @@ uint32_t TableControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     const bool isTab = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat) &&
                        (key == vkFocusForward || key == vkFocusBackward);
     const ObjWatcher self(this);
+    if (isForItself && action == kEventAction && IsKey(record.event) && IsCellEdited()) {
+        CellIndex next = EditedCell();
+        if (CellByArrow(record.event.input, &next)) {
+            const uint32_t stored = EndCellEdit();
+            return self ? stored | EditCell(next) | kReplyTrackOn : stored;
+        }
+    }
     if (isForItself && isTab && IsCellEdited() && !PartIsHidden(this, kValueDisplayPart)) {
         CellIndex next = EditedCell();
         if (!GoByTab(key == vkFocusBackward, &next)) {

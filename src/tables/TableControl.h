@@ -33,6 +33,7 @@ protected:
     uint32_t EditCommand(int32_t command) override;
 
 private:
+    bool CellByArrow(const InputEvent& key, CellIndex* cell) const;  // false: the key is for the text
     uint32_t FocusIndexDisplay(int32_t order, ActionRecord& record);
     uint32_t LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRecord& record);  // by Tab
     UHandle Shown() const;  // the value: a count of rows, one of columns, and the texts row by row

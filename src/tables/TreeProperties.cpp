@@ -73,12 +73,20 @@ uint32_t Tree::ActiveItemProperty(uint32_t what, PropCall& call) {
     if (what == kSymbol) {
         if (item < 0 && item != kEveryIndex) return call.Fail(kNotOfThisRow);
         if (call.IsRead()) return call.Give(Cells().looks.At({item, 0}).glyph);
+        const int32_t symbol = call.TakeInt32();
         CellLook look;
-        look.cells = {item, call.TakeInt32() == kSeparator || item == kEveryIndex ? kEveryIndex : 0};
         look.attributes = kCellGlyph;
-        look.glyph = call.TakeInt32();
+        look.cells = {item, kEveryIndex};
+        if (symbol != kSeparator && item != kEveryIndex) {
+            if (Cells().looks.At({item, 0}).glyph == kSeparator) SetCellLook(look);  // it was a line over all columns
+            look.cells.col = 0;
+        }
+        look.glyph = symbol;
         SetCellLook(look);
-        return kReplyLookChanged | kReplyRedrawn;
+        std::vector<std::string> selected = SelectedTags();
+        const bool isLine = symbol == kSeparator && its.Has(item);
+        const uint32_t stored = isLine && std::erase(selected, its.At(item).tag) ? StoreTags(selected) : 0;
+        return stored | kReplyLookChanged | kReplyRedrawn;
     }
     if (!its.Has(item)) return call.Fail(kNotOfThisRow);
     const uint32_t flags = its.At(item).flags;

@@ -26,6 +26,14 @@ T Converted(const QXDataPtr& value, const TDImpPtr& type) {
     return result;
 }
 
+template <class T>
+void Store(T number, const TDImpPtr& type, const QXDataPtr& to) {
+    if (to.type.IsBoolean())
+        *static_cast<uint8_t*>(to.data) = number != 0;
+    else
+        ConvertNumericByTDR(type, &number, to.type, to.data);
+}
+
 const SubArrayDim* SliceDims(const void* slice) { return reinterpret_cast<const SubArrayDim*>(static_cast<void* const*>(slice) + 1); }
 
 MgErr Refuse(const char* text) {
@@ -85,10 +93,9 @@ int32_t QXDataPtr::GetInt32() const {
 }
 float QXDataPtr::GetFloat32() const { return Converted<float>(*this, GetFloat32TDR()); }
 void QXDataPtr::SetInt32(int32_t value) {
-    IsNumberedRef(type) ? void(std::memcpy(data, &value, sizeof value))
-                        : ConvertNumericByTDR(GetInt32TDR(), &value, type, data);
+    IsNumberedRef(type) ? void(std::memcpy(data, &value, sizeof value)) : Store(value, GetInt32TDR(), *this);
 }
-void QXDataPtr::SetFloat32(float value) { ConvertNumericByTDR(GetFloat32TDR(), &value, type, data); }
+void QXDataPtr::SetFloat32(float value) { Store(value, GetFloat32TDR(), *this); }
 
 double QXDataPtr::GetDouble() const {
     if (!type.IsTimestamp()) return Converted<double>(*this, GetFloat64TDR());
@@ -97,7 +104,7 @@ double QXDataPtr::GetDouble() const {
     return static_cast<double>(Fixed128ToExtended(time));
 }
 void QXDataPtr::SetDouble(double value) {
-    if (!type.IsTimestamp()) return ConvertNumericByTDR(GetFloat64TDR(), &value, type, data);
+    if (!type.IsTimestamp()) return Store(value, GetFloat64TDR(), *this);
     ATime128 time;
     Fixed128FromDouble(&time, value);
     std::memcpy(data, &time, sizeof time);

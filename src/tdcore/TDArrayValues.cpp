@@ -769,6 +769,10 @@ size_t TDSubArrayImp::FlatDataSize(QXDataWriter& writer, const void* data) const
     const int64_t count = NSubArrayElts(nDims, view->dims, &overflow);
     size_t flat = 4 * NumDims();
     if (!view->data || overflow || !count) return flat;
+    if (Elt().IsBoolean() && writer.GetVersion() < kFirstByteBoolean) {  // rows start new words
+        const int64_t row = nDims ? view->dims[nDims - 1].size : 1;
+        return flat + static_cast<size_t>(count / row * ((row + 15) / 16)) * 2;
+    }
     if (Elt().IsFixedSize()) return flat + static_cast<size_t>(count) * Elt().FlatDataSize(writer, nullptr);
     ForEachViewed(view->data, view->dims, nDims, [&](const uint8_t* element) { flat += Elt().FlatDataSize(writer, element); });
     return flat;

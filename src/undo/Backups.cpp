@@ -8,6 +8,8 @@
 #include "events/PanelEvents.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Part.h"
+#include "heapobjs/PartIds.h"
 #include "mgcore/DebugStream.h"
 #include "panel/DoitPaths.h"
 #include "panel/Replies.h"
@@ -61,6 +63,8 @@ MgErr ValueBackup::Exchange(bool tellsProgram) {
 }
 
 static FPDCO* ControllerOf(BasicObject* object) {
+    const bool hasOwnValue = ObjIsKindOf(object, kPartClass) && static_cast<Part*>(object)->partID == kBrowsePart;
+    if (hasOwnValue) return nullptr;  // a button, and the control's value is another one
     BasicObject* const controller = object ? FindDCOOwner(object) : nullptr;
     return ObjIsKindOf(controller, kFPDCOClass) ? static_cast<FPDCO*>(controller) : nullptr;
 }

@@ -110,11 +110,23 @@ TEST(TimeFormat, ReadsTimeStamps) {
         const char* text;
         const char* result;  // from 2024-03-05 10:00:00
     } kCases[] = {
-        {"%H:%M", "13:05", "2024-03-05 13:05:00"},         {"%I:%M %p", "12:30 AM", "2024-03-05 00:30:00"},
-        {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},    {"%H:%M", "25:00", "2024-03-05 23:00:00"},
-        {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},   {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
-        {"%d/%m/%Y", "DD/MM/YYYY", "2024-03-05 10:00:00"}, {"%B %d", "july 4", "2024-07-04 10:00:00"},
+        {"%H:%M", "13:05", "2024-03-05 13:05:00"},
+        {"%I:%M %p", "12:30 AM", "2024-03-05 00:30:00"},
+        {"%I:%M %p", "1:30 pm", "2024-03-05 13:30:00"},
+        {"%H:%M", "25:00", "2024-03-05 23:00:00"},
+        {"%d/%m/%y", "05/03/70", "1970-03-05 10:00:00"},
+        {"%j %Y", "60 2024", "2024-02-29 10:00:00"},
+        {"%d/%m/%Y", "DD/MM/YYYY", "2024-03-05 10:00:00"},
+        {"%B %d", "july 4", "2024-07-04 10:00:00"},
         {"%x", "12/31/1600", "1600-12-31 10:00:00"},
+        {"%H:%M:%S %x", "13:05", "2024-03-05 13:05:00"},
+        {"%x %.3X", "07/04/2023 13:05:06", "2023-07-04 13:05:06"},
+        {"%X %x", "12:30 7/4/23", "2023-07-04 12:30:00"},
+        {"%I:%M:%S %p", "2:30 PM", "2024-03-05 14:30:00"},
+        {"%I:%M %p", "15:30", "2024-03-05 15:30:00"},
+        {"%m/%d/%y", "12/31/1999", "1999-12-31 10:00:00"},
+        {"%d%m%y", "311299", "1999-12-31 10:00:00"},
+        {"%H:%M:%S%3u %x", "13:05", "2024-03-05 13:05:00"},
     };
     for (const auto& test : kCases) {
         ATime128 time = At(2024, 3, 5, 10);
@@ -129,6 +141,15 @@ TEST(TimeFormat, ReadsTimeStamps) {
     EXPECT_EQ(uint64_t{1} << 63, time.fraction);
     EXPECT_EQ("x", text);
     EXPECT_EQ(1, TextToAbsTime("%H:%M", &wrong, &time, true, '.'));
+    ATime128 lastOfJanuary = At(2024, 1, 31);
+    std::string_view month = "2/2023";
+    EXPECT_EQ(0, TextToAbsTime("%m/%Y", &month, &lastOfJanuary, true, '.'));
+    EXPECT_EQ("2023-02-28", Text("%Y-%m-%d", lastOfJanuary));
+    const Zone west("EST5");
+    EXPECT_EQ("1904-01-01 00:00", Text("%Y-%m-%d %H:%M", TimeToReadInto(false), false));
+    std::string_view order = "13:05", date = "01/02/2020";
+    EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &order, &time, true, '.'));
+    EXPECT_EQ(1, TextToAbsTime("%X %x", &date, &time, true, '.'));
 }
 
 TEST(TimeFormat, Durations) {
@@ -164,4 +185,8 @@ TEST(TimeFormat, Durations) {
     EXPECT_EQ(" h", text);
     EXPECT_EQ(0, TextToRelTime("%S", &infinite, &seconds, '.'));
     EXPECT_TRUE(std::isinf(seconds));
+    std::string_view whole = "1:30", nothing = "";
+    EXPECT_EQ(0, TextToRelTime("%M:%S%3u", &whole, &seconds, '.'));
+    EXPECT_EQ(90, seconds);
+    EXPECT_EQ(1, TextToRelTime("%S", &nothing, &seconds, '.'));
 }

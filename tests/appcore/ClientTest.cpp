@@ -4,14 +4,19 @@
 
 #include "Texts.h"
 #include "appcore/EngineCore.h"
+#include "context/ContextService.h"
 #include "data/DataComponent.h"
 #include "data/IXMLData.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "panel/DataClipboard.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
+#include "server/MethodCalls.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 
 TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
@@ -26,6 +31,19 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
         EXPECT_EQ(FourCC("QXIN"), PathStringTypeFromExtension("any.vi"));
         const ATime128 time{};
         EXPECT_EQ(0, GetDataComponentWiring().mi_XMLData->Flatten(LongText().Var(), GetTimestampTDR(), &time, 0));
+        {  // What users and programs leave behind goes, too: the next round has other memory.
+            QXLocalValue copied(GetStringTDR()), name(GetStringTDR());
+            EXPECT_EQ(0, copied.SetString("copied"));
+            EXPECT_EQ(0, name.SetString("name"));
+            EXPECT_EQ(0, CopyDataValue(copied));
+            QxVariant* value = QxVariant::Create();
+            EXPECT_EQ(0, value->SetContents(copied.data, copied.type));
+            constexpr uint32_t kSetValue = 2111;
+            CalledMethod request(kSetValue, {{}, {name.type, name.data}, {GetVariantTDR(), &value}});
+            const Held<AppRefCore> application = ApplicationOf(QXContextGetDefault());
+            EXPECT_EQ(0, application->AppDoMethod(application->selfRefnum, request));
+            delete value;
+        }
         StopEngineCore();
         EXPECT_EQ(nullptr, MGApp());
     }

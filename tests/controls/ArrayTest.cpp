@@ -273,6 +273,7 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     EXPECT_EQ(std::vector<int32_t>{2}, array->View().first);
     choose(kEmpty);
     EXPECT_EQ(std::vector<int32_t>{}, Numbers());
+    EXPECT_EQ(std::vector<int32_t>{0}, array->View().first);
     EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
 }
 

@@ -145,6 +145,30 @@ TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
     EXPECT_EQ(0xFF, (*value)[8]);
 }
 
+TEST_F(ColorControlsThreadTest, PaintingKeepsAnImageOfAnotherShape) {
+    auto* const pixmap =
+        AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});
+    pixmap->zoom = 2;
+    pixmap->type = StdPixMap::kMonochrome;
+    AddSwatch(pixmap, kPencilToolPart, {0, 70, 10, 80});
+    AddSwatch(pixmap, kContentPart, {0, 0, 64, 64});
+    const int32_t sizes[] = {1, 5, 0x0F};
+    constexpr size_t kSize = 8 + 5;
+    UHandle& value = *static_cast<UHandle*>(pixmap->owner->DataPtr(pixmap, 0));
+    value = DSNewHClr(kSize);
+    std::memcpy(*value, sizes, sizeof sizes);
+    (*value)[kSize - 1] = 0x80;
+    Open();
+    EXPECT_EQ(0u, At(11, 1));
+    EXPECT_EQ(0u, At(1, 3));
+    EXPECT_EQ(0xFFFFFFu, At(3, 3));
+    ClickAt(75, 5);
+    ClickAt(10, 10);
+    EXPECT_EQ(8 + 32 * 4, DSGetHandleSize(value));
+    EXPECT_EQ(0x0F, (*value)[8]);
+    EXPECT_EQ(0x80, (*value)[8 + 4]);
+}
+
 TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     auto* const pixmap =
         AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});

@@ -89,6 +89,23 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     EXPECT_EQ(-1, combo->currentItem);
 }
 
+TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {
+    const struct {
+        const char *typed, *value;
+        KeySym then;
+    } cases[] = {{"green", "green", XK_BackSpace}, {"red", "red", XK_Home}, {"x", "red", XK_End}};
+    for (const auto& c : cases) {
+        ClickAt(20, 15);
+        TSetSelection(text->textRec, 0, 100);
+        Type(c.typed);
+        Key(c.then);
+        if (c.then == XK_Home) Type("r");  // "rred"
+        Key(XK_KP_Enter);
+        EXPECT_EQ(c.value, TextIn(combo));
+        EXPECT_EQ(c.value, StrOf(text->GetText()));
+    }
+}
+
 TEST_F(ComboBoxThreadTest, WhatNobodyCouldHaveChosenShowsInBrackets) {
     const auto shown = [this](const char* value) {
         PropRequest request(GetStringTDR());

@@ -2,7 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "AppTexts.h"
+#include "TempFolder.h"
+#include "controls/Boolean.h"
+#include "dialogs/DialogUser.h"
 #include "dialogs/FileModes.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/TextOnPanel.h"
 #include "typedesc/Table.h"
@@ -40,6 +45,43 @@ TEST_F(PathControlThreadTest, ShowsALongPathInShortUntilItIsEdited) {
     Key(XK_KP_Enter);
     EXPECT_EQ(full, Value().ToString());
     EXPECT_EQ(".../today.txt", Shown());
+}
+
+TEST_F(PathControlThreadTest, WhatIsNoPathMayHaveNoText) {
+    const std::string before = GetNotAPathString();
+    SetNotAPathString("");
+    EXPECT_EQ("/", Shown());
+    EXPECT_EQ(0, GetNotAPath()->CopyToPath(static_cast<Path*>(path->DataPtr(path, 0))));
+    path->DisplayVal(nullptr, path->DataPtr(path, 0), 0);
+    EXPECT_EQ("", Shown());
+    SetNotAPathString(before);
+}
+
+struct DialogUser : DialogUserTest {
+    using DialogUserTest::Answer;
+};
+
+TEST_F(PathControlThreadTest, ItsButtonLetsTheUserChooseAFile) {
+    const AppTexts texts;
+    const TempFolder folder;
+    const std::string file = folder.Write("chosen", "x");
+    constexpr Rect kPlace = {5, 115, 25, 135};
+    auto* const button = AddPart<StdBool>(path, kBooleanClass, kBrowsePart, kPlace);
+    button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
+    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kPlace);
+    path->bounds.right = kPlace.right;
+    EXPECT_EQ(0, PathRef(folder.Path(), PathRefFormatUnix()).CopyToPath(static_cast<Path*>(path->DataPtr(path, 0))));
+    for (const uint32_t action : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
+        button->objFlags = (button->objFlags & ~0x70000u) | action;
+        bool isOpen = false;
+        DialogUser::Answer([&](WindHandle dialog) {
+            isOpen = dialog != window;
+            if (isOpen) ::SendKey(dialog, XK_c), ::SendKey(dialog, XK_Return);
+        });
+        ClickAt(125, 15);
+        EXPECT_TRUE(isOpen) << action;
+        EXPECT_EQ(file, Value().ToString()) << action;
+    }
 }
 
 TEST_F(PathControlThreadTest, ModesOfTheDialogAreCounted) {

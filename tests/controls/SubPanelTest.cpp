@@ -1,5 +1,6 @@
 #include "controls/SubPanel.h"
 
+#include "controls/Slide.h"
 #include "controls/String.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -93,6 +94,12 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     const Held<VIRef> asked = ResolveVIRef(ref);
     EXPECT_EQ(0, VIDoMethod(*asked, ask));
     EXPECT_EQ(StringOf(*other), ObjectOfRefnum(focus)) << "where the user types";
+    auto* const slide = AddControl<StdSlide>(panel, kSlideClass, GetFloat64TDR(), {90, 10, 99, 60});
+    HeapExtension(panel->heap)->keyFocus =
+        AddPart<StdNumeric>(slide, kNumericClass, kValueDisplayPart, {90, 10, 99, 30});
+    EXPECT_EQ(0, VIDoMethod(*asked, ask));
+    EXPECT_EQ(slide, ObjectOfRefnum(focus)) << "its digits are no control";
+    HeapExtension(panel->heap)->keyFocus = subPanel;
     subPanel->Remove();
     WindowsFixture::Pump();
     EXPECT_EQ("ab", TextIn(StringOf(*other)));

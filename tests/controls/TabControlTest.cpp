@@ -2,6 +2,7 @@
 
 #include "actions/EventContexts.h"
 #include "context/UserProcTimer.h"
+#include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
 #include "controls/String.h"
@@ -15,10 +16,13 @@
 #include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "server/ObjectRefs.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -235,6 +239,23 @@ TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
     EXPECT_EQ("abce", TextIn(text));
 }
 
+TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
+    AddPage("one");
+    AddPage("two");
+    constexpr Rect kText = {65, 20, 85, 100};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText);
+    MoveTo(tabs->PageAt(1), text);
+    Open();
+    KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
+    Key(XK_F5);
+    EXPECT_EQ(1, Value(tabs));
+    EXPECT_TRUE(ObjIsShown(text));
+    Type("abc");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abc", TextIn(text));
+}
+
 TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     for (int i = 0; i < 9; i++) AddPage(("page " + std::to_string(i)).c_str());
     Open();
@@ -314,6 +335,130 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
     EXPECT_EQ(beside, HeapExtension(tabs->heap)->keyFocus);
 }
 
+// Panels keep the parts of the tabs as hidden, and not the whole row, which has the frame around the pages as well.
+TEST_F(TabControlThreadTest, HiddenTabsTakeNoClicks) {
+    constexpr uint32_t kShowsTabs = 0x24DEB40E, kShowsSelector = 0x3E91000;
+    AddPage("one");
+    AddPage("two");
+    for (const int32_t id : {kTabStripPart, kTabCaptionPart}) FindPart(row, id)->objFlags |= kObjHidden;
+    Open();
+    ClickTab(1);
+    EXPECT_EQ(0, Value(tabs));
+    uint8_t shows = 1;
+    EXPECT_EQ(0, Write(tabs, kShowsTabs, {GetBooleanTDR(), &shows}));
+    ClickTab(1);
+    EXPECT_EQ(1, Value(tabs));
+    shows = 0;
+    EXPECT_EQ(0, Write(tabs, kShowsSelector, {GetBooleanTDR(), &shows}));
+    ClickTab(0);
+    EXPECT_EQ(1, Value(tabs));
+}
+
+// Also outside of where the control was.
+TEST_F(TabControlThreadTest, TabsAreSeenAndReachedAtEachSide) {
+    constexpr uint32_t kSide = 0x24DEB411;
+    constexpr Rect kSmall = {20, 50, 72, 150};
+    AddPage("i");
+    AddPage("j");
+    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
+    for (const int32_t id : {kIncrementPart, kDecrementPart}) FindPart(row, id)->objFlags |= kObjHidden;
+    FindPart(tabs, kContentPart)->Size(&kSmall, 0);
+    Open();
+    for (int32_t side : {1, 2, 3}) {
+        EXPECT_EQ(0, Write(tabs, kSide, {GetInt32TDR(), &side}));
+        ClickTab(side & 1);
+        EXPECT_EQ(side & 1, Value(tabs)) << side;
+        Rect tab = row->Layout()[0].place;
+        DInsetRect(&tab, 4, 4);
+        int dark = 0;  // pixels of its caption
+        for (int y = tab.top; y < tab.bottom; y++)
+            for (int x = tab.left; x < tab.right; x++) dark += !WindowsFixture::PixelAt(window, x, y);
+        EXPECT_LT(0, dark) << side;
+    }
+}
+
+TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
+    enum : uint32_t { kPageWidth = 0x24DEB405, kPageHeight, kSide = 0x24DEB411 };
+    AddPage("one");
+    constexpr int16_t kWithAllEdges = 0xF0;
+    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent);
+    row->masterPart = kContentPart;
+    row->howGrow = kWithAllEdges;
+    tabs->DDO::Size(nullptr, 0);
+    Open();
+    int32_t width = 180, height = 65;
+    for (int32_t side : {0, 1, 2, 3}) {
+        Write(tabs, kSide, {GetInt32TDR(), &side});
+        EXPECT_EQ(0, Write(tabs, kPageWidth, {GetInt32TDR(), &(width += 10)}));
+        EXPECT_EQ(0, Write(tabs, kPageHeight, {GetInt32TDR(), &(height += 5)}));
+        const Rect &pages = FindPart(tabs, kContentPart)->bounds, &front = row->frontRow;
+        EXPECT_EQ(height, RectHeight(&pages));
+        const bool isLevel = side < 2;
+        EXPECT_EQ(isLevel ? pages.right : pages.bottom, isLevel ? front.right : front.bottom) << side;
+        const int distances[] = {pages.top - front.bottom, front.top - pages.bottom, pages.left - front.right,
+                                 front.left - pages.right};
+        EXPECT_EQ(0, distances[side]) << side;
+    }
+}
+
+TEST_F(TabControlThreadTest, PagesHaveTheirColors) {
+    enum : uint32_t { kBackColor = 0x24DEB40B, kOwnColors, kPageBackColor = 0x18044C0C };
+    AddPage("one");
+    AddPage("two");
+    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kContent)->image = GetPanelImage(301);
+    Open();
+    const auto color = [&] {
+        WindowsFixture::Pump();
+        return WindowsFixture::PixelAt(window, 100, 80);
+    };
+    uint8_t yes = 1;
+    int32_t green = 0x00FF00, red = 0xFF0000;
+    EXPECT_EQ(0, Write(tabs, kBackColor, {GetInt32TDR(), &green}));
+    EXPECT_EQ(0x00FF00u, color());
+    EXPECT_EQ(0, Write(tabs, kOwnColors, {GetBooleanTDR(), &yes}));
+    EXPECT_EQ(0, Write(tabs->PageAt(1), kPageBackColor, {GetInt32TDR(), &red}));
+    EXPECT_NE(0xFF0000u, color());
+    ClickTab(1);
+    EXPECT_EQ(0xFF0000u, color());
+}
+
+// A window that is dragged by its corner grows by a pixel or two at a time.
+TEST_F(TabControlThreadTest, WhatLiesOnPagesScalesWithThem) {
+    const StdBool* const buttons[] = {AddPage("one"), AddPage("two")};
+    Pane* const pane = panel->GetPane();
+    pane->paneFlags |= Pane::kScalesObjects | Pane::kKeepsTop | Pane::kKeepsLeft;
+    Open();
+    const auto drag = [&](int16_t from, int16_t to) {
+        for (int16_t height = from; height != to;) {
+            height = int16_t(height + (to > from ? 1 : -1));
+            const Rect r = {0, 0, height, int16_t(2 * height)};
+            pane->Size(&r, 0);
+        }
+    };
+    drag(100, 200);
+    constexpr Rect kTwice = {2 * kButton.top, 2 * kButton.left, 2 * kButton.bottom, 2 * kButton.right};
+    for (const StdBool* const button : buttons) EXPECT_TRUE(DEqualRect(&kTwice, &button->bounds));
+    drag(200, 100);
+    for (const StdBool* const button : buttons) EXPECT_TRUE(DEqualRect(&kButton, &button->bounds));
+}
+
+TEST_F(TabControlThreadTest, TheDisplayOfItsNumberChoosesPages) {
+    constexpr Rect kPages = {30, 10, 65, 190}, kDisplay = {72, 100, 92, 160};
+    for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
+    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
+    FindPart(tabs, kContentPart)->Size(&kPages, 0);
+    auto* const display = AddPart<StdNumeric>(tabs, kNumericClass, kValueDisplayPart, kDisplay);
+    ShowNumber(display, kDisplay);
+    Open();
+    const Rect last = row->Layout()[2].place;
+    const uint32_t before = WindowsFixture::PixelAt(window, last.left + 10, last.top - 1);
+    ClickAt(120, 80);
+    Type("7");  // there are three
+    Key(XK_KP_Enter);
+    EXPECT_EQ(2, Value(tabs));
+    EXPECT_NE(before, WindowsFixture::PixelAt(window, last.left + 10, last.top - 1)) << "it shows as selected";
+}
+
 using TabEventsThreadTest = EventPanelTest;
 
 TEST_F(TabEventsThreadTest, ProgramsLearnWhichPageTheUserChooses) {
@@ -375,6 +520,20 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
     EXPECT_EQ(kContent.left, row->frontRow.right);
     EXPECT_LT(row->SizeOfTab(0).h, row->SizeOfTab(0).v);
     EXPECT_EQ(2, (number.Read(tabs, {kSide}), number.value.GetInt32()));
+}
+
+// Also the chosen tab, which is larger than its place.
+TEST_F(TabControlThreadTest, NothingStaysWhereTheyWere) {
+    for (const char* const caption : {"one", "two"}) AddPage(caption);
+    Open();
+    ASSERT_EQ(0u, PixelsLeftBehind(window));
+    constexpr uint32_t kVisible = 0x6332000, kLeft = 0x632A801, kValue = 0x6332012;
+    for (const auto& [id, value] : {std::pair(kVisible, 0), {kVisible, 1}, {kLeft, 15}, {kValue, 1}}) {
+        QXLocalValue wanted(id == kVisible ? GetBooleanTDR() : GetUInt32TDR());
+        wanted.SetInt32(value);
+        EXPECT_EQ(0, Write(tabs, id, wanted));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << id << ' ' << value;
+    }
 }
 
 }  // namespace

@@ -1,8 +1,12 @@
 #include "controls/TimeStamp.h"
 
+#include "AppTexts.h"
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeManager.h"
+#include "controls/Boolean.h"
 #include "controls/NumberEditing.h"
+#include "dialogs/DialogUser.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "mdt/MeasurementData.h"
 #include "panel/IncDec.h"
@@ -69,6 +73,15 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
 }
 
+TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsNoDate) {
+    EXPECT_EQ("YYYY-MM-DD 00:00:00", Shown());
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 0, 100);
+    Type("2021-01-15");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("2021-01-15 00:00:00", Shown());
+}
+
 TEST_F(TimeStampThreadTest, AnIncrementBeyondAllTimesGetsSmaller) {
     Set(2021, 1, 15, 12);
     stamp->absTime_inc = 1e300;
@@ -79,6 +92,35 @@ TEST_F(TimeStampThreadTest, AnIncrementBeyondAllTimesGetsSmaller) {
     EXPECT_EQ("2022-01-15 12:00:00", Shown());
 }
 
+TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsWhatToType) {
+    ShowNewNumber(stamp);
+    EXPECT_EQ("YYYY-MM-DD 00:00:00", Shown());
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 0, 10);
+    Type("2024-5-6");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("2024-05-06 00:00:00", Shown());
+}
+
+struct DialogUser : DialogUserTest {
+    using DialogUserTest::Answer;
+};
+TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
+    const AppTexts texts;
+    constexpr Rect kPlace = {10, 195, 30, 199};
+    auto* const button = AddPart<StdBool>(stamp, kBooleanClass, kBrowsePart, kPlace);
+    button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
+    button->objFlags |= StdBool::kOnRelease;
+    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, kPlace);
+    stamp->bounds.right = kPlace.right;
+    Set(2021, 1, 15, 12);
+    DialogUser::Answer([](WindHandle dialog) {
+        for (const KeySym key : {XK_2, XK_0, XK_Return}) ::SendKey(dialog, key), WindowsFixture::Pump();
+    });
+    ClickAt(197, 20);
+    EXPECT_EQ("2021-01-20 12:00:00", Shown());
+}
+
 TEST_F(TimeStampThreadTest, ADateIsTyped) {
     Set(2021, 1, 15, 12);
     ClickAt(20, 20);
@@ -87,6 +129,12 @@ TEST_F(TimeStampThreadTest, ADateIsTyped) {
     Key(XK_KP_Enter);
     EXPECT_EQ("1999-01-15 12:00:00", Shown());
     EXPECT_EQ(2999246400, ATime128GetSeconds(static_cast<const ATime128*>(ShownNumber(stamp))));
+
+    ClickAt(20, 20);
+    TSetSelection(text->textRec, 0, 100);
+    Type("2001-02");  // the rest stays
+    Key(XK_KP_Enter);
+    EXPECT_EQ("2001-02-15 12:00:00", Shown());
 
     for (const char conversion : {'T', 'f'}) {  // only months have such letters
         InputEvent key = {};

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "AppTexts.h"
 #include "Texts.h"
 #include "mgcore/StringUtils.h"
 
@@ -46,6 +47,12 @@ TEST_F(ErrorClustersTest, TextsAreAppendedBehindATag) {
     EXPECT_EQ(0, SetErrorIOClustWithRsrcAndErrString(&error, 1, 1, 1, text.Var(), nullptr, 0, 0));
     EXPECT_EQ(nullptr, text.Get());
     EXPECT_EQ("<ERR>\ngone", Source());
+    for (const bool isLast : {false, true}) {
+        const LongText own("own");
+        EXPECT_EQ(0,
+                  SetErrorIOClustWithArgAndSrc(&error, 1, 1, 1, 0, own.Get(), nullptr, isLast, 1, ShortText("x"), 0));
+        EXPECT_EQ(isLast ? " x own" : "own  x", Source());
+    }
     PropNodeCallBlock block = {};
     block.failedProperty = 2;
     for (const bool isProperty : {false, true}) {
@@ -61,6 +68,15 @@ TEST_F(ErrorClustersTest, TextsAreAppendedBehindATag) {
     EXPECT_EQ(5, end);
     EXPECT_EQ(ErrorSourceTag::kNone, FindErrorSourceTag("> <", &start, &end));
     EXPECT_EQ(-1, end);
+}
+
+// The compiler names few nodes. Which of its arguments was wrong helps also without that.
+TEST_F(ErrorClustersTest, ANodeWithoutANameTellsTheArgument) {
+    const AppTexts texts;
+    PropNodeCallBlock block = {};
+    block.failedProperty = 2;
+    EXPECT_EQ(0, SetErrorIOClustForPropNode(&error, 1, 1, 0, &block, nullptr, 0));
+    EXPECT_EQ("unnamed node (arg 2)", Source());
 }
 
 }  // namespace

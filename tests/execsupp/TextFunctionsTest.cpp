@@ -114,7 +114,7 @@ TEST(TableTextTest, ReadsWhatPeopleWrite) {
 }
 
 TEST(TokenizerTest, WalksThroughATextTokenByToken) {
-    const Texts signs{"+", "-", "=", "==", "%d"}, numbers{"%d", "%s"}, commas{",", ", "};
+    const Texts signs{"+", "-", "=", "==", "%d"}, numbers{"%d", "%s"}, commas{",", ", "}, none{};
     const struct {
         const char* text;
         const Texts *delimiters, *operators;
@@ -122,6 +122,7 @@ TEST(TokenizerTest, WalksThroughATextTokenByToken) {
         std::vector<std::pair<std::string, int32_t>> tokens;
     } cases[] = {
         {" a+b ", nullptr, &signs, false, {{"a", -1}, {"+", 0}, {"b", -1}}},
+        {"a b", &none, &none, false, {{"a", -1}, {"b", -1}}},
         {"a==b=c", nullptr, &signs, false, {{"a", -1}, {"==", 3}, {"b", -1}, {"=", 2}, {"c", -1}}},
         {"5-3", nullptr, &signs, false, {{"5", 4}, {"-", 1}, {"3", 4}}},
         {"5-3x_1!", nullptr, &numbers, false, {{"5", 0}, {"-3", 0}, {"x_1", 1}, {"!", -1}}},

@@ -2,6 +2,7 @@
 // types where no class tells them.
 #include "Fuzz.h"
 #include "context/Contexts.h"
+#include "controls/IOName.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "protocols/PanelProperties.h"
@@ -18,10 +19,11 @@ constexpr uint32_t kFirstIds[] = {0x2C7A800,  0x632B400,  0x632CC00,  0x632D800,
                                   0x633BC00,  0x633C800,  0x633E000,  0x633EC00,  0x633F800,  0x6340400,  0x6341000,
                                   0x6341C00,  0x6342800,  0x6343400,  0x6344000,  0x6344C00,  0x6345800,  0x6346400,
                                   0x6347000,  0x6347C00,  0xF159C00,  0x18166800, 0x1EE9D000, 0x2DB0B000, 0x33AFA000,
-                                  0x393E8C00, 0x57EC2C00, 0x64AFA400, 0x72583C00, 0x72584000, 0x7A90C800, 0x7F6EBC00};
+                                  0x393E8C00, 0x57EC2C00, 0x64AFA400, 0x72583C00, 0x72584000, 0x7A90C800, 0x7F6EBC00,
+                                  0x18D99000, 0x18D9901C, 0x2F3FC00,  0xE354B000};
 
-constexpr uint32_t kFirstMethodIds[] = {0x6327400, 0x632A400, 0x6331C00, 0x6337000, 0x6337C00,
-                                        0x6341800, 0x6342800, 0x6343000, 0x6348400, 0x756A3800};
+constexpr uint32_t kFirstMethodIds[] = {0x6327400, 0x632A400, 0x6331C00, 0x6337000,  0x6337C00, 0x6341800,
+                                        0x6342800, 0x6343000, 0x6348400, 0x756A3800, 0x18D99400};
 
 class AnyPropertyFuzzThreadTest : public GraphOnPanelTest {};
 
@@ -61,11 +63,18 @@ TEST_F(AnyPropertyFuzzThreadTest, OfAnyTypeDoesNoHarm) {
         auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), outer);
         AddTableParts(listbox, outer, false);
         listbox->Data().texts.Resize(4, 1);
+        auto* const columns = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), outer);
+        AddTableParts(columns, outer, false);
+        columns->listboxFlags = BaseListbox::kHasColumns;
+        columns->Data().texts.Resize(4, 3);
+        auto* const name = AddControl<StdTag>(panel, kTagClass, GetTagTDR(), outer);
+        AddText(name, kTextPart, outer);
+        name->tagType = random() % 2 ? kTagVISA : kTagPlivexChannel;
         auto* const tree = AddControl<Tree>(panel, kTreeClass, GetStringTDR(), outer);
         AddTableParts(tree, outer, false);
         for (const auto& [text, level] : {std::pair{"fruit", 0}, {"pear", 1}, {"apple", 1}, {"red", 2}, {"corn", 0}})
             tree->InsertItem(tree->Items().Count(), {{text}, "", level, 0, false});
-        BasicObject* const objects[] = {graph, x, y, table, listbox, tree, panel, graph, table, tree};
+        BasicObject* const objects[] = {graph, x, y, table, listbox, columns, name, tree, panel, graph, table, tree};
         for (int32_t i = 0; i < 5000; i++) {
             BasicObject* const object = objects[random() % std::size(objects)];
             const int32_t objectClass = GetQXObjClass(object, 0, false);

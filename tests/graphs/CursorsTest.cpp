@@ -17,6 +17,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
+#include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
@@ -444,6 +445,22 @@ TEST_F(CursorsThreadTest, TheLegendListsThem) {
     EXPECT_EQ("CURSOR_0:Cursor 1,,, CRSR_0_VAL:Plot 0,3,10, ", rows());
 }
 
+// Hundreds of points share a pixel, but the user has said which one he means.
+TEST_F(CursorsThreadTest, ATypedXFindsItsPoint) {
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {10, 60, 60, 240});
+    ObjListBringToFront(graph->partsList, legend);
+    AddTableParts(legend, legend->bounds, false);
+    legend->listboxFlags |= BaseListbox::kEditsItems;
+    SetValue(std::vector<double>(100'000, 5));
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    legend->EditCell({1, 1});
+    ASSERT_TRUE(legend->IsCellEdited());
+    Type("4321");
+    Key(XK_KP_Enter);
+    EXPECT_EQ((Place{4321, 5}), At());
+    EXPECT_EQ(4321u, Cursor().index);
+}
 TEST_F(CursorsThreadTest, AnnotationsNameAPoint) {
     Show();
     NewAnnotation annotation;

@@ -14,10 +14,12 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphZoom.h"
+#include "graphs/PlotLegend.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
 
@@ -209,12 +211,34 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
     EXPECT_TRUE(hasColor(20, kWhite));
     EXPECT_TRUE(hasColor(40, 0xFF4242));
     EXPECT_FALSE(hasColor(20, 0xFF4242));
+    EXPECT_EQ(0, PlotSampleAt(graph, legend, {30, 110}));  // a click there opens the menu of its plot
+    EXPECT_EQ(1, PlotSampleAt(graph, legend, {50, 110}));
+    EXPECT_EQ(-1, PlotSampleAt(graph, legend, {30, 70}));
     graph->graphType = kStripChart;  // whose value is no plot
     graph->graphData->minPlots = 2;
     (*graph->graphData->plots)->items[1].color = 0x00FF00;
     oUpdate(graph, 0);
     WindowsFixture::Pump();
     EXPECT_TRUE(hasColor(40, 0x00FF00));
+}
+
+// What the user types behind the last plot makes a row in the legend's value, as any array does.
+TEST_F(GraphDrawingThreadTest, PlotsAreNamedBeforeThereAreDataForThem) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    SetValue({1, 2, 3});
+    Show();
+    GraphPrivateData& data = *graph->graphData;
+    ASSERT_EQ(1, ItemCount(data.plots));
+    const PlotLegendEdit edit(graph);
+    const TDImpPtr row = GetEltTDRFromContainer(GetEltTDR(LazyInitTDRTableEntry(452), 11));
+    ASSERT_EQ(0, SetArraySize(row, reinterpret_cast<UHandle*>(&data.plotLegend), 3));
+    ASSERT_EQ(0, LStrFromPtr(&ItemAt(data.plotLegend, 2)->name, 5, "third"));
+    EXPECT_NE(0u, edit.TakeOver());
+    Display();
+    ASSERT_EQ(3, ItemCount(data.plots));
+    EXPECT_EQ("Plot 1", StrOf(ItemAt(data.plots, 1)->plotName));
+    EXPECT_EQ("third", StrOf(ItemAt(data.plots, 2)->plotName));
+    EXPECT_TRUE(ItemAt(data.plotLegend, 2)->visBool);
 }
 
 // Writes a ramp that gets longer and higher, until it is told to end.

@@ -98,6 +98,21 @@ TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
     EXPECT_EQ(nullptr, MarksOf(graph, kAnnotationMarks));
 }
 
+TEST_F(GraphMenusThreadTest, PlanesOfXYGraphsShowTheirGridsOrNot) {
+    constexpr int32_t kNicholsGrid = 1197, kCartesianGrid = 1203, kNichols = 1206;
+    graph->graphType = kXYGraph;
+    const uint32_t& flags = graph->graphData->flags;
+    Choose(kNichols);
+    EXPECT_EQ(kFirstSpecialXYGraph + 1, graph->graphType);
+    EXPECT_TRUE(flags & GraphPrivateData::kShowsSpecialGrid);
+    Choose(kNicholsGrid);
+    EXPECT_FALSE(flags & GraphPrivateData::kShowsSpecialGrid);
+    EXPECT_TRUE(flags & GraphPrivateData::kSpecialGridLabels);
+    const bool before = GraphHasGridOnAxis(graph, kXScalePart, nullptr);
+    Choose(kCartesianGrid);
+    EXPECT_NE(before, GraphHasGridOnAxis(graph, kXScalePart, nullptr));
+}
+
 TEST_F(GraphMenusThreadTest, TheRangeEndsWithTheMarkersWhenTheColorTableGoes) {
     constexpr int32_t kColorTableItem = 210;
     Scale* const z =

@@ -52,6 +52,41 @@ TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
     EXPECT_EQ(kBlack, at(170, 1.7));
 }
 
+// Behind the colours come the settings that all scales of graphs have.
+TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneCluster) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    Scale* const z = AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale, kZScalePart);
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+    (*z->map.markers)->markers[1] = {10, 0xFF0000};
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+    Show();
+    const TDImpPtr number = GetFloat64TDR(), whole = GetInt32TDR(), flag = GetBooleanTDR();
+    const auto cluster = [](std::initializer_list<TDImpPtr> elements) {
+        auto builder = MakeClusterTD();
+        for (const TDImpPtr& element : elements) builder << element;
+        return builder.Canonical();
+    };
+    const TDImpPtr scale =
+        cluster({whole, cluster({whole, whole}), cluster({number, number, number}), flag, whole, flag});
+    PropRequest all(cluster({flag, whole, whole, MakeArrayTD(1, cluster({number, whole})),
+                             cluster({whole, cluster({number, number}), scale})}));
+    constexpr uint32_t kWhole = 0x6344C09;
+    all.Read(graph, {kWhole});
+    ASSERT_EQ(0, all.error);
+    QXDataPtr settings = all.value.Element(4), fit = settings.Element(0), factor = settings.Element(1).Element(1),
+              maximum = settings.Element(2).Element(2).Element(1);
+    EXPECT_EQ(1, factor.GetDouble());
+    EXPECT_EQ(10, maximum.GetDouble());
+    fit.SetInt32(2);
+    factor.SetDouble(3);
+    all.Write(graph, {kWhole});
+    EXPECT_EQ(0, all.error);
+    EXPECT_EQ(3, z->map.multiplier);
+    EXPECT_TRUE(ItemAt(graph->graphData->scales, 2)->flags & ScaleAttrEntry::kLocked);
+}
+
 TEST_F(IntensityPlotTypeThreadTest, ColoursSpreadOverAFittedRange) {
     AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
     graph->graphType = kIntensityGraph;

@@ -1,8 +1,12 @@
+#include "actions/EventContexts.h"
+#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
+#include "panel/DoitPaths.h"
 #include "panel/PanelDrawing.h"
+#include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"
 
 namespace {
@@ -132,6 +136,40 @@ TEST_F(ScaleOfGraphThreadTest, ADraggedTickSetsTheDistanceOfMarkers) {
     Drag({tick, {pixelAt(4), tick.h}, {pixelAt(5), tick.h}});
     EXPECT_NEAR(5, y->map.increment, 0.2);
     EXPECT_EQ(10, y->map.UpperEnd());
+}
+
+// Programs reach the text of the markers through the graph, or have a reference to it.
+TEST_F(ScaleOfGraphThreadTest, ItGrowsWithItsText) {
+    constexpr uint32_t kXScale = 0x6341C0B, kText = 0x632F015, kFontSize = 0x632D808;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Show();
+    const auto height = [&] { return RectHeight(&x->bounds); };
+    const int32_t first = height();
+    PropRequest number(GetInt32TDR());
+    number.value.SetInt32(20);
+    number.Write(graph, {kXScale, kText, kFontSize});
+    const int32_t second = height();
+    EXPECT_GT(second, first);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+
+    int32_t size = 30;
+    PropEntry entry;
+    entry.flags = 0;
+    entry.id = kFontSize;
+    entry.type = GetInt32TDR();
+    entry.data = &size;
+    PropCall call;
+    call.prop = &entry;
+    ActionRecord record;
+    record.heap = panel->heap;
+    record.property = &call;
+    {
+        NewDoEventContext context;
+        ASSERT_TRUE(ObjBuildDoitPath(FindPart(x, kScaleLabelPart)));
+        panel->Doit(context.First(), kPropertyAction, record);
+    }
+    EXPECT_GT(height(), second);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 }  // namespace

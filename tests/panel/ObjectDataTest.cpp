@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Texts.h"
+#include "data/Arrays.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/SharedTDs.h"
@@ -58,6 +59,7 @@ TEST(AdjustArrayTest, ElementsComeAndGo) {
 }
 
 TEST(AdjustArrayTest, ElementsKeepWhatTheyOwn) {
+    const HandleWatch watch;
     const TDImpPtr type = MakeArrayTD(2, GetStringTDR());
     UHandle array = nullptr;
     int32_t positions[] = {0, 0}, deltas[] = {2, 2};
@@ -70,7 +72,9 @@ TEST(AdjustArrayTest, ElementsKeepWhatTheyOwn) {
     for (const int i : {0, 2, 3, 5}) EXPECT_EQ("text", TextOf(elements[i])) << i;
     for (const int i : {1, 4}) EXPECT_FALSE(elements[i]) << i;
     deltas[0] = -1, deltas[1] = -1;
-    ASSERT_EQ(0, AdjustArray(type, &array, positions, deltas));  // the sanitizer counts what it forgets
+    ASSERT_EQ(0, AdjustArray(type, &array, positions, deltas));
+    deltas[0] = 2, deltas[1] = 0;
+    ASSERT_EQ(0, AdjustArray(type, &array, positions, deltas, &fill));
     EXPECT_EQ(0, AdjustArrayDims(type, &array, 2, 1));
     EXPECT_EQ(2, *reinterpret_cast<int32_t*>(*array));
     MakeArrayTD(1, GetStringTDR()).DeflateDataEx(&array, true);
@@ -103,6 +107,7 @@ TEST(AdjustArrayTest, WhatCanNotBeIsRefused) {
 TEST(AdjustArrayTest, ABoundedArrayOwnsWhatLiesBehindItsEnd) {
     const TDImpPtr type = MakeArrayTD(1, GetStringTDR()).StrippedCopy();
     ASSERT_EQ(0, type.SetDimSize(0, 3));
+    const HandleWatch watch;
     LongText text("text");
     const LStrHandle fill = text.Get();
     UHandle array = nullptr, copy = nullptr;
@@ -116,7 +121,7 @@ TEST(AdjustArrayTest, ABoundedArrayOwnsWhatLiesBehindItsEnd) {
     delta = 1;
     ASSERT_EQ(0, AdjustArray(type, &copy, &position, &delta));
     EXPECT_EQ("text", TextOf(reinterpret_cast<LStrHandle*>(*copy + 8)[1]));
-    for (UHandle* const one : {&array, &copy}) type.DeflateDataEx(one, true);  // the sanitizer counts what it forgets
+    for (UHandle* const one : {&array, &copy}) type.DeflateDataEx(one, true);
 }
 
 TEST(AdjustArrayTest, DimensionsComeAndGo) {

@@ -72,8 +72,9 @@ TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
     *static_cast<uint8_t*>(bold.value.data) = 1;
     bold.Write(comment, {0x632D809});
     EXPECT_EQ(0, bold.error);
-    bold.Read(comment, {0x632D809});
-    EXPECT_EQ(1, *static_cast<uint8_t*>(bold.value.data));
+    PropRequest isBold(GetBooleanTDR());
+    isBold.Read(comment, {0x632D809});
+    EXPECT_EQ(1, *static_cast<uint8_t*>(isBold.value.data));
     EXPECT_EQ(1077, WriteInt(comment, 0x632D80D, 0x1000000)) << "a text without a colour";
     constexpr uint32_t kUnset = 0x1000002;  // as panels are saved with
     SetWholeTextColors(comment->textRec, nullptr, &kUnset);

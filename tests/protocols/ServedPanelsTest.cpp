@@ -3,9 +3,11 @@
 #include <fstream>
 
 #include "AppTexts.h"
+#include "DebugCapture.h"
 #include "context/ContextService.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
+#include "debugger/ErrorTools.h"
 #include "dialogs/DialogService.h"
 #include "editor/Above.h"
 #include "editor/MenuPrimitives.h"
@@ -13,6 +15,7 @@
 #include "editor/RunTimeMenus.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
+#include "execsupp/Above.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/PropCall.h"
@@ -672,6 +675,26 @@ TEST_F(ServedPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     EXPECT_FALSE(VIHasRemoteClients(&called));
     program->caller = nullptr;
     EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// Nobody here might ever close the report, and the program would wait for that.
+TEST_F(ServedPanelsThreadTest, ErrorsOfWhatIsOperatedElsewhereArentReportedHere) {
+    const DebugCapture messages;
+    gDebugSwitches.unattended = 1;
+    const auto isReported = [&] {
+        DebugCapture::Messages().clear();
+        ShowAutomaticErrorReport({vi, 7, "Open File", "loop.vi"});
+        for (const DebugCapture::Message& message : DebugCapture::Messages())
+            if (message.text.find("Should not be putting up") != std::string::npos) return true;
+        return false;
+    };
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EXPECT_TRUE(isReported()) << "he only looks on";
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EXPECT_FALSE(isReported());
+    gDebugSwitches.unattended = 0;
 }
 
 TEST_F(ServedPanelsThreadTest, DebuggersGetAllVIsAfterWhatTheyUse) {

@@ -8,23 +8,24 @@
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "controls/Boolean.h"
+#include "controls/Refnum.h"
 #include "controls/TabControl.h"
 #include "events/EventCallbacks.h"
 #include "events/PanelEvents.h"
-#include "execsys/CleanupProcs.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
+#include "server/NodePrograms.h"
 #include "server/References.h"
+#include "tables/Listbox.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/CompatibilityTypes.h"
-#include "typedesc/ObjectClasses.h"
-#include "typedesc/Table.h"
 #include "undo/Transactions.h"
 #include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
@@ -48,54 +49,26 @@ private:
     const std::function<void()> m_call;
 };
 
-// A program with one node, which changes and asks what it is told.
-class PropertyNodesThreadTest : public PanelProgramsTest {
+// The node changes and asks what it is told.
+class PropertyNodesThreadTest : public NodeProgramTest {
 protected:
     void SetUp() override {
-        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
-        ASSERT_EQ(0, InitCleanupProcManager());
-        table = std::make_unique<OpenTable>();
-        ASSERT_EQ(0, table->Error());
-        GetObjInfoTableIdx();
-        context = std::make_unique<TestContext>();
-        const std::vector<Terminal> terminals(2, {GetBooleanTDR(), false});
-        program =
-            std::make_unique<LoadedVI>(Diagram, terminals, std::vector<LoadedVI*>{}, VIFlags{}, "Test.vi", *context);
-        program->Init();
-        SuperCluster* const panel = MakeFullPanel(program->vi);
-        for (int16_t i = 0; i < 2; i++) {
-            const Rect place = {int16_t(30 * i + 5), 10, int16_t(30 * i + 25), 60};
-            booleans[i] = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
-            AddPart<MultiCosmetic>(booleans[i], kMultiCosmeticClass, kButtonPart, place);
-        }
-        ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
-        WindowsFixture::Pump();
+        ASSERT_NO_FATAL_FAILURE(NodeProgramTest::SetUp());
         gNode = {};
-        PostedProcBlock& posted = gNode.call.node.posted;
-        posted.caller = &program->Get()->entryQE;
-        posted.done = AllocOccur();
-        posted.waitHandler = AllocOccurHdlr(
-            posted.done, [](void* element) { EnQRunQ(static_cast<QE*>(element)); }, posted.caller);
+        SetNode(&gNode.call.node.posted, kPropertyNodeProc);
         gNode.classId = 6;
         gNode.program = program->Get();
     }
     void TearDown() override {
-        DeallocOccurHdlr(gNode.call.node.posted.waitHandler);
-        DeallocOccur(gNode.call.node.posted.done);
-        program.reset();
-        context.reset();
-        DisposeObjInfoTableIdx();
-        table.reset();
-        DisposeCleanupProcManager();
-        PanelProgramsTest::TearDown();
+        EndNode();
+        NodeProgramTest::TearDown();
     }
     void Run(uint32_t refnum, uint32_t uid, std::vector<NodeParameter> properties) {
         gNode.refnum = refnum;
         gNode.uid = uid;
         gNode.count = int32_t(properties.size());
         gNode.properties = properties.data();
-        ASSERT_EQ(0, program->vi.Execution().Go());
-        ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+        RunProgram();
     }
     static NodeParameter Bool(uint32_t id, uint8_t* value, uint32_t flags = 0) {
         NodeParameter parameter = {};
@@ -105,25 +78,7 @@ protected:
         parameter.data = value;
         return parameter;
     }
-
-    static int64_t Diagram(DSHeader* header, QE* element, int64_t state) {
-        constexpr int64_t kWhenDone = kDiagram + 1;
-        if (state == kWhenDone) {
-            RTSetCleanupProc(nullptr, nullptr, kCleanOnClumpAbort);
-            return kEndOfDiagram;
-        }
-        element->resumeState = kWhenDone;
-        const CleanupProc goOn = [](void* handler) {
-            FireOccurHdlr(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(handler)));
-        };
-        PostedProcBlock& posted = gNode.call.node.posted;
-        RTSetCleanupProc(goOn, reinterpret_cast<void*>(uintptr_t{posted.waitHandler}), kCleanOnClumpAbort);
-        return ExecPostedProcRecPost(header, &posted, kPropertyNodeProc, 0) ? 0 : kWhenDone;
-    }
     inline static PropertyNode gNode;
-    StdBool* booleans[2] = {};
-    std::unique_ptr<OpenTable> table;
-    std::unique_ptr<TestContext> context;
 };
 
 TEST_F(PropertyNodesThreadTest, AProgramHidesAndSetsItsControls) {
@@ -176,6 +131,43 @@ TEST_F(PropertyNodesThreadTest, TheFirstErrorEndsANodeUnlessItGoesOn) {
         EXPECT_EQ(1055, gNode.call.node.code);
         EXPECT_EQ(0, std::exchange(read, 1)) << "nothing is left of the object before";
     }
+}
+
+// Whatever its reference was opened as.
+TEST_F(PropertyNodesThreadTest, WhatAControlIsDecidesWhatItHas) {
+    constexpr uint32_t kControlClass = 6, kPressed = 0x6333809, kModeOfMulticolumnListbox = 0x18D9900D;
+    const auto read = [&](const BasicObject* object, uint32_t classId, uint32_t property) {
+        uint32_t refnum = 0;
+        EXPECT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, object->uid, classId, -1, 0, &refnum));
+        const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+        int32_t answer = 0;
+        PropEntry entry;
+        entry.flags = PropEntry::kRead;
+        entry.id = property;
+        entry.type = property == kPressed ? GetBooleanTDR() : GetInt32TDR();
+        entry.data = &answer;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        const MgErr err = ref->owner->ObjAttrVector(*ref, request);
+        return err ? err : request.error;
+    };
+    EXPECT_EQ(0, read(booleans[0], kControlClass, kPressed));
+    EXPECT_EQ(kPropUnknown, read(booleans[1], 0, kModeOfMulticolumnListbox));
+
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(program->vi.GetFPHeap())->root);
+    const Rect place = {70, 10, 90, 60};
+    auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), place);
+    EXPECT_EQ(12, GetQXObjClass(listbox));
+    listbox->listboxFlags = BaseListbox::kHasColumns;
+    EXPECT_EQ(0, read(listbox, 0, kModeOfMulticolumnListbox));
+    const auto classOf = [&](uint16_t kind) {
+        return GetQXObjClass(AddControl<StdRefNum>(panel, kRefNumClass, NewRefnumTDOfKind(kind).Canonical(), place));
+    };
+    EXPECT_EQ(9, classOf(kRefnumQueue));
+    EXPECT_EQ(50, classOf(kRefnumVisa));
+    EXPECT_EQ(67, classOf(kRefnumUserDefinedTag));
+    EXPECT_EQ(135, classOf(kRefnumDataValue));
 }
 
 // Who hears of a new value may end the program that has written it. The node's memory is the program's.

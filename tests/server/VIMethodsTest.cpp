@@ -8,6 +8,7 @@
 #include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
 #include "linker/LinkIds.h"
+#include "mdt/MeasurementData.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
@@ -16,6 +17,8 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDManagers.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/Values.h"
 #include "typedesc/TypeText.h"
 #include "vi/Above.h"
@@ -275,6 +278,41 @@ TEST_F(VIMethodsThreadTest, ValuesTravelAsTexts) {
     EXPECT_EQ(1043, Do(refnum, 1000, {})) << "only for editors";
     EXPECT_EQ(0, Do(refnum, 1042, {}));
     EXPECT_EQ(0, VIRefRelease(refnum));
+}
+
+// Names lead from a control into what it holds. An array stands for its first element, if it has one.
+TEST_F(VIMethodsThreadTest, ValuesWithinAControlAreFoundByTheirNames) {
+    constexpr uint32_t kGetByNames = 1131;
+    ASSERT_EQ(0, InitMDTClasses());
+    SetMDTManagerForTDCore(GetMDTManager());
+    const auto named = [](const TDImpPtr& type, const char* name) {
+        const TDImpPtr own = type.StrippedCopy();
+        EXPECT_EQ(0, own.SetName(name));
+        return own.Canonical();
+    };
+    const TDImpPtr texts = named(MakeArrayTD(1, GetStringTDR()), "texts");
+    CalledVI program(ShowTwice, *context, {}, "Held.vi",
+                     {{texts, false}, {named(MakeFloat64WaveformTD(), "wave"), false}});
+    const uint32_t refnum = Open(program, 0);
+    const auto typeOf = [&](const std::vector<std::string>& names) {
+        QXLocalValue path(MakeArrayTD(1, GetStringTDR()));
+        EXPECT_EQ(0, path.SetArraySize(int32_t(names.size())));
+        for (size_t i = 0; i < names.size(); i++) EXPECT_EQ(0, path.Element(int32_t(i)).SetString(names[i]));
+        QxVariant* answer = nullptr;
+        const MgErr err = Do(refnum, kGetByNames, {{GetVariantTDR(), &answer}, {path.type, path.data}});
+        const TDImpPtr type = err || !answer ? TDImpPtr() : answer->Type();
+        delete answer;
+        return type;
+    };
+    UHandle empty = DSNewHClr(sizeof(int32_t));
+    EXPECT_EQ(0, WriteQXGlobal(program.Get(), 0, &empty, nullptr, nullptr));
+    EXPECT_EQ(0, DSDisposeHandle(empty));
+    EXPECT_TRUE(typeOf({"texts"}).IsArray());
+    EXPECT_TRUE(typeOf({"wave", "dt"}).IsNumeric());
+    EXPECT_FALSE(typeOf({"wave", "none"}));
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    SetMDTManagerForTDCore(nullptr);
+    UninitMDTClasses();
 }
 
 TEST_F(VIMethodsThreadTest, PropertiesAnswerAndSayWhatTheyCannot) {

@@ -174,6 +174,18 @@ TEST_F(DigitalTableThreadTest, ItsMenuChangesRowsAndColumns) {
     EXPECT_EQ("", Shown());
 }
 
+TEST_F(DigitalTableThreadTest, TimesCanComeFirst) {
+    Open();
+    table->EditCell({0, kHeaderIndex});
+    Type("10");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("10: 0\n", Shown());
+    Value().Element(1).SetArraySize2D(0, 0);
+    EXPECT_EQ("10: 0\n", Shown());
+    EXPECT_FALSE(table->StoreCellText({0, 0}, "Z") & kReplyFailed);
+    EXPECT_EQ("10: Z\n", Shown());
+}
+
 TEST_F(DigitalTableThreadTest, DigitsGoFromCellToCell) {
     Fill({}, {{0, 0, 0}, {0, 0, 0}});
     Open();

@@ -3,10 +3,12 @@
 #include "context/UserProcTimer.h"
 #include "events/PanelEvents.h"
 #include "panel/EventPanel.h"
+#include "panel/KeyFocus.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -148,9 +150,10 @@ TEST_F(ListboxThreadTest, ItemsAreEditedInPlace) {
     EXPECT_FALSE(listbox->IsCellEdited());
     ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return listbox->IsCellEdited(); }));
     Type("x");
-    Key(XK_KP_Enter);
+    Key(XK_Return);
     EXPECT_EQ("x", listbox->CellText({1, 0}));
     EXPECT_FALSE(listbox->IsCellEdited());
+    EXPECT_EQ(listbox, FocusOf(listbox->heap)) << "the next keys are for the list";
     EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
     EXPECT_EQ("two", listbox->CellText({1, 0}));
     EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
@@ -179,6 +182,23 @@ TEST_F(ListboxThreadTest, KeysWorkWhateverProgramsDo) {
     Key(XK_Down);
     TheListStyle() = ListStyle::kUsual;
     EXPECT_EQ(Rows{0}, Selected());
+}
+
+TEST_F(ListboxThreadTest, LettersOfSeveralBytesFindItems) {
+    Make(false, {"eau",
+                 "\xC3\xA9"
+                 "cole",
+                 "\xC3\xA9tude", "fin"});
+    ClickRow(0);
+    WEvent key = {};
+    key.what = weKey;
+    key.window = window;
+    key.input.virtualKey = vk2ByteChar;
+    key.input.character = 0xA9C3;
+    for (const int32_t row : {1, 2, 1}) {
+        WSendEvent(&key);
+        EXPECT_EQ(Rows{row}, Selected());
+    }
 }
 
 // The application may be told to let its lists behave in another way.

@@ -1,7 +1,10 @@
+#include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
+#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/ObjectImages.h"
 #include "tables/TableOnPanel.h"
 #include "windows/Selections.h"
 
@@ -30,6 +33,40 @@ TEST_F(TableControlThreadTest, CellsAreTypedInto) {
     EXPECT_EQ("new", table->CellText({2, 2}));
     EXPECT_EQ("1-1", table->CellText({1, 1}));
     EXPECT_EQ("", table->CellText({1, 2}));
+}
+
+TEST_F(TableControlThreadTest, ArrowsGoOnWhereTheTextEnds) {
+    Fill(3, 3);
+    Open();
+    ClickCell(0, 1);
+    Key(XK_Down);
+    EXPECT_EQ((CellIndex{1, 1}), table->EditedCell());
+    Type("ab");
+    Key(XK_Left);
+    Key(XK_Right);
+    EXPECT_EQ((CellIndex{1, 1}), table->EditedCell()) << "within the text";
+    Key(XK_Right);
+    EXPECT_EQ((CellIndex{1, 2}), table->EditedCell());
+    EXPECT_EQ("ab", table->CellText({1, 1}));
+    Key(XK_Up);
+    Key(XK_Up);
+    EXPECT_EQ((CellIndex{0, 2}), table->EditedCell());
+}
+
+TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
+    Fill(3, 3);
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    table->SetIndicator(true);
+    ClickCell(1, 1);
+    EXPECT_FALSE(table->IsCellEdited());
+    EXPECT_EQ((CellIndex{1, 1}), table->minDataSel);
+    table->maxDataSel = {2, 1};
+    for (const KeySym key : {XK_c, XK_x}) Key(key, ControlMask);
+    EXPECT_EQ(3, table->DataSize(true));
+    const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+    EXPECT_EQ(0, TGetClipboard(copied.Get()));
+    EXPECT_EQ("1-1\n2-1\n", TextOf(copied.Get()));
 }
 
 TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
@@ -265,6 +302,25 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     choose(kEmpty, 0, 1);
     EXPECT_EQ(0, table->DataSize(true));
     EXPECT_FALSE(choose(kDeleteRow, 0, 1) & kReplyValueChanged) << "there is none";
+}
+
+TEST_F(TableControlThreadTest, ImagesHaveCellsWhereItsBarsAre) {
+    Fill(9, 6);
+    Open();
+    const TempFolder folder;
+    ObjectExport request;
+    request.path = PathRef(folder / "table.bmp", PathRefFormatUnix());
+    EXPECT_EQ(0, ExportObject(table, request));
+    const std::string bytes = folder.Read("table.bmp");
+    constexpr size_t kWidth = 180, kHeight = 80, kHeaders = 54;
+    ASSERT_EQ(kHeaders + kWidth * kHeight * 3, bytes.size());
+    const auto pixel = [&](size_t x, size_t y) {  // from the top
+        return bytes.substr(kHeaders + ((kHeight - 1 - y) * kWidth + x) * 3, 3);
+    };
+    EXPECT_EQ(pixel(30, 21), pixel(173, 21)) << "the line below the first row";
+    EXPECT_NE(pixel(30, 21), pixel(173, 30));
+    EXPECT_FALSE(PartIsHidden(table, kVerticalBarPart));
+    EXPECT_FALSE(PartIsHidden(table, kHorizontalBarPart));
 }
 
 }  // namespace

@@ -68,6 +68,16 @@ TEST_F(TreeThreadTest, ItemsOpenAndClose) {
     EXPECT_EQ("fruit pear apple red corn ear ", Shown());
 }
 
+TEST_F(TreeThreadTest, IndicatorsOpenButNothingIsChosenThere) {
+    Open();
+    ClickRow(2);
+    tree->SetIndicator(true);
+    ClickRow(0, 20);
+    EXPECT_EQ("fruit corn ear ", Shown());
+    ClickRow(1);
+    EXPECT_EQ("apple", Value());
+}
+
 TEST_F(TreeThreadTest, ProgramsLearnWhatWasDoubleClicked) {
     Open();
     ClickRow(4);
@@ -102,6 +112,21 @@ TEST_F(TreeThreadTest, WhatIsTypedStaysWithItsItem) {
     tree->RemoveItems(0, 1, true);  // which was closed
     tree->EndCellEdit();
     EXPECT_EQ("apple red rye ear rice ", Shown());
+}
+
+TEST_F(TreeThreadTest, ItemsBecomeSeparatorsAndBack) {
+    constexpr uint32_t kSymbol = 0x756A3C12;
+    Open();
+    ClickRow(2);
+    tree->activeCell = {2, 0};
+    PropRequest symbol(GetInt32TDR());
+    symbol.value.SetInt32(-1);
+    symbol.Write(tree, {kSymbol});
+    EXPECT_EQ("", Value()) << "which can't be selected";
+    symbol.value.SetInt32(5);
+    symbol.Write(tree, {kSymbol});
+    EXPECT_EQ(5, tree->SymbolOf({2, 0}));
+    EXPECT_EQ(0, tree->SymbolOf({2, 1})) << "in all columns";
 }
 
 TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {

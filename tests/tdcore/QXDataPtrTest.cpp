@@ -43,12 +43,23 @@ TEST(QXDataPtrTest, NumbersComeInAnyType) {
     EXPECT_EQ(3, count);
     EXPECT_EQ(3, reals[2]);
     EXPECT_EQ(0, reals[4]);
+    QXLocalValue truth(GetBooleanTDR());
+    truth.SetInt32(256);
+    EXPECT_EQ(1, *static_cast<uint8_t*>(truth.data));
+    EXPECT_EQ(1, truth.GetInt32());
+    truth.SetDouble(0);
+    EXPECT_EQ(0, truth.GetInt32());
     QXLocalValue time(GetTimestampTDR());
     time.SetDouble(1.5);
     EXPECT_EQ(1.5, time.GetDouble());
     ATime128 stamp;
     time.GetTimestamp(&stamp);
     EXPECT_EQ(1, stamp.seconds);
+    QXLocalValue isTrue(GetBooleanTDR());
+    isTrue.SetInt32(256);
+    EXPECT_EQ(1, *static_cast<uint8_t*>(isTrue.data));
+    isTrue.SetDouble(0);
+    EXPECT_EQ(0, isTrue.GetInt32());
 }
 
 TEST(QXDataPtrTest, LooksThroughVariants) {

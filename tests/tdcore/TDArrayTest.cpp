@@ -211,6 +211,15 @@ TEST(TDSubArrayTest, ViewsFollowTheirSource) {
     EXPECT_EQ((std::vector<int32_t>{0, 1, 20, 21}), Elements<int32_t>(table, copy.Data()));
     ASSERT_EQ(0, view.CopyDataConvert(table, viewed.Data(), source.Data()));  // into its own source
     EXPECT_EQ((std::vector<int32_t>{0, 1, 20, 21}), Elements<int32_t>(table, source.Data()));
+
+    // Earlier versions have 16 Booleans in a word, and each row begins with a new one.
+    constexpr uint32_t kVersion4 = 0x04008000;
+    const TDImpPtr flags = ArrayOf(GetBooleanTDR(), {-1, -1}), viewOfFlags = MakeSubArrayTD(2, GetBooleanTDR());
+    ArrayValue<uint8_t> set(flags, {2, 1}, {1, 1});
+    Value viewedFlags(viewOfFlags);
+    ASSERT_EQ(0, flags.CopyDataConvert(viewOfFlags, set.Data(), viewedFlags.Data()));
+    EXPECT_EQ("\0\0\0\2\0\0\0\1\x80\0\x80\0"s, Saved(viewOfFlags, viewedFlags.Data(), 1, kVersion4));
+    EXPECT_EQ(12u, FlatDataSizeFor(viewOfFlags, viewedFlags.Data(), kVersion4));
 }
 
 TEST(TDArrayTest, FixedSizeCopiesKeepTheDestinationsShape) {

@@ -275,9 +275,9 @@ void InvokeThere(const IOObjectProxied& proxy, int32_t method, const VariableRem
     Fail(status, UnflattenPointerTexts(type, version, pointerTexts, parameters), __LINE__);
     for (uint32_t i = 0; i < std::min(type.NumElts(), 32u); i++) {
         const TDImpPtr parameter = GetEltTDR(type, i);
+        if (!(call.rewrittenParts >> i & 1) || !parameter.IsPtrTo()) continue;
         void* const target = *reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(parameters) + type.EltOffset(i));
-        if (call.rewrittenParts >> i & 1 && parameter.IsPtrTo() && target)
-            proxy.RewriteLocalURLs(GetEltTDRFromContainer(parameter), target, status);
+        if (target) proxy.RewriteLocalURLs(GetEltTDRFromContainer(parameter), target, status);
     }
 }
 
