@@ -251,6 +251,7 @@ uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
             const ObjWatcher self(this);
             ScrollPane(this, record.scroll.vertical, record.scroll.horizontal);
             if (self) paneFlags |= kDocBoundsAreOld;
+            if (self) GetPaneDocBounds(this);  // what was scrolled out of sight may not count any more
             return 0;
         }
         case kPropertyAction:
@@ -279,7 +280,10 @@ uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const uint32_t reply = object->Doit(next, action, record);
     if (!pane) return reply;
     ConvertArgsToParent(this, nullptr, action, record);
-    if (reply & (kReplyResized | kReplyNewPageBounds)) paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
+    if (reply & (kReplyResized | kReplyNewPageBounds)) {
+        paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
+        if (HeapGetWindow(heap)) GetPaneDocBounds(this);  // for the bars: what has moved may be out of sight
+    }
     return reply;
 }
 

@@ -54,6 +54,14 @@ static Rect BoundsOfObjects(const Pane* pane) {
     }
     return all;
 }
+static void RedrawBarsFor(const Pane* pane, const Rect& before, const Rect& now) {
+    const bool changes[] = {before.left != now.left || before.right != now.right,
+                            before.top != now.top || before.bottom != now.bottom};
+    for (const bool vertical : {false, true}) {
+        Part* const bar = pane->Bar(vertical);
+        if (changes[vertical] && bar && !bar->IsHidden()) oUpdate(bar, 0);
+    }
+}
 // Values that are shown again count as moves of objects. What showed when the pane was last scrolled stays part of it:
 // the thumb must not run away from the mouse that drags it.
 Rect GetPaneDocBounds(Pane* pane) {
@@ -70,6 +78,7 @@ Rect GetPaneDocBounds(Pane* pane) {
         all = {Pinned(all.top - above), Pinned(all.left - aside), Pinned(all.bottom + above),
                Pinned(all.right + aside)};
     DUnionRect(&view, &all);
+    if (HeapGetWindow(pane->heap)) RedrawBarsFor(pane, pane->docBounds, all);
     pane->docBounds = all;
     pane->docStamp = gPlacesStamp;
     pane->paneFlags &= ~uint32_t{Pane::kDocBoundsAreOld};

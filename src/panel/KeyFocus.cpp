@@ -266,7 +266,7 @@ static ObjectHeap* FindPanelOfKey(const WEvent& key, ObjectHeap* heap) {
     return found;
 }
 
-static BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {  // through subpanels
+BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {
     BasicObject* focus = FocusOf(heap);
     for (int32_t depth = 0; focus && ObjIsKindOf(focus, kSubPanelClass) && depth < kMostDoitSteps; depth++) {
         VirtualInstrument* const shown = focus->GetReferencedVI();

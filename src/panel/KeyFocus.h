@@ -12,10 +12,11 @@ bool HandlePanelKey(const WEvent& key, ObjectHeap* heap);
 // 1: the object doesn't want it. The text is that of its parts that is to be edited, or null. The path of the current
 // event leads to the object; without one it is looked for.
 MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t flags, BasicObject* text);
-BasicObject* FocusOf(const ObjectHeap* heap);  // null when nobody has it
-MgErr FinishKeyFocusEdit(ObjectHeap* heap);    // takes over what was typed so far, and nobody has the focus any more
-MgErr CommitHeapKeyFocus(ObjectHeap* heap);    // as the Enter key does: the object may keep the focus
-void ClearKeyFocus(ObjectHeap* heap);          // nobody has it, whatever was typed
+BasicObject* FocusOf(const ObjectHeap* heap);                 // null when nobody has it
+BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap);  // the same, also in what a subpanel shows
+MgErr FinishKeyFocusEdit(ObjectHeap* heap);  // takes over what was typed so far, and nobody has the focus any more
+MgErr CommitHeapKeyFocus(ObjectHeap* heap);  // as the Enter key does: the object may keep the focus
+void ClearKeyFocus(ObjectHeap* heap);        // nobody has it, whatever was typed
 
 // The focus goes on to the next control, or the one before, that takes it: the reply of that one, which lacks
 // kReplyNotTaken. For panels, and clusters in which Tab goes round.

@@ -57,7 +57,8 @@ bool MayStop(const Target& target) {
     return HasRun(*target.vi) && target.vi->Execution().IsRunning();
 }
 bool EditsText(const Target& target) {
-    return HeapExtension(target.heap)->editObject;
+    const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
+    return focus && HeapExtension(focus->heap)->editObject;
 }
 bool MayMaximize(const Target& target) {
     return WGetStyle(target.window) & kResizableStyle;

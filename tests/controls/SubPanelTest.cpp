@@ -112,6 +112,26 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     EXPECT_NE(window, HeapGetWindow(inner));
 }
 
+TEST_F(SubPanelThreadTest, TheEditMenuWorksOnItsTexts) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ClickAt(60, 40);
+    Type("ab");
+    Key(XK_Home, ShiftMask);
+    const auto choose = [&](uint32_t command) {
+        WEvent event = {};
+        event.what = weMenuSelect;
+        event.window = window;
+        MenuEventOf(event).command = command;
+        EXPECT_EQ(1, WSendEvent(&event));
+        return StrOf(static_cast<Label*>(FindPart(StringOf(*other), kTextPart))->GetText());
+    };
+    constexpr uint32_t kCut = 667, kPaste = 669;
+    EXPECT_EQ("", choose(kCut));
+    EXPECT_EQ("ab", choose(kPaste));
+    EXPECT_EQ("abab", choose(kPaste));
+}
+
 TEST_F(SubPanelThreadTest, ItsPanelHearsOfClicksBesideItsControls) {
     ASSERT_EQ(0, subPanel->Insert(*other));
     uint32_t queue = 0;

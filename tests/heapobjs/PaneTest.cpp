@@ -347,6 +347,30 @@ TEST_F(PaneWindowTest, WhatCameIntoViewIsDrawn) {
     EXPECT_EQ("#.#.#.#.#", rows(180));
 }
 
+TEST_F(PaneWindowTest, TheBarsFollowWhatMoves) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    auto* const square = AddToPane<Square>(pane, kSquareClass, {20, 20, 60, 60});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const auto look = [&] {
+        std::vector<uint32_t> pixels;
+        for (int y = 0; y < 84; y += 4) pixels.push_back(PixelAt(window, pane->Bar(true)->bounds.left + 5, y));
+        return pixels;
+    };
+    const auto before = look();
+    oUpdate(square, 0);
+    square->bounds = {220, 20, 260, 60};
+    oUpdate(square, 0);
+    Pump();
+    const auto moved = look();
+    EXPECT_NE(before, moved);
+    WInvalRect(window, nullptr);
+    Pump();
+    EXPECT_EQ(look(), moved);
+}
+
 TEST_F(PaneWindowTest, TheBarFollowsTheMouseAsFarAsThePanesAllow) {
     const SplitPanel split;
     ASSERT_TRUE(OpenFrontPanel(split.vi.get(), true));
