@@ -1,5 +1,7 @@
 #include "actions/MouseDispatch.h"
 
+#include <cstring>
+
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "actions/ShortcutMenus.h"
@@ -10,6 +12,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ConfigManager.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelLocks.h"
 #include "panel/PanelState.h"
 #include "panel/Selection.h"
 #include "undo/Transactions.h"
@@ -154,6 +157,33 @@ static void DoClick(const Click& click) {
     }
 }
 
+namespace {
+
+// A program has let a press pass after the button was up again, and the panel didn't wait for the answer. Whoever
+// follows the mouse from now on learns that it is up.
+class MissedRelease {
+public:
+    MissedRelease(ObjectHeap* panel, const WEvent& press) : m_panel(panel), m_event(press) {
+        if (press.what != wePostFilterMouseDown || IsButtonDown() || HasHeldEvent(panel)) return;
+        m_event.what = weMouseUp;
+        m_isHeld = !PushHeldEvent(panel, m_event, true);
+    }
+    ~MissedRelease() {
+        WEvent first;
+        if (m_isHeld && PopHeldEvent(m_panel, &first) && std::memcmp(&first, &m_event, sizeof first))
+            PushHeldEvent(m_panel, first, true);
+    }
+    MissedRelease(const MissedRelease&) = delete;
+    MissedRelease& operator=(const MissedRelease&) = delete;
+
+private:
+    ObjectHeap* const m_panel;
+    WEvent m_event;
+    bool m_isHeld = false;
+};
+
+}  // namespace
+
 uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     const OHExtension* extension = HeapExtension(heap);
     if (!extension || !extension->root) return kNoAction;
@@ -192,6 +222,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     if (!root) return action;  // a menu ends what was being typed
     if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;
     if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
+    const MissedRelease release(heap, *event);
     DoClick({heap, context.First(), action, record});
     return action;
 }

@@ -239,6 +239,12 @@ MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, con
     return kErrNoMemory;
 }
 
+EventQueue::Front EventQueues::Taken(EventQueue& queue) {
+    const std::lock_guard hold(queue.m_mutex);
+    if (!queue.m_handlers || queue.m_entries.empty()) return {};
+    return {&queue.m_entries.front().event->Data(), queue.m_entries.front().ref};
+}
+
 void EventQueue::DropFlushed(Entries* dropped) {
     while (!m_handlers && !m_entries.empty() && m_entries.front().isFlushed) {
         if (AreEventsWatched()) RecordEvent(m_id, m_entries.front());

@@ -45,6 +45,8 @@ public:
     static MgErr Alloc(EventOracle& oracle, uint32_t* id);
     static void End(EventQueue& queue, bool isAborted);
     static MgErr Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test, uint32_t* flushed);
+    // The event that the caller has taken, also when others are done with it.
+    static EventQueue::Front Taken(EventQueue& queue);
     static QE**& Waiter(EventQueue& queue) { return queue.m_waiter; }
     static std::mutex& Mutex(EventQueue& queue) { return queue.m_mutex; }
     static bool IsHandled(const EventQueue& queue) { return queue.m_handlers > 0; }  // the front

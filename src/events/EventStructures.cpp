@@ -7,6 +7,7 @@
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/EventInspector.h"
+#include "events/EventQueuePriv.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Time.h"
@@ -231,7 +232,7 @@ int32_t GetEventRTData(DSHeader* program, const EventNodeInfo* info, uint32_t id
     EventQueue* const queue = FindEventQueue(id);
     if (!record || !queue || !HasCases(info)) return -1;
     if (record->count > 0 && !dynamic) queue->GiveBack();
-    const EventQueue::Front front = queue->Look(!dynamic);
+    const EventQueue::Front front = dynamic ? EventQueues::Taken(*queue) : queue->Look(true);
     if (!front.data && (!hasTimeout || (timer && !HandlerTimedOut(timer)))) return kNoCase;
     EventD timeout = {};
     timeout.flags = kOfApplication;

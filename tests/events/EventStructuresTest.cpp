@@ -291,6 +291,25 @@ TEST_F(EventsThreadTest, AQueueIsFreeWhenItsEventIsGivenBack) {
     EXPECT_EQ(queue, next);
 }
 
+// One is done with an event while the other is about to read it.
+TEST_F(EventsThreadTest, TwoMayHandleTheEventsOfARegistration) {
+    Node one, other;
+    const uint32_t event = Make(), registration = Register(event);
+    Post(event, 1);
+    Post(event, 2);
+    DynEventRegInfo** record;
+    uint32_t queue = 0, type, source, flags;
+    uint64_t ref;
+    ASSERT_EQ(1, GetPendingEventRTInfo(&queue, 1, &registration, &record, &type, &source, &flags, &ref));
+    EXPECT_EQ(1, one.Take({registration}));
+    auto* const data = reinterpret_cast<EventNodeRecord*>(&other.record);
+    ASSERT_EQ(5, GetEventRTData(nullptr, other.Info(), queue, data, 1, 0, 0, 0));
+    EXPECT_EQ(1, **reinterpret_cast<int32_t**>(other.record.event + 1));
+    EXPECT_EQ(-1, one.Take({registration})) << "has handled it";
+    EventNodeDoneProcessing(queue, other.record.event, nullptr, 0, 0, 0, 0, nullptr, 0, 0);
+    EXPECT_EQ(2, one.Take({registration}));
+}
+
 TEST_F(EventsThreadTest, TheSameValueMayBeRegisteredAgain) {
     Node node;
     const uint32_t event = Make();

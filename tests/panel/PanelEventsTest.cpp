@@ -213,6 +213,16 @@ TEST_F(PanelEventsThreadTest, AProgramChangesKeysAndClicks) {
     EXPECT_EQ(4, events.TakeAndFinish());
 }
 
+// The panel doesn't wait for the answer.
+TEST_F(PanelEventsThreadTest, AClickMayBeAnsweredAfterItsRelease) {
+    EventStructure events(Header(), {{1, 0, kMouseDownQuestion, kOfControl, boolean->uid}});
+    boolean->objFlags |= StdBool::kOnRelease;
+    ::Click(window, 25, 15);
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, events.TakeAndFinish());
+    EXPECT_TRUE(Ends());
+}
+
 // While the user holds the mouse, too: the answer comes where the mouse is followed.
 TEST_F(PanelEventsThreadTest, QuestionsAreAnsweredWhileTheMouseIsHeld) {
     EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0}, {2, 0, kKeyDownEvent, kOfVI, 0}});
