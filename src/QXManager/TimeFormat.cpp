@@ -318,8 +318,8 @@ bool ReadField(const Token& token, const Token* next, std::string_view* text, ch
         if (!ReadDigits(text, isInFull ? 4 : field.digits, &value)) return false;
         if (isYear)
             date->Set(value < 100 ? 'y' : 'Y', value);
-        else if (token.code == 'I' && (!value || value > 12))  // of a clock with 24 hours
-            date->Set('H', std::min<int64_t>(value, 23));
+        else if (token.code == 'I')  // of a clock with 24 hours; "0:30 PM" is written, too
+            date->Set(value > 12 ? 'H' : 'I', std::min<int64_t>(value, 23));
         else
             date->Set(token.code, std::clamp<int64_t>(value, field.least, field.most));
         return true;
@@ -572,18 +572,22 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
     tm fields;
     if (ATime128ToBrokenDownTime(*time, &fields, utc)) ATime128ToBrokenDownTime({0, 0}, &fields, utc);
     ReadDate date;
-    bool good = false;
+    bool good = false, isCut = false;  // a number went on where the format has something else
     const std::string expanded = ExpandTimeFormat(formatText);
     const TimeFormat format(expanded);
     const std::vector<Token>& tokens = format.Tokens();
     for (size_t i = 0; i < tokens.size(); i++) {
         const Token& token = tokens[i];
-        if (AtEnd(*text)) break;
+        if (AtEnd(*text)) {
+            good = good && !isCut;  // "2020" isn't the 20th of December
+            break;
+        }
         if (token.kind == TimeFormat::kSeparator) {
             decimalPoint = token.code ? token.code : UsualSeparator();
         } else if (token.kind == TimeFormat::kText) {
             good = SkipLiteral(token.text, text);
             if (!good && StartsWithMark(*text)) break;
+            isCut |= !good && IsDigit(text->front());
             if (!good && i + 1 < tokens.size() && tokens[i + 1].code == 'S' && !HasSeconds(*text, decimalPoint)) i++;
         } else {
             good = ReadField(token, i + 1 < tokens.size() ? &tokens[i + 1] : nullptr, text, decimalPoint, &date);

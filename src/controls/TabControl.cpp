@@ -244,9 +244,12 @@ uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
     const auto pageIn = [&](const void* data) { return QXDataPtr{type, const_cast<void*>(data)}.GetInt32(); };
     if (old && type.IsNumeric() && pageIn(old) == pageIn(value) && !gPanelState.displayUnchanged) return 0;
     const ObjWatcher self(this);
-    const Page* const before = old && type.IsNumeric() ? PageAt(pageIn(old)) : nullptr;
     const BasicObject* const focus = HeapExtension(heap)->keyFocus;
-    if (before && focus && IsOwnerOf(before, focus)) FinishKeyFocusEdit(heap);
+    const int32_t shown = type.IsNumeric() ? pageIn(value) : -1;
+    bool isAway = false;  // the focus, on a page that goes
+    for (int32_t i = 0; focus && shown >= 0 && i < PageCount(); i++)
+        isAway |= i != shown && PageAt(i) && IsOwnerOf(PageAt(i), focus);
+    if (isAway) FinishKeyFocusEdit(heap);
     if (!self) return 0;
     if (Part* const display = FindPart(this, kValueDisplayPart)) display->DisplayVal(old, value, 0);
     oUpdate(this, 0);
@@ -361,8 +364,10 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return 0;
     }
     const ObjWatcher self(this);
-    // A key for something on another page, as one that leads there, shows that page.
-    const bool comesHere = isKey && next->part != kObjectItself && record.event.input.virtualKey != vkFinish &&
+    // A key that leads to something on another page shows that page. Others, as those that end an edit there, may come
+    // when a program has just chosen this one.
+    const uint16_t key = record.event.input.virtualKey;
+    const bool comesHere = isKey && next->part != kObjectItself && (key == vkHotKeyFocus || key == vkAttrFocus) &&
                            PageAt(CurrentPage()) != page && IsPageEnabled(page) && !ObjIsHidden(this, true);
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
     if (!self) return shown;

@@ -109,9 +109,17 @@ size_t SkipText(std::string_view expected, std::string_view text, size_t at, boo
     }
 }
 
+// "NaN" or "Inf" alone.
+bool IsNoFiniteNumber(std::string_view text) {
+    text.remove_prefix(std::min(text.find_first_not_of(" +-"), text.size()));
+    text = text.substr(0, text.find_last_not_of(" \r\n") + 1);
+    return text.size() == 3 && (!strncasecmp(text.data(), "nan", 3) || !strncasecmp(text.data(), "inf", 3));
+}
+
 // Without the text that the format has behind its number: that of "5 kg" is 5, and "k" no prefix. What is typed may
 // lack the blanks, but "3d" can be a hexadecimal number.
 std::string_view WithoutSuffix(std::string_view text, std::string_view suffix, bool isHex) {
+    if (IsNoFiniteNumber(text)) return text;  // whose last letter is no newton
     if (isHex) return text.ends_with(suffix) ? text.substr(0, text.size() - suffix.size()) : text;
     const auto withoutBlanks = [](std::string_view s) { return s.substr(0, s.find_last_not_of(" \r\n") + 1); };
     std::string_view rest = withoutBlanks(text);

@@ -256,6 +256,27 @@ TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
     EXPECT_EQ("abc", TextIn(text));
 }
 
+TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds) {
+    AddPage("one");
+    AddPage("two");
+    constexpr Rect kText = {65, 20, 85, 100};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
+    AddText(text, kTextPart, kText);
+    MoveTo(tabs->PageAt(0), text);
+    Open();
+    for (const bool isShown : {false, true}) {  // the panel may learn of the new value later
+        tabs->SelectPage(0);
+        ClickAt(isShown ? 90 : 40, 75);  // no double click
+        Type(isShown ? "b" : "a");
+        auto* const value = static_cast<int32_t*>(tabs->owner->DataPtr(tabs, 0));
+        *value = 1;
+        if (isShown) tabs->owner->DisplayVal(nullptr, value, 0);
+        CommitHeapKeyFocus(panel->heap);
+        EXPECT_EQ(1, *value) << isShown;
+        EXPECT_EQ(isShown ? "ab" : "a", TextIn(text));
+    }
+}
+
 TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     for (int i = 0; i < 9; i++) AddPage(("page " + std::to_string(i)).c_str());
     Open();

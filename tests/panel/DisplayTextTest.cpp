@@ -110,10 +110,12 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
         {"%.2f", "1.5k", 1500},
         {"%,;%.2f", "1,5", 1.5},
         {"%.2f", "-inf", -INFINITY},
+        {"%.2f f", "Inf", INFINITY},
         {"%.1f / %.1f", "1.0 / 3.5", 3.5},
         {"%.1f / %.1f", "2.5 / 1.0", 2.5},
     };
     for (const auto& c : cases) EXPECT_EQ(c.value, Read(c.format, c.text, GetFloat64TDR(), 1.0)) << c.text;
+    EXPECT_TRUE(std::isnan(Read("%.2f N", "NaN", GetFloat64TDR(), 1.0)));
     // Not what the text says: it shows only a part of the value.
     EXPECT_EQ(1.04, Read("%.1f / %.1f", "1.0 / 1.0", GetFloat64TDR(), 1.04));
     EXPECT_EQ(3, Read("%d", "2.7", GetInt32TDR(), int32_t{0}));
