@@ -16,6 +16,7 @@
 #include "execsys/SubVICalls.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/ClearMemory.h"
+#include "tdcore/DefaultMemory.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
 #include "tracing/VIProfiler.h"
@@ -199,6 +200,7 @@ void DataSpace::LeaveParallels() {
 }
 
 MgErr DataSpace::InflateDefaults(uint32_t first) {
+    const DefaultMemory together;
     MgErr err = kErrNone;
     ForEach(first, kDSNoInflate, [&err](const DSTMEntry& entry, uint8_t* value) {
         err = entry.type.InflateDefData(value, false, true);

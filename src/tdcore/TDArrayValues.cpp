@@ -5,6 +5,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "tdcore/DefaultMemory.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -558,11 +559,13 @@ MgErr TDArrayImp::InflateDefData(void* data, bool initialised, bool, HandleAlloc
         count = static_cast<size_t>(Capacity());
         const bool sized = std::any_of(Dims().begin(), Dims().end(), [](int32_t code) { return code != kVariable && Limit(code); });
         if (!initialised && !count && !sized) return kErrNone;
-        array = DSNewHClr(HeaderSize() + count * Elt().DataSize());
+        const size_t bytes = HeaderSize() + count * Elt().DataSize();
+        array = DefaultMemory::Take(bytes) ? DSNewHClr(bytes) : nullptr;
         if (!array) return kErrNoMemory;
         StoreDefaultSizes(*this, array);
     }
-    if (!Elt().ShapeCode()) return kErrNone;
+    if (!Elt().ShapeCode() || !count) return kErrNone;
+    const DefaultMemory together;
     const size_t size = Elt().DataSize();
     for (size_t i = 0; i < count; i++)
         if (const MgErr err = Elt().InflateDefData(*array + HeaderSize() + i * size, initialised, true, allocator)) return err;

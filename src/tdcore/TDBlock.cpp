@@ -5,6 +5,7 @@
 #include <string>
 
 #include "mgcore/DebugStream.h"
+#include "tdcore/DefaultMemory.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/StaticTDR.h"
@@ -297,6 +298,7 @@ MgErr TDRepeatedBlockImp::InflateDefData(void* data, bool initialised, bool clea
                                          HandleAllocationInterface* allocator) const {
     if (DataSize(nullptr) > kMostValueSize) return kErrNoMemory;
     TDBlockContainerImp::InflateDefData(data, initialised, clear, allocator);
+    const DefaultMemory together;
     return VisitData(
         [&](size_t offset) { return Elt()->InflateDefData(ValueAt(data, offset), initialised, clear, allocator); });
 }

@@ -7,6 +7,7 @@
 #include "mgcore/ClearMemory.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "tdcore/DefaultMemory.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
@@ -97,7 +98,8 @@ MgErr TDStringBaseImp::InflateDefData(void* data, bool initialised, bool clear, 
     if (!initialised && clear) Value(data) = nullptr;
     const uint32_t limit = IsVariableLength() ? 0 : LengthLimit();
     if (!initialised && !limit) return kErrNone;
-    if (limit > kMostMemoryForNothing) return kErrNoMemory;  // a damaged type: nobody could read such a value either
+    // A damaged type: nobody could read such a value either.
+    if (limit > kMostMemoryForNothing || !DefaultMemory::Take(limit)) return kErrNoMemory;
     const auto text = reinterpret_cast<LStrHandle>(DSNewHClr(limit + kHeader));
     if (!text) return kErrNoMemory;
     (*text)->cnt = IsFixedLength() ? static_cast<int32_t>(limit) : 0;

@@ -65,6 +65,16 @@ TEST_F(TDBlockTest, TakeRoomAndAlign) {
     EXPECT_EQ(42, MakeAlignedBlockTD(8, 4).SetBlockSize(9));
 }
 
+// Files say how many, and how long: a few bytes could ask for all memory that there is.
+TEST_F(TDBlockTest, ManyLongTextsAreNotMade) {
+    for (const uint32_t count : {3, 1 << 20}) {
+        const TDImpPtr type = Repeated(count, MakeStringTD(nullptr, 1 << 24));
+        std::vector<void*> value(count);
+        EXPECT_EQ(count == 3 ? 0 : 2, type.InflateDefData(value.data(), false, true));
+        type.DeflateDataEx(value.data(), true);
+    }
+}
+
 TEST_F(TDBlockTest, RepeatedValuesOwnTheirData) {
     const TDImpPtr type = Repeated(3, GetStringTDR());
     const std::string saved = "\0\0\0\1a\0\0\0\0\0\0\0\2bc"s;
