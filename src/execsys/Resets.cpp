@@ -134,7 +134,34 @@ bool IsResetPending() {
     return List().isPending;
 }
 
+namespace {
+
+// A program that this thread aborts just now. While it waits for the others, it serves windows and connections, which
+// may close the program.
+class Aborted {
+public:
+    explicit Aborted(DSHeader* program) : m_program(program), m_outer(std::exchange(s_innermost, this)) {}
+    ~Aborted() { s_innermost = m_outer; }
+    Aborted(const Aborted&) = delete;
+    Aborted& operator=(const Aborted&) = delete;
+
+    bool Lives() const { return m_program; }
+    static void Forget(const DSHeader* program) {
+        for (Aborted* one = s_innermost; one; one = one->m_outer)
+            if (one->m_program == program) one->m_program = nullptr;
+    }
+
+private:
+    static thread_local Aborted* s_innermost;
+    const DSHeader* m_program;
+    Aborted* const m_outer;
+};
+thread_local Aborted* Aborted::s_innermost;
+
+}  // namespace
+
 void ResetDSRemove(const DSHeader* header) {
+    Aborted::Forget(header);
     ResetList& list = List();
     const std::lock_guard lock(list.mutex);
     if (std::erase(list.headers, header)) DbgMsg(kDPrintf) << "ResetDSRemove: removing dsh " << DbgFmtPtr(header);
@@ -185,10 +212,11 @@ void AbortCall(QE* element, DSHeader* callee, bool isMarked) {
 }  // namespace
 
 void AbortRun(DSHeader* program) {
+    const Aborted self(program);
     BeginExecReset();
-    if (program->vi->GetExecState() == kVIIsSuspended) AbortCall(nullptr, program);  // a run by hand
-    for (QE* const element : {&program->topQE, &program->auxQE})
-        if (element->callState) AbortCall(element, program);
+    if (self.Lives() && program->vi->GetExecState() == kVIIsSuspended) AbortCall(nullptr, program);  // a run by hand
+    for (const auto element : {&DSHeader::topQE, &DSHeader::auxQE})
+        if (self.Lives() && (program->*element).callState) AbortCall(&(program->*element), program);
     ProcessResetList();
     EndExecReset();
 }

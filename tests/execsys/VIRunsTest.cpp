@@ -526,6 +526,27 @@ TEST_F(VIRunsThreadTest, ACallFromOutsideNeedNotWait) {
     EXPECT_EQ(128, *static_cast<int32_t*>(proxy->Value(1)));
 }
 
+// Who aborts waits until no thread is about to take a lock, and serves windows and connections meanwhile.
+TEST_F(VIRunsThreadTest, WhatIsAbortedMayGoMeanwhile) {
+    LoadedVI twice(Twice, kInAndOut);
+    twice.Init();
+    static std::unique_ptr<ProxyCaller> proxy;
+    MgErr err = -1;
+    proxy = ProxyCaller::Make(&err, &twice.vi);
+    ASSERT_EQ(0, err);
+    static EContext* busy;
+    busy = GetCurrentEContext();
+    busy->pauseWord = 1;
+    PostUserProcEvent(
+        [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            proxy.reset();
+            busy->pauseWord = 0;
+        },
+        0, 0, 0, 0);
+    proxy->Abort(1039);
+    EXPECT_FALSE(proxy);
+}
+
 TEST_F(VIRunsThreadTest, ACallFromOutsideLearnsOfErrors) {
     LoadedVI callee(Twice, kInAndOut, {}, {}, "Missing.vi");
     callee.code->runProcs[0] = NewCProcs(1)->runProcs[0];
