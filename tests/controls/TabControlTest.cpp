@@ -63,6 +63,16 @@ protected:
         control->owner->owner = page;
         EXPECT_EQ(0, ObjListInsert(&page->zPlaneList, control->owner, ObjList::kAtEnd));
     }
+    StdString* OpenTwoPages(int32_t withText) {  // one of which has a string at (20, 65), below its button
+        AddPage("one");
+        AddPage("two");
+        constexpr Rect kText = {65, 20, 85, 100};
+        auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
+        AddText(text, kTextPart, kText);
+        MoveTo(tabs->PageAt(withText), text);
+        Open();
+        return text;
+    }
     void ClickTab(int32_t page) {
         for (const TabArray::Tab& tab : row->Layout())
             if (tab.page == page)
@@ -220,13 +230,7 @@ TEST_F(TabControlThreadTest, AHiddenFirstPageDoesNotShowByItself) {
 }
 
 TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
-    AddPage("one");
-    AddPage("two");
-    constexpr Rect kText = {65, 20, 85, 100};
-    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
-    AddText(text, kTextPart, kText);
-    MoveTo(tabs->PageAt(0), text);
-    Open();
+    StdString* const text = OpenTwoPages(0);
     ClickAt(40, 75);
     Type("abc");
     ClickTab(1);  // which takes over what was typed
@@ -240,13 +244,7 @@ TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
 }
 
 TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
-    AddPage("one");
-    AddPage("two");
-    constexpr Rect kText = {65, 20, 85, 100};
-    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
-    AddText(text, kTextPart, kText);
-    MoveTo(tabs->PageAt(1), text);
-    Open();
+    StdString* const text = OpenTwoPages(1);
     KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
     Key(XK_F5);
     EXPECT_EQ(1, Value(tabs));
@@ -257,13 +255,7 @@ TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
 }
 
 TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds) {
-    AddPage("one");
-    AddPage("two");
-    constexpr Rect kText = {65, 20, 85, 100};
-    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kText);
-    AddText(text, kTextPart, kText);
-    MoveTo(tabs->PageAt(0), text);
-    Open();
+    StdString* const text = OpenTwoPages(0);
     for (const bool isShown : {false, true}) {  // the panel may learn of the new value later
         tabs->SelectPage(0);
         ClickAt(isShown ? 90 : 40, 75);  // no double click
