@@ -279,15 +279,21 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     return {};
 }
 
+// The programs have ended there, or nobody tells any more how they go on: here they are idle, also those that others
+// have called.
+static void StandStill(VirtualInstrument& vi) {
+    if (vi.GetExecState() & kVIRuns) EndRunElsewhere(vi);
+    if (IsValidVI(&vi) && vi.GetExecState()) vi.Execution().SetExecState(kVIIsIdle);
+}
+
 uint32_t RTHostConnection::MostData(uint32_t) const {
     return INT32_MAX;
 }
 
-// The programs have ended there, or nobody knows how they go on: here they are idle.
 void RTHostConnection::CloseSelf(MgErr error) {
     if (const Held<FPClientConnection> panels = std::exchange(m_panels, Held<FPClientConnection>())) {
         for (VirtualInstrument* const vi : ForgetRemoteChannel(panels->Channel()))
-            if (IsValidVI(vi) && vi->GetExecState() & kVIRuns) EndRunElsewhere(*vi);
+            if (IsValidVI(vi)) StandStill(*vi);
         panels->CloseNow(error ? error : MgErr{kNCClosed});
     }
     QXContext* const its = QXContext::Find(context);
@@ -387,6 +393,6 @@ MgErr RTHostConnection::Command(VirtualInstrument& vi, RTCommand command) {
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);
     if (debugger && m_panels && !debugger->RemoveObserver(&m_panels->Channel())) debugger->state.SetServer(true);
     ForgetRemoteVIObj(vi);
-    if (vi.GetExecState() & kVIRuns) EndRunElsewhere(vi);  // nobody tells any more
+    StandStill(vi);
     return err;
 }

@@ -304,6 +304,13 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     EXPECT_EQ(0, vi.Execution().Abort());
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(1, ends);
+
+    // Without the line nothing runs as far as the host knows, nor what the program has called.
+    EXPECT_EQ(0, vi.Execution().Go());
+    EXPECT_TRUE(PumpFor([&] { return bool(part->GetExecState() & kVIIsReserved); }));
+    FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber());
+    for (VirtualInstrument* const each : {&vi, part})
+        EXPECT_TRUE(PumpFor([&] { return each->GetExecState() == kVIIsIdle; })) << each->GetExecState();
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
