@@ -39,6 +39,7 @@ enum PanelOptions : uint8_t {
     kOpensWith = 0x10,
     kIsModal = 0x20,
     kOnlyIfClosed = 0x40,
+    kIsCompleted = 0x80,  // none of the call: what follows the program's run is due
 };
 
 uint8_t OptionsOf(uint32_t flags, uint8_t ofVI) {
@@ -135,6 +136,8 @@ void PanelStep(uint64_t header, uint64_t callCount, uint64_t state, uint64_t opt
     if (IFrontPanelExec* const panels = GetFrontPanelExec()) {
         if (state == kWaits3)
             panels->ShowForCall(program, static_cast<uint8_t>(options));
+        else if (options & kIsCompleted)
+            panels->RunCompleted(program);
         else
             panels->CallEnded(program, static_cast<uint8_t>(options));
     }
@@ -199,6 +202,14 @@ int64_t PrepareCall(DSHeader* program) {
             if (!panels || (!program->panelFollowsCalls && !program->panelWasShown)) return kRunsDiagram;
             return PostPanelStep(program, kWaits4, program->callOptions) ? kStops : kRunsDiagram;
     }
+}
+
+bool CompleteCall(DSHeader* program) {
+    const QE* const caller = program->caller;
+    const bool isCalled = caller && caller->owner != program;
+    if (!isCalled || !program->viOptions[0] || program->entryQE.rAction || !GetFrontPanelExec()) return false;
+    program->entryQE.stage = kReturn;
+    return PostPanelStep(program, kWaits4, kIsCompleted);
 }
 
 void GiveBackMemory(DSHeader* program) {

@@ -4,4 +4,6 @@
 
 // From the step on at which the entry's element stands. Answers like NormalVIRunProc.
 int64_t PrepareCall(DSHeader* program);
+// What the program's panel does after each run comes before its caller goes on. True: the element waits for that.
+bool CompleteCall(DSHeader* program);
 void GiveBackMemory(DSHeader* program);  // what options or the program itself ask for, after its call

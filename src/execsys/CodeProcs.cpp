@@ -268,7 +268,7 @@ void ApplyVIOptions(DSHeader* program) {
 void UpdatePanelService(DSHeader* program) {
     constexpr uint8_t kAsksAtEnd = 1;
     std::atomic_ref(program->needsPanelService) = Debuggee::HasNodeTable(program) || NeedsPanelService(program);
-    if (Debuggee::GetNodeByte(program, 1, NodeByte::kFlags))
+    if (program->viOptions[0] || Debuggee::GetNodeByte(program, 1, NodeByte::kFlags))
         std::atomic_ref(program->panelRequests).fetch_or(kAsksAtEnd);
 }
 

@@ -71,7 +71,7 @@ public:
     virtual MgErr UpdateForCall(DSHeader* program, QE* waiting) = 0;   // its values are given and shown first
     virtual void ShowForCall(DSHeader* program, uint8_t options) = 0;  // on the UI thread, as the next
     virtual void CallEnded(DSHeader* program, uint8_t options) = 0;
-    virtual void RunCompleted(DSHeader*) {}  // of a program that nobody called; its viOptions tell what follows
+    virtual void RunCompleted(DSHeader*) {}  // also in a call, whose caller waits; its viOptions tell what follows
 
 protected:
     ~IFrontPanelExec() = default;

@@ -355,9 +355,10 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
         case kRunDiagram:
             return kRunsDiagram;
         case kGiveBackMemory:
-            GiveBackMemory(program);
-            return kReturns;
+            if (CompleteCall(program)) return kStops;
+            [[fallthrough]];
         case kReturn:
+            GiveBackMemory(program);
             return kReturns;
         case kAbandon:
             return kIsAbandoned;

@@ -33,7 +33,6 @@
 namespace {
 
 constexpr MgErr kErrCancelled = 43;
-constexpr uint32_t kDataVersion = 0x22308000;
 
 struct PanelLog {
     std::mutex mutex;  // guards all of it; held while the file is read or written
@@ -49,6 +48,10 @@ struct PanelLog {
         refnum = 0;
     }
     MgErr Open(const TDImpPtr& created);
+    // Somebody may have taken the file away meanwhile: what went on there would be lost.
+    void CloseIfGone() {
+        if (refnum && !path.Exists()) Close();
+    }
 };
 
 PanelLog& LogOf(VirtualInstrument& vi) {  // programs on any thread ask for it
@@ -131,6 +134,7 @@ bool Fits(const TDImpPtr& record, const PanelValues& values) {
 
 // Only with records as the panel has them. A missing file is made when it is to be.
 MgErr OpenFor(PanelLog& log, const PanelValues& values, bool makesFile) {
+    log.CloseIfGone();
     const bool isOpen = log.refnum;
     if (const MgErr err = isOpen ? kErrNone : log.Open(makesFile ? RecordTypeOf(values) : TDImpPtr())) return err;
     if (isOpen ? log.controls != values.Count() : !Fits(log.type, values)) {
@@ -165,9 +169,10 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
     if (const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &count)) return err;
     if (number < -count || number >= count) return kErrEOF;
     if (const MgErr err = SeekDatalogRecord(log.refnum, 0, number < 0 ? number + count : number, nullptr)) return err;
+    const uint32_t version = OpenFile(log.refnum)->dataVersion;
     MgErr err = kErrNone;
     const QXLocalValue record(log.type, &err);
-    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, kDataVersion, nullptr);
+    if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, version, nullptr);
     return err ? err : use(record.Element(0), record.Element(1));
 }
 
@@ -215,7 +220,7 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (!WStartUserInterface()) return kErrNotFound;
     FileDialogRequest request;
     request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
-    request.prompt = GetAppIndString(kLogTexts, kChooseFile);
+    request.prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef old(bound);

@@ -93,6 +93,37 @@ TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     EXPECT_EQ("1 run 1", Read(0));  // before this panel has written
     Run();
     EXPECT_EQ("4 run 4", Read(3));
+
+    std::filesystem::remove(folder / "runs.log");
+    Run();
+    EXPECT_EQ("5 run 5", Read(0)) << "not in a file that nobody sees any more";
+}
+
+// As compiled code does, it asks what its caller wants, and at its end what is left to do.
+int64_t RunAndAsk(DSHeader* program, QE* element, int64_t state) {
+    constexpr int64_t kComesBack = 2, kEntry = 3;
+    if (state != kEndOfDiagram) {
+        const int64_t next = LoadedVI::Run(program, element, state);
+        if (state != kEntry) return next;
+    }
+    element->stage = state == kEntry ? kCallOptions : kGiveBackMemory;
+    return element->resumeState = kComesBack;
+}
+TEST_F(PanelLogThreadTest, EachCallIsARecord) {
+    Bind(folder / "runs.log");
+    program->code->runProcs[0] = RunAndAsk;
+    const Diagram callsTwice = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
+        return state < kDiagram + 2 ? Call(own, element, 0, state + 1) : int64_t{kEndOfDiagram};
+    };
+    LoadedVI caller(callsTwice, {}, {program.get()}, {}, "Caller.vi");
+    caller.Init({program.get()});
+    ASSERT_EQ(0, caller.vi.Execution().Go());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ("1 run 1", Read(0)) << "before the next one";
+    EXPECT_EQ("2 run 2", Read(1));
+    Run();
+    EXPECT_EQ("3 run 3", Read(2));
+    EXPECT_EQ("-", Read(3));
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
