@@ -25,6 +25,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
+#include "panel/Toolbar.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
 #include "protocols/ViewedPanels.h"
@@ -55,13 +56,20 @@ void CloseWindow(WindHandle window) {
     close.window = window;
     PostEventToQueue(close, false);
 }
+// What runs may have a window without a close box: then the menu doesn't close it either.
+bool MayClose(WindHandle window) {
+    const ObjectHeap* const heap = HeapFromWindow(window);
+    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    return !vi || !vi->Execution().IsRunning() || WGetStyle(window) & kCloseBoxStyle;
+}
 void Close(ObjectHeap*) {
     if (const WindHandle window = WActiveDocWind(0)) CloseWindow(window);
 }
 void CloseAll(ObjectHeap*) {
     QXWindowList list;
     list.Rebuild();
-    for (const QXWindowList::Window& entry : list.Windows()) CloseWindow(entry.window);
+    for (const QXWindowList::Window& entry : list.Windows())
+        if (MayClose(entry.window)) CloseWindow(entry.window);
 }
 void Quit(ObjectHeap*) {
     HandleQuitRequest();
@@ -136,6 +144,11 @@ constexpr uint32_t kPrintItem = 739, kLogItem = 740, kRetrieveItem = 844;
 constexpr uint64_t CompletionBit(uint32_t item) {
     return item == kPrintItem ? 0x8000 : 0x20;
 }
+bool MayToggleCompletion(ObjectHeap* heap) {
+    if (!heap || !HeapGetVI(heap)) return false;
+    const VirtualInstrument& vi = *HeapGetVI(heap);
+    return IsStandardLikeVI(vi.GetKind()) && !(vi.hiddenButtons & kNoCompletionItems) && !IsRetrieving(vi);
+}
 template <uint32_t item>
 void ToggleCompletion(ObjectHeap* heap) {
     VirtualInstrument& vi = *HeapGetVI(heap);
@@ -189,6 +202,10 @@ bool Always(ObjectHeap*) {
 bool HasWindow(ObjectHeap*) {
     return WActiveDocWind(0);
 }
+bool HasClosableWindow(ObjectHeap*) {
+    const WindHandle window = WActiveDocWind(0);
+    return window && MayClose(window);
+}
 bool HasVI(ObjectHeap* heap) {
     return heap && HeapGetVI(heap);
 }
@@ -205,14 +222,14 @@ constexpr struct {
     void (*carryOut)(ObjectHeap* heap);
 } kCommands[] = {
     {634, Always, Open},
-    {635, HasWindow, Close},
+    {635, HasClosableWindow, Close},
     {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
     {646, HasVI, ShowProperties},
     {643, HasPanel, SetUpPage},
     {645, HasPanel, Print},
-    {kPrintItem, HasPanel, ToggleCompletion<kPrintItem>},
-    {kLogItem, HasPanel, ToggleCompletion<kLogItem>},
+    {kPrintItem, MayToggleCompletion, ToggleCompletion<kPrintItem>},
+    {kLogItem, MayToggleCompletion, ToggleCompletion<kLogItem>},
     {843, MayLog, LogNow},
     {kRetrieveItem, HasLogFile, Retrieve},
     {845, MayPurge, Purge},

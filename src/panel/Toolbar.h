@@ -10,7 +10,8 @@ enum HiddenButtons : uint16_t {
     kNoRunButton = 0x1,
     kNoPauseButton = 0x8,
     kNoFreeRunButton = 0x20,
-    kNoAbortButton = 0x80
+    kNoAbortButton = 0x80,
+    kNoCompletionItems = 0x100,  // in the menu: what is printed and logged stays as it is
 };
 
 bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // a button there stops a program that holds its panel

@@ -18,6 +18,7 @@
 #include "panel/KeyMap.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
+#include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "vi/Above.h"
@@ -49,12 +50,14 @@ bool HasRun(const VirtualInstrument& vi) {
 bool MayChangeValues(const Target& target) {
     return !IsRetrieving(*target.vi) && !IsControlledElsewhere(target.vi);
 }
+// Without the button there is no command either; but who calls a suspended VI would wait for ever.
 bool MayRun(const Target& target) {
     const uint32_t state = target.vi->GetExecState();
-    return HasRun(*target.vi) && (state == kVIIsIdle || state == kVIRunsTopLevel) && MayChangeValues(target);
+    const bool mayBegin = state == kVIIsIdle && !(target.vi->hiddenButtons & kNoRunButton);
+    return HasRun(*target.vi) && (mayBegin || state == kVIRunsTopLevel) && MayChangeValues(target);
 }
 bool MayStop(const Target& target) {
-    return HasRun(*target.vi) && target.vi->Execution().IsRunning();
+    return HasRun(*target.vi) && target.vi->Execution().IsRunning() && !(target.vi->hiddenButtons & kNoAbortButton);
 }
 bool EditsText(const Target& target) {
     const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
