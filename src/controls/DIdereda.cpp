@@ -361,12 +361,11 @@ uint32_t DIdereda::SetIndicator(bool indicator) {
 }
 // As the panel of a window hears of that, in its own coordinates.
 void DIdereda::TellSize(Rect before) {
-    constexpr uint32_t kNormal = 1;
     ObjectHeap* const facade = SubPanelGetVIHeap(this);
     if (!facade) return;
     Rect now = ContentRect();
     for (Rect* const r : {&before, &now}) ObjOffsetRectByPaneOrigin(this, r);
-    RaiseEvent<PanelSizedD>(EventsOfPanel(facade), kPanelResizeEvent, before, now, kNormal, kNormal);
+    RaiseEvent<PanelSizedD>(EventsOfPanel(facade), kPanelResizeEvent, before, now, PanelChange::kSized, kNormalWindow);
 }
 uint32_t DIdereda::Size(const Rect* r, int32_t changedPart) {
     const Rect before = ContentRect();

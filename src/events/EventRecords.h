@@ -374,17 +374,20 @@ struct PaneSizeD : EventD {
     EventRect before, now;
     PaneSizeD(const EventD& header, const Rect& old, const Rect& r) : EventD(header), before(old), now(r) {}
 };
+enum class PanelChange : uint32_t { kMinimized = 0, kMaximized = 1, kSized = 2 };  // also when it is restored
 struct PanelSizedD : EventD {
     static constexpr int32_t kSlot = 11;
-    EventRect before, now;
-    uint32_t option, windowState;  // normal, minimized, maximized
-    // state: 0 and 1 are normal, 2 minimized, 3 maximized.
-    PanelSizedD(const EventD& header, const Rect& old, const Rect& r, uint32_t raisersOption, uint32_t state)
+    EventRect before, now;  // on the screen
+    PanelChange change;
+    uint32_t previousState;  // normal, minimized, maximized
+    PanelSizedD(const EventD& header, const Rect& old, const Rect& r, PanelChange changed, int32_t previous)
         : EventD(header),
           before(old),
           now(r),
-          option(raisersOption),
-          windowState(state == 2 || state == 3 ? state - 1 : 0) {}
+          change(changed),
+          previousState(previous == kMinimizedWindow   ? 1
+                        : previous == kMaximizedWindow ? 2
+                                                       : 0) {}
 };
 
 // Of graphs.

@@ -115,24 +115,28 @@ void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
     SetHeapPanelBounds(heap, HeapWindowRect(heap));
 }
 
-// The user may resize panels whose programs want to know.
+// The host of the window hears of that, and the program, unless it has done it itself.
 void TellOfSize(ObjectHeap* heap, const WEvent& event) {
+    const bool isSize = event.what == weWindSize, isMinimized = event.what == weWindMinimize;
+    const bool isMaximized = isSize && event.size.maximized;
+    const ObjWatcher lives(HeapExtension(heap));
+    TellHostOfWindow(heap, isMinimized   ? HostedState::kMinimized
+                           : isMaximized ? HostedState::kMaximized
+                                         : HostedState::kNormal);
+    if (!lives || !FPHeapHasEventHandling(heap) || (!isSize && event.size.programmatic)) return;
     const EventSource panel = EventsOfPanel(heap);
-    if (!FPHeapHasEventHandling(heap) || !IsEventRegistered(panel, kPanelResizeEvent)) return;
-    const bool isSize = event.what == weWindSize;
-    if (!isSize && event.size.programmatic) return;
-    const Rect now = HeapWindowRect(heap);
-    Rect before = now;
+    if (!IsEventRegistered(panel, kPanelResizeEvent)) return;
+    Rect now;
+    WGetContentRect(event.window, &now);
+    Rect before = now = WindowToContentRect(HeapExtension(heap)->winFlags, now, true);
     if (isSize) {
         before.right = int16_t(now.right - event.size.widthChange);
         before.bottom = int16_t(now.bottom - event.size.heightChange);
     }
-    constexpr uint32_t kNormal = 1, kMinimized = 2, kMaximized = 3;
-    const uint32_t state = event.what == weWindMinimize     ? kMinimized
-                           : isSize && event.size.maximized ? kMaximized
-                                                            : kNormal;
-    TellHostOfWindow(heap, HostedState(state));
-    RaiseEvent<PanelSizedD>(panel, kPanelResizeEvent, before, now, uint32_t(event.size.previousState), state);
+    const PanelChange change = isMinimized   ? PanelChange::kMinimized
+                               : isMaximized ? PanelChange::kMaximized
+                                             : PanelChange::kSized;
+    RaiseEvent<PanelSizedD>(panel, kPanelResizeEvent, before, now, change, event.size.previousState);
 }
 
 // The desktop has other scroll bars from now on.

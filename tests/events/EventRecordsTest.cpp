@@ -30,7 +30,7 @@ TEST(EventRecords, LieAsTheirTypesSay) {
         {6, 18, OffsetOf(&KeyEventD::focus)},
         {7, 16, OffsetOf(&KeyUpD::focus)},
         {8, 17, OffsetOf(&ListBoxDblClkD::item)},
-        {11, 15, OffsetOf(&PanelSizedD::option)},
+        {11, 15, OffsetOf(&PanelSizedD::change)},
         {12, 16, OffsetOf(&TreeDragD::keys)},
         {12, 17, OffsetOf(&TreeDragD::isDrag)},
         {13, 17, OffsetOf(&TreeDblClkD::tag)},

@@ -6,6 +6,7 @@
 #include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowMenus.h"
@@ -36,6 +37,26 @@ TEST_F(PanelWindowThreadTest, APanelFillsItsWindow) {
     const Rect smaller = Resize(window, 120, 150);
     EXPECT_EQ(120, RectHeight(&smaller));
     EXPECT_EQ(150, RectWidth(&smaller));
+    EndProgram();
+}
+
+TEST_F(PanelWindowThreadTest, AProgramHearsHowItsPanelHasGotAnotherSize) {
+    uint32_t queue = 0;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventRegistration sizes{queue, InterfaceEvent(EventsOfPanel(Panel()), kPanelResizeEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&sizes, 1}));
+    Resize(window, 300, 400);
+    Rect place;
+    WGetContentRect(window, &place);
+    const auto* const sized = static_cast<const PanelSizedD*>(FindEventQueue(queue)->Look(false).data);
+    ASSERT_TRUE(sized);
+    EXPECT_EQ(PanelChange::kSized, sized->change);
+    EXPECT_EQ(0u, sized->previousState) << "normal";
+    EXPECT_EQ(place.left, sized->now.left);
+    EXPECT_EQ(place.right, sized->now.right) << "on the screen";
+    EXPECT_EQ(place.top + 300, sized->now.bottom);
+    EXPECT_NE(sized->before.right, sized->now.right);
+    DestroyEventQueue(queue);
     EndProgram();
 }
 
@@ -144,9 +165,14 @@ TEST_F(PanelWindowThreadTest, MenuCommandsRunAndStopThePanelsVI) {
     EXPECT_EQ(1, choose(kRun)) << "runs already";
     EXPECT_EQ(1, choose(kStop));
     EXPECT_TRUE(Ends());
+    uint16_t& hidden = HeapGetVI(Panel())->hiddenButtons;
+    hidden = kNoRunButton;
+    EXPECT_EQ("", enabled());
+    hidden = kNoAbortButton;
     EXPECT_EQ("run ", enabled());
     EXPECT_EQ(1, choose(kRun));
     EXPECT_TRUE(Runs());
+    EXPECT_EQ("", enabled()) << "who has no button for it can't stop it by a key either";
     EXPECT_EQ(0, choose(123456)) << "somebody else's";
     DisposeMenu(bar);
     EndProgram();
