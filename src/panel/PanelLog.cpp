@@ -1,5 +1,6 @@
 #include "panel/PanelLog.h"
 
+#include <atomic>
 #include <cmath>
 #include <memory>
 #include <mutex>
@@ -41,6 +42,8 @@ struct PanelLog {
     TDImpPtr type;           // of its records
     int32_t controls = 0;    // whose types have been compared with that
     bool isLoaded = false;   // the path, from the VI's file
+    // Without the mutex: the user wants no file, and further runs don't ask him.
+    std::atomic<bool> isRefused{false};
 
     ~PanelLog() { Close(); }
     void Close() {
@@ -213,6 +216,7 @@ MgErr SetLogPath(VirtualInstrument& vi, Path path) {
     log.Close();
     log.path = PathRef(path);
     log.isLoaded = true;
+    log.isRefused = false;
     return kErrNone;
 }
 
@@ -254,13 +258,14 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
 }
 
 void LogAtCompletion(VirtualInstrument& vi) {
+    if (LogOf(vi).isRefused) return;
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, true);
     if (!err || !asked) return;
     if (gDebugSwitches.unattended)  // nobody chooses another file: the next run may find this one
         return void(DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err);
     SetLogPath(vi, nullptr);
-    if (err == kErrCancelled) return;
+    if (err == kErrCancelled) return void(LogOf(vi).isRefused = true);
     ErrDialogStd(err, GetAppIndString(kLogTexts, err == kErrNotADatalog ? kIsOtherFile : kCannotLog));
 }
 
@@ -326,8 +331,14 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
         const PanelValues values(vi);
         if (const MgErr err = TryMgErr([&] { return ReadRecord(log, values, number, take); })) return err;
     }
-    for (int32_t i = 0; i < count; i++)
-        if (vi.FPData().GetDCORecord(i)) DisplayOperateDataNow(vi, i);
+    // The next run begins with what the panel shows; one of others, meanwhile, has its own values.
+    const DataSpace* const program = vi.Execution().IsRunning() ? nullptr : vi.Execution().DataBlock();
+    for (int32_t i = 0; i < count; i++) {
+        const FPDCOData* const control = vi.FPData().GetDCORecord(i);
+        if (!control) continue;
+        if (program) WriteDCOTransferData(program->Header(), i, control->operate.data, kWriteFromPanel, 0, 0, false);
+        DisplayOperateDataNow(vi, i);
+    }
     return kErrNone;
 }
 MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks) {

@@ -190,6 +190,9 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     };
     typeOneAnd(vkUp);
     EXPECT_EQ(3, shown()) << "the one after that which was typed";
+    int32_t next = 0;
+    EXPECT_EQ(0, ReadDCOTransferData(program->Get(), 0, &next, kReadAlways, nullptr, nullptr));
+    EXPECT_EQ(3, next) << "with which a run would begin";
     typeOneAnd(vkReturn);
     EXPECT_EQ(2, shown());
     EXPECT_FALSE(AnyRecordMarked(vi));
