@@ -23,6 +23,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
+#include "panel/UpdateQueue.h"
 #include "qxrt/Files.h"
 #include "tables/BaseTable.h"
 #include "tdcore/QXDataPtr.h"
@@ -77,6 +78,9 @@ static void Hand(UHandle* from, const QXDataPtr& to) {
     std::swap(*from, *target);
 }
 uint32_t HandleImageMethod(BasicObject* control, MethodCall& call) {
+    const ObjWatcher lives(control);
+    ShowNewestValue(control);  // the panel may be closed
+    if (!lives) return call.Fail(kErrBadArg);
     const auto given = [&](int32_t i) {
         return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
     };
@@ -249,6 +253,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
     const ObjWatcher lives(control);
     if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kFileStays;
+    if (lives) ShowNewestValue(control);
     if (!lives) return kErrBadArg;
     const WithoutTools plain(control, request.hidesGrid);
     if (request.isForClipboard) return CopyToClipboard(control);

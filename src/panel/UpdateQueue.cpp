@@ -495,6 +495,14 @@ void ShowNewestValue(BasicObject* inControl) {
     if (index >= 0 && GetFPDCOInfo(space->Header(), index)) DCOExecValueChanged(space->Header(), index, true);
 }
 
+void ShowNewestValues(const VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    if (!space || !vi.GetFPHeap()) return;
+    const ObjWatcher panel(HeapExtension(vi.GetFPHeap()));
+    ProcessUpdateQueue(space->Header());
+    if (panel) FPObjUpdateFromExec(space->Header());
+}
+
 // Its panel has one control, for the value or for a text.
 MgErr ShowProbedValue(VirtualInstrument& probe, const QXDataPtr& value) {
     constexpr uint32_t kMostText = 1024;

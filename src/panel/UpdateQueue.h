@@ -39,6 +39,7 @@ void ProcessUpdateQueue(DSHeader* program);  // now, what waits: before a value 
 void DiscardUpdateQueue(DSHeader* program);
 // What a program has written last to a control, before it asks how that is shown. Who hears of it may close the panel.
 void ShowNewestValue(BasicObject* inControl);
+void ShowNewestValues(const VirtualInstrument& vi);  // of all its controls, also on a closed panel
 // From now on the panel shows what the program of a VI writes, and the values that it has; until it is closed.
 MgErr FollowProgram(VirtualInstrument& vi);
 void StopFollowingProgram(VirtualInstrument& vi);

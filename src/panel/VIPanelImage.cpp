@@ -4,7 +4,6 @@
 
 #include "QXManager/ImagePort.h"
 #include "QXManager/Port.h"
-#include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/LoadInRunTime.h"
@@ -45,7 +44,7 @@ MgErr GetVIPanelImage(VirtualInstrument& vi, const PanelImageOptions& options, i
     if (MgErr err = LoadPanelHeap(vi)) return err;
     ObjectHeap* const heap = vi.GetFPHeap();
     const ObjWatcher lives(HeapExtension(heap));
-    if (DataSpace* const program = vi.Execution().DataBlock()) ProcessUpdateQueue(program->Header());  // what is new
+    ShowNewestValues(vi);
     BasicObject* const panel = lives ? HeapExtension(heap)->root : nullptr;
     if (!panel) return kErrGeneric;
     Rect r = HeapExtension(heap)->pBounds;

@@ -17,7 +17,6 @@
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintSettings.h"
 #include "QXManager/TextRecord.h"
-#include "execsys/DataSpace.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
@@ -344,7 +343,7 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
     const ObjWatcher lives(extension->root);
     ClearKeyFocus(heap);  // which takes over what is being typed
     if (!lives) return kErrGeneric;
-    if (DataSpace* const program = vi.Execution().DataBlock()) ProcessUpdateQueue(program->Header());
+    ShowNewestValues(vi);
     if (!lives) return kErrGeneric;
     BasicObject* const panel = extension->root;
     const uint32_t options = (*record)->options;

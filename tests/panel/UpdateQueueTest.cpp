@@ -15,6 +15,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/Replies.h"
 #include "panel/TrackedObject.h"
+#include "panel/VIPanelImage.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 
@@ -94,6 +95,18 @@ TEST_F(UpdateQueueThreadTest, WhoeverAsksForAControlsTextGetsTheNewest) {
     std::string shown;
     EXPECT_EQ(0, text.value.GetString(&shown));
     EXPECT_EQ("41", shown);
+}
+
+TEST_F(UpdateQueueThreadTest, PicturesOfPanelsThatWereNeverOpenHaveTheNewestValues) {
+    ServePanelsOfPrograms();
+    Load(CountsTo);
+    gLast = 3;
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    int32_t image = 0;
+    EXPECT_EQ(0, GetVIPanelImage(program->vi, {}, &image));
+    EXPECT_EQ(3, Shown());
+    IRelease(image);
 }
 
 TEST_F(UpdateQueueThreadTest, NewLimitsChangeTheNewestValue) {
