@@ -174,6 +174,12 @@ TEST_F(PanelWindowThreadTest, MenuCommandsRunAndStopThePanelsVI) {
     EXPECT_TRUE(Runs());
     EXPECT_EQ("", enabled()) << "who has no button for it can't stop it by a key either";
     EXPECT_EQ(0, choose(123456)) << "somebody else's";
+    for (const uint32_t close : {635, 636}) {
+        (*window)->style &= ~uint32_t{kCloseBoxStyle};
+        EXPECT_EQ(1, choose(close));
+        WindowsFixture::Pump();
+        EXPECT_TRUE(HeapGetWindow(Panel())) << "as without a close box";
+    }
     DisposeMenu(bar);
     EndProgram();
 }
