@@ -191,7 +191,8 @@ enum LogText : int32_t {
     kIsOtherFile = 7,
     kHasNoFile = 2,
     kFolderIsMissing = 9,
-    kNeverHadOne = 10
+    kNeverHadOne = 10,
+    kAskOtherFile = 11,
 };
 
 }  // namespace
@@ -220,6 +221,16 @@ MgErr SetLogPath(VirtualInstrument& vi, Path path) {
     return kErrNone;
 }
 
+// With a wrong file the values of the next run would be lost.
+static bool MayBecomeLog(const PathRef& file) {
+    if (!file.Exists()) return true;
+    File open = nullptr;
+    DatalogHeader header;
+    const bool isLog = !FMOpen(&open, AutoPath(file), kOpenReadOnly, kDenyNeither) && !ReadDatalogHeader(open, &header);
+    if (open) FMClose(open);
+    return isLog ||
+           TwoButtonAlertStd(FillText(GetAppIndString(kLogTexts, kAskOtherFile), {file.ToString()}), {}, {}, 0, {});
+}
 MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (!WStartUserInterface()) return kErrNotFound;
     FileDialogRequest request;
@@ -232,7 +243,8 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (HasFolder(old)) request.start = old.Parent();
     PathRef chosen;
     const AskedVI asked(vi);
-    const MgErr err = FileDialogSinglePath(request, &chosen);
+    MgErr err = FileDialogSinglePath(request, &chosen);
+    while (!err && asked && !MayBecomeLog(chosen)) err = FileDialogSinglePath(request, &chosen);
     if (!asked) return kErrCancelled;
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }

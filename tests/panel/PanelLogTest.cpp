@@ -7,6 +7,7 @@
 #include "Texts.h"
 #include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/DialogUser.h"
 #include "execsupp/Datalog.h"
 #include "panel/PanelOfVI.h"
 #include "panel/Retrieval.h"
@@ -205,6 +206,27 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     WindowsFixture::Pump();
     EXPECT_FALSE(IsRetrieving(vi));
     EXPECT_EQ("5 run 5", Read(3));
+}
+
+class LogChoiceThreadTest : public DialogUserTest {};
+TEST_F(LogChoiceThreadTest, AWrongFileIsNoticedBeforeARunIsLost) {
+    const AppTexts texts;
+    const TempFolder folder;
+    program = std::make_unique<LoadedVI>([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; });
+    program->Init();
+    const PathRef notes(folder.Write("notes.txt", "no log"), PathRefFormatUnix());
+    ASSERT_EQ(0, SetLogPath(program->vi, AutoPath(notes)));
+    int32_t questions = 0;
+    AnswerNext(nullptr, [&](WindHandle dialog) {
+        AnswerNext(dialog, [&](WindHandle question) {
+            questions++;
+            AnswerNext(question, [](WindHandle again) { Press(again, vkEscape); });
+            Press(question, vkEscape);
+        });
+        Press(dialog, vkReturn);
+    });
+    EXPECT_EQ(43, ChooseLogFile(program->vi));
+    EXPECT_EQ(1, questions);
 }
 
 }  // namespace
