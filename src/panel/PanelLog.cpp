@@ -270,7 +270,7 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
 }
 
 void LogAtCompletion(VirtualInstrument& vi) {
-    if (LogOf(vi).isRefused) return;
+    if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1) return;
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, true);
     if (!err || !asked) return;

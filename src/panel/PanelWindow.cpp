@@ -115,6 +115,15 @@ void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
     SetHeapPanelBounds(heap, HeapWindowRect(heap));
 }
 
+// Since the last event of any panel. A window that gets another size by its left or upper edge moves first.
+Point gMovedBy;
+void FollowMove(const WEvent& event, ObjectHeap* heap) {
+    const Point before = HeapExtension(heap)->origin;
+    KeepPanelPosition(heap, !event.size.programmatic && !(*event.window)->mappedOnce);
+    const Point now = HeapExtension(heap)->origin;
+    gMovedBy = {int16_t(now.v - before.v), int16_t(now.h - before.h)};
+}
+
 // The host of the window hears of that, and the program, unless it has done it itself.
 void TellOfSize(ObjectHeap* heap, const WEvent& event) {
     const bool isSize = event.what == weWindSize, isMinimized = event.what == weWindMinimize;
@@ -132,6 +141,7 @@ void TellOfSize(ObjectHeap* heap, const WEvent& event) {
     if (isSize) {
         before.right = int16_t(now.right - event.size.widthChange);
         before.bottom = int16_t(now.bottom - event.size.heightChange);
+        DOffsetRect(&before, int16_t(-gMovedBy.h), int16_t(-gMovedBy.v));
     }
     const PanelChange change = isMinimized   ? PanelChange::kMinimized
                                : isMaximized ? PanelChange::kMaximized
@@ -201,7 +211,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             if (event->timer == kObjectTipTimer) ShowObjectTip(heap);
             return 1;
         case weWindMove:
-            KeepPanelPosition(heap, !event->size.programmatic && !(*event->window)->mappedOnce);
+            FollowMove(*event, heap);
             return 0;
         case weWindSize:
         case weWindMinimize:
@@ -290,6 +300,7 @@ int32_t PanelWindowProc(WEvent* event, uint64_t refCon, Wind_t*) {
     auto* const heap = reinterpret_cast<ObjectHeap*>(refCon);
     if (!heap || event->what == weWindCreate) return 0;  // it has no place yet
     const InUseScope inUse(heap);
+    if (event->what != weWindSize) gMovedBy = {};
     const bool isFrameClick = event->what == weMouseDown && IsFrameAreaHit(*event, heap);
     if (!isFrameClick && HoldPanelInput(heap, *event)) return 0;
     if (event->what != weProcessDeferredEvents) return HandleNow(event, heap);

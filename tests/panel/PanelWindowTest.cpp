@@ -45,17 +45,21 @@ TEST_F(PanelWindowThreadTest, AProgramHearsHowItsPanelHasGotAnotherSize) {
     ASSERT_EQ(0, AllocEventQueue(0, &queue));
     const EventRegistration sizes{queue, InterfaceEvent(EventsOfPanel(Panel()), kPanelResizeEvent), true};
     ASSERT_EQ(0, ChangeEventRegistrations({&sizes, 1}));
-    Resize(window, 300, 400);
-    Rect place;
-    WGetContentRect(window, &place);
+    Rect old, place;
+    WGetContentRect(window, &old);
+    place = {int16_t(old.top + 10), int16_t(old.left + 15), int16_t(old.top + 310), int16_t(old.left + 415)};
+    WSize(window, &place, 0, 0);
+    WindowsFixture::Pump();
     const auto* const sized = static_cast<const PanelSizedD*>(FindEventQueue(queue)->Look(false).data);
     ASSERT_TRUE(sized);
     EXPECT_EQ(PanelChange::kSized, sized->change);
     EXPECT_EQ(0u, sized->previousState) << "normal";
     EXPECT_EQ(place.left, sized->now.left);
     EXPECT_EQ(place.right, sized->now.right) << "on the screen";
-    EXPECT_EQ(place.top + 300, sized->now.bottom);
-    EXPECT_NE(sized->before.right, sized->now.right);
+    EXPECT_EQ(place.bottom, sized->now.bottom);
+    EXPECT_EQ(old.left, sized->before.left);
+    EXPECT_EQ(old.right, sized->before.right);
+    EXPECT_EQ(old.bottom, sized->before.bottom);
     DestroyEventQueue(queue);
     EndProgram();
 }
