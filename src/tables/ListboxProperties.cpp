@@ -322,7 +322,9 @@ uint32_t Listbox::Property(PropCall& call) {
             wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&bounds));
             if (wider.right <= wider.left) return call.Fail(kPropBadValue);
             oUpdate(this, 0);
-            return frame->Size(&wider, 0) | Size(nullptr, kFramePart) | kReplyLookChanged | kReplyResized;
+            const uint32_t reply = frame->Size(&wider, 0) | Size(nullptr, kFramePart);
+            oUpdate(this, 0);
+            return reply | kReplyLookChanged | kReplyResized;
         }
         case kTopRow:
             if (call.IsRead()) return call.Give(indexPosRow);

@@ -6,6 +6,7 @@
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelImages.h"
+#include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
@@ -263,7 +264,7 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
 
 // What a property sets for items that come later is theirs.
 TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
-    constexpr uint32_t kItems = 0x06337409, kSymbols = 0x0633740A, kMovesItems = 0x0633741F;
+    constexpr uint32_t kWidth = 0x06337402, kItems = 0x06337409, kSymbols = 0x0633740A, kMovesItems = 0x0633741F;
     Make(false, {"a"});
     listbox->headerImage = GetPanelImage(301);
     listbox->Cells().columnHeaders = {"header"};
@@ -279,6 +280,11 @@ TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     EXPECT_EQ(4, symbols.value.Element(3).GetInt32());
     BarState bar = listbox->StateOfBar(true);
     EXPECT_EQ(bar.visible, bar.total) << "all of them are in view, with the header";
+
+    PropRequest width(GetInt32TDR());
+    width.value.SetInt32(160);
+    width.Write(listbox, {kWidth});
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 
     listbox->listboxFlags |= BaseListbox::kDragsItems;  // one of the two that it switches
     no.Write(listbox, {kMovesItems});
