@@ -388,7 +388,7 @@ uint32_t StdSubPanel::Property(PropCall& call) {
             return call.IsRead() ? call.Give(!PartIsHidden(this, bar)) : 0;
         }
         case kOfEditor:
-            return call.Fail(kPropReadOnly);
+            return call.IsRead() ? 0 : call.Fail(kPropReadOnly);
         case kReference:
             return call.IsRead() ? call.Give(int32_t(viRefnum)) : call.Fail(kPropReadOnly);
         case 0x06332008:  // of its value, which it doesn't have, as the next ones

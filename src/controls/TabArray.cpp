@@ -76,16 +76,22 @@ uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
 
 // Where the tabs are.
 
+static constexpr int32_t kOverlap = 2;  // the chosen tab is larger than its place, on each side
+
 static Label* CaptionPart(const TabArray* tabs) {
     Part* const part = FindPart(tabs, kTabCaptionPart);
     return ObjIsKindOf(part, kLabelClass) && static_cast<Label*>(part)->textRec ? static_cast<Label*>(part) : nullptr;
 }
-static Point32 SizeOfText(const Label* caption, const std::string& text) {
+static Point32 SizeOfText(const Label* caption, const std::string& text, bool isUTF16 = false) {
     Point32 size = {};
-    if (caption)
-        TMeasureText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), TGetFont(caption->textRec),
-                     &size);
+    if (!caption) return size;
+    const int32_t font = TGetFontVariant(TGetFont(caption->textRec), isUTF16);
+    TMeasureText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()), font, &size);
+    TDisposeFont(font);
     return size;
+}
+static Point32 SizeOfCaption(const Label* caption, const PageInfo& page) {
+    return SizeOfText(caption, page.caption, page.flags & PageInfo::kUTF16);
 }
 static int32_t SideMargin(const TabArray* tabs, const Label* caption) {
     constexpr int32_t kLeast = 10;
@@ -106,7 +112,7 @@ int32_t TabArray::LengthOf(int32_t page) const {
     const int32_t margins = 2 * SideMargin(this, caption);
     const int32_t ofImage = !image ? 0 : objFlags & kLevel ? RectWidth(&image->bounds) : RectHeight(&image->bounds);
     if (objFlags & kImagesOnly) return ofImage + margins;
-    const int32_t ofText = SizeOfText(caption, (*Owner()->pages)[size_t(page)].caption).h;
+    const int32_t ofText = SizeOfCaption(caption, (*Owner()->pages)[size_t(page)]).h;
     return ofText + margins + (image ? ofImage + kGap : 0);
 }
 Rect TabArray::PlaceOfImage(const Rect& tab, int32_t page) const {
@@ -115,7 +121,7 @@ Rect TabArray::PlaceOfImage(const Rect& tab, int32_t page) const {
     const Label* const caption = CaptionPart(this);
     const bool isLevel = objFlags & kLevel;
     int32_t along = SideMargin(this, caption);
-    if (objFlags & kImageBehind) along += SizeOfText(caption, (*Owner()->pages)[size_t(page)].caption).h + kGap;
+    if (objFlags & kImageBehind) along += SizeOfCaption(caption, (*Owner()->pages)[size_t(page)]).h + kGap;
     const int32_t width = RectWidth(&image), height = RectHeight(&image);
     const int32_t left = isLevel ? tab.left + along : (tab.left + tab.right - width) / 2;
     const int32_t top = isLevel              ? (tab.top + tab.bottom - height) / 2
@@ -137,6 +143,10 @@ void TabArray::PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t 
         (isLevel ? place.right : place.bottom) = int16_t(next);
         at = next;
     }
+}
+int32_t TabArray::LengthOfArrows() const {
+    const Part* const arrow = FindPart(this, kIncrementPart);
+    return arrow ? 2 * (objFlags & kLevel ? RectWidth(&arrow->bounds) : RectHeight(&arrow->bounds)) - 1 : 0;
 }
 std::vector<TabArray::Tab> TabArray::Layout() {
     std::vector<Tab> tabs;
@@ -190,8 +200,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
         return tabs;
     }
     // As many as there is room for beside the arrows, with the selected one.
-    const Part* const arrow = FindPart(this, kIncrementPart);
-    const int32_t arrows = arrow ? 2 * (isLevel ? RectWidth(&arrow->bounds) : RectHeight(&arrow->bounds)) - 1 : 0;
+    const int32_t arrows = LengthOfArrows();
     int32_t space = room - arrows - tabs[selected].place.right;
     size_t first = selected, last = selected;
     const auto takes = [&](size_t i) {
@@ -246,7 +255,6 @@ void TabArray::ShowTabs(bool show) {
 // The tabs that show. The parts for them and for the arrows lie where these are now: a control is drawn and takes
 // clicks only as far as its parts reach.
 std::vector<TabArray::Tab> TabArray::FitParts() {
-    constexpr int32_t kOverlap = 2;  // of the selected one
     std::vector<Tab> tabs = ShowsTabs() ? Layout() : std::vector<Tab>();
     const bool hasArrows = HasArrows(tabs);
     Rect all = hasArrows ? frontRow : Rect{};
@@ -366,14 +374,9 @@ void TabArray::MoveTo(uint32_t side) {
 
 // Drawing.
 
-static constexpr int32_t kOverlap = 2;  // the chosen tab is larger than its place, on each side
 void TabArray::Invalidate(int32_t mode) {
     if (!IsHidden()) FitParts();
     DDO::Invalidate(mode);
-    if (IsHidden()) return;
-    Rect row = frontRow;
-    DInsetRect(&row, -kOverlap, -kOverlap);
-    InvalObj(heap, &row);
 }
 
 static bool HasLooks(const BasicObject* part) {
@@ -429,6 +432,9 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
         }
         caption->Size(&inner, 0);
         caption->SetText(reinterpret_cast<const uint8_t*>(page.caption.data()), int32_t(page.caption.size()));
+        const int32_t font = TGetFontVariant(TGetFont(caption->textRec), page.flags & PageInfo::kUTF16);
+        TSetRangeFont(caption->textRec, font, 0, INT32_MAX, kChangeUTF16, false);
+        TDisposeFont(font);
         caption->Draw(nullptr, mode);
         caption->Size(&before, 0);
     }
@@ -461,10 +467,9 @@ void TabArray::Draw(void*, int32_t mode) {
 }
 
 static bool CanBeChosen(TabControl* control, int32_t page) {
-    constexpr uint32_t kNot = PageInfo::kHidden | PageInfo::kDisabled | PageInfo::kGreyed;
     const std::vector<PageInfo>& pages = control->Pages();
     return page >= 0 && size_t(page) < pages.size() &&
-           (HeapTakesAllInput(control->heap) || !(pages[size_t(page)].flags & kNot));
+           (HeapTakesAllInput(control->heap) || !(pages[size_t(page)].flags & PageInfo::kNoChoice));
 }
 int32_t TabArray::NextPage(int32_t step, bool wrap) {
     TabControl* const control = Owner();

@@ -274,6 +274,9 @@ uint32_t TabControl::FitToPages() {
            PinnedAdd16(all.right, kMargin)};
     const Rect old = content->bounds;
     if (!(objFlags & kFitsPagesExactly)) DUnionRect(&old, &all);
+    const int32_t least = Selector() ? Selector()->LengthOfArrows() : 0;
+    all.bottom = std::max(all.bottom, PinnedAdd16(all.top, least));
+    all.right = std::max(all.right, PinnedAdd16(all.left, least));
     if (DEqualRect(&all, &old)) return 0;
     oUpdate(this, 0);
     if (content->Size(&all, 0) & kReplyFailed) return kReplyFailed;
@@ -364,11 +367,12 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         return 0;
     }
     const ObjWatcher self(this);
-    // A key that leads to something on another page shows that page. Others, as those that end an edit there, may come
-    // when a program has just chosen this one.
+    // A key that leads to something on another page shows that page, if it can be chosen. Others, as those that end an
+    // edit there, may come when a program has just chosen this one.
     const uint16_t key = record.event.input.virtualKey;
     const bool comesHere = isKey && next->part != kObjectItself && (key == vkHotKeyFocus || key == vkAttrFocus) &&
-                           PageAt(CurrentPage()) != page && IsPageEnabled(page) && !ObjIsHidden(this, true);
+                           PageAt(CurrentPage()) != page && !ObjIsHidden(this, true);
+    if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
     if (!self) return shown;
     uint32_t reply = page->Doit(next, action, record);

@@ -42,7 +42,14 @@ public:
 };
 
 struct PageInfo {  // what its tab shows, and whether it can be chosen
-    enum Flags : uint32_t { kOwnCaption = 0x1, kHidden = 0x2, kDisabled = 0x4, kGreyed = 0x8, kUTF16 = 0x10 };
+    enum Flags : uint32_t {
+        kOwnCaption = 0x1,
+        kHidden = 0x2,
+        kDisabled = 0x4,
+        kGreyed = 0x8,
+        kNoChoice = kHidden | kDisabled | kGreyed,  // for the user
+        kUTF16 = 0x10,
+    };
     uint32_t flags = 0;
     std::string caption;
     uint32_t textColor = 0, backColor = 0;
@@ -83,6 +90,7 @@ public:
     int32_t TabAt(Point p);                     // its page; -1 for none
     int32_t NextPage(int32_t step, bool wrap);  // that the user may choose; the current one when there is none
     Point SizeOfTab(int32_t page);
+    int32_t LengthOfArrows() const;  // both; pages are at least as wide and high
     void SetFlags(uint32_t flags);
     void FitThickness();  // of the row, to the captions and images
     void MoveTo(uint32_t side);

@@ -56,14 +56,13 @@ static uint32_t GiveText(const std::string& text, PropCall& call) {
 
 // The number's display lists the pages, too: the user can choose the same ones there.
 static void ShowChoicesInDisplay(TabControl* tabs) {
-    constexpr uint32_t kNot = PageInfo::kHidden | PageInfo::kDisabled | PageInfo::kGreyed;
     Part* const display = FindPart(tabs, kValueDisplayPart);
     if (!ObjIsKindOf(display, kRingClass)) return;
     auto* const ring = static_cast<StdRing*>(display);
     const std::vector<PageInfo>& pages = tabs->Pages();
     if (ring->SyncRingItemCount()) return;
     for (int32_t i = 0; i < std::min(ring->RingItemCount(), int32_t(pages.size())); i++)
-        ring->DisableItem(i, pages[size_t(i)].flags & kNot);
+        ring->DisableItem(i, pages[size_t(i)].flags & PageInfo::kNoChoice);
 }
 
 uint32_t Page::Property(PropCall& call) {
@@ -187,6 +186,7 @@ static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call
     int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
     if (call.IsRead()) return GivePair(call, which, length, thick);
     if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kPropBadValue);
+    length = row->tabWidth;  // they may show longer, where they fill the row
     TakePair(call, which, &length, &thick);
     const int32_t room = isLevel ? RectWidth(&row->frontRow) : RectHeight(&row->frontRow);
     if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kPropBadValue);
@@ -205,14 +205,12 @@ static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call
     return kReplyLookChanged | kReplyRedrawn;
 }
 
-static bool PageWouldBeTooSmall(const TabControl* tabs, PropPair which, const PropCall& call) {
-    constexpr int32_t kLowerRightCorner = 3;
-    const Part* const content = FindPart(tabs, kContentPart);
-    if (!content || call.IsRead()) return false;
-    const Point least = UnpackPoint(MinSizeForAttachedParts(tabs, content, content->bounds, kLowerRightCorner));
-    int32_t width = least.h, height = least.v;
+static bool PageWouldBeTooSmall(const TabArray* row, PropPair which, const PropCall& call) {
+    if (call.IsRead()) return false;
+    const int32_t least = std::max(row->LengthOfArrows(), 1);
+    int32_t width = least, height = least;
     TakePair(call, which, &width, &height);
-    return width < least.h || height < least.v;
+    return width < least || height < least;
 }
 
 uint32_t TabControl::Property(PropCall& call) {
@@ -283,7 +281,7 @@ uint32_t TabControl::Property(PropCall& call) {
         case kContentSize:
         case kContentWidth:
         case kContentHeight:
-            if (PageWouldBeTooSmall(this, PropPair(id - kContentSize), call)) return call.Fail(kPropBadValue);
+            if (PageWouldBeTooSmall(row, PropPair(id - kContentSize), call)) return call.Fail(kPropBadValue);
             return PartSizeProperty(this, kContentPart, 0, PropPair(id - kContentSize), call);
         case kTabSize:
         case kTabWidth:
@@ -297,8 +295,10 @@ uint32_t TabControl::Property(PropCall& call) {
             return ColorsProperty(this, &row->tabArrayFg, &row->tabArrayBg, call);
         case kOwnColors:
             return FlagProperty(this, &row->objFlags, TabArray::kOwnColors, false, call);
-        case kFitsContent:
-            return FlagProperty(this, &objFlags, kFitsPages, false, call);
+        case kFitsContent: {
+            const uint32_t reply = FlagProperty(this, &objFlags, kFitsPages, false, call);
+            return reply ? reply | FitToPages() : 0;
+        }
         case kPassesFocus:
             return FlagProperty(this, &objFlags, kPassesFocusOn, false, call);
         case kShowsValue: {

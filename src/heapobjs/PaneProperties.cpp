@@ -105,7 +105,7 @@ static uint32_t ScrollOriginProperty(Pane* pane, PropCall& call) {
 static uint32_t ColorProperty(Pane* pane, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kPropBadValue);
     SetPaneColor(pane, color);
     return kReplyRedrawn;
 }

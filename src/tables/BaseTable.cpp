@@ -260,17 +260,24 @@ void BaseTable::ScrollNearEdge(Point where, bool rows) {
     const bool isBefore = rows ? where.v - all.top < kEdge : where.h - all.left < kEdge;
     const bool isBehind = rows ? all.bottom - where.v < kEdge : all.right - where.h < kEdge;
     if (isBefore == isBehind || MilliSecs() - lastStepMs[rows] < kStepMs) return;
-    const int32_t first = FirstInView(rows), last = std::max(DataSize(rows) + 1 - CountInView(rows), first);
+    const int32_t first = FirstInView(rows), last = std::max(LastFirstInView(rows), first);
     const int32_t next = std::clamp(first + (isBefore ? -1 : 1), 0, last);
     if (next == first) return;
     lastStepMs[rows] = MilliSecs();
     SetFirstInView(rows, next);
 }
 
+static int32_t CountWithHeaders(const BaseTable* table, bool rows) {
+    const TableCells& cells = table->Cells();
+    return std::max(table->DataSize(rows), int32_t((rows ? cells.rowHeaders : cells.columnHeaders).size()));
+}
+// Tables have one more behind their last, where something can be typed.
+int32_t BaseTable::LastFirstInView(bool rows) const {
+    const int32_t count = CountWithHeaders(this, rows);
+    return ObjIsKindOf(this, kBaseListboxClass) ? count - CountWholeInView(rows) : count + 1 - CountInView(rows);
+}
 BarState BaseTable::StateOfBar(bool vertical) const {
-    const int32_t first = FirstInView(vertical);
-    const int32_t headers = int32_t((vertical ? Cells().rowHeaders : Cells().columnHeaders).size());
-    const int32_t count = std::max(DataSize(vertical), headers);
+    const int32_t first = FirstInView(vertical), count = CountWithHeaders(this, vertical);
     if (!vertical && tableFlags & kScrollsByPixel) {
         const Grid* const grid = GetGrid();
         const Rect area = grid ? grid->CellArea() : Rect{};
@@ -279,7 +286,8 @@ BarState BaseTable::StateOfBar(bool vertical) const {
                 int32_t(std::min<int64_t>(cols.Start(count + HasHeader(true)) - cols.HeaderSize(), INT_MAX / 2))};
     }
     const int32_t visible = CountInView(vertical);
-    return {first, visible, int32_t(std::max<int64_t>(int64_t{count} + 1, int64_t{first} + visible))};
+    return {first, visible,
+            int32_t(std::min<int64_t>(int64_t{std::max(LastFirstInView(vertical), first)} + visible, INT_MAX))};
 }
 
 // The bars lie along the edges of what is between the frame and the cells, and meet in a corner.

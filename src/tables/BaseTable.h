@@ -57,6 +57,7 @@ public:
     void Blink(void* data, uint32_t event) override;
     bool GetScrollPosition(int32_t* right, int32_t* down) override;
     uint32_t Property(PropCall& call) override;
+    uint32_t CountInViewProperty(bool rows, PropCall& call);
     uint32_t Method(MethodCall& call) override;
 
     TableCells& Cells();
@@ -82,6 +83,7 @@ public:
     void ScrollToCell(CellIndex cell, bool rows);
     int32_t CountInView(bool rows) const;       // with the last one that is cut off
     int32_t CountWholeInView(bool rows) const;  // without it, but at least 1
+    int32_t LastFirstInView(bool rows) const;   // as far as the user scrolls
     // While the mouse is held near an edge of the cells: one more comes into view there, ten times a second.
     void ScrollNearEdge(Point where, bool rows);
     BarState StateOfBar(bool vertical) const;

@@ -236,6 +236,15 @@ uint32_t BaseTable::Property(PropCall& call) {
     }
 }
 
+uint32_t BaseTable::CountInViewProperty(bool rows, PropCall& call) {
+    if (!call.IsRead()) return SetCountInView(rows, std::max(call.TakeInt32(), 1));
+    const uint32_t flags = tableFlags;
+    tableFlags &= ~uint32_t{kScrollsByPixel};  // as if the first column were seen whole
+    const int32_t count = CountInView(rows);
+    tableFlags = flags;
+    return call.Give(count);
+}
+
 // Where the text is typed, or would be.
 uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     Grid* const grid = GetGrid();
@@ -246,7 +255,7 @@ uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
         return 0;
     }
     CellIndex cell = CellOfValue(call.Value());
-    cell = {std::max(cell.row, kHeaderIndex), std::max(cell.col, kHeaderIndex)};
+    cell = {std::max(cell.row, call.Value().type.IsCluster() ? kHeaderIndex : 0), std::max(cell.col, kHeaderIndex)};
     if (ObjClassId(this) == kDigitalTableClass)  // nobody can type elsewhere
         cell = {std::clamp(cell.row, 0, DataSize(true)), std::min(cell.col, DataSize(false))};
     if (!IsCellEdited()) {
@@ -269,6 +278,7 @@ uint32_t BaseTable::CellProperty(int32_t what, int32_t part, PropCall& call) {
     CellLooks& looks = Cells().looks;
     const CellIndex all = {kEveryIndex, kEveryIndex};
     const CellIndex cell = what == kAllFonts || what == kAllJustification ? all : activeCell;
+    if (!call.IsRead() && cell.row < kEveryIndex) return 0;  // it has gone
     const CellLook now = looks.At(cell);
     CellLook look = now;
     const auto store = [&](uint32_t attributes) {
@@ -300,15 +310,23 @@ uint32_t BaseTable::CellProperty(int32_t what, int32_t part, PropCall& call) {
             const int32_t oldWidth = width, oldHeight = height;
             TakePair(call, PropPair(part), &width, &height);
             uint32_t reply = 0;
-            if (width != oldWidth) {
-                look.cells = {kEveryIndex, cell.col};
-                look.width = PinnedAdd16(width, lineH);
+            const auto setWidth = [&](int32_t col) {
+                look.cells = {kEveryIndex, col};
+                look.width = PinnedAdd16(width, lineOf(col));
                 reply |= store(kCellWidth);
+            };
+            const auto setHeight = [&](int32_t row) {
+                look.cells = {row, kEveryIndex};
+                look.height = PinnedAdd16(height, lineOf(row));
+                reply |= store(kCellHeight);
+            };
+            if (width != oldWidth) {
+                setWidth(cell.col);
+                if (isTable && cell.col == kEveryIndex) setWidth(kHeaderIndex);  // whose line is thicker
             }
             if (height != oldHeight) {
-                look.cells = {cell.row, kEveryIndex};
-                look.height = PinnedAdd16(height, lineV);
-                reply |= store(kCellHeight);
+                setHeight(cell.row);
+                if (isTable && cell.row == kEveryIndex) setHeight(kHeaderIndex);
             }
             return reply;
         }

@@ -8,6 +8,7 @@
 #include "QXManager/TextRecord.h"
 #include "heapobjs/ResizeParts.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Images.h"
 
 bool HasLineEnd(const uint8_t* text, int32_t length) {
     return std::any_of(text, text + length, [](uint8_t c) { return c == '\n' || c == '\r'; });
@@ -101,6 +102,8 @@ void BasicCell::DrawText() const {
 void BasicCell::Draw() const {
     const PenScope pen;
     Paint(bounds.top, bounds.left, bounds.bottom, bounds.right, backColor);
+    const ColorPair colors = textColor | uint64_t{backColor} << 32;
+    if (face) IDraw(face, nullptr, &bounds, colors, colors);
     DrawText();
     DrawLines();
 }

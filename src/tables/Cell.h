@@ -36,6 +36,7 @@ struct BasicCell {
     int32_t width = 35, height = 17;  // with its lines
     CellLine bottomLine, rightLine;
     uint32_t backColor = 0xFFFFFF, textColor = 0;
+    int32_t face = 0;               // an image behind it, in these colours; 0 for none
     uint32_t textMode = 0x2;        // TextFlags
     const uint8_t* text = nullptr;  // borrowed from the control's value
     int32_t textLength = 0, font = -1;

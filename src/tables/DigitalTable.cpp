@@ -603,7 +603,11 @@ uint32_t DigitalTable::Property(PropCall& call) {
     }
     if (id == kSelectionStart || id == kSelectionStart + 1) {
         if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-        return SelectionProperty(id != kSelectionStart, call);
+        const uint32_t reply = SelectionProperty(id != kSelectionStart, call);
+        if (!call.IsRead())  // within the data
+            minDataSel = pivotDataSel = {std::min(minDataSel.row, std::max(DataSize(true) - 1, 0)),
+                                         std::min(minDataSel.col, std::max(DataSize(false) - 1, 0))};
+        return reply;
     }
     if (id != kFormat) return BaseTable::Property(call);
     if (call.IsRead()) return call.Give(int32_t(ShownFormat()));

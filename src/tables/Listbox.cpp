@@ -234,6 +234,7 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
         CellIndex cell = {*row, 0};
         *row = *row < 0 || MoveCellIndex(&cell, {at, 0}, count, 0) ? cell.row : -1;
     }
+    if (!MoveCellIndex(&activeCell, {at, 0}, count, 0)) activeCell.row = kNoIndex;
     const uint32_t reply = ReplaceItems(std::move(texts));
     return reply | StoreSelection(selected);
 }
@@ -518,6 +519,7 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     cell.focusOnWholeCell = listboxFlags & kHighlightsRow;
     cell.highlight = kNoColor;
     cell.own = {cell.textColor, cell.backColor};
+    cell.face = isData ? 0 : headerImage;
     if (!isData) return;
     const uint32_t back = look.backColor == kNoColor ? GetObjCanvasColor(this, kCanvasColor) : look.backColor;
     if (state.isDisabled || cell.isSeparator) {

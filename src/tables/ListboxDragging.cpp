@@ -236,6 +236,8 @@ uint32_t Listbox::ReorderItems(const std::vector<int32_t>& order) {
     Data().texts.Reorder(0, order);
     Data().disabled = moved(Data().disabled);
     Cells().looks.Reorder(0, places);
+    for (int32_t* const row : {&activeCell.row, &Data().doubleClickedRow})
+        if (*row >= 0 && size_t(*row) < places.size()) *row = places[size_t(*row)];
     SetHeapDocMod(heap, kLooksChanged);
     FitAllRows();
     oUpdate(this, 0);

@@ -23,8 +23,9 @@ uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     if (call.IsRead()) return call.Give(now);
     if (call.TakeBool() && bits & (kDragsItems | kTakesDrops) && objFlags & kObjIndicator)
         return call.Fail(kNotOfIndicators);
-    if (call.TakeBool() == now) return 0;
-    listboxFlags = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
+    const uint32_t wanted = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
+    if (wanted == listboxFlags) return 0;
+    listboxFlags = wanted;
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
@@ -69,11 +70,8 @@ uint32_t BaseListbox::Property(PropCall& call) {
     Annex* const annex = FindAnnex(this);
     switch (entry->what) {
         case kRowsInView:
-        case kColumnsInView: {
-            const bool rows = entry->what == kRowsInView;
-            if (call.IsRead()) return call.Give(CountInView(rows));
-            return SetCountInView(rows, std::max(call.TakeInt32(), 1));
-        }
+        case kColumnsInView:
+            return CountInViewProperty(entry->what == kRowsInView, call);
         case kMode: {
             if (call.IsRead()) return call.Give(int32_t(listboxFlags & kSelectionMode));
             const int32_t mode = call.TakeInt32();
@@ -264,7 +262,7 @@ uint32_t Listbox::SymbolsProperty(PropCall& call) {
     none.attributes = kCellGlyph;
     Cells().looks.Set(none);
     uint32_t reply = kReplyLookChanged | kReplyRedrawn;
-    for (size_t row = 0; row < symbols.size() && row < size_t(ItemCount()); row++)
+    for (size_t row = 0; row < symbols.size(); row++)  // the items may come later
         if (symbols[row]) reply |= SetSymbol({int32_t(row), column}, symbols[row]);
     oUpdate(this, 0);
     return reply;
@@ -324,7 +322,9 @@ uint32_t Listbox::Property(PropCall& call) {
             wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&bounds));
             if (wider.right <= wider.left) return call.Fail(kPropBadValue);
             oUpdate(this, 0);
-            return frame->Size(&wider, 0) | Size(nullptr, kFramePart) | kReplyLookChanged | kReplyResized;
+            const uint32_t reply = frame->Size(&wider, 0) | Size(nullptr, kFramePart);
+            oUpdate(this, 0);
+            return reply | kReplyLookChanged | kReplyResized;
         }
         case kTopRow:
             if (call.IsRead()) return call.Give(indexPosRow);
@@ -373,7 +373,8 @@ uint32_t Listbox::Property(PropCall& call) {
             if (!colors.data || !type || type->NumDims() != 2) return call.Fail(kErrBadArg);
             const UHandle array = colors.GetHandle();
             const auto* const sizes = array ? reinterpret_cast<const int32_t*>(*array) : nullptr;
-            for (int32_t i = 0; sizes && i < sizes[0] * sizes[1]; i++) {
+            const auto count = int32_t(colors.ArrayElementCount());
+            for (int32_t i = 0; i < count; i++) {
                 const uint32_t color = uint32_t(colors.Element(i).GetInt32());
                 if (!IsPenColor(color)) {
                     call.Fail(kPropBadValue);
@@ -383,7 +384,7 @@ uint32_t Listbox::Property(PropCall& call) {
                 look.cells = {i / sizes[1], i % sizes[1]};
                 look.attributes = what == kBackgrounds ? kCellBackColor : kCellTextColor;
                 look.backColor = look.textColor = color;
-                data.texts.Has(look.cells.row, look.cells.col) ? Cells().looks.Set(look) : void();
+                Cells().looks.Set(look);
             }
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn;

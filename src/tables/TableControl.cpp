@@ -481,8 +481,7 @@ uint32_t TableControl::Property(PropCall& call) {
     switch (id) {
         case kColumnsInView:
         case kRowsInView:
-            if (call.IsRead()) return call.Give(CountInView(id == kRowsInView));
-            return SetCountInView(id == kRowsInView, std::max(call.TakeInt32(), 1));
+            return CountInViewProperty(id == kRowsInView, call);
         case kIndexDisplays:
             if (call.IsRead()) return call.Give(!PartIsHidden(this, kValueDisplayPart));
             return ShowHidePart(this, kValueDisplayPart, call.TakeBool()) ? uint32_t{kReplyLookChanged | kReplyRedrawn}

@@ -132,7 +132,7 @@ public:
             *item = MoveCellIndex(&place, {at.row, 0}, count, 0) ? place.row : none;
         }
         m_tree->Cells().looks.Move(at, count, 0);
-        if (!MoveCellIndex(&m_tree->activeCell, at, count, 0)) m_tree->activeCell.row = -1;
+        if (!MoveCellIndex(&m_tree->activeCell, at, count, 0)) m_tree->activeCell.row = kNoIndex;
     }
     void Reorder(int32_t first, const std::vector<int32_t>& order) {
         std::vector<int32_t> places(order.size());

@@ -225,7 +225,9 @@ uint32_t Tree::Property(PropCall& call) {
             activeCell.row = Items().ItemInRow(call.TakeInt32());
             return 0;
         case kFocusTag: {
-            if (call.IsRead()) return GiveText(TagOf(*this, Items().ItemInRow(focusRow)), call.Value(), call);
+            if (call.IsRead())
+                return GiveText(focusRow < 0 ? std::string() : TagOf(*this, Items().ItemInRow(focusRow)), call.Value(),
+                                call);
             const int32_t item = itemOf(TextIn(call.Value()));
             if (item < 0) return call.Fail(kNoSuchTag);
             focusRow = lastSelRow = Items().RowOf(item);
@@ -383,7 +385,7 @@ uint32_t Tree::Method(MethodCall& call) {
     const bool mayLackTag = std::find(std::begin(kMayLackTag), std::end(kMayLackTag), what) != std::end(kMayLackTag);
     if (item < 0 && what != kAppend && what != kOpenAll && what != kDoubleClicked && what != kPointToItem &&
         !(mayLackTag && tag.empty()))
-        return call.Fail(what == kAddChild ? kBadPosition : kNoSuchTag);
+        return call.Fail(what == kAddChild ? kBadPosition : what == kOpen ? MgErr{kErrBadArg} : MgErr{kNoSuchTag});
 
     constexpr uint32_t kShownAnew = kReplyLookChanged | kReplyRedrawn;
     switch (what) {

@@ -1,6 +1,5 @@
 #include "controls/TabControl.h"
 
-#include "actions/EventContexts.h"
 #include "context/UserProcTimer.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
@@ -13,7 +12,6 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -41,6 +39,7 @@ protected:
         AddText(row, kTabCaptionPart, kRow, kOneLine);
         Cosmetic* const face = AddPart<Cosmetic>(row, kCosmeticClass, kTabStripPart, kRow);
         face->image = GetPanelImage(301);
+        AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
         AddPart<Cosmetic>(row, kCosmeticClass, kIncrementPart, {12, 180, 28, 190});
         AddPart<Cosmetic>(row, kCosmeticClass, kDecrementPart, {12, 170, 28, 180});
         AddPart<Cosmetic>(tabs, kCosmeticClass, kContentPart, kContent);
@@ -77,23 +76,6 @@ protected:
         for (const TabArray::Tab& tab : row->Layout())
             if (tab.page == page)
                 ClickAt((tab.place.left + tab.place.right) / 2, (tab.place.top + tab.place.bottom) / 2);
-    }
-    // As requests of programs come: along the way from the panel to the object.
-    MgErr Write(BasicObject* object, uint32_t id, const QXDataPtr& value) {
-        PropEntry entry;
-        entry.flags = 0;
-        entry.id = id;
-        entry.type = value.type;
-        entry.data = value.data;
-        PropCall call;
-        call.prop = &entry;
-        ActionRecord record;
-        record.heap = panel->heap;
-        record.property = &call;
-        NewDoEventContext context;
-        if (!ObjBuildDoitPath(object)) return kErrBadArg;
-        panel->Doit(context.First(), kPropertyAction, record);
-        return call.error;
     }
     int Value(BasicObject* control) { return *static_cast<uint8_t*>(control->owner->DataPtr(control, 0)); }
 
@@ -182,24 +164,34 @@ TEST_F(TabControlThreadTest, ProgramsHideAndNamePages) {
 }
 
 TEST_F(TabControlThreadTest, RequestsOfProgramsReachPagesAndWhatLiesThere) {
-    enum { kIsVisible = 0x18044C01, kTipStrip = 0x18044C08, kLayers = 0x18044C0D, kLeft = 0x632A801 };
+    enum {
+        kIsVisible = 0x18044C01,
+        kTipStrip = 0x18044C08,
+        kLayers = 0x18044C0D,
+        kLeft = 0x632A801,
+        kFits = 0x24DEB40D
+    };
     StdBool* const button = AddPage("one");
     AddPage("two");
     auto* const other = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), kButton);
     MoveTo(tabs->PageAt(0), other);
-    tabs->objFlags |= TabControl::kFitsPages;
     Open();
     Page* const page = tabs->PageAt(0);
-    uint8_t no = 0;
+    uint8_t no = 0, yes = 1;
     int32_t left = 170;
-    EXPECT_EQ(0, Write(button, kLeft, {GetInt32TDR(), &left}));
+    EXPECT_EQ(0, WriteProperty(button, kLeft, {GetInt32TDR(), &left}));
+    EXPECT_EQ(kContent.right, FindPart(tabs, kContentPart)->bounds.right);
+    EXPECT_EQ(0, WriteProperty(tabs, kFits, {GetBooleanTDR(), &yes}));
+    EXPECT_EQ(button->bounds.right + 5, FindPart(tabs, kContentPart)->bounds.right);
+    left = 190;
+    EXPECT_EQ(0, WriteProperty(button, kLeft, {GetInt32TDR(), &left}));
     EXPECT_EQ(button->bounds.right + 5, FindPart(tabs, kContentPart)->bounds.right) << "it grows with its pages";
-    EXPECT_EQ(0, Write(page, kIsVisible, {GetBooleanTDR(), &no}));
+    EXPECT_EQ(0, WriteProperty(page, kIsVisible, {GetBooleanTDR(), &no}));
     EXPECT_EQ(1, Value(tabs));
 
     const QXLocalValue text(GetStringTDR()), refnums(GetInt32ArrayTDR());
     ASSERT_EQ(0, QXDataPtr(text).SetString("a tip"));
-    EXPECT_EQ(0, Write(page, kTipStrip, text));
+    EXPECT_EQ(0, WriteProperty(page, kTipStrip, text));
     PropRequest read(GetStringTDR());
     read.Read(page, {kTipStrip});
     EXPECT_EQ("a tip", TextAt(read.value.data));
@@ -246,6 +238,13 @@ TEST_F(TabControlThreadTest, TextsOnPagesAreTyped) {
 TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
     StdString* const text = OpenTwoPages(1);
     KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
+    for (const uint32_t flag : {PageInfo::kHidden, PageInfo::kDisabled, PageInfo::kGreyed}) {
+        tabs->Pages()[1].flags = flag;
+        Key(XK_F5);
+        EXPECT_EQ(0, Value(tabs)) << "nobody can choose that page";
+        EXPECT_EQ(nullptr, HeapExtension(tabs->heap)->keyFocus) << flag;
+    }
+    tabs->Pages()[1].flags = 0;
     Key(XK_F5);
     EXPECT_EQ(1, Value(tabs));
     EXPECT_TRUE(ObjIsShown(text));
@@ -358,11 +357,11 @@ TEST_F(TabControlThreadTest, HiddenTabsTakeNoClicks) {
     ClickTab(1);
     EXPECT_EQ(0, Value(tabs));
     uint8_t shows = 1;
-    EXPECT_EQ(0, Write(tabs, kShowsTabs, {GetBooleanTDR(), &shows}));
+    EXPECT_EQ(0, WriteProperty(tabs, kShowsTabs, {GetBooleanTDR(), &shows}));
     ClickTab(1);
     EXPECT_EQ(1, Value(tabs));
     shows = 0;
-    EXPECT_EQ(0, Write(tabs, kShowsSelector, {GetBooleanTDR(), &shows}));
+    EXPECT_EQ(0, WriteProperty(tabs, kShowsSelector, {GetBooleanTDR(), &shows}));
     ClickTab(0);
     EXPECT_EQ(1, Value(tabs));
 }
@@ -373,12 +372,11 @@ TEST_F(TabControlThreadTest, TabsAreSeenAndReachedAtEachSide) {
     constexpr Rect kSmall = {20, 50, 72, 150};
     AddPage("i");
     AddPage("j");
-    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
     for (const int32_t id : {kIncrementPart, kDecrementPart}) FindPart(row, id)->objFlags |= kObjHidden;
     FindPart(tabs, kContentPart)->Size(&kSmall, 0);
     Open();
     for (int32_t side : {1, 2, 3}) {
-        EXPECT_EQ(0, Write(tabs, kSide, {GetInt32TDR(), &side}));
+        EXPECT_EQ(0, WriteProperty(tabs, kSide, {GetInt32TDR(), &side}));
         ClickTab(side & 1);
         EXPECT_EQ(side & 1, Value(tabs)) << side;
         Rect tab = row->Layout()[0].place;
@@ -401,9 +399,9 @@ TEST_F(TabControlThreadTest, TheRowFollowsPagesThatGrow) {
     Open();
     int32_t width = 180, height = 65;
     for (int32_t side : {0, 1, 2, 3}) {
-        Write(tabs, kSide, {GetInt32TDR(), &side});
-        EXPECT_EQ(0, Write(tabs, kPageWidth, {GetInt32TDR(), &(width += 10)}));
-        EXPECT_EQ(0, Write(tabs, kPageHeight, {GetInt32TDR(), &(height += 5)}));
+        WriteProperty(tabs, kSide, {GetInt32TDR(), &side});
+        EXPECT_EQ(0, WriteProperty(tabs, kPageWidth, {GetInt32TDR(), &(width += 10)}));
+        EXPECT_EQ(0, WriteProperty(tabs, kPageHeight, {GetInt32TDR(), &(height += 5)}));
         const Rect &pages = FindPart(tabs, kContentPart)->bounds, &front = row->frontRow;
         EXPECT_EQ(height, RectHeight(&pages));
         const bool isLevel = side < 2;
@@ -426,10 +424,10 @@ TEST_F(TabControlThreadTest, PagesHaveTheirColors) {
     };
     uint8_t yes = 1;
     int32_t green = 0x00FF00, red = 0xFF0000;
-    EXPECT_EQ(0, Write(tabs, kBackColor, {GetInt32TDR(), &green}));
+    EXPECT_EQ(0, WriteProperty(tabs, kBackColor, {GetInt32TDR(), &green}));
     EXPECT_EQ(0x00FF00u, color());
-    EXPECT_EQ(0, Write(tabs, kOwnColors, {GetBooleanTDR(), &yes}));
-    EXPECT_EQ(0, Write(tabs->PageAt(1), kPageBackColor, {GetInt32TDR(), &red}));
+    EXPECT_EQ(0, WriteProperty(tabs, kOwnColors, {GetBooleanTDR(), &yes}));
+    EXPECT_EQ(0, WriteProperty(tabs->PageAt(1), kPageBackColor, {GetInt32TDR(), &red}));
     EXPECT_NE(0xFF0000u, color());
     ClickTab(1);
     EXPECT_EQ(0xFF0000u, color());
@@ -458,7 +456,6 @@ TEST_F(TabControlThreadTest, WhatLiesOnPagesScalesWithThem) {
 TEST_F(TabControlThreadTest, TheDisplayOfItsNumberChoosesPages) {
     constexpr Rect kPages = {30, 10, 65, 190}, kDisplay = {72, 100, 92, 160};
     for (const char* const caption : {"one", "two", "three"}) AddPage(caption);
-    AddPart<Cosmetic>(row, kCosmeticClass, kTabEditPart, kRow);
     FindPart(tabs, kContentPart)->Size(&kPages, 0);
     auto* const display = AddPart<StdNumeric>(tabs, kNumericClass, kValueDisplayPart, kDisplay);
     ShowNumber(display, kDisplay);
@@ -500,7 +497,14 @@ TEST_F(TabEventsThreadTest, ProgramsLearnWhichPageTheUserChooses) {
 }
 
 TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
-    enum { kSizing = 0x24DEB400, kTabWidth = 0x24DEB407, kPageWidth = 0x24DEB405, kContents = 0x24DEB410, kSide };
+    enum {
+        kSizing = 0x24DEB400,
+        kTabWidth = 0x24DEB407,
+        kTabHeight,
+        kPageWidth = 0x24DEB405,
+        kContents = 0x24DEB410,
+        kSide
+    };
     for (const char* const caption : {"one", "two"}) AddPage(caption);
     auto* const images = AddPart<BigMultiCosmetic>(row, kBigMultiCosmeticClass, 99, {});
     images->entries = new MultiCosmetic::Entry[2]();
@@ -516,15 +520,25 @@ TEST_F(TabControlThreadTest, ProgramsChangeHowTabsLook) {
         return number.error;
     };
     const Point plain = row->SizeOfTab(1);
+    const PageInfo before = tabs->Pages()[1];
+    tabs->Pages()[1].caption = {'t', 0, 'w', 0, 'o', 0};
+    const int32_t asBytes = row->SizeOfTab(1).h;
+    tabs->Pages()[1].flags |= PageInfo::kUTF16;
+    EXPECT_LT(row->SizeOfTab(1).h, asBytes) << "three letters, not six";
+    tabs->Pages()[1] = before;
     EXPECT_EQ(0, write(kContents, 3));  // the image, then the caption
     EXPECT_EQ(plain.h + 34, row->SizeOfTab(1).h);
     const Rect tab = row->Layout()[1].place;
     EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, tab.left + 14, (tab.top + tab.bottom) / 2));
 
-    EXPECT_EQ(1077, write(kPageWidth, -5));
+    EXPECT_EQ(1077, write(kPageWidth, 18)) << "the arrows of the row need more";
     EXPECT_EQ(1077, write(kTabWidth, 50)) << "they have no common size";
     EXPECT_EQ(0, write(kSizing, 2));
     EXPECT_EQ(0, write(kTabWidth, 50));
+    row->SetFlags(row->objFlags | TabArray::kFillsRow);
+    EXPECT_EQ(0, write(kTabHeight, 24));
+    EXPECT_EQ(24, row->SizeOfTab(0).v);
+    row->SetFlags(row->objFlags & ~uint32_t{TabArray::kFillsRow});
     EXPECT_EQ(50, row->SizeOfTab(0).h);
 
     EXPECT_EQ(0, write(kSide, 1));
@@ -544,7 +558,7 @@ TEST_F(TabControlThreadTest, NothingStaysWhereTheyWere) {
     for (const auto& [id, value] : {std::pair(kVisible, 0), {kVisible, 1}, {kLeft, 15}, {kValue, 1}}) {
         QXLocalValue wanted(id == kVisible ? GetBooleanTDR() : GetUInt32TDR());
         wanted.SetInt32(value);
-        EXPECT_EQ(0, Write(tabs, id, wanted));
+        EXPECT_EQ(0, WriteProperty(tabs, id, wanted));
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << id << ' ' << value;
     }
 }

@@ -1,10 +1,8 @@
-#include "actions/EventContexts.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
-#include "panel/DoitPaths.h"
 #include "panel/PanelDrawing.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"
@@ -153,21 +151,7 @@ TEST_F(ScaleOfGraphThreadTest, ItGrowsWithItsText) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 
     int32_t size = 30;
-    PropEntry entry;
-    entry.flags = 0;
-    entry.id = kFontSize;
-    entry.type = GetInt32TDR();
-    entry.data = &size;
-    PropCall call;
-    call.prop = &entry;
-    ActionRecord record;
-    record.heap = panel->heap;
-    record.property = &call;
-    {
-        NewDoEventContext context;
-        ASSERT_TRUE(ObjBuildDoitPath(FindPart(x, kScaleLabelPart)));
-        panel->Doit(context.First(), kPropertyAction, record);
-    }
+    EXPECT_EQ(0, WriteProperty(FindPart(x, kScaleLabelPart), kFontSize, {GetInt32TDR(), &size}));
     EXPECT_GT(height(), second);
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }

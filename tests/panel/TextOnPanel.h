@@ -6,9 +6,13 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "Texts.h"
+#include "actions/EventContexts.h"
 #include "actions/RunningPanel.h"
+#include "heapobjs/Actions.h"
 #include "heapobjs/LabelEditing.h"
+#include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
+#include "panel/DoitPaths.h"
 #include "vi/VIFactory.h"
 #include "windows/X11.h"
 
@@ -66,6 +70,23 @@ protected:
     void ChooseLast(int x, int y, unsigned button = 1) const {
         constexpr KeySym kLast[] = {XK_End, XK_Return};
         ChooseInMenu(kLast, x, y, button);
+    }
+    // As requests of programs come: along the way from the panel to the object.
+    MgErr WriteProperty(BasicObject* object, uint32_t id, const QXDataPtr& value) const {
+        PropEntry entry;
+        entry.flags = 0;
+        entry.id = id;
+        entry.type = value.type;
+        entry.data = value.data;
+        PropCall call;
+        call.prop = &entry;
+        ActionRecord record;
+        record.heap = panel->heap;
+        record.property = &call;
+        NewDoEventContext context;
+        if (!ObjBuildDoitPath(object)) return kErrBadArg;
+        panel->Doit(context.First(), kPropertyAction, record);
+        return call.error;
     }
     static std::string TextIn(BasicObject* control) {  // its value
         return TextAt(control->owner->DataPtr(control, 0));

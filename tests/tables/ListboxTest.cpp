@@ -2,8 +2,11 @@
 
 #include "context/UserProcTimer.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelImages.h"
+#include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
 #include "typedesc/Table.h"
@@ -257,6 +260,35 @@ TEST_F(ListboxThreadTest, ScrollsWhileTheMouseSelects) {
     WindowsFixture::Pump();
     EXPECT_GT(listbox->indexPosRow, 2);
     EXPECT_EQ(listbox->indexPosRow + 4, Selected()[0]) << "the last one in view";
+}
+
+// What a property sets for items that come later is theirs.
+TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
+    constexpr uint32_t kWidth = 0x06337402, kItems = 0x06337409, kSymbols = 0x0633740A, kMovesItems = 0x0633741F;
+    Make(false, {"a"});
+    listbox->headerImage = GetPanelImage(301);
+    listbox->Cells().columnHeaders = {"header"};
+    listbox->objFlags |= BaseTable::kShowsColumnHeaders;
+    PropRequest symbols(GetInt32ArrayTDR()), items(MakeArrayTD(1, GetStringTDR())), no(GetBooleanTDR());
+    constexpr int32_t kWanted[] = {0, 2, 3, 4};
+    ASSERT_EQ(0, symbols.value.SetNumericArray(kTCInt32, kWanted, 4));
+    symbols.Write(listbox, {kSymbols});
+    ASSERT_EQ(0, TextsToArray({"a", "b", "c", "d"}, items.value));
+    items.Write(listbox, {kItems});
+    symbols.Read(listbox, {kSymbols});
+    ASSERT_EQ(4, symbols.value.ArrayElementCount());
+    EXPECT_EQ(4, symbols.value.Element(3).GetInt32());
+    BarState bar = listbox->StateOfBar(true);
+    EXPECT_EQ(bar.visible, bar.total) << "all of them are in view, with the header";
+
+    PropRequest width(GetInt32TDR());
+    width.value.SetInt32(160);
+    width.Write(listbox, {kWidth});
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+
+    listbox->listboxFlags |= BaseListbox::kDragsItems;  // one of the two that it switches
+    no.Write(listbox, {kMovesItems});
+    EXPECT_FALSE(listbox->listboxFlags & BaseListbox::kDragsItems);
 }
 
 TEST_F(ListboxThreadTest, KeysMoveAHighlightedCell) {

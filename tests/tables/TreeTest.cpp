@@ -139,6 +139,22 @@ TEST_F(TreeThreadTest, ItemsBecomeSeparatorsAndBack) {
     EXPECT_EQ(0, tree->SymbolOf({2, 1})) << "in all columns";
 }
 
+// Nothing else takes the place of the active item, and least of all the headers.
+TEST_F(TreeThreadTest, PropertiesOfAnItemThatHasGoneReachNone) {
+    constexpr uint32_t kActiveTag = 0x756A3C0D, kBackground = 0x756A3C14, kFocusTag = 0x756A3C4E;
+    Open();
+    tree->activeCell = {1, 0};
+    tree->RemoveItems(1, 2);
+    PropRequest color(GetUInt32TDR()), tag(GetStringTDR());
+    color.value.SetInt32(0xFF0000);
+    color.Write(tree, {kBackground});
+    EXPECT_EQ(0xFFFFFFu, tree->Cells().looks.At({kHeaderIndex, 0}).backColor);
+    for (const uint32_t id : {kActiveTag, kFocusTag}) {
+        tag.Read(tree, {id});
+        EXPECT_EQ("", TextAt(tag.value.data)) << std::hex << id;
+    }
+}
+
 TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
     Open();
     tree->focusRow = 3;  // red
