@@ -1,3 +1,5 @@
+#include <array>
+
 #include "actions/EventContexts.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -93,6 +95,39 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     EXPECT_EQ(10, y->map.UpperEnd());
     number.Read(y, {kFit});
     EXPECT_EQ(2, number.value.GetDouble());
+}
+
+// Also of graphs that can't be drawn at once.
+TEST_F(ScaleOfGraphThreadTest, ItFitsItsDataOnceWhenAsked) {
+    constexpr uint32_t kFit = 0x6330800;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Show();
+    ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, 1);
+    auto* const area = static_cast<Cosmetic*>(FindPart(graph, kContentPart));
+    PropRequest mode(GetInt32TDR());
+    const auto write = [&](int32_t value) {
+        mode.value.SetInt32(value);
+        mode.Write(y, {kFit});
+        WindowsFixture::Pump();
+        mode.Read(y, {kFit});
+        return mode.value.GetInt32();
+    };
+    EXPECT_EQ(0, write(0));
+    double most = 10;
+    for (const bool isHidden : {false, true}) {
+        for (const uint32_t color : {kBlack, kNoPlotColor}) {
+            graph->objFlags = isHidden ? graph->objFlags | kObjHidden : graph->objFlags & ~uint32_t{kObjHidden};
+            area->bgColor = color;
+            const std::array<double, 2> values = {0, most += 10};
+            ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 2));
+            EXPECT_EQ(0, write(1));
+            EXPECT_EQ(most, y->map.UpperEnd()) << isHidden << color;
+            EXPECT_EQ(0, ItemAt(graph->graphData->scaleLegend, 1)->fitMirror) << "its button isn't pressed";
+        }
+    }
+    entry->scaleFlavor = ScaleAttrEntry::kDigital;
+    EXPECT_EQ(2, write(2));
+    EXPECT_EQ(0, write(0));
 }
 
 TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
