@@ -130,6 +130,28 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsItsDataOnceWhenAsked) {
     EXPECT_EQ(0, write(0));
 }
 
+// While it waits before it shrinks, it grows nevertheless.
+TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
+    constexpr uint32_t kDelay = 0x6341C1A;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Show();
+    PropRequest seconds(GetFloat32TDR());
+    seconds.value.SetFloat32(1000);
+    seconds.Write(graph, {kDelay});
+    const auto show = [&](double most) {
+        const std::array<double, 2> values = {0, most};
+        EXPECT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 2));
+        const ObjCoordSystemScope port(graph);
+        oDisplayVal(graph, nullptr, Value().data, 0);
+        return y->map.UpperEnd();
+    };
+    EXPECT_EQ(100, show(100));
+    EXPECT_EQ(100, show(50));
+    EXPECT_EQ(200, show(200));
+    graph->autoScaleDelay = 0;
+    EXPECT_EQ(50, show(50));
+}
+
 TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
     Label* const unit = AddText(graph, kYUnitLabelPart, {125, 100, 145, 160}, kEditable);
