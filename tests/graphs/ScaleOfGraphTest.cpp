@@ -4,6 +4,7 @@
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -150,6 +151,28 @@ TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
     EXPECT_EQ(200, show(200));
     graph->autoScaleDelay = 0;
     EXPECT_EQ(50, show(50));
+}
+
+TEST_F(ScaleOfGraphThreadTest, ATimeMayBeTypedWithoutItsDate) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    Show();
+    constexpr double kHour = 3600, kStart = 1e6 * kHour;
+    UseScaleFormat(y, "%^<%H.%M>T", false);
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange, kStart, kStart + kHour));
+    WindowsFixture::Pump();
+    Rect label = {};
+    std::string text;
+    ForEachMarker(y, 0, [&](const ScaleMarkerRecord& marker) {
+        label = marker.label->bounds;
+        text = StrOf(marker.label->GetText());
+        return false;  // the first one is the upper end
+    });
+    ClickAt((label.left + label.right) / 2, (label.top + label.bottom) / 2);
+    TSetSelection(static_cast<Label*>(y->partsList->At(0))->textRec, 0, 100);
+    Type(text.substr(0, 3) + "30");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(kStart + 1.5 * kHour, y->map.UpperEnd());
 }
 
 TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
