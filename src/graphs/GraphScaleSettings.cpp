@@ -66,6 +66,7 @@ uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, do
     map.multiplier = multiplier;
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
     for (const MarkType type : {kCursorMarks, kAnnotationMarks}) UpdateFreeMarkValues(graph, type);
     if (deferDrawing) return kReplyRedrawn | kReplyResized;
     graph->objFlags |= kGraphRedrawAll;

@@ -131,6 +131,31 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsItsDataOnceWhenAsked) {
     EXPECT_EQ(0, write(0));
 }
 
+// The lines of the grid stand at its markers, which depend on the texts, too.
+TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
+    constexpr uint32_t kStyle = 0x632F000, kPrecision = 0x632F003, kOffset = 0x6330802, kMultiplier = 0x6330803;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const std::array<double, 3> values = {1, 8, 3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 3));
+    Show();
+    UseScaleFormat(x, "%.1f", false);
+    const int32_t start = x->map.pixelStart;
+    const struct {
+        Scale* scale;
+        uint32_t property;
+        double value;
+    } cases[] = {{x, kStyle, 8},    {x, kStyle, 0},       {x, kPrecision, 6}, {x, kPrecision, 0},
+                 {y, kOffset, 1e5}, {y, kMultiplier, -1}, {y, kOffset, 0}};
+    for (const auto& [scale, property, value] : cases) {
+        PropRequest number(GetFloat64TDR());
+        number.value.SetDouble(value);
+        number.Write(scale, {property});
+        EXPECT_EQ(0, number.error);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << property << " " << value;
+        EXPECT_EQ(start, x->map.pixelStart) << std::hex << property;
+    }
+}
+
 // While it waits before it shrinks, it grows nevertheless.
 TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
     constexpr uint32_t kDelay = 0x6341C1A;
