@@ -15,6 +15,7 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/ScaleLegend.h"
+#include "panel/WindowPicture.h"
 #include "tables/Tree.h"
 #include "windows/EventQueue.h"
 
@@ -97,6 +98,7 @@ TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
     ShowScaleFormatMenu(graph, kYRow, {});
     EXPECT_EQ(kLogarithmicMapping, y->map.mappingMode);
     EXPECT_NE(linear, Picture());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 
     std::vector<KeySym> threeDigits = {XK_Down, XK_Right, XK_End};
     threeDigits.insert(threeDigits.end(), 12, XK_Up);
