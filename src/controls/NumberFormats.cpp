@@ -72,6 +72,44 @@ std::string WithConversion(std::string_view format, char letter) {
     return changed;
 }
 
+static std::string ConversionWithPrecision(DisplayFormat format, int32_t digits) {
+    constexpr int32_t kFractionDigits = 0xF;
+    switch (format.conversion) {
+        case 't':
+            return KCodeToFormatText(int16_t(kRelativeTimeKCode + digits));
+        case 'T':
+            return KCodeToFormatText(
+                int16_t((DisplayFormatToKCode(format) & ~kFractionDigits) | std::min(digits, kFractionDigits)));
+        case 'd':
+        case 'u':
+            format.conversion = 'f';
+            break;
+        case 'b':
+        case 'h':
+        case 'o':
+        case 'x':
+            return DisplayFormatToString(format);
+        default:
+            break;
+    }
+    format.precision = digits;
+    format.significant = format.alternate = false;
+    return DisplayFormatToString(format);
+}
+std::string WithPrecision(std::string_view format, int32_t digits) {
+    std::string changed(format);
+    size_t at = 0;
+    for (const FormatSegment& part : ParseFormatText(format)) {
+        if (part.isText || part.error || part.display.conversion == '.') continue;
+        at = changed.find(part.text, at);
+        if (at == std::string::npos) return changed;
+        const std::string other = ConversionWithPrecision(part.display, digits);
+        changed.replace(at, part.text.size(), other);
+        at += other.size();
+    }
+    return changed;
+}
+
 MgErr SetNumLabelFormat(NumericLabel* label, std::string_view format, uint32_t* reply) {
     constexpr uint32_t kFormatChanged = 0x80000C00;
     *reply = 0;

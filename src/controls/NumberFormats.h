@@ -30,3 +30,4 @@ bool FormatSuitsType(std::string_view format, const TDImpPtr& type);
 // changed.
 MgErr SetNumLabelFormat(NumericLabel* label, std::string_view format, uint32_t* reply);
 std::string WithConversion(std::string_view format, char letter);  // the same widths and precisions
+std::string WithPrecision(std::string_view format, int32_t digits);  // all of them show; bits have none

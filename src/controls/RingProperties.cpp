@@ -85,9 +85,15 @@ static uint32_t ItemsHaveChanged(StdRing* ring, PropCall& call) {
     SetHeapDocMod(ring->heap, SingleNumberType(ring).HasEnum() ? kEnumChanged : uint32_t{kLooksChanged});
     call.partID = ring->partID;
     const uint32_t reply = ring->RefreshItems();
-    // The display of a slide may have its items along the scale.
-    const bool isOfSlide = ring->partID == kValueDisplayPart && ObjIsKindOf(ring->owner, kSlideClass);
-    return isOfSlide ? reply | FitSlideScaleToRingItems(static_cast<DDO*>(ring->owner)) : reply;
+    if (ring->partID != kValueDisplayPart || !ObjIsKindOf(ring->owner, kSlideClass)) return reply;
+    // The displays of a slide have the same items, which may stand along its scale.
+    auto* const slide = static_cast<DDO*>(ring->owner);
+    slide->ForEachPart([&](BasicObject* part) {
+        auto* const other = ObjIsKindOf(part, kRingClass) && part != ring ? static_cast<StdRing*>(part) : nullptr;
+        if (!other || other->partID != kValueDisplayPart || !ring->ItemText()) return;
+        if (!other->SetRingItems(ring->ItemText()->buf, ring->itemValues)) other->RefreshItems();
+    });
+    return reply | FitSlideScaleToRingItems(slide);
 }
 
 // Nothing of a ring changes when it fails.

@@ -187,11 +187,13 @@ Move SetRange(Scale* x, double lower, double upper) {
 }
 
 // The range that the x scale gets when it fits, or when it is longer than the history can be.
+bool XScaleFits(const StdGraph* chart) {
+    return chart->objFlags & kGraphFitX && ScaleFitIsOn(chart, kXScalePart, 0);
+}
 Move FitXScale(const StdGraph* chart, Scale* x, const ChartHistory& history, const ChartHistory::Span& span) {
     const XRange range(x);
     const double longest = std::max(history.Capacity() - 1, 1);
-    const bool fits = chart->objFlags & kGraphFitX && ScaleFitIsOn(chart, kXScalePart, 0);
-    if (fits && span.last > span.first && !NearlyEqual(span.last - span.first, range.Width()))
+    if (XScaleFits(chart) && span.last > span.first && !NearlyEqual(span.last - span.first, range.Width()))
         return SetRange(x, span.first, span.last);
     if (!history.IsTimed() && range.Width() > longest && std::isfinite(range.lower))
         return SetRange(x, std::floor(range.lower), std::floor(range.lower) + longest);
@@ -452,8 +454,9 @@ private:
     const int32_t m_pixmap;
 };
 
-// Each y scale that fits, to what shows of its plots.
-MgErr FitYScales(const StdGraph* chart, const ChartHistory& history, const XRange& range) {
+// Each scale that fits, but the x scale, to what that shows.
+MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange& range) {
+    if (IsIntensityType(chart->graphType)) return FitIntensityChart(chart, history);
     if (!(chart->objFlags & kGraphFitY)) return kErrNone;
     const double newest = history.XSpan().last, width = range.Width();
     Scale* y;
@@ -544,10 +547,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
         const bool userScrolls = chart->objFlags & kGraphNewXRange;
         if (how.mayFitScales || isWhole) move = FitXScale(chart, x, history, span);
         if (isNew && !userScrolls && !move.isNewRange) move = FollowNewest(chart, x, history.IsTimed(), span.last);
-        const MgErr err = !how.mayFitScales ? MgErr{kErrNone}
-                          : isIntensity     ? FitIntensityChart(chart, history)
-                                            : FitYScales(chart, history, XRange(x));
-        if (err) return kReplyFailed;
+        if (how.mayFitScales && FitYAndZScales(chart, history, XRange(x))) return kReplyFailed;
     }
     const uint64_t look = LookOf(chart);
     const double minimum = map.minimum, maximum = map.maximum;
@@ -600,6 +600,15 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
                 picture->offset};
     chart->objFlags = DDrawsPixels() ? chart->objFlags & ~kGraphRedrawAll : chart->objFlags | kGraphRedrawAll;
     return err ? uint32_t{kReplyFailed} : 0;
+}
+
+void FitChart(StdGraph* chart) {
+    Scale* const x = FindScale(chart, kXScalePart);
+    const ChartHistory history(chart);
+    const ChartHistory::Span span = history.XSpan();
+    if (!x || !history.PlotCount() || span.first > span.last) return;
+    if (XScaleFits(chart)) SetRange(x, span.first, span.last);
+    FitYAndZScales(chart, history, XRange(x));
 }
 
 bool GetChartXRange(const StdGraph* chart, double* first, double* last) {

@@ -16,6 +16,7 @@ struct ChartDrawing {
     bool mayFitScales;
 };
 uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how);  // reply bits
+void FitChart(StdGraph* chart);                                // the scales that fit, to all that it has kept
 void ForgetChartPicture(StdGraph* chart);                      // all of it is drawn the next time
 void DisposeChartPicture(StdGraph* chart);
 // Drawing doesn't keep the points of all plots in place: this brings them to where they show.

@@ -108,7 +108,7 @@ void StdGraph::Draw(void* data, int32_t mode) {
     const Part* const viewport = graphType == kMixedSignalGraph ? FindPart(this, kViewportPart) : nullptr;
     const Rect inFrame = frame ? frame->bounds : bounds, inView = viewport ? viewport->bounds : inFrame;
 
-    if (objFlags & kGraphDisplayPending && data) FitGraphToData(this, data);
+    if (objFlags & kGraphDisplayPending && data && !IsChart()) FitGraphToData(this, data);
     const BasicObject* const lastArea = FrontmostPlotArea(this);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;

@@ -229,7 +229,8 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
 void FitGraphToData(StdGraph* graph, const void* value) {
     graph->objFlags &= ~uint32_t{kGraphDisplayPending};
     const uint32_t axes = graph->objFlags & kGraphFitAll;
-    if (!axes || graph->IsChart()) return;
+    if (!axes) return;
+    if (graph->IsChart()) return FitChart(graph);
     TDImpPtr plotted = ObjGetTDR(graph);
     const QXDataPtr data = {plotted, const_cast<void*>(value)};
     const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);

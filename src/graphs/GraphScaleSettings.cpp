@@ -43,9 +43,12 @@ uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
     }
     if (mode == kFitOnce) {  // and then as before
         const uint32_t flags = graph->objFlags & kGraphFitAll, entryFlags = fit.entry->flags;
+        const ScaleLegendRow* const before = ItemAt(graph->graphData->scaleLegend, fit.row);
+        const uint8_t shownFit = before ? before->fitMirror : uint8_t{0};
         const uint32_t reply = SetScaleFit(graph, fit.row, ScaleFit::On);
         const FitOfScale now = FindFit(graph, scale);
         if (now.entry) now.entry->flags = entryFlags;
+        if (ScaleLegendRow* const row = ItemAt(graph->graphData->scaleLegend, fit.row)) row->fitMirror = shownFit;
         graph->objFlags = (graph->objFlags & ~uint32_t{kGraphFitAll}) | flags;
         return reply;
     }
@@ -63,6 +66,7 @@ uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, do
     map.multiplier = multiplier;
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
+    oUpdate(scale, 0);
     for (const MarkType type : {kCursorMarks, kAnnotationMarks}) UpdateFreeMarkValues(graph, type);
     if (deferDrawing) return kReplyRedrawn | kReplyResized;
     graph->objFlags |= kGraphRedrawAll;

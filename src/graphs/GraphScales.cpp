@@ -45,7 +45,7 @@ MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bo
     range.pixelLength = std::abs(scale->map.pixelEnd - scale->map.pixelStart);
     plots.GetDataRange(range);
     if (!range.found) return kErrNone;
-    const uint32_t options = (range.noLooseFit ? kExactRange : 0u) | (range.force ? kForceMarkers : 0u);
+    const uint32_t options = (range.noLooseFit ? kExactRange : 0u) | (range.force ? kForceMarkers : kMayHoldRange);
     return FitScaleToRange(scale, options, range.minimum, range.maximum, changed);
 }
 

@@ -60,6 +60,7 @@ uint32_t FitGraphScales(StdGraph* graph, bool byUser) {
         if ((*rows)->items[i].partID != kZScalePart) (*rows)->items[i].flags |= ScaleAttrEntry::kFits;
     }
     graph->objFlags |= kGraphFitX | kGraphFitY;
+    graph->lastAutoScale = 0;  // who asks for it doesn't wait
     const ObjWatcher lives(graph);
     ScaleRangeEvents events(graph);
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr;

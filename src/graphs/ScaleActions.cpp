@@ -201,8 +201,11 @@ uint32_t Scale::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record)
 
 // What was typed becomes the marker's value, and the others follow.
 static uint32_t TakeTypedValue(Scale* scale, int32_t marker, std::string_view text) {
-    const double old = 0;
-    double value = 0;
+    double old = 0, value = 0;  // a time may be typed without its date
+    ForEachMarker(scale, kOnlyValues, [&](const ScaleMarkerRecord& record) {
+        if (record.index == marker) old = scale->map.Shown(record.value);
+        return record.index != marker;
+    });
     if (ScanDataFromDisplay(scale->Format(), text, GetFloat64TDR(), &old, &value, nullptr)) return 0;
     const Rect before = scale->bounds;
     oUpdate(scale, 0);

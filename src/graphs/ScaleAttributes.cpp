@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "controls/ObjectState.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "graphs/Graph.h"
@@ -114,14 +115,17 @@ void BringWindowUpToDate(ObjectHeap* heap) {
 uint32_t DrawFitted(StdGraph* graph) {
     const ObjWatcher lives(graph);
     ScaleRangeEvents events(graph);
+    graph->lastAutoScale = 0;  // who asks for it doesn't wait
     const void* const data = graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr;
     uint32_t reply = 0;
-    if (data && HeapGetWindow(graph->heap)) {
+    const bool isShown = HeapGetWindow(graph->heap) && !ObjIsHidden(graph, true);
+    if (data && isShown) {
         const ObjCoordSystemScope port(graph);
         reply = DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);
-    } else if (data) {
-        FitGraphToData(graph, data);
     }
+    const uint32_t pending = graph->objFlags & kGraphDisplayPending;
+    if (data && (!isShown || pending)) FitGraphToData(graph, data);  // when it is drawn, that would be too late
+    graph->objFlags |= pending;
     events.Raise();
     if (!lives) return reply;
     Part* const bar = FindPart(graph, kHorizontalBarPart);
@@ -138,7 +142,10 @@ uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
     const uint32_t axis = FlagOfAxis(scaleKind);
     constexpr uint32_t kFits = ScaleAttrEntry::kFits, kLocked = ScaleAttrEntry::kLocked;
     for (int32_t i = rows.first; i < rows.end; i++) {
-        uint32_t& flags = (*graph->graphData->scales)->items[i].flags;
+        ScaleAttrEntry& entry = (*graph->graphData->scales)->items[i];
+        uint32_t& flags = entry.flags;
+        const uint32_t locks =
+            kLocked | (entry.scaleFlavor == ScaleAttrEntry::kDigital ? ScaleAttrEntry::kLockedDigital : 0u);
         ScaleLegendRow none = {}, *const row = ItemAt(graph->graphData->scaleLegend, i);
         ScaleLegendRow& legend = row ? *row : none;
         switch (mode) {
@@ -156,11 +163,11 @@ uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
                 legend.fitMirror = 0;
                 break;
             case ScaleFit::LockOn:
-                flags |= kFits | kLocked;
+                flags |= kFits | locks;
                 legend.fitMirror = legend.lockMirror = 1;
                 break;
             case ScaleFit::LockOff:
-                flags &= ~(kFits | kLocked);
+                flags &= ~(kFits | locks);
                 legend.fitMirror = legend.lockMirror = 0;
                 break;
         }

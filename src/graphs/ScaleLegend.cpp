@@ -65,14 +65,25 @@ public:
         for (const int32_t row : m_rows)
             if (Scale* const scale = lives ? ScaleOf(row) : nullptr) function(scale);
     }
-    ChoiceMenu::Action Set(ScaleAttr which, int32_t value) const {
-        return [this, which, value] {
+    template <class Function>
+    ChoiceMenu::Action Change(const Function& function) const {  // and the graph follows
+        return [this, function] {
             ForEach([&](Scale* scale) {
-                int32_t number = value;
-                MgErr err = kErrNone;
-                SetScaleAttr(scale, which, {GetInt32TDR(), &number}, &err, false);
+                const Rect before = scale->bounds;
+                const uint32_t reply = function(scale);
+                if (reply && !(reply & kReplyFailed)) OwnerFollowsScale(scale, before);
             });
         };
+    }
+    ChoiceMenu::Action Set(ScaleAttr which, int32_t value) const {
+        return Change([which, value](Scale* scale) {
+            int32_t number = value;
+            return SetScaleAttr(scale, which, {GetInt32TDR(), &number}, nullptr, false);
+        });
+    }
+    ChoiceMenu::Action SetPrecision(int32_t digits) const {
+        return Change(
+            [digits](Scale* scale) { return UseScaleFormat(scale, WithPrecision(scale->Format(), digits), false); });
     }
     void SetGridColor(uint32_t color) const {
         for (const int32_t row : m_rows)
@@ -121,7 +132,7 @@ uint32_t ShowScaleFormatMenu(StdGraph* graph, int32_t which, Point where) {
         formats.Add(one.item, choices.Set(ScaleAttr::Format, one.code), {true, one.code == format});
     formats.AddSeparator();
     for (int32_t i = 0; i <= kMostDigits; i++)
-        formats.AddText(std::to_string(i), {}, choices.Set(ScaleAttr::Precision, i), {true, i == digits});
+        formats.AddText(std::to_string(i), {}, choices.SetPrecision(i), {true, i == digits});
     const bool isLogarithmic = first->map.mappingMode == kLogarithmicMapping;
     ChoiceMenu& mapping = menu.AddMenu(kMappingItem, kMappingMenu, {ScaleNotFixedByGraphStyle(first)});
     mapping.Add(kLinearItem, choices.Set(ScaleAttr::Mapping, kLinearMapping), {true, !isLogarithmic});
@@ -138,7 +149,7 @@ uint32_t ShowScaleFormatMenu(StdGraph* graph, int32_t which, Point where) {
                  });
              },
              {true, !isHidden});
-    menu.Add(kNameShowsItem, [&] { choices.ForEach([](Scale* scale) { ToggleScaleNameLabel(scale); }); },
+    menu.Add(kNameShowsItem, choices.Change([](Scale* scale) { return ToggleScaleNameLabel(scale); }),
              {!isHidden && hasName, hasName && !PartIsHidden(first, kTextRingPart)});
     if (first->partID != kZScalePart) {
         menu.AddSeparator();

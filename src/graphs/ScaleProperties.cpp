@@ -333,10 +333,16 @@ uint32_t PropertyOfRotaryScale(Scale* scale, PropCall& call) {
 
 // Scales of graphs.
 
-uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect& oldBounds, const PropCall& call) {
+uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect& oldBounds, const ScaleMap& old,
+                       const PropCall& call) {
     if (scale->partID == kZScalePart) return reply;
+    const ScaleMap& map = scale->map;
+    const bool hasNewMarkers =
+        map.start != old.start || map.increment != old.increment || map.minorIncrement != old.minorIncrement;
+    const bool hasNewRange = reply & kReplyNewRange & ~uint32_t{kReplyResized};
+    const bool changesPlots = hasNewRange || (hasNewMarkers && GraphHasGridOnAxis(graph, scale->partID));
     if (reply & kReplyResized) reply |= AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds);
-    if (reply & kReplyNewRange & ~uint32_t{kReplyResized} && !call.layoutFlag) {
+    if (changesPlots && !call.layoutFlag) {
         graph->objFlags |= kGraphRedrawAll;
         oUpdate(graph, 1);
         reply |= kReplyRedrawn;
@@ -451,9 +457,10 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
             break;
     }
     const Rect before = scale->bounds;
+    const ScaleMap old = scale->map;
     const uint32_t reply = PropertyOfAnyScale(scale, call);
     if (scale->objFlags & Scale::kColorScale) return AfterNewRange(scale, reply, call);
-    return call.IsRead() ? reply : FollowInGraph(scale, graph, reply, before, call);
+    return call.IsRead() ? reply : FollowInGraph(scale, graph, reply, before, old, call);
 }
 
 constexpr PropRow kRows[] = {

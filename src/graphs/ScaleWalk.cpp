@@ -426,9 +426,10 @@ bool SetScaleStyle(Scale* scale, int32_t style) {
     }
     if (!((before ^ scale->objFlags) & Scale::kAnyTicks) || scale->IsCircular()) return true;
     if (before & kObjHidden && ObjIsKindOf(scale->owner, kGraphClass)) return true;
-    oUpdate(scale, 0);  // without ticks the texts stay where they were
+    oUpdate(scale, 0);
     const int32_t right = scale->bounds.right;
     ScaleCalcBounds(scale);
-    scale->OffsetBy({0, static_cast<int16_t>(right - scale->bounds.right)});
+    // Without ticks the texts stay where they were. Sideways a horizontal scale would leave what it is for.
+    if (!scale->IsHorizontal()) scale->OffsetBy({0, static_cast<int16_t>(right - scale->bounds.right)});
     return true;
 }

@@ -211,9 +211,14 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
     slide->objFlags |= StdSlide::kShowsItems;
     const Rect place = {110, 0, 126, 60};
-    auto* const display = AddPart<StdRing>(slide, kRingClass, kValueDisplayPart, place);
-    display->typeDesc = slide->typeDesc;
-    AddText(display, kRingTextPart, place, kWrapWords, kMultiLabelClass);
+    StdRing* displays[2];
+    for (int16_t i = 0; i < 2; i++) {
+        displays[i] = AddPart<StdRing>(slide, kRingClass, kValueDisplayPart, place);
+        displays[i]->partOrder = i;
+        displays[i]->typeDesc = slide->typeDesc;
+        AddText(displays[i], kRingTextPart, place, kWrapWords, kMultiLabelClass);
+    }
+    StdRing* const display = displays[0];
     Open();
     PropRequest items(MakeArrayTD(1, GetStringTDR()));
     ASSERT_EQ(0, items.value.SetArraySize(3));
@@ -229,6 +234,7 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
         return text;
     };
     EXPECT_EQ("b", textAt(1));
+    EXPECT_EQ(3, displays[1]->RingItemCount()) << "of another thumb";
 
     PropRequest values(MakeArrayTD(1, GetFloat64TDR()));
     const double own[] = {10, 11, 40};

@@ -130,6 +130,18 @@ TEST_F(ChartsThreadTest, NewValuesLeaveAChartWhereTheUserPansIt) {
     EXPECT_LT(minimum, x->map.minimum) << "it follows them again";
 }
 
+TEST_F(ChartsThreadTest, ItsFitToolShowsAllThatItHas) {
+    AddChart(kStripChart, GetFloat64TDR());
+    for (int32_t i = 0; i < 2; i++) ItemAt(graph->graphData->scales, i)->flags = 0;
+    Write({2, 1, 3, 7});
+    OpenChart();
+    SetGraphTool(graph, kFitTool);
+    WindowsFixture::Pump();
+    EXPECT_EQ(std::pair(0.0, 3.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_EQ(std::pair(1.0, 7.0), std::pair(y->map.minimum, y->map.maximum));
+    EXPECT_TRUE(HasPlot(200));
+}
+
 TEST_F(ChartsThreadTest, WaveformsShowAtTheirTimes) {
     const TDImpPtr type = MakeFloat64WaveformTD();
     AddChart(kStripChart, type);

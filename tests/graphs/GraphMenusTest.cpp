@@ -14,6 +14,8 @@
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/MarkMenus.h"
+#include "graphs/ScaleLegend.h"
+#include "panel/WindowPicture.h"
 #include "tables/Tree.h"
 #include "windows/EventQueue.h"
 
@@ -83,6 +85,29 @@ TEST_F(GraphMenusThreadTest, ACursorMayGoWhileItsMenuIsOpen) {
     KeysInMenu(showIt, [&] { ResizeMarks(graph, kCursorMarks, 0); });
     ShowCursorMenu(graph, 0, record.where);
     EXPECT_EQ(98.5, x->map.minimum);
+}
+
+TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
+    constexpr int32_t kYRow = 1;
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange, 1, 100));
+    oUpdate(graph, 1);
+    WindowsFixture::Pump();
+    const std::vector<uint32_t> linear = Picture();
+    KeysInMenu({XK_Down, XK_Down, XK_Right, XK_End, XK_Return});
+    ShowScaleFormatMenu(graph, kYRow, {});
+    EXPECT_EQ(kLogarithmicMapping, y->map.mappingMode);
+    EXPECT_NE(linear, Picture());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+
+    std::vector<KeySym> threeDigits = {XK_Down, XK_Right, XK_End};
+    threeDigits.insert(threeDigits.end(), 12, XK_Up);
+    threeDigits.push_back(XK_Return);
+    EXPECT_EQ("%#g", y->Format());
+    KeysInMenu(threeDigits);
+    ShowScaleFormatMenu(graph, kYRow, {});
+    EXPECT_EQ("%.3g", y->Format());
+    EXPECT_TRUE(Labels(y).starts_with("100.000 1.000 ")) << Labels(y);
 }
 
 TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {

@@ -1,6 +1,9 @@
+#include <array>
+
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
@@ -91,6 +94,108 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     EXPECT_EQ(10, y->map.UpperEnd());
     number.Read(y, {kFit});
     EXPECT_EQ(2, number.value.GetDouble());
+}
+
+// Also of graphs that can't be drawn at once.
+TEST_F(ScaleOfGraphThreadTest, ItFitsItsDataOnceWhenAsked) {
+    constexpr uint32_t kFit = 0x6330800;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Show();
+    ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, 1);
+    auto* const area = static_cast<Cosmetic*>(FindPart(graph, kContentPart));
+    PropRequest mode(GetInt32TDR());
+    const auto write = [&](int32_t value) {
+        mode.value.SetInt32(value);
+        mode.Write(y, {kFit});
+        WindowsFixture::Pump();
+        mode.Read(y, {kFit});
+        return mode.value.GetInt32();
+    };
+    EXPECT_EQ(0, write(0));
+    double most = 10;
+    for (const bool isHidden : {false, true}) {
+        for (const uint32_t color : {kBlack, kNoPlotColor}) {
+            graph->objFlags = isHidden ? graph->objFlags | kObjHidden : graph->objFlags & ~uint32_t{kObjHidden};
+            area->bgColor = color;
+            const std::array<double, 2> values = {0, most += 10};
+            ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 2));
+            EXPECT_EQ(0, write(1));
+            EXPECT_EQ(most, y->map.UpperEnd()) << isHidden << color;
+            EXPECT_EQ(0, ItemAt(graph->graphData->scaleLegend, 1)->fitMirror) << "its button isn't pressed";
+        }
+    }
+    entry->scaleFlavor = ScaleAttrEntry::kDigital;
+    EXPECT_EQ(2, write(2));
+    EXPECT_EQ(0, write(0));
+}
+
+// The lines of the grid stand at its markers, which depend on the texts, too.
+TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
+    constexpr uint32_t kStyle = 0x632F000, kPrecision = 0x632F003, kOffset = 0x6330802, kMultiplier = 0x6330803;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const std::array<double, 3> values = {1, 8, 3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 3));
+    Show();
+    UseScaleFormat(x, "%.1f", false);
+    const int32_t start = x->map.pixelStart;
+    const struct {
+        Scale* scale;
+        uint32_t property;
+        double value;
+    } cases[] = {{x, kStyle, 8},    {x, kStyle, 0},       {x, kPrecision, 6}, {x, kPrecision, 0},
+                 {y, kOffset, 1e5}, {y, kMultiplier, -1}, {y, kOffset, 0}};
+    for (const auto& [scale, property, value] : cases) {
+        PropRequest number(GetFloat64TDR());
+        number.value.SetDouble(value);
+        number.Write(scale, {property});
+        EXPECT_EQ(0, number.error);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << property << " " << value;
+        EXPECT_EQ(start, x->map.pixelStart) << std::hex << property;
+    }
+}
+
+// While it waits before it shrinks, it grows nevertheless.
+TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
+    constexpr uint32_t kDelay = 0x6341C1A;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Show();
+    PropRequest seconds(GetFloat32TDR());
+    seconds.value.SetFloat32(1000);
+    seconds.Write(graph, {kDelay});
+    const auto show = [&](double most) {
+        const std::array<double, 2> values = {0, most};
+        EXPECT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 2));
+        const ObjCoordSystemScope port(graph);
+        oDisplayVal(graph, nullptr, Value().data, 0);
+        return y->map.UpperEnd();
+    };
+    EXPECT_EQ(100, show(100));
+    EXPECT_EQ(100, show(50));
+    EXPECT_EQ(200, show(200));
+    graph->autoScaleDelay = 0;
+    EXPECT_EQ(50, show(50));
+}
+
+TEST_F(ScaleOfGraphThreadTest, ATimeMayBeTypedWithoutItsDate) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    Show();
+    constexpr double kHour = 3600, kStart = 1e6 * kHour;
+    UseScaleFormat(y, "%^<%H.%M>T", false);
+    ASSERT_EQ(0, SetScaleRange(y, kExactRange, kStart, kStart + kHour));
+    WindowsFixture::Pump();
+    Rect label = {};
+    std::string text;
+    ForEachMarker(y, 0, [&](const ScaleMarkerRecord& marker) {
+        label = marker.label->bounds;
+        text = StrOf(marker.label->GetText());
+        return false;  // the first one is the upper end
+    });
+    ClickAt((label.left + label.right) / 2, (label.top + label.bottom) / 2);
+    TSetSelection(static_cast<Label*>(y->partsList->At(0))->textRec, 0, 100);
+    Type(text.substr(0, 3) + "30");
+    Key(XK_KP_Enter);
+    EXPECT_EQ(kStart + 1.5 * kHour, y->map.UpperEnd());
 }
 
 TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
