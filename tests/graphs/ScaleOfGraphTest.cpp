@@ -91,8 +91,15 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     EXPECT_EQ(0, number.error);
     WindowsFixture::Pump();
     EXPECT_EQ(10, y->map.UpperEnd());
-    number.Read(y, {kFit});
-    EXPECT_EQ(2, number.value.GetDouble());
+    for (const auto flavor : {ScaleAttrEntry::kAnalog, ScaleAttrEntry::kDigital}) {
+        ItemAt(graph->graphData->scales, 1)->scaleFlavor = flavor;
+        for (const double mode : {2, 0}) {
+            number.value.SetDouble(mode);
+            number.Write(y, {kFit});
+            number.Read(y, {kFit});
+            EXPECT_EQ(mode, number.value.GetDouble()) << flavor;
+        }
+    }
 }
 
 TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
