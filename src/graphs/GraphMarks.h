@@ -52,7 +52,8 @@ void UpdateMarkPixels(const StdGraph* graph, CursorData* mark);           // out
 void UpdateMarkValues(const StdGraph* graph, CursorData* mark);           // out of its pixels
 void ShiftMarkValues(const StdGraph* graph, CursorData* mark, Point by);  // pixels
 void UpdateFreeMarkPixels(StdGraph* graph, MarkType type);                // of those that don't follow data
-void UpdateFreeMarkValues(StdGraph* graph, MarkType type);
+// Of a scale with another offset or multiplier: free marks stay where they are, which it shows as other values.
+void FreeMarksFollowUnit(StdGraph* graph, const Scale* scale, double oldOffset, double oldMultiplier);
 void SetMarkLabelPoint(const StdGraph* graph, CursorData* mark, Point32 centre);
 void OffsetMarkLabel(const StdGraph* graph, CursorData* mark, Point32 by);
 void UpdateMarkLabelPoint(const StdGraph* graph, CursorData* mark);                       // out of the stored distance

@@ -131,11 +131,15 @@ static void ForEachFreeMark(const StdGraph* graph, MarkType type, const Function
 void UpdateFreeMarkPixels(StdGraph* graph, MarkType type) {
     ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t) { UpdateMarkPixels(graph, mark); });
 }
-void UpdateFreeMarkValues(StdGraph* graph, MarkType type) {
-    ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t i) {
-        UpdateMarkValues(graph, mark);
-        if (type == kCursorMarks) UpdateCursorLegend(graph, i);
-    });
+void FreeMarksFollowUnit(StdGraph* graph, const Scale* scale, double oldOffset, double oldMultiplier) {
+    for (const MarkType type : kMarkTypes) {
+        ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t i) {
+            const MarkScales scales = ScalesOfMark(graph, *mark);
+            if (scales.x == scale) mark->x = ShownOnScale(scale, (mark->x - oldOffset) / oldMultiplier);
+            if (scales.y == scale) mark->y = ShownOnScale(scale, (mark->y - oldOffset) / oldMultiplier);
+            if (type == kCursorMarks) UpdateCursorLegend(graph, i);
+        });
+    }
 }
 
 // Points of plots.

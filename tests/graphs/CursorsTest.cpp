@@ -243,7 +243,6 @@ TEST_F(CursorsThreadTest, ProgramsHearOfScalesAndCursors) {
     vi->SetExecState(kVIIsIdle);
 }
 
-// The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
 // Its place on the screen is what the user has chosen.
 TEST_F(CursorsThreadTest, AFreeCursorStaysWhenItsScaleCountsInOtherUnits) {
     Show();
@@ -255,12 +254,13 @@ TEST_F(CursorsThreadTest, AFreeCursorStaysWhenItsScaleCountsInOtherUnits) {
     MgErr err = kErrNone;
     SetGraphScaleAttr(x, int32_t(GraphScaleAttr::Multiplier), {GetFloat64TDR(), &multiplier}, false, &err);
     EXPECT_EQ(0, err);
-    EXPECT_NEAR(2, Cursor().x, 0.05);
+    EXPECT_EQ(2, Cursor().x);
     Display();
     EXPECT_EQ(before.h, Cursor().loc32.h);
 }
 
 TEST_F(CursorsThreadTest, DigitalPlotsAreGroupedAsTheirData) {
+// The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
     const TDImpPtr waveform = MakeDigitalWaveformTD();
     AddGraph(kDigitalGraph, MakeArrayTD(1, waveform));
     graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;

@@ -1,6 +1,7 @@
 #include "actions/EventContexts.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
@@ -108,6 +109,9 @@ TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
     ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
     ObjListBringToFront(graph->partsList, unit);
     Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    const CursorData& cursor = *ItemAt(graph->graphData->cursors, 0);
+    ItemAt(graph->graphData->cursors, 0)->y = 5;
     const struct {
         const char *typed, *unit;
         double multiplier;
@@ -119,6 +123,7 @@ TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
         Key(XK_KP_Enter);
         EXPECT_EQ(c.unit, StrOf(unit->GetText())) << c.typed;
         EXPECT_DOUBLE_EQ(c.multiplier, y->map.multiplier) << c.typed;
+        EXPECT_DOUBLE_EQ(5 * c.multiplier, cursor.y) << c.typed;
     }
 }
 
