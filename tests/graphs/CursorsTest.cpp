@@ -175,7 +175,7 @@ TEST_F(CursorsThreadTest, AProgramLetsItBeDragged) {
             return type;
         };
         for (const bool refuses : {true, false}) {
-            Drag(Pixel(0, 0), Pixel(1, 5));
+            Drag(Pixel(0, refuses ? 8 : 0), Pixel(1, 5));  // by its upright line, then by its point
             EXPECT_EQ(0, Cursor().x);
             EXPECT_EQ(kCursorGrabQuestion, next(refuses));
         }
@@ -184,6 +184,7 @@ TEST_F(CursorsThreadTest, AProgramLetsItBeDragged) {
         EXPECT_EQ(0u, next());
         EXPECT_EQ(nullptr, WTrackingWindow());
         EXPECT_NEAR(locks, Cursor().x, 0.1);
+        EXPECT_NEAR(locks * 5, Cursor().y, 0.2);
         DestroyEventQueue(id);
     }
     vi->SetExecState(kVIIsIdle);
