@@ -260,8 +260,8 @@ TEST_F(CursorsThreadTest, AFreeCursorStaysWhenItsScaleCountsInOtherUnits) {
     EXPECT_EQ(before.h, Cursor().loc32.h);
 }
 
-TEST_F(CursorsThreadTest, DigitalPlotsAreGroupedAsTheirData) {
 // The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
+TEST_F(CursorsThreadTest, DigitalPlotsAreGroupedAsTheirData) {
     const TDImpPtr waveform = MakeDigitalWaveformTD();
     AddGraph(kDigitalGraph, MakeArrayTD(1, waveform));
     graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;
@@ -442,8 +442,14 @@ TEST_F(CursorsThreadTest, TheLegendListsThem) {
     Cursor(1).index = 3;
     Display();
     EXPECT_EQ("CURSOR_0:Cursor 0,0,0, CURSOR_1:Cursor 1,,, CRSR_1_VAL:Plot 0,3,10, ", rows());
+    CellLook look;
+    look.cells = {1, 0};
+    look.attributes = kCellTextColor;
+    look.textColor = 0x123456;
+    legend->Cells().looks.Set(look);
     DeleteGraphCursor(graph, 0);
     EXPECT_EQ("CURSOR_0:Cursor 1,,, CRSR_0_VAL:Plot 0,3,10, ", rows());
+    EXPECT_EQ(0x123456u, legend->Cells().looks.At({0, 0}).textColor);
 }
 
 // Hundreds of points share a pixel, but the user has said which one he means.
