@@ -83,6 +83,7 @@ MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorDa
                                bool isTyped = false);
 void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type);  // the data have changed
 void MarksFollowPlotScale(StdGraph* graph, int32_t plot);                  // which has another y scale or plot area
+void MoveMarkToPlotArea(const StdGraph* graph, CursorData* mark, int32_t plotArea);  // to the same height there
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number);
 void SetMarkColor(StdGraph* graph, MarkType type, int32_t index, uint32_t color, bool redraw);
 

@@ -160,7 +160,7 @@ PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const 
     if (found < 0 || point < 0) return status == kPointFound || status == kPointPinned ? kNoPlotData : status;
     *plot = found;
     *index = point;
-    return status;
+    return status == kPointPinned ? kPointPinned : kPointFound;  // of several groups of plots the last one answers
 }
 PointStatus GetPlotPointValue(const StdGraph* graph, GraphTypeObject* plots, int32_t plot, int32_t index,
                               MarkValue* value) {
@@ -439,15 +439,16 @@ void MarksFollowPlotScale(StdGraph* graph, int32_t plot) {
     oUpdate(graph, 0);
 }
 
+void MoveMarkToPlotArea(const StdGraph* graph, CursorData* mark, int32_t plotArea) {
+    if (plotArea == mark->port) return;
+    const Part *const from = FindPart(graph, kContentPart, mark->port), *to = FindPart(graph, kContentPart, plotArea);
+    if (from && to) mark->loc32.v += to->bounds.top - from->bounds.top;
+    mark->port = plotArea;
+}
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number) {
     const Scale* const scale = FindScale(graph, scaleKind, number);
     if (!scale) return;
     (scaleKind == kXScalePart ? mark->xScale : mark->yScale) = uint16_t(number);
-    const int32_t port = PlotAreaOfYScale(graph, mark->yScale);
-    if (port != mark->port) {  // it stays at the same height of its plot area
-        const Part *const from = FindPart(graph, kContentPart, mark->port), *to = FindPart(graph, kContentPart, port);
-        if (from && to) mark->loc32.v += to->bounds.top - from->bounds.top;
-        mark->port = port;
-    }
+    MoveMarkToPlotArea(graph, mark, PlotAreaOfYScale(graph, mark->yScale));
     UpdateMarkValues(graph, mark);
 }
