@@ -360,33 +360,27 @@ MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorDa
     return {true, true};
 }
 
-// Whether its values have changed.
-static bool ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
+static void ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
     MarkValue value = {mark->x, mark->y, mark->z};
-    const int32_t plotBefore = mark->plot;
     PointStatus status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
     const bool staysThere = status == kNothingInReach && (HasOnePlot(*plots) || mark->flags & CursorData::kLocked);
-    if (status == kNoPlotData || staysThere) return false;
+    if (status == kNoPlotData || staysThere) return;
     if (status != kPointFound) {  // that point has gone: another one near to where the mark is
         const bool onPlot = mark->plot >= 0 && (status == kPointPinned || mark->flags & CursorData::kLocked);
         if (onPlot) TakeScalesOfPlot(graph, mark);
         FoundPoint found;
         found.plot = onPlot ? mark->plot : kNoPlot;
         const PixelSearch search = {mark->loc32, !onPlot, kSquaredDistance, 25, mark->port};
-        if (FindNearestPlotPoint(graph, plots, search, &found.plot, &found.index) == kNoPlotData || !found)
-            return false;
+        if (FindNearestPlotPoint(graph, plots, search, &found.plot, &found.index) == kNoPlotData || !found) return;
         mark->plot = found.plot;
         mark->index = uint32_t(found.index);
         TakeScalesOfPlot(graph, mark);
         status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
     }
-    if (status != kPointFound && status != kPointPinned) return false;
-    if (IsSame(value.x, mark->x) && IsSame(value.y, mark->y) && IsSame(value.z, mark->z) && mark->plot == plotBefore)
-        return false;
+    if (status != kPointFound && status != kPointPinned) return;
     mark->x = value.x;
     mark->y = value.y;
     mark->z = value.z;
-    return true;
 }
 void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
     const GraphList<CursorData> marks = MarksOf(graph, type);
@@ -398,12 +392,10 @@ void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
             if (type == kCursorMarks && !IsSame(before, mark->z)) UpdateCursorLegend(graph, i, plots);
             continue;
         }
-        const int32_t plotBefore = mark->plot;
-        const bool changed = ResnapMark(graph, plots, mark);
+        ResnapMark(graph, plots, mark);
         UpdateMarkPixels(graph, mark);
-        if (type != kCursorMarks) continue;
-        if (mark->plot != plotBefore) UpdateCursorPlotName(graph, i);
-        if (changed) UpdateCursorLegend(graph, i, plots);
+        // Buses and cursors of several plots have new values there even when the cursor itself stays.
+        if (type == kCursorMarks) UpdateCursorLegend(graph, i, plots);
     }
 }
 void RefreshMarks(StdGraph* graph, GraphTypeObject* plots) {

@@ -1,5 +1,6 @@
 #include "graphs/TreeLegend.h"
 
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
@@ -165,6 +166,40 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
         for (const int32_t area : {0, 1}) SizeStackedPlotArea(graph, area, 200, height);
     EXPECT_EQ(60, RectHeight(&second->bounds));
     EXPECT_EQ(0, graph->bounds.top);
+}
+
+// The plots before the lines become fewer, so that these get records of curves.
+TEST_F(TreeLegendThreadTest, NewDataShowAtOnceInScalesAndLegends) {
+    AddGraph(kMixedSignalGraph, (MakeClusterTD() << MakeArrayTD(2, GetFloat64TDR()) << MakeDigitalWaveformTD()
+                                                 << MakeArrayTD(1, GetFloat64TDR()))
+                                    .Canonical());
+    AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {115, 50, 145, 250})->partOrder = 1;
+    Scale* const ofLines = AddScale(graph, {115, 5, 145, 49}, kScaleFlags, kYScalePart);
+    ofLines->partOrder = 1;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    constexpr uint32_t kFlags = ScaleAttrEntry::kFits | ScaleAttrEntry::kLockedDigital | ScaleAttrEntry::kLinesApart;
+    *Entry(2) = {kYScalePart, 1, kFlags, kGrid, kNoPlotColor, 0, 0, {}, 1, 0};
+    tree = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    const QXDataPtr curves = Value().Element(0),
+                    states = GraphInMemoryTest::Element(GraphInMemoryTest::Element(Value().Element(1), 2), 1);
+    GraphInMemoryTest::SetRows<double>(curves, 2, {1, 2, 3, 4});
+    GraphInMemoryTest::SetRows<uint8_t>(states, 2, {0, 1, 1, 0});
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OfSeveralPlots));
+    ItemAt(graph->graphData->cursors, 0)->flags |= CursorData::kWatchesAll;
+    Display();
+    EXPECT_EQ(2.5, ofLines->map.UpperEnd());
+    const auto values = [&] {
+        std::string all;
+        for (int32_t i = 1; i < tree->Items().Count(); i++) all += tree->Data().texts.At(i, 2) + " ";
+        return all;
+    };
+    EXPECT_EQ("1 3 1 0  ", values());
+    GraphInMemoryTest::SetRows<double>(curves, 2, {1, 2});
+    GraphInMemoryTest::SetRows<uint8_t>(states, 2, {1, 0, 0, 1});
+    Display();
+    EXPECT_EQ(2.5, ofLines->map.UpperEnd());
+    EXPECT_EQ("1 0 1  ", values()) << "the cursor itself has stayed";
 }
 
 TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {
