@@ -17,6 +17,7 @@
 #include "graphs/PlotLines.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleRangeEvents.h"
 #include "graphs/TreeLegend.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/LinePictMenus.h"
@@ -280,9 +281,11 @@ public:
             if (!std::isfinite(lower) || !std::isfinite(upper) || (isLog && !(lower > 0))) return MgErr{kErrNone};
             return SetScaleRange(scale, kExactRange, lower, upper);
         };
+        ScaleRangeEvents events(m_graph);
         if (scales.x && show(scales.x, mark->x)) return;
         if (scales.y && !(mark->flags & CursorData::kOfSeveralPlots) && show(scales.y, mark->y)) return;
         RedrawGraph(m_graph);
+        events.Raise();
     }
 
 private:
