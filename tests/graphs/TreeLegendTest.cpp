@@ -191,15 +191,18 @@ TEST_F(TreeLegendThreadTest, NewDataShowAtOnceInScalesAndLegends) {
     EXPECT_EQ(2.5, ofLines->map.UpperEnd());
     const auto values = [&] {
         std::string all;
-        for (int32_t i = 1; i < tree->Items().Count(); i++) all += tree->Data().texts.At(i, 2) + " ";
+        for (int32_t i = 1; i < tree->Items().Count(); i++) {
+            const std::string& name = tree->Data().texts.At(i, 0);  // Bus 1->Line 0
+            all += name.substr(name.find('>') + 1) + "=" + tree->Data().texts.At(i, 2) + " ";
+        }
         return all;
     };
-    EXPECT_EQ("1 3 1 0  ", values());
+    EXPECT_EQ("Plot 0=1 Plot 1=3 Line 0=1 Line 1=0 Plot 0= ", values());
     GraphInMemoryTest::SetRows<double>(curves, 2, {1, 2});
     GraphInMemoryTest::SetRows<uint8_t>(states, 2, {1, 0, 0, 1});
     Display();
     EXPECT_EQ(2.5, ofLines->map.UpperEnd());
-    EXPECT_EQ("1 0 1  ", values()) << "the cursor itself has stayed";
+    EXPECT_EQ("Plot 0=1 Line 0=0 Line 1=1 Plot 0= ", values()) << "the cursor itself has stayed";
 }
 
 TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {
