@@ -293,8 +293,8 @@ private:
     std::string AllPlotsOf(int32_t plotArea) const {
         constexpr int32_t kLegendTexts = 10018, kAllText = 5;
         const Tree* const legend = TreeLegendOf(m_graph, plotArea);
-        const std::string name =
-            legend && legend->Items().Count() ? legend->Data().texts.At(0, 0) : std::to_string(plotArea);
+        std::string name = legend && legend->Items().Count() ? legend->Data().texts.At(0, 0) : std::string();
+        if (name.empty()) name = std::to_string(plotArea);
         return name + " (" + GetAppIndString(kLegendTexts, kAllText) + ")";
     }
 
