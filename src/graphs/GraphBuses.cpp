@@ -210,6 +210,12 @@ bool IsGroupedSo(const StdGraph* graph, GraphTypeObject& plots) {
 
 }  // namespace
 
+// Names that the user hasn't chosen differ in nothing else.
+static std::string WithoutNumbers(LStrHandle name) {
+    std::string text(name ? TextOf(name) : std::string_view());
+    std::erase_if(text, [](char c) { return c >= '0' && c <= '9'; });
+    return text;
+}
 MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
     if (!HasTreeLegend(graph) || !plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
     GraphPrivateData& data = *graph->graphData;
@@ -225,14 +231,14 @@ MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
         PlotData& plot = (*data.plots)->items[i];
         before.Add(i, plot.gtoIndex);
         now.Add(i, plots.GetPlotElementIndex(i));
-        if (before == now) continue;
         const bool isOfAnother = before.element != now.element;
         plot.gtoIndex = now.element;
         if (!isMixed) continue;
         if (isOfAnother) plot.yScale = uint16_t(YScaleFor(graph, plots.IsDigitalPlot(i) == 1));
-        if (const LStrHandle name = plots.GetPlotName(i)) {
-            DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(plot.plotName, name)));
-        }
+        LStrHandle name = plots.GetPlotName(i);
+        if (name && (before != now || WithoutNumbers(name) == WithoutNumbers(plot.plotName)))
+            std::swap(plot.plotName, name);
+        DSDisposeHandle(reinterpret_cast<UHandle>(name));
     }
     const std::vector<Group> groups = GroupsOf(plots);
     const auto wanted = int32_t(groups.size());

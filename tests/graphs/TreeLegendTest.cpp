@@ -32,6 +32,16 @@ protected:
         }
         Show();
     }
+    // With a second plot area, for lines.
+    void AddMixedGraph(const TDImpPtr& type) {
+        AddGraph(kMixedSignalGraph, type);
+        AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {115, 50, 145, 250})->partOrder = 1;
+        AddScale(graph, {115, 5, 145, 49}, kScaleFlags, kYScalePart)->partOrder = 1;
+        ASSERT_EQ(3, SyncScaleTables(graph));
+        constexpr uint32_t kFlags =
+            ScaleAttrEntry::kFits | ScaleAttrEntry::kLockedDigital | ScaleAttrEntry::kLinesApart;
+        *Entry(2) = {kYScalePart, 1, kFlags, kGrid, kNoPlotColor, 0, 0, {}, 1, 0};
+    }
     ScaleAttrEntry* Entry(int32_t row) const { return ItemAt(graph->graphData->scales, row); }
     void Display() const {
         {
@@ -170,15 +180,10 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
 
 // The plots before the lines become fewer, so that these get records of curves.
 TEST_F(TreeLegendThreadTest, NewDataShowAtOnceInScalesAndLegends) {
-    AddGraph(kMixedSignalGraph, (MakeClusterTD() << MakeArrayTD(2, GetFloat64TDR()) << MakeDigitalWaveformTD()
-                                                 << MakeArrayTD(1, GetFloat64TDR()))
-                                    .Canonical());
-    AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {115, 50, 145, 250})->partOrder = 1;
-    Scale* const ofLines = AddScale(graph, {115, 5, 145, 49}, kScaleFlags, kYScalePart);
-    ofLines->partOrder = 1;
-    ASSERT_EQ(3, SyncScaleTables(graph));
-    constexpr uint32_t kFlags = ScaleAttrEntry::kFits | ScaleAttrEntry::kLockedDigital | ScaleAttrEntry::kLinesApart;
-    *Entry(2) = {kYScalePart, 1, kFlags, kGrid, kNoPlotColor, 0, 0, {}, 1, 0};
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(2, GetFloat64TDR()) << MakeDigitalWaveformTD()
+                                   << MakeArrayTD(1, GetFloat64TDR()))
+                      .Canonical());
+    const Scale* const ofLines = FindScale(graph, kYScalePart, 1);
     tree = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
     const QXDataPtr curves = Value().Element(0),
                     states = GraphInMemoryTest::Element(GraphInMemoryTest::Element(Value().Element(1), 2), 1);
@@ -203,6 +208,29 @@ TEST_F(TreeLegendThreadTest, NewDataShowAtOnceInScalesAndLegends) {
     Display();
     EXPECT_EQ(2.5, ofLines->map.UpperEnd());
     EXPECT_EQ("Plot 0=1 Line 0=0 Line 1=1 Plot 0= ", values()) << "the cursor itself has stayed";
+}
+
+TEST_F(TreeLegendThreadTest, LinesAreNamedByTheirWaveform) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, MakeDigitalWaveformTD())).Canonical());
+    Entry(1)->flags |= ScaleAttrEntry::kLinesApart;
+    Show();
+    for (const std::vector<int32_t>& lines : {std::vector{1, 1}, {2, 1}, {1, 1, 1, 1}}) {
+        QXDataPtr waveforms = Value().Element(0);
+        ASSERT_EQ(0, waveforms.SetArraySize(int32_t(lines.size())));
+        std::string expected, names;
+        for (int32_t i = 0; i < int32_t(lines.size()); i++) {
+            const QXDataPtr table = GraphInMemoryTest::Element(waveforms.Element(i), 2);
+            const int32_t count = lines[size_t(i)];
+            GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), count,
+                                                std::vector<uint8_t>(size_t(count)));
+            for (int32_t k = 0; k < count; k++)
+                expected += "Bus " + std::to_string(i) + "->Line " + std::to_string(k) + " ";
+        }
+        Display();
+        for (int32_t i = 0; i < ItemCount(graph->graphData->plots); i++)
+            names += StrOf(ItemAt(graph->graphData->plots, i)->plotName) + " ";
+        EXPECT_EQ(expected, names);
+    }
 }
 
 TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {
