@@ -123,7 +123,8 @@ AnalogBaseType::Hit AnalogBaseType::NearestToValue(int32_t plot, const ValueSear
         series.y.Read(begin, count, y);
         for (int32_t i = 0; i < count; i++) {
             const double distance = PointDistance(search.metric, search.x - x[i], search.y - y[i]);
-            if (hit.index >= 0 && !(distance < hit.distance)) continue;
+            const bool isFirst = hit.index < 0 || (std::isnan(hit.distance) && !std::isnan(distance));
+            if (!isFirst && !(distance < hit.distance)) continue;
             hit = {begin + i, kPointFound, distance};
             if (distance <= kExact) return hit;
         }

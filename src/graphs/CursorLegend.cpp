@@ -399,8 +399,23 @@ CursorData* AddGraphCursor(StdGraph* graph, NewCursor kind) {
     oUpdate(graph, 0);
     return cursor;
 }
+// Those of later cursors keep their looks, and get the numbers that these have now.
+static void RemoveRowsOfCursor(Tree* legend, int32_t cursor) {
+    const TreeItems& items = legend->Items();
+    const int32_t first = items.Find(TagOfCursor(cursor));
+    if (first < 0) return;
+    legend->RemoveItems(first, items.EndOf(first));
+    for (int32_t i = first; i < items.Count(); i++) {
+        const std::string tag = items.At(i).tag;  // CURSOR_3, CRSR_3_VAL
+        const size_t begin = tag.find('_') + 1, end = std::min(tag.find('_', begin), tag.size());
+        const int32_t number = NumberIn(tag.substr(begin, end - begin), "");
+        if (number > 0)
+            legend->Items().SetTag(i, tag.substr(0, begin) + std::to_string(number - 1) + tag.substr(end), true);
+    }
+}
 void DeleteGraphCursor(StdGraph* graph, int32_t cursor) {
     if (!ItemAt(MarksOf(graph, kCursorMarks), cursor)) return;
+    if (Tree* const legend = LegendOf(graph)) RemoveRowsOfCursor(legend, cursor);
     RemoveMark(graph, kCursorMarks, cursor);
     int32_t& active = graph->graphData->activeCursor;
     if (active > cursor || active >= ItemCount(MarksOf(graph, kCursorMarks))) active = std::max(active - 1, 0);

@@ -91,7 +91,7 @@ bool FixedPointFormatDialog(PlotData* plot) {
         chosen.fxpIsSigned = !IsUnsigned(dialog);
         chosen.fxpWordLen = std::clamp(NumberIn(dialog, kWordLength), 1, kLongestWord);
         chosen.fxpIntegerLen = NumberIn(dialog, kIntegerLength);
-        chosen.fxpFracDigits = std::clamp(NumberIn(dialog, kDigits), 0, kMostDigits);
+        chosen.fxpFracDigits = std::clamp(NumberIn(dialog, kDigits), -1, kMostDigits);
         DlgGetCtrlVal(dialog, kDigitsMode, kRowValue, &chosen.fxpStyle);
         *plot = chosen;
     }

@@ -84,13 +84,25 @@ LStrHandle DigitalBaseType::GetGTOTypeName(int32_t) {
     return NewPlotText(kBusNameText, "Bus %d", m_elementNumber);
 }
 
-// Lines are shown apart when the y scale of the first plot says so. Plots that are to get a record have the first
-// scale.
-static bool GraphShowsBus(const StdGraph* graph, int32_t firstPlot) {
+// The y scale that the plots from the given one on have, or will have when they get their records.
+static const ScaleAttrEntry* ScaleOfLines(const StdGraph* graph, int32_t firstPlot) {
     const GraphPrivateData* const data = graph->graphData;
     const PlotData* const plot = data ? ItemAt(data->plots, firstPlot) : nullptr;
     ScaleAttrEntry* entry = nullptr;
     FindPlotAttrEntry(graph, kYScalePart, plot ? plot->yScale : 0, &entry);
+    if (!entry || graph->graphType != kMixedSignalGraph) return entry;
+    for (const auto flavor : {ScaleAttrEntry::kDigital, ScaleAttrEntry::kUndecided}) {
+        if (entry->scaleFlavor == flavor) break;
+        for (int32_t i = 0; i < ItemCount(data->scales); i++) {  // the record is that of a curve before
+            const ScaleAttrEntry& scale = (*data->scales)->items[i];
+            if (scale.partID == kYScalePart && scale.scaleFlavor == flavor) return &scale;
+        }
+    }
+    return entry;
+}
+// Lines are shown apart when it says so.
+static bool GraphShowsBus(const StdGraph* graph, int32_t firstPlot) {
+    const ScaleAttrEntry* const entry = ScaleOfLines(graph, firstPlot);
     if (entry) return !(entry->flags & ScaleAttrEntry::kLinesApart);
     DbgMsg(kDWarn) << "DigitalTableType could not get scale data";
     return !GraphListsBuses(graph);

@@ -210,20 +210,35 @@ bool IsGroupedSo(const StdGraph* graph, GraphTypeObject& plots) {
 
 }  // namespace
 
+// Names that the user hasn't chosen differ in nothing else.
+static std::string WithoutNumbers(LStrHandle name) {
+    std::string text(name ? TextOf(name) : std::string_view());
+    std::erase_if(text, [](char c) { return c >= '0' && c <= '9'; });
+    return text;
+}
 MgErr SyncPlotGroups(StdGraph* graph, GraphTypeObject& plots) {
     if (!HasTreeLegend(graph) || !plots.PlotCount() || IsGroupedSo(graph, plots)) return kErrNone;
     GraphPrivateData& data = *graph->graphData;
     const bool isMixed = graph->graphType == kMixedSignalGraph;
+    struct Run {  // of plots of one element
+        int32_t element = -1, first = 0;
+        void Add(int32_t plot, int32_t its) {
+            if (its != element) *this = {its, plot};
+        }
+        bool operator==(const Run&) const = default;
+    } before, now;
     for (int32_t i = 0; i < std::min(plots.PlotCount(), ItemCount(data.plots)); i++) {
         PlotData& plot = (*data.plots)->items[i];
-        const int32_t element = plots.GetPlotElementIndex(i);
-        if (plot.gtoIndex == element) continue;
-        plot.gtoIndex = element;
+        before.Add(i, plot.gtoIndex);
+        now.Add(i, plots.GetPlotElementIndex(i));
+        const bool isOfAnother = before.element != now.element;
+        plot.gtoIndex = now.element;
         if (!isMixed) continue;
-        plot.yScale = uint16_t(YScaleFor(graph, plots.IsDigitalPlot(i) == 1));
-        if (const LStrHandle name = plots.GetPlotName(i)) {
-            DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(plot.plotName, name)));
-        }
+        if (isOfAnother) plot.yScale = uint16_t(YScaleFor(graph, plots.IsDigitalPlot(i) == 1));
+        LStrHandle name = plots.GetPlotName(i);
+        if (name && (before != now || WithoutNumbers(name) == WithoutNumbers(plot.plotName)))
+            std::swap(plot.plotName, name);
+        DSDisposeHandle(reinterpret_cast<UHandle>(name));
     }
     const std::vector<Group> groups = GroupsOf(plots);
     const auto wanted = int32_t(groups.size());

@@ -52,7 +52,8 @@ void UpdateMarkPixels(const StdGraph* graph, CursorData* mark);           // out
 void UpdateMarkValues(const StdGraph* graph, CursorData* mark);           // out of its pixels
 void ShiftMarkValues(const StdGraph* graph, CursorData* mark, Point by);  // pixels
 void UpdateFreeMarkPixels(StdGraph* graph, MarkType type);                // of those that don't follow data
-void UpdateFreeMarkValues(StdGraph* graph, MarkType type);
+// Of a scale with another offset or multiplier: free marks stay where they are, which it shows as other values.
+void FreeMarksFollowUnit(StdGraph* graph, const Scale* scale, double oldOffset, double oldMultiplier);
 void SetMarkLabelPoint(const StdGraph* graph, CursorData* mark, Point32 centre);
 void OffsetMarkLabel(const StdGraph* graph, CursorData* mark, Point32 by);
 void UpdateMarkLabelPoint(const StdGraph* graph, CursorData* mark);                       // out of the stored distance
@@ -82,6 +83,7 @@ MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorDa
                                bool isTyped = false);
 void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type);  // the data have changed
 void MarksFollowPlotScale(StdGraph* graph, int32_t plot);                  // which has another y scale or plot area
+void MoveMarkToPlotArea(const StdGraph* graph, CursorData* mark, int32_t plotArea);  // to the same height there
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number);
 void SetMarkColor(StdGraph* graph, MarkType type, int32_t index, uint32_t color, bool redraw);
 

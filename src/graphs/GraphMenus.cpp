@@ -74,6 +74,7 @@ enum Item : int32_t {
     kScopeItem,
     kSweepItem,
 };
+constexpr uint32_t kLocked = ScaleAttrEntry::kLocked | ScaleAttrEntry::kLockedDigital;  // to the data
 constexpr int32_t kUnitLabelParts[] = {kXUnitLabelPart, kYUnitLabelPart, kZUnitLabelPart};
 
 struct PartItem {
@@ -271,7 +272,7 @@ private:
         constexpr int32_t kNames[] = {kXNameItem, kYNameItem, kZNameItem};
         if (kind < 0) return;
         bool isLocked = false;
-        GetScaleEntryFlag(scale, ScaleAttrEntry::kLocked, &isLocked);
+        GetScaleEntryFlag(scale, kLocked, &isLocked);
         AddShortcutItem(m_record, kFits[kind], true, isLocked);
         AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
         const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
@@ -290,7 +291,7 @@ private:
         if (item >= kXNameItem) return ToggleScaleNameLabel(scale);
         if (item >= kLooseXItem) return ToggleScaleLooseFit(scale);
         bool isLocked = false;
-        GetScaleEntryFlag(scale, ScaleAttrEntry::kLocked, &isLocked);
+        GetScaleEntryFlag(scale, kLocked, &isLocked);
         return SetScaleFit(m_graph, FindPlotAttrEntry(m_graph, scale->partID, scale->partOrder),
                            isLocked ? ScaleFit::LockOff : ScaleFit::LockOn);
     }

@@ -1,6 +1,7 @@
 #include "graphs/GraphScaleSettings.h"
 
 #include <cmath>
+#include <utility>
 
 #include "controls/ObjectState.h"
 #include "graphs/Graph.h"
@@ -62,12 +63,12 @@ uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, do
     if (!std::isfinite(multiplier) || multiplier == 0) multiplier = map.multiplier;
     if (offset == map.offset && multiplier == map.multiplier) return 0;
     oUpdate(scale, 0);
-    map.offset = offset;
-    map.multiplier = multiplier;
+    std::swap(map.offset, offset);
+    std::swap(map.multiplier, multiplier);
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);
-    for (const MarkType type : {kCursorMarks, kAnnotationMarks}) UpdateFreeMarkValues(graph, type);
+    FreeMarksFollowUnit(graph, scale, offset, multiplier);
     if (deferDrawing) return kReplyRedrawn | kReplyResized;
     graph->objFlags |= kGraphRedrawAll;
     oUpdate(graph, 1);

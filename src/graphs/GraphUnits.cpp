@@ -6,6 +6,7 @@
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "graphs/GraphMarks.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Label.h"
@@ -55,8 +56,10 @@ uint32_t UnitLabelEdit::TakeOver() const {
     if (m_partID == kYUnitLabelPart) CopyUnitToDisplay(m_graph, m_number, now);
     const Rect place = scale->bounds;
     oUpdate(scale, 0);
+    const double oldOffset = scale->map.offset, oldMultiplier = scale->map.multiplier;
     scale->map.multiplier *= before.scale / unit.scale;
     scale->map.offset += before.offset - unit.offset;
+    FreeMarksFollowUnit(m_graph, scale, oldOffset, oldMultiplier);
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);

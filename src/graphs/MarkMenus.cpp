@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "editor/AppMenus.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Annotations.h"
@@ -16,11 +17,15 @@
 #include "graphs/PlotLines.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "graphs/ScaleRangeEvents.h"
+#include "graphs/TreeLegend.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/LinePictMenus.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "qxrt/Strings.h"
-#include "tables/BaseTable.h"
+#include "tables/Tree.h"
 
 namespace {
 
@@ -90,6 +95,12 @@ BaseMenu* LineMenu(MgErr (*make)(int32_t, BaseMenu**), int32_t id) {
 std::string NameOf(LStrHandle name) {
     return name ? std::string(TextOf(name)) : std::string();
 }
+std::string TagOfItem(int32_t appItem) {
+    uint8_t text[256], tag[256] = {};
+    GetAppMenuItemName(appItem, text);
+    ParseAppMenuItemText(text, nullptr, tag);
+    return PStrToStdString(tag);
+}
 
 // What the menus of both kinds of marks do with one.
 class MarkChoices {
@@ -144,7 +155,7 @@ public:
     }
     void AddScales(ChoiceMenu& menu) const {
         const CursorData mark = *Mark();
-        const bool enabled = !(mark.flags & CursorData::kFixed);
+        const bool enabled = m_type == kCursorMarks || !(mark.flags & CursorData::kFixed);
         const GraphPrivateData& data = *m_graph->graphData;
         for (const int32_t kind : {kXScalePart, kYScalePart}) {
             const bool isX = kind == kXScalePart;
@@ -168,18 +179,22 @@ public:
             }
         }
     }
-    // plot -1: any of the plot area.
-    void SnapTo(int32_t plot, int32_t plotArea) const {
+    template <class Function>
+    void ChangeAndPlace(const Function& change) const {  // on its plots again
         const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
         Change([&](CursorData* mark) {
+            change(mark);
+            if (PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32).changed) UpdateMarkPixels(m_graph, mark);
+        });
+    }
+    // plot -1: any of the plot area.
+    void SnapTo(int32_t plot, int32_t plotArea) const {
+        ChangeAndPlace([&](CursorData* mark) {
             if (!(mark->flags & CursorData::kOfSeveralPlots)) mark->flags |= CursorData::kSnaps;
             mark->flags = plot < 0 ? mark->flags & ~uint32_t{CursorData::kLocked} : mark->flags | CursorData::kLocked;
             mark->plot = plot;
-            mark->port = plotArea;
+            MoveMarkToPlotArea(m_graph, mark, plotArea);
             plot < 0 ? MatchYScaleToPlotArea(m_graph, mark) : TakeScalesOfPlot(m_graph, mark);
-            const uint32_t kept = mark->flags & (CursorData::kKeepsX | CursorData::kKeepsY);
-            if (PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32).changed) UpdateMarkPixels(m_graph, mark);
-            mark->flags |= kept;
         });
     }
     void AddPlots(ChoiceMenu& menu, bool enabled) const {
@@ -187,14 +202,15 @@ public:
         const GraphList<PlotData> records = m_graph->graphData->plots;
         const bool isLocked = mark.flags & CursorData::kLocked, snaps = mark.flags & CursorData::kSnaps;
         ChoiceMenu& plots = menu.AddMenu(kPlotItem, kPlotsMenu, {enabled});
-        const int32_t areas = m_graph->graphType == kMixedSignalGraph ? GetPlotAreaBounds(m_graph) : 1;
-        for (int32_t i = 0; i < areas; i++) {
-            const int32_t area = areas > 1 ? i : mark.port;
-            plots.Add(kAllPlotsItem, [this, area] { SnapTo(-1, area); },
-                      {true, !isLocked && (snaps || WatchesPlots(mark)) && area == mark.port});
-        }
-        plots.AddSeparator();
         const bool isWatching = mark.flags & CursorData::kOfSeveralPlots;
+        const bool hasAreas = m_graph->graphType == kMixedSignalGraph && !isWatching;
+        const auto snapToAny = [this](int32_t area) { return [this, area] { SnapTo(-1, area); }; };
+        for (int32_t i = 0; hasAreas && i < GetPlotAreaBounds(m_graph); i++)
+            plots.AddText(AllPlotsOf(i), TagOfItem(kAllPlotsItem), snapToAny(i),
+                          {true, !isLocked && snaps && i == mark.port});
+        if (!hasAreas)
+            plots.Add(kAllPlotsItem, snapToAny(mark.port), {true, !isLocked && (snaps || WatchesPlots(mark))});
+        plots.AddSeparator();
         std::vector<int32_t> offered = WatchedPlots(m_graph, mark);
         for (int32_t i = 0; !isWatching && i < ItemCount(records); i++) offered.push_back(i);
         for (const int32_t plot : offered) {
@@ -215,8 +231,7 @@ public:
 
     // Of cursors only.
     void Watch(int32_t plot, bool on) const {
-        const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
-        Change([&](CursorData* mark) {
+        ChangeAndPlace([&](CursorData* mark) {
             std::vector<int32_t> watched;
             for (int32_t i = 0; i < ItemCount(mark->watchPlots); i++) watched.push_back((*mark->watchPlots)->items[i]);
             std::erase(watched, plot);
@@ -224,7 +239,6 @@ public:
             const auto next = std::find_if(watched.begin(), watched.end(), [plot](int32_t it) { return it > plot; });
             if (on) watched.insert(next, plot);
             SetWatchedPlots(m_graph, mark, watched.data(), int32_t(watched.size()));
-            if (PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32).changed) UpdateMarkPixels(m_graph, mark);
         });
     }
     void AddWatched(ChoiceMenu& menu) const {
@@ -232,7 +246,9 @@ public:
         const bool all = mark.flags & CursorData::kWatchesAll;
         const std::vector<int32_t> watched = WatchedPlots(m_graph, mark);
         ChoiceMenu& plots = menu.AddMenu(kWatchedItem, kWatchedMenu);
-        plots.Add(kAllPlotsItem, Toggle(CursorData::kWatchesAll), {true, all});
+        plots.Add(kAllPlotsItem,
+                  [this] { ChangeAndPlace([](CursorData* it) { it->flags ^= CursorData::kWatchesAll; }); },
+                  {true, all});
         plots.AddSeparator();
         const GraphList<PlotData> records = m_graph->graphData->plots;
         for (int32_t i = 0; i < ItemCount(records); i++) {
@@ -243,8 +259,7 @@ public:
         }
     }
     void Centre() const {  // of what the scales show now
-        const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
-        Change([&](CursorData* mark) {
+        ChangeAndPlace([&](CursorData* mark) {
             const MarkScales scales = ScalesOfMark(m_graph, *mark);
             const auto middle = [](const Scale* scale) {
                 return scale->map.Shown((scale->map.minimum + scale->map.maximum) * 0.5);
@@ -252,7 +267,6 @@ public:
             if (scales.x) mark->x = middle(scales.x);
             if (scales.y && !(mark->flags & CursorData::kOfSeveralPlots)) mark->y = middle(scales.y);
             UpdateMarkPixels(m_graph, mark);
-            if (PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32).changed) UpdateMarkPixels(m_graph, mark);
         });
     }
     void BringIntoView() const {  // the scales go there
@@ -267,12 +281,23 @@ public:
             if (!std::isfinite(lower) || !std::isfinite(upper) || (isLog && !(lower > 0))) return MgErr{kErrNone};
             return SetScaleRange(scale, kExactRange, lower, upper);
         };
+        ScaleRangeEvents events(m_graph);
         if (scales.x && show(scales.x, mark->x)) return;
         if (scales.y && !(mark->flags & CursorData::kOfSeveralPlots) && show(scales.y, mark->y)) return;
         RedrawGraph(m_graph);
+        events.Raise();
     }
 
 private:
+    // Of several plot areas, by the name that it has in its legend.
+    std::string AllPlotsOf(int32_t plotArea) const {
+        constexpr int32_t kLegendTexts = 10018, kAllText = 5;
+        const Tree* const legend = TreeLegendOf(m_graph, plotArea);
+        std::string name = legend && legend->Items().Count() ? legend->Data().texts.At(0, 0) : std::string();
+        if (name.empty()) name = std::to_string(plotArea);
+        return name + " (" + GetAppIndString(kLegendTexts, kAllText) + ")";
+    }
+
     StdGraph* const m_graph;
     const MarkType m_type;
     const int32_t m_index;

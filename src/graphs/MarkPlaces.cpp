@@ -131,11 +131,15 @@ static void ForEachFreeMark(const StdGraph* graph, MarkType type, const Function
 void UpdateFreeMarkPixels(StdGraph* graph, MarkType type) {
     ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t) { UpdateMarkPixels(graph, mark); });
 }
-void UpdateFreeMarkValues(StdGraph* graph, MarkType type) {
-    ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t i) {
-        UpdateMarkValues(graph, mark);
-        if (type == kCursorMarks) UpdateCursorLegend(graph, i);
-    });
+void FreeMarksFollowUnit(StdGraph* graph, const Scale* scale, double oldOffset, double oldMultiplier) {
+    for (const MarkType type : kMarkTypes) {
+        ForEachFreeMark(graph, type, [&](CursorData* mark, int32_t i) {
+            const MarkScales scales = ScalesOfMark(graph, *mark);
+            if (scales.x == scale) mark->x = ShownOnScale(scale, (mark->x - oldOffset) / oldMultiplier);
+            if (scales.y == scale) mark->y = ShownOnScale(scale, (mark->y - oldOffset) / oldMultiplier);
+            if (type == kCursorMarks) UpdateCursorLegend(graph, i);
+        });
+    }
 }
 
 // Points of plots.
@@ -156,7 +160,7 @@ PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const 
     if (found < 0 || point < 0) return status == kPointFound || status == kPointPinned ? kNoPlotData : status;
     *plot = found;
     *index = point;
-    return status;
+    return status == kPointPinned ? kPointPinned : kPointFound;  // of several groups of plots the last one answers
 }
 PointStatus GetPlotPointValue(const StdGraph* graph, GraphTypeObject* plots, int32_t plot, int32_t index,
                               MarkValue* value) {
@@ -356,33 +360,27 @@ MarkPlacement PlaceMarkAtPixel(StdGraph* graph, GraphTypeObject* plots, CursorDa
     return {true, true};
 }
 
-// Whether its values have changed.
-static bool ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
+static void ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark) {
     MarkValue value = {mark->x, mark->y, mark->z};
-    const int32_t plotBefore = mark->plot;
     PointStatus status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
     const bool staysThere = status == kNothingInReach && (HasOnePlot(*plots) || mark->flags & CursorData::kLocked);
-    if (status == kNoPlotData || staysThere) return false;
+    if (status == kNoPlotData || staysThere) return;
     if (status != kPointFound) {  // that point has gone: another one near to where the mark is
         const bool onPlot = mark->plot >= 0 && (status == kPointPinned || mark->flags & CursorData::kLocked);
         if (onPlot) TakeScalesOfPlot(graph, mark);
         FoundPoint found;
         found.plot = onPlot ? mark->plot : kNoPlot;
         const PixelSearch search = {mark->loc32, !onPlot, kSquaredDistance, 25, mark->port};
-        if (FindNearestPlotPoint(graph, plots, search, &found.plot, &found.index) == kNoPlotData || !found)
-            return false;
+        if (FindNearestPlotPoint(graph, plots, search, &found.plot, &found.index) == kNoPlotData || !found) return;
         mark->plot = found.plot;
         mark->index = uint32_t(found.index);
         TakeScalesOfPlot(graph, mark);
         status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
     }
-    if (status != kPointFound && status != kPointPinned) return false;
-    if (IsSame(value.x, mark->x) && IsSame(value.y, mark->y) && IsSame(value.z, mark->z) && mark->plot == plotBefore)
-        return false;
+    if (status != kPointFound && status != kPointPinned) return;
     mark->x = value.x;
     mark->y = value.y;
     mark->z = value.z;
-    return true;
 }
 void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
     const GraphList<CursorData> marks = MarksOf(graph, type);
@@ -394,12 +392,10 @@ void ResnapMarks(StdGraph* graph, GraphTypeObject* plots, MarkType type) {
             if (type == kCursorMarks && !IsSame(before, mark->z)) UpdateCursorLegend(graph, i, plots);
             continue;
         }
-        const int32_t plotBefore = mark->plot;
-        const bool changed = ResnapMark(graph, plots, mark);
+        ResnapMark(graph, plots, mark);
         UpdateMarkPixels(graph, mark);
-        if (type != kCursorMarks) continue;
-        if (mark->plot != plotBefore) UpdateCursorPlotName(graph, i);
-        if (changed) UpdateCursorLegend(graph, i, plots);
+        // Buses and cursors of several plots have new values there even when the cursor itself stays.
+        if (type == kCursorMarks) UpdateCursorLegend(graph, i, plots);
     }
 }
 void RefreshMarks(StdGraph* graph, GraphTypeObject* plots) {
@@ -435,15 +431,16 @@ void MarksFollowPlotScale(StdGraph* graph, int32_t plot) {
     oUpdate(graph, 0);
 }
 
+void MoveMarkToPlotArea(const StdGraph* graph, CursorData* mark, int32_t plotArea) {
+    if (plotArea == mark->port) return;
+    const Part *const from = FindPart(graph, kContentPart, mark->port), *to = FindPart(graph, kContentPart, plotArea);
+    if (from && to) mark->loc32.v += to->bounds.top - from->bounds.top;
+    mark->port = plotArea;
+}
 void SetMarkUsesScale(StdGraph* graph, CursorData* mark, int32_t scaleKind, int32_t number) {
     const Scale* const scale = FindScale(graph, scaleKind, number);
     if (!scale) return;
     (scaleKind == kXScalePart ? mark->xScale : mark->yScale) = uint16_t(number);
-    const int32_t port = PlotAreaOfYScale(graph, mark->yScale);
-    if (port != mark->port) {  // it stays at the same height of its plot area
-        const Part *const from = FindPart(graph, kContentPart, mark->port), *to = FindPart(graph, kContentPart, port);
-        if (from && to) mark->loc32.v += to->bounds.top - from->bounds.top;
-        mark->port = port;
-    }
+    MoveMarkToPlotArea(graph, mark, PlotAreaOfYScale(graph, mark->yScale));
     UpdateMarkValues(graph, mark);
 }

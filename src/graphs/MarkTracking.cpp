@@ -73,7 +73,9 @@ static MarkHit MarkAt(const StdGraph* graph, MarkType type, Point where) {
         const Part* const area = FindPart(graph, isMixed ? kViewportPart : kContentPart, isMixed ? 0 : mark.port);
         if (!area || !DPtInRect(PackPoint(where), &area->bounds)) continue;
         bestDistance = distance;
-        best = {i, type == kCursorMarks ? kCursorStep : kAnnotationStep, mark.flags | flags};
+        // A cursor of several plots always moves sideways only.
+        if (mark.flags & CursorData::kOfSeveralPlots) flags = CursorData::kKeepsY;
+        best = {i, type == kCursorMarks ? kCursorStep : kAnnotationStep, flags};
     }
     return best;
 }
@@ -91,9 +93,7 @@ MarkHit HitGraphMarks(StdGraph* graph, Point where, bool marks) {
         const MarkHit hit = MarkAt(graph, type, where);
         if (!canMove(type, hit.mark)) continue;
         CursorData& mark = *ItemAt(MarksOf(graph, type), hit.mark);
-        // A cursor of several plots always moves sideways only.
-        const uint32_t kept = mark.flags & CursorData::kOfSeveralPlots ? uint32_t{CursorData::kKeepsY} : 0;
-        if (marks) mark.flags = (mark.flags & ~kHitFlags) | (hit.flags & kHitFlags) | kept;
+        if (marks) mark.flags = (mark.flags & ~kHitFlags) | hit.flags;
         return hit;
     }
     return {};
@@ -186,7 +186,10 @@ public:
         if (!Mark()) return 0;  // a program has taken it away
         switch (PhaseOf(m_record)) {
             case TrackPhase::Begin:
-                if (m_type == kCursorMarks && !m_isName && AsksWhetherToGrab(m_graph, m_index, m_record)) return 0;
+                if (m_type == kCursorMarks && !m_isName && AsksWhetherToGrab(m_graph, m_index, m_record)) {
+                    if (m_lives && Mark()) ForgetLines();
+                    return 0;
+                }
                 if (!m_lives || !Mark()) return 0;
                 Begin();
                 return m_lives ? uint32_t{kReplyTrackOn} : 0;
@@ -229,10 +232,14 @@ private:
         for (int32_t i = 0; i < ItemCount(marks); i++)
             if (i != m_index) (*marks)->items[i].active = 0;
     }
+    void ForgetLines() const {  // that the mouse has hit
+        CursorData* const mark = Mark();
+        mark->flags &= ~(mark->flags & CursorData::kOfSeveralPlots ? uint32_t{CursorData::kKeepsX} : kHitFlags);
+    }
     void End() {
         CursorData* const mark = Mark();
         if (m_isName) return Redraw([&] { mark->flags &= ~uint32_t{CursorData::kNameIsDragged}; });
-        mark->flags &= ~(mark->flags & CursorData::kOfSeveralPlots ? uint32_t{CursorData::kKeepsX} : kHitFlags);
+        ForgetLines();
         if (m_type == kCursorMarks) TellOfCursor(m_graph, m_index, kCursorReleaseEvent);
     }
     Point32 Wanted() const { return {m_record.where.v + gDrag.offset.v, m_record.where.h + gDrag.offset.h}; }

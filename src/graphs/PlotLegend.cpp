@@ -25,6 +25,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/LinePictMenus.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
@@ -304,9 +305,9 @@ public:
     // How digital plots are drawn and written: fields of their bits.
     void AddDigitalLook(ChoiceMenu& menu) const {
         struct Field {
-            int32_t item, menu, shift, count;
+            int32_t item, menu, shift, names, count;
         };
-        constexpr Field kFields[] = {{1013, 189, 1, 8}, {1014, 190, 4, 8}, {1015, 191, 7, 8}};
+        constexpr Field kFields[] = {{1013, 189, 1, 5810, 2}, {1014, 190, 4, 5820, 3}, {1015, 191, 7, 5830, 4}};
         struct Format {
             int32_t item, code;
         };
@@ -318,9 +319,10 @@ public:
             };
         };
         const PlotData plot = *Plot();
+        constexpr int32_t kSignedDecimal = 4, kDecimal = 5;  // which only programs tell apart
+        const int32_t format = plot.mBits >> 10 & 15, checked = format == kSignedDecimal ? kDecimal : format;
         ChoiceMenu& formats = menu.AddMenu(kFormatItem, kFormatMenu);
-        for (const Format& format : kFormats)
-            formats.Add(format.item, set(10, 15, format.code), {true, (plot.mBits >> 10 & 15) == format.code});
+        for (const auto& [item, code] : kFormats) formats.Add(item, set(10, 15, code), {true, checked == code});
         formats.AddSeparator();
         formats.Add(kFixedPointItem, [this] {
             if (!Plot()) return;
@@ -340,7 +342,7 @@ public:
         for (const Field& field : kFields) {
             ChoiceMenu& values = menu.AddMenu(field.item, field.menu);
             for (int32_t i = 0; i < field.count; i++)
-                values.AddText(std::to_string(i + 1), {}, set(field.shift, 7, i),
+                values.AddText(GetAppIndString(field.names, i + 1), {}, set(field.shift, 7, i),
                                {true, (plot.mBits >> field.shift & 7) == i});
         }
         menu.AddColor(kDigitalColorItem, plot.color, [this](uint32_t color) {

@@ -140,12 +140,12 @@ uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
     if (rows.first >= rows.end) return 0;
     const int32_t scaleKind = (*graph->graphData->scales)->items[rows.first].partID;
     const uint32_t axis = FlagOfAxis(scaleKind);
-    constexpr uint32_t kFits = ScaleAttrEntry::kFits, kLocked = ScaleAttrEntry::kLocked;
+    constexpr uint32_t kFits = ScaleAttrEntry::kFits;
     for (int32_t i = rows.first; i < rows.end; i++) {
         ScaleAttrEntry& entry = (*graph->graphData->scales)->items[i];
         uint32_t& flags = entry.flags;
-        const uint32_t locks =
-            kLocked | (entry.scaleFlavor == ScaleAttrEntry::kDigital ? ScaleAttrEntry::kLockedDigital : 0u);
+        const bool isDigital = entry.scaleFlavor == ScaleAttrEntry::kDigital;
+        const uint32_t locked = ScaleAttrEntry::kLocked | (isDigital ? uint32_t{ScaleAttrEntry::kLockedDigital} : 0);
         ScaleLegendRow none = {}, *const row = ItemAt(graph->graphData->scaleLegend, i);
         ScaleLegendRow& legend = row ? *row : none;
         switch (mode) {
@@ -154,7 +154,7 @@ uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
                 legend.fitMirror = 1;
                 break;
             case ScaleFit::Off:
-                if (flags & kLocked) break;
+                if (flags & locked) break;
                 if (legend.lockMirror) {
                     DbgMsg(kDWarn) << "attempting to turn off scale fit on locked scale";
                     break;
@@ -163,11 +163,11 @@ uint32_t SetScaleFit(StdGraph* graph, int32_t which, ScaleFit mode) {
                 legend.fitMirror = 0;
                 break;
             case ScaleFit::LockOn:
-                flags |= kFits | locks;
+                flags |= kFits | locked;
                 legend.fitMirror = legend.lockMirror = 1;
                 break;
             case ScaleFit::LockOff:
-                flags &= ~(kFits | locks);
+                flags &= ~(kFits | ScaleAttrEntry::kLocked | ScaleAttrEntry::kLockedDigital);
                 legend.fitMirror = legend.lockMirror = 0;
                 break;
         }

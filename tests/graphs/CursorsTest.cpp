@@ -175,7 +175,7 @@ TEST_F(CursorsThreadTest, AProgramLetsItBeDragged) {
             return type;
         };
         for (const bool refuses : {true, false}) {
-            Drag(Pixel(0, 0), Pixel(1, 5));
+            Drag(Pixel(0, refuses ? 8 : 0), Pixel(1, 5));  // by its upright line, then by its point
             EXPECT_EQ(0, Cursor().x);
             EXPECT_EQ(kCursorGrabQuestion, next(refuses));
         }
@@ -184,6 +184,7 @@ TEST_F(CursorsThreadTest, AProgramLetsItBeDragged) {
         EXPECT_EQ(0u, next());
         EXPECT_EQ(nullptr, WTrackingWindow());
         EXPECT_NEAR(locks, Cursor().x, 0.1);
+        EXPECT_NEAR(locks * 5, Cursor().y, 0.2);
         DestroyEventQueue(id);
     }
     vi->SetExecState(kVIIsIdle);
@@ -243,7 +244,6 @@ TEST_F(CursorsThreadTest, ProgramsHearOfScalesAndCursors) {
     vi->SetExecState(kVIIsIdle);
 }
 
-// The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
 // Its place on the screen is what the user has chosen.
 TEST_F(CursorsThreadTest, AFreeCursorStaysWhenItsScaleCountsInOtherUnits) {
     Show();
@@ -255,11 +255,12 @@ TEST_F(CursorsThreadTest, AFreeCursorStaysWhenItsScaleCountsInOtherUnits) {
     MgErr err = kErrNone;
     SetGraphScaleAttr(x, int32_t(GraphScaleAttr::Multiplier), {GetFloat64TDR(), &multiplier}, false, &err);
     EXPECT_EQ(0, err);
-    EXPECT_NEAR(2, Cursor().x, 0.05);
+    EXPECT_EQ(2, Cursor().x);
     Display();
     EXPECT_EQ(before.h, Cursor().loc32.h);
 }
 
+// The lines of a waveform are in no bus; those of several are a bus each. Trees list them.
 TEST_F(CursorsThreadTest, DigitalPlotsAreGroupedAsTheirData) {
     const TDImpPtr waveform = MakeDigitalWaveformTD();
     AddGraph(kDigitalGraph, MakeArrayTD(1, waveform));
@@ -441,8 +442,14 @@ TEST_F(CursorsThreadTest, TheLegendListsThem) {
     Cursor(1).index = 3;
     Display();
     EXPECT_EQ("CURSOR_0:Cursor 0,0,0, CURSOR_1:Cursor 1,,, CRSR_1_VAL:Plot 0,3,10, ", rows());
+    CellLook look;
+    look.cells = {1, 0};
+    look.attributes = kCellTextColor;
+    look.textColor = 0x123456;
+    legend->Cells().looks.Set(look);
     DeleteGraphCursor(graph, 0);
     EXPECT_EQ("CURSOR_0:Cursor 1,,, CRSR_0_VAL:Plot 0,3,10, ", rows());
+    EXPECT_EQ(0x123456u, legend->Cells().looks.At({0, 0}).textColor);
 }
 
 // Hundreds of points share a pixel, but the user has said which one he means.

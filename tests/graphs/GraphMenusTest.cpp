@@ -110,6 +110,22 @@ TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
     EXPECT_TRUE(Labels(y).starts_with("100.000 1.000 ")) << Labels(y);
 }
 
+TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {
+    constexpr int32_t kPlotsMenu = 246;
+    AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {115, 50, 145, 250})->partOrder = 1;
+    AddScale(graph, {115, 5, 145, 49}, kScaleFlags, kYScalePart)->partOrder = 1;
+    graph->graphType = kMixedSignalGraph;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    *ItemAt(graph->graphData->scales, 2) = {kYScalePart, 1, 0, kGrid, kNoPlotColor, 0, 0, {}, 1, 0};
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    for (const int32_t area : {1, 0}) {
+        ShowCursorMenu(graph, 0, {}, {kPlotsMenu, area + 1, 0, "APP_SC_CURSOR_ALL_PLOTS"});
+        EXPECT_EQ(area, ItemAt(MarksOf(graph, kCursorMarks), 0)->port);
+        EXPECT_EQ(area, ItemAt(MarksOf(graph, kCursorMarks), 0)->yScale);
+    }
+}
+
 TEST_F(GraphMenusThreadTest, TheGraphsOwnMenuShowsAndHidesItsParts) {
     constexpr int32_t kXScales = 107, kDeleteAnnotations = 1242, kOffScreen = 159;
     EXPECT_NE(0u, Choose(kXScales));

@@ -2,6 +2,7 @@
 
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
@@ -92,8 +93,15 @@ TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     EXPECT_EQ(0, number.error);
     WindowsFixture::Pump();
     EXPECT_EQ(10, y->map.UpperEnd());
-    number.Read(y, {kFit});
-    EXPECT_EQ(2, number.value.GetDouble());
+    for (const auto flavor : {ScaleAttrEntry::kAnalog, ScaleAttrEntry::kDigital}) {
+        ItemAt(graph->graphData->scales, 1)->scaleFlavor = flavor;
+        for (const double mode : {2, 0}) {
+            number.value.SetDouble(mode);
+            number.Write(y, {kFit});
+            number.Read(y, {kFit});
+            EXPECT_EQ(mode, number.value.GetDouble()) << flavor;
+        }
+    }
 }
 
 // Also of graphs that can't be drawn at once.
@@ -204,6 +212,9 @@ TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
     ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
     ObjListBringToFront(graph->partsList, unit);
     Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    const CursorData& cursor = *ItemAt(graph->graphData->cursors, 0);
+    ItemAt(graph->graphData->cursors, 0)->y = 5;
     const struct {
         const char *typed, *unit;
         double multiplier;
@@ -215,6 +226,7 @@ TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
         Key(XK_KP_Enter);
         EXPECT_EQ(c.unit, StrOf(unit->GetText())) << c.typed;
         EXPECT_DOUBLE_EQ(c.multiplier, y->map.multiplier) << c.typed;
+        EXPECT_DOUBLE_EQ(5 * c.multiplier, cursor.y) << c.typed;
     }
 }
 

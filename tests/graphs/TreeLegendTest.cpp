@@ -1,5 +1,6 @@
 #include "graphs/TreeLegend.h"
 
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
@@ -30,6 +31,16 @@ protected:
             GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 0, 1, 1, 0});
         }
         Show();
+    }
+    // With a second plot area, for lines.
+    void AddMixedGraph(const TDImpPtr& type) {
+        AddGraph(kMixedSignalGraph, type);
+        AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {115, 50, 145, 250})->partOrder = 1;
+        AddScale(graph, {115, 5, 145, 49}, kScaleFlags, kYScalePart)->partOrder = 1;
+        ASSERT_EQ(3, SyncScaleTables(graph));
+        constexpr uint32_t kFlags =
+            ScaleAttrEntry::kFits | ScaleAttrEntry::kLockedDigital | ScaleAttrEntry::kLinesApart;
+        *Entry(2) = {kYScalePart, 1, kFlags, kGrid, kNoPlotColor, 0, 0, {}, 1, 0};
     }
     ScaleAttrEntry* Entry(int32_t row) const { return ItemAt(graph->graphData->scales, row); }
     void Display() const {
@@ -165,6 +176,61 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
         for (const int32_t area : {0, 1}) SizeStackedPlotArea(graph, area, 200, height);
     EXPECT_EQ(60, RectHeight(&second->bounds));
     EXPECT_EQ(0, graph->bounds.top);
+}
+
+// The plots before the lines become fewer, so that these get records of curves.
+TEST_F(TreeLegendThreadTest, NewDataShowAtOnceInScalesAndLegends) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(2, GetFloat64TDR()) << MakeDigitalWaveformTD()
+                                   << MakeArrayTD(1, GetFloat64TDR()))
+                      .Canonical());
+    const Scale* const ofLines = FindScale(graph, kYScalePart, 1);
+    tree = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    const QXDataPtr curves = Value().Element(0),
+                    states = GraphInMemoryTest::Element(GraphInMemoryTest::Element(Value().Element(1), 2), 1);
+    GraphInMemoryTest::SetRows<double>(curves, 2, {1, 2, 3, 4});
+    GraphInMemoryTest::SetRows<uint8_t>(states, 2, {0, 1, 1, 0});
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OfSeveralPlots));
+    ItemAt(graph->graphData->cursors, 0)->flags |= CursorData::kWatchesAll;
+    Display();
+    EXPECT_EQ(2.5, ofLines->map.UpperEnd());
+    const auto values = [&] {
+        std::string all;
+        for (int32_t i = 1; i < tree->Items().Count(); i++) {
+            const std::string& name = tree->Data().texts.At(i, 0);  // Bus 1->Line 0
+            all += name.substr(name.find('>') + 1) + "=" + tree->Data().texts.At(i, 2) + " ";
+        }
+        return all;
+    };
+    EXPECT_EQ("Plot 0=1 Plot 1=3 Line 0=1 Line 1=0 Plot 0= ", values());
+    GraphInMemoryTest::SetRows<double>(curves, 2, {1, 2});
+    GraphInMemoryTest::SetRows<uint8_t>(states, 2, {1, 0, 0, 1});
+    Display();
+    EXPECT_EQ(2.5, ofLines->map.UpperEnd());
+    EXPECT_EQ("Plot 0=1 Line 0=0 Line 1=1 Plot 0= ", values()) << "the cursor itself has stayed";
+}
+
+TEST_F(TreeLegendThreadTest, LinesAreNamedByTheirWaveform) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, MakeDigitalWaveformTD())).Canonical());
+    Entry(1)->flags |= ScaleAttrEntry::kLinesApart;
+    Show();
+    for (const std::vector<int32_t>& lines : {std::vector{1, 1}, {2, 1}, {1, 1, 1, 1}}) {
+        QXDataPtr waveforms = Value().Element(0);
+        ASSERT_EQ(0, waveforms.SetArraySize(int32_t(lines.size())));
+        std::string expected, names;
+        for (int32_t i = 0; i < int32_t(lines.size()); i++) {
+            const QXDataPtr table = GraphInMemoryTest::Element(waveforms.Element(i), 2);
+            const int32_t count = lines[size_t(i)];
+            GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), count,
+                                                std::vector<uint8_t>(size_t(count)));
+            for (int32_t k = 0; k < count; k++)
+                expected += "Bus " + std::to_string(i) + "->Line " + std::to_string(k) + " ";
+        }
+        Display();
+        for (int32_t i = 0; i < ItemCount(graph->graphData->plots); i++)
+            names += StrOf(ItemAt(graph->graphData->plots, i)->plotName) + " ";
+        EXPECT_EQ(expected, names);
+    }
 }
 
 TEST_F(TreeLegendThreadTest, ADigitalGraphHasOneOfTwoLegends) {
