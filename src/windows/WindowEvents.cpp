@@ -45,22 +45,26 @@ struct Cycler {  // of Control and Tab
 void FillCycler() {
     gCycler.windows.clear();
     for (WindHandle at = gWM.first; at; at = (*at)->next)
-        if ((*at)->xWindow && gWM.host && gWM.host->AcceptsForCycling(at)) gCycler.windows.push_back(at);
+        if (IsDocument(**at) && (*at)->visible && (*at)->xWindow && !(*at)->assimilated) gCycler.windows.push_back(at);
 }
-void CycleForward() {
+// These two answer false when there is no other window.
+bool CycleForward() {
     auto& windows = gCycler.windows;
     if (gCycler.index < 0) {
         FillCycler();
         const auto start = std::find(windows.begin(), windows.end(), WActiveDocWind(0));
         gCycler.index = start == windows.end() ? -1 : static_cast<int32_t>(start - windows.begin());
     }
-    if (windows.empty()) return;
+    if (windows.size() < 2) return false;
     gCycler.index = (gCycler.index + 1) % static_cast<int32_t>(windows.size());
     WActivate(windows[static_cast<size_t>(gCycler.index)], 1);
+    return true;
 }
-void CycleBack() {
+bool CycleBack() {
     FillCycler();
-    if (gCycler.windows.size() > 1 && gCycler.windows.back() != WActiveDocWind(0)) WActivate(gCycler.windows.back(), 1);
+    if (gCycler.windows.size() < 2) return false;
+    if (gCycler.windows.back() != WActiveDocWind(0)) WActivate(gCycler.windows.back(), 1);
+    return true;
 }
 
 bool gChangesFocus;
@@ -300,8 +304,7 @@ bool FilterCycleKey(const WEvent& event) {
         case weKey:
         case weKeyRepeat:
             if (event.input.character == '\t' && event.input.modifiers & kMenuModifier) {
-                event.input.modifiers& kShiftModifier ? CycleBack() : CycleForward();
-                return gWM.host;
+                return event.input.modifiers & kShiftModifier ? CycleBack() : CycleForward();
             }
             if (!(event.input.modifiers & kMenuModifier)) StopCycler();
             return false;

@@ -127,6 +127,32 @@ TEST_F(InputTest, ModalWindowsComeFirst) {
     EXPECT_EQ("a1:1:400 ", Seen());
 }
 
+TEST_F(InputTest, TabGoesFromWindowToWindowWhileControlIsHeld) {
+    const WindHandle c = Make('c', kDecoratedStyle), b = Make('b', kDecoratedStyle);
+    Seen();
+    const auto tab = [](uint32_t shift = 0) {
+        Key(WGetFocusWindow(), KeyPress, XK_Tab, ControlMask | shift, 10);
+        Pump();
+        return static_cast<char>(WGetRefCon(WGetFocusWindow()));
+    };
+    Make('a', kDecoratedStyle);
+    Make('f', kFloaterStyle | kDecoratedStyle);
+    Seen();
+    WActivate(b, 1);
+    Seen();
+    ASSERT_EQ("fbac", Order());
+    EXPECT_EQ('a', tab());
+    EXPECT_EQ('c', tab());
+    EXPECT_EQ('b', tab());
+    EXPECT_EQ("", Seen()) << "no window gets the key";
+    EXPECT_EQ('a', tab());
+    Key(c, KeyRelease, XK_Control_L, ControlMask, 20);
+    Seen();
+    EXPECT_EQ('b', tab()) << "the last one before";
+    const std::string last = Order().substr(3);
+    EXPECT_EQ(last[0], tab(ShiftMask));
+}
+
 TEST_F(InputTest, DeferredWindowsGetNoInput) {
     const WindHandle window = Make('a', 4);
     Seen();
