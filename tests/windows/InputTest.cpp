@@ -75,6 +75,22 @@ TEST_F(InputTest, ClicksAreCountedWhereTheyAre) {
     EXPECT_EQ(-5.0f, m_last.input.wheelDelta);
 }
 
+TEST_F(InputTest, AClickTellsWhereItsWindowIs) {
+    const WindHandle window = Make('a', 4);
+    Seen();
+    XEvent press = Button(window, ButtonPress, 1, 0, 1000);
+    press.xbutton.x_root = 105;
+    press.xbutton.y_root = 206;
+    XPutBackEvent(gDisplay, &press);
+    EXPECT_EQ("a1:1:400 ", Seen());
+    EXPECT_EQ(105, m_last.input.globalWhere.h);
+    EXPECT_EQ(206, m_last.input.globalWhere.v);
+    Rect place;
+    WGetContentRect(window, &place);
+    EXPECT_EQ(100, place.left);
+    EXPECT_EQ(200, place.top);
+}
+
 TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
     const WindHandle window = Make('a', 4);
     Seen();
