@@ -290,7 +290,14 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     const WindHandle active = WActiveDocWind(0);
     const HeldWindow held(window), heldActive(active);
     Wind_t& w = **window;
-    if (!w.visible && !w.minimized) WShowEx(window, activate);
+    if (!w.visible && !w.minimized) {
+        if (state == kNormalWindow && w.windowState == kMaximizedWindow) {  // it was hidden so
+            const Rect normal = w.normalRect;
+            w.windowState = kNormalWindow;
+            WSize(window, &normal, 0, 0);
+        }
+        WShowEx(window, activate);
+    }
     if (held.IsGone()) return;
     if (state == kMaximizedWindow) {
         WSetMaximized(window, true);

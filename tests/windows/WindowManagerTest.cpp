@@ -142,6 +142,29 @@ TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
     EXPECT_EQ(70, RectHeight(&(*window)->contentRect));
 }
 
+// Programs are told of what the user does with their panels, and not of their own changes.
+TEST_F(WindowManagerTest, TellsWhoMinimizedAWindowAndWhoBroughtItBack) {
+    std::string told;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what == weWindMinimize || event->what == weWindRestore)
+            told += (event->what == weWindMinimize ? "minimized by " : "restored by ") +
+                    std::string(event->size.programmatic ? "engine " : "user ");
+        return 0;
+    };
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    Pump();
+    told.clear();
+    XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
+    ASSERT_TRUE(PumpUntil([&] { return WIsMinimized(window) && !WIsVisible(window); }));
+    XMapWindow(gDisplay, WGetXWindow(window));
+    ASSERT_TRUE(PumpUntil([&] { return !WIsMinimized(window) && WIsVisible(window); }));
+    EXPECT_EQ("minimized by user restored by user ", told);
+    told.clear();
+    WSetMinimized(window, true);
+    EXPECT_TRUE(PumpUntil([&] { return told == "minimized by engine "; })) << told;
+}
+
 // Programs whose panel is to be an icon while they run say so before the window has come to the screen.
 TEST_F(WindowManagerTest, ANewWindowStaysMinimized) {
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
