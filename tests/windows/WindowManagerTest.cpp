@@ -117,6 +117,25 @@ TEST_F(WindowManagerTest, MaximizesMinimizesAndRestores) {
     EXPECT_TRUE(PumpUntil([&] { return Place(window) == before; })) << Place(window);
 }
 
+// Programs hide their panels in any state, and show them in another.
+TEST_F(WindowManagerTest, ShowsHiddenWindowsInTheStateThatIsAskedFor) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    Pump();
+    WMove(window, 70, 80);
+    const std::vector<int32_t> cases[] = {{kMaximizedWindow, kHiddenWindow, kNormalWindow},
+                                          {kMaximizedWindow, kHiddenWindow, kMinimizedWindow, kNormalWindow},
+                                          {kHiddenWindow, kMinimizedWindow, kMaximizedWindow, kNormalWindow}};
+    for (const auto& states : cases) {
+        for (const int32_t state : states) {
+            WSetWindowState(window, state, 1);
+            EXPECT_TRUE(PumpUntil([&] { return WGetWindowState(window) == state; }, 2000)) << state;
+            for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
+        }
+        EXPECT_TRUE(PumpUntil([&] { return Place(window) == "70,80 100x50"; }, 1000)) << Place(window);
+    }
+}
+
 TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
