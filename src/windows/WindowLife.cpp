@@ -434,6 +434,11 @@ void WActivate(WindHandle window, uint32_t on) {
     window = WRealWind(window);
     if (!window) return;
     if (!on) return WSetActive(window, false);
+    if (!(*window)->visible) return;
+    if (gWM.frontModal && gWM.frontModal != window && IsDocument(**window)) {  // which keeps the keys
+        WRaise(window, false);
+        return;
+    }
     const HeldWindow held(window);
     const WindHandle active = WActiveDocWind(0);
     if (active && active != window && IsDocument(**window)) WSetActive(active, false);

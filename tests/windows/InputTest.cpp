@@ -137,6 +137,12 @@ TEST_F(InputTest, ModalWindowsComeFirst) {
     Key(behind, KeyPress, XK_a, 0, 10);
     EXPECT_EQ("M6:61:0 ", Seen());
     EXPECT_EQ(modal, WGetFocusWindow());
+    Make('b', kDecoratedStyle);  // a program opens a panel meanwhile
+    WActivate(behind, 1);
+    Seen();
+    EXPECT_EQ(modal, WGetFocusWindow());
+    EXPECT_TRUE(WIsActive(modal)) << "what is typed there goes on";
+    EXPECT_FALSE(WIsActive(behind));
     WDestroy(modal);
     Seen();
     Send(behind, Button(behind, ButtonPress, 1, 0, 10));
