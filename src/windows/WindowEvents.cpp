@@ -235,6 +235,22 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     if (in) NoteFocusForClipboard();
 }
 
+// When the window manager offers it. The server refuses it when the focus has moved since; where that window has gone
+// again, nobody would get the keys.
+static void TakeFocus(const Wind_t& w, unsigned long time) {
+    FocusXWindow(w, time);
+    ::Window focus;
+    int revert;
+    XGetInputFocus(gDisplay, &focus, &revert);
+    if (focus == w.xWindow || !gAtoms.netActiveWindow) return;
+    const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
+    const IgnoreXErrors ignore;
+    XWindowAttributes its;
+    const bool isUsed = active.format == 32 && active.count && active.At(0) &&
+                        XGetWindowAttributes(gDisplay, active.At(0), &its) && its.map_state == IsViewable;
+    if (!isUsed) FocusXWindow(w);
+}
+
 void WHandleClientMessage(XEvent* event) {
     const XClientMessageEvent& message = event->xclient;
     if (message.message_type != gAtoms.wmProtocols || message.format != 32) return;
@@ -257,7 +273,7 @@ void WHandleClientMessage(XEvent* event) {
             gWM.ignoresFocus = nullptr;
             return;
         }
-        FocusXWindow(w, static_cast<unsigned long>(message.data.l[1]));
+        TakeFocus(w, static_cast<unsigned long>(message.data.l[1]));
     }
 }
 
