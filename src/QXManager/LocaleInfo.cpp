@@ -3,6 +3,9 @@
 #include <langinfo.h>
 #include <strings.h>
 
+#include <algorithm>
+#include <iterator>
+
 #include "QXManager/TimeFormat.h"
 
 namespace {
@@ -42,12 +45,35 @@ void Load(std::vector<std::string>& names, nl_item first) {
 }
 
 void LoadFormat(LocaleFormatCode code, nl_item item) {
-    std::string format = nl_langinfo(item);
-    for (size_t at; (at = format.find("%r")) != std::string::npos;) format.replace(at, 2, "%I:%M:%S %p");
+    const std::string format = FormatOfLibrary(nl_langinfo(item));
     if (!format.empty() && TimeFormat(format).IsValid()) Info().formats[code] = format;
 }
 
 }  // namespace
+
+std::string FormatOfLibrary(std::string_view format) {
+    static constexpr struct {
+        char code;
+        const char* ours;
+    } kOthers[] = {{'r', "%I:%M:%S %p"}, {'T', "%H:%M:%S"}, {'R', "%H:%M"}, {'F', "%Y-%m-%d"},
+                   {'D', "%m/%d/%y"},    {'e', "%#d"},      {'k', "%#H"},   {'l', "%#I"}};
+    std::string ours;
+    for (size_t at = 0; at < format.size();) {
+        const size_t code = format[at] == '%' ? format.find_first_not_of("-O", at + 1) : std::string_view::npos;
+        if (code == std::string_view::npos) {
+            ours += format[at++];
+            continue;
+        }
+        const auto* const other = std::find_if(std::begin(kOthers), std::end(kOthers),
+                                               [&](const auto& one) { return one.code == format[code]; });
+        if (other != std::end(kOthers))
+            ours += other->ours;
+        else
+            (ours += format[at + 1] == '-' ? "%#" : "%") += format[code];
+        at = code + 1;
+    }
+    return ours;
+}
 
 const LocaleInfo& GetLocaleInfo() {
     return Info();

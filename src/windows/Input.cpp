@@ -485,6 +485,12 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
                                                   : 0;
     const bool isWheel = button == Button4 || button == Button5;
     if (button > Button5 || (isWheel && !isPress)) return false;
+    if (isPress && !xEvent->xany.send_event) {
+        // Some window managers move frames without a word, as while they restore an icon. What the click opens belongs
+        // beside it.
+        WSetGlobalPos(window, xEvent->xbutton.x_root - x, xEvent->xbutton.y_root - y);
+        if (held.IsGone()) return false;
+    }
     if (isPress && !isWheel) {
         GrabPointer(xEvent->xany.window, xEvent->xbutton.time);
         if (!(*window)->active && !out) {

@@ -2,6 +2,8 @@
 // have one, and remembered in the settings for the next time.
 #include <dlfcn.h>
 
+#include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "QXManager/Rectangles.h"
@@ -48,7 +50,10 @@ struct Frame {
     const char* setting;
     Rect insets;
     bool isLoaded;
-} gFrames[] = {{"xwmShellRect.NoTitle", {1, 1, 1, 1}, false}, {"xwmShellRect.Title", {5, 24, 5, 5}, false}};
+};
+constexpr Frame kUsualFrames[] = {{"xwmShellRect.NoTitle", {1, 1, 1, 1}, false},
+                                  {"xwmShellRect.Title", {24, 5, 5, 5}, false}};
+Frame gFrames[] = {kUsualFrames[0], kUsualFrames[1]};
 
 Frame& FrameOf(uint32_t style) {
     return gFrames[style & kDecoratedStyle ? 1 : 0];
@@ -58,8 +63,7 @@ Frame& FrameOf(uint32_t style) {
 
 void ForgetScreens() {
     gScreens.clear();
-    gFrames[0] = {"xwmShellRect.NoTitle", {1, 1, 1, 1}, false};
-    gFrames[1] = {"xwmShellRect.Title", {5, 24, 5, 5}, false};
+    std::copy(std::begin(kUsualFrames), std::end(kUsualFrames), gFrames);
 }
 
 void WGetScreenRect(Point p, Rect* out) {

@@ -45,22 +45,26 @@ struct Cycler {  // of Control and Tab
 void FillCycler() {
     gCycler.windows.clear();
     for (WindHandle at = gWM.first; at; at = (*at)->next)
-        if ((*at)->xWindow && gWM.host && gWM.host->AcceptsForCycling(at)) gCycler.windows.push_back(at);
+        if (IsDocument(**at) && (*at)->visible && (*at)->xWindow && !(*at)->assimilated) gCycler.windows.push_back(at);
 }
-void CycleForward() {
+// These two answer false when there is no other window.
+bool CycleForward() {
     auto& windows = gCycler.windows;
     if (gCycler.index < 0) {
         FillCycler();
         const auto start = std::find(windows.begin(), windows.end(), WActiveDocWind(0));
         gCycler.index = start == windows.end() ? -1 : static_cast<int32_t>(start - windows.begin());
     }
-    if (windows.empty()) return;
+    if (windows.size() < 2) return false;
     gCycler.index = (gCycler.index + 1) % static_cast<int32_t>(windows.size());
     WActivate(windows[static_cast<size_t>(gCycler.index)], 1);
+    return true;
 }
-void CycleBack() {
+bool CycleBack() {
     FillCycler();
-    if (gCycler.windows.size() > 1 && gCycler.windows.back() != WActiveDocWind(0)) WActivate(gCycler.windows.back(), 1);
+    if (gCycler.windows.size() < 2) return false;
+    if (gCycler.windows.back() != WActiveDocWind(0)) WActivate(gCycler.windows.back(), 1);
+    return true;
 }
 
 bool gChangesFocus;
@@ -231,6 +235,22 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     if (in) NoteFocusForClipboard();
 }
 
+// When the window manager offers it. The server refuses it when the focus has moved since; where that window has gone
+// again, nobody would get the keys.
+static void TakeFocus(const Wind_t& w, unsigned long time) {
+    FocusXWindow(w, time);
+    ::Window focus;
+    int revert;
+    XGetInputFocus(gDisplay, &focus, &revert);
+    if (focus == w.xWindow || !gAtoms.netActiveWindow) return;
+    const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
+    const IgnoreXErrors ignore;
+    XWindowAttributes its;
+    const bool isUsed = active.format == 32 && active.count && active.At(0) &&
+                        XGetWindowAttributes(gDisplay, active.At(0), &its) && its.map_state == IsViewable;
+    if (!isUsed) FocusXWindow(w);
+}
+
 void WHandleClientMessage(XEvent* event) {
     const XClientMessageEvent& message = event->xclient;
     if (message.message_type != gAtoms.wmProtocols || message.format != 32) return;
@@ -253,7 +273,7 @@ void WHandleClientMessage(XEvent* event) {
             gWM.ignoresFocus = nullptr;
             return;
         }
-        FocusXWindow(w, static_cast<unsigned long>(message.data.l[1]));
+        TakeFocus(w, static_cast<unsigned long>(message.data.l[1]));
     }
 }
 
@@ -300,8 +320,7 @@ bool FilterCycleKey(const WEvent& event) {
         case weKey:
         case weKeyRepeat:
             if (event.input.character == '\t' && event.input.modifiers & kMenuModifier) {
-                event.input.modifiers& kShiftModifier ? CycleBack() : CycleForward();
-                return gWM.host;
+                return event.input.modifiers & kShiftModifier ? CycleBack() : CycleForward();
             }
             if (!(event.input.modifiers & kMenuModifier)) StopCycler();
             return false;

@@ -21,12 +21,6 @@ int32_t Width(const Rect& r) {
 int32_t Height(const Rect& r) {
     return r.bottom - r.top;
 }
-bool IsHostChange() {  // without a host nobody but the engine changes anything
-    return !gWM.host || gWM.host->IsHostChange();
-}
-bool StartedByHost() {
-    return gWM.host && gWM.host->IsHostChange();
-}
 
 // How window managers place what is asked to be at a point: some put the frame there, others the content.
 Point MoveCorrection(uint32_t style) {
@@ -56,7 +50,7 @@ void FixSize(const Wind_t& w, const Rect& r) {
     XSetWMNormalHints(gDisplay, w.xWindow, &hints);
 }
 
-void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool maximized) {
+void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool maximized, bool programmatic) {
     Wind_t& w = **window;
     const int32_t dw = width - Width(w.contentRect), dh = height - Height(w.contentRect);
     if (!dw && !dh && !(maximized && w.flags & kRestyling)) return;
@@ -66,8 +60,7 @@ void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool max
     const ValueScope<uint32_t> invalidatesAtOnce(w.collectsInvalidations, 0, w.collectsInvalidations);
     WUpdateVisibleRegion(window);
     WEvent event = MakeEvent(weWindSize, window);
-    event.size = {IsHostChange(), static_cast<int32_t>(w.windowState), dw, dh, maximized};
-    const HostChangeScope change(w.flags & (kMaximizing | kMinimizing) && !StartedByHost());
+    event.size = {programmatic, static_cast<int32_t>(w.windowState), dw, dh, maximized};
     WDispatchEvent(&event);
 }
 
@@ -152,7 +145,7 @@ void WSize(WindHandle window, const Rect* global, uint32_t, uint32_t maximized) 
     XSync(gDisplay, 0);
     if (gCurWind == window) WSetPort(window);
     WSetGlobalPos(window, r.left, r.top, true);
-    if (!held.IsGone()) NotifySizeChange(window, width, height, maximized != 0);
+    if (!held.IsGone()) NotifySizeChange(window, width, height, maximized != 0, true);
 }
 void WMove(WindHandle window, int16_t h, int16_t v) {
     Rect r;
@@ -238,7 +231,6 @@ void ChangeMaximized(WindHandle window, bool on) {
     const bool keepsNormal = w.flags & kMaximizing;
     if (on && !keepsNormal) w.normalRect = before;
     if (gSupportsNetState || gSupportsWinState) {
-        if (StartedByHost()) w.flags |= kMaximizing;
         if (gSupportsNetState) {
             SendToRoot(w.xWindow, gAtoms.netState, {on, gAtoms.netMaximizedHorz, gAtoms.netMaximizedVert, 0, 0}, true);
         } else {
@@ -259,19 +251,21 @@ void WSetMinimized(WindHandle window, bool on) {
     Wind_t& w = **window;
     if (!(w.style & kMinimizableStyle) || !w.xWindow || on == (w.minimized != 0)) return;
     if (on) {
-        if (!WIsMaximized(window)) WGetContentRect(window, &w.normalRect);
+        if (w.visible && !WIsMaximized(window)) WGetContentRect(window, &w.normalRect);
         w.minimized = 1;
         w.mappedOnce = 1;  // else its first appearance, which may still be told, would bring it back
         if (!w.visible) XMapWindow(gDisplay, w.xWindow);
-        if (StartedByHost()) w.flags |= kMinimizing;
+        w.flags |= kMinimizing;
         XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
         return;
     }
     w.minimized = 0;
-    if (StartedByHost()) w.flags |= kMinimizing;
+    w.flags |= kMinimizing;
     const HeldWindow held(window);
     WSetMaximized(window, false);
-    if (!held.IsGone()) WSetVisible(window, true, true);
+    if (held.IsGone()) return;
+    w.windowState = kNormalWindow;  // else it would be maximized again
+    WSetVisible(window, true, true);
 }
 
 int32_t WGetWindowState(WindHandle window) {
@@ -290,7 +284,14 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     const WindHandle active = WActiveDocWind(0);
     const HeldWindow held(window), heldActive(active);
     Wind_t& w = **window;
-    if (!w.visible && !w.minimized) WShowEx(window, activate);
+    if (!w.visible && !w.minimized) {
+        if (state == kNormalWindow && w.windowState == kMaximizedWindow) {  // it was hidden so
+            const Rect normal = w.normalRect;
+            w.windowState = kNormalWindow;
+            WSize(window, &normal, 0, 0);
+        }
+        WShowEx(window, activate);
+    }
     if (held.IsGone()) return;
     if (state == kMaximizedWindow) {
         WSetMaximized(window, true);
@@ -343,7 +344,7 @@ void WHandleConfigureNotify(XEvent* event) {
     if (w.visible && !w.maximized && !w.minimized && !isLarge)  // the user may maximize it next
         DSetRect(&w.normalRect, x, y, x + configured.width, y + configured.height);
     const Rect before = w.contentRect;
-    NotifySizeChange(window, configured.width, configured.height, w.maximized != 0);
+    NotifySizeChange(window, configured.width, configured.height, w.maximized != 0, false);
     if (held.IsGone()) return;
     InvalidateWhatIsNew(window, before);
     if (w.visible) w.windowState = w.maximized ? kMaximizedWindow : kNormalWindow;
@@ -356,6 +357,7 @@ namespace {
 void HandleState(WindHandle window, unsigned long state) {
     const HeldWindow held(window);
     Wind_t& w = **window;
+    const bool wasMinimized = w.minimized;
     if (state == NormalState) w.minimized = 0;
     if (state == IconicState) w.minimized = 1;
     if (w.minimized) {
@@ -368,10 +370,12 @@ void HandleState(WindHandle window, unsigned long state) {
     }
     if (held.IsGone()) return;
     const uint32_t now = w.minimized ? kMinimizedWindow : w.maximized ? kMaximizedWindow : kNormalWindow;
-    if (now != w.windowState && (w.visible || w.windowState != kMaximizedWindow)) {
+    const bool isRestored = wasMinimized && !w.minimized && w.windowState != kMaximizedWindow;
+    const uint32_t before = isRestored ? uint32_t{kMinimizedWindow} : w.windowState;
+    if (now != before && (w.visible || before != kMaximizedWindow)) {
         WEvent event = MakeEvent(w.minimized ? weWindMinimize : weWindRestore, window);
-        event.size.programmatic = w.flags & (kMaximizing | kMinimizing) || IsHostChange();
-        event.size.previousState = static_cast<int32_t>(w.windowState);
+        event.size.programmatic = (w.flags & (kMaximizing | kMinimizing)) != 0;
+        event.size.previousState = static_cast<int32_t>(before);
         WSendEvent(&event);
         if (w.visible) w.windowState = now;
     }

@@ -102,11 +102,6 @@ void DestroyRegion(Region& region) {
     region = nullptr;
 }
 
-// The host may keep a window from showing at once.
-bool MayShow(WindHandle window) {
-    return !gWM.host || gWM.host->MayShow(window);
-}
-
 // Showing a floater must not take the keys away from a panel.
 void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
     XWindowAttributes attributes;
@@ -195,13 +190,12 @@ void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
     const bool otherWasActive = active && active != window;
     const HeldWindow held(window);
     if (otherWasActive) SendNotice(weDiscardDeferredEvents, active);
-    const bool atOnce = !held.IsGone() && MayShow(window);
-    if (atOnce && !IsFloaterOfGroup(w)) WShowFloaters(gWM.floatersHidden, modalContext);
+    if (!held.IsGone() && !IsFloaterOfGroup(w)) WShowFloaters(gWM.floatersHidden, modalContext);
     if (held.IsGone()) return;
     if (otherWasActive && IsFloaterOfGroup(w) && IsDocument(w))
         w.showPending = 1;
     else
-        WSetVisible(window, true, activate, previousStyle, atOnce);
+        WSetVisible(window, true, activate, previousStyle);
 }
 
 }  // namespace
@@ -283,7 +277,6 @@ void WDestroy(WindHandle window) {
         WAbortTracking();
     }
     if (w.xWindow && ((w.visible && WIsMaximized(window)) || (w.minimized && w.maximized))) {
-        const HostChangeScope change(true);
         const Rect normal = w.normalRect;
         w.minimized = 0;
         WSize(window, &normal, 0, 0);
@@ -381,8 +374,7 @@ void WHide(WindHandle window) {
     if (hadFocus) FocusNextWindow();
 }
 
-// atOnce: else the window counts as shown when the server says so.
-void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle, bool atOnce) {
+void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle) {
     window = WRealWind(window);
     if (!window) return;
     Wind_t& w = **window;
@@ -402,7 +394,7 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
     if (gWM.frontModal && (*gWM.frontModal)->style & kFrontModalStyle &&
         !((w.style | previousStyle) & kFrontModalStyle))
         activate = false;
-    if (atOnce) WSetVisibleState(window, true);
+    WSetVisibleState(window, true);
     if (activate && !held.IsGone()) WActivate(window, 1);
     if (activate && !held.IsGone()) SendMenuActivationEvent(window, 0, 0, false, nullptr);
 }
@@ -442,6 +434,11 @@ void WActivate(WindHandle window, uint32_t on) {
     window = WRealWind(window);
     if (!window) return;
     if (!on) return WSetActive(window, false);
+    if (!(*window)->visible) return;
+    if (gWM.frontModal && gWM.frontModal != window && IsDocument(**window)) {  // which keeps the keys
+        WRaise(window, false);
+        return;
+    }
     const HeldWindow held(window);
     const WindHandle active = WActiveDocWind(0);
     if (active && active != window && IsDocument(**window)) WSetActive(active, false);
@@ -583,7 +580,6 @@ MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible
         InsertWindow(window, WFrontWindowOfLayer(style));
         if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, fresh, cursor);
         CreateInputContext(w);
-        if (gWM.host) gWM.host->WindowReplaced(window, old, fresh);
     }
     if (isSetUp && !held.IsGone()) WSetPort(window);
     if (!held.IsGone()) SendNotice(weWindReplaced, window);

@@ -221,15 +221,6 @@ void WForgetCursor(int32_t cursor) {
         if ((*at)->cursor == cursor) ISetCursor(-1, at);
 }
 
-HostChangeScope::HostChangeScope(bool wanted) : m_host(wanted ? gWM.host : nullptr) {
-    if (m_host) m_host->BeginWindowChange();
-}
-HostChangeScope::~HostChangeScope() {
-    if (m_host && m_host == gWM.host) m_host->EndWindowChange();
-}
-void WSetWindowHost(WindowHost* host) {
-    gWM.host = host;
-}
 void WSetParentWindowForDialogs(unsigned long xWindow) {
     gWM.dialogParent = xWindow;
 }

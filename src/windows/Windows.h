@@ -28,9 +28,9 @@ enum WindowStyle : uint32_t {
 };
 
 enum WindowFlags : uint32_t {
-    kMaximizing = 0x4,  // the host asked for it, and the window manager has not answered yet
+    kMaximizing = 0x4,  // it was so when it was hidden, and the window manager has not answered yet
     kRestyling = 0x8,
-    kMinimizing = 0x10,  // the same as the first
+    kMinimizing = 0x10,  // or restoring it: the engine asked for it, and has no answer yet
     kDisabled = 0x20,
     kStyleUpdate = 0x40,  // asked for, before the next drawing
     kOtherStyleUpdate = 0x80,
@@ -185,21 +185,6 @@ void WAnchoredGlobalPoint(Point* out, uint32_t vertical, uint32_t horizontal, Wi
 // Around dialogs that other code runs.
 void WNativeDialogSetup();
 void WNativeDialogRestore();
-
-// Who looks after the panels' windows is told what happens to them, and asked.
-class WindowHost {
-public:
-    virtual void BeginWindowChange() = 0;
-    virtual void EndWindowChange() = 0;
-    virtual bool IsHostChange() = 0;  // it is changing a window itself
-    virtual bool MayShow(WindHandle window) = 0;
-    virtual bool AcceptsForCycling(WindHandle window) = 0;  // with Control and Tab
-    virtual void WindowReplaced(WindHandle window, unsigned long oldXWindow, unsigned long newXWindow) = 0;
-
-protected:
-    ~WindowHost() = default;
-};
-void WSetWindowHost(WindowHost* host);  // null: none
 
 // Of somebody else, for which the next modal windows are made.
 void WSetParentWindowForDialogs(unsigned long xWindow);

@@ -16,7 +16,6 @@ struct WMgrCore {
     int32_t port;             // the image through which windows are drawn on
     WindHandle afterModal;    // was clicked behind a modal window: raised when its turn has come
     WindHandle ignoresFocus;  // the next time that it is offered
-    WindowHost* host;
     int32_t nativeDialogs;
     int32_t cursor;              // over all windows; 0: their own
     unsigned long topLevel;      // X window that never shows: it stands for all others, and owns the selections
@@ -88,18 +87,6 @@ private:
     T m_after;
 };
 
-// What the host is told around changes that are not its own.
-class HostChangeScope {
-public:
-    explicit HostChangeScope(bool wanted);
-    ~HostChangeScope();
-    HostChangeScope(const HostChangeScope&) = delete;
-    HostChangeScope& operator=(const HostChangeScope&) = delete;
-
-private:
-    WindowHost* m_host;
-};
-
 Wind_t* WindowRecord(WindHandle window);  // null for none
 bool IsDocument(const Wind_t& w);
 bool IsFloaterOfGroup(const Wind_t& w);  // hidden and shown with the others
@@ -115,7 +102,7 @@ unsigned long HostCursor(const Wind_t& w);
 unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t style, WindHandle behind);
 void WListenToXWindow(unsigned long xWindow);  // of somebody else: to all that one of ours hears
 void WSetWindowLayer(unsigned long xWindow, uint32_t style);
-void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0, bool atOnce = true);
+void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0);
 void WSetVisibleState(WindHandle window, bool visible);
 void WSetActive(WindHandle window, bool active);
 WindHandle WRaise(WindHandle window, bool floaterOnly);

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "QXManager/LocaleInfo.h"
 #include "QXManager/TimeManager.h"
 
 class Zone {  // the process's time zone, as long as it lives
@@ -102,6 +103,23 @@ TEST(TimeFormat, WritesTimeStamps) {
     EXPECT_EQ(".999", Text("%3u", {~uint64_t{0}, 0}));
     EXPECT_FALSE(TimeFormat("%q").IsValid());
     EXPECT_FALSE(TimeFormat("%H%#").IsValid());
+}
+
+// As the locales of Germany, Italy, Catalonia, Egypt and Senegal have them.
+TEST(TimeFormat, TheFormatsOfPlacesAreUnderstood) {
+    const ATime128 time = At(2024, 3, 5, 7, 8, 9);
+    const struct {
+        const char *library, *text;
+    } kCases[] = {{"%a %d %b %Y %T %Z", "Tue 05 Mar 2024 07:08:09 UTC"},
+                  {"%a %-d %b %Y, %T", "Tue 5 Mar 2024, 07:08:09"},
+                  {"%-d/%-m/%y", "5/3/24"},
+                  {"%l:%M:%S %p", "7:08:09 AM"},
+                  {"%F %R %%", "2024-03-05 07:08 %"}};
+    for (const auto& test : kCases) {
+        const std::string format = FormatOfLibrary(test.library);
+        EXPECT_TRUE(TimeFormat(format).IsValid()) << format;
+        EXPECT_EQ(test.text, Text(format.c_str(), time)) << format;
+    }
 }
 
 TEST(TimeFormat, ReadsTimeStamps) {

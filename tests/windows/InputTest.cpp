@@ -62,7 +62,7 @@ TEST_F(InputTest, ClicksAreCountedWhereTheyAre) {
     EXPECT_EQ("a1:1:400 a2:1:400 ", click(1, 1000, 5));
     EXPECT_EQ(205, m_last.input.where.h);
     EXPECT_EQ(106, m_last.input.where.v);
-    EXPECT_EQ(21, m_last.input.globalWhere.h) << "no window manager has put a frame around it";
+    EXPECT_EQ(40, m_last.input.globalWhere.h) << "no window manager has put a frame around it";
     EXPECT_EQ("a1:1:c00 a2:1:c00 ", click(1, 1400, 7)) << "double";
     EXPECT_EQ("a1:1:1400 a2:1:400 ", click(1, 1800, 6)) << "third";
     EXPECT_EQ("a1:1:400 a2:1:400 ", click(1, 2400, 6)) << "too late";
@@ -73,6 +73,22 @@ TEST_F(InputTest, ClicksAreCountedWhereTheyAre) {
     EXPECT_EQ(1.0f, m_last.input.wheelDelta);
     EXPECT_EQ("a53:0:2 ", click(5, 2900, 20, ShiftMask));
     EXPECT_EQ(-5.0f, m_last.input.wheelDelta);
+}
+
+TEST_F(InputTest, AClickTellsWhereItsWindowIs) {
+    const WindHandle window = Make('a', 4);
+    Seen();
+    XEvent press = Button(window, ButtonPress, 1, 0, 1000);
+    press.xbutton.x_root = 105;
+    press.xbutton.y_root = 206;
+    XPutBackEvent(gDisplay, &press);
+    EXPECT_EQ("a1:1:400 ", Seen());
+    EXPECT_EQ(105, m_last.input.globalWhere.h);
+    EXPECT_EQ(206, m_last.input.globalWhere.v);
+    Rect place;
+    WGetContentRect(window, &place);
+    EXPECT_EQ(100, place.left);
+    EXPECT_EQ(200, place.top);
 }
 
 TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
@@ -121,10 +137,42 @@ TEST_F(InputTest, ModalWindowsComeFirst) {
     Key(behind, KeyPress, XK_a, 0, 10);
     EXPECT_EQ("M6:61:0 ", Seen());
     EXPECT_EQ(modal, WGetFocusWindow());
+    Make('b', kDecoratedStyle);  // a program opens a panel meanwhile
+    WActivate(behind, 1);
+    Seen();
+    EXPECT_EQ(modal, WGetFocusWindow());
+    EXPECT_TRUE(WIsActive(modal)) << "what is typed there goes on";
+    EXPECT_FALSE(WIsActive(behind));
     WDestroy(modal);
     Seen();
     Send(behind, Button(behind, ButtonPress, 1, 0, 10));
     EXPECT_EQ("a1:1:400 ", Seen());
+}
+
+TEST_F(InputTest, TabGoesFromWindowToWindowWhileControlIsHeld) {
+    const WindHandle c = Make('c', kDecoratedStyle), b = Make('b', kDecoratedStyle);
+    Seen();
+    const auto tab = [](uint32_t shift = 0) {
+        Key(WGetFocusWindow(), KeyPress, XK_Tab, ControlMask | shift, 10);
+        Pump();
+        return static_cast<char>(WGetRefCon(WGetFocusWindow()));
+    };
+    Make('a', kDecoratedStyle);
+    Make('f', kFloaterStyle | kDecoratedStyle);
+    Seen();
+    WActivate(b, 1);
+    Seen();
+    ASSERT_EQ("fbac", Order());
+    EXPECT_EQ('a', tab());
+    EXPECT_EQ('c', tab());
+    EXPECT_EQ('b', tab());
+    EXPECT_EQ("", Seen()) << "no window gets the key";
+    EXPECT_EQ('a', tab());
+    Key(c, KeyRelease, XK_Control_L, ControlMask, 20);
+    Seen();
+    EXPECT_EQ('b', tab()) << "the last one before";
+    const std::string last = Order().substr(3);
+    EXPECT_EQ(last[0], tab(ShiftMask));
 }
 
 TEST_F(InputTest, DeferredWindowsGetNoInput) {

@@ -117,6 +117,25 @@ TEST_F(WindowManagerTest, MaximizesMinimizesAndRestores) {
     EXPECT_TRUE(PumpUntil([&] { return Place(window) == before; })) << Place(window);
 }
 
+// Programs hide their panels in any state, and show them in another.
+TEST_F(WindowManagerTest, ShowsHiddenWindowsInTheStateThatIsAskedFor) {
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    Pump();
+    WMove(window, 70, 80);
+    const std::vector<int32_t> cases[] = {{kMaximizedWindow, kHiddenWindow, kNormalWindow},
+                                          {kMaximizedWindow, kHiddenWindow, kMinimizedWindow, kNormalWindow},
+                                          {kHiddenWindow, kMinimizedWindow, kMaximizedWindow, kNormalWindow}};
+    for (const auto& states : cases) {
+        for (const int32_t state : states) {
+            WSetWindowState(window, state, 1);
+            EXPECT_TRUE(PumpUntil([&] { return WGetWindowState(window) == state; }, 2000)) << state;
+            for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
+        }
+        EXPECT_TRUE(PumpUntil([&] { return Place(window) == "70,80 100x50"; }, 1000)) << Place(window);
+    }
+}
+
 TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
@@ -140,6 +159,29 @@ TEST_F(WindowManagerTest, AWindowThatTheUserMaximizedClosesWithItsOwnSize) {
     WDestroy(window);
     EXPECT_EQ(120, RectWidth(&(*window)->contentRect));
     EXPECT_EQ(70, RectHeight(&(*window)->contentRect));
+}
+
+// Programs are told of what the user does with their panels, and not of their own changes.
+TEST_F(WindowManagerTest, TellsWhoMinimizedAWindowAndWhoBroughtItBack) {
+    std::string told;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what == weWindMinimize || event->what == weWindRestore)
+            told += (event->what == weWindMinimize ? "minimized by " : "restored by ") +
+                    std::string(event->size.programmatic ? "engine " : "user ");
+        return 0;
+    };
+    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    Pump();
+    told.clear();
+    XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
+    ASSERT_TRUE(PumpUntil([&] { return WIsMinimized(window) && !WIsVisible(window); }));
+    XMapWindow(gDisplay, WGetXWindow(window));
+    ASSERT_TRUE(PumpUntil([&] { return !WIsMinimized(window) && WIsVisible(window); }));
+    EXPECT_EQ("minimized by user restored by user ", told);
+    told.clear();
+    WSetMinimized(window, true);
+    EXPECT_TRUE(PumpUntil([&] { return told == "minimized by engine "; })) << told;
 }
 
 // Programs whose panel is to be an icon while they run say so before the window has come to the screen.
