@@ -17,6 +17,7 @@
 #include "server/ServerTexts.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDFunction.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -81,13 +82,18 @@ MgErr TerminalsOf(const TDImpPtr& type, const VirtualInstrument& vi, TDImpPtr* t
 }
 
 // Decides whether the reference is strict: then it is reserved for calls at once.
-MgErr CheckType(const OpenRequest& request, const VirtualInstrument& vi, bool* isStrict) {
+MgErr CheckType(OpenRequest& request, const VirtualInstrument& vi, bool* isStrict) {
     *isStrict = false;
     TDImpPtr terminals;
     if (const MgErr err = TerminalsOf(request.type, vi, &terminals)) return err;
     if (!terminals) return kErrNone;
     constexpr uint32_t kAsForCalls = 0xA1000028;
-    if (terminals.CmpTD(vi.Settings().conPaneType, kAsForCalls)) return kErrOtherTerminals;
+    const TDImpPtr& pane = vi.Settings().conPaneType;
+    if (const uint32_t difference = terminals.CmpTD(pane, kAsForCalls)) {
+        if (difference == kTDPaneDiffers && FunctionPaneInfo(terminals) != FunctionPaneInfo(pane))
+            AddServerText(&request.errorText, kTextOtherPattern, {});
+        return kErrOtherTerminals;
+    }
     *isStrict = !(request.open & kOpenNotStrict);
     return kErrNone;
 }
