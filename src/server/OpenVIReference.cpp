@@ -105,14 +105,10 @@ bool HasOddNames(const PathRef& path) {
     return false;
 }
 
-// What other machines may have is said by a list of the context.
 MgErr CheckExported(uint64_t context, const std::string& name, Path path, const OpenRequest& request) {
     if (request.options & kLocalRequest || request.open & kOpenTrusted) return kErrNone;
     if (FIsAPath(path) && HasOddNames(PathRef(path))) return kErrForbidden;
-    const auto config = GetContextConfig(context);
-    const bool isServed = config->viCallsEnabled || config->viPropertiesEnabled;
-    return isServed && VIAccessAllowed(BuildVIAccessList(config->viAccess), name, path) ? MgErr{kErrNone}
-                                                                                        : MgErr{kErrForbidden};
+    return IsExportedVI(context, name, path) ? MgErr{kErrNone} : MgErr{kErrForbidden};
 }
 // They may have the VI, but perhaps not call it.
 MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
@@ -122,6 +118,12 @@ MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
 }
 
 }  // namespace
+
+bool IsExportedVI(uint64_t context, const std::string& name, Path path) {
+    const auto config = GetContextConfig(context);
+    const bool isServed = config->viCallsEnabled || config->viPropertiesEnabled;
+    return isServed && VIAccessAllowed(BuildVIAccessList(config->viAccess), name, path);
+}
 
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     request.ref = {};
