@@ -31,11 +31,12 @@ public:
     virtual int32_t DestroyNativeWindow(_XDisplay* display, unsigned long window) = 0;
     virtual int32_t DetachNativeWindow(_XDisplay* display, unsigned long window) = 0;
     virtual int32_t Reserved(uint64_t argument) = 0;
-    /* A panel opens: in which window; the two words are those of the program that opens it. 0: it takes the panel. */
+    /* A panel opens: in which window? The word is that of the program that opens it, or 0. 0: it takes the panel. A
+     * program may also name one of the windows; then this isn't asked. */
     virtual int32_t AttachWindowQuery(int32_t isPanel, uint64_t word, uint32_t vi, const char* path, ConstPStr name,
                                       unsigned long* window, uint64_t* reserved) = 0;
-    /* How the window behaves: 1 it can be resized, 2 the user can close it. */
-    virtual uint32_t WindowFlagsQuery(uint64_t word, uint32_t vi, const char* path, ConstPStr name) = 0;
+    /* What the panel is not to show in that window: 1 its menu bar, 2 its toolbar. */
+    virtual uint32_t WindowFlagsQuery(uint64_t window, uint32_t vi, const char* path, ConstPStr name) = 0;
     virtual void WindowStateNotice(uint32_t vi, const char* path, ConstPStr name, uint32_t state) = 0;
 
 protected:

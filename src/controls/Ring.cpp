@@ -127,12 +127,6 @@ int32_t StdRing::RingValueIndex(const void* value) const {
     return !showsAnItem ? kOtherValue : number < 0 && type.IsSigned() ? 0 : count - 1;
 }
 
-bool FindItemRing(BasicObject* object, StdRing** ring) {
-    const bool isRing = ObjIsKindOf(object, kRingClass) && static_cast<StdRing*>(object)->itemValues;
-    if (ring) *ring = isRing ? static_cast<StdRing*>(object) : nullptr;
-    return isRing;
-}
-
 SaveLoadErr StdRing::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     if (tag.id == SaveTag("ringSparseValues")) {
         const TDImpPtr type = SingleNumberType(this);

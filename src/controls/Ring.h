@@ -72,6 +72,3 @@ private:
     uint32_t DisabledItemsProperty(PropCall& call);
     uint32_t OtherValuesProperty(PropCall& call);
 };
-
-// The ring whose items an object has; false: none.
-bool FindItemRing(BasicObject* object, StdRing** ring);

@@ -1,5 +1,6 @@
 #include "panel/ObjectRefArrays.h"
 
+#include "editor/osupport.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Pane.h"
 #include "panel/PaneHierarchy.h"
@@ -44,6 +45,11 @@ void CollectPanelObjects(const ObjectHeap* heap, ListedObjects which, std::vecto
     PaneHWGetAllPanes panes;
     panes.Walk(heap);
     for (const Pane* const pane : panes.found) CollectObjects(pane->zPlaneList, which, found);
+}
+
+BasicObject* WithoutTypeDef(BasicObject* object) {
+    while (ObjIsKindOf(object, kTypeDefClass)) object = FindPart(object, kTypeDefControlPart);
+    return object;
 }
 
 uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, int32_t subType, int32_t index) {

@@ -16,6 +16,8 @@ void CollectObjects(const ObjList* list, ListedObjects which, std::vector<BasicO
 // Of all panes of a panel.
 void CollectPanelObjects(const ObjectHeap* heap, ListedObjects which, std::vector<BasicObject*>* found);
 
+BasicObject* WithoutTypeDef(BasicObject* object);  // the control that a type definition stands around
+
 // Answers a read; null objects have the reference 0. subType and index: of all of them, see GetObjRefnum. When one
 // fails the list is empty.
 uint32_t GiveObjRefs(const std::vector<BasicObject*>& objects, PropCall& call, int32_t subType = 0, int32_t index = -1);

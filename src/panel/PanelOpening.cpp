@@ -142,19 +142,21 @@ WindowPlan PlanWindow(const OHExtension& extension) {
 WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const PanelOpenOptions& options) {
     WindHandle window = options.window;
     OHExtension* const extension = HeapExtension(heap);
+    const bool isThere = window && WIsWindow(window);
+    const HostedWindow host =
+        isThere ? HostedWindow() : AttachPanelToHost(heap, options.hostWords[0], options.hostWords[1]);
+    SetHiddenByHost(heap, host.hidesMenuBar, host.hidesToolbar);
     const WindowLook look = ComputeWindowLook(heap);
     extension->winFlags = look.frame;
     const WindowPlan plan = PlanWindow(*extension);
     const auto refCon = reinterpret_cast<uint64_t>(heap);
-    if (window && WIsWindow(window)) {
+    if (isThere) {
         WSetRefCon(window, refCon);
         WSetHandler(window, PanelWindowProc);
     } else {
         uint8_t title[256];
         CToPStr(BuildVIWindowTitle(vi).c_str(), title);
-        const HostedWindow host = AttachPanelToHost(heap, {options.hostWords[0], options.hostWords[1]});
-        const uint32_t style = host.xWindow ? host.style : look.style;
-        window = WCreateEx(style, title, PanelWindowProc, &plan.place, 0, 0, refCon, host.xWindow);
+        window = WCreateEx(look.style, title, PanelWindowProc, &plan.place, 0, 0, refCon, host.xWindow);
     }
     if (!window) return nullptr;
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);

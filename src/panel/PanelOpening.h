@@ -9,7 +9,7 @@ struct PanelOpenOptions {
     bool show = true;             // and in front of the others; else it stays hidden, or where it is
     bool openWindow = true;       // else the panel is only loaded, and a window that it has may come to the front
     WindHandle window = nullptr;  // to be used for it; null for a new one
-    uint64_t hostWords[2] = {};   // by which a host knows the window that it has for the panel
+    uint64_t hostWords[2] = {};   // the X window of a host that it is to live in, and what the host is told without one
 };
 // Loads the panel when that has not happened, and opens its window. A panel within another one opens that one. False:
 // the VI has no panel, or there is no display. A master stays in memory as long as the panel of a clone is open.

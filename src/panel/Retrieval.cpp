@@ -12,6 +12,7 @@
 #include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
+#include "execsys/Reservations.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/PathRef.h"
@@ -113,6 +114,7 @@ int32_t NumberToStepFrom(const Retrieval& its) {
 void SetRetrieving(VirtualInstrument& vi, bool on) {
     const uint64_t state = vi.GetInstrState();
     SetVIFlagWord(vi, on ? state | viShowsLoggedData : state & ~viShowsLoggedData, VIWord::kInstrState);
+    UpdateCallersReservability(vi, on);  // a call would find the values of a record, and write over them
 }
 void RefreshWindow(ObjectHeap* heap) {
     SetVIWindowState(heap, kRefreshLook);

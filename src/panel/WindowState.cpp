@@ -34,6 +34,8 @@ enum DocWndFlags : uint32_t {
     kKeepsWindowState = 0x80,
     kHasRunLook = 0x100,  // the program has been seen to run
     kHidesMenuBar = 0x200,
+    kHostHidesMenuBar = 0x400,
+    kHostHidesToolbar = 0x800,
 };
 
 int32_t gChangesUnderWay;
@@ -225,12 +227,13 @@ WindowLook ComputeWindowLook(const ObjectHeap* heap) {
     // What is broken tells so by its buttons.
     uint16_t frame = vi->windowFlags & kOfPrograms;
     const DocWndRec* const record = WindowRecord(heap);
-    if (record && record->mFlags & kHidesMenuBar) frame &= ~uint16_t{kFrameMenuBar};
+    if (record && record->mFlags & (kHidesMenuBar | kHostHidesMenuBar)) frame &= ~uint16_t{kFrameMenuBar};
     // One that is suspended or paused goes on by its buttons, and so does one that shows what it has logged.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(vi);
     const bool standsStill = vi->GetExecState() == kVIRunsTopLevel || (debugger && debugger->StandsStill());
     if (standsStill || vi->GetInstrState() & viShowsLoggedData || IsVIBad(*vi, kAnyBadReason))
         frame |= kFrameStatePanel;
+    if (record && record->mFlags & kHostHidesToolbar) frame &= ~uint16_t{kFrameStatePanel};
     if (!(frame & kFrameMenuBar)) frame &= ~uint16_t{kFrameIconPane};
     return {frame, vi->windowKind};
 }
@@ -240,6 +243,12 @@ void ShowMenuBar(ObjectHeap* heap, bool show) {
     if (!record) return;
     record->mFlags = show ? record->mFlags & ~uint32_t{kHidesMenuBar} : record->mFlags | kHidesMenuBar;
     SetVIWindowState(heap, kRefreshLook);
+}
+
+void SetHiddenByHost(ObjectHeap* heap, bool menuBar, bool toolbar) {
+    uint32_t& flags = WindowRecord(heap)->mFlags;
+    flags &= ~uint32_t{kHostHidesMenuBar | kHostHidesToolbar};
+    flags |= (menuBar ? uint32_t{kHostHidesMenuBar} : 0) | (toolbar ? uint32_t{kHostHidesToolbar} : 0);
 }
 
 void SetVIWindowState(ObjectHeap* heap, WindowStateChange change) {

@@ -29,7 +29,8 @@ enum WindowStateChange : uint8_t {
 // Nothing happens without a window. Within another change it is put off, a refresh left out.
 void SetVIWindowState(ObjectHeap* heap, WindowStateChange change);
 
-void ShowMenuBar(ObjectHeap* heap, bool show);  // of a program that has one
+void ShowMenuBar(ObjectHeap* heap, bool show);                       // of a program that has one
+void SetHiddenByHost(ObjectHeap* heap, bool menuBar, bool toolbar);  // in the next window that opens
 
 // Window and buttons follow the program from now on; soon after it begins, ends or waits.
 void ShowRunState(VirtualInstrument& vi);

@@ -3,6 +3,7 @@
 
 #include "QXManager/Images.h"
 #include "archives/ArchiveReading.h"
+#include "archives/PseudoPaths.h"
 #include "archives/QXLibp.h"
 #include "libraries/ProjectData.h"
 #include "linker/LoadState.h"
@@ -31,11 +32,17 @@ static MgErr GiveText(const AppCall& call, int32_t index, Text& text) {
     return call.given.Give(index, words);
 }
 
+// The file that the program means, also by a symbolic path.
+static AutoPath FileOf(const AppCall& call) {
+    const Path path = call.given.GetPath(1);
+    return path ? AutoPath(ResolvePseudoPath(*path, call.application.context)) : AutoPath();
+}
+
 static MgErr GetFileVersion(const AppCall& call) {
     uint32_t version = 0;
     Text text;
     if (!call.given.Has(0) && !call.given.Has(2)) return kErrNone;
-    if (MgErr err = ReadSavedVersionAndText(call.given.GetPath(1), &version, text.Var())) return err;
+    if (MgErr err = ReadSavedVersionAndText(FileOf(call), &version, text.Var())) return err;
     call.given.Give(2, static_cast<int32_t>(version));
     return GiveText(call, 0, text);
 }
@@ -52,7 +59,7 @@ static MgErr GetFileText(const AppCall& call) {
         wanted.title = title;
     else
         wanted.description = description.Var();
-    if (MgErr err = ReadVIDocumentation(call.given.GetPath(1), wanted)) return err;
+    if (MgErr err = ReadVIDocumentation(FileOf(call), wanted)) return err;
     if (!wantsTitle) return GiveText(call, 2, description);
     return call.given.Give(2, std::string(reinterpret_cast<const char*>(title) + 1, title[0]));
 }
@@ -66,7 +73,7 @@ static MgErr GetFileHelp(const AppCall& call) {
     wanted.helpTag = tag.Var();
     wanted.helpText = text.Var();
     wanted.helpFlag = &flag;
-    if (MgErr err = ReadVIDocumentation(call.given.GetPath(1), wanted)) return err;
+    if (MgErr err = ReadVIDocumentation(FileOf(call), wanted)) return err;
     const QXDataPtr to = call.given.Value(2);
     if (to.data && (!to.type || to.type.IsPath()))
         if (MgErr err = PathRef(own).CopyToPath(static_cast<Path*>(to.data))) return err;
@@ -77,7 +84,7 @@ static MgErr GetFileHelp(const AppCall& call) {
 static MgErr GetFileRevision(const AppCall& call) {
     uint32_t revision = 0;
     if (!call.given.Has(2)) return kErrNone;
-    const MgErr err = ReadVIRevision(call.given.GetPath(1), &revision);
+    const MgErr err = ReadVIRevision(FileOf(call), &revision);
     if (!err) call.given.Give(2, static_cast<int32_t>(revision));
     return err;
 }
@@ -85,7 +92,7 @@ static MgErr GetFileRevision(const AppCall& call) {
 static MgErr GetFileOwners(const AppCall& call) {
     if (!call.given.Has(2)) return kErrNone;
     uint32_t file = 0;
-    if (const MgErr err = OpenVIResFile(call.given.GetPath(1), &file)) return err;
+    if (const MgErr err = OpenVIResFile(FileOf(call), &file)) return err;
     QualifiedName owners;
     const MgErr err = ReadVIOwners(file, &owners);
     CloseArchive(file, 0);

@@ -24,6 +24,7 @@
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
+#include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
 #include "windows/Selections.h"
 #include "windows/Windows.h"
@@ -71,11 +72,14 @@ MgErr GiveVIRef(const Call& call, MgErr err, const OpenRequest& open) {
     return err;
 }
 MgErr OpenVIByPath(const Call& call) {
+    constexpr uint32_t kAsTool = 2317;
     const Path path = call.given.GetPath(1);
     if (!path) return kErrBadArg;
     OpenRequest open;
     open.open = kOpenNoDialogsAtAll | static_cast<uint32_t>(call.given.Number(2));
-    return GiveVIRef(call, call.application.OpenVIRefByPath(path, open), open);
+    const MgErr err = call.application.OpenVIRefByPath(path, open);
+    if (!err && call.request.id == kAsTool) open.ref->VI()->flags2 |= vi2ApartFromCallers;
+    return GiveVIRef(call, err, open);
 }
 MgErr OpenVIByName(const Call& call) {
     if (!call.given.Has(0)) return kErrNone;

@@ -200,7 +200,7 @@ MgErr AllApplications(const Access& at) {
     return kErrNone;
 }
 MgErr VIsInMemory(const Access& at) {
-    constexpr uint32_t kOutsideHierarchies = 30;
+    constexpr uint32_t kAll = 8, kOutsideHierarchies = 30;
     constexpr VIFlags kNotListed = MakeVIFlags(0x40000);
     const bool wantsFlagged = at.entry.id != kOutsideHierarchies;
     if (!wantsFlagged) UpdateVIInUseMarks();
@@ -210,8 +210,10 @@ MgErr VIsInMemory(const Access& at) {
         const bool isListed =
             IsStandardLikeVI(kind) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI;
         const bool isFlagged = bool(vi->flags2 & vi2InFlaggedHierarchy);
-        if (isListed && !vi->IsClone() && !(vi->flags & kNotListed) && (wantsFlagged || !isFlagged))
-            names.push_back(GetVIDisplayName(vi));
+        if (!isListed || vi->IsClone() || vi->flags & kNotListed || (!wantsFlagged && isFlagged)) continue;
+        const std::string name = GetVIDisplayName(vi);
+        if (at.entry.id == kAll || IsExportedVI(at.application.context, name, vi->Identity().GetPath()))
+            names.push_back(name);
     }
     return GiveTexts(at.Value(), names);
 }

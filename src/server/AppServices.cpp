@@ -129,19 +129,17 @@ struct HostedVI {
 
 }  // namespace
 
-HostedWindow AttachPanelToHost(const ObjectHeap* panel, const HostPlace& place) {
+HostedWindow AttachPanelToHost(const ObjectHeap* panel, unsigned long xWindow, uint64_t word) {
     const VirtualInstrument* const vi = HeapGetVI(panel);
-    const Held<IAssimilatedWindowProvider> provider =
-        place.word || place.context ? ProviderFor(vi) : Held<IAssimilatedWindowProvider>();
-    HostedWindow window;
-    if (!provider) return window;
+    const Held<IAssimilatedWindowProvider> provider = ProviderFor(vi);
+    if (!provider) return {xWindow};
     const HostedVI its(*vi);
     uint64_t reserved = 0;
-    if (provider->AttachWindowQuery(1, place.word, its.number, its.PathText(), its.name, &window.xWindow, &reserved))
+    if (!xWindow && provider->AttachWindowQuery(1, word, its.number, its.PathText(), its.name, &xWindow, &reserved))
         return {};
-    const uint32_t flags = provider->WindowFlagsQuery(place.context, its.number, its.PathText(), its.name);
-    window.style = (flags & 1 ? uint32_t{kResizableStyle} : 0) | (flags & 2 ? uint32_t{kCloseBoxStyle} : 0);
-    return window;
+    if (!xWindow) return {};
+    const uint32_t flags = provider->WindowFlagsQuery(xWindow, its.number, its.PathText(), its.name);
+    return {xWindow, (flags & 1) != 0, (flags & 2) != 0};
 }
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state) {
     if (Services().empty()) return;

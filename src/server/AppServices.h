@@ -4,14 +4,12 @@
 
 class ObjectHeap;
 
-struct HostPlace {  // what a program says of the window that its host has for a panel
-    uint64_t word = 0, context = 0;
-};
 struct HostedWindow {
     unsigned long xWindow = 0;  // 0: the panel has a window of its own
-    uint32_t style = 0;
+    bool hidesMenuBar = false, hidesToolbar = false;
 };
-HostedWindow AttachPanelToHost(const ObjectHeap* panel, const HostPlace& place);
+// xWindow: the one that a program wants it to live in; for 0 the host is asked, which gets the word.
+HostedWindow AttachPanelToHost(const ObjectHeap* panel, unsigned long xWindow, uint64_t word);
 enum class HostedState : uint32_t { kNormal = 1, kMinimized = 2, kMaximized = 3, kClosed = 4 };
 void TellHostOfWindow(const ObjectHeap* panel, HostedState state);
 void ForgetAppServices(uint64_t context);  // its services end

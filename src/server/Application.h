@@ -37,6 +37,9 @@ public:
     void Dump(const char* title) const override;
 };
 
+// Whether other machines may have the VI.
+bool IsExportedVI(uint64_t context, const std::string& name, Path path);
+
 // Whether a reference of one type may be taken for one of the other: they are the same, or the target's class is an
 // ancestor of the source's.
 bool TypeCastCompatible(const TDImpPtr& target, const TDImpPtr& source);

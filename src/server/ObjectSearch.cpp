@@ -19,6 +19,8 @@ constexpr MgErr kErrNoSuchObject = 1054, kErrNoClass = 1056;
 // What lies in an object, the frontmost first.
 std::vector<BasicObject*> ContentOf(BasicObject* object) {
     std::vector<BasicObject*> found;
+    object = WithoutTypeDef(object);
+    if (!object) return found;
     if (object == HeapExtension(object->heap)->root)
         CollectPanelObjects(object->heap, ListedObjects::kAll, &found);
     else if (ObjIsKindOf(object, kClusterClass))

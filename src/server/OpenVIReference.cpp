@@ -17,6 +17,7 @@
 #include "server/ServerTexts.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDFunction.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -81,13 +82,18 @@ MgErr TerminalsOf(const TDImpPtr& type, const VirtualInstrument& vi, TDImpPtr* t
 }
 
 // Decides whether the reference is strict: then it is reserved for calls at once.
-MgErr CheckType(const OpenRequest& request, const VirtualInstrument& vi, bool* isStrict) {
+MgErr CheckType(OpenRequest& request, const VirtualInstrument& vi, bool* isStrict) {
     *isStrict = false;
     TDImpPtr terminals;
     if (const MgErr err = TerminalsOf(request.type, vi, &terminals)) return err;
     if (!terminals) return kErrNone;
     constexpr uint32_t kAsForCalls = 0xA1000028;
-    if (terminals.CmpTD(vi.Settings().conPaneType, kAsForCalls)) return kErrOtherTerminals;
+    const TDImpPtr& pane = vi.Settings().conPaneType;
+    if (const uint32_t difference = terminals.CmpTD(pane, kAsForCalls)) {
+        if (difference == kTDPaneDiffers && FunctionPaneInfo(terminals) != FunctionPaneInfo(pane))
+            AddServerText(&request.errorText, kTextOtherPattern, {});
+        return kErrOtherTerminals;
+    }
     *isStrict = !(request.open & kOpenNotStrict);
     return kErrNone;
 }
@@ -99,14 +105,10 @@ bool HasOddNames(const PathRef& path) {
     return false;
 }
 
-// What other machines may have is said by a list of the context.
 MgErr CheckExported(uint64_t context, const std::string& name, Path path, const OpenRequest& request) {
     if (request.options & kLocalRequest || request.open & kOpenTrusted) return kErrNone;
     if (FIsAPath(path) && HasOddNames(PathRef(path))) return kErrForbidden;
-    const auto config = GetContextConfig(context);
-    const bool isServed = config->viCallsEnabled || config->viPropertiesEnabled;
-    return isServed && VIAccessAllowed(BuildVIAccessList(config->viAccess), name, path) ? MgErr{kErrNone}
-                                                                                        : MgErr{kErrForbidden};
+    return IsExportedVI(context, name, path) ? MgErr{kErrNone} : MgErr{kErrForbidden};
 }
 // They may have the VI, but perhaps not call it.
 MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
@@ -116,6 +118,12 @@ MgErr CheckCalls(const VirtualInstrument& vi, const OpenRequest& request) {
 }
 
 }  // namespace
+
+bool IsExportedVI(uint64_t context, const std::string& name, Path path) {
+    const auto config = GetContextConfig(context);
+    const bool isServed = config->viCallsEnabled || config->viPropertiesEnabled;
+    return isServed && VIAccessAllowed(BuildVIAccessList(config->viAccess), name, path);
+}
 
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
     request.ref = {};

@@ -628,7 +628,7 @@ MgErr PaneData(const Access& at) {
     if (!pane || !pane.IsFunction() || !pane.NumElts()) return kErrGeneric;
     if (!value.type.IsCluster() || value.type.NumElts() != 4) return kErrBadArg;
     const PaneCode code = FunctionPaneInfo(pane);
-    const int32_t numbers[] = {code.PatternNumber(), code.Modifier(), int32_t{kTCFunction}};
+    const int32_t numbers[] = {code.PatternNumber(), code.Modifier(), kTCFunction | FunctionFlags(pane)};
     for (int32_t i = 0; i < 3; i++) value.Element(i).SetInt32(numbers[i]);
     QXDataPtr terminals = value.Element(3);
     if (!terminals.type.IsArray()) return kErrBadArg;

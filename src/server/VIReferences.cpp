@@ -106,8 +106,11 @@ static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
         if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     }
+    constexpr uint64_t kNotReservable = 0x400800;
+    if (vi.GetInstrState() & kNotReservable) return kErrVIIsBusy;
     if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrBroken;
-    return vi.GetExecState() & kVIRuns && !vi.IsReentrant() ? MgErr{kErrVIIsBusy} : MgErr{kErrNone};
+    const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsReserved)) == kVIRuns;  // not suspended in a call
+    return runsByItself && !vi.IsReentrant() ? MgErr{kErrVIIsBusy} : MgErr{kErrNone};
 }
 
 static MgErr SetUpDirectCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup* calls) {

@@ -2,7 +2,9 @@
 // and what there is to say of each terminal.
 #include <functional>
 
+#include "controls/Array.h"
 #include "controls/Cluster.h"
+#include "controls/ComboBox.h"
 #include "controls/Ring.h"
 #include "data/XMLDataWriter.h"
 #include "editor/osupport.h"
@@ -115,10 +117,17 @@ BasicObject* ControlOf(const VirtualInstrument& vi, const PictureTerminal& termi
 }
 std::vector<std::string> ItemsOf(BasicObject* control) {
     std::vector<std::string> items;
-    StdRing* ring = nullptr;
-    if (!control || !FindItemRing(control, &ring) || !ring->ItemText() || !ring->ItemText()->buf) return items;
-    const uint8_t* at = (*ring->ItemText()->buf)->str;
-    for (int32_t i = 0; i < ring->ItemText()->TextCount(); i++, at += 1 + *at)
+    control = WithoutTypeDef(control);
+    if (ObjIsKindOf(control, kComboBoxClass)) {
+        for (const TextItem& item : static_cast<const StdComboBox*>(control)->GetComboItems())
+            items.push_back(item.name);
+        return items;
+    }
+    const MultiLabel* const texts =
+        ObjIsKindOf(control, kRingClass) ? static_cast<const StdRing*>(control)->ItemText() : nullptr;
+    if (!texts || !texts->buf) return items;
+    const uint8_t* at = (*texts->buf)->str;
+    for (int32_t i = 0; i < texts->TextCount(); i++, at += 1 + *at)
         items.emplace_back(reinterpret_cast<const char*>(at) + 1, *at);
     return items;
 }
@@ -131,14 +140,13 @@ struct Detail {
     BasicObject* object;
 };
 void CollectDetails(BasicObject* object, std::vector<std::string> names, std::vector<Detail>* found) {
-    if (ObjIsKindOf(object, kTypeDefClass))
-        if (BasicObject* const inner = FindPart(object, kTypeDefControlPart)) object = inner;
     if (ObjIsKindOf(object, kFPDCOClass)) object = static_cast<FPDCO*>(object)->ddo;
     if (!ObjIsKindOf(object, kDDOClass)) return;
     const TDImpPtr type = ObjGetTDR(object);
     names.push_back(DDOName(object));
-    StdRing* ring = nullptr;
-    if (type.HasTypedef() || FindItemRing(object, &ring)) found->push_back({type, names, object});
+    object = WithoutTypeDef(object);
+    if (type.HasTypedef() || ObjIsKindOf(object, kRingClass)) found->push_back({type, names, object});
+    if (ObjIsKindOf(object, kArrayClass)) CollectDetails(static_cast<IndexArray*>(object)->Element(), names, found);
     if (!ObjIsKindOf(object, kClusterClass)) return;
     const ObjList* const elements = static_cast<const StdCluster*>(object)->ddoList;
     for (int32_t i = 0; elements && i < elements->count; i++) CollectDetails(elements->At(i), names, found);
@@ -153,8 +161,9 @@ MgErr GiveDetail(const QXDataPtr& entry, const Detail& detail, const VirtualInst
         } else if (to.type.IsArray() && GetEltTDRFromContainer(to.type).IsString()) {
             err = GiveTexts(to, std::exchange(hasNames, true) ? ItemsOf(detail.object) : detail.names);
         } else if (to.type.IsArray() && GetEltTDRFromContainer(to.type).IsNumeric()) {
-            StdRing* ring = nullptr;
-            const int32_t count = FindItemRing(detail.object, &ring) ? ring->RingItemCount() : 0;
+            const StdRing* const ring =
+                ObjIsKindOf(detail.object, kRingClass) ? static_cast<const StdRing*>(detail.object) : nullptr;
+            const int32_t count = ring ? ring->RingItemCount() : 0;
             err = to.SetArraySize(count);
             for (int32_t item = 0; item < count && !err; item++) {
                 const void* const own = ring->RingItemValue(item);

@@ -75,7 +75,7 @@ MgErr CloseItsPanel(VIRef& ref, MethodRequest&) {
     ClosePanel(HeapGetTop(vi.GetFPHeap()));
     return kErrNone;
 }
-// The two words are for the host that has a window for it.
+// In a window of the host, whose number is one of the two words.
 MgErr OpenPanelForHost(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);
     const auto word = [&](int32_t i) {

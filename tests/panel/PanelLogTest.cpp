@@ -170,8 +170,11 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     ASSERT_TRUE(OpenFrontPanel(&vi, true));
     WindowsFixture::Pump();
     const auto shown = [&vi] { return *static_cast<int32_t*>(vi.FPData().GetOperateDataPtr(0)); };
+    LoadedVI caller(Count, {});
+    caller.Init({program.get()});
     StartRetrieval(vi);
     ASSERT_TRUE(IsRetrieving(vi));
+    EXPECT_EQ(1000, caller.vi.Execution().Go()) << "it would write over what is shown";
     EXPECT_EQ(1, shown());
     ShowRecord(vi, 99);
     EXPECT_EQ(3, RetrievedRecord(vi));
@@ -205,7 +208,9 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     ClosePanel(heap);
     WindowsFixture::Pump();
     EXPECT_FALSE(IsRetrieving(vi));
+    EXPECT_EQ(kVIIsIdle, caller.vi.GetExecState());
     EXPECT_EQ("5 run 5", Read(3));
+    program->vi.Settings().callers.Remove(&caller.vi);
 }
 
 class LogChoiceThreadTest : public DialogUserTest {};

@@ -9,6 +9,7 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
+#include "panel/WindowAreas.h"
 #include "qxrt/HostWindows.h"
 #include "server/References.h"
 #include "windows/Windows.h"
@@ -37,18 +38,20 @@ public:
     int32_t AttachWindowQuery(int32_t, uint64_t word, uint32_t, const char*, ConstPStr, unsigned long* window,
                               uint64_t*) override {
         if (onQuery) onQuery();
-        *window = word;
-        return word != offered;
+        *window = offered;
+        return word != wantedWord;
     }
-    uint32_t WindowFlagsQuery(uint64_t, uint32_t, const char*, ConstPStr) override {
+    uint32_t WindowFlagsQuery(uint64_t window, uint32_t, const char*, ConstPStr) override {
         EXPECT_NE(0u, references) << "it may have gone";
-        return 1;
+        EXPECT_EQ(offered, window);
+        return hides;
     }
     void WindowStateNotice(uint32_t, const char*, ConstPStr name, uint32_t state) override {
         notices += StrOf(name) + std::to_string(state);
     }
     std::function<void()> onQuery;
-    uint32_t references = 0;
+    uint32_t references = 0, hides = 0;
+    uint64_t wantedWord = 0;
     unsigned long offered = 0, detached = 0;
     std::string notices;
 };
@@ -86,11 +89,14 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     LoadPanelOf(*vi, 0);
     PanelOpenOptions options;
     options.hostWords[0] = host.offered;
+    vi->windowFlags = kFrameMenuBar | kFrameStatePanel;
+    host.hides = 1;
     XMapWindow(gDisplay, host.offered);
     ASSERT_TRUE(OpenFrontPanel(vi, options));
     const WindHandle window = HeapGetWindow(vi->GetFPHeap());
     EXPECT_EQ(host.offered, WGetXWindow(window));
     EXPECT_TRUE(WIsAssimilated(window));
+    EXPECT_EQ(kFrameStatePanel, HeapExtension(vi->GetFPHeap())->winFlags) << "the host has a menu bar of its own";
     XResizeWindow(gDisplay, host.offered, 200, 100);
     Pump();
     EXPECT_TRUE(WIsVisible(window));
@@ -109,10 +115,9 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
 
     // It may end while it is asked.
     ASSERT_EQ(0, Ask([&] { return QXGetAppServices(application, &host, &services); }));
-    host.offered = 0;
     host.onQuery = [&] { EXPECT_EQ(0, Ask([&] { return services->Uninitialize(0); })); };
     options.hostWords[0] = 0;
-    options.hostWords[1] = 1;
+    options.hostWords[1] = host.wantedWord = 1;
     EXPECT_TRUE(OpenFrontPanel(vi, options));
     EXPECT_EQ(0u, host.references);
     ClosePanel(vi->GetFPHeap());

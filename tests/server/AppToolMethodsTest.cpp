@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "ConfigFixture.h"
+#include "archives/PseudoPaths.h"
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "mgcore/MemoryManager.h"
@@ -70,7 +71,8 @@ TEST_F(AppToolMethodsTest, PicturesBecomeFiles) {
 }
 
 TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
-    constexpr uint32_t kTag = 2180, kTagNames = 2198, kIsLoadable = 2138, kVersion = 2158, kResolvePath = 2044;
+    constexpr uint32_t kTag = 2180, kTagNames = 2198, kIsLoadable = 2138, kVersion = 2158, kResolvePath = 2044,
+                       kFileVersion = 2041;
     PathRef path = P(folder / "tagged.vi");
     TagDataTable tags;
     QxVariant value;
@@ -111,6 +113,13 @@ TEST_F(AppToolMethodsTest, FilesTellTheirTags) {
     EXPECT_EQ(1, Call(kResolvePath, {{}, where, {name.type, name.data}})) << "a text can't take a path";
     uint32_t version = 0;
     EXPECT_NE(0, Call(kVersion, {{}, where, {GetUInt32TDR(), &version}})) << "it is no project";
+
+    EXPECT_EQ(0, ReadPseudoPathRemapFile(P(folder.Write("map", "<resource>/its==>" + (folder / "") + "\n"))));
+    PathRef symbolic = P("/<resource>/its/tagged.vi");
+    its = &symbolic;
+    EXPECT_EQ(0, Call(kFileVersion, {{}, where, {GetUInt32TDR(), &version}}));
+    EXPECT_EQ(0x22308000u, version);
+    ClearPseudoPathCaches();
     PathRef missing = P(folder / "missing.vi");
     its = &missing;
     EXPECT_EQ(0, Call(kIsLoadable, {{}, where, {GetBooleanTDR(), &isThere}}));

@@ -7,23 +7,32 @@
 #include "QXManager/TextRecord.h"
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
+#include "controls/Array.h"
 #include "controls/Boolean.h"
+#include "controls/Cluster.h"
 #include "controls/Refnum.h"
+#include "controls/Ring.h"
 #include "controls/TabControl.h"
+#include "controls/TypeDef.h"
 #include "events/EventCallbacks.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
+#include "panel/TextOnPanel.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
+#include "server/MethodCalls.h"
 #include "server/NodePrograms.h"
 #include "server/References.h"
 #include "tables/Listbox.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "undo/Transactions.h"
@@ -261,13 +270,13 @@ TEST_F(PropertyNodesThreadTest, ReferencesAreMadeAndReleasedOnSeveralThreads) {
 
 TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
     constexpr int32_t kBooleanClassId = 8, kNumericClassId = 17;
-    const char* const names[] = {"Start", "Stop"};
-    for (int32_t i = 0; i < 2; i++) {
-        auto* const label = AddPart<Label>(booleans[i], kLabelClass, kLabelPart, {0, 0, 10, 40});
-        const auto* const text = reinterpret_cast<const uint8_t*>(names[i]);
-        const auto length = int32_t(std::strlen(names[i]));
-        label->textRec = TNew(&label->bounds, 0, text, length, 1, 0, 0xFFFFFF);
-    }
+    const auto nameIt = [](DDO* control, const char* name) {
+        auto* const label = AddPart<Label>(control, kLabelClass, kLabelPart, {0, 0, 10, 40});
+        const auto* const text = reinterpret_cast<const uint8_t*>(name);
+        label->textRec = TNew(&label->bounds, 0, text, int32_t(std::strlen(name)), 1, 0, 0xFFFFFF);
+    };
+    nameIt(booleans[0], "Start");
+    nameIt(booleans[1], "Stop");
     const Held<AppRefCore> application = ApplicationOf(*context);
     OpenRequest open;
     ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
@@ -333,6 +342,73 @@ TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
     ASSERT_TRUE(ObjListRemove(shown, booleans[1]->owner));
     ASSERT_EQ(0, ObjListInsert(&shown, tabs, ObjList::kAtEnd));
     EXPECT_EQ(booleans[1], find(FindObjRequest::kByName, {"Stop"}, 0, kBooleanClassId).second);
+
+    // And in a cluster that has a type definition.
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(heap)->root);
+    auto* const definition = AddControl<TypeDef>(root, kTypeDefClass, GetBooleanTDR(), {70, 10, 90, 60});
+    auto* const cluster = AddPart<StdCluster>(definition, kClusterClass, kTypeDefControlPart, {70, 10, 90, 60});
+    auto* const element = AddPart<StdBool>(cluster, kBooleanClass, 0, {70, 10, 90, 60});
+    nameIt(definition, "Both");
+    nameIt(element, "Pause");
+    cluster->ddoList = NewObjList(heap, 0);
+    ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+    EXPECT_EQ(element, find(FindObjRequest::kByNames, {"Both", "Pause"}, 0, kBooleanClassId).second);
+    EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
+}
+
+// What the rings in a terminal offer, wherever they lie: here both have a type definition, and one is in an array.
+TEST_F(PropertyNodesThreadTest, CallersLearnTheItemsOfRings) {
+    constexpr uint32_t kDescribe = 1046, kDescribeWithDetails = 1188;
+    constexpr Rect kPlace = {70, 10, 90, 60};
+    const auto nameIt = [](DDO* control, const char* name) {
+        AddText(control, kLabelPart, {0, 0, 10, 40})
+            ->SetText(reinterpret_cast<const uint8_t*>(name), int32_t(std::strlen(name)));
+    };
+    const auto fill = [&](TypeDef* definition) {
+        nameIt(definition, "Mode");
+        auto* const ring = AddPart<StdRing>(definition, kRingClass, kTypeDefControlPart, kPlace);
+        definition->typeDesc = ring->typeDesc = AddTypeToVI(ring->heap, GetInt32TDR());
+        auto* const items = AddPart<MultiLabel>(ring, kMultiLabelClass, kRingTextPart, kPlace);
+        EXPECT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
+        EXPECT_EQ(0, items->SetEntry(0, "slow"));
+        EXPECT_EQ(0, items->SetEntry(1, "fast"));
+        EXPECT_EQ(0, ring->SyncRingItemCount());
+    };
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(booleans[0]->heap)->root);
+    auto* const array = AddControl<IndexArray>(root, kArrayClass, MakeArrayTD(1, GetInt32TDR()), kPlace);
+    auto* const inArray = AddPart<TypeDef>(array, kTypeDefClass, 0, kPlace);
+    auto* const alone = AddControl<TypeDef>(root, kTypeDefClass, GetInt32TDR(), kPlace);
+    array->element = inArray;
+    nameIt(array, "Modes");
+    fill(inArray);
+    fill(alone);
+    for (StdBool* const one : booleans) static_cast<FPDCO*>(one->owner)->conNum = -1;
+    static_cast<FPDCO*>(array->owner)->conNum = 0;
+    static_cast<FPDCO*>(alone->owner)->conNum = 1;
+
+    OpenRequest open;
+    ASSERT_EQ(0, OpenVIRefCore(program->vi, open));
+    const TDImpPtr texts = MakeArrayTD(1, GetStringTDR()), entry = (MakeClusterTD() << texts << texts).Canonical();
+    const auto ask = [&](uint32_t method, size_t parameter, const TDImpPtr& list) {
+        QXLocalValue answer(MakeArrayTD(1, (MakeClusterTD() << list).Canonical()));
+        std::vector<MethodParameter> given(12);
+        given[parameter] = {answer.type, answer.data};
+        CalledMethod call(method, given);
+        EXPECT_EQ(0, open.ref->owner->VIDoMethod(*open.ref, call));
+        std::string all;
+        const std::function<void(const QXDataPtr&)> add = [&](const QXDataPtr& value) {
+            std::string text;
+            if (value.type.IsString() && !value.GetString(&text)) all += text + " ";
+            const auto parts = int32_t(value.type.IsArray()     ? value.ArrayElementCount()
+                                       : value.type.IsCluster() ? value.type.NumElts()
+                                                                : 0);
+            for (int32_t i = 0; i < parts; i++) add(value.Element(i));
+        };
+        add(answer);
+        return all;
+    };
+    EXPECT_EQ("slow fast ", ask(kDescribe, 11, texts));
+    EXPECT_EQ("Modes Mode slow fast Mode slow fast ", ask(kDescribeWithDetails, 10, MakeArrayTD(1, entry)));
     EXPECT_EQ(0, VIRefRelease(open.ref->refnum));
 }
 

@@ -3,6 +3,7 @@
 
 #include "IO/NameProvider.h"
 #include "TempFolder.h"
+#include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "dataformats/JSONTree.h"
 #include "debugger/VIDebugger.h"
@@ -462,6 +463,19 @@ TEST_F(VIMethodsThreadTest, TheApplicationTellsOfItself) {
     EXPECT_TRUE(ResolveVIRef(number));
     EXPECT_EQ(0, VIRefRelease(number));
     EXPECT_EQ(1036, call(2475, {}));
+
+    // Of the VIs in memory, other machines may have those that the settings say.
+    constexpr uint32_t kAll = 8, kExported = 28;
+    QXLocalArray names(kTCString);
+    ContextConfig config = *GetContextConfig(*context);
+    for (const bool isExported : {true, false}) {
+        config.viAccess = {isExported ? "+*" : "-Twice.vi"};
+        SetContextConfig(*context, ContextConfig(config));
+        EXPECT_EQ(0, read(kAll, names.type, names.data));
+        EXPECT_EQ(1, names.ArrayElementCount());
+        EXPECT_EQ(0, read(kExported, names.type, names.data));
+        EXPECT_EQ(isExported, names.ArrayElementCount());
+    }
 }
 
 // Translators' texts for several VIs at once. What is no VI of this application gets its own error.

@@ -49,6 +49,19 @@ TEST_F(VIReferencesThreadTest, AreOpenedOnlyAsTheVIAllows) {
     }
     EXPECT_EQ(1, plain.vi.purgeHoldCount) << "that of the test";
     EXPECT_EQ(kVIIsIdle, plain.vi.GetExecState());
+    // It can be called while it is suspended in another call, but not while it runs by itself, or shows old records.
+    const struct {
+        uint32_t execState;
+        uint64_t instrState;
+        MgErr expected;
+    } kStates[] = {{kVIRuns, 0, 1000}, {kVIRunsTopLevel, 0, 0}, {kVIIsIdle, 0x800, 1000}};
+    for (const auto& [execState, instrState, expected] : kStates) {
+        plain.vi.SetInstrState(instrState);
+        plain.vi.Execution().SetExecState(execState);
+        VIRefRelease(Open(plain, 0, own, expected));
+        plain.vi.SetInstrState(0);
+        plain.vi.Execution().SetExecState(kVIIsIdle);
+    }
     LoadedVI nowhere(Twice, {}, {}, {}, "Nowhere.vi", *context);
     EXPECT_EQ(0u, Open(nowhere, 0, {}, 1004));
 }
