@@ -209,15 +209,14 @@ MenuChange Pack(const DeleteMenuItemsBlock& block) {
 MenuChange Pack(const MenuItemInfoBlock& block) {
     MenuChange change{MenuChange::kItemInfo};
     PutText(Trimmed(block.tag), &change.items);
-    const bool present[] = {block.name != nullptr, block.enabled != nullptr, block.checked != nullptr,
-                            block.key != nullptr};
+    MenuShortcut key = {};
+    const bool hasKey = block.key && ShortcutFromCluster(*block.key, &key);  // else it changes nothing here, too
+    const bool present[] = {block.name != nullptr, block.enabled != nullptr, block.checked != nullptr, hasKey};
     std::copy(std::begin(present), std::end(present), change.isPresent);
     if (block.name) PutText(LStrHandleToStdString(block.name), &change.items);
     if (block.enabled) change.items += static_cast<char>(*block.enabled);
     if (block.checked) change.items += static_cast<char>(*block.checked);
-    MenuShortcut key = {};
-    if (block.key) {
-        ShortcutFromCluster(*block.key, &key);
+    if (hasKey) {
         const uint32_t words[] = {key.virtualKey & 0xFFFF, key.character, key.menuModifiers | key.otherModifiers};
         change.items.append(reinterpret_cast<const char*>(words), sizeof words);
     }
