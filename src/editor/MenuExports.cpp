@@ -17,8 +17,7 @@ MgErr RTMGetMenuItemString(const uint32_t* menu, LStrHandle tag, uint8_t marked,
         const MenuTreeLock lock;
         MenuRef* const ref = ResolveMenuRef(*menu);
         int32_t position = 0;
-        const BaseMenu* const found =
-            ref ? FindRTMItem(ref->GetMenu(false), LStrHandleToStdString(tag), &position) : nullptr;
+        const BaseMenu* const found = ref ? FindRTMItem(ref->GetMenu(false), Trimmed(tag), &position) : nullptr;
         if (!found) return kErrBadArg;
         MenuGetItemText(found, position, name, marked);
     }

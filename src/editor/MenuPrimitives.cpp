@@ -16,11 +16,6 @@
 
 namespace {
 
-std::string Trimmed(LStrHandle text) {
-    std::string trimmed = LStrHandleToStdString(text);
-    trimmed.erase(0, trimmed.find_first_not_of(' '));
-    return trimmed;
-}
 size_t Count(int32_t kind, UHandle texts) {
     if (!texts) return 0;
     return kind == kOneMenuItem ? 1 : size_t(std::max((*reinterpret_cast<LStrArrayHandle>(texts))->cnt, 0));
@@ -61,8 +56,9 @@ int32_t StartOf(const InsertMenuItemsBlock& block, BaseMenu* menu) {
     if (block.after == kAfterMenuPosition) {
         if (block.place.position < 0) return 0;
         position = LogicalItemPosition(menu, block.place.position);
-    } else if (block.after == kAfterMenuTag && FindRTMItem(menu, Trimmed(block.place.tag), &position) != menu) {
-        position = 0;
+    } else if (block.after == kAfterMenuTag) {
+        const std::string tag = Trimmed(block.place.tag);
+        if (!tag.empty()) position = MenuFindItemByTag(menu, AsPStr(tag), false);
     }
     return position ? position + std::max(menu->At(position)->GetGroupOffset() - 1, 0) : MenuCountItems(menu);
 }
@@ -213,15 +209,14 @@ MenuChange Pack(const DeleteMenuItemsBlock& block) {
 MenuChange Pack(const MenuItemInfoBlock& block) {
     MenuChange change{MenuChange::kItemInfo};
     PutText(Trimmed(block.tag), &change.items);
-    const bool present[] = {block.name != nullptr, block.enabled != nullptr, block.checked != nullptr,
-                            block.key != nullptr};
+    MenuShortcut key = {};
+    const bool hasKey = block.key && ShortcutFromCluster(*block.key, &key);  // else it changes nothing here, too
+    const bool present[] = {block.name != nullptr, block.enabled != nullptr, block.checked != nullptr, hasKey};
     std::copy(std::begin(present), std::end(present), change.isPresent);
     if (block.name) PutText(LStrHandleToStdString(block.name), &change.items);
     if (block.enabled) change.items += static_cast<char>(*block.enabled);
     if (block.checked) change.items += static_cast<char>(*block.checked);
-    MenuShortcut key = {};
-    if (block.key) {
-        ShortcutFromCluster(*block.key, &key);
+    if (hasKey) {
         const uint32_t words[] = {key.virtualKey & 0xFFFF, key.character, key.menuModifiers | key.otherModifiers};
         change.items.append(reinterpret_cast<const char*>(words), sizeof words);
     }
@@ -358,7 +353,7 @@ uint32_t Run(PostedProcBlock* posted, MgErr (*operation)(MenuRef*, const Block&)
     MenuRef* const ref = ResolveMenuRef(block->menu);
     const VirtualInstrument* const vi = ref ? ref->GetVI() : nullptr;
     block->err = block->localErr = ref ? operation(ref, *block) : MgErr{kNoMenu};
-    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>)  // which they have heard of
+    if constexpr (!std::is_same_v<Block, MenuTrackingBlock>)                     // which they have heard of
         if (vi && VIHasRemoteClients(vi)) TellViewersOfMenu(*vi, Pack(*block));  // also of what was before an error
     return 0;
 }

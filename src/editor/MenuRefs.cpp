@@ -124,10 +124,15 @@ MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap*, Basi
     return menu ? NewMenuRef(std::make_unique<PopUpRef>(menu, appItemSection), ref) : MgErr{kErrBadArg};
 }
 
+std::string Trimmed(LStrHandle text) {
+    std::string trimmed = LStrHandleToStdString(text);
+    trimmed.erase(0, trimmed.find_first_not_of(' '));
+    return trimmed;
+}
+
 bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut) {
-    std::string key = LStrHandleToStdString(cluster.key);
+    const std::string key = Trimmed(cluster.key);
     *shortcut = {};
-    key.erase(0, key.find_first_not_of(' '));
     if (key.empty()) return true;
     const uint32_t code = RTMKeyNameToKeyCode(key);
     shortcut->virtualKey = code ? code : uint32_t{vkAscii};

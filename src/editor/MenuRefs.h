@@ -25,6 +25,8 @@ MgErr NewMenuRef(std::unique_ptr<MenuRef> menu, uint32_t* ref);
 void DisposeMenuRefs();                 // at the end
 MenuRef* ResolveMenuRef(uint32_t ref);  // null: 1160
 
+std::string Trimmed(LStrHandle text);  // names and tags that programs give lose the spaces before them
+
 // Of a program's shortcut: the key's name or its character, and what is held. False: no menu may have that.
 bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut);
 void ShortcutToCluster(const MenuShortcut& shortcut, MenuKeyCluster* cluster);

@@ -160,6 +160,17 @@ bool CopyItems(const BaseMenu& from, BaseMenu* to) {
     return true;
 }
 
+// As NewListMenuItem takes it.
+std::string MarkedName(const BaseMenu* menu, int32_t position) {
+    uint8_t text[256];
+    MenuGetItemText(menu, position, text);
+    const std::string name = PStrToStdString(text);
+    MenuGetItemText(menu, position, text, true);
+    const std::string marked = PStrToStdString(text);
+    const size_t letter = name.find_first_of("_@");  // that isn't a mark
+    return letter == name.npos || marked.find('_') < letter ? marked : "__" + name;
+}
+
 void Describe(const BaseMenu* menu, uint32_t level, bool withUntagged, ProgramMenu* out) {
     if (IsApplicationMenu(menu)) return;
     for (int32_t i = 1; i <= menu->Count(); i++) {
@@ -167,7 +178,7 @@ void Describe(const BaseMenu* menu, uint32_t level, bool withUntagged, ProgramMe
         if (!item || (!withUntagged && TagOf(item).empty())) continue;
         ProgramMenuItem entry;
         entry.level = level;
-        entry.name = item->GetName() ? PStrToStdString(item->GetName()) : std::string();
+        entry.name = MarkedName(menu, i);
         entry.tag = TagOf(item);
         entry.flags = item->GetFlags() & (kItemEnabled | kItemChecked);
         entry.shortcut = *item->GetShortcut();
@@ -319,6 +330,11 @@ void BuildAppMenuDescription() {
     const MenuTreeLock lock;
     AppDescription& description = Description();
     description.items = NewRTMenuDataFromMenu(MenuMgrGetMenu(kDefaultMenuBar), false);
+    for (ProgramMenuItem& item : description.items) {
+        uint8_t shown[256];
+        MenuItemDisplayName(AsPStr(item.name), shown, false, MenuFont());
+        item.name = PStrToStdString(shown);
+    }
     description.byTag.clear();
     for (int32_t i = 1; i <= kReservedTagCount; i++)
         if (const std::string tag = GetRTMReservedTag(i); !tag.empty()) description.reserved.emplace(Upper(tag), i);

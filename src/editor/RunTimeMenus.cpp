@@ -64,7 +64,8 @@ VIMenus* Find(const VirtualInstrument* vi) {
     return found == All().end() ? nullptr : &found->second;
 }
 
-// Programs that read choices open their menus with the first question. Who shows a panel of another machine hears of it.
+// Programs that read choices open their menus with the first question. Who shows a panel of another machine hears of
+// it.
 void AllowTracking(VirtualInstrument* vi) {
     vi->savedFlagsWord &= kSavedMenuFlags;
     const VIMenus* const menus = Find(vi);
@@ -74,8 +75,8 @@ void AllowTracking(VirtualInstrument* vi) {
 }
 
 PathRef MenuFileOf(VirtualInstrument* vi) {
-    const VIMenus* const menus = Find(vi);
-    if (menus && menus->file.IsAPath()) return menus->file;
+    for (const VirtualInstrument* const one : {vi, vi->GetMasterVI()})  // clones have the menu of their master
+        if (const VIMenus* const menus = Find(one); menus && menus->file.IsAPath()) return menus->file;
     const PathRef own(vi->Identity().GetPath());
     Path path = FNotAPath(nullptr);
     if (ReadVIMenuPath(AutoPath(own), &path)) DbgMsg(kDPrintf) << "No menu path can be read.";
@@ -474,7 +475,7 @@ MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie hand
 
 MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_t* enabled, uint8_t* checked,
                          MenuKeyCluster* key, LStrArrayHandle* below) {
-    const std::string wanted = LStrHandleToStdString(tag);
+    const std::string wanted = Trimmed(tag);
     if (name && *name) (**name)->cnt = 0;
     if (enabled) *enabled = 0;
     if (checked) *checked = 0;

@@ -182,11 +182,11 @@ void BaseMenu::CreateMenuWindow(const Rect& global) {
 }
 
 uint32_t BaseMenu::GetForeColor() const {
-    return gMenuSettings.text;
+    return IsBar() ? gMenuSettings.barText : gMenuSettings.text;
 }
 uint32_t BaseMenu::GetFillColors(uint32_t* back, bool) const {
     if (back) *back = gMenuManager.backColor;
-    return gMenuSettings.fill;
+    return IsBar() ? gMenuSettings.barFill : gMenuSettings.fill;
 }
 void BaseMenu::EraseBackground(const Rect* r, bool highlighted) {
     uint32_t back = 0;

@@ -231,9 +231,6 @@ bool MenuBar::Select(const Rect& r, Point where, const WEvent* event, int32_t* c
     if (event && !IsMenuTrackingEvent(event)) return false;
     const PointerShapeScope arrow;
     const MenuLink held(this);
-    const int32_t answer = SendMenuActivationEvent(kApplicationWindow, 0, 1, true, event);
-    if (!answer) WBeep();
-    if (answer <= 0 || !held) return false;
     if (DEmptyRect(&r)) {
         DbgMsg(kDWarn) << "Empty menu bar bounds.";
         return false;

@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Strings.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -41,6 +42,12 @@ void Copy(ConstPStr text, PStr out) {
     if (!out) return;
     out[0] = 0;
     if (text) PStrCpy(out, text);
+}
+
+void ShowChange(BaseMenu* menu) {  // of an item's looks, in an open menu
+    if (!menu->ownsWindow) return;
+    WInvalRect(menu->window, &menu->bounds);
+    WUpdate(menu->window);
 }
 
 // A search in the menu, and in those that open from it. The first hit counts.
@@ -221,13 +228,17 @@ MgErr MenuSetItemInfo(BaseMenu* menu, MenuItemRef ref, ConstPStr name, ConstPStr
     if (tag) item->SetTag(tag);
     if (mark) item->SetMark(mark);
     if (data && dataSize) item->SetData(data, dataSize, dataType);
-    if (name) menu->bounds = {};
+    if (name) MenuResetBounds(menu);
+    ShowChange(menu);
     return kErrNone;
 }
 
 static void SetItemEnabled(BaseMenu* menu, int32_t ref, bool on) {
-    if (const int32_t position = Resolve(menu, ref))
-        if (BaseMenuItem* const item = menu->At(position)) item->SetEnabled(on);
+    const int32_t position = Resolve(menu, ref);
+    BaseMenuItem* const item = position ? menu->At(position) : nullptr;
+    if (!item || item->IsEnabled() == on) return;
+    item->SetEnabled(on);
+    ShowChange(menu);
 }
 void MenuEnableItem(BaseMenu* menu, int32_t position) {
     SetItemEnabled(menu, position, true);
@@ -236,8 +247,10 @@ void MenuDisableItem(BaseMenu* menu, int32_t position) {
     SetItemEnabled(menu, position, false);
 }
 void MenuCheckItem(BaseMenu* menu, int32_t position, bool on) {
-    if (!position) return;
-    if (BaseMenuItem* const item = MenuGetItem(menu, position)) item->SetChecked(on);
+    BaseMenuItem* const item = position ? MenuGetItem(menu, position) : nullptr;
+    if (!item) return;
+    item->SetChecked(on);
+    ShowChange(menu);
 }
 void MenuSetItemID(BaseMenu* menu, int32_t position, uint64_t itemID) {
     if (!position) return;
@@ -248,7 +261,8 @@ void MenuSetItemShortcut(BaseMenu* menu, int32_t position, const MenuShortcut* s
     if (!item) return;
     item->SetShortcut(shortcut);
     item->SetFlag(kItemHidesShortcut, !shown);
-    menu->bounds = {};
+    MenuResetBounds(menu);
+    ShowChange(menu);
 }
 
 // Searches.

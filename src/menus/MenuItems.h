@@ -89,7 +89,7 @@ public:
     bool GetFlag(uint32_t flag) const { return m_flags & flag; }
     void SetFlag(uint32_t flag, bool on) { m_flags = on ? m_flags | flag : m_flags & ~flag; }
     bool IsEnabled() const { return GetFlag(kItemEnabled); }
-    void SetEnabled(bool on) { SetFlag(kItemEnabled, on); }
+    void SetEnabled(bool on) { SetFlag(kItemEnabled, on && !IsSeparator()); }
     bool IsChecked() const { return GetFlag(kItemChecked); }
     virtual void SetChecked(bool on) { SetFlag(kItemChecked, on); }
     bool IsSeparator() const { return GetFlag(kItemSeparator); }

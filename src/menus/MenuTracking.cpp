@@ -9,7 +9,6 @@
 
 #include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
-#include "menus/Above.h"
 #include "menus/MenusPriv.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
@@ -218,6 +217,7 @@ void Tracker::Handle(const WEvent& event) {
 void Tracker::Press(const WEvent& event) {
     const Point where = event.input.globalWhere;
     m_byKeys = false;
+    m_corridor.Stop();  // he has arrived
     BaseMenu* const menu = MenuAt(where);
     if (menu) {
         if (!IsOnScrollBar(*menu, where)) return Move(event);
@@ -472,7 +472,7 @@ int32_t SendMenuActivationEvent(WindHandle window, int32_t menuID, int32_t item,
     event.window = window;
     event.type = 1;
     MenuInitOf(event) = {menuID, item, hasKey, hasKey ? key : nullptr};
-    return window == kApplicationWindow ? UpdateMenusForWindow(nullptr) : WSendEvent(&event);
+    return WSendEvent(&event);
 }
 bool IsMenuTrackingEvent(const WEvent* event) {
     return event->what == weMouseDown || event->what == weMouseUp || event->what == wePopupClick ||

@@ -103,7 +103,7 @@ void MenuGetColors(const BaseMenu* menu, uint32_t (&colors)[4]) {
 }
 
 void MenuResetBounds(BaseMenu* menu) {
-    if (menu) menu->bounds = {};
+    if (menu && !menu->window) menu->bounds = {};
 }
 void MenuSetCoerceSize(BaseMenu* menu, int32_t width, int32_t height) {
     if (!menu) return;

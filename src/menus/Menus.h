@@ -132,7 +132,7 @@ void MenuGetColors(const BaseMenu* menu, uint32_t (&colors)[4]);
 
 // For those who show a list themselves.
 const Rect* MenuGetBounds(const BaseMenu* menu);  // empty: not laid out; without a menu, too
-void MenuResetBounds(BaseMenu* menu);
+void MenuResetBounds(BaseMenu* menu);             // an open menu keeps them
 void MenuCalcMenuDimensions(BaseMenu* menu, const Rect* screen);
 void MenuSetMinWidth(BaseMenu* menu, int32_t width);
 void MenuSetIconSize(BaseMenu* menu, uint32_t size);

@@ -171,7 +171,7 @@ static void UpdateCommands(const Target& target, BaseMenu* bar) {
     }
 }
 int32_t UpdateMenusForWindow(WindHandle window) {
-    ObjectHeap* const heap = HeapFromWindow(window ? window : WActiveDocWind(0));
+    ObjectHeap* const heap = HeapFromWindow(window);
     BaseMenu* const bar = heap ? GetHeapMenuBar(heap) : nullptr;
     Target target;
     if (!bar || !FindTarget(heap, &target)) return 1;  // there is nothing to be done
@@ -198,6 +198,16 @@ static bool IsKeyOfTitle(const WEvent& key, ObjectHeap* heap, const BaseMenu* ba
            static_cast<const ListMenu*>(bar)->FindItemByMnemonic(key.input.character) &&
            !KeyMap(heap).targetForEvent(key);
 }
+// Context help has its key on every panel, also where a program's menu lacks the item.
+static bool TranslateHelpKey(WEvent* key) {
+    constexpr uint32_t kContextHelp = 793;
+    WEvent command = *key;
+    if (!MenuTranslateShortcut(MenuMgrGetMenu(kDefaultMenuBar), &command) || command.what != weMenuSelect ||
+        MenuEventOf(command).command != kContextHelp)
+        return false;
+    *key = command;
+    return true;
+}
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     if (!bar || IsForFocus(*key, heap) || IsVIMenuTrackingBlocked(HeapGetVI(heap))) return false;
@@ -208,7 +218,9 @@ bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     const bool opens = shows && pressed.input.virtualKey == vkPopupMenuBar;
     if (!opens || !mayAsk || !AskForMenuActivation(heap, pressed)) {
         const HeapPortScope port(heap);
-        if (!MenuTranslateShortcut(bar, key, shows ? &place : nullptr)) return false;
+        if (!MenuTranslateShortcut(bar, key, shows ? &place : nullptr) &&
+            !(IsRunTimeMenu(bar) && TranslateHelpKey(key)))
+            return false;
         if (opens || !mayAsk || key->what != weMenuSelect || !AskForMenuActivation(heap, pressed)) return true;
     }
     key->what = kNoEvent;
@@ -218,7 +230,11 @@ bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     BaseMenu* const bar = GetHeapMenuBar(heap);
     Rect place;
-    if (!bar || !GetMenuBarRect(heap, &place) || !UpdateMenusForWindow(event->window)) return 0;
+    if (!bar || !GetMenuBarRect(heap, &place)) return 0;
+    if (!UpdateMenusForWindow(event->window)) {
+        WBeep();
+        return 0;
+    }
     if (event->what != wePostFilterMouseActivateMenu && AskForMenuActivation(heap, *event)) return 1;
     const ObjWatcher panel(HeapExtension(heap));
     WEvent selection = {};

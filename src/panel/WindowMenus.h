@@ -1,7 +1,7 @@
 // The menus of panels' windows: they are brought up to date before they open, and what the user chooses there is done.
 // For the UI thread.
 #pragma once
-#include "menus/Above.h"
+#include "qxrt/Windows.h"
 
 class BaseMenu;
 class ObjectHeap;
@@ -9,6 +9,8 @@ class ObjectHeap;
 // The menu bar above a panel, as long as the panel has a window; null for none.
 BaseMenu* GetHeapMenuBar(const ObjectHeap* heap);
 void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar);  // borrowed; it may go at any time
+
+int32_t UpdateMenusForWindow(WindHandle window);  // before they open; 0: they may not
 
 // The key becomes weMenuSelect; or it opens a menu, where nothing may be chosen. Programs are asked first, if they may.
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk);

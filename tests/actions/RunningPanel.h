@@ -20,6 +20,10 @@ protected:
         Start();
     }
     void TearDown() override {
+        if (program && program->vi.Execution().IsRunning()) {  // a test that failed has left it
+            program->vi.Execution().Abort();
+            WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }, 60000);
+        }
         program.reset();
         DisposeUserProcTimer();  // which belongs to the UI thread's occurrences
         FinishExec();

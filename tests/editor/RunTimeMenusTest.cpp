@@ -13,6 +13,7 @@
 #include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
 #include "events/PanelEvents.h"
+#include "help/ContextHelp.h"
 #include "linker/LinkIds.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/ResFiles.h"
@@ -68,6 +69,18 @@ TEST_F(MenuTreesTest, FilesHoldTreesOfItems) {
     // Cut anywhere, it is no menu.
     for (size_t size = 0; size < bytes.size(); size++)
         ASSERT_EQ(kMenuFileVersion, UnflattenRTMenuData(std::string_view(bytes).substr(0, size), kMenuFormat, &read));
+    DisposeRunTimeMenu(bar);
+}
+
+TEST_F(MenuTreesTest, DescriptionsOfMenusKeepMarksAndLettersThatLookLikeThem) {
+    const ProgramMenu menu = {Item(0, "Menubar"), Item(1, "_Plant"), Item(1, "H_alt"), Item(1, "__in_1"),
+                              Item(1, "__a@b")};
+    BaseMenu* bar = nullptr;
+    ASSERT_EQ(0, BuildRunTimeMenu(menu, "", &bar));
+    EXPECT_EQ("Plant,Halt,in_1,a@b", Shape(bar));
+    const ProgramMenu read = NewRTMenuDataFromMenu(bar, true);
+    ASSERT_EQ(menu.size(), read.size());
+    for (size_t i = 0; i < menu.size(); i++) EXPECT_EQ(menu[i].name, read[i].name);
     DisposeRunTimeMenu(bar);
 }
 
@@ -391,6 +404,10 @@ TEST_F(RunTimeMenusThreadTest, KeysOpenMenus) {
     Bar()->At(1)->SetName(AsPStr("_Plant"), -1);
     EXPECT_EQ("HALT PLANT:HALT", press(XK_p, Mod1Mask)) << "the first item was chosen already";
     EXPECT_EQ("none", press(XK_p, ControlMask));
+    for (const bool shows : {true, false}) {
+        press(XK_h, ControlMask);
+        EXPECT_EQ(shows, IsContextHelpShown()) << "though the program's menu has no such item";
+    }
     {
         EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
         EXPECT_EQ("none", press(XK_F10, 0)) << "the program has a use for it";
@@ -518,7 +535,7 @@ TEST_F(RunTimeMenusThreadTest, ShortcutMenusAreChangedBeforeTheyOpen) {
 }
 
 TEST_F(RunTimeMenusThreadTest, ProgramsChangeTheirMenus) {
-    LongText menu("PLANT"), name(" Pause"), tag("HALT"), start("START");
+    LongText menu("PLANT"), name(" Pause"), tag("HALT"), start(" START");
     LongText made;
     InsertMenuItemsBlock insert = {};
     insert.menu = ref;

@@ -64,7 +64,8 @@ TEST_F(MenuItemsTest, SeparatorsAreItemsOfTheirOwn) {
         EXPECT_EQ("-", StrOf(item.GetName()));
         EXPECT_EQ("APP_SEPARATOR", StrOf(item.GetTag()));
         item.SetChecked(true);
-        EXPECT_FALSE(item.IsChecked());
+        item.SetEnabled(true);
+        EXPECT_FALSE(item.IsChecked() || item.IsEnabled());
     }
     const auto menu = List("-,A,-,-,B,-");
     MenuCleanUpSeparators(menu.get(), false);

@@ -138,6 +138,21 @@ TEST_F(MenuTrackingTest, AMenuThatGoesOrChangesCloses) {
     EXPECT_EQ("p", Order()) << "no window of theirs is left";
 }
 
+TEST_F(MenuTrackingTest, AnOpenMenuShowsWhatHappensToItsItems) {
+    BaseMenu* const menu = List(5, "A,B,C");
+    MenuDisableItem(menu, 2);
+    Point second;
+    Do([&] {
+        second = Over(menu, 2);
+        MenuSetItemInfo(menu, 1, ShortText("Another name"), nullptr, 0);
+        MenuEnableItem(menu, 2);
+        Click(second);  // a short one leaves it open
+    });
+    WaitForClick();
+    Do([&] { Click(second); });
+    EXPECT_EQ("5:2", Choice(menu));
+}
+
 TEST_F(MenuTrackingTest, MenusCloseWithTheirPanelAndWhenSomebodyClosesTheirWindow) {
     BaseMenu *const menu = List(5, "A,More,C"), *const sub = List(6, "x,y");
     MenuSetItemSubMenu(menu, 2, sub);
