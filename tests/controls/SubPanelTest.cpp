@@ -133,6 +133,7 @@ TEST_F(SubPanelThreadTest, TheToolbarsButtonEntersItsTexts) {
     press.what = weMouseDown;
     EXPECT_TRUE(ToolbarMouseDown(panel->heap, press));
     EXPECT_EQ("ab", TextIn(StringOf(*other)));
+    EXPECT_EQ(nullptr, HeapExtension(other->GetFPHeap())->keyFocus);
     EXPECT_FALSE(ToolbarMouseDown(panel->heap, press)) << "it has gone";
 }
 
