@@ -313,21 +313,20 @@ TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
     Pump();
     EXPECT_EQ(-40, pane->origin.v);
 
-    for (const auto& [button, y, origin] :
-         {std::tuple(7u, 50, -30), {6u, 50, 0}, {5u, pane->Bar(false)->bounds.top + 5, -30}, {4u, 50, -30}}) {
-        AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 40, 400});
-        Click(window, 150, y, button);
-        Pump();
-        EXPECT_EQ(origin, pane->origin.h) << button;
-    }
-    ScrollPane(pane, 0, -30);
-    while (pane->zPlaneList->count > 1) pane->ReleaseChild(pane->zPlaneList->At(1), 1);
-
     // The thumb of the other bar, which can't move.
     SendButton(window, ButtonPress, 80, pane->Bar(false)->bounds.top + 5);
     SendButton(window, ButtonRelease, 150, pane->Bar(false)->bounds.top + 5);
     Pump();
     EXPECT_EQ(0, pane->origin.h);
+
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 40, 400});
+    const int onBar = pane->Bar(false)->bounds.top + 5;
+    for (const auto& [button, y, origin] :
+         {std::tuple(7u, 50, -30), {6u, 50, -10}, {5u, onBar, -40}, {4u, onBar, -10}}) {
+        Click(window, 150, y, button);
+        Pump();
+        EXPECT_EQ(origin, pane->origin.h) << button;
+    }
 }
 
 TEST_F(PaneWindowTest, WhatCameIntoViewIsDrawn) {

@@ -18,7 +18,7 @@
 #include "panel/PanelOpening.h"
 #include "qxrt/Images.h"
 #include "tdcore/SharedTDs.h"
-#include "typedesc/TDTable.h"
+#include "tdcore/TDCluster.h"
 #include "vi/VIFactory.h"
 #include "vi/VIKinds.h"
 
@@ -239,8 +239,11 @@ TEST_F(PanelDrawingTest, APaneShowsItsImageBehindAllItsObjects) {
     EXPECT_EQ(kBlue, PixelAt(window, 5, 5) | PixelAt(window, 6, 5)) << "one of them is black";
     EXPECT_NE(PixelAt(window, 5, 5), PixelAt(window, 6, 5));
 
-    constexpr int32_t kImageData = 169;
-    PropRequest picture(LazyInitTDRTableEntry(kImageData));
+    const TDImpPtr bytes = MakeArrayTD(1, GetUInt8TDR()), colors = MakeArrayTD(1, GetUInt32TDR()),
+                   place = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR())
+                               .Canonical();
+    PropRequest picture(
+        (MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << bytes << bytes << colors << place).Canonical());
     picture.Read(pane, {0x1816680B});
     IRelease(std::exchange(pane->image, 0));
     picture.Write(pane, {0x1816680B});
