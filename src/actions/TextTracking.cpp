@@ -12,6 +12,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelLocks.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
@@ -93,6 +94,7 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     {
         const ObjCoordSystemScope port(label);
         pressed = TPress(label->textRec, where, record.event.input.modifiers);
+        if (isThere()) RedrawWhatCovers(label);
     }
     if (!isThere() || (pressed != kTextDragFollows && pressed != kInText)) return;
     if (!LabelWithText(record.text.object, record.text.record)) return;

@@ -227,11 +227,12 @@ uint32_t StdPicture::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     uint32_t action = DDO::Mouse(tool, at, record);
     if (!action || tool.kind == kHitTestTool) return action;
     if (action == kWheelAction) {
-        const int32_t notches = record.scroll.vertical ? record.scroll.vertical : record.scroll.horizontal;
-        const bool isSideways = !record.scroll.vertical || record.partID == kHorizontalBarPart;
-        const int32_t by = notches < 0 ? kPixelsPerNotch : -kPixelsPerNotch;
+        const auto& notches = record.scroll;
         if (record.event.input.modifiers & kMenuModifier) return kSwallowedAction;
-        record.scroll = {isSideways ? 0 : by, isSideways ? by : 0};
+        if (notches.vertical)
+            record.scroll = {notches.vertical < 0 ? kPixelsPerNotch : -kPixelsPerNotch, 0};
+        else
+            record.scroll = {0, notches.horizontal < 0 ? -kPixelsPerNotch : kPixelsPerNotch};
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         return kScrollAction;
     }

@@ -264,7 +264,8 @@ uint32_t StdScroll::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!isForItself || !PartIsOperable(this)) return reply;
     const Part* const thumb = FindPart(this, kThumbPart);
     if (action == kWheelAction && thumb && !thumb->IsHidden()) {
-        const int32_t notches = record.scroll.vertical ? record.scroll.vertical : -record.scroll.horizontal;
+        const int32_t aside = objFlags & kIsHorizontal ? -record.scroll.horizontal : 0;
+        const int32_t notches = record.scroll.vertical ? record.scroll.vertical : aside;
         return notches ? reply | Step(notches < 0, false) : reply;
     }
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;

@@ -250,7 +250,7 @@ uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& rec
     const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
     const uint16_t key = record.event.input.virtualKey;
     if (isForItself && PartIsOperable(this)) {
-        if (action == kWheelAction) return Step(-record.scroll.vertical);
+        if (action == kWheelAction) return record.scroll.vertical ? Step(-record.scroll.vertical) : 0;
         if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
     }
     const bool isCharacter = isForItself && isKey && key == vkAscii && record.event.input.character >= ' ';

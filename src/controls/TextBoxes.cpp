@@ -50,7 +50,7 @@ uint32_t TextBoxWheelAction(DDO* control, DoitStep at, ActionRecord& record) {
     else if (down && flags & kVerticalBar)
         record.scroll = {down, 0};
     else if (right && flags & kHorizontalBar)
-        record.scroll = {0, right};
+        record.scroll = {0, right * kPixelsPerStep};
     else
         return kSwallowedAction;
     return kScrollAction;

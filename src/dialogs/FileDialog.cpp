@@ -502,7 +502,7 @@ int32_t FileChooser::Handle(WEvent* event, ObjectHeap* dialog, void* data) {
             return 1;
         }
     }
-    if (event->what == weMouseWheel) {  // wherever the keys go
+    if (event->what == weMouseWheel && !event->input.wheelAxis) {  // wherever the keys go
         ScrollDialogList(dialog, kList, event->input.wheelDelta > 0 ? -1 : 1);
         return 1;
     }

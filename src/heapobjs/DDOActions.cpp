@@ -11,6 +11,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/ConfigManager.h"
+#include "panel/BarTracking.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
@@ -42,13 +43,10 @@ void DDO::NoteWheel(const ToolRecord& tool) {
             break;
     }
 }
-// Over a horizontal scroll bar the wheel moves sideways, whichever way it turns.
 uint32_t DDO::WheelActionAt(ActionRecord& record) const {
-    if (record.partID == kHorizontalBarPart && !record.scroll.horizontal)
-        std::swap(record.scroll.vertical, record.scroll.horizontal);
+    if (record.partID == kHorizontalBarPart) TurnWheelSideways(record);
     if (!(mouseWheelSupport & 1) || m_wheelState != kWheelIsArmed || objFlags & kIgnoresWheel) return kSwallowedAction;
-    if (!CanScrollHorizontally(this) && !CanScrollVertically(this))
-        return PartIsOperable(this) ? kWheelAction : kSwallowedAction;
+    if (!CanScroll(this)) return PartIsOperable(this) ? kWheelAction : kSwallowedAction;
     return (record.scroll.horizontal ? HScrollKeysApply(this) : VScrollKeysApply(this)) ? kWheelAction
                                                                                         : kSwallowedAction;
 }

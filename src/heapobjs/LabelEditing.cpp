@@ -19,6 +19,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/Toolbar.h"
@@ -62,6 +63,7 @@ static void ShowEdit(Label* label, int32_t start, int32_t end) {
     TSetSelection(label->textRec, start, end);
     TActivate(label->textRec, IsSeen(label));
     TScrollToOffset(label->textRec, std::min(end, (*label->GetText())->cnt), IsSeen(label));
+    RedrawWhatCovers(label);
 }
 
 // The text of the one label whose cell of an array isn't being drawn.
@@ -330,7 +332,10 @@ uint32_t LabelTextDoit(Label* label, ActionRecord& record, uint32_t reply) {
     const ObjCoordSystemScope port(label);
     record.partID = label->partID;
     record.partOrder = label->partOrder;
-    return TextObjDoit(label, record, reply);
+    const ObjWatcher lives(label);
+    reply = TextObjDoit(label, record, reply);
+    if (lives) RedrawWhatCovers(label);
+    return reply;
 }
 
 // Parts of controls.

@@ -11,6 +11,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneMap.h"
 #include "heapobjs/ScaleObjects.h"
+#include "panel/BarTracking.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PaneHierarchy.h"
@@ -194,14 +195,14 @@ static uint32_t ScrollByWheel(const Pane* pane, bool evenWithoutBars, ActionReco
     constexpr int32_t kPixelsPerStep = 30;
     const bool isVertical = record.scroll.vertical;
     if (!evenWithoutBars && !PaneScrolls(pane, isVertical)) return kSwallowedAction;
-    record.scroll = {-record.scroll.vertical * kPixelsPerStep, -record.scroll.horizontal * kPixelsPerStep};
+    record.scroll = {-record.scroll.vertical * kPixelsPerStep, record.scroll.horizontal * kPixelsPerStep};
     return kScrollAction;
 }
 uint32_t Pane::MouseOnBar(bool vertical, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     Part* const bar = Bar(vertical);
     if (tool.kind == kWheelTool) {
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
-        if (!vertical && !record.scroll.horizontal) std::swap(record.scroll.vertical, record.scroll.horizontal);
+        if (!vertical) TurnWheelSideways(record);
         return ScrollByWheel(this, true, record);
     }
     *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, bar)};

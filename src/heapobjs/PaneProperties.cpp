@@ -125,7 +125,7 @@ static uint32_t PictureProperty(Pane* pane, PropCall& call) {
     }
     int32_t image = 0;
     const bool isEmpty = data->right <= data->left || data->bottom <= data->top;
-    if (const MgErr err = isEmpty ? kErrNone : IImageDataToPict(data, &image)) return call.Fail(err);
+    if (const MgErr err = isEmpty ? kErrNone : QXImageFromData(data, &image)) return call.Fail(err);
     SetPaneImage(pane, image);
     return kReplyRedrawn;
 }

@@ -203,6 +203,7 @@ void Tracker::Handle(const WEvent& event) {
         case weKeyRepeat:
             return Key(event);
         case weMouseWheel: {
+            if (event.input.wheelAxis) return;
             WEvent wheel = event;
             wheel.window = m_active->window;
             return SendToMenu(m_active, &wheel);

@@ -27,6 +27,9 @@ int32_t ScrollStep(int32_t code, const BarState& at, int32_t step, int32_t page)
             return 0;
     }
 }
+void TurnWheelSideways(ActionRecord& record) {
+    if (!record.scroll.horizontal) record.scroll = {0, -record.scroll.vertical};
+}
 int32_t PinBarValue(int64_t value, const BarState& at) {
     return int32_t(std::clamp<int64_t>(value, std::min(0, at.value), std::max({0, at.total - at.visible, at.value})));
 }

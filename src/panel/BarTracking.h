@@ -8,6 +8,7 @@ struct BarState {
 };
 // How far an answer of TrackSBarEvent moves the bar. step: of an arrow; page: of the track.
 int32_t ScrollStep(int32_t code, const BarState& at, int32_t step, int32_t page);
+void TurnWheelSideways(ActionRecord& record);  // over a horizontal bar: up is to the left
 // Programs may have put it beside its range: it goes no farther.
 int32_t PinBarValue(int64_t value, const BarState& at);
 // Where the user wants to have it now: the event is one of a press that began on the bar. False: the press has ended,

@@ -40,6 +40,11 @@ static void UpdateDefaultButton(ObjectHeap* heap) {
     if (ObjIsKindOf(button, kBooleanClass)) oUpdate(button, 2);
 }
 
+static ObjectHeap* PanelShownIn(BasicObject* object) {  // null for other objects than subpanels, and empty ones
+    VirtualInstrument* const shown = ObjIsKindOf(object, kSubPanelClass) ? object->GetReferencedVI() : nullptr;
+    ObjectHeap* const inner = shown ? shown->GetFPHeap() : nullptr;
+    return inner && HeapGetHost(inner) == object ? inner : nullptr;
+}
 void ClearKeyFocus(ObjectHeap* heap) {
     OHExtension* const extension = HeapExtension(heap);
     if (!extension) return;
@@ -53,6 +58,7 @@ void ClearKeyFocus(ObjectHeap* heap) {
         oUpdate(object, 2);
     }
     if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
+    if (ObjectHeap* const inner = PanelShownIn(object)) ClearKeyFocus(inner);
 }
 
 // Since the focus came there, other objects may have come and gone, and its container may be another one. Which element
@@ -258,19 +264,16 @@ static ObjectHeap* FindPanelOfKey(const WEvent& key, ObjectHeap* heap) {
     if (FindKeyBinding(key, heap)) return heap;
     ObjectHeap* found = nullptr;
     BroadcastCall(heap, [&](BasicObject* object) {
-        VirtualInstrument* const shown =
-            !found && ObjIsKindOf(object, kSubPanelClass) ? object->GetReferencedVI() : nullptr;
-        ObjectHeap* const inner = shown ? shown->GetFPHeap() : nullptr;
-        if (inner && HeapGetHost(inner) == object) found = FindPanelOfKey(key, inner);
+        ObjectHeap* const inner = found ? nullptr : PanelShownIn(object);
+        if (inner) found = FindPanelOfKey(key, inner);
     });
     return found;
 }
 
 BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {
     BasicObject* focus = FocusOf(heap);
-    for (int32_t depth = 0; focus && ObjIsKindOf(focus, kSubPanelClass) && depth < kMostDoitSteps; depth++) {
-        VirtualInstrument* const shown = focus->GetReferencedVI();
-        ObjectHeap* const inner = shown ? shown->GetFPHeap() : nullptr;
+    while (focus && ObjIsKindOf(focus, kSubPanelClass)) {
+        const ObjectHeap* const inner = PanelShownIn(focus);
         focus = inner ? FocusOf(inner) : nullptr;
     }
     return focus;

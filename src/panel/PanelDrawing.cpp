@@ -346,6 +346,37 @@ static void DrawChanged(BasicObject* object, const Rect& changed) {
         one->Draw(pane->DataPtr(one, 3), kDrawAll);
     }
 }
+// What may lie over such a rectangle of an object that is itself on a pane's list, in the pane's coordinates.
+static std::vector<BasicObject*> ObjectsInFront(const BasicObject* object, const Rect& r) {
+    const auto* const pane = static_cast<const Pane*>(object->owner);
+    std::vector<int32_t> near;
+    PaneMap::Of(pane).Find(r, &near);
+    const int32_t own = ObjListSearch(pane->zPlaneList, object);
+    std::vector<BasicObject*> found;
+    for (const int32_t i : near) {  // the frontmost are the first
+        BasicObject* const one = i < own ? pane->zPlaneList->At(i) : nullptr;
+        if (one && !one->IsHidden()) found.push_back(one);
+    }
+    return found;
+}
+void RedrawWhatCovers(BasicObject* object) {
+    const WindHandle window = HeapGetWindow(HeapGetTop(object->heap));
+    Rect place = {};
+    object->GetBounds(&place);
+    ObjLocalToGlobalRect(object, &place);
+    for (BasicObject* at = object; at && window; at = at->owner ? at->owner : HeapGetHost(at->heap)) {
+        if (!at->owner || ObjClassId(at->owner) != kPaneClass) continue;
+        Rect r = place;
+        ObjGlobalToLocalRect(at, &r);
+        for (BasicObject* const one : ObjectsInFront(at, r)) {
+            Rect its = {};
+            one->GetBounds(&its);
+            if (!DSectRect(&its, &r, &its)) continue;
+            ObjLocalToGlobalRect(at, &its);
+            WInvalRect(window, &its);
+        }
+    }
+}
 // In subpanels that nothing lies over. What shows of them is their panel's alone.
 static bool CoversItsPlace(const ObjectHeap* heap) {
     constexpr uint32_t kTransparentBackground = 0x2;
@@ -356,15 +387,9 @@ static bool CoversItsPlace(const ObjectHeap* heap) {
         if (!outer->owner || !IsPanelPane(outer->owner) || SubPanelFlags(host) & kTransparentBackground ||
             HeapExtension(host->heap)->volatileFields->framesShow)
             return false;
-        const auto* const pane = static_cast<const Pane*>(outer->owner);
         Rect place = {};
         host->GetBounds(&place);
-        std::vector<int32_t> near;
-        PaneMap::Of(pane).Find(place, &near);
-        const int32_t own = ObjListSearch(pane->zPlaneList, outer);
-        for (const int32_t i : near) {  // the frontmost are the first
-            BasicObject* const one = i < own ? pane->zPlaneList->At(i) : nullptr;
-            if (!one || one->IsHidden()) continue;
+        for (BasicObject* const one : ObjectsInFront(outer, place)) {
             Rect its = {};
             one->GetBounds(&its);
             DInsetRect(&its, -kFrames, -kFrames);

@@ -37,6 +37,8 @@ void PaintBackgroundInContainer(BasicObject* object, const Rect& r, uint32_t col
 void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut);  // grey: every other pixel of it
 // What a pane with an image shows in that rectangle behind its objects: a new pixmap; 0 without an image.
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r);
+// Typing draws its text at once, also over what lies in front of it: that is to be drawn again.
+void RedrawWhatCovers(BasicObject* object);
 void GreyOutObj(BasicObject* object);  // when it has drawn itself; nothing unless it is greyed
 bool HasGreyedAncestor(const BasicObject* object);
 bool MustGreyOut(BasicObject* object);  // greyed itself, not by what it lies in

@@ -10,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/loaddata.h"
+#include "qxrt/ImageData.h"
 #include "saveload/ObjectLoaders.h"
 
 // Those that came from files, with the number of their owners. UI thread only.
@@ -114,6 +115,11 @@ MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image) {
     return err;
 }
 
+MgErr QXImageFromData(const ImageData* data, int32_t* image) {
+    const MgErr err = IImageDataToPict(data, image);
+    if (!err) Owners()[*image] = 1;
+    return err;
+}
 MgErr QXCopyImage(int32_t* image) {
     if (GlyphHasState(*image)) return MakeOwnImage(image);
     const auto found = Owners().find(*image);

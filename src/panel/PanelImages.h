@@ -5,11 +5,13 @@
 #include "qxrt/Rectangles.h"
 #include "saveload/SaveLoadErr.h"
 
+struct ImageData;
 class HeapLoad;
 class RFReader;
 
 // id: of a resource of the file, which may be null; below 0 the built-in image with that number; 0 for none.
 MgErr LoadPanelImage(RFReader* file, int32_t id, int32_t* image);
+MgErr QXImageFromData(const ImageData* data, int32_t* image);
 MgErr QXCopyImage(int32_t* image);  // one more owner; lines become an image of their own
 void QXDisposeImage(int32_t image);
 

@@ -123,7 +123,9 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     PinRectToScreen(kPanelStyle, &plan.place);
     Rect screen;
     WGetScreenRect({plan.place.top, plan.place.left}, &screen);
-    const bool hasSize = extension.pUseStoredSize && extension.pRuntimeWidth > 0 && extension.pRuntimeHeight > 0;
+    const bool mayHaveSize = extension.pRuntimeType == kRunCentered || extension.pRuntimeType == kRunAtPlace;
+    const bool hasSize =
+        mayHaveSize && extension.pUseStoredSize && extension.pRuntimeWidth > 0 && extension.pRuntimeHeight > 0;
     const int32_t width = hasSize ? extension.pRuntimeWidth : panel.right - panel.left;
     const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
     const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);

@@ -14,6 +14,7 @@
 #include "linker/ExplainVI.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
@@ -43,9 +44,10 @@ bool CanPause(const VirtualInstrument& vi) {
     return vi.GetInstrState() & viDebugCapable && space && space->Header()->nHiliteTableEntries > 1;
 }
 
-// A text that has been typed, and that the program doesn't have yet.
+// A text that has been typed, maybe in a subpanel, and that the program doesn't have yet.
 bool HasNewText(const ObjectHeap* heap) {
-    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
+    const BasicObject* const focus = FindKeyNavigationOwner(heap);
+    const OHExtension* const extension = focus ? HeapExtension(focus->heap) : nullptr;
     const BasicObject* const text = extension ? extension->editObject : nullptr;
     return ObjIsKindOf(text, kLabelClass) && text->objFlags & kTextHasChanged;
 }
@@ -299,14 +301,17 @@ void ToolbarLeave(ObjectHeap* heap, const WEvent& event) {
 }
 void ShowToolbarTip(ObjectHeap* heap) {
     constexpr int32_t kButtonTexts = 11114;
-    static constexpr int32_t kTexts[kButtons] = {1, 7, 41, 16, 43}, kFreeRunIsOn = 8, kCallerGoesOn = 9, kGoesOn = 17;
+    static constexpr int32_t kTexts[kButtons] = {1, 7, 41, 16, 43}, kIsBroken = 5, kFreeRunIsOn = 8, kCallerGoesOn = 9,
+                             kGoesOn = 17;
     Rect toolbar, band;
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (gHovered.heap != heap || gHovered.button == kNone || !GetStatePanelRect(heap, &toolbar, &band)) return;
+    if (gHovered.heap != heap || gHovered.button == kNone || !GetSetting("#109")) return;
+    if (!GetStatePanelRect(heap, &toolbar, &band)) return;
     const WindHandle window = HeapGetWindow(heap);
     const bool isOn = gHovered.button == kFreeRun && vi->Execution().GetFreeRun();
     const bool isReturn = gHovered.button == kFreeRun && vi->GetExecState() == kVIRunsTopLevel;
-    const int32_t number = isReturn                                        ? kCallerGoesOn
+    const int32_t number = gHovered.button == kRun && !vi->GetExecState()  ? kIsBroken
+                           : isReturn                                      ? kCallerGoesOn
                            : isOn                                          ? kFreeRunIsOn
                            : gHovered.button == kPause && StandsStill(*vi) ? kGoesOn
                                                                            : kTexts[gHovered.button];

@@ -8,6 +8,7 @@
 #include "heapobjs/Annex.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/PanelImages.h"
 #include "panel/PartProperties.h"
 #include "panel/SystemLook.h"
 #include "qxrt/ImageData.h"
@@ -167,7 +168,7 @@ uint32_t BaseListbox::Method(MethodCall& call) {
         const auto* const its = static_cast<const ImageData*>(data);
         int32_t image = 0;
         if (its->image && *reinterpret_cast<const int32_t*>(*its->image) > 0)
-            if (const MgErr err = IImageDataToPict(its, &image)) return err;
+            if (const MgErr err = QXImageFromData(its, &image)) return err;
         return symbols.Set(symbol, image);
     };
     const auto finish = [&](MgErr err) -> uint32_t {

@@ -483,8 +483,9 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
                             : state & Button2Mask ? unsigned{Button2}
                             : state & Button1Mask ? unsigned{Button1}
                                                   : 0;
-    const bool isWheel = button == Button4 || button == Button5;
-    if (button > Button5 || (isWheel && !isPress)) return false;
+    constexpr unsigned kWheelLeft = 6, kWheelRight = 7;  // X has no names for them
+    const bool isWheel = button >= Button4 && button <= kWheelRight;
+    if (button > kWheelRight || (isWheel && !isPress)) return false;
     if (isPress && !xEvent->xany.send_event) {
         // Some window managers move frames without a word, as while they restore an icon. What the click opens belongs
         // beside it.
@@ -509,7 +510,9 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
     uint32_t modifiers = WXStateToModifiers(state);
     if (isWheel) {
         event.what = weMouseWheel;
-        event.input.wheelDelta = (button == Button4 ? 1.0f : -1.0f) * (modifiers & kShiftModifier ? 5.0f : 1.0f);
+        event.input.wheelAxis = button >= kWheelLeft;
+        event.input.wheelDelta =
+            (button == Button4 || button == kWheelRight ? 1.0f : -1.0f) * (modifiers & kShiftModifier ? 5.0f : 1.0f);
     } else {
         if (isPress) {
             event.what = button == Button3 ? wePopupClick : weMouseDown;

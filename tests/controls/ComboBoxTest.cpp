@@ -78,6 +78,13 @@ TEST_F(ComboBoxThreadTest, TypingCompletesFromTheItems) {
     Key(XK_Up);
     EXPECT_EQ("red", TextIn(combo));
     Key(XK_KP_Enter);
+    constexpr unsigned kWheelUp = 4, kWheelDown = 5, kWheelRight = 7;
+    for (const auto& [button, value] :
+         {std::pair(kWheelDown, "green"), {kWheelRight, "green"}, {kWheelUp, "red"}, {kWheelUp, "red"}}) {
+        Click(window, 40, 15, button);
+        WindowsFixture::Pump();
+        EXPECT_EQ(value, TextIn(combo)) << button;
+    }
 
     combo->selLabFlags = kTakesOtherTexts;
     ClickAt(20, 15);

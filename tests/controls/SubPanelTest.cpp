@@ -14,6 +14,10 @@
 #include "panel/PanelImages.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
+#include "panel/Toolbar.h"
+#include "panel/WindowAreas.h"
+#include "panel/WindowPicture.h"
+#include "panel/WindowState.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/ObjectRefs.h"
@@ -112,6 +116,27 @@ TEST_F(SubPanelThreadTest, ThePanelInItWorksAndKeepsItsPlaceForItsOwnWindow) {
     EXPECT_NE(window, HeapGetWindow(inner));
 }
 
+TEST_F(SubPanelThreadTest, TheToolbarsButtonEntersItsTexts) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    vi->windowFlags = kFrameStatePanel;
+    SetVIWindowState(panel->heap, kRefreshLook);
+    WindowsFixture::Pump();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(panel->heap, &toolbar, &band));
+    ClickAt(60, 40 + RectHeight(&toolbar));
+    Type("ab");
+    WEvent press = {};
+    press.what = weMouseUp;
+    press.window = window;
+    press.input.where = {int16_t(band.top + 10), int16_t(band.left + 15)};
+    PostEventToQueue(press, false);
+    press.what = weMouseDown;
+    EXPECT_TRUE(ToolbarMouseDown(panel->heap, press));
+    EXPECT_EQ("ab", TextIn(StringOf(*other)));
+    EXPECT_EQ(nullptr, HeapExtension(other->GetFPHeap())->keyFocus);
+    EXPECT_FALSE(ToolbarMouseDown(panel->heap, press)) << "it has gone";
+}
+
 TEST_F(SubPanelThreadTest, TheEditMenuWorksOnItsTexts) {
     ASSERT_EQ(0, subPanel->Insert(*other));
     WindowsFixture::Pump();
@@ -199,6 +224,9 @@ TEST_F(SubPanelThreadTest, NewValuesShowWithoutHarmToWhatLiesOverThem) {
     WindowsFixture::Pump();
     show("MMMM");
     EXPECT_EQ(0x8000FFu, WindowsFixture::PixelAt(window, 60, 40));
+    ClickAt(90, 40);
+    Type("mmmmm");
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(SubPanelThreadTest, WhatLiesBehindATransparentOneShows) {

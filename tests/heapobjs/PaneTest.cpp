@@ -318,6 +318,15 @@ TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
     SendButton(window, ButtonRelease, 150, pane->Bar(false)->bounds.top + 5);
     Pump();
     EXPECT_EQ(0, pane->origin.h);
+
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 40, 400});
+    const int onBar = pane->Bar(false)->bounds.top + 5;
+    for (const auto& [button, y, origin] :
+         {std::tuple(7u, 50, -30), {6u, 50, -10}, {5u, onBar, -40}, {4u, onBar, -10}}) {
+        Click(window, 150, y, button);
+        Pump();
+        EXPECT_EQ(origin, pane->origin.h) << button;
+    }
 }
 
 TEST_F(PaneWindowTest, WhatCameIntoViewIsDrawn) {

@@ -10,6 +10,7 @@
 #include "controls/TypeDef.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCallHelper.h"
 #include "linker/Above.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
@@ -17,6 +18,7 @@
 #include "panel/PanelOpening.h"
 #include "qxrt/Images.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDCluster.h"
 #include "vi/VIFactory.h"
 #include "vi/VIKinds.h"
 
@@ -236,7 +238,20 @@ TEST_F(PanelDrawingTest, APaneShowsItsImageBehindAllItsObjects) {
     Pump();
     EXPECT_EQ(kBlue, PixelAt(window, 5, 5) | PixelAt(window, 6, 5)) << "one of them is black";
     EXPECT_NE(PixelAt(window, 5, 5), PixelAt(window, 6, 5));
+
+    const TDImpPtr bytes = MakeArrayTD(1, GetUInt8TDR()), colors = MakeArrayTD(1, GetUInt32TDR()),
+                   place = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR())
+                               .Canonical();
+    PropRequest picture(
+        (MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << bytes << bytes << colors << place).Canonical());
+    picture.Read(pane, {0x1816680B});
     IRelease(std::exchange(pane->image, 0));
+    picture.Write(pane, {0x1816680B});
+    const int32_t first = pane->image;
+    EXPECT_TRUE(IIsImageInUse(first));
+    picture.Write(pane, {0x1816680B});
+    EXPECT_FALSE(IIsImageInUse(first));
+    SetPaneImage(pane, 0);
 }
 
 TEST_F(PanelDrawingTest, TheCanvasIsTheFirstOpaqueColorBehindAnObject) {

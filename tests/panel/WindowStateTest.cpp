@@ -119,6 +119,12 @@ TEST_F(WindowStateThreadTest, AProgramsWindowGoesWhereItWasToldTo) {
     EXPECT_EQ(90, RectHeight(&panel.pBounds)) << "the panel follows its window";
     program->vi.Execution().Abort();
     EXPECT_TRUE(Ends());
+
+    ClosePanel(Heap());
+    panel.pRuntimeType = kRunAsItIs;
+    panel.pRuntimeWidth = 200;
+    const Rect again = Place(Open());
+    EXPECT_EQ(160, RectWidth(&again));
 }
 
 TEST_F(WindowStateThreadTest, AButtonEntersWhatWasTyped) {

@@ -73,6 +73,11 @@ TEST_F(InputTest, ClicksAreCountedWhereTheyAre) {
     EXPECT_EQ(1.0f, m_last.input.wheelDelta);
     EXPECT_EQ("a53:0:2 ", click(5, 2900, 20, ShiftMask));
     EXPECT_EQ(-5.0f, m_last.input.wheelDelta);
+    EXPECT_EQ(0, m_last.input.wheelAxis);
+    EXPECT_EQ("a53:0:0 ", click(6, 3000, 20));
+    EXPECT_EQ("a53:0:0 ", click(7, 3100, 20));
+    EXPECT_EQ(1.0f, m_last.input.wheelDelta) << "to the right";
+    EXPECT_EQ(1, m_last.input.wheelAxis);
 }
 
 TEST_F(InputTest, AClickTellsWhereItsWindowIs) {
