@@ -203,7 +203,7 @@ public:
     void DrawBar(const Rect& r, int32_t highlighted);
     int32_t TitleAtPoint(Point global) const;  // 0: none
     // From a press of the mouse on the bar, and from its key; 0: the first title. False: nothing was chosen.
-    bool Select(const Rect& r, Point where, const WEvent* event, int32_t* menuID, int32_t* item, uint64_t* itemID);
+    bool Select(const Rect& r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID);
     bool Keyboard(const Rect& r, uint32_t character, int32_t* menuID, int32_t* item, uint64_t* itemID);
 
 private:

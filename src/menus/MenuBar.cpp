@@ -224,11 +224,9 @@ bool MenuBar::TrackBar(int32_t title, How how, int32_t* chosenMenu, int32_t* cho
     return false;
 }
 
-bool MenuBar::Select(const Rect& r, Point where, const WEvent* event, int32_t* chosenMenu, int32_t* chosenItem,
-                     uint64_t* itemID) {
+bool MenuBar::Select(const Rect& r, Point where, int32_t* chosenMenu, int32_t* chosenItem, uint64_t* itemID) {
     *chosenMenu = *chosenItem = 0;
     *itemID = 0;
-    if (event && !IsMenuTrackingEvent(event)) return false;
     const PointerShapeScope arrow;
     const MenuLink held(this);
     if (DEmptyRect(&r)) {
@@ -304,7 +302,7 @@ bool MenuBar::Keyboard(const Rect& r, uint32_t character, int32_t* chosenMenu, i
         if (held && click.what) {
             Point where = click.input.globalWhere;
             if (gCurWind) WGlobalToLocal(gCurWind, &where);
-            return Select(r, where, &click, chosenMenu, chosenItem, itemID);
+            return Select(r, where, chosenMenu, chosenItem, itemID);
         }
     }
     const bool isChosen = held && title && TrackBar(title, How::kKeys, chosenMenu, chosenItem);

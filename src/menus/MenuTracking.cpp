@@ -475,10 +475,6 @@ int32_t SendMenuActivationEvent(WindHandle window, int32_t menuID, int32_t item,
     MenuInitOf(event) = {menuID, item, hasKey, hasKey ? key : nullptr};
     return WSendEvent(&event);
 }
-bool IsMenuTrackingEvent(const WEvent* event) {
-    return event->what == weMouseDown || event->what == weMouseUp || event->what == wePopupClick ||
-           event->what == weMenuKey;
-}
 
 void PassClickToWindow(const WEvent* event, bool keep, bool wasDown) {
     if (!event || !gMenuSettings.passesClicks || LoopNesting() > 1) return;

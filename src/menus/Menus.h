@@ -196,9 +196,8 @@ static_assert(sizeof(MenuTrackEvent) <= sizeof(WEvent::data) && sizeof(MenuEvent
 // Bars lie in a panel's window, which they are drawn in and used in while it is set up; r: where.
 void MenuBarDraw(BaseMenu* bar, const Rect* r, int32_t highlighted = 0);
 // From a press of the mouse, and from the key that leads to the bar: with a character to the title that has it, with 0
-// to the first. False: nothing was chosen, and all outputs are 0. event: the press, or null.
-bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, const WEvent* event, int32_t* menuID, int32_t* item,
-                   uint64_t* itemID);
+// to the first. False: nothing was chosen, and all outputs are 0.
+bool MenuBarSelect(BaseMenu* bar, const Rect* r, Point where, int32_t* menuID, int32_t* item, uint64_t* itemID);
 bool MenuBarKeyboard(BaseMenu* bar, const Rect* r, uint32_t character, int32_t* menuID, int32_t* item,
                      uint64_t* itemID);
 void SetListMenuCheckMarkImage(int32_t image);  // of all lists; 0: the standard one
@@ -212,4 +211,3 @@ bool MenuTranslateShortcut(BaseMenu* menu, WEvent* event, const Rect* bar = null
 // Asks a window to bring its menus up to date before they show or a key looks for an item: weMenuInit. 0: nobody did,
 // below 0: the key has been used.
 int32_t SendMenuActivationEvent(WindHandle window, int32_t menuID, int32_t item, bool hasKey, const WEvent* key);
-bool IsMenuTrackingEvent(const WEvent* event);  // clicks, and keys for menus

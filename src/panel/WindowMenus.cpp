@@ -245,7 +245,7 @@ int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
     uint64_t command = 0;
     {
         const HeapPortScope port(heap);
-        if (!MenuBarSelect(bar, &place, event->input.where, event, &chosen.menuID, &item, &command)) return 0;
+        if (!MenuBarSelect(bar, &place, event->input.where, &chosen.menuID, &item, &command)) return 0;
     }
     chosen.item = item;
     chosen.command = static_cast<uint32_t>(command);

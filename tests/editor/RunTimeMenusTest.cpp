@@ -495,6 +495,30 @@ TEST_F(RunTimeMenusThreadTest, EventStructuresAreAskedBeforeMenusOpenAndHearOfCo
     EndProgram();
 }
 
+TEST_F(RunTimeMenusThreadTest, MenusOpenForTheMouseWhenTheProgramLetsThem) {
+    EventStructure events(Header(), {{1, 0, kMenuActivationQuestion, kOfVI, 0}});
+    EXPECT_EQ("none", Next());
+    ObjectHeap* const panel = program->vi.GetFPHeap();
+    HeapExtension(panel)->winFlags = kFrameMenuBar;
+    Rect bar;
+    ASSERT_TRUE(GetMenuBarRect(panel, &bar));
+    for (const bool refuses : {true, false}) {
+        Click(window, bar.left + 10, bar.top + 8);
+        WindowsFixture::Pump();
+        ASSERT_EQ(1, events.Take());
+        const auto choose = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+            for (const KeySym key : {XK_Home, XK_Return}) SendKey(reinterpret_cast<WindHandle>(shown), key);
+        };
+        if (!refuses)
+            PostUserProcEvent(choose, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                              [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+        events.Done(refuses);
+        WindowsFixture::Pump();
+        EXPECT_EQ(refuses ? "none" : "START PLANT:START", Next());
+    }
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, ShortcutMenusAreChangedBeforeTheyOpen) {
     BaseMenu* menu = nullptr;
     ASSERT_EQ(0, NewListMenu(&menu, nullptr, kObjectMenu));

@@ -339,7 +339,7 @@ struct MenuBarTest : MenusFixture {
         Point where = Title(title);
         WGlobalToLocal(m_window, &where);
         const WSetupScope setup(m_window);
-        const bool isChosen = Bar().Select(m_place, where, nullptr, &id, &item, &itemID);
+        const bool isChosen = Bar().Select(m_place, where, &id, &item, &itemID);
         return Text(isChosen, id, item, itemID);
     }
     std::string PressKeys(uint32_t mnemonic, std::initializer_list<KeySym> keys) {
