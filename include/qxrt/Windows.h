@@ -27,7 +27,7 @@ typedef struct { /* of the mouse and of keys */
     uint32_t character; /* of the mouse: 1 its left button, 2 the right one, 3 the middle one */
     uint16_t virtualKey, scanCode;
     int32_t wheelAxis;
-    float wheelDelta; /* 1 for a step away from the user */
+    float wheelDelta; /* 1 for a step away from the user; with axis 1 to the right */
 } InputEvent;
 typedef struct {           /* of a new size, and of minimizing and restoring */
     uint32_t programmatic; /* the engine asked for it, not the user */

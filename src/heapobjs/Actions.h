@@ -184,7 +184,7 @@ struct ActionRecord : ObjMessage {  // partID, partOrder: of what was hit, or ha
     StepRecord step;  // 14, 146, 147
     struct {
         int32_t vertical, horizontal;
-    } scroll = {};  // 126, 166
+    } scroll = {};  // 126: down and to the right; 166: notches of the wheel, up and to the right
     struct {
         uint32_t nextMs;
         bool stop, greyed;

@@ -16,8 +16,8 @@
 
 // Open panels with objects that blink: a tick looks at no others. One that was closed leaves at the next tick.
 static std::vector<ObjectHeap*> gBlinkingPanels;
-static bool gIsHighlighted, gIsTicking;
-static uint32_t gDueMs;  // of the next tick
+static bool gIsHighlighted;
+static uint32_t gDueMs, gTick;  // of the next tick the time, and its number: others are outdated
 
 static uint32_t IntervalMs() {
     constexpr int32_t kLeast = 20;
@@ -62,8 +62,8 @@ static void BlinkPanel(ObjectHeap* heap) {
 }
 
 static void StartTicking();
-static void Tick(uint64_t, uint64_t, uint64_t, uint64_t) {
-    gIsTicking = false;
+static void Tick(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    if (number != gTick) return;
     const std::vector<ObjectHeap*> panels = gBlinkingPanels;
     std::erase_if(gBlinkingPanels, [](ObjectHeap* heap) {
         return !IsValidObjHeap(heap) || !BlinkListOf(heap) || !HeapGetWindow(heap);
@@ -74,12 +74,11 @@ static void Tick(uint64_t, uint64_t, uint64_t, uint64_t) {
     }
     if (!gBlinkingPanels.empty()) StartTicking();
 }
+// Always anew: what was to come is lost when the user interface has ended since.
 static void StartTicking() {
-    constexpr uint32_t kLostMs = 5000;  // the timers have been stopped since
     const uint32_t now = MilliSecs(), interval = IntervalMs();
-    if (gIsTicking && MillisecCmp(gDueMs + kLostMs, now) > 0) return;
-    gIsTicking = !PostUserProcAfterDelay(interval, Tick, 0);
-    gDueMs = now + interval;
+    if (MillisecCmp(gDueMs, now) <= 0 || gDueMs - now > interval) gDueMs = now + interval;
+    PostUserProcAfterDelay(gDueMs - now, Tick, ++gTick);
 }
 
 void PanelMayBlink(ObjectHeap* heap) {
