@@ -15,6 +15,7 @@
 #include "server/MethodParameters.h"
 #include "server/ProjectRefs.h"
 #include "server/TargetRefs.h"
+#include "server/VIMethods.h"
 #include "server/VisitRefnums.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
@@ -520,7 +521,8 @@ MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, M
     if (!request.pending) return kErrNotSupported;
     const uint32_t there = ThereOf(refnum);
     if (!there && classId != kApplicationClass) return kErrNoObjRef;
-    const auto made = Held<RemoteRequest>::Adopt(new ProxyAppMethAsyncRef(*this, request));
+    const uint32_t runVI = classId == kVIClass && IsRunThatClosesRef(request) ? refnum : 0;
+    const auto made = Held<RemoteRequest>::Adopt(new ProxyAppMethAsyncRef(*this, request, runVI));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(message, uID, PeerVersion());
     PutAddressee(packet, there, classId);
@@ -866,7 +868,8 @@ MgErr ProxyApp::ReleaseTargetRef(uint32_t refnum, bool) {
 MgErr ProxyApp::ReleaseVIRef(VIRef& ref) {
     const Held<ProxyApp> held(this);
     VirtualInstrument* const vi = ref.VI();
-    ReleaseThere(Unpair(ref.refnum), kTSReleaseRef);
+    const uint32_t there = Unpair(ref.refnum);
+    if (!(ref.GetFlags() & VIRef::kClosesWithRun)) ReleaseThere(there, kTSReleaseRef);
     FreeStandInVIRef(ref);
     DisposeRemoteVI(vi);
     {

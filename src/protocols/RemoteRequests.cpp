@@ -27,6 +27,7 @@ void PropAsyncRef::Finish(MgErr err, const std::string& text) {
     err ? AsyncRef::Finish(err, text) : AsyncRef::Finish(m_outcome.error, m_outcome.text);
 }
 MgErr ProxyAppMethAsyncRef::TakeReply(TCPPacketInflateHelper& reply) {
+    if (const Held<VIRef> ref = m_runVI ? ResolveVIRef(m_runVI) : Held<VIRef>()) ref->SetFlags(VIRef::kClosesWithRun);
     const MgErr err = TakeParamVector(reply, true, m_parameters, m_count, nullptr);
     if (!err) ProxifyRefs(m_parameters, m_count);
     return err;

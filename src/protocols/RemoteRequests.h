@@ -37,14 +37,16 @@ private:
 };
 class ProxyAppMethAsyncRef final : public RemoteRequest {
 public:
-    ProxyAppMethAsyncRef(ProxyApp& application, const MethodRequest& request)
-        : RemoteRequest(application), m_parameters(request.parameters), m_count(request.count) {}
+    // runVI: the reference that the run closes there; 0 for none.
+    ProxyAppMethAsyncRef(ProxyApp& application, const MethodRequest& request, uint32_t runVI)
+        : RemoteRequest(application), m_parameters(request.parameters), m_count(request.count), m_runVI(runVI) {}
     const char* GetClassName() const override { return "ProxyAppMethAsyncRef"; }
     MgErr TakeReply(TCPPacketInflateHelper& reply) override;
 
 private:
     PropEntry* const m_parameters;
     const int32_t m_count;
+    const uint32_t m_runVI;
 };
 
 // Opens something there. The reference here is made before, and goes when there is nothing.

@@ -271,6 +271,8 @@ void ServerConnection::CloseSelf(MgErr) {
     }
     for (const auto& [refnum, its] : left) {
         if (TSDiagnoses()) DbgMsg(kDPrintf) << "ServerConnection::CloseSelf: releasing leftover server ref " << refnum;
-        if (its.isOwn) ReleaseServerRef(refnum);
+        const Held<VIRef> vi = ResolveVIRef(refnum);
+        const bool closesItself = vi && vi->GetFlags() & VIRef::kClosesWithRun;
+        if (its.isOwn && !closesItself) ReleaseServerRef(refnum);
     }
 }

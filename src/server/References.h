@@ -232,7 +232,7 @@ public:
         kHoldsFlags6 = 0x400000,
         kRaisedExecState = 0x1000000,
         kIsBeingReleased = 0x2000000,
-        kNoteMethod = 0x4000000,
+        kClosesWithRun = 0x4000000,  // which may outlive who has started it
         kKeptByEngine = 0x8000000,
         kStartedRun = 0x10000000,
         kIsRefused = 0x80000000,

@@ -213,6 +213,10 @@ bool IsVIMethodForValues(uint32_t method) {
     return found && (found->run == GetControlValue || found->run == GetAllValues || found->run == GetDefaultValue ||
                      found->run == GetValueByPath);
 }
+bool IsRunThatClosesRef(const MethodRequest& request) {
+    const Method* const found = FindMethod(request.id);
+    return found && found->run == RunVI && MethodParameters(request).Bool(2);
+}
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request) {
     const Method* const found = FindMethod(request.id);
     if (found) return TryMgErr([&] { return found->run(ref, request); });

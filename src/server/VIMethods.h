@@ -5,6 +5,7 @@
 
 uint32_t VIMethodFlags(uint32_t method);    // PropFlags of server/ObjectProperties.h
 bool IsVIMethodForValues(uint32_t method);  // as IsValueProperty
+bool IsRunThatClosesRef(const MethodRequest& request);
 
 // 1036: there is no such method; 1043: only editors have it; 53: not on this system; 55: it ends later.
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request);

@@ -120,7 +120,10 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     const auto run = Held<VIRun>::Adopt(new VIRun(ref, closesRef));
     if (const MgErr err = run->Start(ref, vi)) return fail(err);
     if (waits || isInOwnMemory) ref.SetFlags(VIRef::kStartedRun);
-    if (!waits && closesRef) DontCloseWithProgram(VIRefRelease, ref.refnum);  // the VI may run longer than its caller
+    if (!waits && closesRef) {  // the VI may run longer than its caller, or than the connection of a client
+        ref.SetFlags(VIRef::kClosesWithRun);
+        DontCloseWithProgram(VIRefRelease, ref.refnum);
+    }
     if (!waits) return kErrNone;
     run->AddRef();  // for who waits
     *request.pending = run.get();

@@ -21,6 +21,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
+#include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 
 namespace {
@@ -424,6 +425,32 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 2; }));
     EXPECT_EQ(0, VIRefRelease(vi));
     EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
+}
+
+TEST_F(ProxyAppThreadTest, AVIThereRunsOnWhenNobodyIsToWaitForIt) {
+    constexpr uint32_t kRun = 1003;
+    CalledVI twice(WaitsAndDoubles, *context);
+    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
+    gMayEnd = gIsInside = false;
+    const uint32_t application = Connect(Port()), vi = OpenThere(application, "Called.vi");
+    uint8_t no = 0, closes = 1;
+    CalledMethod run(kRun, {{}, {GetBooleanTDR(), &no}, {GetBooleanTDR(), &closes}});
+    AsyncRef* pending = nullptr;
+    run.pending = &pending;
+    const Held<VIRef> ref = ResolveVIRef(vi);
+    const MgErr err = ref->owner->VIDoMethod(*ref, run);
+    ASSERT_EQ(0, Await(err, pending));
+    ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); }));
+
+    SetPurgeability(twice.vi, true);
+    EXPECT_EQ(0, VIRefRelease(vi));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
+    Pump();
+    EXPECT_TRUE(twice.vi.GetExecState() & kVIRuns);
+    SetPurgeability(twice.vi, false);
+    gMayEnd = true;
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(twice.vi); }));
 }
 
