@@ -22,8 +22,18 @@ constexpr uint64_t kMostPixels = uint64_t{1} << 27;  // files can claim any size
 constexpr size_t kMostMemory = size_t{1} << 30;      // for one animation
 constexpr uint32_t kMostMs = 1000;  // of work for a frame, or to read all: loops in a file need not have delays
 
+bool IsSize(uint32_t width, uint32_t height) {
+    return width && height && width <= kLongestSide && height <= kLongestSide &&
+           uint64_t{width} * height <= kMostPixels;
+}
+uint32_t NumberAt(const char* bytes) {
+    uint32_t number;
+    std::memcpy(&number, bytes, sizeof number);
+    return __builtin_bswap32(number);
+}
 // The library crashes over damaged files that keep images, copy them and change them later. Few have any of that:
-// frames that follow each other are all that is read. It crashes over frames without height or width, too.
+// frames that follow each other are all that is read. It crashes over frames without height or width, too, and over
+// some whose bytes don't count in 32 bits.
 bool HasOnlyFrames(const std::string& file) {
     static constexpr char kKnown[][5] = {"MHDR", "MEND", "LOOP", "ENDL", "DEFI", "BACK", "FRAM", "TERM", "SAVE",
                                          "SEEK", "nEED", "pHYg", "IHDR", "PLTE", "IDAT", "IEND", "JHDR", "JDAT",
@@ -32,18 +42,14 @@ bool HasOnlyFrames(const std::string& file) {
     constexpr size_t kAround = 12;  // length, type and checksum
     for (size_t at = 8; at < file.size();) {
         if (file.size() - at < kAround) return false;
-        uint32_t length;
-        std::memcpy(&length, &file[at], sizeof length);
-        length = __builtin_bswap32(length);
+        const uint32_t length = NumberAt(&file[at]);
         if (length > file.size() - at - kAround) return false;
         const char* const type = &file[at + 4];
         if (std::none_of(std::begin(kKnown), std::end(kKnown),
                          [type](const char* known) { return !std::memcmp(known, type, 4); }))
             return false;
-        static constexpr char kNone[4] = {};
         const bool isFrame = !std::memcmp(type, "IHDR", 4) || !std::memcmp(type, "JHDR", 4);
-        if (isFrame && (length < 8 || !std::memcmp(type + 4, kNone, 4) || !std::memcmp(type + 8, kNone, 4)))
-            return false;
+        if (isFrame && (length < 8 || !IsSize(NumberAt(type + 4), NumberAt(type + 8)))) return false;
         at += kAround + length;
     }
     return true;
@@ -118,9 +124,7 @@ private:
     }
     static mng_bool MNG_DECL Header(mng_handle mng, mng_uint32 width, mng_uint32 height) {
         MNGAnimation& self = Of(mng);
-        if (!width || !height || width > kLongestSide || height > kLongestSide ||
-            uint64_t{width} * height > kMostPixels)
-            return MNG_FALSE;
+        if (!IsSize(width, height)) return MNG_FALSE;
         try {
             self.m_canvas.assign(size_t{width} * height, 0);
         } catch (const std::bad_alloc&) {

@@ -117,12 +117,12 @@ uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     BasicObject* const object = isPart && partsList && at->index >= 0 && at->index < partsList->count
                                     ? partsList->At(int32_t(at->index))
                                     : nullptr;
-    const int32_t id = ObjIsKindOf(object, kPartClass) ? static_cast<Part*>(object)->partID : 0;
+    const Part* const part = ObjIsKindOf(object, kPartClass) ? static_cast<Part*>(object) : nullptr;
+    const int32_t id = part ? part->partID : 0, order = part ? part->partOrder : 0;
     uint32_t reply = DDO::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
     if (action == kTrackAction && (id == kVerticalBarPart || id == kHorizontalBarPart))
         return TrackScrollBar(id == kVerticalBarPart, record);
-    const int32_t order = object ? static_cast<Part*>(object)->partOrder : 0;
     if (id == kIndexDisplayPart && reply & kReplyValueChanged)
         reply = (reply & ~uint32_t{kReplyValueChanged}) | IndicesHaveChanged();
     if (!self) return reply;

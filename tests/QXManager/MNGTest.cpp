@@ -93,7 +93,8 @@ TEST(MNGTest, FilesThatClaimTooMuchOrLoopForEverAreRefusedOrStop) {
     for (const std::string& file :
          {std::string(), Header(65536, 65536) + kEnd, Header(0, 1) + kEnd, Header(2, 1).substr(0, 20),
           std::string("\x8AMNG but no more"), Header(2, 1) + Chunk("CLON", std::string("\0\1\0\2", 4)) + kEnd,
-          Header(2, 1) + Chunk("IHDR", Number(2) + Number(0) + std::string("\x08\x02\0\0\0", 5)) + kEnd})
+          Header(2, 1) + Chunk("IHDR", Number(2) + Number(0) + std::string("\x08\x02\0\0\0", 5)) + kEnd,
+          Header(2, 1) + Chunk("IHDR", Number(1 << 24) + Number(96256) + std::string("\x08\x02\0\0\0", 5)) + kEnd})
         EXPECT_NE(0, NewMNGAnimation(file, &made)) << file.size();
 
     // A loop of 2^31 times, without a delay.
