@@ -61,7 +61,7 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
         pictures->entries[i].bounds = {10, 10, 34, 34};
         pictures->entries[i].image = GetPanelImage(301 + i);
     }
-    HeapExtension(ring->heap)->origin = {27, 120};  // the menu begins left of the mouse, for want of room
+    HeapExtension(ring->heap)->origin = {46, 101};  // the menu begins left of the mouse, for want of room
     Open();
     constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
     ChooseInMenu(kBelow, 50, 20);
