@@ -4,6 +4,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneMap.h"
+#include "heapobjs/ResizeParts.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
@@ -133,13 +134,7 @@ uint32_t Grouper::Size(const Rect* r, int32_t) {
         });
         if (reply & kReplyFailed) return kReplyFailed;
     }
-    Rect all = {};
-    ForEachPart([&](BasicObject* part) {
-        Rect one;
-        part->GetRect(&one, 0);
-        if (!part->IsHidden()) DUnionRect(&one, &all);
-    });
-    bounds = all;
+    bounds = UnionOfPartRects(this);
     objFlags |= kObjMoved;
     PlacesHaveChanged();
     return 0;

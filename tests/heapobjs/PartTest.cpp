@@ -6,6 +6,7 @@
 #include "TestApp.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/RectText.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -86,6 +87,15 @@ TEST_F(PartTest, AGrouperMovesAndScalesWithItsParts) {
     EXPECT_EQ(0u, grouper->OffsetBy({5, -5}));
     EXPECT_EQ("5 -5 45 75", Text(grouper->bounds));
     EXPECT_EQ("25 15 45 75", Text(b->bounds));
+
+    // The controls of a group hide, and not what has their values.
+    auto* const controller = static_cast<FPDCO*>(NewObject(heap, 0, kFPDCOClass));
+    controller->owner = grouper;
+    controller->ddo = hidden;
+    ASSERT_TRUE(ObjListRemove(grouper->partsList, hidden));
+    ASSERT_EQ(0, ObjListInsert(&grouper->partsList, controller, ObjList::kAtEnd));
+    EXPECT_EQ(0u, grouper->Size(nullptr, 0));
+    EXPECT_EQ("5 -5 45 75", Text(grouper->bounds));
 }
 
 TEST_F(PartTest, WhatFollowsAPartLimitsItsSize) {
