@@ -178,27 +178,42 @@ void CollectionDDO::GetRect(Rect* out, int32_t selector) {
     else
         DDO::GetRect(out, selector);
 }
-// The number of members stands just above them, and the frame is around both.
+// The number of members stands just above them, the frame is around both, and the names stay with its top.
 uint32_t CollectionDDO::Size(const Rect* r, int32_t changedPart) {
     const uint32_t reply = DDO::Size(r, changedPart);
-    const Part* const size = FindPart(this, kSizeLabelPart);
-    if (reply || !size || size->IsHidden()) return reply;
-    if (changedPart == kElementPart || changedPart == kSizeLabelPart) FitFrame();
-    return 0;
+    if (!reply && (changedPart == kElementPart || changedPart == kSizeLabelPart)) FitFrame();
+    return reply;
 }
 void CollectionDDO::FitFrame() {
     constexpr int16_t kMargin = 3;
     Part *const size = FindPart(this, kSizeLabelPart), *const frame = FindPart(this, kFramePart);
     const IndexArray* const list = List();
     if (!list || !frame) return;
+    oUpdate(this, 0);
     Rect place = list->bounds;
     if (size && !size->IsHidden()) {
         size->OffsetBy({int16_t(list->bounds.top - 1 - size->bounds.bottom), 0});
         DUnionRect(&size->bounds, &place);
     }
     DInsetRect(&place, -kMargin, -kMargin);
+    const int16_t down = int16_t(place.top - frame->bounds.top);
+    for (const int32_t id : {kLabelPart, kCaptionPart}) {
+        Part* const name = FindPart(this, id);
+        if (name && down) name->OffsetBy({down, 0});
+    }
     frame->Size(&place, 0);
     bounds = UnionOfPartRects(this);
+    oUpdate(this, 0);
+}
+// The list makes room for it, below the top of the frame.
+uint32_t CollectionDDO::ToggleSizeLabel() {
+    const Part* const frame = FindPart(this, kFramePart);
+    const int16_t top = frame ? frame->bounds.top : int16_t{0};
+    const uint32_t reply = SetPartVisibleProperty(this, kSizeLabelPart, PartIsHidden(this, kSizeLabelPart));
+    FitFrame();
+    if (frame) OffsetBy({int16_t(top - frame->bounds.top), 0});
+    oUpdate(this, 0);
+    return reply;
 }
 
 // Only what scrolls the list is for the user.
@@ -234,9 +249,11 @@ uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
         if (PartIsOperable(this)) AddShortcutItem(record, empty);
         if (FindPart(this, kSizeLabelPart))
             AddShortcutItem(record, kSizeLabel, true, !PartIsHidden(this, kSizeLabelPart));
+        if (!list) return 0;
         for (const int32_t item : {kVerticalBar, kHorizontalBar}) {
             const int32_t bar = item == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
-            if (list) AddShortcutItem(record, item, FindPart(list, bar), !PartIsHidden(list, bar));
+            const bool isShown = !PartIsHidden(list, bar), scrolls = (list->lastCell.v > 0) == (item == kVerticalBar);
+            AddShortcutItem(record, item, FindPart(list, bar) && (isShown || scrolls), isShown);
         }
         return 0;
     }
@@ -244,15 +261,12 @@ uint32_t CollectionDDO::InternalPopUp(ActionRecord& record) {
     if (item == empty) return PartIsOperable(this) ? MakeEmpty() : 0;
     uint32_t reply = 0;
     if (item == kSizeLabel)
-        reply = SetPartVisibleProperty(this, kSizeLabelPart, PartIsHidden(this, kSizeLabelPart));
+        reply = ToggleSizeLabel();
     else if (list && (item == kVerticalBar || item == kHorizontalBar)) {
         const bool isVertical = item == kVerticalBar;
         reply = ShowArrayBar(list, isVertical, PartIsHidden(list, isVertical ? kVerticalBarPart : kHorizontalBarPart));
     }
-    if (!reply) return 0;
-    oUpdate(this, 0);
-    FitFrame();
-    oUpdate(this, 0);
+    if (reply) FitFrame();
     return reply;
 }
 
@@ -309,7 +323,9 @@ uint32_t CollectionDDO::Property(PropCall& call) {
             const int32_t rows = list->lastCell.v + 1, columns = list->lastCell.h + 1;
             if (call.IsRead()) return call.Give(rows * columns);
             const int32_t count = std::max(call.TakeInt32(), 1);
-            return columns == 1 ? SetArrayVisibleSize(list, count, 1) : SetArrayVisibleSize(list, 1, count);
+            call.partID = kElementPart;
+            return columns == 1 && PartIsHidden(list, kHorizontalBarPart) ? SetArrayVisibleSize(list, count, 1)
+                                                                          : SetArrayVisibleSize(list, 1, count);
         }
         case kVerticalBar:
         case kHorizontalBar: {
@@ -318,10 +334,7 @@ uint32_t CollectionDDO::Property(PropCall& call) {
             if (!FindPart(list, bar)) return call.Fail(kPropNoPart);
             if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
             const uint32_t reply = ShowArrayBar(list, isVertical, call.TakeBool());
-            if (!reply) return 0;
-            oUpdate(this, 0);
-            FitFrame();
-            oUpdate(this, 0);
+            if (reply) FitFrame();
             return reply;
         }
         default:

@@ -30,6 +30,7 @@ private:
     void* Members(const void* value);  // the array that the list shows: of this value, for null as it was built last
     void ShowSize(const void* value);
     void FitFrame();
+    uint32_t ToggleSizeLabel();
     uint32_t MakeEmpty();
     uint32_t FirstVisibleProperty(bool firstMember, PropCall& call);
     uint32_t ScrollTo(bool firstMember, MethodCall& call);

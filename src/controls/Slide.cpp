@@ -8,11 +8,13 @@
 
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
+#include "actions/ShortcutMenus.h"
 #include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
 #include "controls/Ring.h"
 #include "editor/osupport.h"
 #include "graphs/Scale.h"
+#include "graphs/ScaleMenus.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
@@ -501,6 +503,29 @@ uint32_t StdSlide::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& reco
     record.partID = kScalePart;
     return kTrackAction;
 }
+
+// The menu has more to offer over the scale; within the arc of a knob is its dial.
+static bool IsOverScale(Scale* scale, Point where) {
+    if (!scale || scale->IsHidden() || !DPtInRect(PackPoint(where), &scale->bounds)) return false;
+    const Point centre = scale->map.arcCentre;
+    return !scale->IsCircular() || std::hypot(where.h - centre.h, where.v - centre.v) >= scale->map.radius ||
+           ScaleHitTest(scale, where).partID;
+}
+uint32_t StdSlide::InternalPopUp(ActionRecord& record) {
+    record.popUp.section++;
+    Scale* const scale = GetScale();
+    if (!IsOverScale(scale, record.where)) return 0;
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        AddScaleMenuItems(scale, record);
+        return 0;
+    }
+    const int32_t item = ChosenShortcutItem(record);
+    uint32_t reply = 0;
+    if (item) DoScaleMenuItem(scale, item, record, &reply);
+    return reply;
+}
+
 uint32_t StdSlide::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
     const bool isForItself = at && at->part == kObjectItself;

@@ -30,6 +30,7 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;

@@ -139,6 +139,7 @@ uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call) {
     }
     if (runs.empty()) runs.push_back({TGetFontRef(text), from, to});
     if (change.change) {
+        if (!label->IsHidden()) oUpdate(label, 0);  // smaller letters leave some of its place
         for (const Run& run : runs) {
             const int32_t font = change.AppliedTo(run.font);
             TSetRangeFont(text, font, run.start, run.end, kChangeAll, false);

@@ -194,18 +194,15 @@ MgErr Listbox::DescribeDragged(const std::vector<int32_t>& dragged, DragData& da
         return its;
     };
     const QXLocalValue one(TypeOfDragKind(kDragListRow));
-    if (dragged.size() == 1) {
-        const Row row = rowAt(dragged[0]);
-        if (MgErr err = Describe(row, one)) return err;
-        if (MgErr err = data.Add(kDragListRow, one.data)) return err;
-        return data.AddText(row.texts.empty() ? std::string() : row.texts[0]);
-    }
     QXLocalValue all(TypeOfDragKind(kDragListRows));
     for (const int32_t row : dragged) {
         if (MgErr err = Describe(rowAt(row), one)) return err;
         if (MgErr err = all.InsertElement(one, -1)) return err;
     }
-    return data.Add(kDragListRows, all.data);
+    if (MgErr err = data.Add(kDragListRows, all.data)) return err;
+    if (dragged.size() != 1) return kErrNone;
+    if (MgErr err = data.Add(kDragListRow, one.data)) return err;  // by itself, too
+    return data.AddText(NameOfItem(dragged[0]));
 }
 std::string Listbox::NameOfItem(int32_t item) const {
     const std::string* const text = ItemText(item);

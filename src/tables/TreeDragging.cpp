@@ -19,10 +19,10 @@ static EventText TextOf(const std::string& text) {
 }
 
 MgErr Tree::DescribeDragged(const std::vector<int32_t>& dragged, DragData& data) const {
-    if (dragged.size() == 1) {
+    if (dragged.size() == 1) {  // also known by its tag
         const AutoDSHandle<LStrHandle> tag(StdStringToLStrHandle(Items().At(dragged[0]).tag));
         const LStrHandle handle = tag.Get();
-        return handle ? data.Add(kDragTreeTag, &handle) : MgErr{kErrNoMemory};
+        if (MgErr err = handle ? data.Add(kDragTreeTag, &handle) : MgErr{kErrNoMemory}) return err;
     }
     QXLocalValue all(TypeOfDragKind(kDragTreeItems));
     const QXLocalValue one(GetEltTDRFromContainer(all.type));
@@ -228,7 +228,8 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
             RaiseEvent<TreeDropD>(source, kTreeDropEvent, TextOf(tags[0]), TextOf(parent), isBetween, modifiers);
         return reply;
     }
-    if (drag.data->Has(kDragTreeItems)) {
+    const bool isOneOfTree = drag.data->Has(kDragTreeTag) && ObjIsKindOf(drag.source, kTreeClass);  // which knows more
+    if (!isOneOfTree && drag.data->Has(kDragTreeItems)) {
         const QXLocalValue all(TypeOfDragKind(kDragTreeItems));
         if (drag.data->Get(kDragTreeItems, all.data)) return kReplyFailed;
         std::vector<std::string> tags;

@@ -9,7 +9,9 @@
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/PanelDrawing.h"
+#include "panel/Replies.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/TDCollection.h"
 
@@ -104,7 +106,7 @@ TEST_F(CollectionThreadTest, AMapShowsItsKeysWithTheirValues) {
 }
 
 TEST_F(CollectionThreadTest, ItsMenuEmptiesIt) {
-    constexpr int32_t kEmptySet = 1592, kSizeLabel = 1594;
+    constexpr int32_t kEmptySet = 1592;
     CollectionDDO* const set = AddSet();
     AddPart<Cosmetic>(set, kCosmeticClass, kFramePart, {0, 0, 60, 100});
     Insert(set, "a");
@@ -118,11 +120,6 @@ TEST_F(CollectionThreadTest, ItsMenuEmptiesIt) {
     };
     EXPECT_TRUE(choose(kEmptySet) & kReplyValueChanged);
     EXPECT_EQ("0", StrOf(static_cast<Label*>(FindPart(set, kSizeLabelPart))->GetText()));
-    choose(kSizeLabel);
-    EXPECT_TRUE(PartIsHidden(set, kSizeLabelPart));
-    EXPECT_EQ(13, FindPart(set, kFramePart)->bounds.top) << "around the list alone";
-    choose(kSizeLabel);
-    EXPECT_GT(0, FindPart(set, kFramePart)->bounds.top);
 
     // A scroll bar that is hidden may lie over the elements.
     constexpr int32_t kVerticalBar = 165;
@@ -136,6 +133,44 @@ TEST_F(CollectionThreadTest, ItsMenuEmptiesIt) {
     EXPECT_FALSE(bar->IsHidden());
     EXPECT_LE(cells.right, bar->bounds.left);
     EXPECT_LE(bar->bounds.right, FindPart(set, kFramePart)->bounds.right);
+}
+
+TEST_F(CollectionThreadTest, TheFrameStaysAroundTheList) {
+    constexpr int32_t kSizeLabel = 1594;
+    AddPart<Cosmetic>(panel->GetPane(), kCosmeticClass, kContentPart, {0, 0, 200, 200})->bgColor = 0xC0C0C0;
+    panel->GetPane()->bounds = HeapExtension(panel->heap)->pBounds = {0, 0, 200, 200};
+    CollectionDDO* const set = AddSet();
+    auto* const frame = AddPart<Cosmetic>(set, kCosmeticClass, kFramePart, {-4, -3, 59, 103});
+    frame->bgColor = 0xFF;
+    const Label* const name = AddText(set, kLabelPart, {-22, 0, -6, 50});
+    IndexArray* const list = set->List();
+    set->OffsetBy({50, 20});
+    Open();
+    const auto expect = [&](int32_t rows, int32_t listTop) {
+        EXPECT_EQ(46, frame->bounds.top);
+        EXPECT_EQ(28, name->bounds.top);
+        EXPECT_EQ(listTop, list->bounds.top);
+        EXPECT_EQ(listTop + 20 * rows + 3, frame->bounds.bottom);
+        EXPECT_EQ(0u, PixelsLeftBehind(window));
+    };
+    const auto showRows = [&](int32_t rows) {
+        PropRequest count(GetInt32TDR());
+        count.value.SetInt32(rows);
+        const uint32_t reply = count.Write(set, {0x4E879001});
+        DDOCheckReply(set, count.call.partID, reply);  // as the control does with requests of programs
+    };
+    for (const int32_t rows : {4, 1, 3}) {
+        showRows(rows);
+        expect(rows, 66);
+    }
+    for (const int32_t listTop : {49, 66}) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = kSizeLabel;
+        set->InternalPopUp(record);
+        expect(3, listTop);
+    }
 }
 
 TEST_F(CollectionThreadTest, DamagedOnesAreShownAndAsked) {

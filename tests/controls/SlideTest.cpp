@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "actions/EventContexts.h"
+#include "actions/ShortcutMenus.h"
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
@@ -274,6 +275,31 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     PropRequest format(GetStringTDR());  // its scale has one, and each display
     format.Write(slide, {0x633B00F});
     EXPECT_EQ(0, format.error);
+}
+
+TEST_F(SlideThreadTest, ItsScaleHasAMenu) {
+    constexpr int32_t kOwnMarkers = 1226, kLogarithmic = 1229;
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    *static_cast<double*>(slide->owner->DataPtr(slide, 0)) = 5;
+    Scale* const scale = slide->GetScale();
+    Open();
+    EXPECT_EQ(0, SetScaleRange(scale, 0, 1, 100));
+    const auto choose = [slide](int32_t item, Point where) {
+        ActionRecord record;
+        record.popUp.section = -1;
+        record.popUp.phase = kItemChosen;
+        record.popUp.itemID = item;
+        record.where = where;
+        slide->InternalPopUp(record);
+        WindowsFixture::Pump();
+    };
+    choose(kLogarithmic, {50, 60});
+    EXPECT_EQ(kLinearMapping, scale->map.mappingMode) << "on the track";
+    choose(kLogarithmic, {50, 30});
+    EXPECT_EQ(kLogarithmicMapping, scale->map.mappingMode);
+    EXPECT_EQ(90 - 28, Middle(Thumb(slide)));
+    choose(kOwnMarkers, {50, 30});
+    EXPECT_TRUE(scale->objFlags & Scale::kHasMarkers);
 }
 
 TEST_F(SlideThreadTest, ATipFollowsTheThumbThatIsHeld) {

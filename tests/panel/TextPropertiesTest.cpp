@@ -9,6 +9,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/TDCluster.h"
 
 namespace {
@@ -93,6 +94,16 @@ TEST_F(TextPropertiesThreadTest, ALargerFontGetsTheRoomForALine) {
         EXPECT_GE(RectHeight(&label->bounds), 60);
         EXPECT_EQ(before.top, label->bounds.top);
         EXPECT_EQ(RectWidth(&before), RectWidth(&label->bounds));
+    }
+}
+
+TEST_F(TextPropertiesThreadTest, ASmallerFontLeavesNothingOfTheLargerOne) {
+    AddPart<Cosmetic>(panel->GetPane(), kCosmeticClass, kContentPart, {0, 0, 100, 200})->bgColor = 0xC0C0C0;
+    comment->objFlags |= kFitsWidth | kFitsHeight;
+    WriteText(comment, "see this");
+    for (const int32_t size : {24, 10}) {
+        WriteInt(comment, 0x632D808, size);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << size;
     }
 }
 

@@ -3,6 +3,7 @@
 #include "context/UserProcTimer.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelImages.h"
@@ -142,6 +143,22 @@ TEST_F(ListboxThreadTest, GoesOnFromWhatProgramsHaveSelected) {
     listbox->StoreSelection({0, 3});
     ClickAndLetKeysGo(0, ControlMask);
     EXPECT_EQ(Rows{3}, Selected());
+}
+
+TEST_F(ListboxThreadTest, ProgramsGetTheRowsThatAreDragged) {
+    const OpenTable types;
+    Make(true, {"one", "two", "three"});
+    const auto dragged = [this](DragKind kind) {
+        DragData data;
+        EXPECT_EQ(0, listbox->MakeDragData(data));
+        const QXLocalValue value(TypeOfDragKind(kind));
+        return data.Get(kind, value.data) ? -1 : value.type.IsArray() ? value.ArrayElementCount() : 1;
+    };
+    listbox->StoreSelection({1});
+    for (const DragKind kind : {kDragText, kDragListRow, kDragListRows}) EXPECT_EQ(1, dragged(kind)) << kind;
+    listbox->StoreSelection({0, 2});
+    EXPECT_EQ(2, dragged(kDragListRows));
+    EXPECT_EQ(-1, dragged(kDragListRow));
 }
 
 // A click on the selected item opens it a little later, unless something else happens first.

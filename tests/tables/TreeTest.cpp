@@ -4,6 +4,7 @@
 #include "events/PanelEvents.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/StringUtils.h"
+#include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/WindowPicture.h"
@@ -179,6 +180,7 @@ TEST_F(TreeThreadTest, ContentGoesWhereItsItemGoes) {
 
 // With what is in them, into the item under the mouse; but not into themselves.
 TEST_F(TreeThreadTest, ItemsAreDragged) {
+    const OpenTable types;
     Open();
     const auto row = [](int which) { return Point{int16_t(10 + which * 16 + 8), 100}; };
     Drag(window, row(2), row(4));
@@ -187,6 +189,9 @@ TEST_F(TreeThreadTest, ItemsAreDragged) {
     EXPECT_EQ("apple", Value());
     Drag(window, row(3), row(4));
     EXPECT_EQ("fruit pear corn apple red ear ", Shown());
+    DragData data;
+    EXPECT_EQ(0, tree->MakeDragData(data));
+    EXPECT_TRUE(data.Has(kDragTreeTag) && data.Has(kDragTreeItems)) << "programs may look for either";
 }
 
 TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
