@@ -9,6 +9,7 @@
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
 #include "dialogs/ModalLoop.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Threads.h"
 #include "windows/Above.h"
@@ -255,8 +256,8 @@ int32_t Alert::Run() {
     if (!(IsUIThreadContext() || ThIsStartUpThread()) || IsQuitRequested() || !WStartUserInterface())
         return kAlertNotShown;
     LayOut();
-    uint8_t title[256];
-    CToPStr(m_alert.title.c_str(), title);
+    uint8_t title[256];  // desktops show some of their own for a window without one
+    CToPStr(m_alert.title.empty() && MGApp() ? MGApp()->GetAppName() : m_alert.title.c_str(), title);
     const auto handle = [](WEvent* event, uint64_t alert, Wind_t*) {
         return reinterpret_cast<Alert*>(alert)->Handle(event);
     };

@@ -253,7 +253,7 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     if (menuID == kRecentFilesMenu || menuID == kRecentProjectsMenu) {
         const RecentFiles which = menuID == kRecentFilesMenu ? kRecentFiles : kRecentProjects;
         const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), 0, menuID);
-        ErrDialog(OpenRecentFile(which, uint32_t(position) - 1, context));
+        OpenRecentFile(which, uint32_t(position) - 1, context);  // tells the user what goes wrong
         return 1;
     }
     const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();

@@ -4,7 +4,9 @@
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogService.h"
 #include "dialogs/DialogUser.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/StringUtils.h"
 #include "panel/VIWindows.h"
 #include "protocols/AskedQuestion.h"
 #include "windows/TrackingLoop.h"
@@ -50,7 +52,12 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
         EXPECT_EQ(c.answer, Ask(2)) << c.what;
         EXPECT_FALSE(WIsWindow(alert)) << c.what;
     }
-    Answer([](WindHandle w) { Press(w, vkEscape); });
+    Answer([](WindHandle w) {
+        uint8_t title[256];
+        WGetTitle(w, title);
+        EXPECT_EQ(MGApp()->GetAppName(), PStrToStdString(title)) << "desktops name others as they like";
+        Press(w, vkEscape);
+    });
     EXPECT_FALSE(TwoButtonAlertStockButtons(ConstPStr("\2No"), 1));
     Answer([](WindHandle w) { Press(w, vkEscape); });
     EXPECT_EQ(0, AskUser("Really?", {"No", "Yes"}, 1)) << "closing is no answer";

@@ -1,10 +1,14 @@
 #include "editor/Documents.h"
 
+#include <algorithm>
 #include <fstream>
 
 #include "../panel/EventPanel.h"
 #include "DebugCapture.h"
 #include "context/Contexts.h"
+#include "debugger/ErrorTools.h"
+#include "editor/AppCommands.h"
+#include "editor/AppMenus.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/RecentFiles.h"
 #include "mgcore/PathRef.h"
@@ -53,6 +57,25 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     events.Done();
     ASSERT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size());
     EXPECT_EQ("measured.tdx", GetRecentFiles(kRecentFiles).Paths().front().ElementName());
+    GetRecentFiles(kRecentFiles).Clear();
+    EndProgram();
+}
+
+TEST_F(DocumentsThreadTest, TheUserHearsOnceOfARecentFileThatDoesNotOpen) {
+    const std::string name = testing::TempDir() + "/notes.tdx";
+    std::ofstream(name) << "1 2 3";
+    GetRecentFiles(kRecentFiles).Clear();
+    GetRecentFiles(kRecentFiles).Add(PathRef(name, PathRefFormatUnix()));
+    gDebugSwitches.unattended = 1;  // alerts go to the log
+    {
+        const DebugCapture log;
+        EXPECT_EQ(1, DoAppMenuCommand(kRecentFilesMenu, 1, 0, nullptr));
+        EXPECT_EQ(1, std::ranges::count_if(log.Messages(), [](const DebugCapture::Message& message) {
+                      return message.text.find("Should not be putting up") != message.text.npos;
+                  }));
+    }
+    gDebugSwitches.unattended = 0;
+    EXPECT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size()) << "it is there, still";
     GetRecentFiles(kRecentFiles).Clear();
     EndProgram();
 }
