@@ -157,6 +157,8 @@ private:
             sizes.push_back(static_cast<int32_t>(at->length));
             if (!at->length || at->isNumbers) break;
         }
+        // Without elements an array may end early: "[]" is written for one of 0 rows.
+        if (!sizes.back() && sizes.size() < nDims) sizes.resize(nDims);
         if (sizes.size() != nDims) throw JSONException(kJSONWrongRank);
         CheckShape(node, sizes.data(), nDims);
         size_t count = 1;

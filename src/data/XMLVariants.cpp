@@ -101,7 +101,13 @@ TDImpPtr XMLDataReader::ReadType(bool passOver) {
     if (!type) return SetError(kErrNoMemory), TDImpPtr();
     if (!passOver) return type;
     switch (element->typeCode) {
-        case kTCArray: case kTCCluster: case kTCVariant: case kTCRefnum: case kTCSet: case kTCMap:
+        case kTCArray:
+        case kTCCluster:
+        case kTCVariant:
+        case kTCMeasureData:
+        case kTCRefnum:
+        case kTCSet:
+        case kTCMap:
             SkipToEnd(element->Name());
             break;
         default: {  // there are no others inside

@@ -149,7 +149,9 @@ TEST_F(JSONTextTest, ArraysMustBeRectangular) {
     for (const char* same : {"[[1,2],[3,4]]", "[[]]"}) EXPECT_EQ(same, Again(same, matrix));
     EXPECT_EQ("-375009", Again("[[1,2],[3]]", matrix));
     EXPECT_EQ("-375009", Again("[[1,2],3]", matrix));
-    for (const char* bad : {"[]", "[1,2]", "[[[1]]]"}) EXPECT_EQ("-375008", Again(bad, matrix)) << bad;
+    for (const char* bad : {"[1,2]", "[[[1]]]"}) EXPECT_EQ("-375008", Again(bad, matrix)) << bad;
+    for (const char* empty : {"[]", "[[],[]]"})
+        EXPECT_EQ("[[]]", Again(empty, matrix)) << empty;  // as arrays without elements are written
     EXPECT_EQ("-375005", Again("{}", matrix));
     EXPECT_EQ("-375009", Again("[[[1]],[2]]", MakeArrayTD(3, GetInt32TDR())));
     EXPECT_EQ("[1,-2,3]", Again(" [ 1 ,-2\n,\t3.5 ] ", MakeArrayTD(1, GetInt32TDR())));

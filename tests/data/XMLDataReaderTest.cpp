@@ -255,6 +255,17 @@ TEST_F(XMLDataReaderTest, VariantsInferTheirTypes) {
     EXPECT_EQ(1106, Read(Element("QxVariant", "<Default/>"), value.Type(), value.Data(), prototype.data));
 }
 
+TEST_F(XMLDataReaderTest, WaveformsInVariantsMayHaveWaveformsAsAttributes) {
+    const TDImpPtr waveform = MakeFloat64WaveformTD(),
+                   type = (MakeClusterTD() << waveform << GetInt32TDR()).Canonical();
+    Value value(type);
+    QxVariant** const attributes = &static_cast<WaveformRec*>(value.Data())->attributes;
+    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(attributes, "reference", Value(waveform).Data(), waveform));
+    const std::string text =
+        "<QxVariant>\n<Name></Name>\n" + TextAt(type, value.Data(), XMLDataWriter::kWithAttributes) + "</QxVariant>\n";
+    EXPECT_EQ(text, Again(text, GetVariantTDR()));
+}
+
 TEST_F(XMLDataReaderTest, DeepTextsAreRefused) {
     for (const char* name : {"QxVariant", "Cluster"}) {
         std::string text, end;
