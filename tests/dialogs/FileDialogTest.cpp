@@ -131,6 +131,24 @@ TEST_F(FileDialogThreadTest, AFolderThatHasGoneIsNoFileToSave) {
     EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
 }
 
+TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
+    constexpr int32_t kNewFolder = 6;
+    request.options = kChoosesFiles | kChangesFolder | kMakesFolders | kForSaving;
+    Answer([this](WindHandle window) {
+        Rect button;
+        DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kNewFolder, &button, 0);
+        AnswerNext(window, [](WindHandle asked) { Press(asked, vkReturn, '\r'); });
+        Click(window, (button.left + button.right) / 2, (button.top + button.bottom) / 2);
+        WindowsFixture::Pump();
+        for (const auto& [symbol, state] : Typed("new.txt")) SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+        Press(window, vkReturn, '\r');
+    });
+    PathRef chosen;
+    EXPECT_EQ(0, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
+}
+
 TEST_F(FileDialogThreadTest, RelativePathsBeginWhereTheUserWas) {
     ASSERT_EQ(0, SetDefaultDialogDirectory(request.start));
     request.options = kChoosesFiles | kChangesFolder;
