@@ -194,6 +194,32 @@ TEST_F(FileDialogThreadTest, FiltersShowFilesOfTheirTypes) {
     EXPECT_EQ("", Choose({}, 15)) << "the application has no such filters";
 }
 
+TEST_F(FileDialogThreadTest, AnotherPatternShowsItsFiles) {
+    constexpr int32_t kPattern = 11;
+    request.pattern = "*.vi";
+    int32_t rows = 0;
+    WindHandle front = nullptr, dialog = nullptr;
+    Answer([&](WindHandle window) {
+        dialog = window;
+        auto* const heap = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        DlgSetKbdFocus(heap, kPattern, 0, INT_MAX);
+        SendKey(window, XK_asterisk, ShiftMask);
+        for (const auto& [symbol, state] : Typed(".txt")) SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+        Answer([&](WindHandle now) {
+            if ((front = now) != window) Press(now, vkEscape);
+        });
+        Press(window, vkReturn, '\r');
+        WindowsFixture::Pump();
+        rows = DlgGetListRowCount(heap, 1);
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(dialog, front) << "nothing has to be told";
+    EXPECT_EQ(4, rows) << "two files between two folders";
+}
+
 TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
     for (int i = 0; i < 40; i++) folder.Write("more" + std::to_string(i), "x");
     request.filters = kNewVIFilters;
