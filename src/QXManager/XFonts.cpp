@@ -94,15 +94,18 @@ XFontSet OpenFontSet(const std::string& name, int32_t size, int32_t weight) {
     return OpenFixedFontSet(size, weight);
 }
 
-std::string Pattern(const std::string& name, int32_t size, bool italic, int32_t weight) {
-    return Format("-%s%s-%s-%c-*-*-%d-*-%d-%d-*-*-*-*", name[0] == '*' ? "" : "*-", name.c_str(),
-                  weight < 1 ? "medium" : "bold", italic ? 'i' : 'r', size, gFontResolution.h, gFontResolution.v);
+std::string Pattern(const std::string& name, int32_t size, bool italic, int32_t weight, const char* width = "*") {
+    return Format("-%s%s-%s-%c-%s-*-%d-*-%d-%d-*-*-*-*", name[0] == '*' ? "" : "*-", name.c_str(),
+                  weight < 1 ? "medium" : "bold", italic ? 'i' : 'r', width, size, gFontResolution.h,
+                  gFontResolution.v);
 }
 
 XFontStruct* OpenCoreFont(const std::string& name, int32_t size, bool italic, int32_t weight) {
     const bool hasPattern = name != "fixed" && name[0] != '-';
     if (hasPattern)
-        if (XFontStruct* font = XLoadQueryFont(gDisplay, Pattern(name, size, italic, weight).c_str())) return font;
+        for (const char* const width : {"normal", "*"})  // a family may have narrow ones, too, which come first
+            if (XFontStruct* font = XLoadQueryFont(gDisplay, Pattern(name, size, italic, weight, width).c_str()))
+                return font;
     if (XFontStruct* font = XLoadQueryFont(gDisplay, name.c_str())) return font;
     for (int32_t smaller = size - 1; hasPattern && smaller >= size - 4 && smaller > 0; smaller--)
         if (XFontStruct* font = XLoadQueryFont(gDisplay, Pattern(name, smaller, italic, weight).c_str())) return font;

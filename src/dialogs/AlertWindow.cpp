@@ -9,6 +9,7 @@
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
 #include "dialogs/ModalLoop.h"
+#include "help/ContextHelp.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Threads.h"
@@ -263,6 +264,7 @@ int32_t Alert::Run() {
     };
     m_window = WCreate(kAlertStyle, title, handle, &m_size, 0, 1, reinterpret_cast<uint64_t>(this));
     if (!m_window) return kAlertNotShown;
+    MakeRoomForDialog(m_window);
     m_loop.Run();
     return m_answer;
 }

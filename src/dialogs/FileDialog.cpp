@@ -98,6 +98,8 @@ private:
     bool GoWithName(std::string* name);
     bool MayUse(const PathRef& path) const;
     void MakeFolder();
+    // What exists is chosen from the list, and other names are typed.
+    void FocusOnChoice() { DlgSetKbdFocus(m_dialog, Has(kMustExist) ? kList : kName, 0, INT_MAX); }
 
     const FileDialogRequest& m_request;
     Remembered& m_remembered;
@@ -219,8 +221,9 @@ void FileChooser::FillPlaces() {
     };
     for (PathRef at = m_folder; at.Depth(); at = at.Parent()) add(at.ElementName());
     add(GetAppIndString(kTexts, 2));
-    if (Has(kChangesFolder)) {
-        for (const PathRef& folder : m_remembered.recent.List()) {
+    if (const std::vector<PathRef>& recent = m_remembered.recent.List(); Has(kChangesFolder) && !recent.empty()) {
+        DlgInsertRingItem(m_dialog, kPlaces, AsPStr("-"), INT_MAX, true);
+        for (const PathRef& folder : recent) {
             uint8_t text[256];
             if (!ShortenPathForDisplay(folder, kMostShown, text))
                 DlgInsertRingItem(m_dialog, kPlaces, text, INT_MAX, 0);
@@ -237,8 +240,9 @@ void FileChooser::GoToPlace() {
     std::string left;
     if (place > depth) {
         const std::vector<PathRef>& recent = m_remembered.recent.List();
-        if (size_t(place - depth - 1) >= recent.size()) return;
-        folder = recent[size_t(place - depth - 1)];
+        const auto which = size_t(place - depth - 2);  // behind the line
+        if (which >= recent.size()) return;
+        folder = recent[which];
         if (const uint32_t kind = KindOfFile(folder); kind != kFolderKind && !CanOpen(kind)) {
             Tell(9, folder);
             m_remembered.recent.Remove(folder);
@@ -375,6 +379,7 @@ void FileChooser::AcceptName() {
         if (wasTyped && !HasChooseButton()) return;  // it was a folder, which shows now
         const uint32_t kind = KindOfFile(m_folder);
         if (!kind) return List(m_folder);  // it has gone meanwhile
+        if (!CanChoose(kind) && Has(kMustExist)) return List(m_folder);  // Return behind another pattern shows its files
         if (!CanChoose(kind)) return void(OneButtonAlertStd(GetAppIndString(kTexts, 20), {}, {}));
         if (!MayUse(m_folder)) return;
         m_chosen = {m_folder};
@@ -419,7 +424,8 @@ void FileChooser::MakeFolder() {
             const bool isOnDisk = ContainerKindOfPath(folder) == kNoContainer;
             if (isOnDisk ? FNewDir(AutoPath(folder), kUsualRights) : CreateContainerDir(folder))
                 return Tell(21, m_folder);
-            return List(folder);
+            List(folder);
+            return FocusOnChoice();
         }
     }
 }
@@ -578,7 +584,7 @@ MgErr FileChooser::Begin() {
     if (const MgErr err = FillFilter()) return err;
     List(m_root.IsAPath() ? m_root : Openable(start));
     if (!Has(kMustExist)) DlgSetSelectedListItem(dialog, kList, -1, false);
-    DlgSetKbdFocus(dialog, Has(kMustExist) ? kList : kName, 0, INT_MAX);
+    FocusOnChoice();
     UpdateButtons();
     return kErrNone;
 }

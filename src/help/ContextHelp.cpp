@@ -133,10 +133,10 @@ bool HasOwnDescription(const BasicObject* object) {
 }
 
 // Of the controls and pages that lie in each other, the innermost that its author has described.
-BasicObject* FindExplained(ObjectHeap* heap, DoitStep path) {
+BasicObject* FindExplained(ObjectHeap* heap, DoitStep path, Point where) {
     BasicObject *described = nullptr, *innermost = nullptr;
     for (; path && path->kind; path = path.Peek()) {
-        BasicObject* const object = path->object;
+        BasicObject* const object = path->object ? DescribedAt(path, where) : nullptr;
         if (ObjIsKindOf(object, kPageClass) && HasOwnDescription(object)) described = object;
         if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
         innermost = object;
@@ -464,14 +464,14 @@ bool IsContextHelpLocked() {
     return gHelp.isLocked;
 }
 
-void FollowContextHelp(ObjectHeap* heap, DoitStep path) {
+void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where) {
     if (gHelp.isLocked) return;
     if (!gHelp.isActive) {  // programs may want to know what it would show
         if (!IsEventRegistered(EventSource(), kContextHelpUpdatedEvent)) return;
         if (!gHelp.window) Create();
         if (!gHelp.window) return;
     }
-    const BasicObject* const now = FindExplained(heap, path);
+    const BasicObject* const now = FindExplained(heap, path, where);
     if (!now || gHelp.candidate.Is(now)) return;
     gHelp.candidate = KeptObject(now);
     WKillTimer(gHelp.window, kTimer);

@@ -148,6 +148,14 @@ bool LauncherURLOf(const std::string& name, std::string* url) {
     *url = "zdhelplauncher://docs/csh?context=qxcore_" + book.substr(0, book.size() - 4);
     return true;
 }
+// Or a path is such a URL itself, although paths keep only one of its slashes.
+bool LauncherURLOf(const PathRef& document, std::string* url) {
+    constexpr std::string_view kAsPath = "zdhelplauncher:/docs";
+    const std::string text = document.ToString(PathRefFormatUnix());
+    if (!text.starts_with(kLauncher)) return LauncherURLOf(document.ElementName(), url);
+    *url = text.starts_with(kAsPath) ? "zdhelplauncher://docs" + text.substr(kAsPath.size()) : text;
+    return true;
+}
 
 }  // namespace
 
@@ -172,7 +180,7 @@ MgErr OpenHelpTopic(int32_t number, const char* topic) {
 bool ResolveHelpPath(PathRef* document, const PathRef& base) {
     std::string url;
     if (!document->IsAPath()) return false;
-    if (LauncherURLOf(document->ElementName(), &url)) return true;
+    if (LauncherURLOf(*document, &url)) return true;
     if (GetPseudoPathType(*document) >= 0) {
         *document = ResolvePseudoPath(*document, 0);
     } else if (document->IsOfRootKind(PathRef::kRelative)) {
@@ -191,7 +199,7 @@ MgErr HelpOpenDocument(const PathRef& document, const std::string& topic) {
         std::string anchor, launched;
         const PathRef file = SplitAnchor(document, &anchor);
         const std::string name = file.ElementName();
-        if (LauncherURLOf(name, &launched)) return OpenWithDesktop(WithTopic(launched, topic));
+        if (LauncherURLOf(file, &launched)) return OpenWithDesktop(WithTopic(launched, topic));
         if (EndsWith(name, {".vi"})) return PostOpenDocument(file, 0);
         if (EndsWith(name, {".pdf"})) return OpenWithDesktop(UrlOfFile(file));
         if (!IsPage(name)) return kErrNotSupported;
@@ -275,8 +283,6 @@ MgErr ControlOnlineHelp(Path path, LStrHandle* topic, int32_t command, Path base
             OnlineHelp help{path ? PathRef(path) : GetHelpPath(kUsualDocument),
                             topic && command == kOpenTopic ? LStrHandleToStdString(*topic) : "", ""};
             help.topic.resize(std::min(help.topic.size(), kLongestTopic));
-            const std::string text = help.document.ToString(PathRefFormatUnix());
-            if (text.starts_with(kLauncher)) return OpenWithDesktop(WithTopic(text, help.topic));
             const std::string book = help.document.ElementName();
             if (!ResolveHelpPath(&help.document, base ? PathRef(base) : PathRef())) FindPageOfBook(book, &help);
             return HelpOpenDocument(help.document, help.topic);

@@ -5,6 +5,7 @@
 #include "QXManager/TextRecord.h"
 #include "UDClass/OMUDClass.h"
 #include "UDClass/UDClassLibrary.h"
+#include "controls/TabControl.h"
 #include "editor/osupport.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
@@ -13,8 +14,17 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
+#include "panel/CoordSystems.h"
 #include "panel/KeyMap.h"
 #include "tdcore/TDUDClassInst.h"
+
+BasicObject* DescribedAt(DoitStep step, Point inWindow) {
+    BasicObject* const object = step->object;
+    if (!ObjIsKindOf(object, kTabArrayClass) || !ObjIsKindOf(object->owner, kTabControlClass)) return object;
+    GlobalPointToOwningPane(object, &inWindow);
+    Page* const page = static_cast<TabControl*>(object->owner)->PageAt(static_cast<TabArray*>(object)->TabAt(inWindow));
+    return page ? page : object;
+}
 
 // Whole characters, and a note that there is more.
 static std::string Shortened(std::string text) {

@@ -4,10 +4,12 @@
 #include <string_view>
 #include <vector>
 
-#include "QXManager/Rectangles.h"
+#include "heapobjs/Actions.h"
 
-class BasicObject;
 struct TextRecord;
+
+// Whose texts count for a step of the way to the mouse: on a tab those of its page.
+BasicObject* DescribedAt(DoitStep step, Point inWindow);
 
 // Its description, or what stands for one, with its keys in front.
 MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text);

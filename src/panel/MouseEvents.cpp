@@ -186,7 +186,7 @@ static bool MovesMayBeWanted() {
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event) {
     if (event.what == weMouseMove) {
         FollowTips(heap, path, event);
-        FollowContextHelp(heap, path);
+        FollowContextHelp(heap, path, event.input.where);
     } else {
         EndObjectTip();
     }

@@ -3,6 +3,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "mgcore/Settings.h"
+#include "panel/HelpTexts.h"
 #include "panel/KeptObjects.h"
 #include "qxrt/Strings.h"
 #include "windows/TipStrips.h"
@@ -23,12 +24,12 @@ struct Tip {
 Tip& gPending = *new Tip;
 Tip& gShown = *new Tip;
 
-// The innermost control that has one.
-BasicObject* FindTipped(DoitStep path) {
+// The innermost control or tab that has one.
+BasicObject* FindTipped(DoitStep path, Point where) {
     BasicObject* found = nullptr;
     for (; path && path->kind; path = path.Peek()) {
-        BasicObject* const object = path->object;
-        if (path->kind != FourCC("DDO ") || !object || !object->IsKindOf(kDDOClass)) continue;
+        if (path->kind != FourCC("DDO ") || !path->object || !path->object->IsKindOf(kDDOClass)) continue;
+        BasicObject* const object = DescribedAt(path, where);
         const LStr* const text = GetObjDescriptionString(object, kTipStripText);
         if (text && text->cnt > 0) found = object;
     }
@@ -50,8 +51,8 @@ void Show(const Tip& tip) {
 
 void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move) {
     if (!GetSetting("#248")) return;
-    const BasicObject* const now = FindTipped(path);
-    if (now ? gShown.IsFor(now) || gPending.IsFor(now) : !gShown.IsThere() && !gPending.IsThere()) return;
+    const BasicObject* const now = FindTipped(path, move.input.where);
+    if (now ? gShown.IsFor(now) : !gShown.IsThere() && !gPending.IsThere()) return;
     gPending = now ? Tip{KeptObject(now), move.input.where} : Tip();
     const WindHandle window = HeapGetWindow(HeapGetTop(heap));
     if (!window) return;

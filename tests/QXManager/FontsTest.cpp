@@ -125,6 +125,7 @@ TEST_F(FontsTest, MeasuresText) {
     const int32_t letters = Font("*-Helvetica", 12);
     EXPECT_LT(Width("iiii", letters), Width("WWWW", letters));
     EXPECT_EQ(Width("one ", letters) + Width("two", letters), Width("one two", letters));
+    EXPECT_LE(Width("measurement", letters), Width("measurement", Font("*-Helvetica", 12, 0, 1)));  // no narrow one
     Point size;
     TTextSize(Bytes("x"), 1, -1, &size);
     EXPECT_EQ(kTextBadFont, gTextErr);

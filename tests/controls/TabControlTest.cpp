@@ -1,5 +1,6 @@
 #include "controls/TabControl.h"
 
+#include "actions/DragMouse.h"
 #include "context/UserProcTimer.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
@@ -10,6 +11,7 @@
 #include "heapobjs/Actions.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjNames.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/EventPanel.h"
@@ -21,6 +23,7 @@
 #include "panel/WindowPicture.h"
 #include "server/ObjectRefs.h"
 #include "windows/Input.h"
+#include "windows/TipStrips.h"
 
 namespace {
 
@@ -110,6 +113,25 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     WindowsFixture::Pump();
     ClickAt(40, 50);
     EXPECT_EQ(0, Value(buttons[2]));
+}
+
+TEST_F(TabControlThreadTest, TabsHaveTheTipsOfTheirPages) {
+    XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);  // the real mouse would end the tip
+    OpenTwoPages(0);
+    WindowsFixture::Pump();
+    const struct {
+        int32_t cnt = 4;
+        uint8_t str[4] = {'L', 'a', 's', 't'};
+    } text;
+    ASSERT_EQ(0, SetObjDescriptionString(tabs->PageAt(1), reinterpret_cast<const LStr*>(&text), kTipStripText));
+    const auto rest = [this](int32_t page) {
+        const Rect tab = row->Layout()[size_t(page)].place;
+        SendMouse(window, MotionNotify, (tab.left + tab.right) / 2, (tab.top + tab.bottom) / 2, 0);
+    };
+    rest(1);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WTipStripOwner() == window; }));
+    rest(0);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !WTipStripOwner(); }));
 }
 
 // A button that goes away under the mouse comes back up.

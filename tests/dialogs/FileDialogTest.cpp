@@ -131,6 +131,24 @@ TEST_F(FileDialogThreadTest, AFolderThatHasGoneIsNoFileToSave) {
     EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
 }
 
+TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
+    constexpr int32_t kNewFolder = 6;
+    request.options = kChoosesFiles | kChangesFolder | kMakesFolders | kForSaving;
+    Answer([this](WindHandle window) {
+        Rect button;
+        DlgGetItemRect(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kNewFolder, &button, 0);
+        AnswerNext(window, [](WindHandle asked) { Press(asked, vkReturn, '\r'); });
+        Click(window, (button.left + button.right) / 2, (button.top + button.bottom) / 2);
+        WindowsFixture::Pump();
+        for (const auto& [symbol, state] : Typed("new.txt")) SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+        Press(window, vkReturn, '\r');
+    });
+    PathRef chosen;
+    EXPECT_EQ(0, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
+}
+
 TEST_F(FileDialogThreadTest, RelativePathsBeginWhereTheUserWas) {
     ASSERT_EQ(0, SetDefaultDialogDirectory(request.start));
     request.options = kChoosesFiles | kChangesFolder;
@@ -174,6 +192,32 @@ TEST_F(FileDialogThreadTest, FiltersShowFilesOfTheirTypes) {
     EXPECT_EQ("new.vit", Choose(Typed("new")));
     request.filters = 9999;
     EXPECT_EQ("", Choose({}, 15)) << "the application has no such filters";
+}
+
+TEST_F(FileDialogThreadTest, AnotherPatternShowsItsFiles) {
+    constexpr int32_t kPattern = 11;
+    request.pattern = "*.vi";
+    int32_t rows = 0;
+    WindHandle front = nullptr, dialog = nullptr;
+    Answer([&](WindHandle window) {
+        dialog = window;
+        auto* const heap = reinterpret_cast<ObjectHeap*>(WGetRefCon(window));
+        DlgSetKbdFocus(heap, kPattern, 0, INT_MAX);
+        SendKey(window, XK_asterisk, ShiftMask);
+        for (const auto& [symbol, state] : Typed(".txt")) SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+        Answer([&](WindHandle now) {
+            if ((front = now) != window) Press(now, vkEscape);
+        });
+        Press(window, vkReturn, '\r');
+        WindowsFixture::Pump();
+        rows = DlgGetListRowCount(heap, 1);
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(dialog, front) << "nothing has to be told";
+    EXPECT_EQ(4, rows) << "two files between two folders";
 }
 
 TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {

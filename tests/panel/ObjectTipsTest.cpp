@@ -21,13 +21,20 @@ TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
         uint8_t str[4] = {'S', 't', 'o', 'p'};
     } text;
     ASSERT_EQ(0, SetObjDescriptionString(boolean, reinterpret_cast<const LStr*>(&text), kTipStripText));
+    const auto leftOfTip = [&] {
+        EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WTipStripOwner() == window; }));
+        Rect place = {};
+        if (WTipStripOwner()) WGetContentRect(WTipStripWindow(), &place);
+        return place.left;
+    };
     MoveTo(on);
     EXPECT_EQ(nullptr, WTipStripOwner()) << "not at once";
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WTipStripOwner() == window; }));
+    const int16_t left = leftOfTip();
     MoveTo(beside);
     EXPECT_EQ(nullptr, WTipStripOwner());
     MoveTo(on);
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return WTipStripOwner() == window; }));
+    MoveTo({on.v, int16_t(on.h + 8)});
+    EXPECT_EQ(left + 8, leftOfTip()) << "where the mouse has come to rest";
     ClosePanel(Panel());  // with its tip
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, WTipStripOwner());
