@@ -14,7 +14,9 @@ bool FPHeapHasEventHandling(const ObjectHeap* heap);  // whether a program runs 
 EventSource EventsOfControl(const BasicObject* control);
 EventSource EventsOfPanel(ObjectHeap* heap);
 
-// A window's event that comes back when programs have let it pass.
+// A window's event that comes back when programs have let it pass. Behind the numbers of an event of the mouse or a key
+// there is room for whose program was asked last.
+constexpr int kAskedPanel = 7, kAskedControl = 8;
 class HeldWindowEvent : public FilterEventData {
 public:
     HeldWindowEvent(ObjectHeap* panel, const WEvent& event);
@@ -31,7 +33,9 @@ protected:
 bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event);
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path,
                              const WEvent& event);          // of all that the path leads through
-bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, and of the control that has the keys
+bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, of the control that has the keys, and so on
+                                                            // in the panel that this shows
+bool IsKeyDownRegistered(ObjectHeap* heap);                 // for one of those
 int32_t CodeBeforeQuestion(int32_t what);                   // what an event was that has come back; any other as it is
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // the mouse
 
