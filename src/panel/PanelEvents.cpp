@@ -250,10 +250,9 @@ static void TellOfKey(const KeyTarget& target, const WEvent& key, bool isRepeat)
 }
 // True: its program is asked. Otherwise it has been told.
 static bool AskAboutKey(ObjectHeap* heap, const KeyTarget& target, const WEvent& key, bool isRepeat) {
-    const bool ofControl = target.source.kind == kOfControl;
-    const int32_t comesBackAs = ofControl ? isRepeat ? wePostFilterControlKeyRepeat : wePostFilterControlKey
-                                : isRepeat ? wePostFilterVIKeyRepeat
-                                           : wePostFilterVIKey;
+    constexpr int32_t kComesBackAs[2][2] = {{wePostFilterVIKey, wePostFilterVIKeyRepeat},
+                                            {wePostFilterControlKey, wePostFilterControlKeyRepeat}};
+    const int32_t comesBackAs = kComesBackAs[target.source.kind == kOfControl][isRepeat];
     const auto hold = [&] { return std::make_unique<HeldKey>(heap, key, comesBackAs, target); };
     if (RaiseQuestion<KeyEventD>(target.source, isRepeat ? kKeyRepeatQuestion : kKeyDownQuestion, hold, key.input,
                                  target.focus))

@@ -71,7 +71,8 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
 // F10 goes to the menu bar when no program listens to the keys, which may have a use for it.
 static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
     constexpr uint32_t kModifiers = kShiftModifier | kControlModifier | kAltModifier;
-    if (key.what != weKey || key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers || IsKeyDownRegistered(heap))
+    if (key.what != weKey || key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers ||
+        IsKeyDownRegistered(heap))
         return false;
     WEvent opening = key;
     opening.input.virtualKey = vkPopupMenuBar;
