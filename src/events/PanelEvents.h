@@ -14,6 +14,9 @@ bool FPHeapHasEventHandling(const ObjectHeap* heap);  // whether a program runs 
 EventSource EventsOfControl(const BasicObject* control);
 EventSource EventsOfPanel(ObjectHeap* heap);
 
+// Behind the numbers of an event of the mouse or a key there is room in its data for whose program was asked last.
+constexpr int kAskedPanel = 7, kAskedControl = 8;
+
 // A window's event that comes back when programs have let it pass.
 class HeldWindowEvent : public FilterEventData {
 public:
@@ -30,8 +33,10 @@ protected:
 // the codes wePostFilter... and is to be given to the same functions again.
 bool RaisePanelMouseEvents(ObjectHeap* heap, const WEvent& event);
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path,
-                             const WEvent& event);          // of all that the path leads through
-bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);   // of the panel, and of the control that has the keys
+                             const WEvent& event);  // of all that the path leads through
+// Of the panel, of the control that has the keys, and of those in the panel that this shows.
+bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key);
+bool IsKeyDownRegistered(ObjectHeap* heap);                 // for one of them
 int32_t CodeBeforeQuestion(int32_t what);                   // what an event was that has come back; any other as it is
 void RaiseWindowEnterLeave(ObjectHeap* heap, bool enters);  // the mouse
 

@@ -40,7 +40,7 @@ static void UpdateDefaultButton(ObjectHeap* heap) {
     if (ObjIsKindOf(button, kBooleanClass)) oUpdate(button, 2);
 }
 
-static ObjectHeap* PanelShownIn(BasicObject* object) {  // null for other objects than subpanels, and empty ones
+ObjectHeap* PanelShownIn(BasicObject* object) {
     VirtualInstrument* const shown = ObjIsKindOf(object, kSubPanelClass) ? object->GetReferencedVI() : nullptr;
     ObjectHeap* const inner = shown ? shown->GetFPHeap() : nullptr;
     return inner && HeapGetHost(inner) == object ? inner : nullptr;

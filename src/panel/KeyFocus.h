@@ -13,6 +13,7 @@ bool HandlePanelKey(const WEvent& key, ObjectHeap* heap);
 // event leads to the object; without one it is looked for.
 MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t flags, BasicObject* text);
 BasicObject* FocusOf(const ObjectHeap* heap);                 // null when nobody has it
+ObjectHeap* PanelShownIn(BasicObject* object);                // null for other objects than subpanels, and empty ones
 BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap);  // the same, also in what a subpanel shows
 MgErr FinishKeyFocusEdit(ObjectHeap* heap);  // takes over what was typed so far, and nobody has the focus any more
 MgErr CommitHeapKeyFocus(ObjectHeap* heap);  // as the Enter key does: the object may keep the focus

@@ -23,8 +23,6 @@ struct UnderMouse {
     Point Where() const { return PointForSource(source, mouse); }
 };
 
-// Behind the numbers of an event of the mouse there is room for whose program was asked last.
-constexpr int kAskedPanel = 7, kAskedControl = 8;
 bool HasAgreed(const WEvent& event) {
     return event.what == wePostFilterMouseDown || event.what == wePostFilterPopupClick;
 }

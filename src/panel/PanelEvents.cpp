@@ -1,5 +1,6 @@
 #include "events/PanelEvents.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -164,10 +165,15 @@ static BasicObject* ControlWithKeys(const ObjectHeap* heap) {
 
 namespace {
 
+struct KeyTarget {
+    EventSource source;  // a panel, or the control in it
+    uint32_t focus;      // by which programs know the control that has the keys
+};
+
 class HeldKey final : public HeldWindowEvent {
 public:
-    HeldKey(ObjectHeap* panel, const WEvent& key, int32_t comesBackAs, uint32_t focus)
-        : HeldWindowEvent(panel, key), m_comesBackAs(comesBackAs), m_focus(focus) {}
+    HeldKey(ObjectHeap* panel, const WEvent& key, int32_t comesBackAs, const KeyTarget& asked)
+        : HeldWindowEvent(panel, key), m_comesBackAs(comesBackAs), m_asked(asked.source.heap), m_focus(asked.focus) {}
     void CarryOut(EventD& answer) override {
         const uint32_t wanted = static_cast<const KeyEventD&>(answer).focus;
         if (wanted == m_focus) return HeldWindowEvent::CarryOut(answer);
@@ -199,6 +205,7 @@ private:
         const KeyEventD before(answer, m_event.input, m_focus);
         InputEvent& input = event->input;
         event->what = m_comesBackAs;
+        event->data[kAskedPanel] = reinterpret_cast<uintptr_t>(m_asked);
         if (key.virtualKey != before.virtualKey) input.virtualKey = InputVirtualKey(key.virtualKey);
         if (key.virtualKey != before.virtualKey || key.character != before.character) {
             const auto swapped = static_cast<uint16_t>(key.character << 8 | key.character >> 8);
@@ -213,47 +220,67 @@ private:
         return true;
     }
     const int32_t m_comesBackAs;
+    const ObjectHeap* const m_asked;
     const uint32_t m_focus;
-};
-
-struct KeyTarget {
-    EventSource source;
-    uint32_t focus;              // by which programs know the control that has the keys
-    int32_t asked, askedRepeat;  // the codes under which the key comes back
 };
 
 }  // namespace
 
-static bool RaiseKeyDown(ObjectHeap* heap, const KeyTarget& target, const WEvent& key, bool isRepeat, bool mayAsk) {
-    const auto hold = [&] {
-        return std::make_unique<HeldKey>(heap, key, isRepeat ? target.askedRepeat : target.asked, target.focus);
-    };
-    if (mayAsk && RaiseQuestion<KeyEventD>(target.source, isRepeat ? kKeyRepeatQuestion : kKeyDownQuestion, hold,
-                                           key.input, target.focus))
-        return true;
+// Each panel comes before its control, and that before the panel that it shows.
+static std::vector<KeyTarget> KeyTargets(ObjectHeap* heap) {
+    std::vector<KeyTarget> targets;
+    for (; heap; heap = PanelShownIn(HeapExtension(heap)->keyFocus)) {
+        if (!FPHeapHasEventHandling(heap)) continue;
+        const BasicObject* const control = ControlWithKeys(heap);
+        const uint32_t focus = control ? RefOfPanelObject(HeapGetVI(heap), TypeDefOfControl(heap, control->uid)) : 0;
+        targets.push_back({EventsOfPanel(heap), focus});
+        if (focus) targets.push_back({EventsOfControl(control), focus});
+    }
+    return targets;
+}
+bool IsKeyDownRegistered(ObjectHeap* heap) {
+    const std::vector<KeyTarget> targets = KeyTargets(heap);
+    return std::any_of(targets.begin(), targets.end(), [](const KeyTarget& target) {
+        return IsEventRegistered(target.source, kKeyDownEvent) || IsEventRegistered(target.source, kKeyDownQuestion);
+    });
+}
+
+static void TellOfKey(const KeyTarget& target, const WEvent& key, bool isRepeat) {
     RaiseEvent<KeyEventD>(target.source, isRepeat ? kKeyRepeatEvent : kKeyDownEvent, key.input, target.focus);
+}
+// True: its program is asked. Otherwise it has been told.
+static bool AskAboutKey(ObjectHeap* heap, const KeyTarget& target, const WEvent& key, bool isRepeat) {
+    constexpr int32_t kComesBackAs[2][2] = {{wePostFilterVIKey, wePostFilterVIKeyRepeat},
+                                            {wePostFilterControlKey, wePostFilterControlKeyRepeat}};
+    const int32_t comesBackAs = kComesBackAs[target.source.kind == kOfControl][isRepeat];
+    const auto hold = [&] { return std::make_unique<HeldKey>(heap, key, comesBackAs, target); };
+    if (RaiseQuestion<KeyEventD>(target.source, isRepeat ? kKeyRepeatQuestion : kKeyDownQuestion, hold, key.input,
+                                 target.focus))
+        return true;
+    TellOfKey(target, key, isRepeat);
     return false;
 }
 bool RaiseKeyEvents(ObjectHeap* heap, const WEvent& key) {
-    if (!FPHeapHasEventHandling(heap)) return false;
-    const ObjWatcher panel(HeapExtension(heap));
-    const BasicObject* const control = ControlWithKeys(heap);
-    const uint32_t focus = control ? RefOfPanelObject(HeapGetVI(heap), TypeDefOfControl(heap, control->uid)) : 0;
-    const EventSource ofControl = control ? EventsOfControl(control) : EventSource();
+    const std::vector<KeyTarget> targets = KeyTargets(heap);
     if (key.what == weKeyUp) {
-        RaiseEvent<KeyUpD>(EventsOfPanel(heap), kKeyUpEvent, key.input, focus);
-        if (control) RaiseEvent<KeyUpD>(ofControl, kKeyUpEvent, key.input, focus);
+        for (const KeyTarget& target : targets) RaiseEvent<KeyUpD>(target.source, kKeyUpEvent, key.input, target.focus);
         return false;
     }
     if (IsSilentKey(key.input.virtualKey)) return false;
-    const bool isRepeat =
-        key.what == weKeyRepeat || key.what == wePostFilterVIKeyRepeat || key.what == wePostFilterControlKeyRepeat;
-    const bool isNew = key.what == weKey || key.what == weKeyRepeat;
-    const bool controlHasAgreed = key.what == wePostFilterControlKey || key.what == wePostFilterControlKeyRepeat;
-    const KeyTarget toPanel{EventsOfPanel(heap), focus, wePostFilterVIKey, wePostFilterVIKeyRepeat};
-    if (!controlHasAgreed && RaiseKeyDown(heap, toPanel, key, isRepeat, isNew)) return true;
-    const KeyTarget toControl{ofControl, focus, wePostFilterControlKey, wePostFilterControlKeyRepeat};
-    return panel && focus && RaiseKeyDown(heap, toControl, key, isRepeat, !controlHasAgreed);
+    const ObjWatcher panel(HeapExtension(heap));
+    const bool isRepeat = CodeBeforeQuestion(key.what) == weKeyRepeat;
+    auto next = targets.begin();
+    if (CodeBeforeQuestion(key.what) != key.what) {  // a program has agreed, and may have moved the focus
+        const bool ofControl = key.what == wePostFilterControlKey || key.what == wePostFilterControlKeyRepeat;
+        next = std::find_if(next, targets.end(), [&](const KeyTarget& target) {
+            return reinterpret_cast<uintptr_t>(target.source.heap) == key.data[kAskedPanel] &&
+                   (target.source.kind == kOfControl) == ofControl;
+        });
+        if (next != targets.end()) TellOfKey(*next++, key, isRepeat);
+    }
+    for (; panel && next != targets.end(); ++next)
+        if (AskAboutKey(heap, *next, key, isRepeat)) return true;
+    return false;
 }
 
 // References.

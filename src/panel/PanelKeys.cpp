@@ -69,18 +69,10 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
 }
 
 // F10 goes to the menu bar when no program listens to the keys, which may have a use for it.
-static bool ProgramListens(ObjectHeap* heap) {
-    if (!FPHeapHasEventHandling(heap)) return false;
-    const auto listens = [](const EventSource& source) {
-        return IsEventRegistered(source, kKeyDownEvent) || IsEventRegistered(source, kKeyDownQuestion);
-    };
-    const BasicObject* control = HeapExtension(heap)->keyFocus;
-    while (control && !control->IsKindOf(kDDOClass)) control = control->owner;
-    return listens(EventsOfPanel(heap)) || (control && listens(EventsOfControl(control)));
-}
 static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
     constexpr uint32_t kModifiers = kShiftModifier | kControlModifier | kAltModifier;
-    if (key.what != weKey || key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers || ProgramListens(heap))
+    if (key.what != weKey || key.input.virtualKey != vkF10 || key.input.modifiers & kModifiers ||
+        IsKeyDownRegistered(heap))
         return false;
     WEvent opening = key;
     opening.input.virtualKey = vkPopupMenuBar;

@@ -108,6 +108,17 @@ bool IsPanelLocked(const ObjectHeap* panel) {
     return found != its.counts.end() && found->second;  // 0: there was no memory for a lock
 }
 
+void EndPanelLocks(const ObjectHeap* panel) {
+    PanelLocks& its = Locks();
+    std::vector<uint64_t> ended;
+    {
+        const std::lock_guard hold(its.mutex);
+        for (const auto& [lock, panels] : its.locks)
+            if (!panels.empty() && panels.front() == panel) ended.push_back(lock);
+    }
+    for (const uint64_t lock : ended) Unlock(lock, 0, 0, 0);
+}
+
 void ForgetPanelLocks(const ObjectHeap* panel) {
     DiscardHeldEvents(panel);
     PanelLocks& its = Locks();

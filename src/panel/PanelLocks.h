@@ -10,6 +10,7 @@ class ObjectHeap;
 // The event comes from somebody who sees the panel on another machine: he is told when it has been handled.
 void RaiseForViewer(const std::function<void()>& raise);
 bool IsPanelLocked(const ObjectHeap* panel);
+void EndPanelLocks(const ObjectHeap* panel);     // its program has ended; others may still handle its events
 void ForgetPanelLocks(const ObjectHeap* panel);  // which goes
 
 // True when the event is to wait; the panel gets it from here. weProcessDeferredEvents makes it take what waits.

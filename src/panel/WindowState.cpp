@@ -14,6 +14,7 @@
 #include "heapobjs/PaneSizing.h"
 #include "mgcore/DebugStream.h"
 #include "panel/PaneHierarchy.h"
+#include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelQueries.h"
 #include "panel/Toolbar.h"
@@ -194,6 +195,7 @@ void FollowRunState(VirtualInstrument& vi) {
     if (!record || !record->mWind) return;
     const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle}, begins = runs && !(record->mFlags & kHasRunLook);
     record->mFlags = runs ? record->mFlags | kHasRunLook : record->mFlags & ~uint32_t{kHasRunLook};
+    if (!runs) EndPanelLocks(heap);
 
     const ObjWatcher lives(HeapExtension(heap));
     if (begins)

@@ -171,6 +171,37 @@ TEST_F(SubPanelThreadTest, ItsPanelHearsOfClicksBesideItsControls) {
     DestroyEventQueue(queue);
 }
 
+TEST_F(SubPanelThreadTest, ItsProgramHearsOfKeysAndMayRefuseThem) {
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    uint32_t queue = 0;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventSource inner = EventsOfPanel(other->GetFPHeap()), text = EventsOfControl(StringOf(*other));
+    const EventRegistration wanted[] = {{queue, InterfaceEvent(inner, kKeyDownQuestion), true},
+                                        {queue, InterfaceEvent(text, kKeyDownQuestion), true},
+                                        {queue, InterfaceEvent(text, kKeyDownEvent), true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(wanted));
+    for (VirtualInstrument* const one : {vi.get(), other.get()}) one->SetExecState(kVIRuns);
+    ClickAt(60, 40);
+    const auto next = [&](uint32_t expected, bool discard = false) {
+        EventQueue* const events = FindEventQueue(queue);
+        const EventQueue::Front front = events->Look(true);
+        ASSERT_TRUE(front.data);
+        EXPECT_EQ(expected, front.data->type);
+        events->Done(discard, expected & kIsQuestion);
+        WindowsFixture::Pump();
+    };
+    for (const bool refused : {true, false}) {
+        Type("a");
+        next(kKeyDownQuestion);
+        next(kKeyDownQuestion, refused);
+        if (!refused) next(kKeyDownEvent);
+        EXPECT_FALSE(FindEventQueue(queue)->Look(false).data);
+        EXPECT_EQ(refused ? "" : "a", StrOf(static_cast<Label*>(FindPart(StringOf(*other), kTextPart))->GetText()));
+    }
+    for (VirtualInstrument* const one : {vi.get(), other.get()}) one->SetExecState(kVIIsIdle);
+    DestroyEventQueue(queue);
+}
+
 // As programs have it follow the panel's size: it lies there in a group of its own, which never grows by itself.
 TEST_F(SubPanelThreadTest, ItGrowsWithThePane) {
     Pane* const pane = panel->GetPane();

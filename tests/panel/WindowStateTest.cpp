@@ -10,12 +10,14 @@
 #include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
 #include "editor/WindowList.h"
+#include "events/Above.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/SuspendingVI.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelImages.h"
+#include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"
 #include "panel/Toolbar.h"
@@ -204,6 +206,19 @@ TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {
     EXPECT_TRUE(Runs()) << "there is no such button";
     program->vi.Execution().Abort();
     EXPECT_TRUE(Ends());
+}
+
+// Another program handles an event of the panel, or never does.
+TEST_F(WindowStateThreadTest, NobodyHoldsAPanelWhoseProgramHasEnded) {
+    Open();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    const uint64_t lock = LockPanelForEvent(Heap());
+    WindowsFixture::Pump();
+    EXPECT_TRUE(IsPanelLocked(Heap()));
+    program->vi.Execution().Abort();
+    EXPECT_TRUE(Ends());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !IsPanelLocked(Heap()); }));
+    UnlockPanelOfEvent(lock);
 }
 
 TEST_F(WindowStateThreadTest, AButtonsTipGoesWithTheMouse) {
