@@ -199,6 +199,18 @@ TEST_F(VIRunsThreadTest, ACallRunsInTheSystemOfItsVI) {
     }
 }
 
+TEST_F(VIRunsThreadTest, CallsHaveThePriorityOfTheirCallers) {
+    LoadedVI last(Twice, kInAndOut), middle(Sums, kInAndOut, {&last}), program(Sums, kInAndOut, {&middle});
+    const std::pair<LoadedVI*, LoadedVI*> calls[] = {{&middle, &last}, {&program, &middle}};
+    for (const auto& [caller, callee] : calls) {
+        ASSERT_EQ(0, caller->vi.Settings().callees.Add(&callee->vi));
+        ASSERT_EQ(0, callee->vi.Settings().callers.Add(&caller->vi));
+    }
+    program.vi.Settings().priority = kThVeryHigh;
+    for (LoadedVI* const one : {&last, &middle, &program}) one->Init();  // as they are loaded
+    EXPECT_EQ(kThVeryHigh, last->priority);
+}
+
 TEST_F(VIRunsThreadTest, ARunEndsWhenACallCannotBeMade) {
     LoadedVI callee(Twice, kInAndOut, {}, {}, "Missing.vi");
     callee.code->runProcs[0] = NewCProcs(1)->runProcs[0];
