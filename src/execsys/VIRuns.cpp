@@ -428,6 +428,9 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
     if (const auto load = err ? nullptr : CodeOperationOf<MgErr(DSHeader*)>(program, kLoadCode)) err = load(program);
     if (err) return err;
     program->vi->Execution().SetDataBlock(dataSpace);
+    if (!program->vi->IsClone())  // what it calls has at least its priority
+        for (VirtualInstrument* const callee : program->vi->Settings().callees.All())
+            callee->Execution().UpdatePriority();
     KeepValuesIfWanted(*program->vi);
     return kErrNone;
 }

@@ -167,8 +167,7 @@ MgErr Opening::OpenAll() {
 
 void CloseSessions(const std::vector<RefObjSession>& sessions, bool isProxied, void* proxyArgument) {
     for (size_t i = sessions.size(); i-- > 0;)
-        if (sessions[i].session)
-            TryMgErr([&] { return CloseOne(sessions[i], i, sessions.size(), isProxied, proxyArgument); });
+        TryMgErr([&] { return CloseOne(sessions[i], i, sessions.size(), isProxied, proxyArgument); });
 }
 void Opening::CloseAll() {
     CloseSessions(sessions, isProxied, proxyArgument);
@@ -212,9 +211,8 @@ MgErr FindLeafClass(const SesnToOpen& what, RefObject* refnum, Opening* opening,
     if (!find) return kErrNone;
     uint32_t context = QXContextGetId(CurrentAppContext()), isProxied = 0;
     const char* const tagName = IOClassName(own->Id());
-    if (const MgErr err =
-            find(opening->hasName ? opening->name.Var() : nullptr, tagName ? tagName : "", &context,
-                 opening->leafClass.Var(), opening->second.Var(), &isProxied, what.tree, what.proxyArgument))
+    if (const MgErr err = find(opening->name.Var(), tagName ? tagName : "", &context, opening->leafClass.Var(),
+                               opening->second.Var(), &isProxied, what.tree, what.proxyArgument))
         return err;
     opening->isProxied = isProxied != 0;
     const std::string leafName = LStrHandleToStdString(opening->leafClass.Get());
@@ -279,7 +277,7 @@ MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
         const RefObjHold hold(refnum);
         if (!hold) return kErrNone;
         settled = AsUserDefinedRefObject(refnum)->settled;
-        if (what.useName && refnum->name) CopyLStr(refnum->name, opening.name.Var());
+        if (refnum->name) CopyLStr(refnum->name, opening.name.Var());
     }
     const MgErr err = TryMgErr([&]() -> MgErr {
         const OMRCGenTypeProps* const props = FindSesnProps(what.id);
@@ -342,9 +340,7 @@ MgErr GMOpenSesnCore(const SesnToOpen& what, void* refnumValue) {
     }
     MgErr err = kErrNone;
     if (ClaimForOpening(refnum, &err)) {
-        SesnToOpen request = what;
-        request.useName = what.useName && isLive;
-        err = OpenClaimed(request, refnum);
+        err = OpenClaimed(what, refnum);
     } else if (!err && !what.useName) {
         DbgMsg(kDWarnInternal) << "Prop Node without refnum should never skip Open Session";
     }

@@ -174,6 +174,43 @@ TEST_F(VIRunsThreadTest, ManyCallOne) {
     }
 }
 
+TEST_F(VIRunsThreadTest, ACallRunsInTheSystemOfItsVI) {
+    constexpr int32_t kOtherSystem = 3, kItsQueue = 12;
+    const Diagram tells = [](DSHeader* program, QE*, int64_t) -> int64_t {
+        Param<int32_t>(program, 1) = Test_GetCurrentESystemIndex();
+        return kEndOfDiagram;
+    };
+    for (const VIFlags flags : {VIFlags(), viCallsRunInClones | viUsesClonePool, viCallsRunInClones}) {
+        LoadedVI callee(tells, kInAndOut, {}, flags);
+        callee.vi.Settings().execSystem = kOtherSystem;
+        LoadedVI program(
+            [](DSHeader* own, QE* element, int64_t state) -> int64_t {
+                if (state == kDiagram) return Call(own, element, 0, state + 1);
+                gDone = Wire<int32_t>(own, 0, 1);
+                return kEndOfDiagram;
+            },
+            {}, {&callee});
+        callee.Init();
+        program.Init({&callee});
+        ASSERT_EQ(0, program.vi.Program()->CreateClones());
+        gDone = 0;
+        RunUntilIdle(program);
+        EXPECT_EQ(kItsQueue, gDone);
+    }
+}
+
+TEST_F(VIRunsThreadTest, CallsHaveThePriorityOfTheirCallers) {
+    LoadedVI last(Twice, kInAndOut), middle(Sums, kInAndOut, {&last}), program(Sums, kInAndOut, {&middle});
+    const std::pair<LoadedVI*, LoadedVI*> calls[] = {{&middle, &last}, {&program, &middle}};
+    for (const auto& [caller, callee] : calls) {
+        ASSERT_EQ(0, caller->vi.Settings().callees.Add(&callee->vi));
+        ASSERT_EQ(0, callee->vi.Settings().callers.Add(&caller->vi));
+    }
+    program.vi.Settings().priority = kThVeryHigh;
+    for (LoadedVI* const one : {&last, &middle, &program}) one->Init();  // as they are loaded
+    EXPECT_EQ(kThVeryHigh, last->priority);
+}
+
 TEST_F(VIRunsThreadTest, ARunEndsWhenACallCannotBeMade) {
     LoadedVI callee(Twice, kInAndOut, {}, {}, "Missing.vi");
     callee.code->runProcs[0] = NewCProcs(1)->runProcs[0];

@@ -33,7 +33,7 @@ EXPORT int32_t CamOpen(Text* name, uint64_t* session) {
     if (gCamOpens) gCamOpens();
     if (length == 6 && !memcmp((**name)->text, "broken", 6)) return 77;
     *session = ++gLast;
-    snprintf(what, sizeof what, "open[%.*s]", length, length ? (**name)->text : "");
+    snprintf(what, sizeof what, name ? "open[%.*s]" : "open", length, length ? (**name)->text : "");
     Note(what, *session);
     return 0;
 }

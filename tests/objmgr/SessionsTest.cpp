@@ -127,6 +127,13 @@ TEST_F(SessionsTest, TheLibraryOpensAndCloses) {
     EXPECT_EQ(0, Open(type, &none, false));  // its session comes later
     EXPECT_NE(nullptr, none);
     EXPECT_EQ("", Calls());
+    none = nullptr;
+    EXPECT_EQ(0, Open(type, &none));
+    EXPECT_EQ("open[] 102;", Calls());        // the library looks behind the pointer
+    RefObject* first = Named("first", type);  // a library may count from 0
+    EXPECT_EQ(0, GMRegisterSesnTDR(nullptr, 0, first, nullptr, type, kSesnCleanupOfKind));
+    EXPECT_EQ(0, GMCloseSesn(first));
+    EXPECT_EQ("close 0;", Calls());
     EXPECT_EQ(1, GMOpenSesnCore({nullptr, GetInt32TDR(), GetOMIdPtr(type), true, nullptr}, &none));
 }
 
