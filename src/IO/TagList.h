@@ -77,6 +77,7 @@ public:
     const std::string target;
     uint32_t lastScan;                   // a tick of MilliSecs
     uint32_t sessionsSeen = UINT32_MAX;  // as VOpenSesnsChanged counts
+    uint32_t resourcesSeen = 0;          // as TagScans.cpp counts
     enum RemoteState { kIdle, kAsked, kAnswered } remoteState = kIdle;
 
 private:

@@ -99,7 +99,9 @@ static bool Finish(TagList& list, const TagListFilter& filter) {
     return true;
 }
 
-static bool gVisaIsDirty = true, gIVIWasScanned;
+// How often the libraries have had news. Each list compares it with what it has seen.
+static uint32_t gVisaChanges = 1, gIVIChanges = 1;
+static bool gIVIWasScanned;
 
 static bool HaveResourcesChanged(ViSession session) {
     uint64_t changed[2] = {};
@@ -112,12 +114,12 @@ bool ScanVisaResources(TagList& list, const TagListFilter& filter) {
         // Without the library there may be sessions of others.
         return HaveSessionsChanged(list) && Finish(list, filter);
     }
-    gVisaIsDirty |= HaveResourcesChanged(session);
-    if (!filter.rescan && !gVisaIsDirty) return HaveSessionsChanged(list) && Finish(list, filter);
-    gVisaIsDirty = false;
+    if (HaveResourcesChanged(session)) gVisaChanges++;
+    if (!filter.rescan && list.resourcesSeen == gVisaChanges) return HaveSessionsChanged(list) && Finish(list, filter);
+    list.resourcesSeen = gVisaChanges;
     TryMgErr([&] {
         std::vector<std::string> names;
-        if (!FindResources(session, &names)) gVisaIsDirty = true;  // the next time finds the rest
+        if (!FindResources(session, &names)) list.resourcesSeen = 0;  // the next time finds the rest
         list.entries.clear();
         for (std::string& name : names)
             list.entries.push_back({std::move(name), -1, Entry::kFound | Entry::kVisaResource | Entry::kUsual});
@@ -129,13 +131,11 @@ bool ScanIVINames(TagList& list, const TagListFilter& filter) {
     if (!IviIniOpen()) return HaveSessionsChanged(list) && Finish(list, filter);
     ViSession session = 0;
     if (VGetIVIListRMSesn(&session) < 0) session = 0;
-    if (gIVIWasScanned) {
-        const bool changed = IviIniConfigurationChanged();
-        if (!changed && !filter.rescan && !HaveResourcesChanged(session))
-            return HaveSessionsChanged(list) && Finish(list, filter);
-        IviIniReloadConfiguration();
-    }
+    if (gIVIWasScanned && (IviIniConfigurationChanged() || HaveResourcesChanged(session))) gIVIChanges++;
+    if (!filter.rescan && list.resourcesSeen == gIVIChanges) return HaveSessionsChanged(list) && Finish(list, filter);
+    if (gIVIWasScanned) IviIniReloadConfiguration();
     gIVIWasScanned = true;
+    list.resourcesSeen = gIVIChanges;
     TryMgErr([&] {
         std::vector<std::string> names;
         if (session) FindResources(session, &names);
@@ -158,6 +158,5 @@ bool ScanOpenSessions(TagList& list, const TagListFilter& filter) {
 
 void CloseTagScans() {
     IviIniClose();
-    gVisaIsDirty = true;
     gIVIWasScanned = false;
 }

@@ -138,11 +138,11 @@ VisaHold::VisaHold(RefObject* refnum, const TDImpPtr& type) : status(VisaLoadLib
     }
     m_hold.reset();
     RefObject* opened = nullptr;
-    MgErr result = VisaOpenCore(refnum, kViLoadConfig, 0, type, &opened, false);
-    if (result == kViConfigNotLoaded) result = kErrNone;
+    const MgErr result = VisaOpenCore(refnum, kViLoadConfig, 0, type, &opened, false);
     look();
-    if (status || result < 0) record = nullptr;
-    if (!status || result < 0) status = result;
+    // A warning comes with a session: the instrument may be off.
+    if (result < 0 || (!status && !record->session)) status = result;
+    if (status) record = nullptr;
 }
 
 MgErr VRefnumToSesn(RefObject* refnum, const TDImpPtr& type, ViSession* session) {

@@ -9,6 +9,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Instruments.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDNumeric.h"
 
 MgErr VisaSetAttribute(RefObject* refnum, uint32_t attribute, int32_t value, const DSTM* types, uint32_t index) {
     if (const MgErr err = VisaLoadLibrary()) return err;
@@ -34,7 +35,7 @@ MgErr VisaGetAttribute(RefObject* refnum, uint32_t attribute, void* value, uint3
     if (typeCode == kTCBoolean) {
         *static_cast<uint8_t*>(value) = status != kErrNoFunction && uint16_t(room[0]) == 1;
     } else if (status >= 0 && status != kErrNoFunction) {
-        const uint32_t size = MakeNumericTD(uint16_t(typeCode)).DataSize();
+        const uint32_t size = MakeNumericTD(PlainNumericCode(uint16_t(typeCode))).DataSize();
         std::memcpy(value, room, size ? std::min(size_t{size}, sizeof room) : sizeof(uint32_t));
     }
     return status;

@@ -249,7 +249,7 @@ std::vector<StdTag::NameEntry> StdTag::GetNameEntries() {
             const std::string shown = TextOfCommand(command);
             items.push_back({{shown, (flags & kDisabled) != 0 || shown.empty(), command}, value});
         } else {
-            items.push_back({{std::string(name), (flags & kDisabled) != 0 || name == "-"}, value});
+            items.push_back({{std::string(name), (flags & kDisabled) != 0 || name == "-", command}, value});
         }
         return true;
     });

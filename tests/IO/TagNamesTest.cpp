@@ -233,6 +233,13 @@ TEST_F(TagScansTest, InstrumentsThatTheLibraryFindsAndWhatIsOpen) {
         "GPIB0::7::INSTR|PXI0::1::INSTR|TCPIP0::echo::INSTR|TCPIP0::mute::INSTR|TCPIP0::slow::INSTR";
     EXPECT_EQ(found + "|#-1|#3", Names());
     EXPECT_EQ(1, RequestTagNames(query, 0));  // nothing is new
+    {
+        const TagListLock hold;  // other machines that ask have a list of their own
+        bool changed = false;
+        const TagList* const list = TagListForClient("other", 1, {kTagVISA}, &changed);
+        EXPECT_TRUE(changed);
+        EXPECT_EQ(5u, list->entries.size());
+    }
 
     RefObject *listed = nullptr, *other = nullptr;
     EXPECT_EQ(0, VNewSesnCore(*LongText("pxi0::1::instr"), 11, &listed, type));

@@ -19,6 +19,7 @@ TEST_F(VisaTest, AProgramAsksWhoAnswers) {
     EXPECT_EQ(0, VisaClose(refnum));
     EXPECT_EQ(kViNullObject, VisaClose(refnum));
     EXPECT_EQ(int32_t(0xBFFF0011), Write(Instrument("no such thing"), "x"));
+    EXPECT_EQ(0, Write(Instrument("TCPIP0::off::INSTR"), "x"));  // opened with a warning
     EXPECT_EQ(kViInvalidObject, VisaClear(reinterpret_cast<RefObject*>(&types), &types, 0));
 }
 
@@ -176,12 +177,14 @@ TEST_F(VisaTest, EventsLocksAndAttributes) {
     EXPECT_EQ("abc", key.Str());
     EXPECT_EQ(0, VisaGetAttribute(refnum, kViResourceName, name.Var(), kTCString, &types, 0));
     EXPECT_EQ("PXI0::1::INSTR", name.Str());
-    struct {
-        uint16_t value, after = 99;
-    } small;
-    EXPECT_EQ(0, VisaGetAttribute(refnum, kViTimeoutValue, &small, kTCUInt16, &types, 0));
-    EXPECT_EQ(2000, small.value);
-    EXPECT_EQ(99, small.after);  // the library writes 32 bits
+    for (const uint32_t code : {kTCUInt16, kTCEnumUInt16}) {
+        struct {
+            uint16_t value, after = 99;
+        } small;
+        EXPECT_EQ(0, VisaGetAttribute(refnum, kViTimeoutValue, &small, code, &types, 0));
+        EXPECT_EQ(2000, small.value);
+        EXPECT_EQ(99, small.after);  // the library writes 32 bits
+    }
     const ErrorCluster error = {1, kViTimeout, nullptr};
     EXPECT_EQ(0, VisaStatusDesc(refnum, &error, text.Var(), &types, 0));
     EXPECT_EQ("status BFFF0015", text.Str());

@@ -42,7 +42,7 @@ protected:
             SetNameEntryAttributes(&entries[0], *LongText("dev1"), 0, 0);
             SetNameEntryAttributes(&entries[1], *LongText("dev2"), 0, 0);
             SetNameEntryAttributes(&entries[2], nullptr, 0, -1);
-            return SetNameEntryAttributes(&entries[3], nullptr, 0, command);
+            return SetNameEntryAttributes(&entries[3], commandName ? **commandName : nullptr, 0, command);
         }
         MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
         MgErr DoAction(const NameQuery&, uint32_t, int32_t, const QxVariant*, QxVariant**) override {
@@ -56,6 +56,7 @@ protected:
         std::function<void()> onAsked, onAction, onMenu;  // once
         int searches = 0;
         int32_t command = 3;
+        const LongText* commandName = nullptr;  // the engine's own
     } provider;
 
     // Opens the list, and presses the keys there, and then others in the dialog that comes.
@@ -145,6 +146,11 @@ TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
         EXPECT_EQ(c.name, items[3].name);
         EXPECT_EQ(items[3].name.empty(), items[3].isDisabled);
     }
+    const LongText own("Make one...");
+    provider.commandName = &own;
+    EXPECT_EQ("dev1 dev2 - ", ReadTexts(0x634640D));
+    EXPECT_EQ("Make one...", control->GetNameItems()[3].name);
+    EXPECT_EQ(99, control->GetNameItems()[3].command);
 }
 
 TEST_F(IONameThreadTest, NamesAreBrowsedInADialog) {

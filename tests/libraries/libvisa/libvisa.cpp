@@ -4,6 +4,7 @@
 //     TCPIP0::zeros::INSTR                   sends as many zeros as are wanted
 //     TCPIP0::mute::INSTR                    never answers; a read that is ended still writes, 300 ms later
 //     PXI0::1::INSTR                         has 16 bytes of memory; each trigger is an event
+//     TCPIP0::off::INSTR                     opens with a warning
 //     TCPIP0::slow::INSTR                    opens when somebody writes to another one
 #include <chrono>
 #include <condition_variable>
@@ -93,7 +94,8 @@ VISA(viOpenDefaultRM)(ViSession* session) {
     return 0;
 }
 VISA(viOpen)(ViSession, const char* name, uint32_t, uint32_t, ViSession* session) {
-    for (const char* each : {"TCPIP0::zeros::INSTR", kNames[0], kNames[1], kNames[2], kNames[3], kNames[4]}) {
+    for (const char* each :
+         {"TCPIP0::zeros::INSTR", "TCPIP0::off::INSTR", kNames[0], kNames[1], kNames[2], kNames[3], kNames[4]}) {
         if (std::strcmp(each, name)) continue;
         std::unique_lock hold(gMutex);
         const uint32_t before = gWrites;
@@ -102,7 +104,7 @@ VISA(viOpen)(ViSession, const char* name, uint32_t, uint32_t, ViSession* session
             return kViTimeout;
         gSessions[*session = ++gLast] = std::make_shared<Session>();
         gSessions[*session]->name = name;
-        return 0;
+        return std::strstr(name, "off") ? 0x3FFF007D : 0;
     }
     return kNotFound;
 }
