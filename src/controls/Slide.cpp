@@ -30,6 +30,7 @@
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/SystemLook.h"
 #include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "tdcore/TDDataType.h"
@@ -514,7 +515,7 @@ static bool IsOverScale(Scale* scale, Point where) {
 uint32_t StdSlide::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     Scale* const scale = GetScale();
-    if (!IsOverScale(scale, record.where)) return 0;
+    if (ObjIsSystemControl(this) || !IsOverScale(scale, record.where)) return 0;  // the desktop's look is as it is
     if (BuildsShortcutMenu(record)) {
         AddShortcutSeparator(record);
         AddScaleMenuItems(scale, record);
