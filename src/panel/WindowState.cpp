@@ -191,11 +191,11 @@ void ChangeLater(VirtualInstrument* vi, WindowStateChange change) {
 // A window that is there follows its program.
 void FollowRunState(VirtualInstrument& vi) {
     ObjectHeap* const heap = vi.GetFPHeap();
+    if (heap && !FPHeapHasEventHandling(heap)) EndPanelLocks(heap);
     DocWndRec* const record = heap ? WindowRecord(heap) : nullptr;
     if (!record || !record->mWind) return;
     const bool runs = vi.GetExecState() & ~uint32_t{kVIIsIdle}, begins = runs && !(record->mFlags & kHasRunLook);
     record->mFlags = runs ? record->mFlags | kHasRunLook : record->mFlags & ~uint32_t{kHasRunLook};
-    if (!runs) EndPanelLocks(heap);
 
     const ObjWatcher lives(HeapExtension(heap));
     if (begins)

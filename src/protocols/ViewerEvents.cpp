@@ -56,6 +56,21 @@ QXDataPtr ValueOf(const VirtualInstrument& vi, BasicObject* control) {
     return data ? data->operate : QXDataPtr();
 }
 
+// The reference to the control that has the keys, in events of those; null for others.
+uint32_t* FocusIn(EventD* event) {
+    switch (event->type) {
+        case kKeyDownEvent:
+        case kKeyRepeatEvent:
+        case kKeyDownQuestion:
+        case kKeyRepeatQuestion:
+            return &static_cast<KeyEventD*>(event)->focus;
+        case kKeyUpEvent:
+            return &static_cast<KeyUpD*>(event)->focus;
+        default:
+            return nullptr;
+    }
+}
+
 // What the viewer's user wants to do waits there, until he hears of the answer.
 class ViewersQuestion final : public FilterEventData {
 public:
@@ -64,11 +79,13 @@ public:
     void CarryOut(EventD& answer) override { Tell(answer, false); }
     void Refuse(EventD& answer) override { Tell(answer, true); }
     std::weak_ptr<Event> event;
+    uint32_t focus = 0;  // as the viewer knows it
 
 private:
     void Tell(const EventD& answer, bool isDiscarded) {
         const Held<FPConnection> connection = FindFPConnection(m_connection);
         const EventPtr its = event.lock();
+        if (uint32_t* const keys = its ? FocusIn(&its->Data()) : nullptr) *keys = focus;
         std::string bytes;
         if (!connection || (its && FlattenEvent(*its, &bytes))) return;
         auto message = std::make_shared<FPFilteredEvent>();
@@ -143,8 +160,10 @@ void UseOwnReferences(VirtualInstrument* vi, const BasicObject* control, EventD*
             cursor->cursorRef = graph ? RefOfCursor(vi, *graph, *cursor) : 0;
             break;
         }
-        default:  // the others have none
-            break;
+        default:
+            if (uint32_t* const focus = FocusIn(event))
+                *focus = control ? RefOfPanelObject(vi, TypeDefOfControl(vi->GetFPHeap(), control->uid)) : 0;
+            break;  // the others have none
     }
 }
 
@@ -196,12 +215,15 @@ static void Raise(FPServerConnection& connection, VirtualInstrument& vi, const F
     const EventPtr its =
         GenerateEvent(source, event.event, bytes, ValueOf(vi, control), isCellEdit ? CellSlotOf(control) : -1);
     if (!its) return;
+    const uint32_t* const focus = FocusIn(&its->Data());
+    const uint32_t viewersFocus = focus ? *focus : 0;
     UseOwnReferences(&vi, control, &its->Data());
     if (IsQuestion(its->Data())) {
         const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
         auto question =
             std::make_unique<ViewersQuestion>(connection.Cookie(), viewer ? viewer->viKey : 0, event.object);
         question->event = its;
+        question->focus = viewersFocus;
         its->action = std::move(question);
     }
     RaiseForViewer([&its] { OccurEvent(its); });

@@ -13,6 +13,7 @@
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
+#include "events/Above.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
 #include "execsupp/Above.h"
@@ -566,6 +567,37 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
         EXPECT_EQ(kFPServerEventUnlock, viewer.ReadUntil(kFPServerEventUnlock).opCode);
     }
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
+}
+
+// Each side has references of its own to the control that has the keys.
+TEST_F(ServedPanelsThreadTest, KeysFromElsewhereNameTheControlHere) {
+    constexpr uint32_t kThere = 12345;
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kKeyDownQuestion, kOfControl, kNumber}});
+    EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object);
+    const EventSource source{vi->GetFPHeap(), kNumber, kOfControl};
+    const EventOf<KeyDownD> key(MakeEventD(source, kKeyDownQuestion), InputEvent{}, kThere);
+    std::string bytes;
+    ASSERT_EQ(0, FlattenEvent(key, &bytes));
+    auto event = std::make_shared<FPEvent>();
+    event->object = kNumber;
+    event->event = kKeyDownQuestion;
+    event->data.assign(bytes.begin(), bytes.end());
+    viewer.Send(kFPClientEventOccur, viKey, event);
+    int32_t taken = -1;
+    EXPECT_TRUE(PumpFor([&] { return (taken = events.Take()) >= 0; }));
+    ASSERT_EQ(7, taken);
+    EXPECT_EQ(RefOfPanelObject(vi, kNumber), events.Event<KeyDownD>().focus);
+    events.Done();
+    const auto answer = Next<FPFilteredEvent>(viewer, kFPServerEventDoneProcessingFilter);
+    const EventPtr back =
+        GenerateEvent(source, kKeyDownQuestion, std::string(answer.data.begin(), answer.data.end()), {}, -1);
+    ASSERT_TRUE(back);
+    EXPECT_EQ(kThere, static_cast<KeyDownD&>(back->Data()).focus);
 }
 
 // A viewer could name the menu of another program.
