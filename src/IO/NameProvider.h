@@ -18,10 +18,10 @@ MgErr VariantArraySetSize(VariantArrayHandle* var, int32_t count);  // 0 dispose
 
 // Names, and for each a variant with the attributes below; a provider may give only one of the two.
 //
-//     "n"   string; the name. Commands have none: they are called as the menu calls them
+//     "n"   string; the name. Commands of the engine have none: they are called as the menu calls them
 //     "id"  uint32_t; 0 a name, -1 a separator, else a command of the control's menu
 //     "g"   uint32_t; the symbol beside it
-//     "f"   uint32_t; 1 disabled; 0x10000 shown while the VI runs, 0x20000 while it is edited
+//     "f"   uint32_t; 1 disabled, 2 checked; 0x10000 shown while the VI runs, 0x20000 while it is edited
 struct TagNames {
     TagNames() = default;
     TagNames(const TagNames&) = delete;

@@ -36,12 +36,23 @@
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
-int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled, bool checked) {
-    BaseMenu* const menu = record.popUp.menus[0];
-    const int32_t position = InsertAppMenuItem(record.popUp.section, menu, item);
+static int32_t Mark(BaseMenu* menu, int32_t position, bool enabled, bool checked) {
     if (position && !enabled) MenuDisableItem(menu, position);
     if (position && checked) MenuCheckItem(menu, position, true);
     return position;
+}
+int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled, bool checked) {
+    BaseMenu* const menu = record.popUp.menus[0];
+    return Mark(menu, InsertAppMenuItem(record.popUp.section, menu, item), enabled, checked);
+}
+int32_t AddOwnShortcutItem(ActionRecord& record, const std::string& name, uint32_t item, bool enabled, bool checked) {
+    const AsPStr text(name);
+    AppMenuItem own;
+    own.section = record.popUp.section;
+    own.name = text;
+    own.itemID = item;
+    BaseMenu* const menu = record.popUp.menus[0];
+    return Mark(menu, AddAppMenuItem(menu, own), enabled, checked);
 }
 void AddShortcutSeparator(ActionRecord& record) {
     if (MenuCountItems(record.popUp.menus[0])) MenuInsertSeparator(record.popUp.menus[0], kLastMenuItem);

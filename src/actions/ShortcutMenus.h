@@ -10,6 +10,8 @@
 //     else if (ChosenShortcutItem(record) == kClearGraphItem)
 //         return ClearGraph();
 #pragma once
+#include <string>
+
 #include "heapobjs/Actions.h"
 
 // Some numbers of the application's items: see editor/AppMenus.h.
@@ -27,6 +29,8 @@ inline bool BuildsShortcutMenu(const ActionRecord& record) {
 }
 // While the menu is built. Where the item is, in record.popUp.menus[0].
 int32_t AddShortcutItem(ActionRecord& record, int32_t item, bool enabled = true, bool checked = false);
+// With a text and a number that no application's item has.
+int32_t AddOwnShortcutItem(ActionRecord& record, const std::string& name, uint32_t item, bool enabled, bool checked);
 void AddShortcutSeparator(ActionRecord& record);
 inline int32_t ChosenShortcutItem(const ActionRecord& record) {  // 0: it is of another section
     return record.popUp.phase < kItemChosen || record.popUp.section ? 0 : record.popUp.itemID;

@@ -421,17 +421,21 @@ void StdTag::CompleteTyped() {
     if (!items.empty()) CompleteSelLabel(TextPart(), items, -1, selLabFlags | kTakesOtherTexts, from);
 }
 
-// The shortcut menu has what those who know the names add to it.
+// The shortcut menu has what those who know the names add to it: commands of their own have a text, others that of the
+// engine's item.
 uint32_t StdTag::MenuOptions(const ActionRecord& record) const {
     return NameProvider::kMenuOfPanel |
            (record.popUp.phase == kBuildMenuForRunning ? uint32_t{NameProvider::kMenuOnceMore} : 0) |
            (objFlags & kObjIndicator ? uint32_t{NameProvider::kMenuOfIndicator} : 0);
 }
 uint32_t StdTag::InternalPopUp(ActionRecord& record) {
+    constexpr uint32_t kOwnItems = 0x80000000;  // and the command
+    enum Flags : uint32_t { kDisabled = 1, kChecked = 2 };
     record.popUp.section++;
     if (!BuildsShortcutMenu(record)) {
         const int32_t chosen = ChosenShortcutItem(record);
-        return chosen == kSeveralNames     ? DoCommand(kAllowSeveral)
+        return chosen < 0                  ? DoCommand(int32_t(uint32_t(chosen) - kOwnItems))
+               : chosen == kSeveralNames   ? DoCommand(kAllowSeveral)
                : chosen == kUndefinedNames ? DoCommand(kAllowOthers)
                : chosen == kFiltering      ? DoCommand(kFilter)
                                            : 0;
@@ -440,13 +444,24 @@ uint32_t StdTag::InternalPopUp(ActionRecord& record) {
     const uint32_t options = selLabFlags;  // the control may go while others answer
     const MgErr err = GetNameMenuItems(Query(), ControlRefnum(this), MenuOptions(record), &items);
     for (int32_t i = 0; !err && items && i < (*items)->cnt; i++) {
-        uint32_t command = 0;
+        uint32_t command = 0, flags = 0;
+        AutoDSHandle<LStrHandle> text;
         QxVariantCStrGetUI32Attr(&(*items)->elt[i], "id", &command);
+        QxVariantCStrGetUI32Attr(&(*items)->elt[i], "f", &flags);
+        QxVariantCStrGetStringAttr(&(*items)->elt[i], "n", text.Var());
         const int32_t item = ItemOfCommand(command);
         const uint32_t option = item == kSeveralNames     ? uint32_t{kHoldsList}
                                 : item == kUndefinedNames ? uint32_t{kAllowsOtherNames}
                                                           : 0;
-        if (item) AddShortcutItem(record, item, true, (options & option) != 0);
+        const bool isEnabled = !(flags & kDisabled), isChecked = option ? (options & option) != 0 : flags & kChecked;
+        if (int32_t(command) == -1) {
+            AddShortcutSeparator(record);
+        } else if (command && command < kOwnItems && !TextOf(text.Get()).empty()) {
+            const std::string name(TextOf(text.Get()));
+            AddOwnShortcutItem(record, name, kOwnItems | command, isEnabled, isChecked);
+        } else if (item) {
+            AddShortcutItem(record, item, isEnabled, isChecked);
+        }
     }
     VariantArraySetSize(&items, 0);
     return 0;

@@ -49,21 +49,26 @@ protected:
             if (onAction) std::exchange(onAction, nullptr)();
             return 0;
         }
-        MgErr GetIOControlRtClickMenuItems(const NameQuery&, uint32_t, uint32_t, VariantArrayHandle*) override {
+        MgErr GetIOControlRtClickMenuItems(const NameQuery&, uint32_t, uint32_t, VariantArrayHandle* items) override {
             if (onMenu) std::exchange(onMenu, nullptr)();
-            return 0;
+            if (!commandName) return 0;
+            EXPECT_EQ(0, VariantArraySetSize(items, 1));
+            return SetNameEntryAttributes(&(**items)->elt[0], **commandName, 0, command);
+        }
+        int32_t HandleIOControlMenuItem(const NameQuery&, uint32_t, LStrHandle, int32_t chosen, bool) override {
+            return commandName ? handled = chosen : 0;
         }
         std::function<void()> onAsked, onAction, onMenu;  // once
         int searches = 0;
-        int32_t command = 3;
+        int32_t command = 3, handled = 0;
         const LongText* commandName = nullptr;  // the engine's own
     } provider;
 
     // Opens the list, and presses the keys there, and then others in the dialog that comes.
-    void Choose(const std::vector<KeySym>& keys, const std::vector<KeySym>& inDialog = {}) {
+    void Choose(const std::vector<KeySym>& keys, const std::vector<KeySym>& inDialog = {}, unsigned button = 1) {
         bool isChosen = false;
-        SendButton(window, ButtonPress, 120, 15);
-        SendButton(window, ButtonRelease, 120, 15);
+        SendButton(window, ButtonPress, 120, 15, button);
+        SendButton(window, ButtonRelease, 120, 15, button);
         const WindHandle clock = WCreateEx(kEventHandlerStyle, nullptr, WindowsFixture::Handle, nullptr, 0, 0, 'c', 0);
         WindowsFixture::s_onEvent = [&](WEvent* event) {
             if (event->what != weTimer) return 0;
@@ -151,6 +156,9 @@ TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
     EXPECT_EQ("dev1 dev2 - ", ReadTexts(0x634640D));
     EXPECT_EQ("Make one...", control->GetNameItems()[3].name);
     EXPECT_EQ(99, control->GetNameItems()[3].command);
+
+    Choose({XK_End, XK_Return}, {}, 3);  // and so it is in the shortcut menu
+    EXPECT_EQ(99, provider.handled);
 }
 
 TEST_F(IONameThreadTest, NamesAreBrowsedInADialog) {
