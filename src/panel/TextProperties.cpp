@@ -139,6 +139,7 @@ uint32_t TextFontProperty(Label* label, int32_t attribute, PropCall& call) {
     }
     if (runs.empty()) runs.push_back({TGetFontRef(text), from, to});
     if (change.change) {
+        oUpdate(label, 0);  // it may become smaller
         for (const Run& run : runs) {
             const int32_t font = change.AppliedTo(run.font);
             TSetRangeFont(text, font, run.start, run.end, kChangeAll, false);
@@ -226,7 +227,7 @@ uint32_t SetTextOrientationMode(Label* label, int32_t value, bool* changed) {
     if (!(flags & kRotatedText) != !(kModes[value] & kRotatedText)) {  // about its centre
         Rect turned = before;
         DRotateRect(&turned);
-        label->Size(&turned, 0);
+        label->Cosmetic::Size(&turned, 0);  // the text has turned its frame itself
     }
     const uint32_t reply = InterpretLabel(label, nullptr, 0);
     const Rect& now = label->bounds;

@@ -9,6 +9,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/TDCluster.h"
 
 namespace {
@@ -111,6 +112,20 @@ TEST_F(TextPropertiesThreadTest, LinesRunAsTheyAreTold) {
     EXPECT_EQ(RectWidth(&before), RectWidth(&comment->bounds));
     EXPECT_EQ(1077, WriteInt(comment, 0x632D816, 4));
     EXPECT_EQ(1453, WriteInt(text, 0x632D816, 2));
+}
+
+TEST_F(TextPropertiesThreadTest, ATextThatShrinksOrTurnsLeavesNothingBehind) {
+    comment->objFlags |= 0x60000;  // as large as its text
+    WriteText(comment, "see this");
+    constexpr struct {
+        uint32_t id;
+        int32_t value;
+    } kChanges[] = {{0x632D808, 24}, {0x632D808, 8}, {0x632D816, 2}, {0x632D80F, 0xFF0000}, {0x632D816, 0}};
+    for (const auto& change : kChanges) {
+        PixelsLeftBehind(window);
+        EXPECT_EQ(0, WriteInt(comment, change.id, change.value));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << change.id << " " << change.value;
+    }
 }
 
 TEST_F(TextPropertiesThreadTest, LinksShowInTheirOwnLook) {
