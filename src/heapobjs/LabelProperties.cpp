@@ -139,7 +139,7 @@ uint32_t FitsTextProperty(Label* label, PropCall& call) {
     if (call.TakeBool() == fits) return 0;
     if (!fits) return SetSizeToText(label, true);
     ClearSizeToText(label);
-    return 0;
+    return Redrawn(label, call, 0);  // its lines may break elsewhere now
 }
 uint32_t UTF16Property(Label* label, PropCall& call) {
     const int32_t font = TGetFont(label->textRec);

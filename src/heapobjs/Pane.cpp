@@ -10,6 +10,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneMap.h"
+#include "heapobjs/PaneObjects.h"
 #include "heapobjs/ScaleObjects.h"
 #include "panel/BarTracking.h"
 #include "panel/CoordSystems.h"
@@ -105,13 +106,7 @@ void Pane::GetRect(Rect* out, int32_t selector) {
     if (selector == kContent || selector == kBody) {
         *out = ContentRect();
     } else if (selector == kDocument) {
-        *out = {};
-        for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
-            BasicObject* object = ObjectAt(i);
-            Rect place = {};
-            if (object && !object->IsHidden()) object->GetRect(&place, 0);
-            if (!DEmptyRect(&place)) DUnionRect(&place, out);
-        }
+        *out = BoundsOfObjects(this);
         ObjRectToParentCoords(this, out);
     } else {
         Grouper::GetRect(out, selector);

@@ -14,6 +14,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PaneMap.h"
+#include "heapobjs/PaneObjects.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/BarTracking.h"
 #include "panel/CoordSystems.h"
@@ -41,7 +42,7 @@ Rect GetPaneVisibleRect(const Pane* pane) {
     return {Pinned(top), Pinned(left), Pinned(top + RectHeight(&content)), Pinned(left + RectWidth(&content))};
 }
 
-static Rect BoundsOfObjects(const Pane* pane) {
+Rect BoundsOfObjects(const Pane* pane) {
     Rect all = {};
     for (int32_t i = 0; pane->zPlaneList && i < pane->zPlaneList->count; i++) {
         BasicObject* const object = pane->ObjectAt(i);

@@ -227,7 +227,7 @@ uint32_t SetTextOrientationMode(Label* label, int32_t value, bool* changed) {
     if (!(flags & kRotatedText) != !(kModes[value] & kRotatedText)) {  // about its centre
         Rect turned = before;
         DRotateRect(&turned);
-        label->Size(&turned, 0);
+        label->Cosmetic::Size(&turned, 0);  // the text has turned its frame itself
     }
     const uint32_t reply = InterpretLabel(label, nullptr, 0);
     const Rect& now = label->bounds;

@@ -47,6 +47,18 @@ TEST(PaneTest, ScrollsAsFarAsThereIsSomethingToShow) {
     EXPECT_RECT((Rect{0, 0, 84, 184}), GetPaneVisibleRect(pane));
     EXPECT_RECT((Rect{0, 0, 300, 184}), GetPaneDocBounds(pane));
 
+    // A hidden control takes no room.
+    auto* const controller = AddToPane<FPDCO>(pane, kFPDCOClass);
+    auto* const control = static_cast<DDO*>(NewObject(pane->heap, 0, kDDOClass));
+    controller->ddo = control;
+    control->owner = controller;
+    control->bounds = {500, 500, 600, 600};
+    control->objFlags |= kObjHidden;
+    Rect objects;
+    pane->GetRect(&objects, 8);
+    EXPECT_RECT((Rect{20, 20, 290, 100}), objects);
+    EXPECT_RECT((Rect{0, 0, 300, 184}), GetPaneDocBounds(pane));
+
     ScrollPane(pane, 50, 20);
     EXPECT_RECT((Rect{50, 0, 134, 184}), GetPaneVisibleRect(pane));
     ScrollPane(pane, 1000, 0);

@@ -97,16 +97,6 @@ TEST_F(TextPropertiesThreadTest, ALargerFontGetsTheRoomForALine) {
     }
 }
 
-TEST_F(TextPropertiesThreadTest, ASmallerFontLeavesNothingOfTheLargerOne) {
-    AddPart<Cosmetic>(panel->GetPane(), kCosmeticClass, kContentPart, {0, 0, 100, 200})->bgColor = 0xC0C0C0;
-    comment->objFlags |= kFitsWidth | kFitsHeight;
-    WriteText(comment, "see this");
-    for (const int32_t size : {24, 10}) {
-        WriteInt(comment, 0x632D808, size);
-        EXPECT_EQ(0u, PixelsLeftBehind(window)) << size;
-    }
-}
-
 TEST_F(TextPropertiesThreadTest, LinesRunAsTheyAreTold) {
     WriteText(comment, "see this");
     for (const int32_t value : {1, 2, 0}) {
@@ -122,6 +112,20 @@ TEST_F(TextPropertiesThreadTest, LinesRunAsTheyAreTold) {
     EXPECT_EQ(RectWidth(&before), RectWidth(&comment->bounds));
     EXPECT_EQ(1077, WriteInt(comment, 0x632D816, 4));
     EXPECT_EQ(1453, WriteInt(text, 0x632D816, 2));
+}
+
+TEST_F(TextPropertiesThreadTest, ATextThatShrinksOrTurnsLeavesNothingBehind) {
+    comment->objFlags |= 0x60000;  // as large as its text
+    WriteText(comment, "see this");
+    constexpr struct {
+        uint32_t id;
+        int32_t value;
+    } kChanges[] = {{0x632D808, 24}, {0x632D808, 8}, {0x632D816, 2}, {0x632D80F, 0xFF0000}, {0x632D816, 0}};
+    for (const auto& change : kChanges) {
+        PixelsLeftBehind(window);
+        EXPECT_EQ(0, WriteInt(comment, change.id, change.value));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << change.id << " " << change.value;
+    }
 }
 
 TEST_F(TextPropertiesThreadTest, LinksShowInTheirOwnLook) {
