@@ -104,13 +104,25 @@ private:
 
 }  // namespace
 
-MgErr ReadUDClassDataXML(XMLDataReader& reader, const TDImpPtr& type, void* data) {
+static MgErr FindClass(const TDImpPtr& type, OMUDClassRef* found) {
     const TDUDClassInstOMIdRef id(GetOMIdPtr(type));
+    if (!OMUDClassMgr::Get() || !id) return kErrNotSupported;
+    return OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoad, found);
+}
+
+TDImpPtr CommonUDClassInstTD(const TDImpPtr& a, const TDImpPtr& b) {
+    OMUDClassRef first, second;
+    if (a.IsSame(b) || FindClass(a, &first) || FindClass(b, &second)) return a;
+    const OMUDClass* common = &*first;
+    while (common != &*second && !second->IsDescendantOf(*common) && common->GetParentClass())
+        common = common->GetParentClass();
+    return common == &*first ? a : common->InstanceTD();
+}
+
+MgErr ReadUDClassDataXML(XMLDataReader& reader, const TDImpPtr& type, void* data) {
     OMUDClassRef expected;
-    if (!OMUDClassMgr::Get() || !id || !data) return kErrNotSupported;
-    if (const MgErr err =
-            OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoad, &expected))
-        return err;
+    if (const MgErr err = data ? FindClass(type, &expected) : MgErr{kErrNotSupported}) return err;
     UDClassReader_XML pieces(reader);
-    return UnflattenUDClassData(pieces, *expected, static_cast<UDClassInst**>(data), 1, !(id->ClassFlags() & 1));
+    const bool isPlain = !(TDUDClassInstOMIdRef(GetOMIdPtr(type))->ClassFlags() & 1);
+    return UnflattenUDClassData(pieces, *expected, static_cast<UDClassInst**>(data), 1, isPlain);
 }

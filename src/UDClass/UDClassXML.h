@@ -10,3 +10,5 @@ class XMLDataWriter;
 uint32_t WriteUDClassDataXML(XMLDataWriter* writer, ConstPStr label, const void* data, uint32_t options);
 // Reads what is between the element's name and its end tag.
 MgErr ReadUDClassDataXML(XMLDataReader& reader, const TDImpPtr& type, void* data);
+// For values of both classes: the nearest class above them, which may be one of them.
+TDImpPtr CommonUDClassInstTD(const TDImpPtr& a, const TDImpPtr& b);

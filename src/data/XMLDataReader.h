@@ -118,6 +118,7 @@ private:
     void ReadContents(QxVariant& variant, const QxVariant* prototype);
     void ReadAttributes(QxVariant& variant, const QxVariant* prototype);
     TDImpPtr ReadType(bool passOver = true);  // of the next element, behind which the cursor goes; null when it fails
+    TDImpPtr ReadMemberType();                // what all elements of an array or a set have
     TDImpPtr ReadTypeBody(const XMLElementName& element, const std::string& name);
     TDImpPtr ReadClusterType(const std::string& name);
 

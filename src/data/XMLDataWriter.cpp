@@ -30,6 +30,7 @@
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDUDClassInst.h"
 #include "typedesc/ObjectClassIds.h"
 
 namespace {
@@ -359,7 +360,10 @@ uint32_t XMLDataWriter::WriteData(const TDImpPtr& type, const void* data, bool c
         return m_length - start;
     } else if (code == kTCRefnum) {
         if (type.IsUDClassInst()) {
-            WriteClassInstance(label, data);
+            if (data)
+                WriteClassInstance(label, data);
+            else
+                WriteClass(type);
             return m_length - start;
         }
         tag = "Refnum";
@@ -515,10 +519,19 @@ void XMLDataWriter::WriteMap(const TDImpPtr& type, const void* data, bool classI
 uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) {
     const uint32_t start = m_length;
     Open("FXP", type.GetName());
+    const bool isSigned = type.IsSigned();
+    const uint32_t wordLength = type.NumBits();
+    const auto integerLength = static_cast<int16_t>(type.IntegerWordLength());
+    const auto lengths = [&] {
+        char text[16];
+        *std::to_chars(text, std::end(text), wordLength).ptr = 0;
+        OpenLine("WordLength", text);
+        *std::to_chars(text, std::end(text), integerLength).ptr = 0;
+        OpenLine("IntegerLength", text);
+    };
+    lengths();
+    OpenLine("Sign", isSigned ? "Signed" : "Unsigned");
     if (data) {
-        const bool isSigned = type.IsSigned();
-        const uint32_t wordLength = type.NumBits();
-        const auto integerLength = static_cast<int16_t>(type.IntegerWordLength());
         // A number of the range in the type's own format.
         const auto bits = [&](const FXP& number, bool asSigned) {
             return number.Convert(static_cast<int32_t>(wordLength), integerLength, asSigned, kSaturate, QuantizationMode::RoundHalfEven).Bits();
@@ -530,15 +543,6 @@ uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) 
                      static_cast<unsigned long long>(negative ? -value : value));
             OpenLine(tag, text);
         };
-        const auto lengths = [&] {
-            char text[16];
-            *std::to_chars(text, std::end(text), wordLength).ptr = 0;
-            OpenLine("WordLength", text);
-            *std::to_chars(text, std::end(text), integerLength).ptr = 0;
-            OpenLine("IntegerLength", text);
-        };
-        lengths();
-        OpenLine("Sign", isSigned ? "Signed" : "Unsigned");
         number("Val", Load<uint64_t>(data), true);
         number("Minimum", bits(type.RangeMin(), isSigned), true);
         number("Maximum", bits(type.RangeMax(), isSigned), false);
@@ -555,6 +559,19 @@ uint32_t XMLDataWriter::WriteFixedPoint(const TDImpPtr& type, const void* data) 
 
 uint32_t XMLDataWriter::WriteClassInstance(ConstPStr label, const void* data) {
     return WriteUDClassDataXML(this, label, data, m_options);
+}
+
+// Without a value: variants with arrays that have no elements come back with their types.
+void XMLDataWriter::WriteClass(const TDImpPtr& type) {
+    std::string name;
+    Open("Object", type.GetName());
+    if (!GetTDQualifiedName(GetOMIdPtr(type)).ToString(&name)) {
+        OpenLine("NumLevels", "1");
+        Put("<Class>");
+        WriteEscaped(name.data(), static_cast<int32_t>(name.size()));
+        Put("</Class>\n");
+    }
+    Close("Object");
 }
 
 uint32_t XMLDataWriter::WriteRefnumInfo(const TDImpPtr& type, bool classIds) {

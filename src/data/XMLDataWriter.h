@@ -101,6 +101,7 @@ private:
     void WriteVariant(const QxVariant* const* data, bool classIds);
     MgErr _WriteAttributes(const QxVariant* variant, bool classIds);
     void WriteMeasureData(const TDImpPtr& type, const void* data, bool classIds);
+    void WriteClass(const TDImpPtr& type);
     void WriteSet(const TDImpPtr& type, const void* data, bool classIds);
     void WriteMap(const TDImpPtr& type, const void* data, bool classIds);
 

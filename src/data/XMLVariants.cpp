@@ -1,7 +1,9 @@
 // Variants in XML text. A variant's text alone says what it holds: its type is first inferred from the names of the
 // elements, and then the value is read.
+#include <algorithm>
 #include <cstring>
 
+#include "UDClass/UDClassXML.h"
 #include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataReader.h"
@@ -24,9 +26,37 @@ namespace {
 constexpr size_t kMostDims = 64;
 
 TDImpPtr Named(const TDImpPtr& type, const std::string& name) {
-    if (name.empty()) return type;
+    if (name.empty() && !type.HasName()) return type;
     const TDImpPtr copy = type.StrippedCopy();
     copy.SetName(name);
+    return copy.Canonical();
+}
+
+// A set or a map without members doesn't tell what it may hold: it becomes one of nothing.
+bool HoldsNothing(const TDImpPtr& type) {
+    return (type.IsSetCollection() && GetEltTDRFromContainer(type).IsVoid()) ||
+           (type.IsMapCollection() && GetEltTDR(type, 0).IsVoid());
+}
+// Whether the next value in the same place may tell more. Objects there can be of several classes.
+bool IsOpen(const TDImpPtr& type) {
+    return type.Traverse([](const TDImpPtr& node) { return int32_t{HoldsNothing(node) || node.IsUDClassInst()}; },
+                         [](const TDImpPtr& node) { return !node.IsRefnum(); });
+}
+TDImpPtr Completed(const TDImpPtr& type, const TDImpPtr& other) {
+    if (!type || !other || type.TypeCode() != other.TypeCode() || !IsOpen(type)) return type;
+    if (HoldsNothing(type)) return other;
+    if (type.IsUDClassInst()) return other.IsUDClassInst() ? CommonUDClassInstTD(type, other) : type;
+    const TDImpPtr copy = type.StrippedCopy();
+    const auto part = [&](uint32_t i) { return Completed(GetEltTDR(type, i), GetEltTDR(other, i)); };
+    if (type.IsMapCollection()) {
+        SetMapKeyTD(copy, part(0));
+        SetMapValueTD(copy, part(1));
+    } else if (!type.IsCluster()) {
+        copy.SetEltTD(Completed(GetEltTDRFromContainer(type), GetEltTDRFromContainer(other)));
+    } else if (type.NumElts() == other.NumElts()) {
+        copy.ClearEltTDs();
+        for (uint32_t i = 0; i < type.NumElts(); i++) copy.AppendEltTD(part(i));
+    }
     return copy.Canonical();
 }
 
@@ -119,20 +149,33 @@ TDImpPtr XMLDataReader::ReadType(bool passOver) {
     return m_error ? TDImpPtr() : type;
 }
 
+TDImpPtr XMLDataReader::ReadMemberType() {
+    TDImpPtr type = ReadType();
+    const auto isAtEnd = [this] { return Text().substr(std::min(Find("<"), Text().size())).starts_with("</"); };
+    while (type && IsOpen(type) && !isAtEnd()) type = Completed(type, ReadType());
+    return m_error ? TDImpPtr() : type;
+}
+
 TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::string& name) {
     const auto fail = [this](MgErr err) {
         SetError(err);
         return TDImpPtr();
     };
+    // As an array without elements shows its type.
+    const auto hasNoValue = [&] {
+        TagKind kind;
+        return PeekTag(element.Name(), &kind) && kind == kEndTag;
+    };
     const uint16_t code = element.typeCode;
-    int32_t count;
+    int32_t count = 0;
     string_view text;
     switch (code) {
         case kTCVoid: return Named(GetVoidTDR(), name);
         case kTCBoolean: return Named(GetBooleanTDR(), name);
         case kTCString: return Named(GetStringTDR(), name);
         case kTCPath: return Named(GetPathTDR(), name);
-        case kTCVariant: return GetVariantTDR();
+        case kTCVariant:
+            return Named(GetVariantTDR(), name);
         case kTCCluster: return ReadClusterType(name);
         case kTCMeasureData: {
             IMDTBase* const kind = element.flavor ? GetMDTClass(element.flavor) : nullptr;
@@ -154,13 +197,14 @@ TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::s
             for (; PeekTag("Dimsize"); nDims++)
                 if (!ReadPlainElement("Dimsize", false, &text)) return {};
             if (!nDims || nDims > kMostDims) return fail(kBadNumber);
-            const TDImpPtr item = ReadType();
+            const TDImpPtr item = ReadMemberType();
             return item ? MakeArrayTD(nDims, item, name.c_str()) : TDImpPtr();
         }
         case kTCFixedPoint: {
             uint32_t wordLength;
             int16_t integerLength;
             bool isSigned;
+            if (hasNoValue()) return Named(GetFixedPointTDR(), name);
             if (!ReadFixedPointFormat(&wordLength, &integerLength, &isSigned)) return {};
             if (!wordLength || wordLength > 64 || integerLength < TDFixedPointImp::kMinIntegerWordLength ||
                 integerLength > TDFixedPointImp::kMaxIntegerWordLength)
@@ -173,25 +217,32 @@ TDImpPtr XMLDataReader::ReadTypeBody(const XMLElementName& element, const std::s
             if (element.Name() != "Object") return fail(kNotInVariants);
             uint8_t className[256], packed[256];
             QualifiedName qualified;
-            XMLReadNumLevelsElement(*this);
+            if (hasNoValue() || (!XMLReadNumLevelsElement(*this) && hasNoValue()))
+                return Named(GetRootUDClassInstTD(), name);
             XMLReadClassElement(*this, className);
             if (m_error) return {};
             if (!className[0]) return fail(kBadNumber);
             MgErr err = qualified.SetFromString({reinterpret_cast<char*>(className + 1), className[0]});
             if (!err) err = QualifiedNameToPackedPStr(qualified, packed);
-            return err ? fail(err) : MakeUDClassInstTD(0, m_context, packed, nullptr);
+            return err ? fail(err) : MakeUDClassInstTD(0, m_context, packed, name.empty() ? nullptr : name.c_str());
         }
         case kTCSet: {
-            if (!ReadCount("NumElts", &count)) return {};
-            const TDImpPtr member = count ? ReadType() : GetVoidTDR();
+            if (!hasNoValue() && !ReadCount("NumElts", &count)) return {};
+            const TDImpPtr member = count ? ReadMemberType() : GetVoidTDR();
             return member ? MakeSetTD(member, name.c_str()) : TDImpPtr();
         }
         case kTCMap: {
-            if (!ReadCount("NumElts", &count)) return {};
+            if (!hasNoValue() && !ReadCount("NumElts", &count)) return {};
             if (!count) return MakeMapTD(GetVoidTDR(), GetVoidTDR(), name.c_str());
-            if (!ExpectTag("KeyValPair", kStartTag)) return {};
-            const TDImpPtr key = ReadType(), value = ReadType();
-            return ExpectTag("KeyValPair", kEndTag) ? MakeMapTD(key, value, name.c_str()) : TDImpPtr();
+            TDImpPtr key, value;
+            do {
+                if (!ExpectTag("KeyValPair", kStartTag)) return {};
+                const TDImpPtr nextKey = ReadType(), nextValue = ReadType();
+                if (!ExpectTag("KeyValPair", kEndTag)) return {};
+                key = key ? Completed(key, nextKey) : nextKey;
+                value = value ? Completed(value, nextValue) : nextValue;
+            } while (--count && (IsOpen(key) || IsOpen(value)));
+            return MakeMapTD(key, value, name.c_str());
         }
         case kTCArrayInterface: return fail(kNotInVariants);
         case kTCTag: return fail(kNoElement);

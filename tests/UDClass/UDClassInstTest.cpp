@@ -22,8 +22,10 @@
 #include "qxrt/Variant.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
+#include "tdcore/TDDataType.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/BuiltinTypes.h"
@@ -215,6 +217,38 @@ TEST_F(UDClassInstTest, ValuesAreWrittenAsXML) {
     EXPECT_EQ(0, FlattenToXML(text.Var(), a->InstanceTD(), &usual.value, 0, false));
     EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0)) << LStrHandleToStdString(text.Get());
     EXPECT_EQ(b->DefaultInst(), read.value);
+}
+
+TEST_F(UDClassInstTest, VariantsWithObjectsComeBackFromXML) {
+    const StartWaveforms waveforms;
+    MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()}),
+        c("C.qxclass", {.parents = {&a}, .data = Number()});
+    const TDImpPtr &type = a->InstanceTD(), root = GetRootUDClassInstTD();
+    const TDImpPtr objects = MakeArrayTD(1, type), cluster = (MakeClusterTD() << objects << root).Canonical();
+    for (const TDImpPtr& held : {type, root, objects, cluster, MakeArrayTD(1, cluster)}) {
+        Value filled(held), read(GetVariantTDR());
+        if (held.IsCluster()) {  // objects of two classes
+            auto* const array = static_cast<UHandle*>(filled.Data());
+            ASSERT_EQ(0, SetArraySize(type, array, 2));
+            auto** const values = reinterpret_cast<UDClassInst**>(ArrayElts(objects, *array));
+            Inst ofB(*b), ofC(*c);
+            ofB.At<int64_t>(16) = 258;
+            ASSERT_EQ(0, AssignUDClassInst(ofB.value, &values[0]));
+            ASSERT_EQ(0, AssignUDClassInst(ofC.value, &values[1]));
+        }
+        QxVariant* variant = nullptr;
+        ASSERT_EQ(0, QxVariantSetContents(&variant, filled.Data(), &held));
+        AutoDSHandle<LStrHandle> text, again;
+        EXPECT_EQ(0, FlattenToXML(text.Var(), GetVariantTDR(), &variant, 0, false));
+        EXPECT_EQ(0, UnFlattenFromXML(text.Get(), GetVariantTDR(), read.Data(), nullptr, 0))
+            << LStrHandleToStdString(text.Get());
+        EXPECT_EQ(0, FlattenToXML(again.Var(), GetVariantTDR(), read.Data(), 0, false));
+        EXPECT_EQ(LStrHandleToStdString(text.Get()), LStrHandleToStdString(again.Get()));
+        Value back(held);
+        EXPECT_EQ(0, QxVariantGetContents(read.As<QxVariant*>(), back.Data(), &held))
+            << LStrHandleToStdString(text.Get());
+        QxVariantDestroy(variant);
+    }
 }
 
 TEST_F(UDClassInstTest, PicturesComeBackFromXML) {

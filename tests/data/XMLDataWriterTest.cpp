@@ -136,7 +136,7 @@ TEST_F(XMLDataWriterTest, FixedPointNumbersTellTheirFormat) {
               "<Minimum>-0x0000000000000080</Minimum>\n<Maximum>0x000000000000007f</Maximum>\n<Delta>\n" + format +
               "<Val>0x0000000000000001</Val>\n</Delta>\n</FXP>\n", Text(type, int64_t{-24}));
     EXPECT_EQ("0xfffffffffffffff0", Val(Text(Fixed(false, 64, 64), ~uint64_t{15})));
-    EXPECT_EQ("<FXP>\n<Name></Name>\n</FXP>\n", TextAt(type, nullptr));
+    EXPECT_EQ("<FXP>\n<Name></Name>\n" + format + "<Sign>Signed</Sign>\n</FXP>\n", TextAt(type, nullptr));
 }
 
 TEST_F(XMLDataWriterTest, RefnumsTellTheirKind) {
