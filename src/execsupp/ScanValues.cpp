@@ -256,10 +256,9 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, st
         *static_cast<uint8_t*>(out) = value != 0;
     } else if (type.IsFixedPoint()) {
         std::string number(most.substr(0, length));
-        std::replace(number.begin(), number.end(), m_decimalPoint, '.');
         number.erase(std::remove(number.begin(), number.end(), ' '), number.end());
         const auto real = static_cast<double>(value);
-        if (hasPrefix || !TDNumericFromText(type, number.data(), number.size(), out, FixedForm(6), '.'))
+        if (hasPrefix || !TDNumericFromText(type, number.data(), number.size(), out, FixedForm(6), m_decimalPoint))
             ConvertNumericByTDR(GetFloat64TDR(), &real, type, out);
     } else {
         StoreReal(value, PlainNumericCode(type.TypeCode()), out);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
 
 #include "QXManager/NumberText.h"
 #include "mgcore/DebugStream.h"
@@ -90,6 +91,8 @@ void StoreFixedPoint(const TDImpPtr& type, const FXP& number, void* value) {
                                        kSaturate, QuantizationMode::RoundHalfEven, &least, &most)
                               .Bits();
     std::memcpy(value, &word, sizeof word);
+    if (static_cast<const TDFixedPointImp&>(*type).IncludesOverflow())
+        SetFixedPointOverflow(type, value, false);  // that of the value before
 }
 
 // The value without its fraction.
@@ -263,10 +266,15 @@ bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, vo
         if (good && value) std::memcpy(value, number, type.DataSize());
         return good;
     }
+    std::string plain(text, length);
+    if (separator != '.') std::replace(plain.begin(), plain.end(), separator, '.');
     FXP parsed;
-    if (!FXPFromTextByKCode(text, length, &parsed, code, type.IsSigned(), -type.LsbExponent(), end)) return false;
-    if (value) StoreFixedPoint(type, parsed, value);
-    return true;
+    const char* stop = nullptr;
+    const bool whole =
+        FXPFromTextByKCode(plain.data(), length, &parsed, code, type.IsSigned(), -type.LsbExponent(), &stop);
+    if (end && stop) *end = text + (stop - plain.data());
+    if (whole && value) StoreFixedPoint(type, parsed, value);
+    return whole;
 }
 
 size_t TDFixedPointFromText(const TDImpPtr& type, std::string_view text, void* value, int16_t code) {

@@ -129,7 +129,9 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
         EXPECT_EQ(1, err);
     }
     const TDWFixedPoint fixed = MakeFixedPointTD();
-    fixed->SetEncoding(true, 16, 8);
+    fixed->SetEncoding(true, 64, 32);
+    EXPECT_EQ((uint64_t{1} << 62) + 1, Read("%,;%.12f", "1073741824,000000000233", fixed, uint64_t{1}))
+        << "to the last bit";
     for (const char* wrong : {"", "-", "+", "."}) {
         MgErr err = 0;
         EXPECT_EQ(99u, Read("%.2f", wrong, fixed, uint64_t{1}, &err)) << wrong;
