@@ -166,6 +166,14 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
     std::string_view most = Most(spec);
     const size_t plus = most.size() > 1 && most[0] == '+' && isxdigit(static_cast<unsigned char>(most[1]));
     most.remove_prefix(plus);  // unsigned numbers have no sign of their own
+    if (base != 10 && type.IsFixedPoint()) {  // "FDx2^-4", as the same conversion writes it
+        const size_t digits = std::min(most.find_first_not_of("0123456789ABCDEFabcdef"), most.size());
+        if (digits && most.substr(digits).starts_with("x2^")) {
+            const size_t length = TDFixedPointFromText(type, most, out, base == 16 ? kHexCode : kOctalCode);
+            if (length) Take(plus + length);
+            return length ? MgErr{kErrNone} : MgErr{kScanMismatch};
+        }
+    }
     const int32_t plain = type.IsBoolean()      ? int32_t{kNumU8}
                           : type.IsFixedPoint() ? int32_t{kNumExtended}
                                                 : PlainNumericCode(type.TypeCode());
