@@ -170,8 +170,8 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
         const double wanted = range.items[item];
         const bool isStep = item == StdNumeric::kIncrement;
         if (wanted == old.items[item] || (isStep && !(wanted >= 0))) continue;
-        StoreNumber(type, isStep ? unit.ConvertStep(wanted, true) : unit.Convert(wanted, true),
-                    number->GetRangeItem(item).data);
+        const QXDataPtr place = number->GetRangeItem(item);
+        StoreNumber(place.type, isStep ? unit.ConvertStep(wanted, true) : unit.Convert(wanted, true), place.data);
     }
     SetHeapDocMod(number->heap, kDataRangeChanged);
     if (!(number->dsw & DDO::kRangeBits)) return kReplyRedraw;

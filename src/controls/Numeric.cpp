@@ -70,7 +70,7 @@ static uint32_t RangeOffset(const TDImpPtr& type, int32_t item) {
 QXDataPtr StdNumeric::GetRangeItem(RangeItem which) const {
     const TDImpPtr type = minMaxInc ? SingleNumberType(this) : TDImpPtr();
     if (!type || int64_t{RangeOffset(type, 3)} > DSGetHandleSize(minMaxInc)) return {};  // it was made for another type
-    return {type, *minMaxInc + RangeOffset(type, which)};
+    return {which == kIncrement ? StepType(type) : type, *minMaxInc + RangeOffset(type, which)};
 }
 MgErr StdNumeric::AllocRange() {
     const TDImpPtr type = SingleNumberType(this);
@@ -95,7 +95,8 @@ bool StdNumeric::GetValueRange(ValueRange* out) const {
     if (!least.data || least.type.IsComplex()) return false;
     out->least = NumberAt(least.type, least.data);
     out->most = NumberAt(least.type, GetRangeItem(kMaximum).data);
-    out->increment = double(NumberAt(least.type, GetRangeItem(kIncrement).data));
+    const QXDataPtr increment = GetRangeItem(kIncrement);
+    out->increment = double(NumberAt(increment.type, increment.data));
     return true;
 }
 

@@ -34,9 +34,8 @@ struct Number {
     long double Part(int32_t i) const {
         long double value = 0;
         if (!type) {
-            double real = 0;
-            fixed->ConvertTo(data, GetFloat64TDR(), &real);
-            return real;
+            fixed->ConvertTo(data, GetFloatExtTDR(), &value);
+            return value;
         }
         const int32_t part = IsComplex() ? type - 3 : type;
         ConvertNum(part, static_cast<const uint8_t*>(data) + i * NumTypeSize(part), kNumExtended, &value);

@@ -166,6 +166,14 @@ MgErr Scanning::Integer(const FormatSpec& spec, const TDImpPtr& type, void* out)
     std::string_view most = Most(spec);
     const size_t plus = most.size() > 1 && most[0] == '+' && isxdigit(static_cast<unsigned char>(most[1]));
     most.remove_prefix(plus);  // unsigned numbers have no sign of their own
+    if (base != 10 && type.IsFixedPoint()) {  // "FDx2^-4", as the same conversion writes it
+        const size_t digits = std::min(most.find_first_not_of("0123456789ABCDEFabcdef"), most.size());
+        if (digits && most.substr(digits).starts_with("x2^")) {
+            const size_t length = TDFixedPointFromText(type, most, out, base == 16 ? kHexCode : kOctalCode);
+            if (length) Take(plus + length);
+            return length ? MgErr{kErrNone} : MgErr{kScanMismatch};
+        }
+    }
     const int32_t plain = type.IsBoolean()      ? int32_t{kNumU8}
                           : type.IsFixedPoint() ? int32_t{kNumExtended}
                                                 : PlainNumericCode(type.TypeCode());
@@ -256,10 +264,9 @@ MgErr Scanning::Real(const FormatSpec& spec, const TDImpPtr& type, void* out, st
         *static_cast<uint8_t*>(out) = value != 0;
     } else if (type.IsFixedPoint()) {
         std::string number(most.substr(0, length));
-        std::replace(number.begin(), number.end(), m_decimalPoint, '.');
         number.erase(std::remove(number.begin(), number.end(), ' '), number.end());
         const auto real = static_cast<double>(value);
-        if (hasPrefix || !TDNumericFromText(type, number.data(), number.size(), out, FixedForm(6), '.'))
+        if (hasPrefix || !TDNumericFromText(type, number.data(), number.size(), out, FixedForm(6), m_decimalPoint))
             ConvertNumericByTDR(GetFloat64TDR(), &real, type, out);
     } else {
         StoreReal(value, PlainNumericCode(type.TypeCode()), out);

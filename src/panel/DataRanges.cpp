@@ -10,6 +10,7 @@
 #include "mgcore/ATime128.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDNumeric.h"
 
 long double NumberAt(const TDImpPtr& type, const void* data) {
@@ -25,6 +26,14 @@ void StoreNumber(const TDImpPtr& type, long double value, void* data) {
         ConvertNum(kNumExtended, &value, code, data);
     else
         type.ConvertFrom(GetFloatExtTDR(), &value, data);
+}
+TDImpPtr StepType(const TDImpPtr& type) {
+    if (!type.IsFixedPoint()) return type;
+    const TDWFixedPoint steps(type.StrippedCopy());
+    if (!steps) return type;
+    const int32_t least = type.LsbExponent(), bits = std::min(64, TDFixedPointImp::kMaxIntegerWordLength - least);
+    steps->SetEncoding(type.IsSigned(), bits, bits + least);
+    return steps;
 }
 
 void NumericTypeRange(const TDImpPtr& type, double* least, double* most) {

@@ -42,3 +42,5 @@ double CoerceToIncrement(uint32_t modes, uint32_t* status, double tolerance, dou
 // Numbers of any type, exactly.
 long double NumberAt(const TDImpPtr& type, const void* data);
 void StoreNumber(const TDImpPtr& type, long double value, void* data);
+// The type of steps between such numbers. Fixed-point numbers from 10 to 20 step by 1, which is none of them.
+TDImpPtr StepType(const TDImpPtr& type);

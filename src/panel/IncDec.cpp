@@ -257,7 +257,7 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
     }
     StoreNumber(type, range.least, step.least);
     StoreNumber(type, range.most, step.most);
-    StoreNumber(type, range.increment, step.increment);
+    StoreNumber(StepType(type), range.increment, step.increment);
     return true;
 }
 
@@ -289,8 +289,8 @@ static long double ExponentStep(long double value, int32_t digitsBehind, bool up
     return std::fabs(std::pow(10.0L, target) - size);
 }
 
-static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const DDO* control, StepRecord& step,
-                      int32_t caret, void* out) {
+static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const TDImpPtr& stepType, const DDO* control,
+                      StepRecord& step, int32_t caret, void* out) {
     std::string text;
     if (FormatValueBySpec(field.format, type, step.value, control, &text)) return false;
     const char letter = field.format.display.conversion;
@@ -298,7 +298,7 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const DDO
     if (exponent != std::string::npos && caret > int32_t(exponent)) {
         const long double by =
             ExponentStep(NumberAt(type, step.value), int32_t(text.size()) - caret, StepsUp(step.state));
-        StoreNumber(type, by, out);
+        StoreNumber(stepType, by, out);
         return by > 0;
     }
     const std::string_view digits = letter == 'b'   ? "01"
@@ -308,7 +308,7 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const DDO
     BlankLeadingSign(&text);
     MakeDigitIncrementText(&text, digits, field.format.DecimalPoint(), caret);
     size_t at = 0;
-    if (TextToNumFormatCode(field.format, text, &at, type, step.value, out, control)) return false;
+    if (TextToNumFormatCode(field.format, text, &at, stepType, step.value, out, control)) return false;
     // Read as a value, an increment in degrees Celsius would begin at the freezing point.
     if (type.HasUnits()) StoreNumber(type, NumberAt(type, out) - DisplayUnit(control, type).Convert(0, true), out);
     return true;
@@ -322,17 +322,18 @@ static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepReco
     const DisplayField* const field = FieldAt(fields, step.end);
     if (!field) return false;
     alignas(16) uint8_t found[16] = {};
+    const TDImpPtr stepType = StepType(type);
     if (field->timeCode) {
         const long double by = TimeFieldStep(*field, type, step.value, StepsUp(step.state));
         if (type.IsTimestamp())
             Store(TimeFromSeconds(by), found);
         else
-            StoreNumber(type, by, found);
-    } else if (!DigitStep(*field, type, control, step, step.end - field->start, found)) {
+            StoreNumber(stepType, by, found);
+    } else if (!DigitStep(*field, type, stepType, control, step, step.end - field->start, found)) {
         return false;
     }
     const bool hasGrid = RangeOwner(control)->dsw & kStepsToNearest && !type.IsTimestamp();
-    if (!hasGrid || NumberAt(type, found) >= NumberAt(type, step.increment))
+    if (!hasGrid || NumberAt(stepType, found) >= NumberAt(stepType, step.increment))
         std::memcpy(step.working, found, sizeof found);
     else
         std::memcpy(step.working, step.increment, sizeof found);

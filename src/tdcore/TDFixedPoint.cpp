@@ -59,6 +59,21 @@ FXP ReadFXP(TDDataReader& reader) {
     return FXP(bits, wordLength, integerWordLength, isSigned);
 }
 
+// An extended number has the 64 bits of the largest fixed-point ones, which a double lacks.
+FXP FromExtended(long double number) {
+    const auto rounded = static_cast<double>(number);
+    if (rounded == number || !std::isfinite(rounded) || rounded == 0) return FXP::FromDouble(rounded);
+    int exponent;
+    const long double fraction = std::frexp(std::fabs(number), &exponent);
+    const FXP magnitude(static_cast<uint64_t>(std::ldexp(fraction, 64)), 64, exponent, false);
+    return number < 0 ? magnitude.Minimized().Negate() : magnitude;
+}
+long double ToExtended(const FXP& value) {
+    const long double bits =
+        value.IsSigned() ? static_cast<long double>(value.SignedBits()) : static_cast<long double>(value.Bits());
+    return std::ldexp(bits, value.IntegerWordLength() - value.WordLength());
+}
+
 // A value of any number type. False for types that have no single value.
 bool ToFXP(const TDImpPtr& type, const void* data, FXP* value) {
     if (type.IsFixedPoint()) {
@@ -74,9 +89,9 @@ bool ToFXP(const TDImpPtr& type, const void* data, FXP* value) {
         ConvertNum(code, data, type.IsSigned() ? kTCInt64 : kTCUInt64, &word);
         *value = FXP(word, bits, bits, type.IsSigned());
     } else {
-        double number = 0;
-        ConvertNum(code, data, kTCFloat64, &number);
-        *value = FXP::FromDouble(number);
+        long double number = 0;
+        ConvertNum(code, data, kTCFloatExt, &number);
+        *value = FromExtended(number);
     }
     return true;
 }
@@ -416,8 +431,11 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
         const uint64_t word =
             value.Convert(bits, bits, destinationType.IsSigned(), kSaturate, QuantizationMode::RoundHalfEven).Bits();
         std::memcpy(destination, &word, static_cast<size_t>(bits / 8));
+    } else if (code == kTCFloatExt || code == kTCComplexExt) {  // complex numbers get no imaginary part
+        const long double number = ToExtended(value);
+        ConvertNum(kTCFloatExt, &number, kTCFloatExt, destination);
     } else {
-        const double number = value.ToDouble();  // complex numbers get no imaginary part
+        const double number = value.ToDouble();
         ConvertNum(kTCFloat64, &number, code, destination);
     }
     return true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <string>
 
 #include "QXManager/NumberText.h"
 #include "mgcore/DebugStream.h"
@@ -90,6 +91,22 @@ void StoreFixedPoint(const TDImpPtr& type, const FXP& number, void* value) {
                                        kSaturate, QuantizationMode::RoundHalfEven, &least, &most)
                               .Bits();
     std::memcpy(value, &word, sizeof word);
+    if (static_cast<const TDFixedPointImp&>(*type).IncludesOverflow())
+        SetFixedPointOverflow(type, value, false);  // that of the value before
+}
+
+// The digits of a signed number are its bits with the sign in front. Zeros that a format's width has put there would
+// make it positive. How many there are.
+size_t PaddingOf(const TDImpPtr& type, std::string_view text, int16_t code) {
+    if (!type.IsSigned() || code < kHexCode || code > kBinaryCode) return 0;
+    const auto bits = static_cast<int32_t>(type.NumBits()), whole = type.IntegerWordLength();
+    const int32_t own = code == kHexCode     ? (bits + 3) / 4
+                        : code == kOctalCode ? (bits + 2) / 3
+                                             : std::max(whole, 1) + std::max(bits - whole, 0);
+    const std::string_view digits = text.substr(0, text.find_first_not_of("0123456789ABCDEFabcdef."));
+    const auto count = static_cast<int64_t>(digits.size()) - std::count(digits.begin(), digits.end(), '.');
+    const size_t zeros = std::min(text.find_first_not_of('0'), text.size());
+    return std::min(zeros, static_cast<size_t>(std::max<int64_t>(count - own, 0)));
 }
 
 // The value without its fraction.
@@ -263,18 +280,29 @@ bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, vo
         if (good && value) std::memcpy(value, number, type.DataSize());
         return good;
     }
+    const size_t padding = PaddingOf(type, {text, length}, code);
+    text += padding;
+    length -= padding;
+    std::string plain(text, length);
+    if (separator != '.') std::replace(plain.begin(), plain.end(), separator, '.');
     FXP parsed;
-    if (!FXPFromTextByKCode(text, length, &parsed, code, type.IsSigned(), -type.LsbExponent(), end)) return false;
-    if (value) StoreFixedPoint(type, parsed, value);
-    return true;
+    const char* stop = nullptr;
+    const bool whole =
+        FXPFromTextByKCode(plain.data(), length, &parsed, code, type.IsSigned(), -type.LsbExponent(), &stop);
+    if (end && stop) *end = text + (stop - plain.data());
+    if (whole && value) StoreFixedPoint(type, parsed, value);
+    return whole;
 }
 
 size_t TDFixedPointFromText(const TDImpPtr& type, std::string_view text, void* value, int16_t code) {
+    const size_t padding = PaddingOf(type, text, code);
+    text.remove_prefix(padding);
     FXP parsed;
     const char* end = text.data();
     FXPFromTextByKCode(text.data(), text.size(), &parsed, code, type.IsSigned(), -type.LsbExponent(), &end);
-    if (end != text.data() && value) StoreFixedPoint(type, parsed, value);
-    return static_cast<size_t>(end - text.data());
+    if (end == text.data()) return 0;
+    if (value) StoreFixedPoint(type, parsed, value);
+    return padding + static_cast<size_t>(end - text.data());
 }
 
 uint32_t SetFixedPointProperties(const TDImpPtr& type, uint32_t property, bool get, const TDImpPtr& valueType,

@@ -10,7 +10,7 @@ int32_t TDSupportsFormat(const TDImpPtr& type, char conversion, int32_t precisio
 // The codes are those of mgcore/NumToText.h. Answers the length; 0 for a code that the type has no text in.
 int32_t TDNumericToText(const TDImpPtr& type, const void* value, int16_t code, char* buffer, uint32_t size,
                         char separator, int32_t* exponentVariable = nullptr);
-// True when the whole text is a number; only then it is stored. Fixed-point numbers always have ".".
+// True when the whole text is a number; only then it is stored.
 bool TDNumericFromText(const TDImpPtr& type, const char* text, size_t length, void* value, int16_t code, char separator,
                        const char** end = nullptr);
 // Of a fixed-point type: the number that the text begins with. The characters that it takes, 0 when there is none.

@@ -12,6 +12,7 @@
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDFixedPoint.h"
 
 namespace {
 
@@ -207,6 +208,9 @@ TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {
 }
 
 TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
+    const TDWFixedPoint teens = MakeFixedPointTD();
+    teens->SetEncoding(false, 16, 8);
+    teens->SetRange(16, 8, FXP::FromInt64(5), FXP::FromInt64(20), FXP::FromDouble(0.5));
     const struct {
         const TDImpPtr& type;
         double value, most, increment;
@@ -222,6 +226,8 @@ TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
         {GetInt32TDR(), 10, 12, 5, 0, true, 1, 10},
         {GetFloat64TDR(), 9.5, 10, 1, 0, true, 1, 9.6},  // a tenth still fits
         {GetFloat64TDR(), 9.5, 10, 1, kLowersToMost, true, 1, 9.5},
+        {teens, 10, 20, 0, 0, true, 2, 12},
+        {teens, 10, 20, 2.5, kStepsToNearest, true, 1, 12.5},
     };
     for (const auto& c : cases) {
         StdNumeric* const number = Add(c.type, {10, 10, 30, 110}, "%f");

@@ -308,6 +308,18 @@ TEST(ScanTest, Numbers) {
     EXPECT_EQ(-1, small);
     EXPECT_EQ(UINT32_MAX, wide);
     EXPECT_EQ(5u, large);
+    const TDWFixedPoint fixed = MakeFixedPointTD();
+    fixed->SetEncoding(true, 8, 4);
+    for (const char* format : {"%x", "%o", "%010x"})
+        for (const uint64_t word : {uint64_t{0}, uint64_t{0x5A}, uint64_t(-3)}) {
+            uint64_t number = word;
+            Args args;
+            args.Add(fixed, number);
+            const std::string text = args.Format(format);
+            number = 1;
+            EXPECT_EQ(" V", args.Scan(format, text + " V"));
+            EXPECT_EQ(word, number) << text;
+        }
     double complex[2];
     EXPECT_EQ("", Args().Add(GetComplex128TDR(), complex).Scan("%f", "1.5 -2 i"));
     EXPECT_EQ(-2, complex[1]);

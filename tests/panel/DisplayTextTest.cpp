@@ -129,7 +129,11 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
         EXPECT_EQ(1, err);
     }
     const TDWFixedPoint fixed = MakeFixedPointTD();
-    fixed->SetEncoding(true, 16, 8);
+    fixed->SetEncoding(true, 64, 32);
+    EXPECT_EQ((uint64_t{1} << 62) + 1, Read("%,;%.12f", "1073741824,000000000233", fixed, uint64_t{1}))
+        << "to the last bit";
+    fixed->SetEncoding(true, 8, 4);
+    EXPECT_EQ(uint64_t(-3), Read("%010x", "000FDx2^-4", fixed, uint64_t{1})) << "the zeros are the format's";
     for (const char* wrong : {"", "-", "+", "."}) {
         MgErr err = 0;
         EXPECT_EQ(99u, Read("%.2f", wrong, fixed, uint64_t{1}, &err)) << wrong;

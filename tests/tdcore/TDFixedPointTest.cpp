@@ -171,6 +171,15 @@ TEST(TDFixedPointTest, NumbersBeyondDoublesAndRangesBetweenSteps) {
         ASSERT_EQ(0, GetFloat64TDR().CopyDataConvert(value.Type(), &number, value.Data()));
         EXPECT_EQ(held, value.As<int64_t>() / 2.0);
     }
+    // Extended numbers have room for all 64 bits.
+    type->SetEncoding(true, 64, 32);
+    for (const int64_t word : {(int64_t{1} << 62) + 1, -(int64_t{1} << 62) - 1, INT64_MAX, INT64_MIN}) {
+        long double real = 0;
+        int64_t back = 0;
+        ASSERT_EQ(0, type.CopyDataConvert(GetFloatExtTDR(), &word, &real));
+        ASSERT_EQ(0, GetFloatExtTDR().CopyDataConvert(type, &real, &back));
+        EXPECT_EQ(word, back);
+    }
 }
 
 TEST(TDFixedPointTest, FormatsStayWithinWhatATargetAllows) {

@@ -101,6 +101,11 @@ TEST(TDNumericTextTest, WritesAndReadsValues) {
         EXPECT_EQ(c.word != 9, good) << c.text;
         EXPECT_EQ(c.left ? std::string(c.left) : "", std::string(end ? end : ""));
     }
+    const TDWFixedPoint status(Format(true, 8, 8));
+    status->SetEncodingFlags(status->EncodingFlags() | TDFixedPointImp::kIncludeOverflow);
+    uint64_t overflowed[] = {127, 1};
+    EXPECT_TRUE(TDNumericFromText(status, "2", 1, overflowed, 0, '.'));
+    EXPECT_EQ(0u, overflowed[1]) << "what is read anew has not overflowed";
 }
 
 TEST(TDNumericTextTest, PropertiesOfFixedPointTypes) {
