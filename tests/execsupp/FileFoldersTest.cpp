@@ -169,14 +169,15 @@ TEST_F(FilePaths, AreMadeOfNamesAndBack) {
 }
 
 TEST_F(FilePaths, AreBuiltAndStripped) {
-    const LongText name("b/c");
-    const LStrHandle text = name.Get();
+    const LongText name("b/c"), likeHome("~root");
+    const LStrHandle text = name.Get(), home = likeHome.Get();
     const SubStringRec view = {reinterpret_cast<const uint8_t*>("d"), 1, 1};
     const AutoPath base(P("/a")), relative(P("e")), absolute(P("/f"));
     const Path paths[] = {relative.Get(), absolute.Get()};
     const int32_t number = 1;
     const struct { const char* type; const void* name; std::string expected; } cases[] = {
-        {"string", &text, "/a/b/c"}, {"path", &paths[0], "/a/e"}, {"path", &paths[1], ""}, {"i32", &number, ""},
+        {"string", &text, "/a/b/c"}, {"string", &home, "/a/~root"}, {"path", &paths[0], "/a/e"},
+        {"path", &paths[1], ""}, {"i32", &number, ""},
     };
     for (const auto& c : cases) {
         AutoPath path;
