@@ -250,8 +250,10 @@ TEST_F(FilePaths, TellWhatTheyLeadTo) {
     EXPECT_EQ(1, FPTypeAndCreator(At("f"), LongText("abc").Get(), nullptr, nullptr, nullptr));
     EXPECT_EQ(12, FPTypeAndCreator(At("f"), LongText("abcd").Get(), nullptr, nullptr, nullptr));
     EXPECT_EQ(7, FPTypeAndCreator(At("none"), nullptr, LongText("abcd").Get(), nullptr, nullptr));
-    EXPECT_EQ(0, FPGetVolumeInfo(At("f"), volume.Var(), &total, &used, &available, &sector));
-    EXPECT_TRUE(total == used + available && sector && FIsAPath(volume));
+    for (const char* name : {"f", "not/yet/there"}) {
+        EXPECT_EQ(0, FPGetVolumeInfo(At(name), volume.Var(), &total, &used, &available, &sector)) << name;
+        EXPECT_TRUE(total == used + available && sector && FExists(volume) == 2) << name;
+    }
     EXPECT_EQ(1430, FPGetVolumeInfo(AutoPath(P("f")), nullptr, &total, nullptr, nullptr, nullptr));
     EXPECT_EQ(0u, total);
 
