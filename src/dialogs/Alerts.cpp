@@ -159,8 +159,8 @@ MgErr ShortenPathForDisplay(const PathRef& path, int32_t most, PStr out) {
             std::string start = "/";  // the volume, as far as it can be told
             if (path.IsOfRootKind(PathRef::kRelative))
                 start = path.ItemAt(0) + "/";
-            else if (TryMgErr([&] { start = path.Volume().ToString(); }))
-                TryMgErr([&] { start = path.Parent().Volume().ToString(); });
+            else
+                TryMgErr([&] { start = path.Volume().ToString(); });
             if (left < name.size())
                 text = name.substr(0, left) + dots;
             else if (left <= name.size() + start.size())

@@ -171,10 +171,7 @@ MgErr MoveOrCopy(const PathRef& source, PathRef* target, bool copy, bool replace
         if (!replace) return kErrDuplicatePath;
         return info.folder ? MoveOrCopyFolder(source, *target, copy, true) : ReplaceFile(source, *target, copy);
     }
-    const PathRef parent = target->Parent();
-    FExtInfoRec parentInfo;
-    if (const MgErr err = FGetExtendedInfo(AsPath(parent), &parentInfo, UINT32_MAX)) return err;
-    if (!parentInfo.folder) return kErrBadArg;
+    if (target->Parent().IsFile()) return kErrBadArg;
     if (info.folder) return MoveOrCopyFolder(source, *target, copy, replace);
     return copy ? FCopy(AsPath(source), target) : FMove(AsPath(source), target);
 }

@@ -90,18 +90,21 @@ MgErr StoreCode(uint32_t code, LStrHandle* text) {
 MgErr BuildPath(Path base, const void* name, const TDImpPtr& type, Path path) {
     if (base && !FIsAPath(base)) return kErrBadArg;
     const AutoPath empty(base ? nullptr : FEmptyPath(nullptr));
-    AutoPath added;
-    MgErr err = kErrBadArg;
-    if (type.IsPath()) {
-        Path const given = *static_cast<const Path*>(name);
-        return FAddPath(base ? base : empty.Get(), given, path);
-    }
-    if (type.IsString()) err = FStringToPath(*static_cast<const LStrHandle*>(name), added.Var());
-    if (type.IsSubString()) {
+    Path const from = base ? base : empty.Get();
+    if (type.IsPath()) return FAddPath(from, *static_cast<const Path*>(name), path);
+    std::string text;
+    if (type.IsString()) {
+        text = TextOf(*static_cast<const LStrHandle*>(name));
+    } else if (type.IsSubString()) {
         const auto& view = *static_cast<const SubStringRec*>(name);
-        err = FTextToPath(reinterpret_cast<const char*>(view.data), view.length, added.Var());
+        text = TextOf(view.data, view.length);
+    } else {
+        return kErrBadArg;
     }
-    return err ? err : FAddPath(base ? base : empty.Get(), added, path);
+    if (text.starts_with('~') && !FIsEmptyPath(from)) text.insert(0, "./");  // a file's name, nobody's home
+    AutoPath added;
+    const MgErr err = FTextToPath(text.data(), static_cast<int32_t>(text.size()), added.Var());
+    return err ? err : FAddPath(from, added, path);
 }
 
 }  // namespace
@@ -110,7 +113,8 @@ MgErr BuildPath(Path base, const void* name, const TDImpPtr& type, Path path) {
 
 void FPBuildPath(Path base, const void* name, const DSTM* types, uint32_t index, Path* path) {
     MakePath(path, [&](Path out) {
-        return name && types ? BuildPath(base, name, DSTMGetTD(*types, index)->type, out) : MgErr{kErrBadArg};
+        if (!name || !types) return MgErr{kErrBadArg};
+        return TryMgErr([&] { return BuildPath(base, name, DSTMGetTD(*types, index)->type, out); });
     });
 }
 

@@ -1,7 +1,10 @@
 // Refnums of open files. A cookie has a reference for being open and one for each user; the last one frees the record.
 #include "execsupp/FileRefNums.h"
 
+#include <sys/stat.h>
+
 #include <new>
+#include <string>
 #include <utility>
 
 #include "execsupp/Datalog.h"
@@ -187,12 +190,20 @@ IServiceObject* GetFileIOService() {
 
 // ---- Opening and closing
 
+// A file that is written anew stays open to the same people, and so does a device.
+static uint32_t UsualPermissions(Path path, bool replace) {
+    struct stat status;
+    std::string name;
+    const bool isThere = replace && !path->ToStringInFormat(&name, PathRefFormatUnix()) && !stat(name.c_str(), &status);
+    return isThere ? status.st_mode & 0777 : FGetDefPerm(0666);
+}
+
 MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& record, MagicCookie* refnum) {
     if (!IsUsable(path)) return kErrNotAbsolute;
     if (how.deny > kDenyNeither || !refnum) return kErrBadArg;
     *refnum = 0;
     File file;
-    const uint32_t permissions = how.permissions ? *how.permissions : FGetDefPerm(0666);
+    const uint32_t permissions = how.permissions ? *how.permissions : UsualPermissions(path, how.replace);
     const auto create = how.replace ? FCreateAlways : FCreate;
     if (const MgErr err = create(&file, path, permissions, how.access, how.deny, how.group)) return err;
     uint32_t version = 0;

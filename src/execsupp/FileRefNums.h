@@ -62,7 +62,7 @@ struct FileCreation {
     bool replace;
     uint16_t access, deny;
     ConstPStr group = nullptr;
-    const uint32_t* permissions = nullptr;  // null: those that new files get
+    const uint32_t* permissions = nullptr;  // null: those that the file has, or that new files get
 };
 MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& record, MagicCookie* refnum);
 

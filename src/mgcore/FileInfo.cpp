@@ -188,12 +188,14 @@ MgErr FGetFileModDate(Path path, File file, uint32_t* date, int32_t* readOnly) {
 // ---- Volumes
 
 MgErr FMGetVolPath(Path path, Path* mountPoint) {
-    const FileName name(path);
-    struct stat status;
-    if (name.Error() || !mountPoint) return kErrBadArg;
-    if (MgErr err = GetStatus(name, true, &status)) return err;
+    if (FileName(path).Error() || !mountPoint) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         PathRef volume = *path;
+        struct stat status;
+        while (const MgErr err = GetStatus(FileName(&volume), true, &status)) {  // what isn't there yet will lie here
+            if (!volume.Depth()) return err;
+            volume = volume.Parent();
+        }
         while (volume.Depth()) {
             PathRef parent = volume.Parent();
             struct stat above;

@@ -1,3 +1,8 @@
+#include <grp.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include "execsupp/Files.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDSubString.h"
@@ -85,6 +90,8 @@ TEST_F(FileFolders, FilesAreCopiedAndMoved) {
     }
     EXPECT_EQ(7, Run(FPCopy, "none", "d"));
     EXPECT_EQ(7, Run(FPCopy, "d/f", "none/f"));
+    EXPECT_EQ(7, Run(FPMove, "d", "none/d"));
+    EXPECT_EQ(1, Run(FPMove, "d", "d/f/d"));
     EXPECT_EQ(0, Run(FPMove, "d/f", "d/F"));
 
     for (const char* folder : {"full/F", "full/d/F"}) {  // which no file replaces
@@ -98,6 +105,28 @@ TEST_F(FileFolders, FilesAreCopiedAndMoved) {
     EXPECT_EQ(0, Run(FPMove, "self", "full/self", 1)) << "the way to the link leads through it";
     EXPECT_EQ("2", m_folder.Read("full/self"));
     EXPECT_EQ("new", m_folder.Read("d/F"));
+}
+
+// Who may not look into a folder may still leave something there.
+TEST_F(FileFolders, FilesGoWhereNobodyMayList) {
+    if (geteuid()) GTEST_SKIP() << "only root can be two users";
+    std::filesystem::permissions(m_folder.Path().parent_path(), std::filesystem::perms::others_exec,
+                                 std::filesystem::perm_options::add);
+    chmod(m_folder.Path().c_str(), 0777);
+    m_folder.Write("f", "1");
+    m_folder.Write("g", "2");
+    Folder("box");
+    chmod((m_folder / "box").c_str(), 0733);
+    const pid_t child = fork();
+    if (!child) {
+        const bool isOther = !setgroups(0, nullptr) && !setgid(23456) && !setuid(23456);
+        _exit(!isOther ? 99 : Run(FPCopy, "f", "box") ? 1 : Run(FPMove, "g", "box/h") ? 2 : 0);
+    }
+    int status;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, WEXITSTATUS(status));
+    EXPECT_EQ("1", m_folder.Read("box/f"));
+    EXPECT_EQ("2", m_folder.Read("box/h"));
 }
 
 TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
@@ -169,14 +198,15 @@ TEST_F(FilePaths, AreMadeOfNamesAndBack) {
 }
 
 TEST_F(FilePaths, AreBuiltAndStripped) {
-    const LongText name("b/c");
-    const LStrHandle text = name.Get();
+    const LongText name("b/c"), likeHome("~root");
+    const LStrHandle text = name.Get(), home = likeHome.Get();
     const SubStringRec view = {reinterpret_cast<const uint8_t*>("d"), 1, 1};
     const AutoPath base(P("/a")), relative(P("e")), absolute(P("/f"));
     const Path paths[] = {relative.Get(), absolute.Get()};
     const int32_t number = 1;
     const struct { const char* type; const void* name; std::string expected; } cases[] = {
-        {"string", &text, "/a/b/c"}, {"path", &paths[0], "/a/e"}, {"path", &paths[1], ""}, {"i32", &number, ""},
+        {"string", &text, "/a/b/c"}, {"string", &home, "/a/~root"}, {"path", &paths[0], "/a/e"},
+        {"path", &paths[1], ""}, {"i32", &number, ""},
     };
     for (const auto& c : cases) {
         AutoPath path;
@@ -220,8 +250,10 @@ TEST_F(FilePaths, TellWhatTheyLeadTo) {
     EXPECT_EQ(1, FPTypeAndCreator(At("f"), LongText("abc").Get(), nullptr, nullptr, nullptr));
     EXPECT_EQ(12, FPTypeAndCreator(At("f"), LongText("abcd").Get(), nullptr, nullptr, nullptr));
     EXPECT_EQ(7, FPTypeAndCreator(At("none"), nullptr, LongText("abcd").Get(), nullptr, nullptr));
-    EXPECT_EQ(0, FPGetVolumeInfo(At("f"), volume.Var(), &total, &used, &available, &sector));
-    EXPECT_TRUE(total == used + available && sector && FIsAPath(volume));
+    for (const char* name : {"f", "not/yet/there"}) {
+        EXPECT_EQ(0, FPGetVolumeInfo(At(name), volume.Var(), &total, &used, &available, &sector)) << name;
+        EXPECT_TRUE(total == used + available && sector && FExists(volume) == 2) << name;
+    }
     EXPECT_EQ(1430, FPGetVolumeInfo(AutoPath(P("f")), nullptr, &total, nullptr, nullptr, nullptr));
     EXPECT_EQ(0u, total);
 

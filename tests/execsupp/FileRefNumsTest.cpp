@@ -14,6 +14,7 @@ using FileRefNums = FileRoutines;
 
 TEST_F(FileRefNums, OpenAsTheOperationSays) {
     m_folder.Write("old", "abc");
+    std::filesystem::permissions(m_folder / "old", std::filesystem::perms(0640));
     mkdir((m_folder / "folder").c_str(), 0700);
     const struct { const char* name; uint16_t operation; MgErr expected; const char* contents; } cases[] = {
         {"none", kFileOpen, 7, ""},          {"none", kFileReplace, 7, ""},  {"old", kFileCreate, 10, "abc"},
@@ -28,6 +29,7 @@ TEST_F(FileRefNums, OpenAsTheOperationSays) {
         EXPECT_EQ(c.expected ? 1 : 0, RTFPClose(refnum));
         if (c.contents) { EXPECT_EQ(c.contents, m_folder.Read(c.name)); }
     }
+    EXPECT_EQ(std::filesystem::perms(0640), std::filesystem::status(m_folder / "old").permissions());
     MagicCookie refnum;
     EXPECT_EQ(1430, FPOpenFilePrim(AutoPath(P("relative")), 0, 0, &refnum, 0));
     EXPECT_EQ(1, FPOpenFilePrim(At("old"), 0, 8, &refnum, 0));
