@@ -58,6 +58,16 @@ MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     return OpenInstrument(context, path, nullptr, flags);
 }
 
+MgErr OpenArchiveDocument(const PathRef& archive, uint64_t context, uint16_t mode) {
+    uint32_t file = 0;
+    if (const MgErr err = ROpenFile(AutoPath(archive), 1, &file, nullptr, nullptr)) {
+        if (!(mode & kOnlyOfferDocument)) ErrDialog(err, &archive);
+        return err;
+    }
+    RCloseFile(file);
+    return OpenTopLevelVIs(archive, context, mode);
+}
+
 class DocumentHandler : public FileTypeHandler {
 public:
     using Open = MgErr (*)(const PathRef& path, uint64_t context, uint16_t mode);
@@ -81,7 +91,7 @@ MgErr OfferToPrograms(const PathRef& path, uint64_t, uint16_t mode) {
 void RegisterDocuments() {
     static DocumentHandler handlers[] = {{FourCC("QXIN"), OpenVIDocument}, {FourCC("sVIN"), OpenVIDocument},
                                          {FourCC("QXCC"), OpenVIDocument}, {FourCC("sVCC"), OpenVIDocument},
-                                         {FourCC("VIMA"), OpenVIDocument}, {FourCC("QXAR"), OpenTopLevelVIs},
+                                         {FourCC("VIMA"), OpenVIDocument}, {FourCC("QXAR"), OpenArchiveDocument},
                                          {kAnyFileType, OfferToPrograms}};
     static_cast<void>(handlers);
 }

@@ -199,7 +199,8 @@ MgErr HelpOpenDocument(const PathRef& document, const std::string& topic) {
         std::string anchor, launched;
         const PathRef file = SplitAnchor(document, &anchor);
         const std::string name = file.ElementName();
-        if (LauncherURLOf(file, &launched)) return OpenWithDesktop(WithTopic(launched, topic));
+        if (LauncherURLOf(document, &launched) || LauncherURLOf(file, &launched))
+            return OpenWithDesktop(WithTopic(launched, topic));
         if (EndsWith(name, {".vi"})) return PostOpenDocument(file, 0);
         if (EndsWith(name, {".pdf"})) return OpenWithDesktop(UrlOfFile(file));
         if (!IsPage(name)) return kErrNotSupported;

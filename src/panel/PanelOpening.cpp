@@ -158,7 +158,10 @@ WindHandle OpenPanelWindow(const VirtualInstrument& vi, ObjectHeap* heap, const 
     } else {
         uint8_t title[256];
         CToPStr(BuildVIWindowTitle(vi).c_str(), title);
-        window = WCreateEx(look.style, title, PanelWindowProc, &plan.place, 0, 0, refCon, host.xWindow);
+        // A window of the host holds nobody up, and isn't hidden with our floating ones.
+        constexpr uint32_t kOfFrame = kDecoratedStyle | kCloseBoxStyle | kResizableStyle | kMinimizableStyle;
+        const uint32_t style = host.xWindow ? look.style & kOfFrame : look.style;
+        window = WCreateEx(style, title, PanelWindowProc, &plan.place, 0, 0, refCon, host.xWindow);
     }
     if (!window) return nullptr;
     const Rect whole = ContentToWindowRect(extension->winFlags, plan.panel, true);

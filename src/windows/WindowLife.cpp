@@ -435,7 +435,9 @@ void WActivate(WindHandle window, uint32_t on) {
     if (!window) return;
     if (!on) return WSetActive(window, false);
     if (!(*window)->visible) return;
-    if (gWM.frontModal && gWM.frontModal != window && IsDocument(**window)) {  // which keeps the keys
+    WindHandle modal = gWM.frontModal;
+    while (modal && !IsDocument(**modal)) modal = (*modal)->nextModal;  // menus have the keys while they are open
+    if (modal && modal != window && IsDocument(**window)) {             // which keeps the keys
         WRaise(window, false);
         return;
     }

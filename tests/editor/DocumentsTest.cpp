@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 
+#include "../mgcore/ResFiles.h"
 #include "../panel/EventPanel.h"
 #include "DebugCapture.h"
 #include "context/Contexts.h"
@@ -11,6 +12,7 @@
 #include "editor/AppMenus.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/RecentFiles.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 
 namespace {
@@ -62,20 +64,23 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
 }
 
 TEST_F(DocumentsThreadTest, TheUserHearsOnceOfARecentFileThatDoesNotOpen) {
-    const std::string name = testing::TempDir() + "/notes.tdx";
-    std::ofstream(name) << "1 2 3";
-    GetRecentFiles(kRecentFiles).Clear();
-    GetRecentFiles(kRecentFiles).Add(PathRef(name, PathRefFormatUnix()));
+    SetExtensionLists(HandleOf(std::string("\1\0\0\0QXARvpk\0\0\0\0\0", 16)), nullptr);
     gDebugSwitches.unattended = 1;  // alerts go to the log
-    {
+    const auto isAlert = [](const DebugCapture::Message& message) {
+        return message.text.find("Should not be putting up") != message.text.npos;
+    };
+    for (const char* const kind : {"tdx", "vpk"}) {  // nobody knows it; a damaged archive
+        const std::string name = testing::TempDir() + "/notes." + kind;
+        std::ofstream(name) << "1 2 3";
+        GetRecentFiles(kRecentFiles).Clear();
+        GetRecentFiles(kRecentFiles).Add(PathRef(name, PathRefFormatUnix()));
         const DebugCapture log;
         EXPECT_EQ(1, DoAppMenuCommand(kRecentFilesMenu, 1, 0, nullptr));
-        EXPECT_EQ(1, std::ranges::count_if(log.Messages(), [](const DebugCapture::Message& message) {
-                      return message.text.find("Should not be putting up") != message.text.npos;
-                  }));
+        EXPECT_EQ(1, std::ranges::count_if(log.Messages(), isAlert)) << kind;
+        EXPECT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size()) << "it is there, still";
     }
     gDebugSwitches.unattended = 0;
-    EXPECT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size()) << "it is there, still";
+    DisposeExtensionLists();
     GetRecentFiles(kRecentFiles).Clear();
     EndProgram();
 }

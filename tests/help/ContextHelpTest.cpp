@@ -136,11 +136,11 @@ TEST_F(ContextHelpThreadTest, VIsHaveDocuments) {
     EXPECT_EQ(0, HelpOpenDocument(P(folder / "QXGraphs.chm"), "Strings.html#Tables"));
     EXPECT_EQ("zdhelplauncher://docs/csh?context=qxcore_qxgraphs_strings_tables", desktop.Opened());
     EXPECT_FALSE(HelpDocumentExists(0));
-    PathRef url("zdhelplauncher://docs/csh?context=mine", PathRefFormatUnix());
+    PathRef url("zdhelplauncher://docs/csh?context=mine#part", PathRefFormatUnix());
     EXPECT_EQ(0, SetHelpPath(program->vi, &url));
     ASSERT_TRUE(FindOnlineHelp(program->vi, &help));
     EXPECT_EQ(0, OpenOnlineHelp(help));
-    EXPECT_EQ("zdhelplauncher://docs/csh?context=mine", desktop.Opened());
+    EXPECT_EQ("zdhelplauncher://docs/csh?context=mine#part", desktop.Opened());
 
     PathRef relative("a page.html", PathRefFormatUnix());
     LStrHandle topic = nullptr;

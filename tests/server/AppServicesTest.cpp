@@ -90,6 +90,7 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     PanelOpenOptions options;
     options.hostWords[0] = host.offered;
     vi->windowFlags = kFrameMenuBar | kFrameStatePanel;
+    vi->windowKind = kModalStyle | kDecoratedStyle;
     host.hides = 1;
     XMapWindow(gDisplay, host.offered);
     ASSERT_TRUE(OpenFrontPanel(vi, options));
@@ -103,6 +104,10 @@ TEST_F(AppServicesThreadTest, APanelOpensInAWindowOfItsHost) {
     Rect place;
     WGetContentRect(window, &place);
     EXPECT_EQ(200, place.right - place.left) << "it hears what happens to it";
+    const WindHandle beside = Make('a', kDecoratedStyle);
+    Pump();
+    EXPECT_TRUE(WIsActive(beside)) << "a dialog in the host's window doesn't hold up the others";
+    WDestroy(beside);
     ClosePanel(vi->GetFPHeap());
     Pump();
     EXPECT_EQ(host.offered, host.detached);

@@ -154,6 +154,22 @@ TEST_F(InputTest, ModalWindowsComeFirst) {
     EXPECT_EQ("a1:1:400 ", Seen());
 }
 
+TEST_F(InputTest, WhatOpensWhileAMenuIsUpIsActiveAfterIt) {
+    Make('a', kDecoratedStyle);
+    for (const uint32_t style : {uint32_t{kDecoratedStyle}, kModalStyle | kDecoratedStyle}) {
+        const WindHandle menu = Make('m', kModalStyle | kFloaterStyle, {50, 40, 90, 100}, false);
+        WShowEx(menu, 0);
+        const WindHandle opened = Make('b', style, {100, 100, 140, 160});
+        Seen();
+        WDestroy(menu);
+        Seen();
+        EXPECT_TRUE(WIsActive(opened)) << style;
+        EXPECT_EQ(opened, WGetFocusWindow()) << style;
+        WDestroy(opened);
+        Seen();
+    }
+}
+
 TEST_F(InputTest, TabGoesFromWindowToWindowWhileControlIsHeld) {
     const WindHandle c = Make('c', kDecoratedStyle), b = Make('b', kDecoratedStyle);
     Seen();

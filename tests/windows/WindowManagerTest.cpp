@@ -123,6 +123,8 @@ TEST_F(WindowManagerTest, ShowsHiddenWindowsInTheStateThatIsAskedFor) {
     ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
     Pump();
     WMove(window, 70, 80);
+    ASSERT_TRUE(PumpUntil([&] { return Place(window) == "70,80 100x50"; })) << Place(window);
+    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);  // until it has been told so
     const std::vector<int32_t> cases[] = {{kMaximizedWindow, kHiddenWindow, kNormalWindow},
                                           {kMaximizedWindow, kHiddenWindow, kMinimizedWindow, kNormalWindow},
                                           {kHiddenWindow, kMinimizedWindow, kMaximizedWindow, kNormalWindow}};
@@ -220,7 +222,7 @@ TEST_F(WindowManagerTest, GivesTheKeysToOneWindowAndAsksToClose) {
     close(dialog);
     EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 "; })) << s_log;
     WDestroy(dialog);
-    EXPECT_TRUE(PumpUntil([&] { return WIsActive(a) && WGetFocusWindow() == a; }));
+    EXPECT_TRUE(PumpUntil([&] { return WIsActive(a) && WGetFocusWindow() == a; })) << Focus(a, b);
     close(a);
     EXPECT_TRUE(PumpUntil([&] { return s_log == "M18 a18 "; })) << s_log;
 }
