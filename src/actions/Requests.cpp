@@ -198,6 +198,11 @@ uint32_t HeapDoit(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord
 uint32_t HeapDoitEx(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record, ConstPStr name) {
     return DoTransaction({.heap = heap, .path = path, .action = action, .record = &record, .undo = true, .name = name});
 }
+uint32_t HeapDoitWithin(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const bool isWithin = vi && vi->flags3 & vi3InTransaction && !(vi->flags7 & vi7SuppressTransactions);
+    return isWithin ? HeapExtension(heap)->root->Doit(path, action, record) : HeapDoitEx(heap, path, action, record);
+}
 uint32_t VIDoit(VirtualInstrument* vi, uint32_t action, VIActionRecord& record) {
     PanelRequest request;
     request.vi = vi;

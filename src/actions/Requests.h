@@ -28,6 +28,8 @@ uint32_t DoTransaction(const PanelRequest& request, uint32_t* changed = nullptr)
 
 uint32_t HeapDoit(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record);  // without undo
 uint32_t HeapDoitEx(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record, ConstPStr name = nullptr);
+// The same, or a part of the request that the VI is at work on.
+uint32_t HeapDoitWithin(ObjectHeap* heap, DoitStep path, uint32_t action, ActionRecord& record);
 uint32_t VIDoit(VirtualInstrument* vi, uint32_t action, VIActionRecord& record);
 
 // The innermost heap on the path, and the control or subpanel in it that the path leads to; null for the panel itself.

@@ -328,7 +328,8 @@ uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher self(this);
     ConvertArgsFromParent(this, nullptr, action, record);
     ObjectHeap* const outer = std::exchange(record.heap, panel);
-    const uint32_t reply = HeapDoitEx(panel, into.Peek(), action, record);
+    // A text that ends since another object of that panel takes the focus belongs to what that does.
+    const uint32_t reply = HeapDoitWithin(panel, into.Peek(), action, record);
     record.heap = outer;
     if (self) ConvertArgsToParent(this, nullptr, action, record);
     return reply & kForPanel;

@@ -459,6 +459,7 @@ MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange&
     if (IsIntensityType(chart->graphType)) return FitIntensityChart(chart, history);
     if (!(chart->objFlags & kGraphFitY)) return kErrNone;
     const double newest = history.XSpan().last, width = range.Width();
+    ScalesFitTogether fit(chart);
     Scale* y;
     for (int32_t number = 0; (y = FindScale(chart, kYScalePart, number)); number++) {
         if (!ScaleFitIsOn(chart, kYScalePart, number)) continue;
@@ -473,6 +474,7 @@ MgErr FitYAndZScales(StdGraph* chart, const ChartHistory& history, const XRange&
                 history.FindExtremes(i, newest - width, range.lower, positiveOnly, &least, &most, &found);
         }
         if (!found) continue;
+        fit.Next();
         if (const MgErr err = FitScaleToRange(y, kMayHoldRange, least, most, &changed)) return err;
     }
     return kErrNone;

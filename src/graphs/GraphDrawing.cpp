@@ -73,11 +73,13 @@ MgErr FitScales(StdGraph* graph, GraphTypeObject& plots, uint32_t axes, bool* ch
         uint32_t flag;
         int32_t scaleKind;
     } kAxes[] = {{kGraphFitX, kXScalePart}, {kGraphFitY, kYScalePart}, {kGraphFitZ, kZScalePart}};
+    ScalesFitTogether fit(graph);
     for (const auto& axis : kAxes) {
         if (!(axes & axis.flag)) continue;
         Scale* scale;
         for (int32_t i = 0; (scale = FindScale(graph, axis.scaleKind, i)); i++) {
             if (!ScaleFitIsOn(graph, axis.scaleKind, i)) continue;
+            fit.Next();
             if (MgErr err = AutoscaleScale(scale, axis.scaleKind, plots, changed)) return err;
             ScaleAttrEntry* entry;
             FindPlotAttrEntry(graph, axis.scaleKind, i, &entry);

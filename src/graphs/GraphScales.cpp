@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -47,6 +48,16 @@ MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bo
     if (!range.found) return kErrNone;
     const uint32_t options = (range.noLooseFit ? kExactRange : 0u) | (range.force ? kForceMarkers : kMayHoldRange);
     return FitScaleToRange(scale, options, range.minimum, range.maximum, changed);
+}
+
+ScalesFitTogether::ScalesFitTogether(StdGraph* graph)
+    : m_graph(graph), m_before(graph->lastAutoScale), m_newest(m_before) {}
+ScalesFitTogether::~ScalesFitTogether() {
+    Next();
+    m_graph->lastAutoScale = m_newest;
+}
+void ScalesFitTogether::Next() {
+    if (m_graph->lastAutoScale != m_before) m_newest = std::exchange(m_graph->lastAutoScale, m_before);
 }
 
 MgErr FitScaleToRange(Scale* scale, uint32_t options, double least, double most, bool* changed) {

@@ -108,6 +108,6 @@ bool MakeRoomInGraph(Scale* scale, const Rect& oldBounds) {
     StdGraph* const graph = GraphOfScale(scale);
     if (!graph) return false;
     const uint32_t now = MilliSecs();
-    graph->lastAutoScale = now ? now : 1;  // 0 says never
+    if (scale->partID == kYScalePart) graph->lastAutoScale = now ? now : 1;  // 0 says never
     return AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds) & kReplyRedrawn;
 }

@@ -76,7 +76,7 @@ static bool WayToFocus(DoitStep kept, BasicObject* focus) {  // into the current
     return true;
 }
 
-// An action for what has the focus. Within a transaction it is part of that.
+// An action for what has the focus.
 static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& record) {
     DoitPath* const focusPath = FocusPathOf(heap);
     const OHExtension* const extension = HeapExtension(heap);
@@ -84,11 +84,8 @@ static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& rec
     NewDoEventContext context;
     if (!WayToFocus(focusPath->First(), extension->keyFocus)) return 0;
     record.heap = heap;
-    const VirtualInstrument* const vi = extension->vi;
-    const bool isWithin = vi && vi->flags3 & vi3InTransaction && !(vi->flags7 & vi7SuppressTransactions);
     const ObjWatcher root(extension->root);
-    const uint32_t reply = isWithin ? extension->root->Doit(context.First(), action, record)
-                                    : HeapDoitEx(heap, context.First(), action, record);
+    const uint32_t reply = HeapDoitWithin(heap, context.First(), action, record);
     if (root) DlgDispatchEvent(heap, context.First(), reply, &record, action);
     return reply;
 }

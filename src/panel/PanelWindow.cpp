@@ -115,13 +115,17 @@ void FollowWindowSize(const WEvent& event, ObjectHeap* heap) {
     SetHeapPanelBounds(heap, HeapWindowRect(heap));
 }
 
-// Since the last event of any panel. A window that gets another size by its left or upper edge moves first.
+// A window that gets another size by its left or upper edge moves first; what comes later has nothing to do with that.
 Point gMovedBy;
+void ForgetMove(uint64_t, uint64_t, uint64_t, uint64_t) {
+    gMovedBy = {};
+}
 void FollowMove(const WEvent& event, ObjectHeap* heap) {
     const Point before = HeapExtension(heap)->origin;
     KeepPanelPosition(heap, !event.size.programmatic && !(*event.window)->mappedOnce);
     const Point now = HeapExtension(heap)->origin;
     gMovedBy = {int16_t(now.v - before.v), int16_t(now.h - before.h)};
+    PostUserProcEvent(ForgetMove, 0, 0, 0, 0);
 }
 
 // The host of the window hears of that, and the program, unless it has done it itself.
@@ -300,7 +304,6 @@ int32_t PanelWindowProc(WEvent* event, uint64_t refCon, Wind_t*) {
     auto* const heap = reinterpret_cast<ObjectHeap*>(refCon);
     if (!heap || event->what == weWindCreate) return 0;  // it has no place yet
     const InUseScope inUse(heap);
-    if (event->what != weWindSize) gMovedBy = {};
     const bool isFrameClick = event->what == weMouseDown && IsFrameAreaHit(*event, heap);
     if (!isFrameClick && HoldPanelInput(heap, *event)) return 0;
     if (event->what != weProcessDeferredEvents) return HandleNow(event, heap);

@@ -293,6 +293,28 @@ TEST_F(SubPanelThreadTest, APanelShowsInOnePlaceAndNeverInItself) {
 }
 
 // Those of the panel around it come first.
+TEST_F(SubPanelThreadTest, ATextInItIsTakenOverWhenAKeyLeadsToAnother) {
+    const Rect place = {32, 20, 50, 70};
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    auto* const second = AddControl<StdString>(its, kStringClass, GetStringTDR(), place);
+    AddText(second, kTextPart, place);
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    ASSERT_EQ(0, KeyMap(second->heap).bind({vkF5, 0, 0}, second, KeyAction::Focus));
+    WindowsFixture::Pump();
+    ClickAt(60, 40);
+    Type("a");
+    Key(XK_F5);
+    EXPECT_EQ("a", TextIn(StringOf(*other)));
+    EXPECT_EQ(second, HeapExtension(second->heap)->keyFocus);
+    Type("b");
+    PropRequest hasKeys(GetBooleanTDR());
+    *static_cast<uint8_t*>(hasKeys.value.data) = 1;
+    hasKeys.Write(StringOf(*other), {0x6332002});  // by a program
+    EXPECT_EQ(0, hasKeys.error);
+    EXPECT_EQ("b", TextIn(second));
+    EXPECT_EQ(StringOf(*other), HeapExtension(second->heap)->keyFocus);
+}
+
 TEST_F(SubPanelThreadTest, KeysOfThePanelInItWork) {
     ASSERT_EQ(0, subPanel->Insert(*other));
     StdString* const text = StringOf(*other);

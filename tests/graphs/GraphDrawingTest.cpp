@@ -127,6 +127,11 @@ TEST_F(GraphDrawingThreadTest, StackedPlotAreasShareTheHeightOfTheirGraph) {
     EXPECT_EQ(std::pair(10.0, 30.0), std::pair(lower->map.minimum, lower->map.maximum));
     EXPECT_EQ(kWhite, ColorAt(150, 35));
     EXPECT_EQ(0xFF4242u, ColorAt(150, 85));
+    graph->autoScaleDelay = 1000;
+    const double smaller[] = {1, 2, 2, 10, 20, 20};
+    std::copy_n(smaller, 6, static_cast<double*>(Value().ArrayElementPtr().data));
+    FitGraphScales(graph, true);
+    EXPECT_EQ(std::pair(2.0, 20.0), std::pair(y->map.maximum, lower->map.maximum)) << "neither waits for the other";
 
     graph->bounds = FindPart(graph, kFramePart)->bounds;
     const Rect larger = {0, 0, 190, 270};

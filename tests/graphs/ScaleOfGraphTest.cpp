@@ -4,6 +4,7 @@
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphZoom.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
@@ -182,6 +183,11 @@ TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
     EXPECT_EQ(200, show(200));
     graph->autoScaleDelay = 0;
     EXPECT_EQ(50, show(50));
+    graph->autoScaleDelay = 1000;
+    const std::array<double, 3> more = {0, 5, 5};
+    EXPECT_EQ(0, Value().SetNumericArray(kTCFloat64, more.data(), 3));
+    FitGraphScales(graph, true);
+    EXPECT_EQ(5, y->map.UpperEnd()) << "at once when asked, also when the x scale has just changed";
 }
 
 TEST_F(ScaleOfGraphThreadTest, ATimeMayBeTypedWithoutItsDate) {

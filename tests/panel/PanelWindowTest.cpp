@@ -60,6 +60,17 @@ TEST_F(PanelWindowThreadTest, AProgramHearsHowItsPanelHasGotAnotherSize) {
     EXPECT_EQ(old.left, sized->before.left);
     EXPECT_EQ(old.right, sized->before.right);
     EXPECT_EQ(old.bottom, sized->before.bottom);
+    FindEventQueue(queue)->Look(true);
+    FindEventQueue(queue)->Done(false, false);
+    WMove(window, int16_t(place.left + 40), place.top);
+    WindowsFixture::Pump();
+    Rect moved;
+    WGetContentRect(window, &moved);
+    moved.right = int16_t(moved.right + 20);
+    WSize(window, &moved, 0, 0);
+    const auto* const next = static_cast<const PanelSizedD*>(FindEventQueue(queue)->Look(false).data);
+    ASSERT_TRUE(next);
+    EXPECT_EQ(moved.left, next->before.left) << "it had moved before";
     DestroyEventQueue(queue);
     EndProgram();
 }
