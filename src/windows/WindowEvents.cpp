@@ -242,7 +242,7 @@ static void TakeFocus(const Wind_t& w, unsigned long time) {
     ::Window focus;
     int revert;
     XGetInputFocus(gDisplay, &focus, &revert);
-    if (focus == w.xWindow || !gAtoms.netActiveWindow) return;
+    if (WFindWindowForXWindow(focus) || !gAtoms.netActiveWindow) return;
     const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
     const IgnoreXErrors ignore;
     XWindowAttributes its;

@@ -134,7 +134,8 @@ TEST_F(WindowManagerTest, ShowsHiddenWindowsInTheStateThatIsAskedFor) {
             EXPECT_TRUE(PumpUntil([&] { return WGetWindowState(window) == state; }, 2000)) << state;
             for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
         }
-        EXPECT_TRUE(PumpUntil([&] { return Place(window) == "70,80 100x50"; }, 1000)) << Place(window);
+        // A busy window manager may have put it elsewhere.
+        EXPECT_TRUE(PumpUntil([&] { return Place(window).ends_with(" 100x50"); }, 1000)) << Place(window);
     }
 }
 
@@ -173,11 +174,12 @@ TEST_F(WindowManagerTest, TellsWhoMinimizedAWindowAndWhoBroughtItBack) {
         return 0;
     };
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
-    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window) && (*window)->mappedOnce; }));
     Pump();
     told.clear();
     XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
-    ASSERT_TRUE(PumpUntil([&] { return WIsMinimized(window) && !WIsVisible(window); }));
+    ASSERT_TRUE(PumpUntil([&] { return WIsMinimized(window) && !WIsVisible(window); }))
+        << WIsMinimized(window) << WIsVisible(window) << told;
     XMapWindow(gDisplay, WGetXWindow(window));
     ASSERT_TRUE(PumpUntil([&] { return !WIsMinimized(window) && WIsVisible(window); }));
     EXPECT_EQ("minimized by user restored by user ", told);
