@@ -1,5 +1,7 @@
 #include "windows/Display.h"
 
+#include <signal.h>
+
 #include <bit>
 #include <cstdio>
 #include <cstdlib>
@@ -138,6 +140,15 @@ bool ReadVisual(const XVisualInfo& visual) {
     }
 }
 
+// What is written to a server that has gone ends the process by default, before anybody could say so. An empty handler
+// leaves it to the answer of the write; a command that is started doesn't inherit it. Hosts may have their own.
+bool gHandlesBrokenPipes;
+void PassOverBrokenPipe(int) {}
+bool BrokenPipesHave(void (*handler)(int)) {
+    struct sigaction action;
+    return !sigaction(SIGPIPE, nullptr, &action) && action.sa_handler == handler;
+}
+
 }  // namespace
 
 bool IsDisplayNamed() {
@@ -155,6 +166,8 @@ int32_t WOpenDisplay() {
         return 1;
     }
     gServerIsGone = false;
+    gHandlesBrokenPipes = BrokenPipesHave(SIG_DFL);
+    if (gHandlesBrokenPipes) signal(SIGPIPE, PassOverBrokenPipe);
     gOtherHandler = XSetIOErrorHandler(HandleIOError);
     XSetIOErrorExitHandler(gDisplay, HandleLostServer, nullptr);
     XVisualInfo visual;
@@ -170,6 +183,7 @@ void WCloseDisplay() {
     if (gDisplay) {
         XCloseDisplay(gDisplay);
         XSetIOErrorHandler(gOtherHandler);
+        if (gHandlesBrokenPipes && BrokenPipesHave(PassOverBrokenPipe)) signal(SIGPIPE, SIG_DFL);
     }
     gDisplay = nullptr;
     gVisualFormat = {};

@@ -172,6 +172,7 @@ TEST_F(InputTest, WhatOpensWhileAMenuIsUpIsActiveAfterIt) {
 
 TEST_F(InputTest, TabGoesFromWindowToWindowWhileControlIsHeld) {
     const WindHandle c = Make('c', kDecoratedStyle), b = Make('b', kDecoratedStyle);
+    XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);  // else they may hear of the mouse
     Seen();
     const auto tab = [](uint32_t shift = 0) {
         Key(WGetFocusWindow(), KeyPress, XK_Tab, ControlMask | shift, 10);
