@@ -1,5 +1,4 @@
 #include "editor/AppCommands.h"
-#include "context/MenuRoutes.h"
 
 #include "QXManager/Alerts.h"
 #include "context/MenuRoutes.h"
