@@ -14,6 +14,7 @@
 #include "server/PropertyAccess.h"
 #include "server/ReferencesPriv.h"
 #include "server/VIMethodsPriv.h"
+#include "tdcore/TDContainer.h"
 #include "typedesc/ObjectClasses.h"
 
 uint32_t NewTargetRef(AppRefCore& application) {
@@ -117,7 +118,15 @@ std::vector<PathRef> ResolveTargetPath(const PathRef& path, const TargetClassCon
     return found.empty() ? std::vector<PathRef>{plain} : found;
 }
 
-MgErr DoMethod(QXTarget& target, const MethodRequest& request) {
+std::vector<PathRef> TakePaths(const QXDataPtr& array) {
+    std::vector<PathRef> paths;
+    if (!array.data || !array.type.IsArray() || !GetEltTDRFromContainer(array.type).IsPath()) return paths;
+    for (int32_t i = 0; i < array.ArrayElementCount(); i++)
+        if (const Path path = *static_cast<const Path*>(array.Element(i).data)) paths.emplace_back(path);
+    return paths;
+}
+
+MgErr DoMethod(QXTarget& target, const MethodRequest& request, uint64_t context) {
     const MethodParameters given(request);  // the first one is the answer
     const TargetClassPtr chain = target.GetClassConfiguration();
     const auto path = [&](int32_t index) { return given.GetPath(index) ? PathRef(given.GetPath(index)) : PathRef(); };
@@ -142,6 +151,8 @@ MgErr DoMethod(QXTarget& target, const MethodRequest& request) {
             PathRef found = path(1);
             TargetFileSearch search;
             search.searchesElsewhere = given.Bool(2);
+            search.folders = TakePaths(given.Value(3));
+            search.context = context;
             const MgErr err = chain ? LocateFileInTarget(*chain, &found, search) : MgErr{kErrNotFound};
             return err ? err : answer(found);
         }
@@ -189,7 +200,7 @@ MgErr ThisApp::TargetDoMethod(uint32_t refnum, MethodRequest& request) {
     constexpr uint32_t kNamedAction = 0x5D37BC02;
     if (!(request.options & kLocalRequest) && request.id == kNamedAction) return kErrForbidden;
     const std::shared_ptr<CompNode> node = NodeOf(refnum);
-    return node ? TryMgErr([&] { return DoMethod(*node->GetTarget(), request); }) : MgErr{kErrNoObjRef};
+    return node ? TryMgErr([&] { return DoMethod(*node->GetTarget(), request, context); }) : MgErr{kErrNoObjRef};
 }
 MgErr ThisApp::TargetRefTypeCast(uint32_t refnum, CastRequest& request) {
     enum Mode : uint32_t { kMakesNewRef = 0x4 };

@@ -8,6 +8,7 @@
 #include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
 #include "server/MethodCalls.h"
+#include "server/MethodParameters.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
@@ -77,6 +78,27 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
     EXPECT_EQ(0, CloseTargetRef(machine));
     EXPECT_EQ(1055, CloseTargetRef(machine));
     EXPECT_EQ("error 1055", Text(0x5D37C000, ofMachine));
+}
+
+TEST_F(AppContextMethodsTest, ProgramsFindFilesOfTheirMachine) {
+    const std::string file = folder.Write("a1.vi", "");
+    const uint32_t machine = NewTargetRef(*application);
+    QXLocalValue wanted(GetPathTDR()), found(GetPathTDR()), folders(MakeArrayTD(1, GetPathTDR()).Canonical());
+    EXPECT_EQ(0, PathRef("a*.vi", PathRefFormatUnix()).CopyToPath(static_cast<Path*>(wanted.data)));
+    uint8_t elsewhere = 0;
+    const auto find = [&] {
+        CalledMethod request(0x5D37C003, {{found.type, found.data},
+                                          {wanted.type, wanted.data},
+                                          {GetBooleanTDR(), &elsewhere},
+                                          {folders.type, folders.data}});
+        return application->TargetDoMethod(machine, request);
+    };
+    EXPECT_EQ(7, find());
+    PathRef more(folder.Path().string(), PathRefFormatUnix());
+    EXPECT_EQ(0, GivePaths(folders, {&more}));
+    EXPECT_EQ(0, find());
+    EXPECT_EQ(file, PathRef(*static_cast<Path*>(found.data)).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(0, CloseTargetRef(machine));
 }
 
 TEST_F(AppContextMethodsTest, ProgramsSayWhichMachinesMayCome) {
