@@ -115,13 +115,21 @@ uint32_t StdScroll::ResetPartSize() {
     return 0;
 }
 
-// What all of the range shows has no thumb.
+static struct {
+    int32_t grabbed;      // from the pointer to the beginning of the thumb
+    double first, range;  // of the values, while it is held
+    bool forward;
+} gHeld;
+
+// What all of the range shows has no thumb. One that is held stays below the pointer.
 bool StdScroll::PlaceThumb(const void* value, bool draw) {
     Part *const thumb = FindPart(this, kThumbPart), *const housing = FindPart(this, kHousingPart);
     const TDImpPtr type = ObjGetTDR(this);
     if (!thumb || !housing || !value || !type.IsNumeric()) return false;
-    const double range = scrollbarMax - scrollbarMin, number = double(NumberAt(type, value));
-    double offset = range < 0 ? scrollbarMin - number : number - scrollbarMin, span = std::fabs(range);
+    const bool isHeld = GetTrackedObj() == thumb;
+    const double first = isHeld ? gHeld.first : scrollbarMin, number = double(NumberAt(type, value));
+    double offset = scrollbarMax < scrollbarMin ? first - number : number - first;
+    double span = isHeld ? std::fabs(gHeld.range) + scrollbarVis : std::fabs(scrollbarMax - scrollbarMin);
     if (!std::isfinite(offset)) offset = 0;
     if (offset < 0) {  // programs may set any value: the range grows by it
         span -= offset;
@@ -200,12 +208,6 @@ uint32_t StdScroll::Step(bool forward, bool byPage) {
     return SetValue(up ? std::min(value + by, end) : std::max(value - by, end));
 }
 
-static struct {
-    int32_t grabbed;      // from the pointer to the beginning of the thumb
-    double first, range;  // of the values, while it is held
-    bool forward;
-} gHeld;
-
 uint32_t StdScroll::TrackPart(ActionRecord& record) {
     const int32_t event = record.event.what, id = record.partID;
     const bool isPress = event == weMouseDown, isLevel = objFlags & kIsHorizontal;
@@ -214,8 +216,9 @@ uint32_t StdScroll::TrackPart(ActionRecord& record) {
     const auto startOf = [isLevel](const Part* one) { return isLevel ? one->bounds.left : one->bounds.top; };
     const auto endOf = [isLevel](const Part* one) { return isLevel ? one->bounds.right : one->bounds.bottom; };
     if (!part) return 0;
-    if (isPress || event == weMouseUp || event == weAbortTrack) oUpdate(part, 0);
-    if (event == weMouseUp || event == weAbortTrack) return 0;
+    const bool isEnd = event == weMouseUp || event == weAbortTrack;
+    if (isPress || isEnd) oUpdate(isEnd && part == thumb ? static_cast<BasicObject*>(this) : part, 0);
+    if (isEnd) return 0;
     if (id == kFirstArrow || id == kLastArrow) {
         if (isPress) record.step.state = kStepUp;
         const bool isDue = DPtInRect(PackPoint(record.where), &part->bounds) && StepIsDue(this, record);

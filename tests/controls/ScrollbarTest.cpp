@@ -2,9 +2,11 @@
 
 #include "editor/osupport.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mgcore/ThThread.h"
 #include "panel/DataRanges.h"
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
@@ -53,6 +55,24 @@ TEST_F(ScrollbarThreadTest, ItsThumbShowsTheValueAndItsPartsStepIt) {
     EXPECT_EQ(90, ValueOf(bar));
 }
 
+struct {
+    StdScroll* bar;
+    WindHandle window;
+    Rect bounds;
+    int looks = 0;
+} gHeldThumb;
+void ReleaseOnceMoved(uint64_t, uint64_t, uint64_t, uint64_t) {
+    constexpr int kMost = 500;
+    const Rect now = FindPart(gHeldThumb.bar, kThumbPart)->bounds;
+    if (now.left == gHeldThumb.bounds.left && gHeldThumb.looks++ < kMost) {
+        ThSleep(2);
+        PostUserProcEvent(ReleaseOnceMoved, 0, 0, 0, 0);
+        return;
+    }
+    gHeldThumb.bounds = now;
+    SendButton(gHeldThumb.window, ButtonRelease, 90, 10);
+}
+
 TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) {
     StdScroll* const bar = AddScrollbar(GetInt32TDR());
     QXDataPtr value = {ObjGetTDR(bar), bar->owner->DataPtr(bar, 0)};
@@ -62,6 +82,16 @@ TEST_F(ScrollbarThreadTest, PagesStopAtTheLastPlaceAndArrowsWhereTheRangeBinds) 
     EXPECT_EQ(90, ValueOf(bar));
     ClickAt(170, 10);
     EXPECT_EQ(91, ValueOf(bar));
+
+    value.SetInt32(180);  // the thumb follows the pointer all the same
+    bar->DisplayVal(nullptr, value.data, 0);
+    SendButton(window, ButtonPress, 155, 10);
+    SendButton(window, MotionNotify, 90, 10);
+    gHeldThumb = {bar, window, Thumb(bar)};
+    PostUserProcEvent(ReleaseOnceMoved, 0, 0, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(gHeldThumb.bounds.left <= 90 && gHeldThumb.bounds.right > 90) << gHeldThumb.bounds.left;
+
     bar->dsw |= kLowersToMost;
     value.SetInt32(90);
     ClickAt(170, 10);
