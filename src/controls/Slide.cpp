@@ -234,6 +234,39 @@ bool StdSlide::PlaceFill(Part* fill, const void* data, bool draw) {
     return true;
 }
 
+// Each end of the track looks like the fill that reaches it, else like the housing.
+bool StdSlide::ColorEnds(bool draw) {
+    const Scale* const scale = GetScale();
+    Part* const housing = FindPart(this, kHousingPart);
+    if (!(objFlags & kEndsAreTrack) || !scale || scale->IsCircular() || !ObjIsKindOf(housing, kCosmeticClass))
+        return false;
+    const bool isLevel = objFlags & kIsHorizontal;
+    const auto startOf = [isLevel](const Part* part) { return isLevel ? part->bounds.left : part->bounds.top; };
+    const auto endOf = [isLevel](const Part* part) { return isLevel ? part->bounds.right : part->bounds.bottom; };
+    bool changed = false;
+    for (const int32_t id : {kSlideIncrementPart, kSlideDecrementPart}) {
+        Part* const part = FindPart(this, id);
+        if (!ObjIsKindOf(part, kCosmeticClass)) continue;
+        const int32_t middle = (startOf(part) + endOf(part)) / 2, first = scale->map.pixelStart,
+                      last = scale->map.pixelEnd;
+        const int32_t pixel = std::abs(middle - first) < std::abs(middle - last) ? first : last;
+        const auto* like = static_cast<const Cosmetic*>(housing);
+        ForEachPart([&](const BasicObject* object) {
+            const auto* const fill = object->IsKindOf(kCosmeticClass) ? static_cast<const Cosmetic*>(object) : nullptr;
+            if (fill && fill->partID == kThumbFillPart && !fill->IsHidden() && startOf(fill) <= pixel &&
+                endOf(fill) >= pixel)
+                like = fill;
+        });
+        auto* const end = static_cast<Cosmetic*>(part);
+        if (end->fgColor == like->fgColor && end->bgColor == like->bgColor) continue;
+        end->fgColor = like->fgColor;
+        end->bgColor = like->bgColor;
+        if (draw) oUpdate(end, 0);
+        changed = true;
+    }
+    return changed;
+}
+
 bool StdSlide::MoveThumbs(const void* data, bool draw) {
     if (!data) return false;
     const PanelStateScope last(gPanelState.lastRect);
@@ -247,7 +280,7 @@ bool StdSlide::MoveThumbs(const void* data, bool draw) {
         }
         if (part->partID == kThumbFillPart && !part->IsHidden()) moved |= PlaceFill(part, data, draw);
     });
-    return moved;
+    return ColorEnds(draw) || moved;
 }
 
 // Drawing.

@@ -13,7 +13,7 @@ public:
     enum Flags : uint32_t {
         kShowsItems = 0x100000,  // of the ring that is its digital display, along the scale
         kIsHorizontal = 0x200000,
-        kEndsAreTrack = 0x800000,     // alone, the lower end is the bulb of a thermometer
+        kEndsAreTrack = 0x800000,     // and filled like it; alone, the lower end is the bulb of a thermometer
         kFollowsPointer = 0x1000000,  // of a knob: the needle jumps to the pointer
         kShowsTip = 0x10000000,       // with the value, while a thumb is held
         kStopsAtEnds = 0x40000000,    // of a knob: the needle doesn't jump from one end to the other
@@ -52,6 +52,7 @@ private:
     int16_t ThumbFace(const Cosmetic* thumb, bool isTracked) const;
     bool PlaceThumb(Cosmetic* thumb, double value, bool draw);
     bool PlaceFill(Part* fill, const void* data, bool draw);
+    bool ColorEnds(bool draw);
     double MostAtEnd(double end, int32_t thumb, const void* data) const;
     bool ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const;
     uint32_t TrackThumb(ActionRecord& record);

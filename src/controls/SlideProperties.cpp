@@ -1,6 +1,7 @@
 // What programs can ask of slides and knobs, and change in them.
 #include <algorithm>
 
+#include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/Slide.h"
 #include "editor/DocMods.h"
@@ -67,11 +68,9 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
     const auto color = uint32_t(call.TakeInt32());
     if (!hasFill) return 0;
     if (!IsPenColor(color)) return call.Fail(kPropBadValue);
-    Part* const bulb = FindPart(slide, kSlideDecrementPart);
-    const bool isThermometer =
-        bulb && !FindPart(slide, kSlideIncrementPart) && slide->objFlags & StdSlide::kEndsAreTrack;
-    if (isThermometer) bulb->SetColors(0, 0, color, color, 0x300);
-    return fill->SetColors(0, 0, color, color, 0x300) ? kReplyRecolored | kReplyRedrawn : 0;
+    if (!fill->SetColors(0, 0, color, color, 0x300)) return 0;
+    slide->MoveThumbs(ShownNumber(slide), true);  // the ends of the track may be filled, too
+    return kReplyRecolored | kReplyRedrawn;
 }
 
 uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
@@ -166,8 +165,11 @@ uint32_t StdSlide::SlideProperty(PropCall& call) {
         }
         case kHousingColors:
         case kHousingFore:
-        case kHousingBack:
-            return PartColorsProperty(this, kHousingPart, 0, PropPair(id - kHousingColors), call);
+        case kHousingBack: {
+            const uint32_t reply = PartColorsProperty(this, kHousingPart, 0, PropPair(id - kHousingColors), call);
+            if (reply) MoveThumbs(ShownNumber(this), true);
+            return reply;
+        }
         case kTip:
             return FlagProperty(this, kShowsTip, call);
         default:

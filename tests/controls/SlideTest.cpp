@@ -382,6 +382,20 @@ TEST_F(SlideThreadTest, AThermometersScaleGoesFromItsBulbToItsTop) {
     EXPECT_EQ(0x00AA00u, static_cast<const Cosmetic*>(bulb)->bgColor);
 }
 
+TEST_F(SlideThreadTest, TheEndsOfATankAreFilledWithIt) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    slide->objFlags |= StdSlide::kEndsAreTrack;
+    const auto* const top = AddPart<Cosmetic>(slide, kCosmeticClass, kSlideIncrementPart, {0, 50, 10, 70});
+    const auto* const bottom = AddPart<Cosmetic>(slide, kCosmeticClass, kSlideDecrementPart, {91, 50, 100, 70});
+    Open();
+    constexpr uint32_t kFill = 0xFF0000, kHousing = 0xFFFFFF;
+    for (const double value : {5.0, 10.0, 0.0}) {
+        slide->DisplayVal(nullptr, &value, 0);
+        EXPECT_EQ(value == 10 ? kFill : kHousing, top->fgColor) << value;
+        EXPECT_EQ(kFill, bottom->fgColor) << value;
+    }
+}
+
 // A damaged file can have something else than a number display there.
 TEST_F(SlideThreadTest, ADisplayOfAnotherTypeDoesNotGetTheNumber) {
     StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
