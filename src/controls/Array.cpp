@@ -336,7 +336,7 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
                         pinned(area.left - all.left, size.h, lastCell.h)};
     const Point to = {pinned(area.bottom - all.top, size.v, lastCell.v),
                       pinned(area.right - all.left, size.h, lastCell.h)};
-    BasicObject* const tracked = GetTrackedObj();
+    BasicObject* const tracked = IsOwnerOf(this, GetTrackedObj()) ? GetTrackedObj() : nullptr;
     {
         const PanelStateScope drawing(gPanelState.arrayElement, static_cast<BasicObject*>(this));
         const PanelStateScope focus(gPanelState.noFocusFrames, true);

@@ -1,14 +1,19 @@
 #include "controls/Array.h"
 
+#include <atomic>
+#include <thread>
+
 #include "UDClass/Above.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
+#include "controls/Boolean.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/ScaleObjects.h"
 #include "panel/ObjectData.h"
+#include "panel/TrackedObject.h"
 
 namespace {
 
@@ -352,6 +357,27 @@ TEST_F(ArrayThreadTest, KeysGoThroughTheCells) {
     Key(XK_Delete, ControlMask | ShiftMask);
     numbers.erase(numbers.begin() + 3);
     EXPECT_EQ(numbers, Numbers());
+}
+
+// A program that reads a latched one meanwhile would give it its default value.
+TEST_F(ArrayThreadTest, ABooleanStaysPressedWhileArraysAreDrawn) {
+    AddArray(2, 4, 4);
+    auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {120, 10, 140, 40});
+    Open();
+    SetTrackedObj(button);
+    std::atomic<bool> isOver = false, wasFree = false;
+    std::thread program([&] {
+        while (!isOver)
+            if (!IsBoolTracked(button)) wasFree = true;
+    });
+    for (int i = 0; i < 50; i++) {
+        array->DisplayVal(nullptr, Value().data, 0);
+        WindowsFixture::Pump();
+    }
+    isOver = true;
+    program.join();
+    EXPECT_FALSE(wasFree);
+    SetTrackedObj(nullptr);
 }
 
 TEST_F(ArrayThreadTest, ElementsBecomeText) {
