@@ -55,6 +55,7 @@ public:
     const ImageHeader& GetHeader() const { return m_header; }
     const std::string& GetGUID() const { return m_guid; }
     const PathRef& GetSourceProject() const { return m_sourceProject; }
+    bool DoCallersAdapt() const { return m_callersAdapt; }  // to connector panes that differ in what need not be wired
     const std::map<std::string, std::string>& GetExportMap() const { return m_exportMap; }  // name, path inside
     const std::vector<LinkIdentity>& GetExportList() const { return m_exports; }
     const std::shared_ptr<TMTypeList>& GetTypes() const { return m_types; }
@@ -91,6 +92,7 @@ protected:
     uint32_t m_visToLoad = 0, m_librariesToLoad = 0;
     std::string m_guid;
     PathRef m_sourceProject;
+    bool m_callersAdapt = false;
 
 private:
     struct PartInfo;

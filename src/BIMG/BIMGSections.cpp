@@ -271,9 +271,9 @@ MgErr BIMGAppLoader::ReadMiscellaneousInfo(QXDataReader& in) {
     in.ReadUInt32();
     return kErrNone;
 }
-// u8 | text that tells it from other ones | path of the project that it was made from | u32 refees
+// u8 whether callers adapt | text that tells it from other ones | path of its project | u32 refees
 MgErr BIMGPPLLoader::ReadMiscellaneousInfo(QXDataReader& in) {
-    in.ReadUInt8();
+    m_callersAdapt = in.ReadUInt8();
     in.ReadLStrString(m_guid);
     m_sourceProject = ReadPathRef(in);
     in.ReadUInt32();

@@ -102,6 +102,12 @@ QXLibrary* QXLibpGetOwningPackedLibraryOfVI(const VirtualInstrument& vi) {
     return QXLibpGetPackedLibraryOfIdentity(vi.Identity());
 }
 
+bool QXLibpDoesCallerAdapt(const VirtualInstrument& caller, const VirtualInstrument& callee) {
+    if (callee.Identity().GetQualifiedName().Size() < 2) return false;  // most are in none
+    const QXLibrary* const library = QXLibpGetOwningPackedLibraryOfVI(callee);
+    return library && library->image->DoCallersAdapt() && library != QXLibpGetOwningPackedLibraryOfVI(caller);
+}
+
 static bool LacksExport(const QXLibrary* library, const LinkIdentity& identity) {
     return library && !library->image->GetExportMap().contains(identity.GetDisplayString());
 }

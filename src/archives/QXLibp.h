@@ -29,6 +29,7 @@ MgErr QXLibpQualifyIdentity(LinkIdentity* identity);   // the first name becomes
 QXLibrary* QXLibpFindLinkObjByName(const std::string& name, uint64_t context);
 QXLibrary* QXLibpGetPackedLibraryOfIdentity(const LinkIdentity& identity);
 QXLibrary* QXLibpGetOwningPackedLibraryOfVI(const VirtualInstrument& vi);
+bool QXLibpDoesCallerAdapt(const VirtualInstrument& caller, const VirtualInstrument& callee);  // from outside
 bool QXLibpIdentityIsNotExported(const LinkIdentity& identity);
 bool QXLibpVIIsNotExported(const VirtualInstrument& vi);
 // How users see it: of what a library keeps for itself they see the library's name. isExported may be null.

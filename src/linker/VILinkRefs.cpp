@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "archives/QXLibp.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -133,10 +134,11 @@ TDImpPtr VIToVILinkRef::GetRefeeTD() const {
 }
 
 uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
-    const VirtualInstrument* const vi = GetRefer().GetVI();
-    constexpr uint32_t kAlways = kCmpGeneric | 0x400200;
-    if (vi && vi->flags & viLoadedToRun) return kAlways | kCmpTypedefAloneIsFine;
-    return kAlways | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
+    const VirtualInstrument *const vi = GetRefer().GetVI(), *const refee = GetLinkObjVI(GetRefee());
+    const bool adapts = vi && refee && QXLibpDoesCallerAdapt(*vi, *refee);
+    const uint32_t always = kCmpGeneric | 0x400200 | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
+    if (vi && vi->flags & viLoadedToRun) return always | kCmpTypedefAloneIsFine;
+    return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
 
 // Calls and polymorphic references of one VI to another share its place in the list of callees.

@@ -18,12 +18,14 @@
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
+#include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/ResourceLists.h"
 #include "qxrt/Time.h"
 #include "saveload/VIFileInfo.h"
+#include "tdcore/TDFunction.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -177,6 +179,29 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+}
+
+// Where it asks for that, they run although terminals need more or less wiring than when they were built.
+TEST_F(BIMGLoaderThreadTest, CallersAdaptToPackedLibraries) {
+    for (const bool adapt : {false, true}) {
+        const std::string name = adapt ? "New.qxlibp" : "Old.qxlibp", caller = adapt ? "new.vi" : "old.vi";
+        SavedImage image(name);
+        image.Save<TellsItsNumber>("tool.vi", 7);
+        image.hasLibrary = true;
+        image.callersAdapt = adapt;
+        folder.Write(name.c_str(), image.Bytes());
+        SaveVI<TellsItsNumber>(folder, caller.c_str(), 2, (name + "/tool.vi").c_str());
+        MgErr err = -1;
+        VirtualInstrument* const vi = LoadVIByIdentity(Id(caller.c_str(), caller.c_str()), kLoadQuietly, &err);
+        VirtualInstrument* const tool = FindVIByIdentity(Id((name + ":tool.vi").c_str(), (name + "/tool.vi").c_str()));
+        ASSERT_TRUE(vi && tool);
+        EXPECT_FALSE(vi->linkObj->IsBad());
+        const TDImpPtr pane = tool->Settings().conPaneType.StrippedCopy();
+        SetFunctionFlags(pane, FunctionFlags(pane) ^ kFunctionFlagBit10);
+        tool->Settings().conPaneType = pane.Canonical();
+        EXPECT_EQ(0, tool->linkObj->NotifyRefersOfChange());
+        EXPECT_EQ(!adapt, vi->linkObj->IsBad());
+    }
 }
 
 // Also from one in the file of an application that was built without an image.

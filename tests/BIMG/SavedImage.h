@@ -51,6 +51,7 @@ public:
     uint32_t version = kRunningVersion;
     std::string menuFile = "menu";     // what menu.rtm holds, beside notes.txt
     std::string machine = "\x13\x09";  // a system and a processor
+    bool callersAdapt = false;         // of a packed library
     bool hasLibrary = false;           // with all VIs: that of a packed library has its name, others libraryName
     static constexpr const char* libraryName = "Tank.qxlib";
     std::string controls;  // the library of an application, when it makes controls; with the VIs that are named so
@@ -87,8 +88,9 @@ public:
         for (const std::string& name : exports) exported += FlatPath(name) + Short(Qualified(name));
         std::string needed = Word(static_cast<uint32_t>(refees.size()));
         for (const std::string& path : refees) needed += FlatPath(path) + Word(0);
-        const std::string misc = isPacked ? std::string(1, '\0') + Long("{guid}") + FlatPath("Made.qxproj") + Word(0)
-                                          : Word(count) + Word(libraries) + Word(0);
+        const std::string misc =
+            isPacked ? std::string(1, char(callersAdapt)) + Long("{guid}") + FlatPath("Made.qxproj") + Word(0)
+                     : Word(count) + Word(libraries) + Word(0);
 
         static constexpr const char* kOwnSections[] = {"QXSR", "LIBN", "CONP", "DFDD", "CLIv",
                                                        "CLId", "TM8D", "VCDD", "FPHb", "DTHP"};
