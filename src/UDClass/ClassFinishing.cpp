@@ -48,13 +48,15 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
         return found == item.GetProperties().end() ? now : int64_t{int32_t(found->second.GetInteger())};
     };
     const auto differs = [&](std::string_view name, int64_t now) { return saved(name, now) != now; };
-    constexpr VIFlags kKept = viSubroutine | viReentrant | viUsesClonePool;
+    // Either mark of reentrant ones: which one it is depends on what was done with the VI before it was saved.
+    constexpr VIFlags kKept = viSubroutine | viUsesClonePool;
     const bool isStatic = FunctionFirstDynamicInput(vi.Settings().interfaceType) == 0xFFFF;
     const VIFlags flags = MakeVIFlags(uint32_t(saved("ZD.ClassItem.Flags", vi.flags.GetBits())));
     const TDImpPtr pane = UDClassLibrary::GetSavedPane(item);
     const uint32_t comparison =
         isStatic ? kCmpNames | kCmpIgnoreTypedefTimes | 0x200 : kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
     if (!differs("ZD.ClassItem.IsStaticMethod", isStatic) && (flags & kKept) == (vi.flags & kKept) &&
+        bool(flags & viReentrant) == vi.IsReentrant() &&
         !differs("ZD.ClassItem.ExecutionSystem", vi.Settings().execSystem) &&
         !differs("ZD.ClassItem.Priority", vi.Settings().priority) &&
         !(pane && IsStandardLikeVI(vi.GetKind()) && pane.CmpTD(vi.Settings().conPaneType, comparison)))

@@ -221,6 +221,30 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
 }
 
+// There are two marks for reentrant ones.
+TEST_F(ClassProgramsThreadTest, ReentrantMethodsAreAsTheirClassSays) {
+    constexpr uint8_t kReentrant = 0x20;
+    SaveMethod(folder, "Dog", "Dog methods/Bark.vi", DynamicPane());
+    uint32_t file = 0;
+    UHandle record = nullptr;
+    ASSERT_EQ(0, ROpenFile(AutoPath(P(folder / "Dog methods/Bark.vi")), 0, &file, nullptr, nullptr));
+    ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+    (*record)[7] |= kReentrant;
+    EXPECT_EQ(0, RChanged(record));
+    EXPECT_EQ(0, RCloseFile(file));
+    const std::string flags = SavedProperty("ZD.ClassItem.Flags", "Int", std::to_string(kReentrant));
+    SaveClass(folder, "Dog", {.methods = {{.name = "Bark.vi", .more = flags}}});
+    const LinkIdentity identity = LinkId("Dog.qxclass", *context, (folder / "Dog.qxclass").c_str());
+    LoadState load(identity, kLoadSearchesNot);
+    MgErr err;
+    const UDClassLibrary* const dog = AsClassLibrary(LoadQXLibraryFile(&err, identity, load));
+    ASSERT_TRUE(dog);
+    const LinkObj* const method = dog->FindMemberVILinkRef("Bark.vi")->GetRefee();
+    ASSERT_TRUE(method);
+    EXPECT_TRUE(method->GetVI()->IsReentrant());
+    EXPECT_FALSE(method->GetVI()->flags & viCodeReleased);
+}
+
 // A program of a library that goes on until somebody ends it.
 int64_t Turns(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);

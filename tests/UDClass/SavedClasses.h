@@ -91,6 +91,7 @@ struct SavedMethod {
     std::string folder = {};
     std::string property = {};  // that it reads or writes
     TDImpPtr pane = {};         // null: as its kind has it
+    std::string more = {};      // properties
 };
 struct SavedClass {
     std::vector<std::string> parents = {};  // files in the same folder
@@ -145,7 +146,7 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
                 SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
-                "</Item>\n";
+                method.more + "</Item>\n";
         if (!method.property.empty()) text += "</Item>\n";
     }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
