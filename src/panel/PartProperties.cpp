@@ -40,8 +40,8 @@ uint32_t ObjSizeProperty(BasicObject* owner, BasicObject* object, Point least, P
     int32_t width = RectWidth(&place), height = RectHeight(&place);
     if (call.IsRead()) return GivePair(call, which, width, height);
     TakePair(call, which, &width, &height);
-    width = std::clamp<int32_t>(width, least.h, kLargest);
-    height = std::clamp<int32_t>(height, least.v, kLargest);
+    width = std::max<int32_t>(std::min(width, kLargest), least.h);  // damaged panels have parts that can't be smaller
+    height = std::max<int32_t>(std::min(height, kLargest), least.v);
     if (width == RectWidth(&place) && height == RectHeight(&place)) return 0;
     place.right = int16_t(std::min(place.left + width, int32_t{INT16_MAX}));
     place.bottom = int16_t(std::min(place.top + height, int32_t{INT16_MAX}));
