@@ -102,6 +102,10 @@ constexpr const char* kDateFormats[] = {"%D", "%A, %B %d, %Y", "%a, %b %d, %Y"};
 
 }  // namespace
 
+int32_t LastDayOfMonth(int32_t year, int32_t month) {
+    if (month == 2) return IsLeapYear(year) ? 29 : 28;
+    return 30 + ((month + month / 8) & 1);
+}
 bool IsSupportedTime(const ATime128& time) {
     return time.seconds >= kEarliestTime && time.seconds <= kLatestTime - kDay;
 }
