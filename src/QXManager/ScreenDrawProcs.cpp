@@ -53,12 +53,12 @@ XPoint ToX(Point p) {
 Point32 Moved(Point32 p, int32_t dh, int32_t dv) {
     return {static_cast<int32_t>(uint32_t(p.v) + uint32_t(dv)), static_cast<int32_t>(uint32_t(p.h) + uint32_t(dh))};
 }
-// X counts from three o'clock, counter-clockwise.
+// X counts from three o'clock, counter-clockwise, and has room for one turn and a half.
 short Start(int32_t degrees) {
-    return static_cast<short>((90 - int64_t{degrees}) * 64);
+    return static_cast<short>((90 - degrees % 360) * 64);
 }
 short Extent(int32_t degrees) {
-    return static_cast<short>(-int64_t{degrees} * 64);
+    return static_cast<short>(-std::clamp(degrees, -360, 360) * 64);
 }
 
 // Null when there are too many. Valid until the next call.

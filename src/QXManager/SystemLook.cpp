@@ -107,7 +107,7 @@ void SysDrawSquareMark(Rect* r, bool gray) {
 
 void SysDrawPushButton(const Rect* r, int32_t state) {
     static constexpr int32_t styles[] = {kRaisedFrame2, kPressedFrame, kPlainFrame2, kPlainFrame};
-    DIsBW() ? DrawRect(r, 0, 0xFFFFFF, kPlainOnMono, 2, 0) : DrawRect(r, kNoColor, kFace, 0, 2, 0);
+    DIsBW() ? DrawRect(r, 0, 0xFFFFFF, kPlainOnMono, 2, 0) : DrawRect(r, kNoColor, kFace, 0, 0, 0);
     if (state >= 0 && state < 4) DrawFrameStyle(r, styles[state]);
 }
 

@@ -200,11 +200,6 @@ bool HasSeconds(std::string_view text, char decimalPoint) {
     return behind.size() < text.size() && (behind.starts_with(decimalPoint) || !StartsWithMark(behind));
 }
 
-int32_t LastDayOfMonth(int32_t year, int32_t month) {
-    if (month == 2) return year % 4 || (!(year % 100) && year % 400) ? 28 : 29;
-    return 30 + ((month + month / 8) & 1);
-}
-
 // The literal text, blanks apart.
 bool SkipLiteral(const std::string& literal, std::string_view* text) {
     std::string_view wanted = literal, rest = *text;

@@ -102,6 +102,10 @@ constexpr const char* kDateFormats[] = {"%D", "%A, %B %d, %Y", "%a, %b %d, %Y"};
 
 }  // namespace
 
+int32_t LastDayOfMonth(int32_t year, int32_t month) {
+    if (month == 2) return IsLeapYear(year) ? 29 : 28;
+    return 30 + ((month + month / 8) & 1);
+}
 bool IsSupportedTime(const ATime128& time) {
     return time.seconds >= kEarliestTime && time.seconds <= kLatestTime - kDay;
 }
@@ -145,11 +149,9 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
 
 std::string ATimeFractionToText(uint64_t fraction, int32_t digits, char decimalPoint) {
     std::string text = {'0', decimalPoint};
-    if (digits > 0) {  // half of the last digit's unit, less than what would carry into the seconds
-        const int bits = 1 + static_cast<int>(digits / 0.30102999566398120);
-        const uint64_t half = bits < 64 ? uint64_t{1} << (64 - bits) : 0;
-        if (fraction + half >= fraction) fraction += half;
-    }
+    uint64_t half = digits > 0 ? uint64_t{1} << 63 : 0;  // of the last digit's unit
+    for (int32_t i = 0; i < digits; i++) half /= 10;
+    if (fraction + half >= fraction) fraction += half;  // nothing is carried into the seconds
     for (int32_t i = 0; i < digits; i++) {
         const unsigned __int128 scaled = static_cast<unsigned __int128>(fraction) * 10;
         text += static_cast<char>('0' + static_cast<int>(scaled >> 64));

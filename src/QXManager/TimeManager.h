@@ -12,6 +12,7 @@ constexpr int64_t kLatestTime = 255485116799;   // 9999-12-31 15:59:59 UTC
 // 0, or 1 for a date that does not exist; the time stamp is 0 then.
 MgErr ATime128ToBrokenDownTime(const ATime128& time, tm* fields, bool utc);
 MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* time, bool utc);
+int32_t LastDayOfMonth(int32_t year, int32_t month);
 bool IsSupportedTime(const ATime128& time);
 void ClampATime128(ATime128* time);  // into the supported range
 

@@ -98,7 +98,7 @@ MgErr QxVariantGetAttribute(const QxVariant* variant, LStrHandle name, void* val
                             uint8_t* found) {
     return TryMgErr([&] {
         const MgErr err = OrEmpty(variant).GetAttribute(Text(name), value, TypeAt(types, index));
-        if (found) *found = err != kErrNoAttribute;
+        if (found) *found = !err;
         return err;
     });
 }

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "QXManager/TimeFormat.h"
+#include "QXManager/TimeManager.h"
 #include "execsupp/FormatLanguage.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
@@ -94,12 +95,18 @@ static long double DurationFieldStep(const DisplayField& field) {
     }
 }
 
-// Months, years and halves of a day are as long as the calendar says.
+// Days, weeks, months, years and halves of a day are as long as the calendar says.
 static long double CalendarStep(char code, const ATime128& time, bool up, bool utc) {
+    const ATime128 start = {0, time.seconds};
     QXDateRec date;
-    if (ATime128ToQXDateRec(&time, utc, &date)) return 0;
+    if (ATime128ToQXDateRec(&start, utc, &date)) return 0;
     const int32_t step = up ? 1 : -1;
-    if (code == 'p') {
+    if (code == 'd' || code == 'U') {
+        ATime128 asUTC;  // whose days are all as long
+        if (QXDateRecToATime128(&date, true, &asUTC)) return 0;
+        asUTC.seconds += step * int64_t(code == 'd' ? kDay : kWeek);
+        if (ATime128ToQXDateRec(&asUTC, true, &date)) return 0;
+    } else if (code == 'p') {
         date.hour += date.hour >= 12 ? -12 : 12;
     } else if (code == 'y' || code == 'Y') {
         date.year += step;
@@ -110,13 +117,11 @@ static long double CalendarStep(char code, const ATime128& time, bool up, bool u
             date.year += step;
         }
     }
+    date.day = std::min(date.day, LastDayOfMonth(date.year, date.month));
     date.isDST = -1;
     ATime128 moved;
-    while (QXDateRecToATime128(&date, utc, &moved)) {  // the last day of a shorter month, instead
-        constexpr int32_t kShortestMonth = 28;
-        if (date.day-- <= kShortestMonth) return 0;
-    }
-    const long double distance = std::fabs(Fixed128ToExtended(Fixed128Subtract(moved, time)));
+    if (QXDateRecToATime128(&date, utc, &moved)) return 0;
+    const long double distance = std::fabs(Fixed128ToExtended(Fixed128Subtract(moved, start)));
     return code == 'p' && distance > kDay ? kDay / 2 : distance;
 }
 
@@ -131,21 +136,20 @@ long double TimeFieldStep(const DisplayField& field, const TDImpPtr& type, const
         case 'w':
         case 'd':
         case 'x':
-            return kDay;
+            return CalendarStep('d', time, up, field.format.display.engineering);
         case 'B':
         case 'b':
         case 'm':
         case 'Y':
         case 'y':
         case 'p':
+        case 'U':
             return CalendarStep(field.timeCode, time, up, field.format.display.engineering);
         case 'H':
         case 'I':
             return kHour;
         case 'M':
             return kMinute;
-        case 'U':
-            return kWeek;
         case 'W':
         case 'Z':
             return 0;

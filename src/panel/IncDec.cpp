@@ -265,14 +265,17 @@ bool IncDecArgs(const DDO* control, StepRecord& step) {
 
 void MakeDigitIncrementText(std::string* text, std::string_view digits, char decimalPoint, int32_t caret) {
     const auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
-    size_t one = size_t(std::max(caret - 1, 0));
+    size_t one = size_t(std::max(caret - 1, 0)), last = std::string::npos;
     for (size_t i = 0; i < text->size(); i++) {
         char& c = (*text)[i];
         const bool isGap = isBlank(c) || c == decimalPoint;
-        if (!isGap && digits.find(c) == std::string_view::npos) return;
+        if (!isGap && digits.find(c) == std::string_view::npos) break;
         if (isGap && i == one) one++;
-        if (!isGap) c = i == one ? '1' : '0';
+        if (isGap) continue;
+        c = i == one ? '1' : '0';
+        last = i;
     }
+    if (last != std::string::npos && one > last) (*text)[last] = '1';  // the caret is behind a prefix or blanks
 }
 static void BlankLeadingSign(std::string* text) {
     const size_t sign = text->find_first_not_of(' ');
@@ -309,6 +312,7 @@ static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const TDI
     MakeDigitIncrementText(&text, digits, field.format.DecimalPoint(), caret);
     size_t at = 0;
     if (TextToNumFormatCode(field.format, text, &at, stepType, step.value, out, control)) return false;
+    if (!std::isfinite(NumberAt(stepType, out))) return false;  // "Inf" has no digits
     // Read as a value, an increment in degrees Celsius would begin at the freezing point.
     if (type.HasUnits()) StoreNumber(type, NumberAt(type, out) - DisplayUnit(control, type).Convert(0, true), out);
     return true;

@@ -238,6 +238,12 @@ TEST_F(DrawingTest, ArcsGoClockwiseFromTheTop) {
     EXPECT_TRUE(drawn.contains({10, 30}));
     EXPECT_FALSE(drawn.contains({30, 30}) || drawn.contains({10, 10}) || drawn.contains({30, 10}));
     Clear();
+    DPaintArc(&r, 1080, 90);  // programs that turn something count on
+    EXPECT_EQ(drawn, Drawn());
+    Clear();
+    DPaintArc(&r, 0, 1080);
+    EXPECT_TRUE(Drawn().contains({10, 10}));
+    Clear();
     DFrameArc(&r, 0, 0);
     EXPECT_EQ(Pixels(), Drawn());
 }

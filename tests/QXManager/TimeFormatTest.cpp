@@ -1,22 +1,10 @@
 #include "QXManager/TimeFormat.h"
 
 #include <cmath>
-#include <cstdlib>
 
 #include "QXManager/LocaleInfo.h"
 #include "QXManager/TimeManager.h"
-
-class Zone {  // the process's time zone, as long as it lives
-public:
-    explicit Zone(const char* name) {
-        setenv("TZ", name, 1);
-        tzset();
-    }
-    ~Zone() {
-        unsetenv("TZ");
-        tzset();
-    }
-};
+#include "QXManager/Zone.h"
 
 static ATime128 At(int year, int month, int day, int hour = 0, int minute = 0, int second = 0) {
     const QXDateRec date = {0, second, minute, hour, day, month, year, 0, 0, -1};

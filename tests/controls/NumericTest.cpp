@@ -244,6 +244,21 @@ TEST_F(NumericThreadTest, StepsEndAtTheLimits) {
 }
 
 // A program can leave its text empty until there is a new value. A step begins at the old one.
+TEST_F(NumericThreadTest, ItStepsAlsoWithTheCaretBehindItsDigits) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2p");
+    Set(number, 12340);
+    Open();
+    ClickAt(20, 20);
+    const auto step = [&](KeySym key) {
+        TSetSelection(NumberTextOf(number)->textRec, 6, 6);
+        Key(key);
+        return Shown(number);
+    };
+    EXPECT_EQ("12.35k", step(XK_Up));
+    Set(number, INFINITY);
+    EXPECT_EQ("Inf", step(XK_Down));
+}
+
 TEST_F(NumericThreadTest, StepsShowWhatWasLeftEmpty) {
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
     Set(number, 123);

@@ -71,6 +71,11 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     Key(XK_Left);
     TGetSelection(text->textRec, &start, &end);
     EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
+
+    Set(2021, 1, 31, 12);
+    TSetSelection(text->textRec, 6, 6);
+    Key(XK_Up);
+    EXPECT_EQ("2021-02-28 12:00:00", Shown());
 }
 
 TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsNoDate) {

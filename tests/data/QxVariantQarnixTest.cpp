@@ -99,6 +99,10 @@ TEST_F(VariantsOfPrograms, Attributes) {
     EXPECT_FALSE(data);
     EXPECT_EQ(90, QxVariantGetAttribute(holder, other.Get(), &back, &map, number, &flag));
     EXPECT_EQ(0, flag);
+    flag = 9;
+    EXPECT_EQ(0, QxVariantCStrSetStringAttr(holder.Var(), "other", name.Get()));
+    EXPECT_EQ(91, QxVariantGetAttribute(holder, other.Get(), &back, &map, number, &flag));  // no number
+    EXPECT_EQ(0, flag);
     EXPECT_EQ(90, GetQxVariantAttributePtr(nullptr, name.Get(), &data));
 }
 

@@ -100,6 +100,13 @@ TEST_F(GlyphsTest, SystemBoxesAreWhiteInBlackAndWhite) {
     for (const int32_t glyph : {379, 491, 492}) EXPECT_EQ(0xFFFFFFu, Drawn(glyph)[25 * 60 + 30]) << glyph;
 }
 
+TEST_F(GlyphsTest, PressedButtonsOfTheDesktopAreFilledUpToTheirFrame) {
+    for (const int32_t glyph : {274, 275}) {
+        const std::vector<unsigned long> pixels = Drawn(glyph);
+        EXPECT_EQ(pixels[25 * 60 + 30], pixels[11 * 60 + 16]) << glyph;
+    }
+}
+
 // Panels squeeze their parts to nothing, and leave out either colour.
 TEST_F(GlyphsTest, AllDrawInAnySizeWithAnyColors) {
     constexpr uint32_t kGray = 0x606060;

@@ -9,9 +9,11 @@
 
 #include "DebugCapture.h"
 #include "QXManager/TextFixture.h"
+#include "QXManager/Zone.h"
 #include "actions/PanelClick.h"
 #include "heapobjs/Label.h"
 #include "mdt/StartWaveforms.h"
+#include "panel/DisplayFields.h"
 #include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDAttributes.h"
@@ -81,6 +83,7 @@ TEST_F(DisplayTextTest, NumbersShowAsTheirFormatSays) {
 TEST_F(DisplayTextTest, TimesShowAndAreRead) {
     EXPECT_EQ("01:02:05", Show("%<%H:%M:%S>t", GetFloat64TDR(), 3725.0));
     EXPECT_EQ(3725, Read("%<%H:%M:%S>t", "01:02:05", GetFloat64TDR(), 0.0));
+    EXPECT_EQ("06:13:20.028334", Show("%^<%H:%M:%S%6u>T", GetFloat64TDR(), 3500000000.028334));
     ATime128 time = {}, read = {};
     ATime128SetSeconds(&time, 3061152000);  // 2001-01-01
     std::string text;
@@ -91,6 +94,17 @@ TEST_F(DisplayTextTest, TimesShowAndAreRead) {
     DebugCapture reports;
     EXPECT_EQ(1, FormatDataForDisplay("%.2f", GetTimestampTDR(), &time, nullptr, &text));
     EXPECT_EQ(1, FormatDataForDisplay("%s", GetStringTDR(), &time, nullptr, &text));
+}
+
+TEST_F(DisplayTextTest, ADayLaterItIsTheSameTime) {
+    const Zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
+    const QXDateRec midnight = {0, 0, 0, 0, 25, 10, 2026, 0, 0, -1};  // of the day that has 25 hours
+    ATime128 time;
+    ASSERT_EQ(0, QXDateRecToATime128(&midnight, false, &time));
+    const std::vector<DisplayField> fields = GetDisplayFields("%<%d.%m.%Y>T", GetTimestampTDR(), &time, nullptr);
+    ASSERT_EQ(3u, fields.size());
+    EXPECT_EQ(25 * 3600, TimeFieldStep(fields[0], GetTimestampTDR(), &time, true));
+    EXPECT_EQ(24 * 3600, TimeFieldStep(fields[0], GetTimestampTDR(), &time, false));
 }
 
 TEST_F(DisplayTextTest, TypedNumbersAreRead) {
