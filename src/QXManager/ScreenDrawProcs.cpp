@@ -175,12 +175,16 @@ XArc Corner(int32_t x, int32_t y, int32_t width, int32_t height, int32_t start, 
             static_cast<short>(extent * 64)};
 }
 
+void LimitCorners(const Rect& r, int32_t* w, int32_t* h) {
+    *w = std::clamp(*w, 0, r.right - r.left);
+    *h = std::clamp(*h, 0, r.bottom - r.top);
+}
+
 void FrameRoundRect(const Rect& r, int32_t w, int32_t h) {
     const Rect m = InsetByPen(&r);
     GC gc = CurrentPenGC();
     if (!gc || DEmptyRect(&m)) return;
-    w = std::max(w, 0);
-    h = std::max(h, 0);
+    LimitCorners(m, &w, &h);
     const int32_t a = w >> 1, b = h >> 1;
     const short left = m.left, top = m.top, right = Pinned(m.right - 1), bottom = Pinned(m.bottom - 1);
     XSegment sides[] = {
@@ -203,8 +207,7 @@ void PaintRoundRect(const Rect& r, int32_t w, int32_t h) {
     const Rect m = InsetByPen(&r);
     GC gc = CurrentPenGC();
     if (!gc || DEmptyRect(&m)) return;
-    w = std::max(w, 0);
-    h = std::max(h, 0);
+    LimitCorners(m, &w, &h);
     const int32_t a = w >> 1, b = h >> 1;
     const int32_t middleWidth = m.right - m.left - w + (w & 1), middleHeight = m.bottom - m.top - h + (h & 1);
     const int32_t low = m.top + b + std::max(middleHeight, 0);

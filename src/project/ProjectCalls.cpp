@@ -159,14 +159,11 @@ MgErr RemoveLocalSetting(const ItemMethodCall& call) {
     call.given.Give(0, false);
     if (!settings) return kErrNotSupported;
     const std::string section = call.given.Text(1);
-    const bool isOneItem = call.request.id == kOneItem;
-    const std::string item = isOneItem ? call.given.Text(2) : std::string();
-    const bool wasThere = isOneItem ? settings->HasItem(section, item) : settings->HasSection(section);
-    if (isOneItem)
-        settings->RemoveItem(section, item);
+    if (call.request.id == kOneItem)
+        settings->RemoveItem(section, call.given.Text(2));
     else
         settings->RemoveSection(section);
-    call.given.Give(0, wasThere);
+    call.given.Give(0, true);  // also when there was none
     return kErrNone;
 }
 

@@ -77,8 +77,8 @@ void FPObserver::SetState(ControlState state) {
 void RemoteFPObserver::SetState(ControlState state) {
     FPObserver::SetState(state);
     for (const VirtualInstrument* const vi : subPanelVIs)
-        if (RemoteFPObserver* const its = FindRemoteFPObserver(*vi, connection); its && its != this)
-            its->FPObserver::SetState(state);
+        if (RemoteFPObserver* const its = FindRemoteFPObserver(*vi, connection); its && its->GetState() != state)
+            its->SetState(state);
 }
 
 const FPObservers& ObserversOf(const VirtualInstrument& vi) {

@@ -55,7 +55,6 @@ enum ViewerErr : MgErr {
     kErrIsInSubPanel = 1145,
     kErrSubPanelHasGone = 1307,
     kErrSubPanelIsIdle = 1319,
-    kErrNoConnection = 1337,
     kErrForbiddenThere = 1343,
     kErrNoPanelsThere = 1346,
     kErrIsOwnServer = 1347,
@@ -87,7 +86,7 @@ private:
 
     void HasConnected(MgErr err) {
         static constexpr char kRequest[] = "GET /Qarnix.FrontPanelProtocol HTTP/1.0\r\nQXFPREQUEST:TRUE\r\n\r\n";
-        if (err) return End(kErrNoConnection);
+        if (err) return End(err);
         uint32_t count = sizeof kRequest - 1;
         const auto written = [](const NCEvt* event, uint32_t) { return Of(event)->HasWritten(event->err), 0; };
         err = NCWrite2(m_socket, kRequest, &count, kTimeoutMs, written, reinterpret_cast<uint64_t>(this));

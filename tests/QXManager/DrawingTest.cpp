@@ -217,6 +217,8 @@ TEST_F(DrawingTest, RoundShapesAreFilledAndInside) {
         {"rounded", [](const Rect* rect) { DPaintRoundRect(rect, 8, 8); }, true},
         {"pill", [](const Rect* rect) { DPaintRoundRect(rect, 30, 10); }, true},
         {"rounded frame", [](const Rect* rect) { DFrameRoundRect(rect, 8, 8); }, false},
+        {"corners too large", [](const Rect* rect) { DPaintRoundRect(rect, 49, 60); }, true},
+        {"frame of these", [](const Rect* rect) { DFrameRoundRect(rect, 49, 60); }, false},
     };
     for (const auto& c : cases) {
         Clear();

@@ -164,6 +164,13 @@ TEST_F(ProjectCallsTest, ProgramsWalkThroughAProjectAndOpenItsVIs) {
     constexpr uint32_t kRefreshDependencies = 0x6851E401;
     EXPECT_EQ(0, Do(target, kRefreshDependencies, {}));
 
+    constexpr uint32_t kRemoveSection = 0x27109034;
+    uint8_t isGone = 0;
+    QXLocalValue section(GetStringTDR());
+    section.SetString("Never written");
+    EXPECT_EQ(0, Do(refnum, kRemoveSection, {{GetBooleanTDR(), &isGone}, {section.type, section.data}}));
+    EXPECT_EQ(1, isGone);
+
     // Other machines run nothing by a path of their own, nor open what no list allows.
     constexpr uint32_t kCallbackPath = 0x2710940A;
     QXLocalValue path(GetPathTDR());

@@ -437,6 +437,29 @@ TEST_F(ServedPanelsThreadTest, ControlOfOnePanelGivesNoneOfOthers) {
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
+TEST_F(ServedPanelsThreadTest, ControlReachesSubPanelsOfSubPanels) {
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    RemoteFPObserver* innermost = FindRemoteFPObserver(*vi, *viewer.connection);
+    std::vector<uint32_t> opened;
+    for (const char* const name : {"inner.vi", "innermost.vi"}) {
+        opened.push_back(Open(name));
+        viewer.Send(kFPClientRequestVI, 0, std::make_shared<FPName>(name));
+        viewer.Send(kFPClientDownloadVIAck, viewer.ReadUntil(kFPDownloadVI).viKey);
+        EXPECT_EQ(kFPServerSetVIState, viewer.ReadUntil(kFPServerSetVIState).opCode);
+        VirtualInstrument& inside = *ResolveVIRef(opened.back())->VI();
+        innermost->subPanelVIs.push_back(&inside);
+        innermost = FindRemoteFPObserver(inside, *viewer.connection);
+        ASSERT_TRUE(innermost);
+    }
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    EXPECT_TRUE(innermost->HasControl());
+    viewer.Send(kFPClientRelinquishControllerPriv, viKey);
+    EXPECT_TRUE(PumpFor([&] { return !innermost->HasControl(); }));
+    for (const uint32_t one : opened) EXPECT_EQ(0, VIRefRelease(one));
+}
+
 TEST_F(ServedPanelsThreadTest, ViewersChangeWhatUsersMayChange) {
     PanelViewer viewer(PumpFor);
     const uint32_t viKey = Attach(viewer);

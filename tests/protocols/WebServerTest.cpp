@@ -109,7 +109,7 @@ TEST_F(WebServerThreadTest, ItLeadsToThePanelsOfOthers) {
     EXPECT_TRUE(PumpUntil([] { return AllFPClientConnections().empty(); }));
     Allow({"-*"});
     EXPECT_EQ(1343, open("127.0.0.1", 0));
-    EXPECT_EQ(1337, open("127.0.0.1", 1)) << "nobody listens";
+    EXPECT_EQ(63, open("127.0.0.1", 1)) << "nobody listens";
     EXPECT_EQ(54, FPOpenRemotePanel("Missing.vi", "", port, true, nullptr));
     EXPECT_EQ(1347, FPOpenRemotePanel("Missing.vi", "127.0.0.1", GetInUseWebServerPort(), true, nullptr)) << "our own";
     EXPECT_EQ(1356, FPCloseRemotePanel("Missing.vi", "127.0.0.1", port));
