@@ -98,6 +98,7 @@ private:
     MgErr ReadFile();
     MgErr ReadText(const PathRef& path, std::string_view bytes);
     MgErr TakeName(const CProjectDataItem& root);
+    bool PathOfText(const QXLibrary& library, const std::string& text, PathRef* path);  // of one of its properties
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
@@ -175,6 +176,14 @@ MgErr LibraryReader::TakeVersion(QXLibrary& library, const std::string& text) {
     for (int i = 0; i < found; i++) library.version[i] = uint16_t(parts[i]);
     return kErrNone;
 }
+bool LibraryReader::PathOfText(const QXLibrary& library, const std::string& text, PathRef* path) {
+    std::string resolved;
+    if (!ResolveStoredPath(*m_document, text, &resolved)) return false;
+    *path = PathRef(resolved, PathRefFormatDisplay());
+    if (path->IsOfRootKind(PathRef::kRelative))  // in images it is so
+        *path = PathRef(library.GetIdentity().GetPath()).Parent().Append(*path);
+    return true;
+}
 MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& root) {
     constexpr uint32_t kLastWithDisplayName = 0x8002167, kFirstWithPassword = 0x8004002;
     for (const auto& [name, value] : root.GetProperties()) {
@@ -189,17 +198,14 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
         } else if (name == "ZD.Lib.HelpTag") {
             library.helpTag = text;
         } else if (name == "ZD.Lib.HelpPath") {
-            root.GetPath(name, &library.helpPath);
+            if (!text.empty() && !PathOfText(library, text, &library.helpPath)) return kErrNoMemory;
         } else if (name == "ZD.Lib.Locked" ||
                    (name == "ZD.Lib.Password" && library.fileVersion >= kFirstWithPassword)) {
             if (const MgErr err = TakeLock(library, text)) return err;
         } else if (name == "ZD.Lib.ContainingLibPath") {
             LinkRef* const owner = library.GetOwnerRef();
-            std::string resolved;
-            if (!ResolveStoredPath(*m_document, text, &resolved)) return kErrDamaged;
-            PathRef path(resolved, PathRefFormatDisplay());
-            if (path.IsOfRootKind(PathRef::kRelative))  // in images it is so
-                path = PathRef(library.GetIdentity().GetPath()).Parent().Append(path);
+            PathRef path;
+            if (!PathOfText(library, text, &path)) return kErrDamaged;
             if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
             if (owner && !owner->GetRefee() && !text.empty())
                 owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
@@ -258,16 +264,16 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
     QXGuidType type = GetItemTypeFromName(from.GetType());
+    const LibraryItemKind kind = LibraryItemKindOfType(type);
+    const bool isOtherFile =
+        kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kFile;
     if (library.isHidden) {
-        const LibraryItemKind kind = LibraryItemKindOfType(type);
         if (kind == LibraryItemKind::kFolder) type = GetItemTypeFromName("IIO Function Block");
-        const bool isOtherFile = kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary ||
-                                 kind == LibraryItemKind::kFile;  // a VI can't take it from where it belongs
         const bool isAlone = kind == LibraryItemKind::kVariable && to.kind != LibraryItemKind::kFunctionBlock;
-        if (isOtherFile || isAlone) return kErrNone;
+        if (isOtherFile || isAlone) return kErrNone;  // a VI can't take files from where they belong
     }
     const LinkIdentity identity = IdentityOf(from, to);
-    if (IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
+    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
     LibraryItem& item = *made;
