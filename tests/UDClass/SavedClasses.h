@@ -1,6 +1,7 @@
 // Class files for tests, with the control that says what the private data are.
 #pragma once
 #include "UDClass/MadeClasses.h"
+#include "libraries/BytesProperty.h"
 #include "libraries/ProjectDataProperty.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/TDUDClassInst.h"
@@ -111,7 +112,9 @@ inline std::string SavedProperty(const char* name, const char* type, const std::
 
 inline std::string SavedBytes(const char* name, const std::string& bytes) {
     CProjectDataProperty property(nullptr);
-    property.Set(kBinProp, bytes);
+    std::string flat;
+    EXPECT_EQ(0, PropertyFromBytes(bytes, &flat));
+    property.Set(kBinProp, flat);
     return SavedProperty(name, "Bin", property.ToFileText());
 }
 
