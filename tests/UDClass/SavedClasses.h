@@ -118,6 +118,17 @@ inline std::string SavedBytes(const char* name, const std::string& bytes) {
     return SavedProperty(name, "Bin", property.ToFileText());
 }
 
+inline std::string SavedTypes(const char* name, const std::vector<TDImpPtr>& all) {
+    TMTypeList types;
+    for (const TDImpPtr& type : all) types.Append(type);
+    PersistTDData persist(kRunningVersion);
+    UHandle flat = nullptr;
+    EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
+    const std::string bytes = BytesOf(flat);
+    DSDisposeHandle(flat);
+    return SavedBytes(name, bytes);
+}
+
 // name without the extension.
 inline void SaveClass(const TempFolder& folder, const std::string& name, const SavedClass& its) {
     std::string text = "<?xml version='1.0' encoding='UTF-8'?>\n<QXClass QXVersion=\"22308000\">\n" + its.more +
@@ -126,13 +137,7 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
     if (!its.isInterface)
         text += "<Item Name=\"" + control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
     if (!its.hasControl) {
-        TMTypeList types;
-        for (int i = 0; i < 2; i++) types.Append(its.data);
-        PersistTDData persist(kRunningVersion);
-        UHandle flat = nullptr;
-        EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
-        text += SavedBytes("ZD.QXClass.PDCType", BytesOf(flat));
-        DSDisposeHandle(flat);
+        text += SavedTypes("ZD.QXClass.PDCType", {its.data, its.data});
     } else if (!its.isInterface) {
         SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()), its.classes,
                     its.savedAs);
@@ -148,7 +153,7 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
                 SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
-                "</Item>\n";
+                (pane ? SavedTypes("ZD.ClassItem.ConnectorPane", {pane}) : std::string()) + "</Item>\n";
         if (!method.property.empty()) text += "</Item>\n";
     }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
