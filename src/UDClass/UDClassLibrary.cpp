@@ -368,7 +368,7 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
 // Two of them: of all levels, which the parents say better, and of its own.
 MgErr UDClassLibrary::TakeSavedTypes(const std::string& bytes) {
     if (bytes.empty()) return kErrNone;
-    PersistTDData persist(nullptr, GetIdentity().GetContext(), fileVersion);
+    PersistTDData persist(sharedTypes.get(), GetIdentity().GetContext(), fileVersion);
     TMTypeList types;
     if (const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false))
         return err;

@@ -114,6 +114,7 @@ private:
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
     std::shared_ptr<BIMGLoader> m_image;  // of a packed library
+    std::shared_ptr<TMTypeList> m_types;  // of the one around it
     std::vector<std::pair<CProjectDataItem*, LibraryItem*>> m_items;
 };
 
@@ -122,6 +123,7 @@ MgErr LibraryReader::Read() {
     const PathRef path = RealPath(m_identity);
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
+    if (m_document && image->IsPackedLibrary()) m_types = image->GetTypes();
     // Whoever loads it may have brought it along.
     const LoadState::CachedDocument* const given = m_load.FindCachedDom(path);
     if (!m_document && given && given->digest == MD5Bytes{}) m_document = given->document;
@@ -316,6 +318,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
                                                        : new QXLibrary(m_identity, version, !m_vi.IsNull());
     library->fileDigest = m_digest;
     library->image = m_image;
+    library->sharedTypes = m_types;
     MgErr err = TryMgErr([&]() -> MgErr {
         if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
         if (const MgErr failed = TakeProperties(*library, root)) return failed;
