@@ -48,7 +48,7 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
         return found == item.GetProperties().end() ? now : int64_t{int32_t(found->second.GetInteger())};
     };
     const auto differs = [&](std::string_view name, int64_t now) { return saved(name, now) != now; };
-    constexpr VIFlags kKept = viSubroutine | viReentrant | viUsesClonePool;
+    constexpr VIFlags kKept = viSubroutine | viUsesClonePool;
     const bool isStatic = FunctionFirstDynamicInput(vi.Settings().interfaceType) == 0xFFFF;
     const VIFlags flags = MakeVIFlags(uint32_t(saved("ZD.ClassItem.Flags", vi.flags.GetBits())));
     const TDImpPtr pane = UDClassLibrary::GetSavedPane(item);
@@ -58,6 +58,7 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
                          !pane.CmpTD(vi.Settings().conPaneType, comparison) ||
                          !pane.CmpTD(vi.Settings().interfaceType, comparison);  // as callers see it
     if (!differs("ZD.ClassItem.IsStaticMethod", isStatic) && (flags & kKept) == (vi.flags & kKept) &&
+        bool(flags & viReentrant) == vi.IsReentrant() &&
         !differs("ZD.ClassItem.ExecutionSystem", vi.Settings().execSystem) &&
         !differs("ZD.ClassItem.Priority", vi.Settings().priority) && hasPane)
         return;

@@ -221,6 +221,33 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
 }
 
+// Callers go by what the class says. Which clones a reentrant method has is its own matter.
+TEST_F(ClassProgramsThreadTest, AMethodIsAsItsClassSays) {
+    constexpr VIFlags5 kIsOther = MakeVIFlags5(0x8000000);
+    const TempFolder folder;
+    const struct {
+        const char* name;
+        std::string says;
+        bool isOther;
+    } cases[] = {{"Same", SavedProperty("ZD.ClassItem.Flags", "Int", "32"), false},
+                 {"Clones", SavedProperty("ZD.ClassItem.Flags", "Int", "16777216"), false},
+                 {"Flags", SavedProperty("ZD.ClassItem.Flags", "Int", "0"), true},
+                 {"Priority", SavedProperty("ZD.ClassItem.Priority", "Int", "3"), true}};
+    for (const auto& one : cases) {
+        const std::string method = one.name + std::string(".vi"), file = one.name + std::string(".qxclass");
+        SaveMethod(folder, one.name, method, DynamicPane(), 0, true, true);
+        SaveClass(folder, one.name, {.methods = {{.name = method, .folder = "./", .more = one.says}}});
+        const LinkIdentity identity = LinkId(file.c_str(), *context, (folder / file).c_str());
+        LoadState load(identity, kLoadSearchesNot);
+        MgErr err;
+        const UDClassLibrary* const library = AsClassLibrary(LoadQXLibraryFile(&err, identity, load));
+        ASSERT_TRUE(library);
+        const LibraryToItemRef* const ref = library->FindMemberVILinkRef(method);
+        ASSERT_TRUE(ref && ref->GetRefee());
+        EXPECT_EQ(one.isOther, bool(ref->GetRefee()->GetVI()->flags5 & kIsOther)) << one.name;
+    }
+}
+
 // A program of a library that goes on until somebody ends it.
 int64_t Turns(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);

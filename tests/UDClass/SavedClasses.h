@@ -68,11 +68,12 @@ inline int64_t EndsAtOnce(DSHeader* program, QE* element, int64_t state) {
 
 // A method in the file, which may lie in a folder of its own. The class without its extension.
 inline void SaveMethod(const TempFolder& folder, const std::string& udClass, const std::string& file,
-                       const TDImpPtr& pane, uint8_t number = 0, bool hasCode = true) {
+                       const TDImpPtr& pane, uint8_t number = 0, bool hasCode = true, bool isReentrant = false) {
     const std::string library = udClass + ".qxclass", path = folder / library;
     std::filesystem::create_directories(std::filesystem::path(folder / file).parent_path());
-    const SavedMore more{
+    SavedMore more{
         {}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); }, library, pane};
+    more.isReentrant = isReentrant;
     SaveVI<EndsAtOnce>(folder, file.c_str(), number, nullptr, hasCode ? 0 : FourCC("VCDD"), false, false, more);
 }
 
@@ -92,6 +93,7 @@ struct SavedMethod {
     std::string folder = {};
     std::string property = {};  // that it reads or writes
     TDImpPtr pane = {};         // null: as its kind has it
+    std::string more = {};      // properties
 };
 struct SavedClass {
     std::vector<std::string> parents = {};  // files in the same folder
@@ -153,7 +155,7 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
                 SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
-                (pane ? SavedTypes("ZD.ClassItem.ConnectorPane", {pane}) : std::string()) + "</Item>\n";
+                (pane ? SavedTypes("ZD.ClassItem.ConnectorPane", {pane}) : std::string()) + method.more + "</Item>\n";
         if (!method.property.empty()) text += "</Item>\n";
     }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
