@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <array>
 
+#include "BIMG/BIMGLoaderManager.h"
+#include "BIMG/SavedImage.h"
 #include "Fuzz.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassLibrary.h"
@@ -246,6 +248,37 @@ TEST_F(ClassProgramsThreadTest, AMethodIsAsItsClassSays) {
         ASSERT_TRUE(ref && ref->GetRefee());
         EXPECT_EQ(one.isOther, bool(ref->GetRefee()->GetVI()->flags5 & kIsOther)) << one.name;
     }
+}
+
+TEST_F(ClassProgramsThreadTest, BuiltApplicationsHaveClasses) {
+    const TempFolder folder;
+    SavedImage image;
+    image.controls = "Dog.qxclass";
+    image.hasLibrary = true;
+    const TDImpPtr data = (MakeClusterTD() << GetInt64TDR()).Canonical();
+    EXPECT_EQ(0, PropertyFromBytes(BytesOfTypes({data, data}), &image.properties["ZD.QXClass.PDCType"]));
+    image.SaveWith("Dog.qxclass:Speak.vi", [&] { SaveMethod(image.Folder(), "Dog", "Speak.vi", DynamicPane(), 12); });
+    const SavedMore uses{InstanceOf("Dog.qxclass", *context), 2, [&](SavedLinks& links) {
+                             AddClassLink(links, folder, "Dog.qxclass", ":\x01\x08Speak.vi");
+                             AddClassLink(links, folder, "Dog.qxclass", ":\x07");
+                         }};
+    image.SaveWith("main.vi", [&] { SaveVI<Listens>(image.Folder(), "main.vi", 1, nullptr, 0, false, false, uses); });
+    WriteProgramFile(folder / "bench", image.Bytes());
+    const BIMGLoaderManagerUser user;
+    bool fallback = true;
+    const LinkIdentity program = LinkId("bench", *context, (folder / "bench").c_str());
+    LoadState load(program, kLoadQuietly | kLoadSearchesNot);
+    ASSERT_EQ(0, LoadFromImage(program, program, load, &fallback));
+    VirtualInstrument* const vi = FindVIByIdentity(LinkId("main.vi", *context, (folder / "bench/main.vi").c_str()));
+    ASSERT_TRUE(vi);
+    ASSERT_EQ(1u, ListLinkObjs(kClassLink).size());
+    UDClassLibrary* const dog = AsClassLibrary(ListLinkObjs(kClassLink)[0]);
+    EXPECT_TRUE(dog->GetClassObject() && !dog->IsBad());
+    TDImpPtr type;
+    EXPECT_EQ(0, dog->GetPrivateDataType(&type));
+    EXPECT_EQ(0, type.CmpTD(data));
+    RunUntilIdle(*vi);
+    EXPECT_EQ(12, gHeard);
 }
 
 // A program of a library that goes on until somebody ends it.

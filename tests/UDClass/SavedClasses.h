@@ -120,7 +120,7 @@ inline std::string SavedBytes(const char* name, const std::string& bytes) {
     return SavedProperty(name, "Bin", property.ToFileText());
 }
 
-inline std::string SavedTypes(const char* name, const std::vector<TDImpPtr>& all) {
+inline std::string BytesOfTypes(const std::vector<TDImpPtr>& all) {
     TMTypeList types;
     for (const TDImpPtr& type : all) types.Append(type);
     PersistTDData persist(kRunningVersion);
@@ -128,7 +128,10 @@ inline std::string SavedTypes(const char* name, const std::vector<TDImpPtr>& all
     EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
     const std::string bytes = BytesOf(flat);
     DSDisposeHandle(flat);
-    return SavedBytes(name, bytes);
+    return bytes;
+}
+inline std::string SavedTypes(const char* name, const std::vector<TDImpPtr>& all) {
+    return SavedBytes(name, BytesOfTypes(all));
 }
 
 // name without the extension.
