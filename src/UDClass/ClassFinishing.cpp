@@ -55,11 +55,13 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
     const TDImpPtr pane = UDClassLibrary::GetSavedPane(item);
     const uint32_t comparison =
         isStatic ? kCmpNames | kCmpIgnoreTypedefTimes | 0x200 : kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
+    const bool hasPane = !pane || !IsStandardLikeVI(vi.GetKind()) ||
+                         !pane.CmpTD(vi.Settings().conPaneType, comparison) ||
+                         !pane.CmpTD(vi.Settings().interfaceType, comparison);  // as callers see it
     if (!differs("ZD.ClassItem.IsStaticMethod", isStatic) && (flags & kKept) == (vi.flags & kKept) &&
         bool(flags & viReentrant) == vi.IsReentrant() &&
         !differs("ZD.ClassItem.ExecutionSystem", vi.Settings().execSystem) &&
-        !differs("ZD.ClassItem.Priority", vi.Settings().priority) &&
-        !(pane && IsStandardLikeVI(vi.GetKind()) && pane.CmpTD(vi.Settings().conPaneType, comparison)))
+        !differs("ZD.ClassItem.Priority", vi.Settings().priority) && hasPane)
         return;
     constexpr VIFlags5 kOtherThanItsClassSays = MakeVIFlags5(0x8000000);
     vi.flags5 |= kOtherThanItsClassSays;

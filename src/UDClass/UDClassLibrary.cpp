@@ -12,6 +12,7 @@
 #include "archives/QXLibp.h"
 #include "data/DataManager.h"
 #include "libraries/Above.h"
+#include "libraries/BytesProperty.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/Above.h"
@@ -176,10 +177,11 @@ TDImpPtr UDClassLibrary::GetMethodPane(const LibraryItem& item) {
 TDImpPtr UDClassLibrary::GetSavedPane(const LibraryItem& item) {
     const auto saved = item.GetProperties().find("ZD.ClassItem.ConnectorPane");
     if (saved == item.GetProperties().end()) return {};
-    const std::string& bytes = saved->second.GetText();
+    std::string bytes;
     PersistTDData persist(nullptr, item.library.GetIdentity().GetContext(), item.library.fileVersion);
     TMTypeList types;
-    const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false);
+    MgErr err = BytesFromProperty(saved->second.GetText(), &bytes);
+    if (!err) err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false);
     return err || !types.Count() ? TDImpPtr() : types.GetTD(0);
 }
 
@@ -315,9 +317,14 @@ static MgErr ReadParent(const std::string& bytes, const QXLibrary& library, Link
 }
 
 MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataProperty& value, bool* isKnown) {
-    *isKnown = name.starts_with("ZD.QXClass.");
+    static constexpr std::string_view kOfBytes[] = {"FlattenedPrivateDataCTL", "PDCType",     "PDCDefaultData",
+                                                    "ParentClassLinkInfo",     "CoreWirePen", "EdgeWirePen"};
+    constexpr std::string_view kPrefix = "ZD.QXClass.";
+    *isKnown = name.starts_with(kPrefix);
     const bool on = value.GetInteger() != 0;
-    const std::string& bytes = value.GetText();
+    std::string bytes = value.GetText();
+    if (*isKnown && !bytes.empty() && std::ranges::count(kOfBytes, std::string_view(name).substr(kPrefix.size())))
+        if (const MgErr err = BytesFromProperty(value.GetText(), &bytes)) return err;
     if (name == "ZD.QXClass.FlattenedPrivateDataCTL") {
         m_privateData = bytes;
     } else if (name == "ZD.QXClass.PDCType") {
@@ -361,7 +368,7 @@ MgErr UDClassLibrary::TakeProperty(const std::string& name, const CProjectDataPr
 // Two of them: of all levels, which the parents say better, and of its own.
 MgErr UDClassLibrary::TakeSavedTypes(const std::string& bytes) {
     if (bytes.empty()) return kErrNone;
-    PersistTDData persist(nullptr, GetIdentity().GetContext(), fileVersion);
+    PersistTDData persist(sharedTypes.get(), GetIdentity().GetContext(), fileVersion);
     TMTypeList types;
     if (const MgErr err = UnFlattenListOfTypesFromBuffer(persist, bytes.data(), bytes.size(), types, nullptr, false))
         return err;

@@ -18,8 +18,7 @@ int32_t GetPlotAreaBounds(const StdGraph* graph, Rect* bounds = nullptr);
 // The records of plots: as many as the data have, or at least wanted. New ones get default colours and names.
 MgErr SetNumPlots(StdGraph* graph, int32_t wanted, int32_t alsoWanted = 0);
 MgErr InitPlotDefaults(StdGraph* graph, PlotData* plot, PlotLegendRow* row, int32_t index, bool digital,
-                       int32_t colorIndex);  // row: or null
-uint32_t DefaultPlotColor(int32_t index);
+                       int32_t colorIndex);             // row: or null
 int32_t FindPlotAtPoint(StdGraph* graph, Point point);  // the plot that is drawn there; kNoPlot
 void ReleasePixelPoints(GraphPrivateData* data);
 void MarkReferencedPlots(GraphPrivateData* data);  // those that others are filled to: all of their points are kept

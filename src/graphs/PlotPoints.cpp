@@ -1,7 +1,6 @@
 #include "graphs/PlotPoints.h"
 
 #include "QXManager/DrawProcs.h"
-#include "graphs/GraphDrawing.h"
 #include "graphs/ScaleMap.h"
 #include "qxrt/MemoryManager.h"
 
@@ -63,30 +62,4 @@ void FramePolyline(const Rect& r) {
     const Point corners[] = {
         {r.top, r.left}, {r.top, r.right}, {r.bottom, r.right}, {r.bottom, r.left}, {r.top, r.left}};
     DPolyLine(corners, 4);
-}
-
-static MgErr CopyName(LStrHandle from, LStrHandle* to) {
-    const int32_t length = from ? (*from)->cnt : 0;
-    return LStrFromPtr(to, length, length ? (*from)->str : nullptr);
-}
-
-MgErr MovePlotAttributes(GraphList<PlotData> plots, int32_t source, int32_t destination, PlotLegendRow* row) {
-    PlotData *const from = ItemAt(plots, source), *const to = ItemAt(plots, destination);
-    if (!from || !to) return kErrBadArg;
-    to->xScale = from->xScale;
-    to->yScale = from->yScale;
-    to->gtoIndex = from->gtoIndex;
-    to->mBits = from->mBits;
-    if (MgErr err = CopyName(from->plotName, &to->plotName)) return err;
-    if (row) {
-        if (MgErr err = CopyName(from->plotName, &row->name)) return err;
-        row->visBool = !(from->flags & PlotData::kHidden);
-    }
-    const uint32_t usual = DefaultPlotColor(source);
-    for (uint32_t PlotData::*const color : {&PlotData::color, &PlotData::pointColor}) {
-        if (from->*color == usual) continue;
-        to->*color = from->*color;
-        from->*color = usual;
-    }
-    return kErrNone;
 }

@@ -13,7 +13,3 @@ MgErr CompactPointList(PlotData* plot);
 // the byte was; of points outside always 0.
 uint8_t MarkPixelDrawn(uint8_t* map, const Point32& point, const Rect32& r);
 void FramePolyline(const Rect& r);
-
-// Gives the place of one plot to another one: its scales, element, name and colours; the source gets the colours that
-// plots of its number have. row: what the plot legend shows of the destination, or null.
-MgErr MovePlotAttributes(GraphList<PlotData> plots, int32_t source, int32_t destination, PlotLegendRow* row);

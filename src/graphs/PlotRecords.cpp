@@ -32,7 +32,7 @@ static void InitDigitalFormat(PlotData* plot) {
     plot->fxpStyle = 0;
 }
 
-uint32_t DefaultPlotColor(int32_t index) {
+static uint32_t DefaultPlotColor(int32_t index) {
     constexpr uint32_t kColors[] = {0xFFFFFF, 0xFF4242, 0x0EFF00, 0x42C2FF, 0xD2FF71,
                                     0xCD59FF, 0xFFB312, 0x4245FF, 0xFF42B6, 0x59FFF4};
     return kColors[uint32_t(index) % std::size(kColors)];

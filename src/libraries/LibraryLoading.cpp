@@ -98,6 +98,7 @@ private:
     MgErr ReadFile();
     MgErr ReadText(const PathRef& path, std::string_view bytes);
     MgErr TakeName(const CProjectDataItem& root);
+    bool PathOfText(const QXLibrary& library, const std::string& text, PathRef* path);  // of one of its properties
     MgErr TakeProperties(QXLibrary& library, const CProjectDataItem& root);
     MgErr TakeVersion(QXLibrary& library, const std::string& text);
     MgErr AddItems(const CProjectDataItem& from, LibraryItem& to);
@@ -113,6 +114,7 @@ private:
     std::shared_ptr<CProjectData> m_document;
     MD5Bytes m_digest = {};
     std::shared_ptr<BIMGLoader> m_image;  // of a packed library
+    std::shared_ptr<TMTypeList> m_types;  // of the one around it
     std::vector<std::pair<CProjectDataItem*, LibraryItem*>> m_items;
 };
 
@@ -121,6 +123,7 @@ MgErr LibraryReader::Read() {
     const PathRef path = RealPath(m_identity);
     const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
     if (image && !image->LoadTo(BIMGLoader::kResources)) m_document = image->GetLibrary(path);
+    if (m_document && image->IsPackedLibrary()) m_types = image->GetTypes();
     // Whoever loads it may have brought it along.
     const LoadState::CachedDocument* const given = m_load.FindCachedDom(path);
     if (!m_document && given && given->digest == MD5Bytes{}) m_document = given->document;
@@ -175,6 +178,14 @@ MgErr LibraryReader::TakeVersion(QXLibrary& library, const std::string& text) {
     for (int i = 0; i < found; i++) library.version[i] = uint16_t(parts[i]);
     return kErrNone;
 }
+bool LibraryReader::PathOfText(const QXLibrary& library, const std::string& text, PathRef* path) {
+    std::string resolved;
+    if (!ResolveStoredPath(*m_document, text, &resolved)) return false;
+    *path = PathRef(resolved, PathRefFormatDisplay());
+    if (path->IsOfRootKind(PathRef::kRelative))  // in images it is so
+        *path = PathRef(library.GetIdentity().GetPath()).Parent().Append(*path);
+    return true;
+}
 MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& root) {
     constexpr uint32_t kLastWithDisplayName = 0x8002167, kFirstWithPassword = 0x8004002;
     for (const auto& [name, value] : root.GetProperties()) {
@@ -189,17 +200,14 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
         } else if (name == "ZD.Lib.HelpTag") {
             library.helpTag = text;
         } else if (name == "ZD.Lib.HelpPath") {
-            root.GetPath(name, &library.helpPath);
+            if (!text.empty() && !PathOfText(library, text, &library.helpPath)) return kErrNoMemory;
         } else if (name == "ZD.Lib.Locked" ||
                    (name == "ZD.Lib.Password" && library.fileVersion >= kFirstWithPassword)) {
             if (const MgErr err = TakeLock(library, text)) return err;
         } else if (name == "ZD.Lib.ContainingLibPath") {
             LinkRef* const owner = library.GetOwnerRef();
-            std::string resolved;
-            if (!ResolveStoredPath(*m_document, text, &resolved)) return kErrDamaged;
-            PathRef path(resolved, PathRefFormatDisplay());
-            if (path.IsOfRootKind(PathRef::kRelative))  // in images it is so
-                path = PathRef(library.GetIdentity().GetPath()).Parent().Append(path);
+            PathRef path;
+            if (!PathOfText(library, text, &path)) return kErrDamaged;
             if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
             if (owner && !owner->GetRefee() && !text.empty())
                 owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
@@ -258,16 +266,16 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
     if (from.GetType() == "Friends List" || from.GetType() == "Parent Libraries") return AddOthers(from, library);
     LibraryItem* made = nullptr;
     QXGuidType type = GetItemTypeFromName(from.GetType());
+    const LibraryItemKind kind = LibraryItemKindOfType(type);
+    const bool isOtherFile =
+        kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kFile;
     if (library.isHidden) {
-        const LibraryItemKind kind = LibraryItemKindOfType(type);
         if (kind == LibraryItemKind::kFolder) type = GetItemTypeFromName("IIO Function Block");
-        const bool isOtherFile = kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary ||
-                                 kind == LibraryItemKind::kFile;  // a VI can't take it from where it belongs
         const bool isAlone = kind == LibraryItemKind::kVariable && to.kind != LibraryItemKind::kFunctionBlock;
-        if (isOtherFile || isAlone) return kErrNone;
+        if (isOtherFile || isAlone) return kErrNone;  // a VI can't take files from where they belong
     }
     const LinkIdentity identity = IdentityOf(from, to);
-    if (IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
+    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
     if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
     LibraryItem& item = *made;
@@ -310,6 +318,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
                                                        : new QXLibrary(m_identity, version, !m_vi.IsNull());
     library->fileDigest = m_digest;
     library->image = m_image;
+    library->sharedTypes = m_types;
     MgErr err = TryMgErr([&]() -> MgErr {
         if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
         if (const MgErr failed = TakeProperties(*library, root)) return failed;

@@ -8,6 +8,7 @@
 
 class BIMGLoader;
 class CProjectData;
+class TMTypeList;
 class VirtualInstrument;
 
 constexpr uint32_t kLibraryLink = FourCC("LIBR");  // of its link object
@@ -30,6 +31,7 @@ public:
     PathRef helpPath;
     MD5Bytes fileDigest = {};
     std::shared_ptr<BIMGLoader> image;                   // of a packed library: what it came from; null for others
+    std::shared_ptr<TMTypeList> sharedTypes;             // of the packed library in which it lies; null for others
     const std::shared_ptr<CProjectData>& GetSettings();  // the document to which the properties of its items belong
     LibraryItem root;
     PathRef GetFile() const;  // in which it lies; not-a-path for none

@@ -140,8 +140,9 @@ void FinishConnect(NConnInfo* conn) {
         err = SockToMgErr(socketError);
         if (!err) err = conn->socket->Handshake(kErrNone);
     } else {
-        err = conn->events & kWriteTimeout ? MgErr{kNCTimeout} : conn->socket->Handshake(kNCInProgress);
+        err = conn->socket->Handshake(kNCInProgress);
     }
+    if (err == kNCInProgress && conn->events & kWriteTimeout) err = kNCTimeout;
     conn->events &= ~(kWritable | kWriteTimeout);
     if (err == kNCInProgress) {
         NCWatchPending(conn, conn->pbWrite);

@@ -1,5 +1,6 @@
 // What programs read of libraries in projects, and of their members. Libraries are changed by their editors alone.
 #include <algorithm>
+#include <cstdlib>
 
 #include "BIMG/BIMGLoader.h"
 #include "QXManager/Port.h"
@@ -15,6 +16,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ZUncompress.h"
 #include "project/LibraryProjectItem.h"
 #include "project/ProjectChanges.h"
 #include "project/ProjectItemLinks.h"
@@ -249,6 +251,7 @@ static MgErr ListMemberProperties(const ItemMethodCall& call) {
 }
 
 // Its own icon: image data, or their bytes, as its file has them. An image of the caller's, or 0 for none.
+// Files have the record's bytes, packed or as they are, or the record itself.
 static int32_t NewLibraryIcon(QXLibrary& library) {
     constexpr int32_t kIconRecord = 371;
     QxVariant* stored = nullptr;
@@ -260,8 +263,13 @@ static int32_t NewLibraryIcon(QXLibrary& library) {
     QXLocalArray bytes(kTCUInt8);
     if (!err && !record.data) err = kErrNoMemory;
     if (!err && stored && !stored->GetContents(bytes.data, bytes.type)) {
-        const int32_t count = bytes.ArrayElementCount();
-        MemInputBuf in(count ? bytes.Element(0).data : nullptr, count);
+        const auto count = static_cast<uint32_t>(bytes.ArrayElementCount());
+        const void* const saved = count ? bytes.Element(0).data : nullptr;
+        uint8_t* unpacked = nullptr;
+        uint32_t size = 0;
+        const bool isPacked = saved && !ZUncompressData(saved, count, &unpacked, &size);
+        const std::unique_ptr<uint8_t, decltype(&free)> holdsBytes(unpacked, free);
+        MemInputBuf in(isPacked ? unpacked : saved, isPacked ? size : count);
         QXDataReader reader(&in, library.fileVersion, library.GetIdentity().GetContext(), GetSwappingEndianizer());
         record.type.ReadData(reader, record.data, 1, &err);
         if (!err) err = reader.Status();

@@ -177,7 +177,7 @@ MgErr CreateItemsFromProjectItem(LibraryItem& folder, CProjectItem& item, const 
     }
     LibraryItem* member = nullptr;
     if (const MgErr err = library.AddItem(folder, item.GetTypeGUID(), item.GetName(), identity, &member)) return err;
-    if (after) member->MoveTo(folder, after);
+    member->MoveTo(folder, after);
     item.SetLibraryMembership(member);
     if (kind == LibraryItemKind::kLibrary) return SetOwningLibrary(item, &library);
     if (!member->IsFolder()) return kErrNone;

@@ -31,7 +31,6 @@ public:
 
 private:
     void Renew(uint32_t kind, bool locksUI);
-    void Deliver(RTransaction transaction);
 
     ICallBackCommitMethod* const m_owner;
     const uint64_t m_domain;

@@ -54,7 +54,9 @@ public:
     bool callersAdapt = false;         // of a packed library
     bool hasLibrary = false;           // with all VIs: that of a packed library has its name, others libraryName
     static constexpr const char* libraryName = "Tank.qxlib";
-    std::string controls;  // the library of an application, when it makes controls; with the VIs that are named so
+    std::string controls;  // the library of an application, when it makes controls or is a class; with the VIs that are
+                           // named so
+    std::map<std::string, std::string> properties;  // of that library, all of the type "Bin"
     // Changes the contents of the section at this place in the file, before it is compressed.
     std::map<int, std::function<void(std::string*)>> damage;
 
@@ -168,7 +170,8 @@ public:
             const bool isOther = colon != std::string::npos && !isControl;
             const uint32_t own = Text(isOther || isControl ? m_names[i].substr(colon + 1) : m_names[i]);
             const uint32_t item = 4 + 1 + static_cast<uint32_t>(refees.size() + i);
-            paths += Word(isOther ? 5 : 4) + Word(own);
+            const bool isAspect = isControl && m_names[i][colon + 1] < ' ';  // of a class, without a file
+            paths += Word(isOther ? 5 : 4) + Word(isAspect ? Text(controls) : own);
             if (isControl)
                 names += Word(2) + Word(Text(controls)) + Word(own);
             else if (m_library.empty() || isWhole)
@@ -191,19 +194,28 @@ public:
                    Word(static_cast<uint32_t>(inner.size())) + Word(!properties.empty()) +
                    Word(static_cast<uint32_t>(properties.size())) + inner + properties;
         };
+        const bool isClass = controls.ends_with(".qxclass");
         std::string members;
         uint32_t count = 0;
         for (const std::string& name : m_vis) {
             if (!controls.empty() && !IsOfControls(name)) continue;
             const std::string own = name.substr(name.find(':') + 1), role = own.substr(0, own.find('.'));
             const std::string says = Word(Text("ZD.XItem.Name")) + '\1' + Word(Text(role));
-            members += Long(controls.empty() ? element(3, name, kVIType, "", 0)
-                                             : element(3, name, kRoleType, "", 0, Long(says)));
+            members += Long(controls.empty() || isClass ? element(3, name, kVIType, "", 0)
+                                                        : element(3, name, kRoleType, "", 0, Long(says)));
             count++;
         }
+        if (isClass) {
+            members +=
+                Long(element(3, controls + ":" + controls.substr(0, controls.find('.')) + ".ctl", kDataType, "", 0));
+            count++;
+        }
+        std::string own;
+        for (const auto& [name, bytes] : properties) own += Long(Word(Text(name)) + '\3' + Long(bytes));
         return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
                (controls.empty() ? element(9, NameOfLibrary(), kLibraryType, members, count)
-                                 : element(6, controls, kControlsType, members, count));
+                : isClass        ? element(5, controls, kClassType, members, count, own)
+                                 : element(6, controls, kControlsType, members, count, own));
     }
 
 private:
@@ -273,6 +285,8 @@ private:
     const TempFolder m_folder;
     static constexpr const char *kLibraryType = "{CF31838A-5E97-4315-AE50-9EBA613BCBBB}",
                                 *kVIType = "{D60740D6-F254-4BBC-5675-8858F35B810E}",
+                                *kDataType = "{64A9BF48-4C55-45DB-8F18-9C796DA0C113}",
+                                *kClassType = "{EFD740D6-F254-4BBC-5675-8858F35B820E}",
                                 *kControlsType = "{2E4BD3AC-4E04-45C9-B6C5-AD138962C435}",
                                 *kRoleType = "{DAABD3DA-4F44-4C3D-8BA3-E5D035A4F27A}";
     ImageTables m_tables;

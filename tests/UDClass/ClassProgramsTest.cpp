@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <array>
 
+#include "BIMG/BIMGLoaderManager.h"
+#include "BIMG/SavedImage.h"
 #include "Fuzz.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassLibrary.h"
@@ -221,28 +223,62 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
 }
 
-// There are two marks for reentrant ones.
-TEST_F(ClassProgramsThreadTest, ReentrantMethodsAreAsTheirClassSays) {
-    constexpr uint8_t kReentrant = 0x20;
-    SaveMethod(folder, "Dog", "Dog methods/Bark.vi", DynamicPane());
-    uint32_t file = 0;
-    UHandle record = nullptr;
-    ASSERT_EQ(0, ROpenFile(AutoPath(P(folder / "Dog methods/Bark.vi")), 0, &file, nullptr, nullptr));
-    ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
-    (*record)[7] |= kReentrant;
-    EXPECT_EQ(0, RChanged(record));
-    EXPECT_EQ(0, RCloseFile(file));
-    const std::string flags = SavedProperty("ZD.ClassItem.Flags", "Int", std::to_string(kReentrant));
-    SaveClass(folder, "Dog", {.methods = {{.name = "Bark.vi", .more = flags}}});
-    const LinkIdentity identity = LinkId("Dog.qxclass", *context, (folder / "Dog.qxclass").c_str());
-    LoadState load(identity, kLoadSearchesNot);
-    MgErr err;
-    const UDClassLibrary* const dog = AsClassLibrary(LoadQXLibraryFile(&err, identity, load));
-    ASSERT_TRUE(dog);
-    const LinkObj* const method = dog->FindMemberVILinkRef("Bark.vi")->GetRefee();
-    ASSERT_TRUE(method);
-    EXPECT_TRUE(method->GetVI()->IsReentrant());
-    EXPECT_FALSE(method->GetVI()->flags & viCodeReleased);
+// Callers go by what the class says. Which clones a reentrant method has is its own matter.
+TEST_F(ClassProgramsThreadTest, AMethodIsAsItsClassSays) {
+    constexpr VIFlags5 kIsOther = MakeVIFlags5(0x8000000);
+    const TempFolder folder;
+    const struct {
+        const char* name;
+        std::string says;
+        bool isOther;
+    } cases[] = {{"Same", SavedProperty("ZD.ClassItem.Flags", "Int", "32"), false},
+                 {"Clones", SavedProperty("ZD.ClassItem.Flags", "Int", "16777216"), false},
+                 {"Flags", SavedProperty("ZD.ClassItem.Flags", "Int", "0"), true},
+                 {"Priority", SavedProperty("ZD.ClassItem.Priority", "Int", "3"), true}};
+    for (const auto& one : cases) {
+        const std::string method = one.name + std::string(".vi"), file = one.name + std::string(".qxclass");
+        SaveMethod(folder, one.name, method, DynamicPane(), 0, true, true);
+        SaveClass(folder, one.name, {.methods = {{.name = method, .folder = "./", .more = one.says}}});
+        const LinkIdentity identity = LinkId(file.c_str(), *context, (folder / file).c_str());
+        LoadState load(identity, kLoadSearchesNot);
+        MgErr err;
+        const UDClassLibrary* const library = AsClassLibrary(LoadQXLibraryFile(&err, identity, load));
+        ASSERT_TRUE(library);
+        const LibraryToItemRef* const ref = library->FindMemberVILinkRef(method);
+        ASSERT_TRUE(ref && ref->GetRefee());
+        EXPECT_EQ(one.isOther, bool(ref->GetRefee()->GetVI()->flags5 & kIsOther)) << one.name;
+    }
+}
+
+TEST_F(ClassProgramsThreadTest, BuiltApplicationsHaveClasses) {
+    const TempFolder folder;
+    SavedImage image;
+    image.controls = "Dog.qxclass";
+    image.hasLibrary = true;
+    const TDImpPtr data = (MakeClusterTD() << GetInt64TDR()).Canonical();
+    EXPECT_EQ(0, PropertyFromBytes(BytesOfTypes({data, data}), &image.properties["ZD.QXClass.PDCType"]));
+    image.SaveWith("Dog.qxclass:Speak.vi", [&] { SaveMethod(image.Folder(), "Dog", "Speak.vi", DynamicPane(), 12); });
+    const SavedMore uses{InstanceOf("Dog.qxclass", *context), 2, [&](SavedLinks& links) {
+                             AddClassLink(links, folder, "Dog.qxclass", ":\x01\x08Speak.vi");
+                             AddClassLink(links, folder, "Dog.qxclass", ":\x07");
+                         }};
+    image.SaveWith("main.vi", [&] { SaveVI<Listens>(image.Folder(), "main.vi", 1, nullptr, 0, false, false, uses); });
+    WriteProgramFile(folder / "bench", image.Bytes());
+    const BIMGLoaderManagerUser user;
+    bool fallback = true;
+    const LinkIdentity program = LinkId("bench", *context, (folder / "bench").c_str());
+    LoadState load(program, kLoadQuietly | kLoadSearchesNot);
+    ASSERT_EQ(0, LoadFromImage(program, program, load, &fallback));
+    VirtualInstrument* const vi = FindVIByIdentity(LinkId("main.vi", *context, (folder / "bench/main.vi").c_str()));
+    ASSERT_TRUE(vi);
+    ASSERT_EQ(1u, ListLinkObjs(kClassLink).size());
+    UDClassLibrary* const dog = AsClassLibrary(ListLinkObjs(kClassLink)[0]);
+    EXPECT_TRUE(dog->GetClassObject() && !dog->IsBad());
+    TDImpPtr type;
+    EXPECT_EQ(0, dog->GetPrivateDataType(&type));
+    EXPECT_EQ(0, type.CmpTD(data));
+    RunUntilIdle(*vi);
+    EXPECT_EQ(12, gHeard);
 }
 
 // A program of a library that goes on until somebody ends it.

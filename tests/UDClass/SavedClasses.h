@@ -1,6 +1,7 @@
 // Class files for tests, with the control that says what the private data are.
 #pragma once
 #include "UDClass/MadeClasses.h"
+#include "libraries/BytesProperty.h"
 #include "libraries/ProjectDataProperty.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/TDUDClassInst.h"
@@ -67,11 +68,12 @@ inline int64_t EndsAtOnce(DSHeader* program, QE* element, int64_t state) {
 
 // A method in the file, which may lie in a folder of its own. The class without its extension.
 inline void SaveMethod(const TempFolder& folder, const std::string& udClass, const std::string& file,
-                       const TDImpPtr& pane, uint8_t number = 0, bool hasCode = true) {
+                       const TDImpPtr& pane, uint8_t number = 0, bool hasCode = true, bool isReentrant = false) {
     const std::string library = udClass + ".qxclass", path = folder / library;
     std::filesystem::create_directories(std::filesystem::path(folder / file).parent_path());
-    const SavedMore more{
+    SavedMore more{
         {}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", library.c_str(), 0, path.c_str()); }, library, pane};
+    more.isReentrant = isReentrant;
     SaveVI<EndsAtOnce>(folder, file.c_str(), number, nullptr, hasCode ? 0 : FourCC("VCDD"), false, false, more);
 }
 
@@ -112,8 +114,24 @@ inline std::string SavedProperty(const char* name, const char* type, const std::
 
 inline std::string SavedBytes(const char* name, const std::string& bytes) {
     CProjectDataProperty property(nullptr);
-    property.Set(kBinProp, bytes);
+    std::string flat;
+    EXPECT_EQ(0, PropertyFromBytes(bytes, &flat));
+    property.Set(kBinProp, flat);
     return SavedProperty(name, "Bin", property.ToFileText());
+}
+
+inline std::string BytesOfTypes(const std::vector<TDImpPtr>& all) {
+    TMTypeList types;
+    for (const TDImpPtr& type : all) types.Append(type);
+    PersistTDData persist(kRunningVersion);
+    UHandle flat = nullptr;
+    EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
+    const std::string bytes = BytesOf(flat);
+    DSDisposeHandle(flat);
+    return bytes;
+}
+inline std::string SavedTypes(const char* name, const std::vector<TDImpPtr>& all) {
+    return SavedBytes(name, BytesOfTypes(all));
 }
 
 // name without the extension.
@@ -124,13 +142,7 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
     if (!its.isInterface)
         text += "<Item Name=\"" + control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
     if (!its.hasControl) {
-        TMTypeList types;
-        for (int i = 0; i < 2; i++) types.Append(its.data);
-        PersistTDData persist(kRunningVersion);
-        UHandle flat = nullptr;
-        EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
-        text += SavedBytes("ZD.QXClass.PDCType", BytesOf(flat));
-        DSDisposeHandle(flat);
+        text += SavedTypes("ZD.QXClass.PDCType", {its.data, its.data});
     } else if (!its.isInterface) {
         SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()), its.classes,
                     its.savedAs);
@@ -146,7 +158,7 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
                 SavedProperty("ZD.LibItem.Scope", "Int", std::to_string(method.scope)) +
                 SavedProperty("ZD.ClassItem.IsStaticMethod", "Bool", method.isStatic ? "true" : "false") +
                 SavedProperty("ZD.ClassItem.MustOverride", "Bool", method.mustOverride ? "true" : "false") +
-                method.more + "</Item>\n";
+                (pane ? SavedTypes("ZD.ClassItem.ConnectorPane", {pane}) : std::string()) + method.more + "</Item>\n";
         if (!method.property.empty()) text += "</Item>\n";
     }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";

@@ -112,6 +112,26 @@ TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
     EXPECT_EQ(7, static_cast<int64_t*>(dog->GetClassObject()->DefaultInst()->data)[1]);
 }
 
+TEST_F(UDClassLibraryTest, InAPackedLibraryItsTypesStandInThatOnesList) {
+    auto* const dog = new UDClassLibrary(Id("Dog.qxclass", "Dog.qxclass"), kRunningVersion, false);
+    dog->sharedTypes = std::make_shared<TMTypeList>();
+    TMTypeList types;
+    for (int i = 0; i < 2; i++) types.Append(Number());
+    PersistTDData persist(dog->sharedTypes.get(), 0, kRunningVersion);
+    AutoDSHandle<> flat;
+    EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, flat.Var(), false));
+    std::string bytes;
+    EXPECT_EQ(0, PropertyFromBytes(BytesOf(flat.Get()), &bytes));
+    CProjectDataProperty saved(nullptr);
+    saved.Set(kBinProp, bytes);
+    bool isKnown = false;
+    EXPECT_EQ(0, dog->TakeProperty("ZD.QXClass.PDCType", saved, &isKnown));
+    TDImpPtr type;
+    EXPECT_EQ(0, dog->GetPrivateDataType(&type));
+    EXPECT_EQ(0, type.CmpTD(Number()));
+    dog->Remove();
+}
+
 TEST_F(UDClassLibraryTest, ABrokenClassSaysWhichRuleItBreaks) {
     SaveClass(folder, "A", {});
     SaveClass(folder, "B", {});

@@ -6,7 +6,6 @@
 #include "Texts.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/PlotKinds.h"
-#include "graphs/PlotPoints.h"
 #include "tdcore/TDMeasureData.h"
 
 namespace {
@@ -199,18 +198,6 @@ TEST_F(PlotTypesTest, AGraphWithoutAValueHasEmptyPlots) {
     EXPECT_FALSE(plots->HasData());
     graph->graphType = kXYGraph;  // which can't show it
     EXPECT_FALSE(GraphTypeObjectForGraph(graph));
-}
-
-TEST_F(PlotTypesTest, APlotTakesItsColoursAndNameAlong) {
-    MakeGraph(kWaveformGraph, numbers, 4);
-    Plot(3).yScale = 2;
-    LStrFromPtr(&Plot(3).plotName, 4, reinterpret_cast<const uint8_t*>("Flow"));
-    PlotLegendRow row = {};
-    ASSERT_EQ(0, MovePlotAttributes(graph->graphData->plots, 3, 1, &row));
-    EXPECT_EQ(std::tuple(2, 0xFF0000u, 0x42C2FFu), std::tuple(int32_t{Plot(1).yScale}, Plot(1).color, Plot(3).color));
-    EXPECT_EQ("FlowFlow", StrOf(Plot(1).plotName) + StrOf(row.name));
-    DSDisposeHandle(reinterpret_cast<UHandle>(row.name));
-    EXPECT_EQ(kErrBadArg, MovePlotAttributes(graph->graphData->plots, 3, 4, nullptr));
 }
 
 }  // namespace

@@ -67,8 +67,9 @@ struct Member {
 
 TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     const StartTypes types;
-    folder.Write("L.qxlib", Lib(Text("ZD.Lib.Version", "2.5.0.7") + Text("ZD.Lib.Icon", "picture") + VI("open.vi") +
-                                VI("kept.vi", 2) + "<Item Name=\"inner\" Type=\"Folder\">" +
+    folder.Write("L.qxlib", Lib(Text("ZD.Lib.Version", "2.5.0.7") + Text("ZD.Lib.Icon", "picture") +
+                                Text("ZD.Lib.HelpPath", "../help/L.html") + VI("open.vi") + VI("kept.vi", 2) +
+                                "<Item Name=\"inner\" Type=\"Folder\">" +
                                 "<Property Name=\"ZD.LibItem.Scope\" Type=\"Int\">4</Property>" + VI("deep.vi", 1) +
                                 "</Item><Item Name=\"Friends List\" Type=\"Friends List\">" +
                                 "<Item Name=\"pal.vi\" Type=\"Friended VI\" URL=\"../pal.vi\"/></Item>"));
@@ -76,6 +77,7 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
     ASSERT_TRUE(library);
     EXPECT_EQ(2, library->version[0]);
     EXPECT_EQ(7, library->version[3]);
+    EXPECT_EQ(folder / "help/L.html", library->helpPath.ToString(PathRefFormatUnix()));
     ASSERT_TRUE(library->root.GetProperties().contains("ZD.Lib.Icon")) << "what loading doesn't use is kept";
     EXPECT_EQ("picture", library->root.GetProperties().find("ZD.Lib.Icon")->second.GetText());
     ASSERT_EQ(3u, library->root.GetChildren().size());

@@ -332,7 +332,7 @@ std::string Word(uint32_t value) {
     return bytes;
 }
 
-// Files have the bytes of the image data, or the image data themselves.
+// Files have the bytes of the image data, packed or not, or the image data themselves.
 TEST_F(ProjectCallsTest, LibrariesHaveIconsOfTheirOwn) {
     constexpr uint32_t kOpenLibrary = 2085, kIcon = 0x4D10E409, kItemIcon = 0x35B53C03;
     const TDImpPtr& type = LazyInitTDRTableEntry(371);
@@ -362,11 +362,16 @@ TEST_F(ProjectCallsTest, LibrariesHaveIconsOfTheirOwn) {
             found += static_cast<char>(plain.Element(2).Element(i).GetInt32());
         return found;
     };
-    QxVariant bytes, data;
+    QxVariant bytes, packed, data;
     QXLocalArray array(kTCUInt8);
     EXPECT_EQ(0, array.SetNumericArray(kTCUInt8, record.data(), static_cast<int32_t>(record.size())));
     EXPECT_EQ(0, bytes.SetContents(array.data, array.type));
     EXPECT_EQ(pixelsOf("Bytes.qxlib", bytes, 0), pixels);
+    const std::string block = Packed(record);
+    QXLocalArray packedArray(kTCUInt8);
+    EXPECT_EQ(0, packedArray.SetNumericArray(kTCUInt8, block.data(), static_cast<int32_t>(block.size())));
+    EXPECT_EQ(0, packed.SetContents(packedArray.data, packedArray.type));
+    EXPECT_EQ(pixelsOf("Packed.qxlib", packed, 0), pixels);
     QXLocalValue value(type);
     MemInputBuf in(record.data(), record.size());
     QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());

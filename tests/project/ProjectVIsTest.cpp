@@ -293,6 +293,10 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     ASSERT_EQ(machine.AddItemForPath(P(folder / "Tools.qxlib"), &library), kErrNone);
     EXPECT_EQ(NamesBelow(library), "a.vi b.vi ");
     EXPECT_EQ(plain->GetParent(), library);  // the project had it elsewhere
+    CProjectItem* const moved = project->FindDescendantByName("c.vi");
+    ASSERT_EQ(moved->MoveItem(InsertAt::kTop, nullptr, library), moved);
+    EXPECT_EQ(NamesBelow(library), "c.vi a.vi b.vi ");
+    ASSERT_EQ(moved->MoveItem(InsertAt::kTop, nullptr, &machine), moved);
 
     auto* const its = dynamic_cast<QXLibrary*>(GetLinkTarget(*library));
     ASSERT_TRUE(its);
@@ -311,7 +315,6 @@ TEST_F(ProjectVIsTest, FollowTheLibrary) {
     EXPECT_EQ(NamesBelow(folderItem), "u.txt ");
     EXPECT_EQ(PathRef(text->member->GetIdentity().GetPath()).ElementName(), "u.txt") << "the library lists the new one";
 
-    CProjectItem* const moved = project->FindDescendantByName("c.vi");
     ASSERT_EQ(moved->MoveItem(InsertAt::kEnd, nullptr, folderItem), moved);
     ASSERT_TRUE(moved->GetLibraryMembership());
     EXPECT_EQ(moved->GetLibraryMembership()->GetParent(), box);

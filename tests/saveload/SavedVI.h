@@ -46,6 +46,7 @@ struct SavedMore {
     std::function<std::string(DSTM& types)> code = {};
     uint8_t windowKind = 0, windowFlags = 0;
     bool runsWhereCalled = false;  // otherwise on the thread of the user interface
+    bool isReentrant = false;
 };
 constexpr uint32_t kMoreValue = 5;
 
@@ -68,6 +69,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     std::string record("\x22\x30\x80\0", 4);
     record.resize(160);
     record[6] = runsWhenOpened ? 0x40 : 0;
+    record[7] = more.isReentrant ? 0x20 : 0;
     record[19] = static_cast<char>(more.windowKind);
     record[21] = static_cast<char>(more.windowFlags);
     record[31] = kVIIsIdle;
