@@ -1,12 +1,18 @@
 #include <thread>
 
 #include "execsys/LoadingPrograms.h"
+#include "heapobjs/PropCall.h"
 #include "mgcore/PathExtensions.h"
+#include "panel/LoadInRunTime.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
+#include "server/VIProperties.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIDisposal.h"
 
 namespace {
+
+using namespace std::string_literals;
 
 int64_t Ends(DSHeader* program, QE* element, int64_t state) {
     return state != kDiagram ? LoadedVI::Run(program, element, state) : int64_t{kEndOfDiagram};
@@ -68,6 +74,49 @@ TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
     Open("t.vit", 1127);
     for (const uint32_t refnum : {refs[0], refs[1], itself}) EXPECT_EQ(0, VIRefRelease(refnum));
     DisposeExtensionLists();
+}
+
+// Also while nothing has loaded its panel; and what a program has changed stays when that comes.
+TEST_F(OpenByPathThreadTest, TheTextsOfAVIAreThoseOfItsFile) {
+    constexpr uint32_t kDescription = 502, kHelpTag = 532, kTitle = 553, kHasTitle = 561, kHelpFlag = 635;
+    AutoPath path(P(folder / "a.vi"));
+    uint32_t file = 0;
+    ASSERT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
+    for (const auto& [type, bytes] :
+         {std::pair(FourCC("STRG"), "\0\0\0\4text"s), std::pair(FourCC("TITL"), "\5Title"s),
+          std::pair(FourCC("HLPT"), "\0\0\0\3old"s), std::pair(FourCC("HLPX"), "\0\0\0\1"s)})
+        EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, 0, nullptr));
+    ASSERT_EQ(0, RCloseFile(file));
+
+    const Held<VIRef> ref = ResolveVIRef(Open("a.vi", 0));
+    ASSERT_TRUE(ref);
+    const auto access = [&](uint32_t id, const TDImpPtr& type, void* data, bool reads) {
+        PropEntry entry;
+        entry.flags = reads ? uint32_t{PropEntry::kRead} : 0;
+        entry.id = id;
+        entry.type = type;
+        entry.data = data;
+        EXPECT_EQ(0, AccessVIProperty(*ref, entry)) << id;
+    };
+    const auto text = [&](uint32_t id) {
+        LongText value;
+        access(id, GetStringTDR(), value.Var(), true);
+        return value.Str();
+    };
+    const auto is = [&](uint32_t id) {
+        uint8_t value = 0;
+        access(id, GetBooleanTDR(), &value, true);
+        return value != 0;
+    };
+    LongText changed("new");
+    access(kHelpTag, GetStringTDR(), changed.Var(), false);
+    EXPECT_EQ("text", text(kDescription));
+    EXPECT_EQ("Title", text(kTitle));
+    EXPECT_TRUE(is(kHasTitle));
+    EXPECT_TRUE(is(kHelpFlag));
+    ASSERT_EQ(0, LoadPanelHeap(*ref->VI()));
+    EXPECT_EQ("new", text(kHelpTag));
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
 TEST_F(OpenByPathThreadTest, ThreadsThatCallLearnThatTheVIHasGone) {
