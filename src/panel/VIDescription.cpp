@@ -11,6 +11,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/Toolbar.h"
+#include "panel/VIPrinting.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "saveload/VIFileInfo.h"
@@ -23,6 +24,7 @@ MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t 
     VirtualInstrument& master = *vi.GetMasterVI();
     if (master.flags7 & kIsDescribed) return kErrNone;
     VISettingsRecord& its = master.Settings();
+    if (!GetPrintRecord(master)) SetPrintRecord(master, LoadPrintInfo(file, id, its.savedVersion));
     uint8_t title[256];
     bool hasHelp = false;
     AutoPath helpPath;

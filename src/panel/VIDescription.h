@@ -1,4 +1,5 @@
-// What the file of a VI tells users about it: its icon, the title of its window, its description and its help.
+// What the file of a VI tells users about it: its icon, the title of its window, its description and its help. And how
+// it is printed.
 #pragma once
 #include "mgcore/MgTypes.h"
 

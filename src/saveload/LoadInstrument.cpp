@@ -343,6 +343,9 @@ private:
             std::memcpy(&signature, *data, sizeof signature);
             UnsafeSetVISignature(*m_vi, signature, 2);
         }
+        AutoPath log;
+        if (!m_source.GetPathResource(FourCC("DLLP"), 0, log.Var()) && FIsAPath(log))
+            BindToSavedLog(*m_vi, PathRef(log));
         if (!m_source.GetResource(FourCC("CLNM"), 0, &data))  // its clones are called as they were before
             Read(data, kLoadCloneName,
                  [this](QXDataReader& reader) { return m_vi->GetCloneNumbers().Read(reader, ContextOfVI(m_vi)); });

@@ -798,7 +798,8 @@ constexpr uint16_t kNoProperties[] = {519, 563, 591, 602, 603, 604, 605, 606, 60
                                       609, 624, 636, 656, 662, 666, 669, 670, 704};
 
 // Its file has them, and nobody may have read them yet.
-constexpr uint16_t kOfDescription[] = {502, 532, 533, 553, 561, 635, 698, 699};
+constexpr uint16_t kOfDescription[] = {502, 532, 533, 553, 561, 586, 587, 588, 589, 590,
+                                       592, 593, 594, 595, 596, 610, 635, 698, 699};
 
 // What only editors have can't be read here; a write tells whether it could be written there.
 MgErr ErrorOfUnserved(uint32_t id, bool isRead) {

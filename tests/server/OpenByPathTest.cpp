@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "QXManager/PrintManager.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/PathExtensions.h"
@@ -78,14 +79,21 @@ TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
 
 // Also while nothing has loaded its panel; and what a program has changed stays when that comes.
 TEST_F(OpenByPathThreadTest, TheTextsOfAVIAreThoseOfItsFile) {
-    constexpr uint32_t kDescription = 502, kHelpTag = 532, kTitle = 553, kHasTitle = 561, kHelpFlag = 635;
+    constexpr uint32_t kDescription = 502, kHelpTag = 532, kLogFile = 549, kTitle = 553, kHasTitle = 561,
+                       kOrientation = 586, kHelpFlag = 635;
     AutoPath path(P(folder / "a.vi"));
     uint32_t file = 0;
     ASSERT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
-    for (const auto& [type, bytes] :
-         {std::pair(FourCC("STRG"), "\0\0\0\4text"s), std::pair(FourCC("TITL"), "\5Title"s),
-          std::pair(FourCC("HLPT"), "\0\0\0\3old"s), std::pair(FourCC("HLPX"), "\0\0\0\1"s)})
-        EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, 0, nullptr));
+    PathRef log(PathRef::kRelative);
+    log.Append("runs.log");
+    std::string flatLog(size_t(FFlattenPath(&log, nullptr)), '\0');
+    FFlattenPath(&log, reinterpret_cast<uint8_t*>(flatLog.data()));
+    std::string print(sizeof(PrintRecord), '\0');
+    print[offsetof(PrintRecord, landscape) + 3] = 1;
+    const std::pair<uint32_t, std::string> resources[] = {
+        {FourCC("STRG"), "\0\0\0\4text"s}, {FourCC("TITL"), "\5Title"s}, {FourCC("HLPT"), "\0\0\0\3old"s},
+        {FourCC("HLPX"), "\0\0\0\1"s},     {FourCC("PRT "), print},      {FourCC("DLLP"), flatLog}};
+    for (const auto& [type, bytes] : resources) EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, 0, nullptr));
     ASSERT_EQ(0, RCloseFile(file));
 
     const Held<VIRef> ref = ResolveVIRef(Open("a.vi", 0));
@@ -114,6 +122,12 @@ TEST_F(OpenByPathThreadTest, TheTextsOfAVIAreThoseOfItsFile) {
     EXPECT_EQ("Title", text(kTitle));
     EXPECT_TRUE(is(kHasTitle));
     EXPECT_TRUE(is(kHelpFlag));
+    uint32_t landscape = 0;
+    access(kOrientation, GetUInt32TDR(), &landscape, true);
+    EXPECT_EQ(1u, landscape);
+    AutoPath bound;
+    access(kLogFile, GetPathTDR(), bound.Var(), true);
+    EXPECT_EQ(folder / "runs.log", PathRef(bound).ToString(PathRefFormatUnix()));
     ASSERT_EQ(0, LoadPanelHeap(*ref->VI()));
     EXPECT_EQ("new", text(kHelpTag));
     EXPECT_EQ(0, VIRefRelease(ref->refnum));
