@@ -14,6 +14,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
 void ShowPanelOfLoaded(VirtualInstrument& vi);
 // The data log that the VI's file names for its runs; it may be relative to that.
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log);
+void KeepMenuFile(VirtualInstrument& vi);  // that its file names, before the VI leaves that
 
 // VIs that are saved without their code find it among the compiled files that are kept. Nobody looks there unless the
 // setting sourceOnlyEnabled is on.

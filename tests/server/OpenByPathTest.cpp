@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "QXManager/PrintManager.h"
+#include "editor/RunTimeMenus.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/PathExtensions.h"
@@ -35,6 +36,20 @@ protected:
         EXPECT_EQ(expected, ApplicationOf(*context)->OpenVIRefByPath(path, request));
         return request.ref ? request.ref->refnum : 0;
     }
+    void AddResources(const char* name, const std::vector<std::pair<uint32_t, std::string>>& resources) {
+        const AutoPath path(P(folder / name));
+        uint32_t file = 0;
+        ASSERT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
+        for (const auto& [type, bytes] : resources) EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, 0, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+    }
+    static std::string Flat(const char* name) {  // a path beside the VI
+        PathRef path(PathRef::kRelative);
+        path.Append(name);
+        std::string flat(size_t(FFlattenPath(&path, nullptr)), '\0');
+        FFlattenPath(&path, reinterpret_cast<uint8_t*>(flat.data()));
+        return flat;
+    }
     bool IsInMemory() {
         Pump();
         return FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(P(folder / "a.vi")), *context)) != nullptr;
@@ -59,14 +74,20 @@ TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {
 
 TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
     SetExtensionLists(HandleOf(Raw(1u) + Raw(FourCC("sVIN")) + std::string("vit\0\0\0\0\0", 8)), nullptr);
-    SaveVI<Ends>(folder, "t.vit", 1, nullptr, 0, true);
+    constexpr uint8_t kMenuOfFile = 2;
+    SaveVI<Ends>(folder, "t.vit", 1, nullptr, 0, true, false, {.menuKind = kMenuOfFile});
+    AddResources("t.vit", {{FourCC("RTMP"), Flat("plant.rtm")}});
     const uint32_t refs[] = {Open("t.vit", 0), Open("t.vit", 0)};
     std::string names[2];
     for (int i = 0; i < 2; i++) {
         ASSERT_TRUE(ResolveVIRef(refs[i]));
-        const VirtualInstrument* const vi = ResolveVIRef(refs[i])->VI();
+        VirtualInstrument* const vi = ResolveVIRef(refs[i])->VI();
         names[i] = vi->Identity().GetName();
         EXPECT_FALSE(vi->Identity().GetPath());
+        EXPECT_EQ(0, LoadPanelHeap(*vi)) << "which lies in the template";
+        AutoPath menu;
+        EXPECT_EQ(0, GetVIRunTimeMenuPath(vi, menu.Var()));
+        EXPECT_EQ(folder / "plant.rtm", PathRef(menu).ToString(PathRefFormatUnix()));
     }
     EXPECT_TRUE(names[0].starts_with("t ") && names[0].ends_with(".vi")) << names[0];
     EXPECT_NE(names[0], names[1]);
@@ -81,20 +102,14 @@ TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
 TEST_F(OpenByPathThreadTest, TheTextsOfAVIAreThoseOfItsFile) {
     constexpr uint32_t kDescription = 502, kHelpTag = 532, kLogFile = 549, kTitle = 553, kHasTitle = 561,
                        kOrientation = 586, kHelpFlag = 635;
-    AutoPath path(P(folder / "a.vi"));
-    uint32_t file = 0;
-    ASSERT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
-    PathRef log(PathRef::kRelative);
-    log.Append("runs.log");
-    std::string flatLog(size_t(FFlattenPath(&log, nullptr)), '\0');
-    FFlattenPath(&log, reinterpret_cast<uint8_t*>(flatLog.data()));
     std::string print(sizeof(PrintRecord), '\0');
     print[offsetof(PrintRecord, landscape) + 3] = 1;
-    const std::pair<uint32_t, std::string> resources[] = {
-        {FourCC("STRG"), "\0\0\0\4text"s}, {FourCC("TITL"), "\5Title"s}, {FourCC("HLPT"), "\0\0\0\3old"s},
-        {FourCC("HLPX"), "\0\0\0\1"s},     {FourCC("PRT "), print},      {FourCC("DLLP"), flatLog}};
-    for (const auto& [type, bytes] : resources) EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, 0, nullptr));
-    ASSERT_EQ(0, RCloseFile(file));
+    AddResources("a.vi", {{FourCC("STRG"), "\0\0\0\4text"s},
+                          {FourCC("TITL"), "\5Title"s},
+                          {FourCC("HLPT"), "\0\0\0\3old"s},
+                          {FourCC("HLPX"), "\0\0\0\1"s},
+                          {FourCC("PRT "), print},
+                          {FourCC("DLLP"), Flat("runs.log")}});
 
     const Held<VIRef> ref = ResolveVIRef(Open("a.vi", 0));
     ASSERT_TRUE(ref);
