@@ -22,6 +22,7 @@
 #include "panel/WindowMenus.h"
 #include "qxrt/Files.h"
 #include "qxrt/Occurrences.h"
+#include "saveload/Above.h"
 #include "saveload/VIFileInfo.h"
 #include "vi/Above.h"
 #include "vi/Notifications.h"
@@ -325,6 +326,10 @@ MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
     const MenuTreeLock lock;
     const bool isOfFile = (vi->savedFlagsWord & kMenuKind) == kMenuOfFile;
     return (isOfFile ? MenuFileOf(vi) : PathRef()).CopyToPath(path);
+}
+void KeepMenuFile(VirtualInstrument& vi) {
+    const MenuTreeLock lock;
+    if ((vi.savedFlagsWord & kMenuKind) == kMenuOfFile) All()[&vi].file = MenuFileOf(&vi);
 }
 void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
     const MenuTreeLock lock;

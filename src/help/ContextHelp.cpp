@@ -174,7 +174,7 @@ Explanation Explain(BasicObject* object) {
         its.title = TitleOf(object);
         DDOHelpMethAllocDesc(object, &its.text);
     } else if (VirtualInstrument* const vi = HeapGetVI(object->heap)) {
-        GetVIIcon(*vi);  // reads the description as well
+        LoadVIDescription(*vi);
         its.title = GetVIDisplayName(vi);
         its.text = LStrHandleToStdString(vi->Settings().description.Get());
     }

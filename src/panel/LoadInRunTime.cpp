@@ -26,10 +26,8 @@
 #include "mgcore/ZUncompress.h"
 #include "objheap/objheap.h"
 #include "panel/PanelLinks.h"
-#include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIDescription.h"
-#include "panel/VIPrinting.h"
 #include "panel/loaddata.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
@@ -141,8 +139,6 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (const MgErr failed =
             err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
-    LoadLogPath(vi, file);
-    if (!GetPrintRecord(vi)) SetPrintRecord(vi, LoadPrintInfo(file, id, version));
     if (err) {
         vi.SetFPHeap(nullptr);
         return err;

@@ -274,12 +274,14 @@ uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
     };
     const auto isTrue = [&](int32_t i) { return given(i).data && *static_cast<const uint8_t*>(given(i).data); };
     const uint32_t type = given(1).data ? uint32_t(given(1).GetInt32()) & ~kWithPaper : 0;
-    if (type > kDrawing) return call.Fail(kNoSuchType);
+    const bool isForClipboard = isTrue(2), isGraph = ObjIsKindOf(control, kGraphClass);
+    if (type > kDrawing || (type == kDrawing && isForClipboard)) return call.Fail(kNoSuchType);
     const QXDataPtr path = given(3);
     ObjectExport request;
     request.isDrawing = type == kDrawing;
-    request.isForClipboard = isTrue(2);
-    request.mayReplace = isTrue(4);
+    request.isForClipboard = isForClipboard;
+    request.hidesGrid = isGraph && isTrue(4);
+    request.mayReplace = isTrue(isGraph ? 5 : 4);
     if (path.data && path.type.IsPath()) request.path = PathRef(*static_cast<const Path*>(path.data));
     return call.Fail(ExportObject(control, request));
 }

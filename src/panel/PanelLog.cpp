@@ -22,6 +22,7 @@
 #include "qxrt/PanelData.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Time.h"
+#include "saveload/Above.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
@@ -41,7 +42,6 @@ struct PanelLog {
     MagicCookie refnum = 0;  // 0: the file is not open
     TDImpPtr type;           // of its records
     int32_t controls = 0;    // whose types have been compared with that
-    bool isLoaded = false;   // the path, from the VI's file
     // Without the mutex: the user wants no file, and further runs don't ask him.
     std::atomic<bool> isRefused{false};
 
@@ -197,14 +197,9 @@ enum LogText : int32_t {
 
 }  // namespace
 
-void LoadLogPath(VirtualInstrument& vi, RFReader& file) {
-    PanelLog& log = LogOf(vi);
-    if (log.isLoaded) return;
-    log.isLoaded = true;
-    AutoPath path;
-    if (RGetPathResource(file.GetRefNum(), FourCC("DLLP"), 0, path.Var()) || !FIsAPath(path)) return;
-    const std::lock_guard lock(log.mutex);
-    log.path = FIsAbsPath(path) ? PathRef(path) : PathRef(vi.Identity().GetPath()).Parent().Append(PathRef(path));
+void BindToSavedLog(VirtualInstrument& vi, const PathRef& log) {
+    const bool isWhole = log.IsOfRootKind(PathRef::kAbsolute);
+    SetLogPath(vi, AutoPath(isWhole ? log : PathRef(vi.Identity().GetPath()).Parent().Append(log)));
 }
 MgErr GetLogPath(VirtualInstrument& vi, Path* path) {
     PanelLog& log = LogOf(vi);
@@ -216,7 +211,6 @@ MgErr SetLogPath(VirtualInstrument& vi, Path path) {
     const std::lock_guard lock(log.mutex);
     log.Close();
     log.path = PathRef(path);
-    log.isLoaded = true;
     log.isRefused = false;
     return kErrNone;
 }

@@ -8,11 +8,9 @@
 #include "qxrt/Execution.h"
 #include "qxrt/Paths.h"
 
-class RFReader;
 class VirtualInstrument;
 
-void LoadLogPath(VirtualInstrument& vi, RFReader& file);  // out of the VI's file, unless it has one already
-MgErr GetLogPath(VirtualInstrument& vi, Path* path);      // not-a-path: it is bound to none
+MgErr GetLogPath(VirtualInstrument& vi, Path* path);  // not-a-path: it is bound to none
 MgErr SetLogPath(VirtualInstrument& vi, Path path);
 MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user; 43 when he wants none
 

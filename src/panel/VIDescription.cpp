@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "QXManager/Images.h"
+#include "archives/ArchiveReading.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
@@ -10,6 +11,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/Toolbar.h"
+#include "panel/VIPrinting.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "saveload/VIFileInfo.h"
@@ -22,6 +24,7 @@ MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t 
     VirtualInstrument& master = *vi.GetMasterVI();
     if (master.flags7 & kIsDescribed) return kErrNone;
     VISettingsRecord& its = master.Settings();
+    if (!GetPrintRecord(master)) SetPrintRecord(master, LoadPrintInfo(file, id, its.savedVersion));
     uint8_t title[256];
     bool hasHelp = false;
     AutoPath helpPath;
@@ -33,12 +36,15 @@ MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t 
     out.helpText = its.helpDocument.Var();
     out.helpFlag = &hasHelp;
     if (const MgErr err = ReadVIDocumentation(file.GetRefNum(), out)) return err;
+    its.helpFlagA = EntryHasHelpFlag(file.GetRefNum(), id);
     its.helpFlagB = hasHelp;
     if (FIsAPath(helpPath))
         if (const MgErr err = SetHelpPath(master, helpPath)) return err;
     master.flags7 |= kIsDescribed;
     ILoadImage(file, kIconFamily, id, &its.icon, false);
-    return title[0] && !master.GetTitle() ? master.SetTitle(title) : MgErr{kErrNone};
+    for (VirtualInstrument* one = &master; title[0] && one; one = one->NextClone())  // made before
+        if (const MgErr err = one->GetTitle() ? MgErr{kErrNone} : one->SetTitle(title)) return err;
+    return kErrNone;
 }
 
 // White, with a frame.
@@ -59,19 +65,23 @@ static int32_t GetDefaultVIIcon() {
     return icon;
 }
 
-int32_t GetVIIcon(VirtualInstrument& vi) {
+void LoadVIDescription(VirtualInstrument& vi) {
     VirtualInstrument& master = *vi.GetMasterVI();
-    if (!(master.flags7 & kIsDescribed) && FIsAPath(master.Identity().GetPath())) {
-        const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
-        LinkIdentity found = master.Identity();
-        LoadInstrumentSource* source = nullptr;
-        MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source);
-        if (!err) err = LoadVIDescriptiveResources(master, source->GetReader(), 0);
-        ReleaseLoadSource(&source);
-        if (err) DbgMsg(kDPrintf) << "GetVIIcon got error " << err;
-        master.flags7 |= kIsDescribed;  // not again
-    }
-    return master.Settings().icon ? master.Settings().icon : GetDefaultVIIcon();
+    if (master.flags7 & kIsDescribed || !FIsAPath(master.Identity().GetPath())) return;
+    const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
+    LinkIdentity found = master.Identity();
+    LoadInstrumentSource* source = nullptr;
+    MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source);
+    if (!err) err = LoadVIDescriptiveResources(master, source->GetReader(), 0);
+    ReleaseLoadSource(&source);
+    if (err) DbgMsg(kDPrintf) << "The description of " << master.Identity() << " cannot be read: " << err;
+    master.flags7 |= kIsDescribed;  // not again
+}
+
+int32_t GetVIIcon(VirtualInstrument& vi) {
+    LoadVIDescription(vi);
+    const int32_t icon = vi.Settings().icon;
+    return icon ? icon : GetDefaultVIIcon();
 }
 
 void DrawIconPane(ObjectHeap* heap, const Rect&, const Rect& icon) {

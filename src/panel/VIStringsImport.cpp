@@ -150,7 +150,7 @@ StringsImport ImportVISection(VirtualInstrument& vi, const VIStringsFile& file) 
     const AskedVI asked(vi);
     FinishKeyFocusEdit(vi.GetFPHeap());
     if (!asked || !vi.GetFPHeap()) return result;
-    GetVIIcon(vi);  // reads the texts that it has
+    LoadVIDescription(vi);
     try {
         const StringsElement section = file.Section(NameOf(vi));
         WarnOfVersion(vi, section, &result);

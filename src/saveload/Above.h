@@ -4,6 +4,7 @@
 
 class LinkIdentity;
 class LoadState;
+class PathRef;
 class QXDataReader;
 class RFReader;
 class VirtualInstrument;
@@ -11,6 +12,9 @@ class VirtualInstrument;
 // Loads the front panel out of the VI's file; id is that of its save record.
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id);
 void ShowPanelOfLoaded(VirtualInstrument& vi);
+// The data log that the VI's file names for its runs; it may be relative to that.
+void BindToSavedLog(VirtualInstrument& vi, const PathRef& log);
+void KeepMenuFile(VirtualInstrument& vi);  // that its file names, before the VI leaves that
 
 // VIs that are saved without their code find it among the compiled files that are kept. Nobody looks there unless the
 // setting sourceOnlyEnabled is on.

@@ -343,6 +343,9 @@ private:
             std::memcpy(&signature, *data, sizeof signature);
             UnsafeSetVISignature(*m_vi, signature, 2);
         }
+        AutoPath log;
+        if (!m_source.GetPathResource(FourCC("DLLP"), 0, log.Var()) && FIsAPath(log))
+            BindToSavedLog(*m_vi, PathRef(log));
         if (!m_source.GetResource(FourCC("CLNM"), 0, &data))  // its clones are called as they were before
             Read(data, kLoadCloneName,
                  [this](QXDataReader& reader) { return m_vi->GetCloneNumbers().Read(reader, ContextOfVI(m_vi)); });
@@ -441,10 +444,15 @@ private:
         Check(read(reader), loadCode);
     }
 
-    // Other panels are loaded when somebody needs them.
+    // Other panels are loaded when somebody needs them. A copy of a template can't come back for its own: it has no
+    // file.
     void LoadPanel() {
-        if (!(m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem))) return;
-        Check(LoadPanelHeap(*m_vi, m_source.GetReader(), 0), kLoadPanel);
+        const bool leavesFile = m_load.flags & kLoadSourceOnly,
+                   isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem);
+        if (!leavesFile && !isNeeded) return;
+        const MgErr err = LoadPanelHeap(*m_vi, m_source.GetReader(), 0);
+        if (isNeeded || err != kErrResNotFound) Check(err, kLoadPanel);
+        if (leavesFile) KeepMenuFile(*m_vi);
     }
 
     // In images they refer to identities that stand there once.

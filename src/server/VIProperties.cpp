@@ -23,6 +23,7 @@
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
+#include "panel/VIDescription.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
@@ -796,6 +797,10 @@ constexpr uint16_t kFirst = 500, kLast = 710;
 constexpr uint16_t kNoProperties[] = {519, 563, 591, 602, 603, 604, 605, 606, 607,
                                       609, 624, 636, 656, 662, 666, 669, 670, 704};
 
+// Its file has them, and nobody may have read them yet.
+constexpr uint16_t kOfDescription[] = {502, 532, 533, 553, 561, 586, 587, 588, 589, 590,
+                                       592, 593, 594, 595, 596, 610, 635, 698, 699};
+
 // What only editors have can't be read here; a write tells whether it could be written there.
 MgErr ErrorOfUnserved(uint32_t id, bool isRead) {
     static constexpr uint16_t kReadOnly[] = {539, 543, 546, 560, 676, 701};
@@ -847,6 +852,7 @@ MgErr AccessVIProperty(VIRef& ref, PropEntry& entry) {
     const MgErr refused = RefuseInSubpanel(at, &isAnswered);
     if (isAnswered) return refused;
     return TryMgErr([&]() -> MgErr {
+        if (std::binary_search(std::begin(kOfDescription), std::end(kOfDescription), id)) LoadVIDescription(at.vi);
         if (const Switch* const its = Find(kSwitches, id)) return AccessSwitch(at, *its);
         if (const PrintSwitch* const its = Find(kPrintSwitches, id)) return AccessPrintSwitch(at, *its);
         const Property* const its = Find(kProperties, id);

@@ -37,8 +37,9 @@ void RTSinglePointImpl::EndWrite(Place* place, uint32_t bytes, const ATime128& t
     place->bytes = bytes;
     place->time = time;
     place->isWritten = true;
+    place->users.store(1, std::memory_order_release);  // one who reads it: nobody has to wait until this thread goes on
     m_newest.store(static_cast<uint32_t>(place - m_places), std::memory_order_release);
-    CancelWrite(place);  // now others may read it
+    EndRead(place);
 }
 
 RTSinglePointImpl::Place* RTSinglePointImpl::BeginRead() {

@@ -127,7 +127,8 @@ TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {
     int32_t type = 1;
     AutoPath path(PathRef(folder / "document.ps", PathRefFormatUnix()));
     Path target = path;
-    PropEntry parameters[4] = {};
+    uint8_t replaces = true;
+    PropEntry parameters[6] = {};
     parameters[1].type = GetInt32TDR();
     parameters[1].data = &type;
     parameters[3].type = GetPathTDR();
@@ -137,6 +138,11 @@ TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {
     call.count = 4;
     HandleExportMethod(graph, call);
     ASSERT_EQ(0, call.error);
+    parameters[5].type = GetBooleanTDR();
+    parameters[5].data = &replaces;
+    call.count = 6;
+    HandleExportMethod(graph, call);
+    ASSERT_EQ(0, call.error) << "nobody is asked";
     ASSERT_EQ(0, std::rename((folder / "document.ps.eps").c_str(), (folder / "document.ps").c_str()));
     EXPECT_EQ(1, Count("%%BoundingBox: 0 0 270 150\n"));
     EXPECT_EQ(1, Count(" polyLine"));

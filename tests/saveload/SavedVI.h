@@ -44,7 +44,7 @@ struct SavedMore {
     std::vector<Terminal> terminals = {};  // of a VI with controls, in place of the usual ones
     // Its block of machine code, in place of the diagram's function; the types tell where its values lie.
     std::function<std::string(DSTM& types)> code = {};
-    uint8_t windowKind = 0, windowFlags = 0;
+    uint8_t menuKind = 0, windowKind = 0, windowFlags = 0;
     bool runsWhereCalled = false;  // otherwise on the thread of the user interface
     bool isReentrant = false;
 };
@@ -70,6 +70,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     record.resize(160);
     record[6] = runsWhenOpened ? 0x40 : 0;
     record[7] = more.isReentrant ? 0x20 : 0;
+    record[15] = static_cast<char>(more.menuKind);
     record[19] = static_cast<char>(more.windowKind);
     record[21] = static_cast<char>(more.windowFlags);
     record[31] = kVIIsIdle;

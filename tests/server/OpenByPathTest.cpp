@@ -1,12 +1,20 @@
 #include <thread>
 
+#include "QXManager/PrintManager.h"
+#include "editor/RunTimeMenus.h"
 #include "execsys/LoadingPrograms.h"
+#include "heapobjs/PropCall.h"
 #include "mgcore/PathExtensions.h"
+#include "panel/LoadInRunTime.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
+#include "server/VIProperties.h"
+#include "tdcore/SharedTDs.h"
 #include "vi/VIDisposal.h"
 
 namespace {
+
+using namespace std::string_literals;
 
 int64_t Ends(DSHeader* program, QE* element, int64_t state) {
     return state != kDiagram ? LoadedVI::Run(program, element, state) : int64_t{kEndOfDiagram};
@@ -27,6 +35,20 @@ protected:
         const AutoPath path(P(folder / name));
         EXPECT_EQ(expected, ApplicationOf(*context)->OpenVIRefByPath(path, request));
         return request.ref ? request.ref->refnum : 0;
+    }
+    void AddResources(const char* name, const std::vector<std::pair<uint32_t, std::string>>& resources) {
+        const AutoPath path(P(folder / name));
+        uint32_t file = 0;
+        ASSERT_EQ(0, ROpenFile(path, 0, &file, nullptr, nullptr));
+        for (const auto& [type, bytes] : resources) EXPECT_EQ(0, RAdd(HandleOf(bytes), file, type, 0, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+    }
+    static std::string Flat(const char* name) {  // a path beside the VI
+        PathRef path(PathRef::kRelative);
+        path.Append(name);
+        std::string flat(size_t(FFlattenPath(&path, nullptr)), '\0');
+        FFlattenPath(&path, reinterpret_cast<uint8_t*>(flat.data()));
+        return flat;
     }
     bool IsInMemory() {
         Pump();
@@ -52,14 +74,20 @@ TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {
 
 TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
     SetExtensionLists(HandleOf(Raw(1u) + Raw(FourCC("sVIN")) + std::string("vit\0\0\0\0\0", 8)), nullptr);
-    SaveVI<Ends>(folder, "t.vit", 1, nullptr, 0, true);
+    constexpr uint8_t kMenuOfFile = 2;
+    SaveVI<Ends>(folder, "t.vit", 1, nullptr, 0, true, false, {.menuKind = kMenuOfFile});
+    AddResources("t.vit", {{FourCC("RTMP"), Flat("plant.rtm")}});
     const uint32_t refs[] = {Open("t.vit", 0), Open("t.vit", 0)};
     std::string names[2];
     for (int i = 0; i < 2; i++) {
         ASSERT_TRUE(ResolveVIRef(refs[i]));
-        const VirtualInstrument* const vi = ResolveVIRef(refs[i])->VI();
+        VirtualInstrument* const vi = ResolveVIRef(refs[i])->VI();
         names[i] = vi->Identity().GetName();
         EXPECT_FALSE(vi->Identity().GetPath());
+        EXPECT_EQ(0, LoadPanelHeap(*vi)) << "which lies in the template";
+        AutoPath menu;
+        EXPECT_EQ(0, GetVIRunTimeMenuPath(vi, menu.Var()));
+        EXPECT_EQ(folder / "plant.rtm", PathRef(menu).ToString(PathRefFormatUnix()));
     }
     EXPECT_TRUE(names[0].starts_with("t ") && names[0].ends_with(".vi")) << names[0];
     EXPECT_NE(names[0], names[1]);
@@ -68,6 +96,56 @@ TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
     Open("t.vit", 1127);
     for (const uint32_t refnum : {refs[0], refs[1], itself}) EXPECT_EQ(0, VIRefRelease(refnum));
     DisposeExtensionLists();
+}
+
+// Also while nothing has loaded its panel; and what a program has changed stays when that comes.
+TEST_F(OpenByPathThreadTest, TheTextsOfAVIAreThoseOfItsFile) {
+    constexpr uint32_t kDescription = 502, kHelpTag = 532, kLogFile = 549, kTitle = 553, kHasTitle = 561,
+                       kOrientation = 586, kHelpFlag = 635;
+    std::string print(sizeof(PrintRecord), '\0');
+    print[offsetof(PrintRecord, landscape) + 3] = 1;
+    AddResources("a.vi", {{FourCC("STRG"), "\0\0\0\4text"s},
+                          {FourCC("TITL"), "\5Title"s},
+                          {FourCC("HLPT"), "\0\0\0\3old"s},
+                          {FourCC("HLPX"), "\0\0\0\1"s},
+                          {FourCC("PRT "), print},
+                          {FourCC("DLLP"), Flat("runs.log")}});
+
+    const Held<VIRef> ref = ResolveVIRef(Open("a.vi", 0));
+    ASSERT_TRUE(ref);
+    const auto access = [&](uint32_t id, const TDImpPtr& type, void* data, bool reads) {
+        PropEntry entry;
+        entry.flags = reads ? uint32_t{PropEntry::kRead} : 0;
+        entry.id = id;
+        entry.type = type;
+        entry.data = data;
+        EXPECT_EQ(0, AccessVIProperty(*ref, entry)) << id;
+    };
+    const auto text = [&](uint32_t id) {
+        LongText value;
+        access(id, GetStringTDR(), value.Var(), true);
+        return value.Str();
+    };
+    const auto is = [&](uint32_t id) {
+        uint8_t value = 0;
+        access(id, GetBooleanTDR(), &value, true);
+        return value != 0;
+    };
+    LongText changed("new");
+    access(kHelpTag, GetStringTDR(), changed.Var(), false);
+    EXPECT_EQ("text", text(kDescription));
+    EXPECT_EQ("Title", text(kTitle));
+    EXPECT_TRUE(is(kHasTitle));
+    EXPECT_TRUE(is(kHelpFlag));
+    uint32_t landscape = 0;
+    access(kOrientation, GetUInt32TDR(), &landscape, true);
+    EXPECT_EQ(1u, landscape);
+    AutoPath bound;
+    access(kLogFile, GetPathTDR(), bound.Var(), true);
+    EXPECT_EQ(folder / "runs.log", PathRef(bound).ToString(PathRefFormatUnix()));
+    ASSERT_EQ(0, LoadPanelHeap(*ref->VI()));
+    EXPECT_EQ("new", text(kHelpTag));
+    EXPECT_EQ(0, VIRefRelease(ref->refnum));
 }
 
 TEST_F(OpenByPathThreadTest, ThreadsThatCallLearnThatTheVIHasGone) {

@@ -243,7 +243,7 @@ public:
             });
             return state;
         }
-        ReadTargetStatusVariable(NarrowString(m_url->GetHost()).CStr(), "EngineState", GetUInt8TDR(), &published,
+        ReadTargetStatusVariable(NarrowString(WideString(Host())).CStr(), "EngineState", GetUInt8TDR(), &published,
                                  status);
         return published;
     }
