@@ -76,12 +76,11 @@ uint32_t SetSplitterSizing(Splitter* splitter, uint32_t sizing) {
     return kReplyLookChanged;
 }
 
-static constexpr int32_t kGlyphPart = 102;
 uint32_t SetSplitterLocked(Splitter* splitter, bool locked) {
     constexpr uint32_t kGlyphIsLocked = 0x1;
     if (locked == bool(splitter->splitterFlags & Splitter::kLocked)) return 0;
     splitter->splitterFlags ^= Splitter::kLocked;
-    if (Part* const glyph = FindPart(splitter, kGlyphPart))
+    if (Part* const glyph = FindPart(splitter, kSplitterBarPart))
         glyph->objFlags = locked ? glyph->objFlags | kGlyphIsLocked : glyph->objFlags & ~kGlyphIsLocked;
     SetHeapDocMod(splitter->heap, kLooksChanged);
     return kReplyLookChanged;
@@ -156,7 +155,7 @@ static const PropRows gProperties(76, kRows);
 static uint32_t PositionProperty(Splitter* splitter, PropCall& call) {
     constexpr MgErr kNoRoom = 1358;
     Rect bar = {};
-    GetPartRect(splitter, kGlyphPart, &bar, 1);
+    GetPartRect(splitter, kSplitterBarPart, &bar, 1);
     if (DEmptyRect(&bar)) return call.Fail(kPropNoPart);
     const Rect panel = HeapExtension(splitter->heap)->pBounds;
     const int32_t now = splitter->IsVertical() ? bar.left - panel.left : bar.top - panel.top;
@@ -188,7 +187,7 @@ uint32_t Splitter::Property(PropCall& call) {
         case kColors:
         case kForeground:
         case kBackground:
-            return PartColorsProperty(this, kGlyphPart, 0, PropPair(id - kColors), call);
+            return PartColorsProperty(this, kSplitterBarPart, 0, PropPair(id - kColors), call);
         case kIsLocked:
             return call.IsRead() ? call.Give(bool(splitterFlags & kLocked)) : SetSplitterLocked(this, call.TakeBool());
         case kSizing: {
