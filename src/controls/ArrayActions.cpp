@@ -131,6 +131,7 @@ uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (at->part == kObjectItself && action == kEventAction && record.event.input.virtualKey == vkFocusInto &&
         CanOperateForAction(this, action, record)) {
         record.event.input.virtualKey = vkFocusForward;
+        record.event.input.modifiers &= ~kShiftModifier;
         return MoveFocusInside(kOutside, 0, record);
     }
     if (at->part != kObjectItself || action != kScrollAction) return reply;
