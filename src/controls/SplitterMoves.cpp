@@ -91,18 +91,23 @@ uint32_t SetSplitterLocked(Splitter* splitter, bool locked) {
 namespace {
 
 struct Drag {
-    uint32_t uid = 0;  // of the bar
+    uint32_t uid = 0;     // of the bar
+    int32_t grabbed = 0;  // how far from the bar's centre
     int32_t offset = 0;
     bool isDrawn = false;
 } gDrag;
 
 }  // namespace
 
+static int32_t BarCentre(const Splitter* splitter) {
+    const Rect bar = splitter->BarRect();
+    return splitter->IsVertical() ? (bar.left + bar.right) / 2 : (bar.top + bar.bottom) / 2;
+}
 static int32_t OffsetAt(const Splitter* splitter, Point where) {
     const Rect bar = splitter->BarRect();
     const bool isVertical = splitter->IsVertical();
     const int32_t first = isVertical ? bar.left : bar.top, last = isVertical ? bar.right : bar.bottom;
-    const int32_t centre = (first + last) / 2;
+    const int32_t centre = BarCentre(splitter);
     const auto least = [splitter](Splitter::Side side) {
         BasicObject* const child = splitter->Child(side);
         return child ? Along(splitter, PaneHierCalcSizeRestrictions(child, true).minimum) : 0;
@@ -110,7 +115,7 @@ static int32_t OffsetAt(const Splitter* splitter, Point where) {
     const Rect& all = splitter->bounds;
     const int32_t low = (isVertical ? all.left : all.top) + least(Splitter::kTopOrLeft) + centre - first,
                   high = (isVertical ? all.right : all.bottom) - least(Splitter::kBotOrRight) - (last - centre);
-    const int32_t mouse = Along(splitter, where);
+    const int32_t mouse = Along(splitter, where) - gDrag.grabbed;
     return (mouse < low ? low : std::min(mouse, high)) - centre;
 }
 
@@ -132,7 +137,7 @@ static void FlipOutline(Splitter* splitter) {
 
 uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
     const int32_t event = record.event.what;
-    if (event == weMouseDown) gDrag = {splitter->uid, 0, false};
+    if (event == weMouseDown) gDrag = {splitter->uid, Along(splitter, record.where) - BarCentre(splitter), 0, false};
     if (gDrag.uid != splitter->uid) return 0;
     const bool ends = event == weMouseUp || event == weAbortTrack;
     const int32_t offset = event == weAbortTrack ? 0 : OffsetAt(splitter, record.where);
