@@ -144,6 +144,18 @@ TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     EXPECT_EQ((std::vector<int32_t>{1, 4}), array->View().first);
 }
 
+TEST_F(ArrayThreadTest, BarsOfControlsGoOnBehindTheLastElement) {
+    AddArray(2, 2, 2);
+    Open();
+    const auto clickArrowDown = [this] {
+        ClickAt(50 + 2 * kWidth + 6, 10 + 2 * kHeight - 3);
+        return array->View().first[0];
+    };
+    for (const int32_t expected : {1, 2, 3}) EXPECT_EQ(expected, clickArrowDown());
+    array->objFlags |= kObjIndicator;
+    EXPECT_EQ(3, clickArrowDown());
+}
+
 TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     enum { kColumns = 0x6338C01, kRows, kIndices = 0x6338C04, kDimensions = 0x6338C08 };
     AddArray(2, 2, 2);
