@@ -74,6 +74,9 @@ TEST_F(CleanupProcsTest, AProgramLearnsWhereItsFileIs) {
     PathRef found;
     EXPECT_EQ(0, FGetSpecialDir(kSpecialDirTopVI, &found));
     EXPECT_EQ("/lab/main.vi", found.ToString());
+    const AutoPath stored(file);  // another program that reads it would find its own file
+    EXPECT_TRUE(PathToPseudoOrRelPath(stored, nullptr, 0, nullptr));
+    EXPECT_EQ("/lab/main.vi", PathRef(stored.Get()).ToString());
     top->Header()->vi = before;
     context.currentElement = nullptr;
     EXPECT_EQ(0, FGetSpecialDir(kSpecialDirTopVI, &found));
