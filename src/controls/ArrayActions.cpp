@@ -3,6 +3,7 @@
 #include <climits>
 #include <utility>
 
+#include "QXManager/ScrollBars.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Containers.h"
@@ -150,6 +151,13 @@ static int32_t DimensionOfBar(const IndexArray* array, bool vertical) {
     const int32_t last = array->Dimensions() - 1;
     return last > 0 && vertical ? last - 1 : last;
 }
+// While its thumb is held, a bar goes as far as when that began.
+static struct {
+    const IndexArray* array;
+    bool vertical;
+    int32_t total;
+} gHeldBar;
+
 // Whoever may write sees room for one more element, and may go on from there.
 BarState IndexArray::StateOfBar(bool vertical) {
     const int32_t dimension = DimensionOfBar(this, vertical);
@@ -161,7 +169,9 @@ BarState IndexArray::StateOfBar(bool vertical) {
     const UHandle array = value && ObjGetTDR(this).IsArray() ? *static_cast<const UHandle*>(value) : nullptr;
     const int64_t size = array ? reinterpret_cast<const int32_t*>(*array)[dimension] : 0;
     const bool grows = !(objFlags & kObjIndicator) && !HasFixedSize();
-    const int64_t total = std::max(int64_t{std::max<int32_t>(first, grows)} + visible, size + grows);
+    const bool isHeld = SBarIsThumbTracking() && gHeldBar.array == this && gHeldBar.vertical == vertical;
+    const int64_t total = std::max(
+        {int64_t{std::max<int32_t>(first, grows)} + visible, size + grows, int64_t{isHeld ? gHeldBar.total : 0}});
     return {first, visible, int32_t(std::min<int64_t>(total, INT_MAX)), grows};
 }
 void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
@@ -180,8 +190,12 @@ void IndexArray::Scroll(bool vertical, int32_t first) {
 uint32_t IndexArray::TrackScrollBar(bool vertical, const ActionRecord& record) {
     Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
     const BarState at = StateOfBar(vertical);
+    if (record.event.what == weMouseDown) gHeldBar = {this, vertical, at.total};
     int32_t wanted;
-    if (!bar || !FollowScrollBar(bar, at, vertical, 1, at.visible, record, &wanted)) return 0;
+    if (!bar || !FollowScrollBar(bar, at, vertical, 1, at.visible, record, &wanted)) {
+        if (bar) oUpdate(bar, 0);
+        return 0;
+    }
     Scroll(vertical, wanted);
     return kReplyTrackOn;
 }
