@@ -51,10 +51,11 @@ constexpr Symbol kSymbols[] = {
     {"<foundvi>", NoFolder, nullptr, 0, false},
 };
 
-// "<libdir>" holds most of the others, so it comes after them.
-constexpr PseudoPathType kSearchOrder[] = {kPseudoMenus,     kPseudoVILib,    kPseudoUserLib,      kPseudoInstrLib,
-                                           kPseudoHelpDir,   kPseudoResource, kPseudoLibDir,       kPseudoTopVI,
-                                           kPseudoOSDataDir, kPseudoZDShared, kPseudoInstCacheDir, kPseudoExtraVILib};
+// "<libdir>" holds most of the others, so it comes after them. "<topvi>" is another file for each program, so that
+// nothing is stored by it.
+constexpr PseudoPathType kSearchOrder[] = {kPseudoMenus,    kPseudoVILib,        kPseudoUserLib,   kPseudoInstrLib,
+                                           kPseudoHelpDir,  kPseudoResource,     kPseudoLibDir,    kPseudoOSDataDir,
+                                           kPseudoZDShared, kPseudoInstCacheDir, kPseudoExtraVILib};
 
 struct Remapping {
     PathRef from, to;

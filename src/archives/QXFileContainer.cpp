@@ -150,6 +150,7 @@ MgErr ContainerExtractResourceFile(uint32_t kind, const PathRef& path, const Pat
     *out = {};
     if (kind == kInArchive)
         return OpenArchivedFileAsResFile(AutoPath(path), AutoPath(extractTo), &out->file, &out->type);
+    if (kind == kInPackedLibrary) return QXLibpOpenItemResFile(path, 0, &out->file, &out->type);
     return kind == kInZip ? ZipExtractFileByPath(path, extractTo, out) : MgErr{kErrNotFound};
 }
 

@@ -8,6 +8,10 @@
 #include <string>
 
 #include "archives/DefaultPaths.h"
+#include "execsys/CleanupProcs.h"
+#include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
+#include "linker/FileLocator.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -18,6 +22,7 @@
 #include "qxrt/Archives.h"
 #include "qxrt/PseudoPaths.h"
 #include "tdcore/QXData.h"
+#include "vi/VI.h"
 
 template <AppFolder folder>
 static MgErr Recorded(Path path) {
@@ -27,8 +32,10 @@ static MgErr Recorded(Path path) {
 static MgErr NotAvailable(Path) {
     return kErrNotSupported;
 }
-static MgErr TopVI(Path path) {  // nobody tells which program is the top one yet
-    *path = PathRef();
+static MgErr TopVI(Path path) {  // of the program that asks; not-a-path for others
+    const QE* const element = GetCurrentQE();
+    const DataSpace* const program = element ? TopLevelDataSpace(element->owner) : nullptr;
+    *path = program ? RealPath(program->Header()->vi->Identity()) : PathRef();
     return kErrNone;
 }
 static MgErr InstrumentDrivers(Path path) {

@@ -3,6 +3,7 @@
 #include <climits>
 #include <utility>
 
+#include "QXManager/ScrollBars.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Containers.h"
@@ -131,6 +132,7 @@ uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (at->part == kObjectItself && action == kEventAction && record.event.input.virtualKey == vkFocusInto &&
         CanOperateForAction(this, action, record)) {
         record.event.input.virtualKey = vkFocusForward;
+        record.event.input.modifiers &= ~kShiftModifier;
         return MoveFocusInside(kOutside, 0, record);
     }
     if (at->part != kObjectItself || action != kScrollAction) return reply;
@@ -138,8 +140,7 @@ uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (!self) break;  // scrolling ends an edit, and with it what programs do then
         const int32_t by = vertical ? record.scroll.vertical : record.scroll.horizontal;
         const BarState bar = StateOfBar(vertical);
-        const int32_t last = std::max(bar.total - bar.visible, bar.value);
-        if (by) Scroll(vertical, int32_t(std::clamp<int64_t>(int64_t{bar.value} + by, 0, last)));
+        if (by) Scroll(vertical, PinBarValue(int64_t{bar.value} + by, bar));
     }
     return reply | kReplyRedrawn;
 }
@@ -150,7 +151,14 @@ static int32_t DimensionOfBar(const IndexArray* array, bool vertical) {
     const int32_t last = array->Dimensions() - 1;
     return last > 0 && vertical ? last - 1 : last;
 }
-// Whoever may write sees room for one more element.
+// While its thumb is held, a bar goes as far as when that began.
+static struct {
+    const IndexArray* array;
+    bool vertical;
+    int32_t total;
+} gHeldBar;
+
+// Whoever may write sees room for one more element, and may go on from there.
 BarState IndexArray::StateOfBar(bool vertical) {
     const int32_t dimension = DimensionOfBar(this, vertical);
     if (dimension < 0) return {};
@@ -160,8 +168,11 @@ BarState IndexArray::StateOfBar(bool vertical) {
     const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
     const UHandle array = value && ObjGetTDR(this).IsArray() ? *static_cast<const UHandle*>(value) : nullptr;
     const int64_t size = array ? reinterpret_cast<const int32_t*>(*array)[dimension] : 0;
-    const int64_t total = std::max(int64_t{first} + visible, size + !(objFlags & kObjIndicator));
-    return {first, visible, int32_t(std::min<int64_t>(total, INT_MAX))};
+    const bool grows = !(objFlags & kObjIndicator) && !HasFixedSize();
+    const bool isHeld = SBarIsThumbTracking() && gHeldBar.array == this && gHeldBar.vertical == vertical;
+    const int64_t total = std::max(
+        {int64_t{std::max<int32_t>(first, grows)} + visible, size + grows, int64_t{isHeld ? gHeldBar.total : 0}});
+    return {first, visible, int32_t(std::min<int64_t>(total, INT_MAX)), grows};
 }
 void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
     const ObjWatcher self(this);
@@ -179,8 +190,12 @@ void IndexArray::Scroll(bool vertical, int32_t first) {
 uint32_t IndexArray::TrackScrollBar(bool vertical, const ActionRecord& record) {
     Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
     const BarState at = StateOfBar(vertical);
+    if (record.event.what == weMouseDown) gHeldBar = {this, vertical, at.total};
     int32_t wanted;
-    if (!bar || !FollowScrollBar(bar, at, vertical, 1, std::max(at.visible - 1, 1), record, &wanted)) return 0;
+    if (!bar || !FollowScrollBar(bar, at, vertical, 1, at.visible, record, &wanted)) {
+        if (bar) oUpdate(bar, 0);
+        return 0;
+    }
     Scroll(vertical, wanted);
     return kReplyTrackOn;
 }

@@ -198,6 +198,30 @@ uint32_t StdPixMap::Change(const Image& image) {
     return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
 }
 
+// With Shift the one of the background.
+uint32_t StdPixMap::PickColor(const ActionRecord& record) {
+    const Part* const area = FindPart(this, kContentPart);
+    if (!area || record.event.what != weMouseDown) return 0;
+    const bool isBack = record.event.input.modifiers & kShiftModifier;
+    const Point at = PixelAt(*area, record.where);
+    Image image;
+    ReadImage(ShownValueOf(this), &image);
+    (isBack ? bgColor : fgColor) = image[size_t(at.v * kSide + at.h)];
+    if (!isBack && m_toolPart == kPickColorToolPart) m_toolPart = gPainting.toolBefore;
+    oUpdate(this, 0);
+    return 0;
+}
+// A second click on a tool's button.
+uint32_t StdPixMap::UseToolOnAll() {
+    constexpr Point kLast = {kSide - 1, kSide - 1};
+    if (m_toolPart == kSelectToolPart) return SelectAll();
+    if (m_toolPart != kRectangleToolPart && m_toolPart != kFilledRectangleToolPart) return 0;
+    Image image;
+    ReadImage(ShownValueOf(this), &image);
+    PlotRectangle(image, {0, 0}, kLast, fgColor, m_toolPart == kRectangleToolPart ? nullptr : &bgColor);
+    return BkUpDSObject(heap, this, 0) ? uint32_t{kReplyFailed} : Change(image);
+}
+
 // Right at the press, and while the mouse is held. A pencil that is put down on its own colour takes the other one.
 uint32_t StdPixMap::Paint(const ActionRecord& record) {
     const int32_t event = record.event.what;
@@ -212,7 +236,7 @@ uint32_t StdPixMap::Paint(const ActionRecord& record) {
         gPainting.isOutside = false;
         const bool isItsColor = gPainting.before[size_t(at.v * kSide + at.h)] == fgColor;
         gPainting.color = m_toolPart == kPencilToolPart && isItsColor ? bgColor : fgColor;
-        if (m_toolPart != kPickColorToolPart && BkUpDSObject(heap, this, 0)) return kReplyFailed;
+        if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     }
     const uint32_t color = gPainting.color;
     Image image = gPainting.before;
@@ -247,11 +271,6 @@ uint32_t StdPixMap::Paint(const ActionRecord& record) {
         case kFillToolPart:
             Fill(image, at, color);
             break;
-        case kPickColorToolPart:
-            (gPainting.isStraight ? bgColor : fgColor) = image[size_t(at.v * kSide + at.h)];
-            if (!gPainting.isStraight) m_toolPart = gPainting.toolBefore;
-            oUpdate(this, 0);
-            return 0;
         default:
             return 0;
     }
@@ -286,9 +305,13 @@ uint32_t StdPixMap::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (action != kTrackAction || isForItself) return reply;
     const uint32_t rest = reply & ~uint32_t{kReplyTrackOn};
     if (record.partID == kContentPart) {
-        switch (m_toolPart) {
+        const bool picks = record.event.what == weMouseDown && record.event.input.modifiers & kMenuModifier &&
+                           !(m_toolPart == kSelectToolPart && IsSelected(record));
+        switch (picks && m_toolPart ? int32_t{kPickColorToolPart} : m_toolPart) {
             case 0:
                 return rest;
+            case kPickColorToolPart:
+                return rest | PickColor(record);
             case kSelectToolPart:
                 return rest | Select(record);
             case kTextToolPart:
@@ -302,5 +325,5 @@ uint32_t StdPixMap::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         gPainting.toolBefore = m_toolPart ? m_toolPart : int32_t{kPencilToolPart};
     m_toolPart = record.partID == kNoToolPart ? 0 : record.partID;
     oUpdate(this, 0);
-    return rest;
+    return record.event.input.modifiers & kDoubleClick ? rest | UseToolOnAll() : rest;
 }

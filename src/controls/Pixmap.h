@@ -31,7 +31,11 @@ private:
     MgErr StoreImage(const Image& image);
     void DrawSelection(const Part& area) const;
     uint32_t Paint(const ActionRecord& record);
+    uint32_t PickColor(const ActionRecord& record);
+    uint32_t UseToolOnAll();
     uint32_t Select(const ActionRecord& record);  // by the mouse
+    uint32_t SelectAll();
+    bool IsSelected(const ActionRecord& record) const;  // where the mouse is
     uint32_t BeginText(const ActionRecord& record);
     uint32_t TakeKey(const ActionRecord& record);  // for what is selected or written
     uint32_t Change(const Image& image);           // the user does

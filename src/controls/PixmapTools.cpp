@@ -118,6 +118,19 @@ void StdPixMap::DrawSelection(const Part& area) const {
     DFrameRect(&frame);
 }
 
+bool StdPixMap::IsSelected(const ActionRecord& record) const {
+    const Part* const area = FindPart(this, kContentPart);
+    const Rect place = gFloating.Place();
+    return area && gFloating.IsOf(this) && !gFloating.isText &&
+           DPtInRect(PackPoint(PixelAt(*area, record.where)), &place);
+}
+uint32_t StdPixMap::SelectAll() {
+    gFloating = {heap, uid, {}, {}, {0, 0, kSide, kSide}, {}, {}, {}, false, {}, false};
+    ReadImage(owner ? owner->DataPtr(this, 0) : nullptr, &gFloating.lifted);
+    gFloating.under = gFloating.lifted;
+    SetKeyFocus(heap, this, 0, nullptr);
+    return 0;
+}
 uint32_t StdPixMap::Select(const ActionRecord& record) {
     const int32_t event = record.event.what;
     Part* const area = FindPart(this, kContentPart);
@@ -125,20 +138,18 @@ uint32_t StdPixMap::Select(const ActionRecord& record) {
     const Point at = PixelAt(*area, record.where);
     if (event == weMouseDown) {
         const Rect place = gFloating.Place();
-        const bool isInside = gFloating.IsOf(this) && !gFloating.isText && at.v >= place.top && at.v < place.bottom &&
-                              at.h >= place.left && at.h < place.right;
-        if (!isInside) {
+        if (!IsSelected(record)) {
             gFloating = {heap, uid, {}, {}, Between(at, at), {}, at, at, false, {}, false};
             ReadImage(owner ? owner->DataPtr(this, 0) : nullptr, &gFloating.lifted);
             gFloating.under = gFloating.lifted;
         } else {
             if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
-            // The first move leaves white behind, or with Control what was there.
+            // The first move leaves the background behind, or with Control what was there.
             const bool copies = record.event.input.modifiers & kMenuModifier;
             if (copies) gFloating.under = gFloating.Composed();
             for (int32_t row = place.top; !gFloating.isMoved && !copies && row < place.bottom; row++)
                 for (int32_t column = place.left; column < place.right; column++)
-                    gFloating.under[size_t(row * kSide + column)] = 0xFFFFFF;
+                    gFloating.under[size_t(row * kSide + column)] = bgColor;
             gFloating.isMoved = true;
             gFloating.last = at;
         }
@@ -213,7 +224,7 @@ uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
     if (!gFloating.isMoved)
         for (int32_t row = place.top; row < place.bottom; row++)
             for (int32_t column = place.left; column < place.right; column++)
-                gFloating.under[size_t(row * kSide + column)] = 0xFFFFFF;
+                gFloating.under[size_t(row * kSide + column)] = bgColor;
     gFloating.isMoved = true;
     const Rect next = {int16_t(place.top + step.v), int16_t(place.left + step.h), int16_t(place.bottom + step.v),
                        int16_t(place.right + step.h)};

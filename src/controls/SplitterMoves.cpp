@@ -76,12 +76,11 @@ uint32_t SetSplitterSizing(Splitter* splitter, uint32_t sizing) {
     return kReplyLookChanged;
 }
 
-static constexpr int32_t kGlyphPart = 102;
 uint32_t SetSplitterLocked(Splitter* splitter, bool locked) {
     constexpr uint32_t kGlyphIsLocked = 0x1;
     if (locked == bool(splitter->splitterFlags & Splitter::kLocked)) return 0;
     splitter->splitterFlags ^= Splitter::kLocked;
-    if (Part* const glyph = FindPart(splitter, kGlyphPart))
+    if (Part* const glyph = FindPart(splitter, kSplitterBarPart))
         glyph->objFlags = locked ? glyph->objFlags | kGlyphIsLocked : glyph->objFlags & ~kGlyphIsLocked;
     SetHeapDocMod(splitter->heap, kLooksChanged);
     return kReplyLookChanged;
@@ -92,18 +91,23 @@ uint32_t SetSplitterLocked(Splitter* splitter, bool locked) {
 namespace {
 
 struct Drag {
-    uint32_t uid = 0;  // of the bar
+    uint32_t uid = 0;     // of the bar
+    int32_t grabbed = 0;  // how far from the bar's centre
     int32_t offset = 0;
     bool isDrawn = false;
 } gDrag;
 
 }  // namespace
 
+static int32_t BarCentre(const Splitter* splitter) {
+    const Rect bar = splitter->BarRect();
+    return splitter->IsVertical() ? (bar.left + bar.right) / 2 : (bar.top + bar.bottom) / 2;
+}
 static int32_t OffsetAt(const Splitter* splitter, Point where) {
     const Rect bar = splitter->BarRect();
     const bool isVertical = splitter->IsVertical();
     const int32_t first = isVertical ? bar.left : bar.top, last = isVertical ? bar.right : bar.bottom;
-    const int32_t centre = (first + last) / 2;
+    const int32_t centre = BarCentre(splitter);
     const auto least = [splitter](Splitter::Side side) {
         BasicObject* const child = splitter->Child(side);
         return child ? Along(splitter, PaneHierCalcSizeRestrictions(child, true).minimum) : 0;
@@ -111,7 +115,7 @@ static int32_t OffsetAt(const Splitter* splitter, Point where) {
     const Rect& all = splitter->bounds;
     const int32_t low = (isVertical ? all.left : all.top) + least(Splitter::kTopOrLeft) + centre - first,
                   high = (isVertical ? all.right : all.bottom) - least(Splitter::kBotOrRight) - (last - centre);
-    const int32_t mouse = Along(splitter, where);
+    const int32_t mouse = Along(splitter, where) - gDrag.grabbed;
     return (mouse < low ? low : std::min(mouse, high)) - centre;
 }
 
@@ -133,7 +137,7 @@ static void FlipOutline(Splitter* splitter) {
 
 uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
     const int32_t event = record.event.what;
-    if (event == weMouseDown) gDrag = {splitter->uid, 0, false};
+    if (event == weMouseDown) gDrag = {splitter->uid, Along(splitter, record.where) - BarCentre(splitter), 0, false};
     if (gDrag.uid != splitter->uid) return 0;
     const bool ends = event == weMouseUp || event == weAbortTrack;
     const int32_t offset = event == weAbortTrack ? 0 : OffsetAt(splitter, record.where);
@@ -156,7 +160,7 @@ static const PropRows gProperties(76, kRows);
 static uint32_t PositionProperty(Splitter* splitter, PropCall& call) {
     constexpr MgErr kNoRoom = 1358;
     Rect bar = {};
-    GetPartRect(splitter, kGlyphPart, &bar, 1);
+    GetPartRect(splitter, kSplitterBarPart, &bar, 1);
     if (DEmptyRect(&bar)) return call.Fail(kPropNoPart);
     const Rect panel = HeapExtension(splitter->heap)->pBounds;
     const int32_t now = splitter->IsVertical() ? bar.left - panel.left : bar.top - panel.top;
@@ -188,7 +192,7 @@ uint32_t Splitter::Property(PropCall& call) {
         case kColors:
         case kForeground:
         case kBackground:
-            return PartColorsProperty(this, kGlyphPart, 0, PropPair(id - kColors), call);
+            return PartColorsProperty(this, kSplitterBarPart, 0, PropPair(id - kColors), call);
         case kIsLocked:
             return call.IsRead() ? call.Give(bool(splitterFlags & kLocked)) : SetSplitterLocked(this, call.TakeBool());
         case kSizing: {

@@ -74,6 +74,7 @@ enum PartId : int32_t {
     kTextRingPart = 94,
     kTabImagesPart = 99,
     kGridPart = 100,
+    kSplitterBarPart = 102,
     kLegendVerticalBarPart = 103,  // of mixed-signal graphs, to the next but one
     kViewportPart = 104,
     kPlotSplitBarPart = 106,

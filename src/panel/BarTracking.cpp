@@ -31,7 +31,8 @@ void TurnWheelSideways(ActionRecord& record) {
     if (!record.scroll.horizontal) record.scroll = {0, -record.scroll.vertical};
 }
 int32_t PinBarValue(int64_t value, const BarState& at) {
-    return int32_t(std::clamp<int64_t>(value, std::min(0, at.value), std::max({0, at.total - at.visible, at.value})));
+    const int32_t last = at.isOpen ? INT32_MAX - at.visible : at.total - at.visible;
+    return int32_t(std::clamp<int64_t>(value, std::min(0, at.value), std::max({0, last, at.value})));
 }
 bool FollowScrollBar(Part* bar, const BarState& at, bool vertical, int32_t step, int32_t page,
                      const ActionRecord& record, int32_t* wanted) {

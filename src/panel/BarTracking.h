@@ -5,6 +5,7 @@
 
 struct BarState {
     int32_t value, visible, total;
+    bool isOpen = false;  // arrows, pages and the wheel go on behind the end
 };
 // How far an answer of TrackSBarEvent moves the bar. step: of an arrow; page: of the track.
 int32_t ScrollStep(int32_t code, const BarState& at, int32_t step, int32_t page);

@@ -70,31 +70,12 @@ MgErr ResizeObjFromRef(uint32_t control, int32_t* width, int32_t* height) {
     });
 }
 
-static int32_t DialogKindOf(const BasicObject* object) {
-    if (!ObjIsSystemControl(object)) return -1;
-    static constexpr struct {
-        int32_t heapClass, kind;
-    } kKinds[] = {{kListboxClass, 6},      {kListboxControlClass, 6}, {kStringClass, 1},     {kPathClass, 15},
-                  {kRingClass, 2},         {kTreeClass, 8},           {kTabControlClass, 9}, {kRadioButtonsClass, 16},
-                  {kTableControlClass, 7}, {kComboBoxClass, 17},      {kScrollbarClass, 18}, {kSplitterClass, 19},
-                  {kTernaryClass, 20}};
-    const int32_t heapClass = ObjClassId(object);
-    if (heapClass == kBooleanClass) {
-        const BooleanLook look = BooleanSystemLook(object);
-        return look == kSystemButton ? 10 : look == kSystemRadioButton ? 12 : 11;
-    }
-    if (heapClass == kSlideClass) return FindPart(object, kThumbFillPart) ? 5 : 4;
-    for (const auto& one : kKinds) {
-        if (one.heapClass == heapClass) return one.kind;
-    }
-    return object->IsKindOf(kNumericClass) ? (FindPart(object, kIncrementPart) ? 3 : 0) : -1;
-}
 MgErr IsDialogControlFromRef(uint32_t control, int32_t* kind) {
     if (!kind) return kErrBadArg;
     return CallOnUIThread([=]() -> MgErr {
         const BasicObject* const object = PanelObjectOf(control);
         if (!object) return kErrNotSupported;
-        *kind = DialogKindOf(object);
+        *kind = SystemControlKind(object);
         return kErrNone;
     });
 }

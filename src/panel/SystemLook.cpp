@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "QXManager/Images.h"
 #include "editor/osupport.h"
-#include "heapobjs/Cosmetic.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PartIds.h"
 #include "panel/PanelImages.h"
+#include "tables/Tree.h"
 
 using ImageNumbers = std::initializer_list<int32_t>;
 
@@ -38,20 +40,35 @@ static bool ShowsOnly(const BasicObject* object, int32_t partID, const ImageNumb
 static bool HasSystemArrows(const BasicObject* object) {
     return Shows(object, kIncrementPart, {622}) && Shows(object, kDecrementPart, {623});
 }
-static bool IsSystemSlide(const BasicObject* object) {
-    return (Shows(object, kThumbPart, {628, 629, 630, 631, 637, 639}) && Shows(object, kHousingPart, {640, 641})) ||
-           (Shows(object, kHousingPart, {656, 657}) && Shows(object, kThumbFillPart, {658, 659}));
+static bool HasSystemPointer(const BasicObject* slide) {
+    return Shows(slide, kThumbPart, {628, 629, 630, 631, 637, 639}) && Shows(slide, kHousingPart, {640, 641});
+}
+static bool IsSystemProgressBar(const BasicObject* slide) {
+    return Shows(slide, kHousingPart, {656, 657}) && Shows(slide, kThumbFillPart, {658, 659});
 }
 BooleanLook BooleanSystemLook(const BasicObject* boolean, int32_t exceptFor) {
     if (ShowsOnly(boolean, kButtonPart, {272, 273, 274, 275, 684}, exceptFor)) return kSystemButton;
     if (ShowsOnly(boolean, kButtonPart, {292, 293, 294, 295, 687, 688}, exceptFor)) return kSystemRadioButton;
     return ShowsOnly(boolean, kButtonPart, {296, 297, 298, 299, 685, 686}, exceptFor) ? kSystemCheckBox : kOwnLook;
 }
-static bool IsSystemNumeric(const BasicObject* object) {
+static bool IsSystemStepper(const BasicObject* object) {
     const int32_t text = FindPart(object, kRingTextPart) ? kRingTextPart : kNumberTextPart;
-    return (HasSystemArrows(object) && Shows(object, text, {239}) && Shows(object, kFramePart, {301})) ||
-           (ObjClassId(object) == kNumericClass &&
-            (Shows(object, kNumberTextPart, {301}) || Shows(object, kFramePart, {301})));
+    return HasSystemArrows(object) && Shows(object, text, {239}) && Shows(object, kFramePart, {301});
+}
+static bool IsSystemNumeric(const BasicObject* object) {
+    return IsSystemStepper(object) || (ObjClassId(object) == kNumericClass &&
+                                       (Shows(object, kNumberTextPart, {301}) || Shows(object, kFramePart, {301})));
+}
+static bool IsSystemTabControl(const BasicObject* object) {
+    constexpr uint32_t kDesktopLook = 3;
+    const Part* const tabs = FindPart(object, kTabPagePart);
+    const Cosmetic* const frame = tabs ? CosmeticPart(tabs, kFramePart) : nullptr;
+    return frame && IQueryProcImage(frame->image) == kDesktopLook;
+}
+static bool IsSystemSplitter(const BasicObject* object) {
+    constexpr int32_t kDesktopStyle = 2;
+    const Cosmetic* const bar = CosmeticPart(object, kSplitterBarPart);
+    return ObjIsKindOf(bar, kMultiCosmeticClass) && static_cast<const MultiCosmetic*>(bar)->index == kDesktopStyle;
 }
 static bool IsSystemCombo(const BasicObject* object) {
     return Shows(object, kFramePart, {302}) && Shows(object, kDropDownPart, {664});
@@ -69,7 +86,13 @@ bool ObjIsSystemControl(const BasicObject* object) {
             return (Shows(object, kFramePart, {302}) && HasSystemArrows(object)) ||
                    Shows(object, kContentPart, {277}) || IsSystemNumeric(object);
         case kSlideClass:
-            return IsSystemSlide(object);
+            return HasSystemPointer(object) || IsSystemProgressBar(object);
+        case kTabControlClass:
+            return IsSystemTabControl(object);
+        case kTreeClass:
+            return static_cast<const Tree*>(object)->treeFlags & Tree::kFixedExpanders;
+        case kSplitterClass:
+            return IsSystemSplitter(object);
         case kComboBoxClass:
             return IsSystemCombo(object);
         case kStringClass:
@@ -87,6 +110,27 @@ bool ObjIsSystemControl(const BasicObject* object) {
         default:
             return object->IsKindOf(kNumericClass) && IsSystemNumeric(object);
     }
+}
+
+int32_t SystemControlKind(const BasicObject* object) {
+    if (!ObjIsSystemControl(object)) return -1;
+    static constexpr struct {
+        int32_t heapClass, kind;
+    } kKinds[] = {{kNumericClass, 0},    {kStringClass, 1},         {kRingClass, 2},          {kSlideClass, 4},
+                  {kListboxClass, 6},    {kListboxControlClass, 6}, {kTableControlClass, 7},  {kTreeClass, 8},
+                  {kTabControlClass, 9}, {kPathClass, 15},          {kRadioButtonsClass, 16}, {kComboBoxClass, 17},
+                  {kScrollbarClass, 18}, {kSplitterClass, 19},      {kTernaryClass, 20}};
+    const int32_t heapClass = ObjClassId(object);
+    if (heapClass == kBooleanClass) {
+        const BooleanLook look = BooleanSystemLook(object);
+        return look == kSystemButton ? 10 : look == kSystemRadioButton ? 12 : 11;
+    }
+    if (object->IsKindOf(kNumericClass) && IsSystemStepper(object)) return 3;
+    if (heapClass == kSlideClass && !HasSystemPointer(object)) return 5;
+    for (const auto& one : kKinds) {
+        if (one.heapClass == heapClass) return one.kind;
+    }
+    return -1;
 }
 
 bool SwapControlIndicatorColors(BasicObject* object, bool toIndicator, int32_t partID, int32_t controlColor,

@@ -3,6 +3,7 @@
 #include "heapobjs/BasicObject.h"
 
 bool ObjIsSystemControl(const BasicObject* object);
+int32_t SystemControlKind(const BasicObject* object);  // see IsDialogControlFromRef; -1 for others
 enum BooleanLook { kOwnLook = 0, kSystemButton = 1, kSystemRadioButton = 2, kSystemCheckBox = 3 };
 // By the images of its button, of which one may be something else.
 BooleanLook BooleanSystemLook(const BasicObject* boolean, int32_t exceptFor = -1);

@@ -212,7 +212,7 @@ MgErr CompareConnectorPanes(const AppCall& call) {
         !target->Type()->IsFunction())
         return kNoConnectorPane;
     std::string why;
-    call.given.Give(1, DescribeFunctionIncompatibility(expected->Type(), target->Type(), &why));
+    call.given.Give(1, !DescribeFunctionIncompatibility(expected->Type(), target->Type(), &why));
     return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};
 }
 

@@ -27,7 +27,7 @@ public:
         kExpanders = 0x7,  // which ones, or none
         kLines = 0x10,
         kAllSelectable = 0x20,
-        kFixedExpanders = 0x40,
+        kFixedExpanders = 0x40,  // those of the desktop, as all of its look
         kParentsSelectable = 0x80,
         kAllChildOnly = 0x100,
         kDropsBetween = 0x200,  // near the upper edge of an item, and in its lower half

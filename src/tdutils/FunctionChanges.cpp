@@ -54,8 +54,8 @@ bool DescribeFunctionIncompatibility(const TDImpPtr& expected, const TDImpPtr& t
             continue;
         }
         const bool isOutput = FunctionEltHas(expected, i, kPtabOutput);
-        const bool mayDescend = isOutput ? other.IsUDClassInst() && type.IsUDClassInst()
-                                         : sameThralls && std::find(keys.begin(), keys.end(), i) != keys.end();
+        const bool mayDescend = isOutput ? sameThralls && std::find(keys.begin(), keys.end(), i) != keys.end()
+                                         : other.IsUDClassInst() && type.IsUDClassInst();
         if (type.CmpTD(other, kElement | (mayDescend ? kDescendants : 0)) & kDiffers)
             *text += ", terminal " + number + " has changed type";
     }

@@ -1,8 +1,10 @@
 #include "vi/TagDataTable.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "mgcore/DataBuffers.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
@@ -63,6 +65,11 @@ MgErr TagDataTable::Read(QXDataReader& reader, uint32_t attribute) {
                 QXDataReader of(reader.GetTypeMap(), &in, GetSwappingEndianizer());
                 GetVariantTDR().ReadData(of, &value, 1, &err);
                 if (!err) err = of.Status();
+                if (err) {  // say of a class that isn't there: the VI can do without
+                    DbgMsg(kDWarnInternal) << "The value of the tag \"" << name.c_str() << "\" cannot be read: " << err;
+                    delete std::exchange(value, nullptr);
+                    err = kErrNone;
+                }
             } else {
                 GetVariantTDR().ReadData(reader, &value, 1, &err);
             }

@@ -8,7 +8,9 @@
 #include "Fuzz.h"
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
+#include "archives/QXFileContainer.h"
 #include "archives/QXLibp.h"
+#include "archives/QXZip.h"
 #include "context/Contexts.h"
 #include "context/QXTarget.h"
 #include "editor/MenuFiles.h"
@@ -345,6 +347,9 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     EXPECT_EQ(0, whole.result);
     EXPECT_EQ(160u, whole.Get("QXSR", 0).size());
     EXPECT_NE("error 15", whole.Get("DTHP", 0)) << "also what is read last";
+    ZipExtracted opened;
+    ASSERT_EQ(0, ContainerExtractResourceFile(kInPackedLibrary, inside("tool.vi"), PathRef(), &opened));
+    EXPECT_EQ(0, RCloseFile(opened.file));
 }
 
 TEST_F(BIMGLoaderThreadTest, OlderPackedLibrariesTellWhatTheyExport) {

@@ -149,6 +149,35 @@ TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     EXPECT_EQ((std::vector<int32_t>{1, 4}), array->View().first);
 }
 
+TEST_F(ArrayThreadTest, BarsOfControlsGoOnBehindTheLastElement) {
+    AddArray(2, 2, 2);
+    Open();
+    const auto clickArrowDown = [this] {
+        ClickAt(50 + 2 * kWidth + 6, 10 + 2 * kHeight - 3);
+        return array->View().first[0];
+    };
+    for (const int32_t expected : {1, 2, 3}) EXPECT_EQ(expected, clickArrowDown());
+    array->objFlags |= kObjIndicator;
+    EXPECT_EQ(3, clickArrowDown());
+
+    array->SetFirstIndices({16, 0});  // the thumb follows the pointer all the way back
+    WindowsFixture::Pump();
+    const auto track = [this](int32_t event, int16_t y) {
+        const Point where = {y, 50 + 2 * kWidth + 6};
+        DoitPath path;
+        ActionRecord record;
+        EXPECT_EQ(kTrackAction, array->Mouse({kPressTool, where, 0}, path.First(), record));
+        record.event.what = event;
+        record.where = where;
+        array->Doit(path.First(), kTrackAction, record);
+        return array->View().first[0];
+    };
+    EXPECT_EQ(16, track(weMouseDown, 34));
+    EXPECT_EQ(8, track(weMouseMove, 30));
+    EXPECT_EQ(8, track(weMouseIdle, 30));
+    EXPECT_EQ(8, track(weMouseUp, 30));
+}
+
 TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     enum { kColumns = 0x6338C01, kRows, kIndices = 0x6338C04, kDimensions = 0x6338C08 };
     AddArray(2, 2, 2);

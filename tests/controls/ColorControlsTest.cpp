@@ -125,6 +125,7 @@ TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
     pixmap->type = StdPixMap::kMonochrome;
     AddSwatch(pixmap, kPencilToolPart, {0, 70, 10, 80});
     AddSwatch(pixmap, kFillToolPart, {12, 70, 22, 80});
+    AddSwatch(pixmap, kFilledRectangleToolPart, {24, 70, 34, 80});
     AddSwatch(pixmap, kContentPart, {0, 0, 64, 64});
     Open();
     EXPECT_EQ(0xFFFFFFu, At(11, 11));
@@ -143,6 +144,26 @@ TEST_F(ColorControlsThreadTest, APixmapIsPainted) {
     ClickAt(75, 17);
     ClickAt(40, 40);
     EXPECT_EQ(0xFF, (*value)[8]);
+
+    const auto press = [&](Point at, uint32_t modifiers) {
+        WEvent down = {};
+        down.what = weMouseDown;
+        down.window = window;
+        down.input.where = at;
+        down.input.character = 1;
+        down.input.modifiers = modifiers;
+        WEvent up = down;
+        up.what = weMouseUp;
+        PostEventToQueue(up, false);
+        WSendEvent(&down);
+        WindowsFixture::Pump();
+    };
+    press({29, 75}, kDoubleClick);  // the tool is used on all of it
+    EXPECT_EQ(0xFF, (*value)[8]);
+    EXPECT_EQ(0x80, (*value)[8 + 4]);
+    press({10, 10}, kMenuModifier);  // inside, where it is white
+    EXPECT_EQ(0xFFFFFFu, pixmap->fgColor);
+    EXPECT_EQ(0x80, (*value)[8 + 4]);
 }
 
 TEST_F(ColorControlsThreadTest, PaintingKeepsAnImageOfAnotherShape) {
@@ -174,6 +195,7 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
         AddControl<StdPixMap>(panel, kPixmapClass, MakeArrayTD(2, GetUInt8TDR()).Canonical(), {0, 0, 64, 90});
     pixmap->zoom = 2;
     pixmap->type = StdPixMap::kMonochrome;
+    pixmap->bgColor = 0xFFFFFF;
     AddSwatch(pixmap, kPencilToolPart, {0, 70, 10, 80});
     AddSwatch(pixmap, kSelectToolPart, {12, 70, 22, 80});
     AddSwatch(pixmap, kTextToolPart, {24, 70, 34, 80});

@@ -6,9 +6,14 @@
 
 #include "DebugCapture.h"
 #include "archives/OpenArchives.h"
+#include "archives/SpecialDirs.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
+#include "mgcore/PathRef.h"
+#include "qxrt/PseudoPaths.h"
+#include "vi/VI.h"
+#include "vi/VIFactory.h"
 
 namespace {
 
@@ -59,6 +64,23 @@ TEST_F(CleanupProcsTest, ArchivesStayOpenWhileTheProgramRunsThatWantsIt) {
     EXPECT_EQ(0, RTSetArchiveCache(1));
     CallCleanupProcs(top.get());
     EXPECT_FALSE(IsArchiveCaching());
+}
+
+TEST_F(CleanupProcsTest, AProgramLearnsWhereItsFileIs) {
+    const PathRef file("/lab/main.vi", PathRefFormatUnix());
+    const std::unique_ptr<VirtualInstrument> vi(
+        CreateVI(kStandardVI, LinkIdentity::InitFromPath(AutoPath(file), 0), nullptr));
+    VirtualInstrument* const before = std::exchange(top->Header()->vi, vi.get());
+    PathRef found;
+    EXPECT_EQ(0, FGetSpecialDir(kSpecialDirTopVI, &found));
+    EXPECT_EQ("/lab/main.vi", found.ToString());
+    const AutoPath stored(file);  // another program that reads it would find its own file
+    EXPECT_TRUE(PathToPseudoOrRelPath(stored, nullptr, 0, nullptr));
+    EXPECT_EQ("/lab/main.vi", PathRef(stored.Get()).ToString());
+    top->Header()->vi = before;
+    context.currentElement = nullptr;
+    EXPECT_EQ(0, FGetSpecialDir(kSpecialDirTopVI, &found));
+    EXPECT_FALSE(found.IsAPath());
 }
 
 TEST_F(CleanupProcsTest, AreCalledWhenTheTopOfTheCallersEnds) {

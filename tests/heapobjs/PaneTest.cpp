@@ -403,6 +403,7 @@ TEST_F(PaneWindowTest, TheBarFollowsTheMouseAsFarAsThePanesAllow) {
         Pump();
         return split.upright->BarRect().left;
     };
+    EXPECT_EQ(100, drag(103, 103)) << "a click doesn't move it";
     EXPECT_EQ(128, drag(102, 130));
     EXPECT_EQ(128, split.a->bounds.right);
     EXPECT_EQ(132, split.b->bounds.left);

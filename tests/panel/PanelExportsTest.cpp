@@ -3,7 +3,9 @@
 #include "actions/RunningPanel.h"
 #include "events/Above.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "panel/PanelImages.h"
 #include "qxrt/Controls.h"
+#include "tables/Tree.h"
 #include "vi/VIFactory.h"
 
 namespace {
@@ -32,6 +34,57 @@ TEST_F(PanelExportsThreadTest, ExternalCodeResizesControlsWithinTheirLimits) {
     EXPECT_EQ(-1, kind);
     EXPECT_EQ(1, IsDialogControlFromRef(ref, nullptr));
     EXPECT_EQ(53, GetObjSizeFromRef(0, &width, &height));
+}
+
+TEST_F(PanelExportsThreadTest, ExternalCodeLearnsWhatControlsLookLike) {
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    SuperCluster* const panel = MakeFullPanel(*vi);
+    const auto kindOf = [&](const BasicObject* control) {
+        int32_t kind = -2;
+        EXPECT_EQ(0, IsDialogControlFromRef(RefOfPanelObject(vi.get(), control->uid), &kind));
+        return kind;
+    };
+    constexpr Rect kPlace = {10, 10, 40, 60};
+    const struct {
+        int32_t heapClass, kind;
+        std::vector<std::pair<int16_t, int32_t>> images;  // of which part
+    } cases[] = {{kNumericClass, 0, {{kFramePart, 301}}},
+                 {kNumericClass, 3, {{2, 622}, {3, 623}, {10, 239}, {9, 301}}},
+                 {kRingClass, 3, {{2, 622}, {3, 623}, {12, 239}, {9, 301}}},
+                 {kRingClass, 2, {{28, 277}}},
+                 {kStringClass, 1, {{11, 302}}},
+                 {kPathClass, 15, {{9, 302}}},
+                 {kSlideClass, 4, {{23, 628}, {8, 640}, {31, 346}}},
+                 {kSlideClass, 5, {{8, 656}, {31, 658}}},
+                 {kListboxControlClass, 6, {{9, 300}}},
+                 {kTableControlClass, 7, {{9, 300}}},
+                 {kBooleanClass, 10, {{21, 272}}},
+                 {kBooleanClass, 11, {{21, 296}}},
+                 {kBooleanClass, 12, {{21, 292}}},
+                 {kRadioButtonsClass, 16, {{9, 303}}},
+                 {kComboBoxClass, 17, {{9, 302}, {79, 664}}},
+                 {kScrollbarClass, 18, {}},
+                 {kTernaryClass, 20, {}},
+                 {kStringClass, -1, {{11, 346}}}};
+    for (const auto& c : cases) {
+        auto* const control = AddToPane<DDO>(panel->GetPane(), c.heapClass, kPlace);
+        for (const auto& [part, image] : c.images)
+            AddPart<Cosmetic>(control, kCosmeticClass, part, kPlace)->image = GetPanelImage(image);
+        EXPECT_EQ(c.kind, kindOf(control)) << c.heapClass;
+    }
+    auto* const tree = AddToPane<Tree>(panel->GetPane(), kTreeClass, kPlace);
+    EXPECT_EQ(-1, kindOf(tree));
+    tree->treeFlags |= Tree::kFixedExpanders;
+    EXPECT_EQ(8, kindOf(tree));
+    auto* const tabs = AddToPane<DDO>(panel->GetPane(), kTabControlClass, kPlace);
+    auto* const row = AddPart<DDO>(tabs, kTabArrayClass, kTabPagePart, kPlace);
+    AddPart<Cosmetic>(row, kCosmeticClass, kFramePart, kPlace)->image = GetPanelImage(301);
+    EXPECT_EQ(9, kindOf(tabs));
+    auto* const splitter = AddToPane<Grouper>(panel->GetPane(), kSplitterClass, kPlace);
+    auto* const bar = AddPart<MultiCosmetic>(splitter, kMultiCosmeticClass, kSplitterBarPart, kPlace);
+    EXPECT_EQ(-1, kindOf(splitter));
+    bar->index = 2;
+    EXPECT_EQ(19, kindOf(splitter));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDFunction.h"
 #include "tdcore/Values.h"
 #include "tracing/DesktopTrace.h"
 #include "typedesc/TraceTypes.h"
@@ -157,6 +158,33 @@ TEST_F(AppContextMethodsTest, ProgramsMakeContexts) {
     EXPECT_EQ(0, options);
     WMainLoop(false);
     EXPECT_FALSE(QXContext::Find(context));
+}
+
+TEST_F(AppContextMethodsTest, ProgramsAskWhetherAVIFitsACall) {
+    const auto pane = [](uint32_t terminals) {
+        const TDImpPtr function = MakeEmptyFunctionTD();
+        for (uint32_t i = 0; i < terminals; i++) {
+            function.AppendEltTD(GetInt32TDR());
+            AppendFunctionPtabEntry(function, 0);
+        }
+        return function.Canonical();
+    };
+    QxVariant expected, target, *const given[] = {&expected, &target};
+    QXLocalValue why(GetStringTDR());
+    for (const uint32_t terminals : {2, 3}) {
+        EXPECT_EQ(0, expected.SetContents(static_cast<const void*>(nullptr), pane(2)));
+        EXPECT_EQ(0, target.SetContents(static_cast<const void*>(nullptr), pane(terminals)));
+        uint8_t fits = 2;
+        EXPECT_EQ(0, Call(2392, {{},
+                                 {GetBooleanTDR(), &fits},
+                                 {GetStringTDR(), why.data},
+                                 {GetVariantTDR(), const_cast<QxVariant**>(&given[0])},
+                                 {GetVariantTDR(), const_cast<QxVariant**>(&given[1])}}));
+        EXPECT_EQ(terminals == 2, fits);
+    }
+    std::string text;
+    EXPECT_EQ(0, why.GetString(&text));
+    EXPECT_EQ("The target function is incompatible, the number of terminals has changed", text);
 }
 
 TEST_F(AppContextMethodsTest, ProgramsKeepValuesWithAContext) {

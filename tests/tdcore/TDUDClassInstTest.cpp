@@ -3,7 +3,9 @@
 #include "TestClasses.h"
 #include "Texts.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDFunction.h"
 #include "tdcore/Values.h"
+#include "tdutils/FunctionChanges.h"
 
 namespace {
 
@@ -80,6 +82,29 @@ TEST(TDUDClassInst, ClassesCompareByAncestry) {
     EXPECT_EQ(2u, a.CmpTD(b, 0x2000));
     EXPECT_EQ(64u, b.CmpTD(a, 0x2000));
     EXPECT_EQ(0x100u, a.CmpTD(GetInt32TDR()));
+}
+
+// Methods that replace those of an ancestor take their own class.
+TEST(TDUDClassInst, OnlyInputsMayBeOfAnotherClass) {
+    StartTypes types;
+    TestClasses classes;
+    const auto pane = [](const TDImpPtr& input, const TDImpPtr& output, const TDImpPtr& other) {
+        const TDImpPtr function = MakeEmptyFunctionTD();
+        for (const TDImpPtr& type : {input, output, other}) {
+            function.AppendEltTD(type);
+            AppendFunctionPtabEntry(function, type.Get() == output.Get() ? uint32_t{kPtabOutput} : 0);
+        }
+        return function.Canonical();
+    };
+    const TDImpPtr &a = classes.A()->InstanceTD(), &b = classes.B()->InstanceTD();
+    std::string why;
+    EXPECT_TRUE(DescribeFunctionIncompatibility(pane(a, GetInt16TDR(), GetInt32TDR()),
+                                                pane(b, GetInt16TDR(), GetStringTDR()), &why));
+    EXPECT_EQ("The target function is incompatible, terminal 2 has changed type", why);
+    why.clear();
+    EXPECT_TRUE(DescribeFunctionIncompatibility(pane(GetInt16TDR(), a, GetInt32TDR()),
+                                                pane(GetInt16TDR(), b, GetInt32TDR()), &why));
+    EXPECT_EQ("The target function is incompatible, terminal 1 has changed type", why);
 }
 
 TEST(TDUDClassInst, ValuesHoldTheClassDefaultOrTheirOwn) {

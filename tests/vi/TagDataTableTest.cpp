@@ -53,6 +53,18 @@ TEST(TagDataTableTest, KeepsNamedValues) {
     EXPECT_EQ(3, Of(*read.All()[0].value));
     EXPECT_EQ(2, Of(*read.Find("b")->value));
 
+    // The size of the first value stands behind its name. One that can't be read doesn't take the others away.
+    uint8_t* const value = *saved.Get() + 4 + 4 + 1 + 4;
+    value[4] = value[5] = 0x7F;
+    read.Clear();
+    PersistTDData persist(nullptr, 0, kRunningVersion);
+    MemInputBuf in(*saved.Get(), size);
+    QXDataReader reader(&persist, &in, GetSwappingEndianizer());
+    EXPECT_EQ(0, read.Read(reader));
+    ASSERT_EQ(2u, read.All().size());
+    EXPECT_TRUE(read.All()[0].value->IsEmpty());
+    EXPECT_EQ(2, Of(*read.Find("b")->value));
+
     EXPECT_TRUE(tags.Delete("a"));
     EXPECT_FALSE(tags.Delete("a"));
     EXPECT_FALSE(tags.SetAttribute("a", 1));
