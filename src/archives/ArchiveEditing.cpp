@@ -294,6 +294,14 @@ MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type
     return Tell(err ? what : kNoMessage, err, message);
 }
 
+// Of a file that gets another name or archive: whether menus show it stays as it was.
+static MgErr AddAsItWas(uint32_t archive, ConstPStr name, const ArchivedFileInfo& info, uint32_t version,
+                        uint32_t entryFlags, UHandle contents) {
+    const uint32_t flags = (entryFlags & kShownFlag ? kArchiveShown : 0) | (entryFlags & kHelpFlag ? kHasHelp : 0);
+    return ArchiveAddMemoryFile(archive, contents, info.modDate, info.creationDate, name, info.type, version, nullptr,
+                                0, flags);
+}
+
 MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message) {
     if (!FIsAbsPath(source) || !FIsAbsPath(destination)) return Tell(kNotAbsolute, kErrBadArg, message);
     Parts from, to;
@@ -307,18 +315,18 @@ MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message
         return Tell(kExistsAlready, kErrDuplicatePath, message);
 
     ArchivedFileInfo info;
-    uint32_t version = 0;
+    uint32_t version = 0, flags = 0;
     UHandle contents = nullptr;
     {
         const OpenedArchive archive(from.archive, kOpenArchiveToRead);
         MgErr err = archive.Error();
         if (!err) err = GetADEntryInfo(archive.RefNum(), from.name, nullptr, nullptr, &version);
+        if (!err) err = GetADEntryFlags(archive.RefNum(), from.name, &flags);
         if (!err) err = GetADEntryFileInfo(archive.RefNum(), from.name, &info);
         if (!err) err = ArchiveExtractResourceHandle(archive.RefNum(), from.name, &contents);
         if (err) return Tell(kCannotExtract, err, message);
     }
-    MgErr err = ArchiveAddMemoryFile(target.RefNum(), contents, info.modDate, info.creationDate, to.name, info.type,
-                                     version, nullptr, 0, 0);
+    MgErr err = AddAsItWas(target.RefNum(), to.name, info, version, flags, contents);
     const MgErr closed = target.Close();
     if (!err) err = closed;
     if (!err && move) err = WriteArchiveNow(to.archive);  // before it goes elsewhere
@@ -375,18 +383,17 @@ MgErr RenameArchiveEntry(Path path, Path newPath) {
     OpenedArchive archive(parts.archive, kOpenArchiveToWrite);
     const uint32_t refNum = archive.RefNum();
     ArchivedFileInfo info;
-    uint32_t version = 0;
+    uint32_t version = 0, flags = 0;
     UHandle contents = nullptr;
     MgErr err = archive.Error();
     if (!err) err = GetADEntryInfo(refNum, parts.name, nullptr, nullptr, &version);
     if (err || PStrCmp(parts.name, newName) == 0) return err;
     if (!GetADEntryInfo(refNum, newName, nullptr, nullptr, nullptr)) return kErrDuplicatePath;
     err = GetADEntryFileInfo(refNum, parts.name, &info);
+    if (!err) err = GetADEntryFlags(refNum, parts.name, &flags);
     if (!err) err = ArchiveExtractResourceHandle(refNum, parts.name, &contents);
     // Stored before the old one goes: whatever fails, the archive holds the file.
-    if (!err)
-        err = ArchiveAddMemoryFile(refNum, contents, info.modDate, info.creationDate, newName, info.type, version,
-                                   nullptr, 0, 0);
+    if (!err) err = AddAsItWas(refNum, newName, info, version, flags, contents);
     if (!err && (err = ArchiveRemoveFile(refNum, parts.name))) ArchiveRemoveFile(refNum, newName);
     const MgErr closed = archive.Close();
     return err ? err : closed;

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
+#include <vector>
 
+#include "UDClass/UDClassLibrary.h"
 #include "archives/PseudoPaths.h"
 #include "dialogs/DialogPanel.h"
 #include "editor/Documents.h"
 #include "execsys/UIThreadCall.h"
+#include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
@@ -249,7 +252,23 @@ static bool FindHelpOfDialog(const VirtualInstrument& vi, OnlineHelp* help) {
     return LauncherURLOf(book, &help->url) || (hasTopic && FindPageOfBook(book, help));
 }
 
-bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help) {
+// A method that has no help of its own is explained by the nearest one that it takes the place of.
+static const VirtualInstrument& FindHelpOwner(const VirtualInstrument& vi) {
+    const UDClassLibrary* const owner = HasHelp(vi) ? nullptr : GetOwningClass(vi);
+    std::vector<const UDClassLibrary*> classes{owner};
+    for (size_t i = 0; owner && i < classes.size(); i++)
+        for (const UDClassLibrary* const parent : classes[i]->GetParents()) {
+            if (std::ranges::find(classes, parent) != classes.end()) continue;
+            classes.push_back(parent);
+            const LinkRef* const ref = parent->FindMemberVILinkRef(vi.GetMasterVI()->Identity().GetName());
+            const VirtualInstrument* const method = ref && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
+            if (method && HasHelp(*method)) return *method;
+        }
+    return vi;
+}
+
+bool FindOnlineHelp(const VirtualInstrument& user, OnlineHelp* help) {
+    const VirtualInstrument& vi = FindHelpOwner(user);
     const VISettingsRecord& its = vi.Settings();
     *help = {};
     if (vi.GetKind() == kDialogVI) return FindHelpOfDialog(vi, help);

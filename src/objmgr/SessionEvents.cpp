@@ -1,7 +1,7 @@
 // Events that libraries report of their sessions, on their way to the programs that have registered for them.
 //
 // The library's data are a cluster, whose first four fields all events have. Programs get the others, with strings of
-// their own in place of C texts and short strings.
+// their own in place of C texts and short strings, and values in place of their addresses.
 #include <cstring>
 
 #include "events/EventQueue.h"
@@ -22,11 +22,15 @@ constexpr uint32_t kStandardFields = 4, kOfLibrary = 0x40000000;
 bool IsForeignText(const TDImpPtr& type) {
     return type.TypeCode() == kTCCStr || type.TypeCode() == kTCPStr;
 }
+const TDImpPtr& TypeForPrograms(const TDImpPtr& type) {
+    if (IsForeignText(type)) return GetStringTDR();
+    return type.TypeCode() == kTCPtrTo ? GetEltTDRFromContainer(type) : type;
+}
 
 TDImpPtr ConvertedType(const TDRCluster& library) {
     const TDWMultiContainer cluster = MakeClusterTD();
     for (uint32_t i = kStandardFields; i < library->NumElts(); i++)
-        if (cluster.AppendEltTD(IsForeignText(library->EltAt(i)) ? GetStringTDR() : library->EltAt(i))) return {};
+        if (cluster.AppendEltTD(TypeForPrograms(library->EltAt(i)))) return {};
     return cluster.Canonical();
 }
 
@@ -44,9 +48,7 @@ public:
             const TDImpPtr& type = library->EltAt(i);
             const auto* const from = static_cast<const uint8_t*>(data) + library->EltOffset(i, nullptr);
             auto* const to = static_cast<uint8_t*>(m_value) + m_type.EltOffset(i - kStandardFields);
-            const MgErr err =
-                IsForeignText(type) ? CopyText(type, from, reinterpret_cast<LStrHandle*>(to)) : type.CopyData(from, to);
-            if (err) return err;
+            if (const MgErr err = CopyField(type, from, to)) return err;
         }
         return kErrNone;
     }
@@ -61,12 +63,15 @@ public:
     }
 
 private:
-    static MgErr CopyText(const TDImpPtr& type, const uint8_t* from, LStrHandle* to) {
-        const uint8_t* text;
-        std::memcpy(&text, from, sizeof text);
-        if (!text) return kErrNone;
-        return type.TypeCode() == kTCPStr ? SetText(to, TextOf(text + 1, text[0]))
-                                          : SetText(to, reinterpret_cast<const char*>(text));
+    static MgErr CopyField(const TDImpPtr& type, const uint8_t* from, uint8_t* to) {
+        if (!IsForeignText(type) && type.TypeCode() != kTCPtrTo) return type.CopyData(from, to);
+        const uint8_t* value;
+        std::memcpy(&value, from, sizeof value);
+        if (!value) return kErrNone;
+        auto* const text = reinterpret_cast<LStrHandle*>(to);
+        if (type.TypeCode() == kTCPStr) return SetText(text, TextOf(value + 1, value[0]));
+        if (type.TypeCode() == kTCCStr) return SetText(text, reinterpret_cast<const char*>(value));
+        return TypeForPrograms(type).CopyData(value, to);
     }
     const TDImpPtr m_type;
     void* m_value;

@@ -383,15 +383,15 @@ MgErr GMRegisterClassDefTree(GMRCClassDefinition* node) {
 // Events.
 
 static TDImpPtr FieldType(const GMEventField& field, const DSTM* types) {
-    constexpr uint32_t kIsIndex = 0x80000000, kIsOther = 0x60000000;
+    constexpr uint32_t kIsIndex = 0x80000000, kIsCText = 0x40000000, kIsShortText = 0x20000000;
     TDImpPtr type;
     if (field.type & kIsIndex) {
         if (types) type = types->Get(field.type & ~kIsIndex).type;
-    } else if (field.type == kTCCStr) {
+    } else if (field.type & kIsCText || field.type == kTCCStr) {
         type = TDImpPtr(new TDCStrImp);
-    } else if (field.type == kTCPStr) {
+    } else if (field.type & kIsShortText || field.type == kTCPStr) {
         type = TDImpPtr(new TDPStrImp);
-    } else if (!(field.type & kIsOther)) {
+    } else {
         type = MakeDefaultTDForTypeCode(static_cast<uint16_t>(field.type));
     }
     if (type && field.isArray) type = MakeArrayTD(1, type.Canonical());

@@ -74,19 +74,22 @@ Staggering PlanPlaces() {
 }
 
 // What a panel without saved bounds shows: all of its objects, in a window of good proportions that stays in its place.
-void FitGoldenRatio(const Rect& place, Rect* panel) {
+void FitGoldenRatio(const Rect& place, uint16_t frame, Rect* panel) {
     constexpr double kWider = 1.618, kHigher = 0.618;
+    constexpr int32_t kWithToolbar = 180;  // all of its buttons, beside the icon
     const auto grow = [](int32_t wanted, int32_t size, int32_t most) {
         return std::max(0, std::min(wanted - size, most - size));
     };
-    const int32_t width = RectWidth(panel), height = RectHeight(panel);
-    const int32_t wider = grow(int32_t(width + std::max(0.0, kWider * height - width)), width, RectWidth(&place));
-    panel->right = int16_t(panel->right + wider - wider / 2);
-    panel->left = int16_t(panel->left - wider / 2);
-    const int32_t higher =
-        grow(int32_t(height + std::max(0.0, kHigher * (width + wider) - height)), height, RectHeight(&place));
-    panel->bottom = int16_t(panel->bottom + higher - higher / 2);
-    panel->top = int16_t(panel->top - higher / 2);
+    Rect window = ContentToWindowRect(frame, *panel, true);
+    const int32_t width = RectWidth(&window), height = RectHeight(&window);
+    const int32_t least = frame & kFrameStatePanel ? kWithToolbar : 0;  // also beyond the place
+    const int32_t wider = std::max(least - width, grow(int32_t(kWider * height), width, RectWidth(&place)));
+    window.right = int16_t(window.right + wider - wider / 2);
+    window.left = int16_t(window.left - wider / 2);
+    const int32_t higher = grow(int32_t(kHigher * (width + wider)), height, RectHeight(&place));
+    window.bottom = int16_t(window.bottom + higher - higher / 2);
+    window.top = int16_t(window.top - higher / 2);
+    *panel = WindowToContentRect(frame, window, true);
 }
 
 // Where the window was before, or was saved; a program's place for its runs is that of the frame.
@@ -115,7 +118,7 @@ WindowPlan PlanWindow(const OHExtension& extension) {
         plan.place = StaggerWindowRect(true);
         extension.root->GetBounds(&panel);
         DInsetRect(&panel, -kMargin, -kMargin);
-        FitGoldenRatio(plan.place, &panel);
+        FitGoldenRatio(plan.place, extension.winFlags, &panel);
     } else {
         const Point corner = SavedCorner(extension);
         plan.place = {corner.v, corner.h, corner.v, corner.h};

@@ -7,6 +7,7 @@
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/VIToClassRefs.h"
 #include "context/Contexts.h"
+#include "help/OnlineHelp.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
@@ -17,6 +18,7 @@
 #include "panel/LoadInRunTime.h"
 #include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISettings.h"
 
 namespace {
 
@@ -259,6 +261,27 @@ TEST_F(UDClassLibraryTest, AMethodIsLikeTheOneThatItTakesThePlaceOf) {
         EXPECT_EQ(fits ? 0 : 16, FindLibraryError(*method->GetVI())) << name;
         EXPECT_EQ(!fits, bool(method->GetVI()->flags & viBadVILibrary)) << name;
     }
+}
+
+TEST_F(UDClassLibraryTest, AMethodWithoutHelpHasThatOfTheClassesAbove) {
+    SaveClass(folder, "Thing", {.methods = {{.name = "Eat.vi"}}});
+    SaveClass(folder, "Animal", {.parents = {"Thing.qxclass"}, .methods = {{.name = "Eat.vi"}}});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}, .methods = {{.name = "Eat.vi"}}});
+    folder.Write("page.html", "");
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog);
+    const UDClassLibrary* const animal = dog->GetParents()[0];
+    const auto eat = [](const UDClassLibrary* its) { return its->FindMemberVILinkRef("Eat.vi")->GetRefee()->GetVI(); };
+    OnlineHelp help;
+    EXPECT_FALSE(FindOnlineHelp(*eat(dog), &help));
+    PathRef page = P(folder / "page.html");
+    EXPECT_EQ(0, SetHelpPath(*eat(animal->GetParents()[0]), &page));
+    ASSERT_TRUE(FindOnlineHelp(*eat(dog), &help));
+    EXPECT_EQ(page.ToString(), help.document.ToString());
+    eat(animal)->Settings().helpFlagB = 1;
+    *eat(animal)->Settings().helpDocument.Var() = LongText("http://animals").Release();
+    ASSERT_TRUE(FindOnlineHelp(*eat(dog), &help));
+    EXPECT_EQ("http://animals", help.url) << "the nearest counts";
 }
 
 // What a program was compiled for must be what the class has now.

@@ -119,6 +119,9 @@ TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {
     AddNow("two", "2");
     const auto in = [this](const char* name) { return P(m_folder / name); };
     PathRef one = in("a.vpk/one"), two = in("a.vpk/two"), three = in("a.vpk/three"), out = in("new/out");
+    uint32_t archive = Open(kOpenArchiveToWrite), flags = 0;
+    EXPECT_EQ(0, SetADEntryFlags(archive, ShortText("one"), kShownFlag, 0));
+    EXPECT_EQ(0, CloseArchive(archive, 0));
     EXPECT_EQ(10, RenameArchiveEntry(&one, &two));
     EXPECT_EQ(0, RenameArchiveEntry(&one, &one));
     EXPECT_EQ(7, RenameArchiveEntry(&three, &one));
@@ -126,6 +129,10 @@ TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {
     EXPECT_EQ(0, MoveOrCopyArchiveEntry(&one, &three, true));
     EXPECT_EQ("two three ", Names());
     EXPECT_EQ("1", Stored("three"));
+    archive = Open(kOpenArchiveToRead);
+    EXPECT_EQ(0, GetADEntryFlags(archive, ShortText("three"), &flags));
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    EXPECT_EQ(kShownFlag, flags);
 
     EXPECT_EQ(0, MoveOrCopyArchiveEntry(&three, &out, true));  // into a folder that isn't there yet
     EXPECT_EQ("1", m_folder.Read("new/out"));

@@ -30,6 +30,7 @@ protected:
         const double values[] = {0, 5, 5, 10};
         ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 4));
         Show();
+        XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 319, 239);  // keys go on from where it is
     }
     void TearDown() override {
         ShutDownQXMenuMgr();

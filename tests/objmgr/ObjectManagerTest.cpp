@@ -8,7 +8,9 @@
 #include "events/EventQueue.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
+#include "tdcore/TDOther.h"
 #include "tdcore/TDQXObjOMId.h"
+#include "typedesc/DSTM.h"
 
 namespace {
 
@@ -85,9 +87,14 @@ TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
     EXPECT_EQ(0, GetThThreadService()->Acquire());
     EXPECT_EQ(0, GetOccurrenceManagerService()->Acquire());
     Define("Cam");
-    const GMEventField fields[] = {{3, 0, nullptr}, {3, 0, nullptr},    {3, 0, nullptr},
-                                   {3, 0, nullptr}, {0x34, 0, nullptr}, {3, 0, nullptr}};
-    ASSERT_EQ(0, GMAddRCGenEventInfo(21, "Camera", "Cam", 6, fields, nullptr, 7));
+    DSTM types;
+    uint32_t index;
+    ASSERT_EQ(0, types.AddTD(MakePtrToTD(GetInt32TDR()), 0, &index));
+    constexpr uint32_t kCText = 0x40000000, kShortText = 0x20000000, kIndex = 0x80000000;
+    const GMEventField fields[] = {{3, 0, nullptr},      {3, 0, nullptr},          {3, 0, nullptr},
+                                   {3, 0, nullptr},      {0x34, 0, nullptr},       {3, 0, nullptr},
+                                   {kCText, 0, nullptr}, {kShortText, 0, nullptr}, {kIndex | index, 0, nullptr}};
+    ASSERT_EQ(0, GMAddRCGenEventInfo(21, "Camera", "Cam", 9, fields, &types, 7));
     const TDImpPtr type = Type("Cam");
     RefObject* refnum = Named("front", type);
     ASSERT_EQ(0, Open(type, &refnum));
@@ -96,21 +103,29 @@ TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
     const EventRegistration registration[] = {{queue, {21, 0x40000007, 0, reinterpret_cast<uint64_t>(refnum)}, true}};
     ASSERT_EQ(0, ChangeEventRegistrations(registration));
 
+    const int32_t distance = 70;
     const struct {
         int32_t standard[4];
         const char* text;
         int32_t number;
-    } data = {{}, "moved", 5};
+        const char *direction, *unit;
+        const int32_t* distance;
+    } data = {{}, "moved", 5, "up", "\2mm", &distance};
     EXPECT_EQ(0, OMEventFired(SessionOf(refnum), LongText("Camera").Var(), LongText("Cam").Var(), 7, &data));
     const EventD* const event = FindEventQueue(queue)->Look(true).data;
     ASSERT_NE(nullptr, event);
     struct Received {
         LStrHandle text;
         int32_t number;
+        LStrHandle direction, unit;
+        int32_t distance;
     };
     const auto* const received = *reinterpret_cast<Received* const*>(event + 1);
     EXPECT_EQ("moved", StrOf(received->text));
     EXPECT_EQ(5, received->number);
+    EXPECT_EQ("up", StrOf(received->direction));
+    EXPECT_EQ("mm", StrOf(received->unit));
+    EXPECT_EQ(70, received->distance);
     FindEventQueue(queue)->Done();
 
     // What it reported last is forgotten with the session.

@@ -6,6 +6,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/WindowAreas.h"
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "vi/VIFactory.h"
@@ -96,6 +97,16 @@ TEST_F(PanelOpeningTest, AWindowGoesWithItsPanel) {
     vi.reset();
     Pump();
     EXPECT_FALSE(WIsWindow(window));
+}
+
+TEST_F(PanelOpeningTest, ANewWindowHasRoomForItsButtons) {
+    const auto vi = MakeVI();
+    vi->windowFlags = kFrameMenuBar | kFrameStatePanel | kFrameIconPane;
+    HeapExtension(vi->GetFPHeap())->pBounds = {};
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Rect toolbar;
+    ASSERT_TRUE(GetStatePanelRect(vi->GetFPHeap(), &toolbar));
+    EXPECT_GE(RectWidth(&toolbar), 140);
 }
 
 // Whatever sizes a file says.

@@ -110,8 +110,10 @@ private:
         const char* text = reinterpret_cast<const char*>(m_reader.Data() + offset);
         return {text, strnlen(text, left < most ? left : most)};
     }
+    // The idle tasks of all processors have the same id; newer kernels add the processor to their name: "swapper/2".
     uint32_t ThreadAt(uint32_t nameOffset, uint32_t idOffset) const {
-        return Text(nameOffset, 16) == "swapper" ? IdleThreadId(Cpu()) : Field<uint32_t>(idOffset);
+        const std::string name = Text(nameOffset, 16);
+        return name == "swapper" || name.starts_with("swapper/") ? IdleThreadId(Cpu()) : Field<uint32_t>(idOffset);
     }
     void Dump() const;
 

@@ -128,7 +128,7 @@ TEST_F(EventGeneratorTest, MergesTheProcessorsByTime) {
     Trace(0, Page(1000,
                   Record(10, Switch("work", 7, true, "other", 8)) + Record(20, Switch("other", 8, true, "work", 7))) +
                  Page(5000, Record(0, Own(7, 300, "0123456789"))));
-    Trace(1, Page(1030, Record(0, Own(9, 301, "")) + Record(0, Switch("work", 9, false, "swapper", 0))));
+    Trace(1, Page(1030, Record(0, Own(9, 301, "")) + Record(0, Switch("work", 9, false, "swapper/1", 0))));
     EXPECT_EQ((std::vector<std::string>{
                   "6@1010 8()0",
                   "1286@1010 7()0",
