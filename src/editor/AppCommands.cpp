@@ -157,12 +157,12 @@ void ToggleCompletion(ObjectHeap* heap) {
 constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794, kHelpForVIItem = 799;
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
-    UndoRedo(HeapGetVI(heap), mode);
+    UndoRedo(VIToUndo(heap, mode), mode);
 }
 template <UndoMode mode>
 bool CanTakeBack(ObjectHeap* heap) {
     std::string name;
-    const VirtualInstrument* const vi = heap ? HeapGetVI(heap) : nullptr;
+    const VirtualInstrument* const vi = heap ? VIToUndo(heap, mode) : nullptr;
     return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
 }
 
@@ -280,7 +280,8 @@ static void NameItems(ObjectHeap* heap, BaseMenu* bar) {
         if (const size_t place = name.find("%p"); place != name.npos)
             name.replace(place, 2,
                          vi && vi->GetKind() == kHierarchyVI ? BuildVIWindowTitle(*vi) : GetAppIndString(kThisVI, 1));
-        else if (vi && (number == kUndoItem ? GetUndoItemName(vi, &step) : GetRedoItemName(vi, &step)))
+        else if (vi && (number == kUndoItem ? GetUndoItemName(VIToUndo(heap, kUndo), &step)
+                                            : GetRedoItemName(VIToUndo(heap, kRedo), &step)))
             name += ' ' + step;
         MenuGetItem(menu, position)->SetName(AsPStr(name));
     }

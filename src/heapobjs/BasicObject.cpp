@@ -21,6 +21,7 @@
 #include "tdcore/TDImpPtr.h"
 #include "typedesc/ITypeDesc.h"
 #include "typedesc/ObjectClasses.h"
+#include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -262,6 +263,7 @@ void DisposeHeapWithData(ObjectHeap* heap) {
         object->DisposeAll();
         object->DisposeFieldData();
     });
+    ForgetUndo(heap);  // also what began while they went
     DisposeObjHeap(heap);
 }
 

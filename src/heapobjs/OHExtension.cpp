@@ -12,7 +12,6 @@
 #include "saveload/LoadFormat.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
-#include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -124,7 +123,6 @@ BasicObject* OHExtension::Create() {
 }
 MgErr OHExtension::Dispose(int32_t) {
     if (GetTrackedObj() && GetTrackedObj()->heap == heap) SetTrackedObj(nullptr);
-    ForgetUndo(heap);
     if (volatileFields && volatileFields->window.mWind) WDestroy(volatileFields->window.mWind);
     delete std::exchange(volatileFields, nullptr);
     return kErrNone;

@@ -229,7 +229,8 @@ std::string CProjectDataItem::GetItemPath() const {
     for (const CProjectDataItem* item = this; item && !m_document->IsRoot(item); item = item->m_parent) {
         const std::string& name = item->m_name;
         const bool unique = !item->m_parent || item->m_parent->IsNameUnique(*item);
-        const bool readsAsOther = name.ends_with('\\') || name.find("@Label") != name.npos;  // in the short form
+        const bool readsAsOther =
+            name.empty() || name.ends_with('\\') || name.find("@Label") != name.npos;  // in the short form
         path.insert(0, "/" + MakePathStep(name, unique && !readsAsOther ? nullptr : &item->m_type));
     }
     return path.empty() ? "/" : path;

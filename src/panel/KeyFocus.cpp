@@ -275,6 +275,13 @@ BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {
     }
     return focus;
 }
+bool HasNewText(const ObjectHeap* heap) {
+    const BasicObject* const focus = FindKeyNavigationOwner(heap);
+    const OHExtension* const extension = focus ? HeapExtension(focus->heap) : nullptr;
+    const BasicObject* const text = extension ? extension->editObject : nullptr;
+    return ObjIsKindOf(text, kLabelClass) && text->objFlags & kTextHasChanged;
+}
+
 // These keys scroll, or step as the wheel does where nothing can scroll.
 static bool IsScrollKey(uint16_t key) {
     return key >= 76 && key <= 79;

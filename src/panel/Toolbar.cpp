@@ -8,7 +8,6 @@
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/DataSpace.h"
-#include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/ExplainVI.h"
@@ -42,14 +41,6 @@ enum class Look : uint8_t { kMissing, kReady, kOn, kGrey, kBroken };
 bool CanPause(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
     return vi.GetInstrState() & viDebugCapable && space && space->Header()->nHiliteTableEntries > 1;
-}
-
-// A text that has been typed, maybe in a subpanel, and that the program doesn't have yet.
-bool HasNewText(const ObjectHeap* heap) {
-    const BasicObject* const focus = FindKeyNavigationOwner(heap);
-    const OHExtension* const extension = focus ? HeapExtension(focus->heap) : nullptr;
-    const BasicObject* const text = extension ? extension->editObject : nullptr;
-    return ObjIsKindOf(text, kLabelClass) && text->objFlags & kTextHasChanged;
 }
 
 bool HidesFreeRun() {

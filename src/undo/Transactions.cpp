@@ -99,9 +99,9 @@ MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name
         return kErrBadArg;
     }
     if (!VIUndoEnabled(vi)) return kErrNone;
-    const bool isTracking = WIsTracking();
+    const uint64_t tracking = WTrackingNumber();
     if (const UndoHistory* const history = HistoryOf(vi); history && history->open) {
-        const bool goesOn = isTracking && history->open->isWithinTracking && history->open->action == undoAction;
+        const bool goesOn = tracking && history->open->tracking == tracking && history->open->action == undoAction;
         if (goesOn && mode == kSingle) return kErrNone;
         EndTransaction(vi);
     }
@@ -118,10 +118,12 @@ MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name
         DbgMsg(kDPrintf) << "BeginTransaction undoAct out of range";
         undoAction = kUnnamed;
     }
+    static uint64_t begun;
     history->open.emplace();
+    history->open->number = ++begun;
     history->open->action = undoAction;
     history->open->group = history->group;
-    history->open->isWithinTracking = isTracking;
+    history->open->tracking = tracking;
     if (name) history->open->name = PStrToStdString(name);
     return kErrNone;
 }
@@ -232,21 +234,45 @@ static bool NameOfStep(const UndoHistory* history, UndoMode mode, std::string* n
     return true;
 }
 bool GetUndoItemName(const VirtualInstrument* vi, std::string* name) {
+    constexpr int32_t kTyping = 11;
     const UndoHistory* const history = HistoryOf(vi);
-    if (!history || !history->open || history->open->IsEmpty()) return NameOfStep(history, kUndo, name);
-    *name = NameOf(*history->open);
+    if (HasNewText(vi->GetFPHeap()))
+        *name = NameOfUndoAction(kTyping);
+    else if (history && history->open && !history->open->IsEmpty())
+        *name = NameOf(*history->open);
+    else
+        return NameOfStep(history, kUndo, name);
     return true;
 }
 bool GetRedoItemName(const VirtualInstrument* vi, std::string* name) {
     return !CurTransactionHasChanges(vi) && NameOfStep(HistoryOf(vi), kRedo, name);
 }
 
+VirtualInstrument* VIToUndo(ObjectHeap* panel, UndoMode mode) {
+    ObjectHeap* const top = HeapGetTop(panel);
+    if (mode == kUndo && HasNewText(top)) return HeapGetVI(FindKeyNavigationOwner(top)->heap);
+    const ObjectHeap* found = top;
+    uint64_t number = 0;
+    for (const auto& [heap, history] : Histories()) {
+        const bool isOpen = history.open && !history.open->IsEmpty();
+        const std::deque<Transaction>& some = mode == kUndo ? history.done : history.undone;
+        if (HeapGetTop(const_cast<ObjectHeap*>(heap)) != top || (isOpen ? mode == kRedo : some.empty())) continue;
+        const uint64_t its = isOpen ? history.open->number : some.back().number;
+        if (number && (mode == kUndo ? its < number : its > number)) continue;
+        found = heap;
+        number = its;
+    }
+    return HeapGetVI(found);
+}
+
 // What is undone last is redone first, so a group is taken over from its end.
 MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
     if (ObjectHeap* const panel = vi->GetFPHeap()) {
         const KeptHeap kept(panel);
+        const bool isTyped = mode == kUndo && HasNewText(panel);
         FinishKeyFocusEdit(panel);
         if (!kept.Get()) return kErrBadArg;
+        if (isTyped && !CurTransactionHasChanges(vi)) return kErrNone;  // it was no value, and the old one shows again
     }
     EndTransaction(vi);
     UndoHistory* const history = HistoryOf(vi);

@@ -6,6 +6,7 @@ void WStartTracking(WindHandle window, bool modeless);  // null: in the window t
 void WAbortTracking();                                  // the next event says so
 WindHandle WTrackingWindow();                           // null: nothing is tracked
 bool WIsTracking();
+uint64_t WTrackingNumber();  // each one has its own; 0 for none
 
 // While the user is asked something: the question gets the mouse, and its controls may track it. Whoever had it before
 // is told afterwards that he has lost it.

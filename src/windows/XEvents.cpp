@@ -190,6 +190,7 @@ namespace {
 struct Tracking {
     WindHandle window = nullptr;  // null: nothing is tracked
     bool isModeless = false;
+    uint64_t number = 0;
     enum { kRuns, kAbortRequested, kAborted } state = kRuns;
     std::deque<WEvent> kept;  // were sent to the window by other code
 } gTracking;
@@ -266,6 +267,9 @@ WindHandle WTrackingWindow() {
 bool WIsTracking() {
     return gTracking.window && gTracking.state == Tracking::kRuns;
 }
+uint64_t WTrackingNumber() {
+    return WIsTracking() ? gTracking.number : 0;
+}
 bool TrackerHasEvents() {
     return !gTracking.kept.empty();
 }
@@ -286,9 +290,11 @@ void WStartTracking(WindHandle window, bool modeless) {
     }
     if ((*window)->disposing)
         DbgMsg(kDWarnInternal) << "Trying to start tracking loop on a window that's being destroyed.";
+    static uint64_t begun;
     gTracking = {};
     gTracking.window = window;
     gTracking.isModeless = modeless;
+    gTracking.number = ++begun;
     FlushQueuedEvents(IsClick, 0);
 }
 void WStartTrack(uint32_t modeless) {

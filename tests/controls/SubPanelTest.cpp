@@ -63,6 +63,13 @@ protected:
         return static_cast<StdString*>(static_cast<FPDCO*>(root->ddoList->At(0))->ddo);
     }
 
+    void ChooseCommand(uint32_t command) const {  // in the window's menu
+        WEvent event = {};
+        event.what = weMenuSelect;
+        event.window = window;
+        MenuEventOf(event).command = command;
+        EXPECT_EQ(1, WSendEvent(&event));
+    }
     int DarkPixels() const {  // in the subpanel
         int dark = 0;
         for (int y = 23; y < 87; y++)
@@ -144,17 +151,43 @@ TEST_F(SubPanelThreadTest, TheEditMenuWorksOnItsTexts) {
     Type("ab");
     Key(XK_Home, ShiftMask);
     const auto choose = [&](uint32_t command) {
-        WEvent event = {};
-        event.what = weMenuSelect;
-        event.window = window;
-        MenuEventOf(event).command = command;
-        EXPECT_EQ(1, WSendEvent(&event));
+        ChooseCommand(command);
         return StrOf(static_cast<Label*>(FindPart(StringOf(*other), kTextPart))->GetText());
     };
     constexpr uint32_t kCut = 667, kPaste = 669;
     EXPECT_EQ("", choose(kCut));
     EXPECT_EQ("ab", choose(kPaste));
     EXPECT_EQ("abab", choose(kPaste));
+}
+
+TEST_F(SubPanelThreadTest, UndoFollowsTheUserThroughThePanelsOfAWindow) {
+    const Rect place = {2, 20, 18, 70};
+    auto* const outer = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
+    AddText(outer, kTextPart, place);
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    const auto texts = [&] { return TextIn(outer) + '|' + TextIn(StringOf(*other)); };
+    constexpr uint32_t kUndoCommand = 665, kRedoCommand = 666;
+    ClickAt(40, 10);
+    Type("x");
+    ChooseCommand(kUndoCommand);
+    EXPECT_EQ("|", texts()) << "nothing was done before this text";
+    ChooseCommand(kRedoCommand);
+    EXPECT_EQ("x|", texts());
+    ClickAt(60, 40);
+    Type("a");
+    ClickAt(40, 10);
+    Type("y");
+    ClickAt(60, 40);
+    Type("b");
+    for (const char* const expected : {"xy|a", "x|a", "x|", "|"}) {
+        ChooseCommand(kUndoCommand);
+        EXPECT_EQ(expected, texts());
+    }
+    for (const char* const expected : {"x|", "x|a", "xy|a", "xy|ab"}) {
+        ChooseCommand(kRedoCommand);
+        EXPECT_EQ(expected, texts());
+    }
 }
 
 TEST_F(SubPanelThreadTest, ItsPanelHearsOfClicksBesideItsControls) {

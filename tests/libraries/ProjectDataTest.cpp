@@ -203,7 +203,8 @@ TEST_F(ProjectDataTest, PathsAndIDsFindElements) {
     EXPECT_EQ("/a\\/b/it's", single->GetItemPath());
     EXPECT_EQ("/a\\/b/Item[@Label='a.vi' and @Type='Text']", other->GetItemPath());
     const Item slash = Add(Add(folder, "Folder", "end\\"), "VI", "b\\/c"), label = Add(root, "VI", "x@Label'y'");
-    for (const Item& item : {root, folder, vi, other, single, slash, label}) {
+    const Item nameless = Add(folder, "VI", "");
+    for (const Item& item : {root, folder, vi, other, single, slash, label, nameless}) {
         EXPECT_EQ(item.get(), document->FindItemByPath(item->GetItemPath()));
         EXPECT_EQ(item.get(), document->FindItemByID(item->GetID()));
     }

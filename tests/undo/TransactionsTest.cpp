@@ -1,9 +1,11 @@
 #include "undo/Transactions.h"
 
 #include "AppTexts.h"
+#include "controls/Boolean.h"
 #include "editor/AppCommands.h"
 #include "editor/AppMenusPriv.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "menus/BaseMenu.h"
 #include "menus/MenuItems.h"
 #include "menus/Menus.h"
@@ -81,6 +83,28 @@ TEST_F(UndoThreadTest, AGroupIsOneStepAndAFailedActionNone) {
     EXPECT_EQ(1, Value(control)) << "from before the first change";
     EXPECT_EQ(0, UndoRedo(vi.get(), kRedo)) << "what was undone can still be redone";
     EXPECT_EQ(3, Value(control));
+}
+
+TEST_F(UndoThreadTest, EachClickIsAStepOfItsOwn) {
+    DDO* buttons[2];
+    for (const int16_t i : {0, 1}) {
+        const Rect place = {70, int16_t(10 + 40 * i), 90, int16_t(40 + 40 * i)};
+        buttons[i] = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
+        AddPart<MultiCosmetic>(buttons[i], kMultiCosmeticClass, kButtonPart, place);
+    }
+    const auto isOn = [&](int i) { return *static_cast<uint8_t*>(buttons[i]->owner->DataPtr(buttons[i], 0)) != 0; };
+    Open();
+    for (const int x : {25, 65, 25}) ClickAt(x, 80);
+    EXPECT_FALSE(isOn(0));
+    EXPECT_TRUE(isOn(1));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_TRUE(isOn(0));
+    EXPECT_TRUE(isOn(1));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_TRUE(isOn(0));
+    EXPECT_FALSE(isOn(1));
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_FALSE(isOn(0));
 }
 
 TEST_F(UndoThreadTest, OnlyTheLastStepsAreKept) {
