@@ -246,9 +246,10 @@ static bool TakesPath(const CProjectItem& item, const PathRef& path) {
     return path.Depth() && !item.IsAutoPopulatingFolder() && !item.IsInsideAutoPopulatingFolder();
 }
 
-// All that can be made; the first error.
+// All that can be made; the first error, with which the program gets no references.
 static MgErr AddItems(const ItemMethodCall& call) {
     const QXGuidType type = GetItemTypeFromName(call.given.Text(2));
+    if (QXGuidEqual(type, *QXGuidNull())) return kErrBadArg;
     const AutoCloseOperation closing;
     const std::shared_ptr<CProjectItem*> parent = call.item.GetLife();
     std::vector<std::shared_ptr<CProjectItem*>> lives;  // whoever hears of the next one may remove these
@@ -262,8 +263,7 @@ static MgErr AddItems(const ItemMethodCall& call) {
     std::vector<CProjectItem*> made;
     for (const std::shared_ptr<CProjectItem*>& life : lives)
         if (*life) made.push_back(*life);
-    const MgErr err = call.GiveItems(0, made);
-    return result ? result : err;
+    return result ? result : call.GiveItems(0, made);
 }
 
 // What is in memory of the project's files closes, unless somebody needs it.

@@ -189,6 +189,12 @@ static bool ProvidersAllowAdd(CProjectItem& parent, const QXGuidType& type, cons
     widePath.Attach(NewWideStr(path), true);
     return !validator->ValidateNewItem(wideName.Get(), type, wrapper.Get(), widePath.Get());
 }
+// As they, or the item's library, have recorded it since the item was wanted.
+static MgErr WhyRefused(CProjectServerSite* site) {
+    uint32_t why = 0;
+    if (site) site->GetRecordedError(&why);
+    return why ? static_cast<MgErr>(why) : MgErr{kErrBadArg};
+}
 
 MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedName, const PathRef& path,
                             CProjectItem** out, InsertAt place, CProjectItem* reference) {
@@ -197,7 +203,9 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
     const bool hasPath = path.IsAPath() && path.Depth();
     const std::string name = wantedName.empty() && hasPath ? path.ElementName() : wantedName;
     const std::string url = hasPath ? path.ToString(PathRefFormatDisplay()) : std::string();
-    if (!m_element || !ProvidersAllowAdd(*this, type, name, url)) return kErrBadArg;
+    CProjectServerSite* const projectSite = GetServerSite();
+    if (projectSite) projectSite->RecordError(kErrNone);
+    if (!m_element || !ProvidersAllowAdd(*this, type, name, url)) return WhyRefused(projectSite);
 
     // A file that something depended on is one of the project's own now.
     CProject::Wanted wanted;
@@ -234,10 +242,9 @@ MgErr CProjectItem::AddItem(const QXGuidType& type, const std::string& wantedNam
     const std::shared_ptr<CProjectItem*> life = item->m_life;
     // Whoever heard of it may have removed this one.
     if (item->m_parent && !item->m_project->IsLoading() && !IsListedWhereItStands(*item)) {
-        uint32_t why = 0;  // as its library says
-        if (CProjectServerSite* const site = item->GetServerSite()) site->GetRecordedError(&why);
+        const MgErr why = WhyRefused(item->GetServerSite());
         item->DeleteItem();
-        return why ? static_cast<MgErr>(why) : MgErr{kErrBadArg};
+        return why;
     }
     {
         const ProjectChangeBatch batch;

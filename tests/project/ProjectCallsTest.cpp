@@ -695,4 +695,33 @@ TEST_F(ProjectCallsTest, PropertiesReferToOtherItems) {
     EXPECT_EQ(0u, read(machine, kGetOfItem)) << "the item has gone";
 }
 
+// With an error the program gets no references, which would keep the project open.
+TEST_F(ProjectCallsTest, ProgramsLearnWhyItemsCannotBeMade) {
+    constexpr uint32_t kAddItems = 0x35B53831;
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");
+    ASSERT_TRUE(project);
+    const QXGuidType id = project->GetGUID();
+    const uint32_t machine = NewItemRefnum(*application, project->FindDescendantByName("My Computer"));
+    project->EndCreation();
+    const struct {
+        std::vector<std::string> names;
+        const char* type;
+        MgErr err;
+    } kCases[] = {{{"One", "Two", "One"}, "Folder", 56001}, {{"x.vi"}, "VI", 56004}, {{"x"}, "Foldr", kErrBadArg}};
+    for (const auto& [names, type, err] : kCases) {
+        QXLocalArray made(kTCUInt32), given(kTCString);
+        EXPECT_EQ(0, given.SetArraySize(static_cast<int32_t>(names.size())));
+        for (size_t i = 0; i < names.size(); i++) given.Element(static_cast<int32_t>(i)).SetString(names[i]);
+        QXLocalValue typeName(GetStringTDR());
+        EXPECT_EQ(0, typeName.SetString(type));
+        EXPECT_EQ(err, Do(machine, kAddItems,
+                          {{made.type, made.data}, {given.type, given.data}, {typeName.type, typeName.data}}));
+    }
+    EXPECT_TRUE(project->FindDescendantByName("Two"));
+    EXPECT_FALSE(project->FindDescendantByName("x"));
+    ReleaseServerRef(machine);
+    PumpThrice();
+    EXPECT_FALSE(FindProjectItemByGUID(id));
+}
+
 }  // namespace
