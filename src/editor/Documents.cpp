@@ -58,6 +58,13 @@ MgErr OpenVIDocument(const PathRef& path, uint64_t context, uint16_t mode) {
     return OpenInstrument(context, path, nullptr, flags);
 }
 
+enum Text : int32_t { kNobodyOpensIt = 12, kNothingToOpen = 15 };
+MgErr TellNobodyOpens(Text why, const PathRef& path, uint16_t mode) {
+    constexpr int32_t kTexts = 15000;
+    if (!(mode & kOnlyOfferDocument)) PathMessageAlertStd(kTexts, why, path, true, {}, {}, 1);
+    return kErrNotSupported;
+}
+
 MgErr OpenArchiveDocument(const PathRef& archive, uint64_t context, uint16_t mode) {
     uint32_t file = 0;
     if (const MgErr err = ROpenFile(AutoPath(archive), 1, &file, nullptr, nullptr)) {
@@ -65,7 +72,8 @@ MgErr OpenArchiveDocument(const PathRef& archive, uint64_t context, uint16_t mod
         return err;
     }
     RCloseFile(file);
-    return OpenTopLevelVIs(archive, context, mode);
+    const MgErr err = OpenTopLevelVIs(archive, context, mode);
+    return err == kErrNotFound ? TellNobodyOpens(kNothingToOpen, archive, mode) : err;
 }
 
 class DocumentHandler : public FileTypeHandler {
@@ -82,10 +90,7 @@ private:
 
 // Programs may take what the engine doesn't know.
 MgErr OfferToPrograms(const PathRef& path, uint64_t, uint16_t mode) {
-    constexpr int32_t kTexts = 15000, kNobodyOpensIt = 12;
-    if (OpenDocumentApplicationEvent(AutoPath(path))) return kErrNone;
-    if (!(mode & kOnlyOfferDocument)) PathMessageAlertStd(kTexts, kNobodyOpensIt, path, true, {}, {}, 1);
-    return kErrNotSupported;
+    return OpenDocumentApplicationEvent(AutoPath(path)) ? MgErr{kErrNone} : TellNobodyOpens(kNobodyOpensIt, path, mode);
 }
 
 void RegisterDocuments() {

@@ -9,6 +9,7 @@
 #include "context/AppState.h"
 #include "context/ContextService.h"
 #include "context/UserProcTimer.h"
+#include "editor/CloseNews.h"
 #include "editor/PlugIns.h"
 #include "events/EventRecords.h"
 #include "execsys/CleanupProcs.h"
@@ -33,7 +34,6 @@ struct {
 
 std::atomic<bool> gWasAsked{false};  // the programs have had their say: the next request doesn't ask them again
 std::atomic<bool> gEndsWithLastPanel{false};
-std::atomic<uint32_t> gNewsNumber;  // of the news that programs are handling
 
 std::vector<MagicCookie> ToldInstead() {
     const std::lock_guard hold(gNotifications.mutex);
@@ -70,50 +70,12 @@ bool AskPrograms() {
     return OccurEvent(event);
 }
 
-// The news has been handled by all, or nobody cares.
-void GoOnAfterNews(uint64_t number, uint64_t keep, uint64_t, uint64_t) {
-    if (number != gNewsNumber) return;
-    gNewsNumber++;
-    QuitApplication(false, true, keep != 0);
-}
-// Each program has an event of its own, or shares it. The last one that goes lets the application end.
-class CloseNews final : public Event {
-public:
-    struct End {
-        const uint32_t number;
-        const bool keep;
-        ~End() {
-            if (number == gNewsNumber)
-                PostUserProcEvent(GoOnAfterNews, number, keep, 0, 0, false, nullptr, LoopKind::kRoot);
-        }
-    };
-    CloseNews(const AppCloseD& record, std::shared_ptr<End> end) : m_record(record), m_end(std::move(end)) {}
-    EventD& Data() override { return m_record; }
-    EventPtr Copy() const override { return std::make_shared<CloseNews>(m_record, m_end); }
-    int32_t Slot() const override { return AppCloseD::kSlot; }
-
-private:
-    AppCloseD m_record;
-    const std::shared_ptr<End> m_end;
-};
-// Who hasn't begun with it in time never will. Who has may have much to save.
-constexpr uint32_t kMostMs = 10000;
-void EndPatience(uint64_t number, uint64_t keep, uint64_t, uint64_t) {
-    if (number != gNewsNumber) return;
-    if (!IsEventHandled(kAppInstanceCloseEvent) || PostUserProcAfterDelay(kMostMs, EndPatience, number, keep))
-        GoOnAfterNews(number, keep, 0, 0);
-}
+// The last one to be told counts.
 bool TellPrograms(bool keep) {
-    if (!IsEventRegistered(kApplication, kAppInstanceCloseEvent)) return false;
-    const uint32_t number = ++gNewsNumber;
-    const auto event = std::make_shared<CloseNews>(CloseRecord(kAppInstanceCloseEvent, keep),
-                                                   std::make_shared<CloseNews::End>(number, keep));
-    if (!OccurEvent(event)) {
-        gNewsNumber++;
-        return false;
-    }
-    PostUserProcAfterDelay(kMostMs, EndPatience, number, keep);
-    return true;
+    static uint32_t last = 0;
+    return TellProgramsOfClose(CloseRecord(kAppInstanceCloseEvent, keep), [keep, number = ++last] {
+        if (number == last) QuitApplication(false, true, keep);
+    });
 }
 
 bool HasOpenPanel() {

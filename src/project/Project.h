@@ -221,6 +221,7 @@ private:
     void PurgeUnclaimedPersistentIDs();
     MgErr InitializeEmpty();
     void TraceCloseProject() const;
+    void TellPrograms();
     void DoInternalClose(const CloseOptions& options);
     static void ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final);
     void FlushLibraryItemUpdates();
@@ -254,6 +255,7 @@ private:
     std::unique_ptr<ProjectLocalSettings> m_localSettings;
     int32_t m_workers = 0;
     bool m_closesAfterWork = false;
+    bool m_programsKnow = false;  // that it closes
     std::unique_ptr<CloseOptions> m_postponedClose;
     struct ItemContext {
         QXGuidType target;  // null: the project's own

@@ -7,6 +7,7 @@
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/QXContext.h"
+#include "editor/CloseNews.h"
 #include "events/EventRecords.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkObj.h"
@@ -23,6 +24,11 @@
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
+
+static CProject* FindOpenProject(const QXGuidType& id) {
+    CProjectItem* const item = FindProjectItemByGUID(id);
+    return item && item->IsProject() ? item->GetProject() : nullptr;
+}
 
 // Who holds it.
 
@@ -92,7 +98,10 @@ void CProject::CloseIfIdle() {
     }
     const std::unique_ptr<CloseOptions> postponed = std::move(m_postponedClose);
     if (postponed && (!postponed->onlyIfIdle || MayClose())) return DoInternalClose(*postponed);
-    if (!MayClose()) return;
+    if (!MayClose()) {
+        m_programsKnow = false;
+        return;
+    }
     if (!m_linkObj) return RemoveProject();
     CloseOptions options;
     options.unlink = options.onlyIfIdle = true;
@@ -101,8 +110,7 @@ void CProject::CloseIfIdle() {
 void CProject::CloseIfIdleLater() const {
     const auto close = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         const std::unique_ptr<QXGuidType> id(reinterpret_cast<QXGuidType*>(address));
-        CProjectItem* const item = FindProjectItemByGUID(*id);
-        if (item && item->IsProject()) item->GetProject()->CloseIfIdle();
+        if (CProject* const project = FindOpenProject(*id)) project->CloseIfIdle();
     };
     auto* const id = new QXGuidType(m_guid);
     if (PostUserProcEvent(close, reinterpret_cast<uintptr_t>(id), 0, 0, 0)) delete id;
@@ -135,8 +143,7 @@ public:
 
 private:
     void CarryOut(EventD&) override {
-        CProjectItem* const project = FindProjectItemByGUID(m_project);
-        if (project && project->IsProject()) project->GetProject()->Close(m_options);
+        if (CProject* const project = FindOpenProject(m_project)) project->Close(m_options);
     }
     void Refuse(EventD&) override {}
     const QXGuidType m_project;
@@ -216,14 +223,12 @@ void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfI
     const uint64_t both[] = {low, high};
     QXGuidType id;
     memcpy(&id, both, sizeof id);
-    CProjectItem* const item = FindProjectItemByGUID(id);
-    if (!item || !item->IsProject()) return;
-    CProject& project = *item->GetProject();
+    CProject* const project = FindOpenProject(id);
     CloseOptions options;
     options.unlink = true;
     options.final = final;
     options.onlyIfIdle = onlyIfIdle;
-    if (!onlyIfIdle || project.MayClose()) project.DoInternalClose(options);
+    if (project && (!onlyIfIdle || project->MayClose())) project->DoInternalClose(options);
 }
 
 void CProject::TraceCloseProject() const {
@@ -233,8 +238,30 @@ void CProject::TraceCloseProject() const {
                        library.c_str(), m_isDefault);
 }
 
+// Those that handle the end of their application work on the project until they have done so.
+void CProject::TellPrograms() {
+    if (!TestProjectFlags(kProjectStandsAlone) || GetAppQuitState()) return;
+    std::vector<QXContext*> contexts;
+    GetAllContextsForProject(&contexts);
+    std::vector<uint32_t> applications;
+    for (const QXContext* const context : contexts)
+        applications.push_back(QXContextGetThisAppRefnum(context->GetNumber()));
+    BeginWork();
+    for (const uint32_t application : applications) {
+        AppCloseD record(MakeEventD(EventSource(), kAppInstanceCloseEvent), 0);
+        record.ref = application;
+        BeginWork();
+        const auto goOn = [id = m_guid] {
+            if (CProject* const project = FindOpenProject(id)) project->EndWork();
+        };
+        if (!TellProgramsOfClose(record, goOn)) EndWork();
+    }
+    EndWork();
+}
+
 // All that is in its own contexts closes with it. Programs that don't end keep theirs.
 void CProject::DoInternalClose(const CloseOptions& options) {
+    if (m_workers <= 0 && !std::exchange(m_programsKnow, true)) TellPrograms();
     if (m_workers > 0) {
         m_closesAfterWork = true;
         m_postponedClose = std::make_unique<CloseOptions>(options);

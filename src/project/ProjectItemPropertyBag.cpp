@@ -302,7 +302,7 @@ private:
     const CProjectDataItem::Ref m_element;
 };
 
-// Of a library's file or of what is in it. Bytes come out as they were.
+// Of a library's file or of what is in it. Bytes come out as they went in; documents have them as flat variants.
 class CRTLibraryPropertyBag : public CProjectItemPropertyBag {
 public:
     using CProjectItemPropertyBag::CProjectItemPropertyBag;
@@ -323,6 +323,14 @@ public:
         std::string bytes;
         if (TryMgErr([&] { return BytesFromProperty(property, &bytes); })) return kHResultFail;
         return GiveBytes(bytes, size, out);
+    }
+    HResult SetBinaryProperty(const wchar_t* name, uint32_t size, const uint8_t* bytes, uint32_t saved) override {
+        if (size && !bytes) return kHResultNullPointer;
+        std::string property;
+        if (TryMgErr([&] { return PropertyFromBytes({reinterpret_cast<const char*>(bytes), size}, &property); }))
+            return kHResultFail;
+        return CProjectItemPropertyBag::SetBinaryProperty(name, static_cast<uint32_t>(property.size()),
+                                                          reinterpret_cast<const uint8_t*>(property.data()), saved);
     }
 };
 

@@ -142,7 +142,10 @@ public:
         auto* const own = static_cast<SinglePointNode*>(node->instance);
         return With(own, failed, [&] { return DataOf(node)->helper->Write(value); });
     }
-    bool GetErrorText(const VariableNode*, MgErr error, std::string*) override { return error != kErrNone; }
+    bool GetErrorText(const VariableNode* node, MgErr error, std::string* text) override {
+        *text = *node->info->url;
+        return error != kErrNone;
+    }
     bool FirstProcedureQuery() const override { return true; }
     MagicCookie GetNewDataNotificationOccurrence(const VariableNode*) override {
         DbgMsg(kDWarn)

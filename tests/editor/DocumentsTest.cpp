@@ -6,6 +6,8 @@
 #include "../mgcore/ResFiles.h"
 #include "../panel/EventPanel.h"
 #include "DebugCapture.h"
+#include "archives/ArchiveEditing.h"
+#include "archives/OpenArchives.h"
 #include "context/Contexts.h"
 #include "debugger/ErrorTools.h"
 #include "editor/AppCommands.h"
@@ -14,6 +16,7 @@
 #include "editor/RecentFiles.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
 
 namespace {
 
@@ -64,22 +67,31 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
 }
 
 TEST_F(DocumentsThreadTest, TheUserHearsOnceOfARecentFileThatDoesNotOpen) {
+    EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+    EXPECT_EQ(0, GetArchiveService()->Acquire());
     SetExtensionLists(HandleOf(std::string("\1\0\0\0QXARvpk\0\0\0\0\0", 16)), nullptr);
     gDebugSwitches.unattended = 1;  // alerts go to the log
     const auto isAlert = [](const DebugCapture::Message& message) {
         return message.text.find("Should not be putting up") != message.text.npos;
     };
-    for (const char* const kind : {"tdx", "vpk"}) {  // nobody knows it; a damaged archive
-        const std::string name = testing::TempDir() + "/notes." + kind;
+    for (const char* const file : {"notes.tdx", "damaged.vpk", "empty.vpk"}) {  // nobody knows the first kind
+        const std::string name = testing::TempDir() + "/" + file;
+        const PathRef path(name, PathRefFormatUnix());
         std::ofstream(name) << "1 2 3";
+        if (file == std::string("empty.vpk")) {
+            EXPECT_EQ(0, CreateArchive(AutoPath(path), true));
+            EXPECT_EQ(kErrNotSupported, OpenDocument(path, 0, kOnlyOfferDocument)) << "it is there";
+        }
         GetRecentFiles(kRecentFiles).Clear();
-        GetRecentFiles(kRecentFiles).Add(PathRef(name, PathRefFormatUnix()));
+        GetRecentFiles(kRecentFiles).Add(path);
         const DebugCapture log;
         EXPECT_EQ(1, DoAppMenuCommand(kRecentFilesMenu, 1, 0, nullptr));
-        EXPECT_EQ(1, std::ranges::count_if(log.Messages(), isAlert)) << kind;
+        EXPECT_EQ(1, std::ranges::count_if(log.Messages(), isAlert)) << file;
         EXPECT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size()) << "it is there, still";
     }
     gDebugSwitches.unattended = 0;
+    GetArchiveService()->Release();
+    GetResourceManagerService()->Release();
     DisposeExtensionLists();
     GetRecentFiles(kRecentFiles).Clear();
     EndProgram();

@@ -210,6 +210,31 @@ TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
     DestroyEventQueue(queue);
 }
 
+// Not those of other applications.
+TEST_F(ProjectFrameworkThreadTest, ClosesOnceItsProgramsHaveHandledThat) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    const uint32_t its = QXContextGetThisAppRefnum(project->GetContext()->GetNumber());
+    uint32_t queues[2] = {};
+    for (uint32_t& queue : queues) {
+        ASSERT_EQ(AllocEventQueue(0, &queue), kErrNone);
+        const uint32_t application = &queue == queues ? its : QXContextGetThisAppRefnum(0);
+        const EventRegistration closing{queue, InterfaceEvent(EventSource{}, kAppInstanceCloseEvent), true,
+                                        application};
+        ASSERT_EQ(ChangeEventRegistrations({&closing, 1}), kErrNone);
+    }
+    project->StartNormalLifetimeManagement();
+    project->EndCreation();
+    PumpThrice();
+    EXPECT_FALSE(FindEventQueue(queues[1])->Look(false).data);
+    ASSERT_TRUE(FindEventQueue(queues[0])->Look(true).data);
+    EXPECT_EQ(CProject::All().size(), 1u);
+    FindEventQueue(queues[0])->Done();
+    PumpThrice();
+    EXPECT_TRUE(CProject::All().empty());
+    for (const uint32_t queue : queues) DestroyEventQueue(queue);
+}
+
 // Its module adds a face of its own to that of the engine.
 TEST_F(ProjectFrameworkThreadTest, LearnsTheContextOfAMachineFromItsModule) {
     struct Machine : IqxTargetItemUI {

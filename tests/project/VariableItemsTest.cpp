@@ -202,7 +202,7 @@ TEST_F(VariableItemsTest, NewOnesGetNamesAndVariables) {
     EXPECT_EQ(MakeUniqueChildName(*machine, "T", kItemTypeTargetFolder, &name), kHResultFail);
 }
 
-TEST_F(VariableItemsTest, DatabasesHaveNamesFromFolders) {
+TEST_F(VariableItemsTest, LibrariesHaveTheirDatabaseAndWhatIsWrittenToThem) {
     const std::pair<const char*, const char*> kNames[] = {{"/usr/local/qx/data", "DB__usr_local_qx_data"},
                                                           {"\\\\srv\\qx\\data\\", "DB__srv_qx_data"},
                                                           {"a", "a__"},
@@ -216,6 +216,14 @@ TEST_F(VariableItemsTest, DatabasesHaveNamesFromFolders) {
     wchar_t* text = nullptr;
     EXPECT_EQ(properties->GetStringProperty(L"Alarm Database Computer", &text), kHResultOK);
     EXPECT_EQ(TakeWideStr(text), "localhost");
+
+    const uint8_t written[] = {0, 7, 255};
+    EXPECT_EQ(properties->SetBinaryProperty(L"Bytes", sizeof written, written, 1), kHResultOK);
+    uint32_t size = 0;
+    uint8_t* bytes = nullptr;
+    EXPECT_EQ(properties->GetBinaryProperty(L"Bytes", &size, &bytes), kHResultOK);
+    EXPECT_EQ(std::vector<uint8_t>(bytes, bytes + size), std::vector<uint8_t>(written, std::end(written)));
+    std::free(bytes);
 }
 
 // Whole, also with a property of each type; what the destination has stays, unless told otherwise.
