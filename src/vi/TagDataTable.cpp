@@ -1,6 +1,7 @@
 #include "vi/TagDataTable.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
@@ -24,6 +25,7 @@ MgErr TagDataTable::Set(const std::string& name, const QxVariant& value, const u
             if (const MgErr err = old ? previous->Copy(old->value.get()) : previous->SetToVoid()) return err;
         if (old) {
             old->value = std::move(copy);
+            old->readErr = kErrNone;
             if (attribute) old->attribute = *attribute;
         } else {
             m_tags.push_back({name, attribute ? *attribute : 0, std::move(copy)});
@@ -67,8 +69,10 @@ MgErr TagDataTable::Read(QXDataReader& reader, uint32_t attribute) {
                 GetVariantTDR().ReadData(reader, &value, 1, &err);
             }
             const std::unique_ptr<QxVariant> own(value);
-            if (!err) err = Set(name, own ? *own : QxVariant(), &attribute);
+            const MgErr readErr = hasSize ? std::exchange(err, kErrNone) : MgErr{kErrNone};
+            if (!err) err = Set(name, own && !readErr ? *own : QxVariant(), &attribute);
             if (err) return err;
+            const_cast<Tag*>(Find(name))->readErr = readErr;
         }
         return reader.Status();
     });

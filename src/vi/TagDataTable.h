@@ -17,6 +17,7 @@ public:
         std::string name;
         uint32_t attribute = 0;
         std::unique_ptr<QxVariant> value;
+        MgErr readErr = 0;  // of a value in the file that can't be read here; it is void then
     };
     const std::vector<Tag>& All() const { return m_tags; }  // in the order of their making
     const Tag* Find(const std::string& name) const;
