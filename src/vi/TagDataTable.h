@@ -1,4 +1,4 @@
-// Named values that programs keep with a VI, each with a word of attributes. They are saved with it.
+// Named values that programs keep with a VI, each with a word of attributes: 1 for those that are saved with it.
 #pragma once
 #include <memory>
 #include <string>
@@ -29,7 +29,8 @@ public:
     void Clear() { m_tags.clear(); }
 
     // As saved. What is read joins what is there.
-    MgErr Read(QXDataReader& reader, uint32_t attribute = 0);
+    MgErr Read(QXDataReader& reader);
+    MgErr ReadTag(QXDataReader& reader);
     MgErr Write(QXDataWriter& writer) const;
 
 private:
