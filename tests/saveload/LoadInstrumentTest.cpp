@@ -18,6 +18,7 @@
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
+#include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
 #include "saveload/LoadScope.h"
@@ -247,6 +248,39 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     Add(folder / "a.vi", FourCC("VITS"), 0, BytesOf(saved.Get()));
     Load("a.vi", 1574);
     Load("none.vi", 7);
+}
+
+// An application may ask for it.
+TEST_F(LoadInstrumentThreadTest, ProgramsOfEarlierVersionsRunWhenTheyMay) {
+    const auto age = [](const std::string& path, uint8_t major) {
+        uint32_t file = 0;
+        PathRef ref = P(path);
+        UHandle record = nullptr;
+        ASSERT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
+        ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+        EXPECT_EQ(0, RRemove(record, file));
+        (*record)[0] = major;
+        (*record)[1] = 0;
+        EXPECT_EQ(0, RAdd(record, file, FourCC("QXSR"), 0, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+    };
+    for (const uint8_t major : {0x17, 0x18, 0x19, 0x20, 0x21}) {
+        const std::string name = std::to_string(major) + ".vi", callee = "of" + name;
+        SaveVI<TellsItsNumber>(folder, name.c_str(), major, callee.c_str(), 0, true);
+        SaveVI<TellsItsNumber>(folder, callee.c_str(), 2, nullptr, 0, true);
+        age(folder / name, major);
+        age(folder / callee, major);
+        Load(name.c_str(), 1126);
+        EnableBackwardCompatibleLoad(1);
+        VirtualInstrument* const vi = Load(name.c_str());
+        EnableBackwardCompatibleLoad(0);
+        ASSERT_TRUE(vi) << name;
+        EXPECT_TRUE(FindVIByIdentity(Id(callee.c_str())));
+        RunUntilIdle(*vi);
+        EXPECT_EQ(major, gFound);
+        EXPECT_EQ(0, LoadPanelHeap(*vi));
+        EXPECT_TRUE(vi->GetFPHeap());
+    }
 }
 
 TEST_F(LoadInstrumentThreadTest, TagsThatCannotBeReadKeepNoVIFromLoading) {
