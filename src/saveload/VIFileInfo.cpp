@@ -136,7 +136,6 @@ MgErr ReadVIHiddenLibrary(Path path, UHandle* text) {
 }
 
 static MgErr ReadDocumentation(const VIFile& file, const VIDocumentation& out) {
-    uint32_t flag = 0;
     MgErr err = file.error;
     if (!err) err = GetTitle(file, out.title);
     if (!err) err = file.GetText("STRG", out.description);
@@ -144,8 +143,9 @@ static MgErr ReadDocumentation(const VIFile& file, const VIDocumentation& out) {
     if (!err) err = file.GetText("HLPT", out.helpTag);
     if (!err) err = file.GetText("HLPW", out.helpText);
     if (!err && out.helpFlag) {
-        err = file.GetWord("HLPU", 0, &flag);
-        *out.helpFlag = flag;
+        UHandle mark;
+        err = file.Get("HLPU", &mark);
+        *out.helpFlag = mark && (DSGetHandleSize(mark) < 4 || GetSwappingEndianizer()->Get32(*mark));
     }
     return err;
 }
