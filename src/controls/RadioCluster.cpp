@@ -44,11 +44,16 @@ int32_t RadioCluster::PressedIndex(const void* value) const {
 static uint8_t gShown, gOther;
 static const BasicObject* gOperated;
 
+// Damaged panels have other controls among them.
+static bool IsButton(const BasicObject* element) {
+    return ObjGetTDR(element).IsBoolean();
+}
+
 void* RadioCluster::DataPtr(BasicObject* button, int32_t mode) {
     void* const value = DDO::DataPtr(this, mode);
     if (!value || !button || button == this) return value;
     const int32_t index = IndexOf(button);
-    if (index < 0) return nullptr;
+    if (index < 0 || !IsButton(button)) return nullptr;
     if (button == gOperated) return &gShown;
     constexpr int32_t kDefault = 1, kAsSaved = 6;
     uint8_t& cell = mode == kDefault || mode == kAsSaved ? gOther : gShown;
@@ -66,6 +71,7 @@ uint32_t RadioCluster::DisplayVal(const void* old, const void* value, int32_t fo
     return isSame && !gPanelState.displayUnchanged ? 0 : StdCluster::DisplayVal(old, value, form);
 }
 uint32_t RadioCluster::ShowElement(DDO* button, int32_t index, const void* old, const void* value, int32_t form) {
+    if (!IsButton(button)) return 0;
     const uint8_t was = old && index == PressedIndex(old), is = index == PressedIndex(value);
     return button->DisplayVal(old ? &was : nullptr, &is, form);
 }

@@ -4,7 +4,7 @@
 //     inside: u32 length, and the stream of objects
 //
 // Beside it, all with the VI's id: FPSE u32 number of objects; GTMI u32 count, and for each graph its UID and the index
-// of its type; DTHP the types of its objects. Numbers are big-endian.
+// of its type; DTHP the types of its objects; FPTS their tags. Numbers are big-endian.
 #include "panel/LoadInRunTime.h"
 
 #include <algorithm>
@@ -31,7 +31,9 @@
 #include "panel/loaddata.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
+#include "tdcore/QXData.h"
 #include "typedesc/InstrTypes.h"
+#include "vi/ObjectTags.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/Display.h"
@@ -98,6 +100,16 @@ static MgErr LoadObjectTypes(VirtualInstrument& vi, RFReader& file, int32_t id) 
     return err;
 }
 
+static MgErr LoadObjectTags(VirtualInstrument& vi, RFReader& file, int32_t id) {
+    const uint8_t* bytes;
+    uint32_t size;
+    if (GetObjectTags(vi) || file.GetPtr(FourCC("FPTS"), id, &bytes, &size)) return kErrNone;
+    PersistTDData types(nullptr, ContextOfVI(&vi), vi.Settings().savedVersion);
+    MemInputBuf buffer(bytes, size);
+    QXDataReader in(&types, &buffer, GetSwappingEndianizer());
+    return TryMgErr([&] { return EnsureObjectTags(vi).Read(in); });
+}
+
 // Texts take other room here than where the panel was saved when the fonts differ.
 static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
     constexpr int32_t kFontsHaveChanged = 21;
@@ -143,6 +155,8 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
         vi.SetFPHeap(nullptr);
         return err;
     }
+    if (const MgErr failed = LoadObjectTags(vi, file, id))
+        DbgMsg(kDWarn) << "Not all tags of the panel of " << vi.Identity() << " can be read: " << failed;
     FitTextsToFonts(file, heap);
     if (const MgErr failed = TryMgErr([&] { return LoadPanelLinks(vi, file, id); }))
         DbgMsg(kDWarn) << "Not all that the panel of " << vi.Identity() << " refers to is known: " << failed;

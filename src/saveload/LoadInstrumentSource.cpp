@@ -13,7 +13,6 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/StackLeft.h"
-#include "qxrt/Archives.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/LoadInstrument.h"
@@ -262,11 +261,11 @@ static MgErr OpenFileOfVI(LinkIdentity* identity, uint32_t fileType, LoadState& 
     }
     if (IsStackShort()) return kErrNoMemory;  // instances have instances
     LinkIdentity owner = GetOwnerIdentity(*identity);
-    uint32_t ownerFile = 0;
-    if (const MgErr err = OpenFileOfVI(&owner, kVILink, load, &ownerFile)) return err;
-    const MgErr err = OpenInstanceIn(ownerFile, identity->GetName(), file);
-    CloseArchive(ownerFile, 0);
-    if (err) return err;
+    uint32_t opened = 0;
+    VIResourceFile ownerFile;
+    if (const MgErr err = OpenFileOfVI(&owner, kVILink, load, &opened)) return err;
+    if (const MgErr err = ownerFile.Attach(opened)) return err;
+    if (const MgErr err = OpenInstanceIn(ownerFile.GetRefnum(), identity->GetName(), file)) return err;
     *identity = GetInstanceVIIdentity(owner, identity->GetName());
     return identity->IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }

@@ -17,6 +17,7 @@
 #include "mgcore/Strings.h"
 #include "mgcore/VersionText.h"
 #include "qxrt/Loading.h"
+#include "saveload/VIResourceFile.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/TagDataTable.h"
@@ -24,22 +25,17 @@
 namespace {
 
 class VIFile {
-    uint32_t m_file = 0;  // opened for the sake of error, which comes after it
-    const bool m_isOwn = true;
+    VIResourceFile m_own;  // opened for the sake of error, which comes after it
+    const uint32_t m_others = 0;
 
 public:
-    explicit VIFile(Path path) : error(OpenVIResFile(path, &m_file)) {}
-    explicit VIFile(uint32_t file) : m_file(file), m_isOwn(false), error(kErrNone) {}
-    ~VIFile() {
-        if (m_file && m_isOwn) CloseArchive(m_file, 0);
-    }
-    VIFile(const VIFile&) = delete;
-    VIFile& operator=(const VIFile&) = delete;
+    explicit VIFile(Path path) : error(m_own.Open(path)) {}
+    explicit VIFile(uint32_t file) : m_others(file), error(kErrNone) {}
 
     // Null and no error for a resource that is not there.
     MgErr Get(const char (&type)[5], UHandle* data) const {
         *data = nullptr;
-        const MgErr err = RGet(m_file, FourCC(type), 0, data);
+        const MgErr err = RGet(Number(), FourCC(type), 0, data);
         return err == kErrResNotFound ? MgErr{kErrNone} : err;
     }
     MgErr GetWord(const char (&type)[5], size_t offset, uint32_t* word) const {
@@ -61,7 +57,7 @@ public:
         return count < 0 || count > size - 4 ? MgErr{kErrGeneric} : LStrFromPtr(text, count, *data + 4);
     }
 
-    uint32_t Number() const { return m_file; }
+    uint32_t Number() const { return m_others ? m_others : m_own.GetRefnum(); }
     const MgErr error;
 };
 
@@ -140,7 +136,6 @@ MgErr ReadVIHiddenLibrary(Path path, UHandle* text) {
 }
 
 static MgErr ReadDocumentation(const VIFile& file, const VIDocumentation& out) {
-    uint32_t flag = 0;
     MgErr err = file.error;
     if (!err) err = GetTitle(file, out.title);
     if (!err) err = file.GetText("STRG", out.description);
@@ -148,8 +143,9 @@ static MgErr ReadDocumentation(const VIFile& file, const VIDocumentation& out) {
     if (!err) err = file.GetText("HLPT", out.helpTag);
     if (!err) err = file.GetText("HLPW", out.helpText);
     if (!err && out.helpFlag) {
-        err = file.GetWord("HLPU", 0, &flag);
-        *out.helpFlag = flag;
+        UHandle mark;
+        err = file.Get("HLPU", &mark);
+        *out.helpFlag = mark && (DSGetHandleSize(mark) < 4 || GetSwappingEndianizer()->Get32(*mark));
     }
     return err;
 }

@@ -221,6 +221,7 @@ static MgErr GetFileTag(const AppCall& call) {
     const TagDataTable::Tag* const tag = tags.Find(call.given.Text(2));
     call.given.Give(0, tag != nullptr);
     QxVariant** const to = call.given.VariantHolder(3);
+    if (to && tag && tag->readErr) return tag->readErr;
     return to ? QxVariant::CopyInto(tag ? tag->value.get() : nullptr, to) : MgErr{kErrNone};
 }
 

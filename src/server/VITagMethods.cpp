@@ -58,8 +58,9 @@ static MgErr SetTagIn(TagDataTable& tags, const MethodParameters& given) {
 }
 static MgErr GiveTag(const MethodParameters& given, int32_t index, const TagDataTable::Tag* tag) {
     const QxVariant none;
-    return given.Has(index) ? QxVariant::CopyInto(tag ? tag->value.get() : &none, given.VariantHolder(index))
-                            : kErrNone;
+    if (!given.Has(index)) return kErrNone;
+    if (tag && tag->readErr) return tag->readErr;
+    return QxVariant::CopyInto(tag ? tag->value.get() : &none, given.VariantHolder(index));
 }
 static MgErr GetTagFrom(const TagDataTable* tags, const MethodParameters& given) {
     const TagDataTable::Tag* const tag = tags ? tags->Find(given.Text(1)) : nullptr;

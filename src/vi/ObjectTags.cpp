@@ -1,5 +1,7 @@
 #include "vi/ObjectTags.h"
 
+#include "mgcore/QXExcept.h"
+#include "tdcore/QXData.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 
@@ -39,6 +41,20 @@ int32_t ObjectTagRegistry::Clear() {
     for (const auto& [uid, tags] : m_tables) count += int32_t(tags.All().size());
     m_tables.clear();
     return count;
+}
+
+// Big-endian: u32 tags | for each: u32 UID of its object, and the tag as VIs have them.
+MgErr ObjectTagRegistry::Read(QXDataReader& reader) {
+    return TryMgErr([&]() -> MgErr {
+        for (uint32_t left = reader.ReadUInt32(); left && !reader.Status(); left--) {
+            const uint32_t uid = reader.ReadUInt32();
+            TagDataTable& tags = Ensure(uid);
+            const MgErr err = tags.ReadTag(reader);
+            if (tags.All().empty()) RemoveObject(uid);
+            if (err) return err;
+        }
+        return reader.Status();
+    });
 }
 
 ObjectTagRegistry* GetObjectTags(const VirtualInstrument& vi) {

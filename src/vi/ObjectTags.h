@@ -17,6 +17,8 @@ public:
     int32_t DeleteEverywhere(const std::string& name);
     int32_t Clear();  // how many tags there were
 
+    MgErr Read(QXDataReader& reader);  // as saved
+
 private:
     std::map<uint32_t, TagDataTable> m_tables;  // none of them is empty
 };

@@ -26,6 +26,7 @@ MgErr TagDataTable::Set(const std::string& name, const QxVariant& value, const u
             if (const MgErr err = old ? previous->Copy(old->value.get()) : previous->SetToVoid()) return err;
         if (old) {
             old->value = std::move(copy);
+            old->readErr = kErrNone;
             if (attribute) old->attribute = *attribute;
         } else {
             m_tags.push_back({name, attribute ? *attribute : 0, std::move(copy)});
@@ -47,38 +48,40 @@ bool TagDataTable::Delete(const std::string& name) {
 // Big-endian: i32 tags | for each: name, i32 bytes of its value, the flattened variant. Until version 15 without the bytes.
 constexpr uint32_t kFirstWithSize = 0x15002111;
 
-MgErr TagDataTable::Read(QXDataReader& reader, uint32_t attribute) {
-    const bool hasSize = !VersionShouldMutateToCurrent(reader.GetVersion(), kFirstWithSize);
+MgErr TagDataTable::ReadTag(QXDataReader& reader) {
+    constexpr uint32_t kIsSaved = 1;  // else it would not be in the file
     return TryMgErr([&]() -> MgErr {
-        for (int32_t left = reader.ReadInt32(); left > 0 && !reader.Status(); left--) {
-            std::string name;
-            reader.ReadLStrString(name);
-            const int32_t size = hasSize ? reader.ReadInt32() : 0;
-            if (!reader.Status() && (size < 0 || static_cast<size_t>(size) > reader.BytesLeft())) return kErrPastEnd;
-            if (reader.Status()) break;
-            QxVariant* value = nullptr;
-            MgErr err = kErrNone;
-            if (hasSize) {
-                std::vector<uint8_t> bytes(static_cast<size_t>(size));
-                reader.ReadBytes(bytes.data(), bytes.size());
-                MemInputBuf in(bytes.data(), bytes.size());
-                QXDataReader of(reader.GetTypeMap(), &in, GetSwappingEndianizer());
-                GetVariantTDR().ReadData(of, &value, 1, &err);
-                if (!err) err = of.Status();
-                if (err) {  // say of a class that isn't there: the VI can do without
-                    DbgMsg(kDWarnInternal) << "The value of the tag \"" << name.c_str() << "\" cannot be read: " << err;
-                    delete std::exchange(value, nullptr);
-                    err = kErrNone;
-                }
-            } else {
-                GetVariantTDR().ReadData(reader, &value, 1, &err);
-            }
-            const std::unique_ptr<QxVariant> own(value);
-            if (!err) err = Set(name, own ? *own : QxVariant(), &attribute);
-            if (err) return err;
+        const bool hasSize = !VersionShouldMutateToCurrent(reader.GetVersion(), kFirstWithSize);
+        std::string name;
+        reader.ReadLStrString(name);
+        const int32_t size = hasSize ? reader.ReadInt32() : 0;
+        if (const MgErr err = reader.Status()) return err;
+        if (size < 0 || static_cast<size_t>(size) > reader.BytesLeft()) return kErrPastEnd;
+        QxVariant* value = nullptr;
+        MgErr err = kErrNone;
+        if (hasSize) {
+            std::vector<uint8_t> bytes(static_cast<size_t>(size));
+            reader.ReadBytes(bytes.data(), bytes.size());
+            MemInputBuf in(bytes.data(), bytes.size());
+            QXDataReader of(reader.GetTypeMap(), &in, GetSwappingEndianizer());
+            GetVariantTDR().ReadData(of, &value, 1, &err);
+            if (!err) err = of.Status();
+        } else {
+            GetVariantTDR().ReadData(reader, &value, 1, &err);
         }
+        const std::unique_ptr<QxVariant> own(value);
+        const MgErr readErr = hasSize ? std::exchange(err, kErrNone) : MgErr{kErrNone};
+        if (!err) err = Set(name, own && !readErr ? *own : QxVariant(), &kIsSaved);
+        if (err) return err;
+        const_cast<Tag*>(Find(name))->readErr = readErr;
         return reader.Status();
     });
+}
+
+MgErr TagDataTable::Read(QXDataReader& reader) {
+    for (int32_t left = reader.ReadInt32(); left > 0 && !reader.Status(); left--)
+        if (const MgErr err = ReadTag(reader)) return err;
+    return reader.Status();
 }
 
 MgErr TagDataTable::Write(QXDataWriter& writer) const {

@@ -1,4 +1,4 @@
-// Named values that programs keep with a VI, each with a word of attributes. They are saved with it.
+// Named values that programs keep with a VI, each with a word of attributes: 1 for those that are saved with it.
 #pragma once
 #include <memory>
 #include <string>
@@ -17,6 +17,7 @@ public:
         std::string name;
         uint32_t attribute = 0;
         std::unique_ptr<QxVariant> value;
+        MgErr readErr = 0;  // of a value in the file that can't be read here; it is void then
     };
     const std::vector<Tag>& All() const { return m_tags; }  // in the order of their making
     const Tag* Find(const std::string& name) const;
@@ -28,7 +29,8 @@ public:
     void Clear() { m_tags.clear(); }
 
     // As saved. What is read joins what is there.
-    MgErr Read(QXDataReader& reader, uint32_t attribute = 0);
+    MgErr Read(QXDataReader& reader);
+    MgErr ReadTag(QXDataReader& reader);
     MgErr Write(QXDataWriter& writer) const;
 
 private:

@@ -15,7 +15,11 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/SaveTags.h"
 #include "saveload/HeapStream.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/Values.h"
 #include "typedesc/InstrTypes.h"
+
+#include "vi/ObjectTags.h"
 #include "vi/VIFactory.h"
 #include "vi/VISettings.h"
 
@@ -86,6 +90,33 @@ TEST(LoadInRunTimeTest, TheFirstFormOfAPanelThatAFileHasIsLoaded) {
         EXPECT_EQ(0, LoadPanelHeap(*vi, file, 7));  // it has it
         EXPECT_EQ(panel, vi->GetFPHeap());
     }
+    DisposeTypeManager();
+}
+
+TEST(LoadInRunTimeTest, ObjectsHaveTheTagsThatWereSavedWithThem) {
+    const StartTypes types;
+    ASSERT_EQ(0, NewTypeManager());
+    const std::string seven =
+        "\x22\x30\x80\0"
+        "\0\0\0\1\0\5\0\3\0\0\1\0\0"  // one type, I32
+        "\0\0\0\7\0\0\0\0"s;
+    OpenResFile resources;
+    ASSERT_EQ(0, resources.Add("FPHb", 7, Packed(Binary(1))));
+    ASSERT_EQ(0, resources.Add("DTHP", 7, std::string(6, '\0')));
+    ASSERT_EQ(0, resources.Add("FPTS", 7, "\0\0\0\1\0\0\0\5\0\0\0\4unit\0\0\0\x19"s + seven));
+    RFReader file(resources.operator->());
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    vi->Settings().savedVersion = 0x22308000;
+    ASSERT_EQ(0, LoadPanelHeap(*vi, file, 7));
+    ASSERT_TRUE(GetObjectTags(*vi) && GetObjectTags(*vi)->Find(5));
+    const TagDataTable::Tag* const tag = GetObjectTags(*vi)->Find(5)->Find("unit");
+    ASSERT_TRUE(tag);
+    EXPECT_EQ(0, tag->readErr);
+    int32_t number = 0;
+    EXPECT_EQ(0, tag->value->GetContents(&number, GetInt32TDR()));
+    EXPECT_EQ(7, number);
+    EXPECT_TRUE(tag->attribute) << "it is saved with the object";
+    vi->SetFPHeap(nullptr);
     DisposeTypeManager();
 }
 

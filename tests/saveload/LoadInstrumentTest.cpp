@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "Fuzz.h"
+#include "Texts.h"
 #include "archives/ArchiveEditing.h"
 #include "editor/ProgressProc.h"
 #include "execsys/LoadedVI.h"
@@ -17,10 +18,12 @@
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
+#include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
 #include "saveload/LoadScope.h"
 #include "saveload/SavedVI.h"
+#include "saveload/VIFileInfo.h"
 #include "saveload/VIFromMemory.h"
 #include "vi/Clones.h"
 #include "vi/TagDataTable.h"
@@ -247,6 +250,49 @@ TEST_F(LoadInstrumentThreadTest, NothingStaysOfAFileThatIsIncomplete) {
     Load("none.vi", 7);
 }
 
+// An application may ask for it.
+TEST_F(LoadInstrumentThreadTest, ProgramsOfEarlierVersionsRunWhenTheyMay) {
+    const auto age = [](const std::string& path, uint8_t major) {
+        uint32_t file = 0;
+        PathRef ref = P(path);
+        UHandle record = nullptr;
+        ASSERT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
+        ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+        EXPECT_EQ(0, RRemove(record, file));
+        (*record)[0] = major;
+        (*record)[1] = 0;
+        EXPECT_EQ(0, RAdd(record, file, FourCC("QXSR"), 0, nullptr));
+        EXPECT_EQ(0, RCloseFile(file));
+    };
+    for (const uint8_t major : {0x17, 0x18, 0x19, 0x20, 0x21}) {
+        const std::string name = std::to_string(major) + ".vi", callee = "of" + name;
+        SaveVI<TellsItsNumber>(folder, name.c_str(), major, callee.c_str(), 0, true);
+        SaveVI<TellsItsNumber>(folder, callee.c_str(), 2, nullptr, 0, true);
+        age(folder / name, major);
+        age(folder / callee, major);
+        Load(name.c_str(), 1126);
+        EnableBackwardCompatibleLoad(1);
+        VirtualInstrument* const vi = Load(name.c_str());
+        EnableBackwardCompatibleLoad(0);
+        ASSERT_TRUE(vi) << name;
+        EXPECT_TRUE(FindVIByIdentity(Id(callee.c_str())));
+        RunUntilIdle(*vi);
+        EXPECT_EQ(major, gFound);
+        EXPECT_EQ(0, LoadPanelHeap(*vi));
+        EXPECT_TRUE(vi->GetFPHeap());
+    }
+}
+
+TEST_F(LoadInstrumentThreadTest, TagsThatCannotBeReadKeepNoVIFromLoading) {
+    Save("a.vi", 42);
+    Add(folder / "a.vi", FourCC("VITS"), 0, "\0\0\0\1\0\0\0\3odd\0\0\0\2\xFF\xFF"s);
+    const VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    const TagDataTable::Tag* const tag = GetVITagTable(*vi)->Find("odd");
+    ASSERT_TRUE(tag);
+    EXPECT_NE(0, tag->readErr);
+}
+
 // Moves resources of a VI's file to a file of their own.
 std::string TakeOut(const std::string& path, std::initializer_list<const char*> types) {
     uint32_t from = 0, to = 0;
@@ -270,7 +316,12 @@ std::string TakeOut(const std::string& path, std::initializer_list<const char*> 
 TEST_F(LoadInstrumentThreadTest, CodeMayBeCompressedWithAllThatBelongsToIt) {
     Save("a.vi", 42);
     const std::string path = folder / "a.vi";
-    Add(path, FourCC("CGRS"), 0, Packed(TakeOut(path, {"VCDD", "TM8D", "DFDD"})));
+    Add(path, FourCC("STRG"), 0, HeapStream::Number(4) + "Text");
+    Add(path, FourCC("CGRS"), 0, Packed(TakeOut(path, {"VCDD", "TM8D", "DFDD", "STRG"})));
+    PathRef file = P(path);
+    LongText text("");
+    EXPECT_EQ(0, ReadVIDocumentation(&file, {.description = text.Var()}));
+    EXPECT_EQ("Text", text.Str());
     VirtualInstrument* const vi = Load("a.vi");
     ASSERT_TRUE(vi);
     RunUntilIdle(*vi);
@@ -498,6 +549,9 @@ TEST_F(LoadInstrumentThreadTest, InstancesLieInTheFilesOfTheirOwners) {
     EXPECT_EQ(0, RAdd(HandleOf(list), file, FourCC("VINS"), 0, nullptr));
     EXPECT_EQ(0, RAdd(HandleOf(bytes), file, FourCC("VINS"), 2, nullptr));
     EXPECT_EQ(0, RCloseFile(file));
+    // The list goes with the code, which may be compressed.
+    const std::string owned = folder / "owner.vi";
+    Add(owned, FourCC("CGRS"), 0, Packed(TakeOut(owned, {"VCDD", "TM8D", "DFDD", "VINS"})));
     const auto id = [&](const char* name) {
         return LinkId((std::string("owner.vi:Instance:") + name).c_str(), *context,
                       (folder / "owner.vi/" + name).c_str());

@@ -45,7 +45,7 @@ protected:
 TEST_F(VIFileTest, TellsAboutItself) {
     Add("TITL", "\5Title");
     Add("STRG", "\0\0\0\4text"s);
-    Add("HLPU", "\0\0\0\1"s);
+    Add("HLPU", "\1");
     Add("HIST", "\0\0\0\2\0\0\0\0\0\0\0\7"s);
     Add("LIBN", "\0\0\0\1\3lib"s);
     Add("QXSR", "\x22\x30\x80\0"s + std::string(48, '\0') + std::string(16, 'a') + std::string(12, '\0') +
