@@ -32,6 +32,8 @@ constexpr BuiltIn kBuiltIn[] = {
     {"QXStatechartVIItem", "{FB056C2D-833C-414C-8330-397F164A5211}"},
     {"Variable", "{9BA597C5-4996-4622-B9BB-444431834D0D}"},
     {"IO Server", "{55B66CBD-2EE0-4017-A920-B3C7C4DB3621}"},
+    {"Help Item", "{9D8C2841-BA99-4019-95DF-E075C305D0E0}"},
+    {"Hyperlink", "{CC472C20-0441-48DC-AF25-3E82ECC9376F}"},
     {"Property Definition", "{81C68620-8BE3-4643-B04A-4E83AA6363D2}"},
     {"Class Private Data", "{64A9BF48-4C55-45DB-8F18-9C796DA0C113}"},
     {"Dependency Item", "{1518C76C-919A-413E-99C9-B376A523BC76}"},

@@ -7,7 +7,10 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "typedesc/OldTD.h"
 #include "variable/EngineLibraries.h"
 #include "variable/Industrial.h"
@@ -15,6 +18,7 @@
 #include "variable/RealTimeVariables.h"
 #include "variable/RunTimeInterface.h"
 #include "variable/Status.h"
+#include "variable/TypeHandles.h"
 #include "variable/dynamic/BrowseCache.h"
 #include "variable/dynamic/HTTPTransport.h"
 #include "wuq_shared/zd/pemso/Exception.h"
@@ -258,20 +262,35 @@ static std::vector<std::string> SplitNames(const std::string& text) {
     return names;
 }
 
+// Its record, as an array of bytes or of 16-bit words.
+static TDImpPtr ReadDataType(const std::string& property) {
+    if (property.size() > INT32_MAX) ThrowMgErr(kErrBadArg, "ReadDataType");
+    QxVariant* read = nullptr;
+    MgErr err =
+        QxVariantUnFlattenExp(&read, property.data(), static_cast<int32_t>(property.size()), kRunningVersion, 0);
+    const std::unique_ptr<QxVariant> value(read);
+    TDImpPtr type;
+    if (value && !value->Type().CmpTD(GetInt16ArrayTDR())) {
+        QXTypeDescriptorHdlToTDR(&type, *static_cast<UHandle*>(value->Data()), 0);
+        if (type.IsVoid()) ThrowMgErr(kErrBadFlattened, "ReadDataType");
+        return type;
+    }
+    std::string bytes;
+    if (!err) err = BytesFromProperty(property, &bytes);
+    std::vector<uint8_t> record(bytes.begin(), bytes.end());
+    if (!err) err = StandardizeOldTD(record.data(), kOldTDToNative, kRunningSettings, record.size());
+    if (err) ThrowMgErr(err, "ReadDataType");
+    return ConvertOldTDToTDR(record.data(), 0, kRunningSettings, record.size());
+}
+
 Variable PropertyBagToVariable(const CProjectDataItem& bag) {
     Variable variable;
     std::string text;
     if (!bag.GetString(kNameProperty, &text)) variable.SetName(text);
     if (!bag.GetString(kTypeProperty, &text)) variable.SetVarTypeName(text);
     if (!bag.GetString(kPacksProperty, &text)) variable.SetFeaturePacks(SplitNames(text));
-    if (!bag.GetBin(kDataTypeProperty, &text)) {
-        std::string bytes;
-        MgErr err = BytesFromProperty(text, &bytes);
-        std::vector<uint8_t> record(bytes.begin(), bytes.end());
-        if (!err) err = StandardizeOldTD(record.data(), kOldTDToNative, kRunningSettings, record.size());
-        if (!err) err = variable.SetDataType(ConvertOldTDToTDR(record.data(), 0, kRunningSettings, record.size()));
-        if (err) ThrowMgErr(err, "PropertyBagToVariable");
-    }
+    if (!bag.GetBin(kDataTypeProperty, &text))
+        if (const MgErr err = variable.SetDataType(ReadDataType(text))) ThrowMgErr(err, "PropertyBagToVariable");
     for (const std::string& name : bag.EnumPropertyNames())
         if (name.find(':') != std::string::npos && !bag.GetString(name, &text)) variable.SetAttribute(name, text);
     return variable;

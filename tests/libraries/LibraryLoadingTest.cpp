@@ -100,6 +100,18 @@ TEST_F(LibraryLoadingTest, ALibraryKnowsItsMembersAndWhoMayUseThem) {
             << c.accessor.object->GetIdentity().GetName() << " " << c.used.object->GetIdentity().GetName();
 }
 
+TEST_F(LibraryLoadingTest, WhatIsNoFileMayHaveTheSameNameInTwoFolders) {
+    std::string items;
+    for (const char* const type : {"Hyperlink", "Help Item", "IO Server", "LibraryData"})
+        for (const char* const place : {"a", "b"})
+            items += std::string("<Item Name=\"") + type + place + "\" Type=\"Folder\"><Item Name=\"x\" Type=\"" +
+                     type + "\"/></Item>\n";
+    folder.Write("L.qxlib", Lib(items));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    for (const auto& place : library->root.GetChildren()) EXPECT_FALSE(place->GetChildren()[0]->IsFile());
+}
+
 // What is made from it lies in the caller's file, under the caller's name.
 TEST_F(LibraryLoadingTest, MalleableVIsUseTheirLibraryWhereverTheyAreCalled) {
     const StartTypes types;

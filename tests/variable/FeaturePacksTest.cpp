@@ -197,6 +197,15 @@ TEST_F(VariablesTest, HandlesHaveReferencesAndBagsKeepVariables) {
     EXPECT_EQ((std::vector<std::string>{"Global", "Description"}), read.GetFeaturePacks());
     EXPECT_EQ(variable.GetAttributes(), read.GetAttributes());
     EXPECT_EQ(GetFloat64TDR().Get(), read.GetDataType().Get());
+    const std::string ofWords(
+        "\x22\x30\x80\0\0\0\0\2"                // a variant with two types:
+        "\0\5\0\2\0"                            // a 16-bit number, and
+        "\0\x0C\0\x40\0\1\xFF\xFF\xFF\xFF\0\0"  // an array of them,
+        "\0\1\0\1"                              // which is its own
+        "\0\0\0\2\4\0\3\0\0\0\0\0",             // I32
+        41);
+    bag->SetBin("typeDesc", ofWords, true);
+    EXPECT_EQ(GetInt32TDR().Get(), PropertyBagToVariable(*bag).GetDataType().Get());
     bag->SetBin("typeDesc", "\x00\x20\x00\x03", true);
     EXPECT_ANY_THROW(PropertyBagToVariable(*bag));
 
