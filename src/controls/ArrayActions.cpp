@@ -100,7 +100,7 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     const bool wasThere = DataPtr(element, 3);
     uint32_t reply = element->Doit(next, action, record);
     if (!self || reply & kReplyFailed) return reply;
-    if (!wasThere && DataPtr(element, 3)) oUpdate(this, 0);
+    if (reply & kReplyLookChanged || (!wasThere && DataPtr(element, 3))) oUpdate(this, 0);  // all cells look alike
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     if (!self) return reply;
     if (!(reply & kReplyResized)) return reply;

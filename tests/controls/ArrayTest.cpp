@@ -14,6 +14,7 @@
 #include "heapobjs/ScaleObjects.h"
 #include "panel/ObjectData.h"
 #include "panel/TrackedObject.h"
+#include "panel/WindowPicture.h"
 
 namespace {
 
@@ -172,6 +173,19 @@ TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     write(kRows, 0);
     EXPECT_EQ(0, number.error);
     EXPECT_EQ(1, read(kRows));
+}
+
+TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
+    constexpr uint32_t kFormatText = 0x633BC05;
+    AddArray(1, 3, 1);
+    const int32_t numbers[] = {4, 5, 6};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    ASSERT_EQ(0u, PixelsLeftBehind(window));
+    PropRequest format(GetStringTDR());
+    format.value.SetString("%.2f");
+    EXPECT_EQ(0, WriteProperty(array->element, kFormatText, format.value));
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {
