@@ -84,6 +84,12 @@ uint32_t IndexArray::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     return kSwallowedAction;
 }
 
+// All cells look as the element does, and are as large.
+static uint32_t FollowElement(IndexArray* array, uint32_t reply) {
+    if (reply & kReplyLookChanged) oUpdate(array, 0);
+    if (!(reply & kReplyResized)) return reply;
+    return (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged | ArraySizeContentToElement(array);
+}
 uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& record) {
     const int64_t columns = lastCell.h + 1, number = at->index;
     const DoitStep next = at.Peek();
@@ -103,10 +109,7 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     if (!self || reply & kReplyFailed) return reply;
     if (!wasThere && DataPtr(element, 3)) oUpdate(this, 0);
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
-    if (!self) return reply;
-    if (!(reply & kReplyResized)) return reply;
-    reply = (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged;
-    return reply | ArraySizeContentToElement(this);
+    return self ? FollowElement(this, reply) : reply;
 }
 
 uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
@@ -376,8 +379,11 @@ uint32_t IndexArray::Property(PropCall& call) {
         case kSelectionStart:
         case kSelectionSize:
             return IndicesProperty(id - kIndices, call);
-        case kElement:
-            return PropertyOfSubObject(element, 0, call);
+        case kElement: {
+            const ObjWatcher self(this);
+            const uint32_t reply = PropertyOfSubObject(element, 0, call);
+            return self ? FollowElement(this, reply) : reply;
+        }
         case kDimensions:
             return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kPropNotReadable);
         case kDeclaredSizes: {  // of a dimension that isn't fixed below 0

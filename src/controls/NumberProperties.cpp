@@ -27,12 +27,11 @@
 
 static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
 
-static uint32_t UseFormat(DDO* control, NumericLabel* text, const std::string& format, PropCall& call) {
+static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
     uint32_t reply = 0;
     if (MgErr err = SetNumLabelFormat(text, format, &reply)) return call.Fail(err);
     if (!reply) return 0;
-    if (reply & kReplyResized) control->Size(nullptr, kNumberTextPart);
-    call.partID = kNumberTextPart;
+    call.partID = kNumberTextPart;  // whoever gets the reply lays out the others around it
     call.partOrder = 0;
     return reply;
 }
@@ -45,7 +44,7 @@ uint32_t NumberFormatProperty(DDO* control, MgErr withoutText, PropCall& call) {
     }
     std::string format;
     if (MgErr err = call.Value().GetString(&format)) return call.Fail(err);
-    return UseFormat(control, text, format, call);
+    return UseFormat(text, format, call);
 }
 uint32_t NumberPrecisionProperty(DDO* control, MgErr withoutText, PropPair which, PropCall& call) {
     NumericLabel* const text = NumberTextOf(control);
@@ -58,7 +57,7 @@ uint32_t NumberPrecisionProperty(DDO* control, MgErr withoutText, PropPair which
     if (code == now.code && precision == now.precision) return 0;
     std::string format;
     if (MgErr err = FormatCodeToText({int16_t(code), int16_t(precision)}, &format)) return call.Fail(err);
-    return UseFormat(control, text, format, call);
+    return UseFormat(text, format, call);
 }
 
 uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call) {

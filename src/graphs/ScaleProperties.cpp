@@ -340,7 +340,8 @@ uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect
     const bool hasNewMarkers =
         map.start != old.start || map.increment != old.increment || map.minorIncrement != old.minorIncrement;
     const bool hasNewRange = reply & kReplyNewRange & ~uint32_t{kReplyResized};
-    const bool changesPlots = hasNewRange || (hasNewMarkers && GraphHasGridOnAxis(graph, scale->partID));
+    const bool hasMoved = map.pixelStart != old.pixelStart || map.pixelEnd != old.pixelEnd;
+    const bool changesPlots = hasNewRange || hasMoved || (hasNewMarkers && GraphHasGridOnAxis(graph, scale->partID));
     if (reply & kReplyResized) reply |= AdjustGraphForScale(graph, scale->partID, scale->partOrder, 3, &oldBounds);
     if (changesPlots && !call.layoutFlag) {
         graph->objFlags |= kGraphRedrawAll;

@@ -1,9 +1,12 @@
 #include "heapobjs/PropCall.h"
 
 #include "editor/osupport.h"
+#include "heapobjs/DDO.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/PanelQueries.h"
+#include "panel/Replies.h"
 #include "server/ObjectProperties.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/TDContainer.h"
@@ -64,7 +67,15 @@ uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& ca
         call.level++;
         call.objRef = nullptr;  // whoever needs one for the part makes it
         call.classId = call.nextClassId = partClass;
-        const uint32_t reply = part->Property(call);
+        const ObjWatcher lives(part);
+        uint32_t reply = part->Property(call);
+        if (lives && reply & kReplyResized && !(reply & kReplyFailed) && part->IsKindOf(kDDOClass)) {
+            // The control lays out its own parts. Whoever it belongs to knows only the control.
+            const auto* const control = static_cast<DDO*>(part);
+            reply = DDOCheckReply(part, call.partID, reply);
+            call.partID = control->partID;
+            call.partOrder = control->partOrder;
+        }
         call.level = before.level;
         call.objRef = before.objRef;
         call.classId = before.classId;

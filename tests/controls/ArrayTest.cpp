@@ -13,7 +13,9 @@
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/ScaleObjects.h"
 #include "panel/ObjectData.h"
+#include "panel/Replies.h"
 #include "panel/TrackedObject.h"
+#include "panel/WindowPicture.h"
 
 namespace {
 
@@ -201,6 +203,39 @@ TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     write(kRows, 0);
     EXPECT_EQ(0, number.error);
     EXPECT_EQ(1, read(kRows));
+}
+
+// Programs have a reference to the element, or reach it through the array.
+TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
+    constexpr uint32_t kElement = 0x6338C07, kFormatText = 0x633BC05;
+    AddArray(1, 3, 1);
+    const int32_t numbers[] = {4, 5, 6};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    auto* const number = static_cast<StdNumeric*>(array->element);
+    NumericLabel* const text = NumberTextOf(number);
+    text->masterPart = kFramePart;
+    text->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    Open();
+    PropRequest format(GetStringTDR());
+    int32_t heights[2] = {};  // of one line, and of two
+    for (const bool throughArray : {false, true}) {
+        for (const std::string lines : {"%.2f", "%.2f\nvolts", "%d"}) {
+            PixelsLeftBehind(window);
+            format.value.SetString(lines);
+            if (throughArray)
+                DDOCheckReply(array, 0, format.Write(array, {kElement, kFormatText}));
+            else
+                EXPECT_EQ(0, WriteProperty(number, kFormatText, format.value));
+            EXPECT_EQ(0u, PixelsLeftBehind(window)) << lines << throughArray;
+            const int32_t now = RectHeight(&number->bounds);
+            EXPECT_EQ(now - 2, RectHeight(&text->bounds)) << lines << throughArray;
+            EXPECT_EQ(3 * now, RectHeight(&FindPart(array, kContentPart)->bounds)) << lines << throughArray;
+            int32_t& height = heights[lines.find('\n') != lines.npos];
+            if (!height) height = now;
+            EXPECT_EQ(height, now) << lines << throughArray;
+        }
+    }
+    EXPECT_GT(heights[1], heights[0] + 10);
 }
 
 TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {

@@ -349,6 +349,32 @@ TEST_F(NumericThreadTest, ItsRadixChangesOnlyTheDigits) {
     }
 }
 
+TEST_F(NumericThreadTest, ItsFrameStaysAroundAFormatOfMoreLines) {
+    constexpr uint32_t kFormat = 0x633B00F, kFormatOfText = 0x632E403;
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    NumericLabel* const text = NumberTextOf(number);
+    text->masterPart = kFramePart;
+    text->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    Open();
+    PropRequest format(GetStringTDR());
+    int32_t height = 0;
+    for (const char* const lines : {"%.3f", "%.2f\nvolts", "%.2f", "%.2f\nvolts\nat most"}) {
+        for (const bool ofText : {false, true}) {
+            format.value.SetString(ofText ? std::string(lines) + " " : lines);
+            EXPECT_EQ(0, WriteProperty(ofText ? static_cast<BasicObject*>(text) : number,
+                                       ofText ? kFormatOfText : kFormat, format.value));
+            Rect inner = FindPart(number, kFramePart)->bounds;
+            DInsetRect(&inner, 2, 2);
+            EXPECT_EQ(inner.top, text->bounds.top) << lines;
+            EXPECT_EQ(inner.bottom, text->bounds.bottom) << lines;
+            EXPECT_EQ(inner.left, text->bounds.left) << lines;
+            EXPECT_TRUE(!ofText || height == RectHeight(&inner)) << lines;
+            height = RectHeight(&inner);
+        }
+    }
+    EXPECT_GT(height, 30);
+}
+
 TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
     StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
     SetRange(number, 0, 10, 1);

@@ -140,7 +140,8 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsItsDataOnceWhenAsked) {
 
 // The lines of the grid stand at its markers, which depend on the texts, too.
 TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
-    constexpr uint32_t kStyle = 0x632F000, kPrecision = 0x632F003, kOffset = 0x6330802, kMultiplier = 0x6330803;
+    constexpr uint32_t kStyle = 0x632F000, kPrecision = 0x632F003, kOffset = 0x6330802, kMultiplier = 0x6330803,
+                       kTop = 0x632A802;
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
     const std::array<double, 3> values = {1, 8, 3};
     ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 3));
@@ -152,7 +153,7 @@ TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
         uint32_t property;
         double value;
     } cases[] = {{x, kStyle, 8},    {x, kStyle, 0},       {x, kPrecision, 6}, {x, kPrecision, 0},
-                 {y, kOffset, 1e5}, {y, kMultiplier, -1}, {y, kOffset, 0}};
+                 {y, kOffset, 1e5}, {y, kMultiplier, -1}, {y, kOffset, 0},    {y, kTop, 8}};
     for (const auto& [scale, property, value] : cases) {
         PropRequest number(GetFloat64TDR());
         number.value.SetDouble(value);
