@@ -57,6 +57,7 @@ MgErr BIMGPPLLoader::OpenImage(LoadState* load) {
 enum class RefeeKind { kPackedLibrary, kCode, kOther };
 static RefeeKind KindOfRefee(const PathRef& path) {
     if (QXLibpPathNameIsPackedLibrary(path)) return RefeeKind::kPackedLibrary;
+    if (path.Depth() && PathStringTypeFromExtension(path.ElementName()) == FourCC("shlb")) return RefeeKind::kCode;
     const std::string extension = path.CopyExtension();
     for (const char* const one : {"dll", "so", "framework"})
         if (extension.starts_with(one)) return RefeeKind::kCode;

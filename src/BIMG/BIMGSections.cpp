@@ -2,6 +2,7 @@
 // they are loaded.
 #include "BIMG/BIMGLoader.h"
 #include "BIMG/BIMGLoaderPriv.h"
+#include "archives/QXLibp.h"
 #include "execsys/CodeBlock.h"
 #include "linker/FileLocator.h"
 #include "mgcore/DebugStream.h"
@@ -315,12 +316,15 @@ MgErr BIMGLoader::ReadPasswords(uint32_t) {
 
 // --- Other files
 
-// u32 files, u32 menus that programs load | their paths
+// u32 files, u32 menus that programs load | their paths, which may be those on the machine that built the image
 MgErr BIMGLoader::ReadExtraPaths(uint32_t) {
     return ReadStream(kExtraPaths, 0, [&](QXDataReader& in) -> MgErr {
         const uint32_t plain = in.ReadUInt32(), menus = in.ReadUInt32();
         for (uint64_t left = uint64_t{plain} + menus; left && !in.Status(); left--) {
-            const PathRef path = Absolute(ReadPathRef(in));
+            const PathRef saved = ReadPathRef(in);
+            PathRef inner;
+            const bool isInside = IsPackedLibrary() && !QXLibpDivideQXLibpPath(saved, nullptr, &inner);
+            const PathRef path = Absolute(isInside ? inner : saved);
             m_extraFiles.push_back({path, path.Depth() ? path.ElementName() : std::string(), {}});
         }
         m_plainExtraFiles = plain;
@@ -360,6 +364,8 @@ const BIMGLoader::ExtraFile* BIMGLoader::FindExtraFile(const PathRef& path) cons
     const PathRef real = RealPath(path);
     for (const ExtraFile& file : m_extraFiles)
         if (file.path.Compare(real, PathRef::kExact)) return &file;
+    for (size_t i = m_plainExtraFiles; i < m_extraFiles.size(); i++)  // menus of an application that was moved
+        if (real.Depth() && m_extraFiles[i].name == real.ElementName()) return &m_extraFiles[i];
     return nullptr;
 }
 

@@ -113,6 +113,18 @@ MgErr ArchiveDirectory::Remove(ArchiveEntry entry) {
     return SetCount(m_count - 1);
 }
 
+MgErr ArchiveDirectory::Rename(ArchiveEntry entry, ConstPStr name) {
+    const size_t start = Offset(entry), before = entry.Size(), size = ArchiveEntry::SizeFor(*name), end = m_end;
+    if (size > before)
+        if (const MgErr err = DSSetHandleSize(m_data, end + size - before)) return err;
+    uint8_t* const record = *m_data + start;
+    std::memmove(record + size, record + before, end - start - before);
+    std::memset(record + ArchiveEntry::kNameOffset, 0, size - ArchiveEntry::kNameOffset);
+    std::memcpy(record + ArchiveEntry::kNameOffset, name, 1 + size_t{*name});
+    m_end = end + size - before;
+    return SetCount(m_count);
+}
+
 MgErr RemoveEntryResources(uint32_t archive, int32_t id, bool fileStays) {
     static constexpr char kTypes[][5] = {"STR#", "STRG", "ICON", "icl8", "CONP", "CPC2", "CPD2", "CPTM", "CPCT",
                                          "CPDI", "HLPP", "HLPT", "TITL", "ZCRF", "CPRF", "UCRF", "HLPX"};

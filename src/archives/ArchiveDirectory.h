@@ -53,6 +53,7 @@ public:
 
     MgErr Append(ConstPStr name, ArchiveEntry* entry);  // with an id of its own; the rest is 0
     MgErr Remove(ArchiveEntry entry);
+    MgErr Rename(ArchiveEntry entry, ConstPStr name);
     void Changed() { RChanged(m_data); }  // call it after changing entries
 
     static constexpr size_t kHeaderSize = 24, kNewSize = 60;

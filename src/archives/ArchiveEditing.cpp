@@ -294,16 +294,7 @@ MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type
     return Tell(err ? what : kNoMessage, err, message);
 }
 
-// Of a file that gets another name or archive: whether menus show it stays as it was.
-static MgErr AddAsItWas(uint32_t archive, ConstPStr name, const ArchivedFileInfo& info, uint32_t version,
-                        uint32_t entryFlags, UHandle contents) {
-    const uint32_t flags = (entryFlags & kShownFlag ? kArchiveShown : 0) | (entryFlags & kHelpFlag ? kHasHelp : 0);
-    return ArchiveAddMemoryFile(archive, contents, info.modDate, info.creationDate, name, info.type, version, nullptr,
-                                0, flags);
-}
-
-MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message) {
-    if (!FIsAbsPath(source) || !FIsAbsPath(destination)) return Tell(kNotAbsolute, kErrBadArg, message);
+static MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message) {
     Parts from, to;
     if (!from.archive.Get() || FDirName(source, from.archive) || FNamePtr(source, from.name))
         return Tell(kNoArchivePath, kErrBadArg, message);
@@ -321,12 +312,15 @@ MgErr CopyBetweenArchives(Path source, Path destination, bool move, PStr message
         const OpenedArchive archive(from.archive, kOpenArchiveToRead);
         MgErr err = archive.Error();
         if (!err) err = GetADEntryInfo(archive.RefNum(), from.name, nullptr, nullptr, &version);
-        if (!err) err = GetADEntryFlags(archive.RefNum(), from.name, &flags);
         if (!err) err = GetADEntryFileInfo(archive.RefNum(), from.name, &info);
+        if (!err) err = GetADEntryFlags(archive.RefNum(), from.name, &flags);
         if (!err) err = ArchiveExtractResourceHandle(archive.RefNum(), from.name, &contents);
         if (err) return Tell(kCannotExtract, err, message);
     }
-    MgErr err = AddAsItWas(target.RefNum(), to.name, info, version, flags, contents);
+    // Whether menus show it, and whether it has help, stays as it was.
+    const uint32_t kept = (flags & kShownFlag ? kArchiveShown : 0) | (flags & kHelpFlag ? kHasHelp : 0);
+    MgErr err = ArchiveAddMemoryFile(target.RefNum(), contents, info.modDate, info.creationDate, to.name, info.type,
+                                     version, nullptr, 0, kept);
     const MgErr closed = target.Close();
     if (!err) err = closed;
     if (!err && move) err = WriteArchiveNow(to.archive);  // before it goes elsewhere
@@ -381,26 +375,29 @@ MgErr RenameArchiveEntry(Path path, Path newPath) {
         FNamePtr(newPath, newName))
         return kErrBadArg;
     OpenedArchive archive(parts.archive, kOpenArchiveToWrite);
-    const uint32_t refNum = archive.RefNum();
-    ArchivedFileInfo info;
-    uint32_t version = 0, flags = 0;
-    UHandle contents = nullptr;
-    MgErr err = archive.Error();
-    if (!err) err = GetADEntryInfo(refNum, parts.name, nullptr, nullptr, &version);
-    if (err || PStrCmp(parts.name, newName) == 0) return err;
-    if (!GetADEntryInfo(refNum, newName, nullptr, nullptr, nullptr)) return kErrDuplicatePath;
-    err = GetADEntryFileInfo(refNum, parts.name, &info);
-    if (!err) err = GetADEntryFlags(refNum, parts.name, &flags);
-    if (!err) err = ArchiveExtractResourceHandle(refNum, parts.name, &contents);
-    // Stored before the old one goes: whatever fails, the archive holds the file.
-    if (!err) err = AddAsItWas(refNum, newName, info, version, flags, contents);
-    if (!err && (err = ArchiveRemoveFile(refNum, parts.name))) ArchiveRemoveFile(refNum, newName);
+    if (archive.Error()) return archive.Error();
+    ArchiveDirectory directory(archive.RefNum());
+    const ArchiveEntry entry = directory.Find(parts.name);
+    if (!entry) return kErrNotFound;
+    if (PStrCmp(parts.name, newName) == 0) return kErrNone;
+    if (directory.Find(newName)) return kErrDuplicatePath;
+    MgErr err = kErrNone;
+    if (const uint32_t type = entry.Type(); IsViOrControl(type)) {
+        int32_t isShown = 0;
+        err = ExistsPALMEntry(archive.RefNum(), parts.name, type, &isShown);
+        if (!err)
+            err = isShown ? RenamePALMEntry(archive.RefNum(), type, parts.name, newName)
+                          : AddPALMEntry(archive.RefNum(), entry.Id(), type, newName);
+        if (err == kErrResNotFound) err = kErrNone;  // not every archive has palettes
+    }
+    if (!err) err = directory.Rename(entry, newName);
     const MgErr closed = archive.Close();
     return err ? err : closed;
 }
 
-MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move) {
+MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move, PStr message) {
     constexpr int32_t kNothing = 0, kFile = 1, kFolder = 2;
+    if (!FIsAbsPath(source) || !FIsAbsPath(destination)) return Tell(kNotAbsolute, kErrBadArg, message);
     const AutoPath from(FEmptyPath(nullptr)), to(FEmptyPath(nullptr));
     if (!from.Get() || !to.Get()) return kErrNoMemory;
     if (FDirName(source, from) || FDirName(destination, to)) return kErrBadArg;
@@ -408,13 +405,14 @@ MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move) {
     if (!isArchived && FExists(source) != kFile) return kErrBadArg;
     const int32_t target = FExists(to);
     if (isArchived && target == kFile)
-        return move && from.Get()->Compare(*to.Get(), PathRef::kExact) ? RenameArchiveEntry(source, destination)
-                                                                       : MgErr{kErrBadArg};
+        return move && from.Get()->Compare(*to.Get(), PathRef::kExact)
+                   ? RenameArchiveEntry(source, destination)
+                   : CopyBetweenArchives(source, destination, move, message);
     const bool intoArchive = target == kFile || (target == kNothing && to.Get()->Extension() == "vpk");
     if (isArchived == intoArchive) return kErrBadArg;
 
     if (intoArchive) {
-        MgErr err = SaveFileIntoArchive(destination, source, 0, nullptr);
+        MgErr err = SaveFileIntoArchive(destination, source, 0, message);
         if (!err && move) err = WriteArchiveNow(to);  // before the other one goes
         if (err || !move) return err;
         const MgErr kept = FRemove(source);
@@ -425,7 +423,7 @@ MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move) {
     if (target == kNothing)
         if (const MgErr err = FNewDir(to, 0777)) return err;
     const MgErr err =
-        MoveOutOfArchive(source, destination, move ? kMoveOutOfArchive : kCopyOutOfArchive, nullptr, nullptr);
+        MoveOutOfArchive(source, destination, move ? kMoveOutOfArchive : kCopyOutOfArchive, nullptr, message);
     if (err && target == kNothing) FRemove(to);
     return err;
 }

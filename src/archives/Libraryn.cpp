@@ -67,7 +67,7 @@ MgErr CarryOut(uint16_t operation, Path path, Path destination, ArchiveInfoRecor
             return GetOrSetArchiveEntryInfo(path, info, operation == kArchiveSetInfo);
         case kArchiveCopy:
         case kArchiveMove:
-            return CopyBetweenArchives(path, destination, operation == kArchiveMove, errorText);
+            return MoveOrCopyArchiveEntry(path, destination, operation == kArchiveMove, errorText);
         case kArchiveRemove:
             return MoveOutOfArchive(path, nullptr, kDeleteFromArchive, nullptr, errorText);
         case kArchiveList:

@@ -332,6 +332,7 @@ uint32_t StdSlide::DisplayVal(const void* old, const void* value, int32_t form) 
         if (own) part->DisplayVal(ThumbValue(old, part->partOrder).data, own, form);
     });
     if (ObjOrOwnerIsGreyed(this, true)) {
+        MoveThumbs(value, true);  // at the ends they reach beyond the track
         oUpdate(this, 1);
         return kReplyRedrawn;
     }

@@ -140,7 +140,8 @@ public:
             add(runs("CLId", 0, count));
             add(Block(Word(1) + Word(0) + std::string(16, 'p')));
         }
-        add(Block(Word(1) + Word(1) + FlatPath("notes.txt") + FlatPath("menu.rtm")));
+        const std::string builtAs = "/builds/" + (isPacked ? m_library : "program");
+        add(Block(Word(1) + Word(1) + FlatPath("notes.txt") + FlatPath(builtAs + "/menu.rtm")));
         for (uint32_t q = 0; q < 12; q++) add(mixed(false, quartile(q).first, quartile(q).second));
         add(Block("\1" + Word(5) + "notes"));
         add(Block(std::string(1, '\0') + Long(menuFile)));

@@ -125,23 +125,22 @@ TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {
     EXPECT_EQ(10, RenameArchiveEntry(&one, &two));
     EXPECT_EQ(0, RenameArchiveEntry(&one, &one));
     EXPECT_EQ(7, RenameArchiveEntry(&three, &one));
-    EXPECT_EQ(1, MoveOrCopyArchiveEntry(&one, &three, false));
-    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&one, &three, true));
-    EXPECT_EQ("two three ", Names());
+    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&one, &three, true, nullptr));
+    EXPECT_EQ("three two ", Names());
     EXPECT_EQ("1", Stored("three"));
     archive = Open(kOpenArchiveToRead);
     EXPECT_EQ(0, GetADEntryFlags(archive, ShortText("three"), &flags));
     EXPECT_EQ(0, CloseArchive(archive, 0));
     EXPECT_EQ(kShownFlag, flags);
 
-    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&three, &out, true));  // into a folder that isn't there yet
+    EXPECT_EQ(0, MoveOrCopyArchiveEntry(&three, &out, true, nullptr));  // into a folder that isn't there yet
     EXPECT_EQ("1", m_folder.Read("new/out"));
     EXPECT_EQ("two ", Names());
     PathRef missing = in("other/x");
-    EXPECT_NE(0, MoveOrCopyArchiveEntry(&three, &missing, true));
+    EXPECT_NE(0, MoveOrCopyArchiveEntry(&three, &missing, true, nullptr));
     EXPECT_FALSE(std::filesystem::exists(m_folder / "other"));
     PathRef fresh = in("new.vpk/out");
-    EXPECT_EQ(1, MoveOrCopyArchiveEntry(&out, &fresh, true)) << "no type that archives take";
+    EXPECT_EQ(1, MoveOrCopyArchiveEntry(&out, &fresh, true, nullptr)) << "no type that archives take";
     EXPECT_EQ("1", m_folder.Read("new/out"));
 }
 
@@ -436,11 +435,19 @@ TEST_F(LibrarynTest, TellsAndSetsWhatIsKnownOfAFile) {
     m_info.modDate = 77;
     m_info.shown = 1;
     EXPECT_EQ(0, Run(kArchiveSetInfo, "a.vpk/one.vi"));
-    m_info.modDate = m_info.shown = 0;
-    EXPECT_EQ(0, Run(kArchiveGetInfo, "a.vpk/one.vi"));
-    EXPECT_EQ(77u, m_info.modDate);
-    EXPECT_EQ(1, m_info.shown);
-    EXPECT_EQ("contents", Stored("one.vi"));
+    AddNow("two.vi", "others");
+    EXPECT_EQ(0, Run(kArchiveMove, "a.vpk/one.vi", "a.vpk/a longer name.vi"));
+    EXPECT_EQ(0, Run(kArchiveCopy, "a.vpk/a longer name.vi", "a.vpk/3"));
+    for (const std::string name : {"a longer name.vi", "3"}) {
+        m_info.modDate = m_info.shown = 0;
+        EXPECT_EQ(0, Run(kArchiveGetInfo, "a.vpk/" + name));
+        EXPECT_EQ(77u, m_info.modDate);
+        EXPECT_EQ(1, m_info.shown);
+        EXPECT_EQ("contents", Stored(name));
+    }
+    EXPECT_EQ("a longer name.vi two.vi 3 ", Names());
+    EXPECT_EQ(0, Run(kArchiveCopy, "a.vpk/3", "folder/out"));
+    EXPECT_EQ("contents", m_folder.Read("folder/out"));
     m_type.Reset(m_info.type);
     m_creator.Reset(m_info.creator);
 }

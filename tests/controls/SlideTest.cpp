@@ -14,7 +14,9 @@
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DataRanges.h"
 #include "panel/IncDec.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelState.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/TDContainer.h"
 #include "windows/TipStrips.h"
 
@@ -82,6 +84,18 @@ TEST_F(SlideThreadTest, ItsThumbShowsTheValueAndChangesIt) {
     ClickAt(60, 50);  // on the track
     EXPECT_EQ(5, ValueOf(slide));
     EXPECT_EQ(50, Middle(Thumb(slide)));
+}
+
+TEST_F(SlideThreadTest, AGreyedOneShowsItsWholeThumbAtTheEnds) {
+    StdSlide* const slide = AddSlide(GetFloat64TDR(), 0);
+    slide->objFlags |= kObjGreyed;
+    Open();
+    auto* const value = static_cast<double*>(slide->owner->DataPtr(slide, 0));
+    for (const double now : {5, 10, 0}) {
+        *value = now;
+        oDisplayVal(slide->owner, nullptr, value, 0);
+        EXPECT_EQ(0u, PixelsLeftBehind(HeapGetWindow(slide->heap))) << now;
+    }
 }
 
 // Each thumb has a number of the value. One that is pressed is the active one.
