@@ -46,7 +46,8 @@ static const BasicObject* gOperated;
 
 // Damaged panels have other controls among them.
 static bool IsButton(const BasicObject* element) {
-    return ObjGetTDR(element).IsBoolean();
+    const TDImpPtr type = ObjGetTDR(element);
+    return !type || type.IsBoolean();
 }
 
 void* RadioCluster::DataPtr(BasicObject* button, int32_t mode) {
