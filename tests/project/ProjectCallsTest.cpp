@@ -10,10 +10,13 @@
 #include "mgcore/MemoryManager.h"
 #include "project/DeferAddSpecialDependencies.h"
 #include "project/IProject.h"
+#include "project/IconOverlays.h"
 #include "project/ItemIdentifiers.h"
 #include "project/PluginPrograms.h"
 #include "project/ProjectItemUI.h"
 #include "project/ProjectRefs.h"
+#include "project/ProjectUtils.h"
+#include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
@@ -25,6 +28,7 @@
 #include "tdcore/TDArray.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -722,6 +726,36 @@ TEST_F(ProjectCallsTest, ProgramsLearnWhyItemsCannotBeMade) {
     ReleaseServerRef(machine);
     PumpThrice();
     EXPECT_FALSE(FindProjectItemByGUID(id));
+}
+
+TEST_F(ProjectCallsTest, IconsShowWhatLiesOverThem) {
+    ASSERT_TRUE(WStartUserInterface());
+    const auto pixelsOf = [](int32_t icon, int32_t left) {  // 16 by 16 from there; empty where the ground shows
+        constexpr uint32_t kGround = 0xFF00FF;
+        constexpr int32_t kSize = 16;
+        ImageData data = {};
+        EXPECT_EQ(0, IImageToImageDataWithMask(icon, &data, kGround));
+        const int32_t width = data.right - data.left, bytes = data.depth / 8, row = (width + 15) / 16 * 2;
+        std::vector<std::string> pixels;
+        for (int32_t y = 0; y < kSize && data.image && data.mask; y++)
+            for (int32_t x = left; x < left + kSize; x++) {
+                const uint8_t* const pixel = *data.image + sizeof(int32_t) + (y * width + x) * bytes;
+                const bool isShown = (*data.mask)[sizeof(int32_t) + y * row + x / 8] & 0x80 >> x % 8;
+                std::string color(pixel, pixel + 3);
+                if (bytes == 4) std::swap(color[0], color[2]);
+                pixels.push_back(isShown ? color : "");
+            }
+        IDisposeImageData(&data);
+        return pixels;
+    };
+    const int32_t icon = GetProviderIcon("VI.png"), over = GetProviderIcon("WarningOverlay.png");
+    const std::vector<std::string> below = pixelsOf(icon, 0), above = pixelsOf(over, 0);
+    ASSERT_EQ(below.size(), 256u);
+    std::vector<std::string> both = below;
+    for (size_t i = 0; i < both.size(); i++)
+        if (!above[i].empty()) both[i] = above[i];
+    EXPECT_EQ(pixelsOf(ComposeOverlayIcon(icon, {"WarningOverlay.png"}, false), 0), both);
+    EXPECT_EQ(pixelsOf(ComposeOverlayIcon(icon, {}, true), 4), below) << "with room for a column";
 }
 
 }  // namespace
