@@ -124,7 +124,7 @@ static MgErr Carry(const UDClassInst& source, OMUDClass& target, uint64_t contex
     if (target.Context() == from.Context() || IsAnyContext(target.Context()) || IsAnyContext(from.Context()))
         return AssignUDClassInst(&source, made);
     AutoDSHandle<LStrHandle> text;
-    const FlatForm form{kRunningVersion, GetSwappingEndianizer(), context};
+    const FlatForm form{.context = context, .takesAnyClass = true};
     if (const LStrHandle kept = GetPlaceholderFlatData(source)) {
         if (const MgErr err = DSCopyHandle(text.UVar(), reinterpret_cast<UHandle>(kept))) return err;
     } else {

@@ -506,7 +506,7 @@ MgErr UDClassLibrary::GetPrivateDataDefaults(const TDImpPtr& type, void* level) 
     VirtualInstrument* const control = GetPrivateDataControl();
     if (!control) {
         MgErr err = kErrNone;
-        const FlatForm form{kRunningVersion, GetSwappingEndianizer(), GetIdentity().GetContext()};
+        const FlatForm form{.context = GetIdentity().GetContext(), .takesAnyClass = true};
         if (!m_savedDefaults.empty())
             UnflattenDataFromBuffer(m_savedDefaults.data(), m_savedDefaults.size(), type, level, form, &err);
         return err;

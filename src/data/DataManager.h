@@ -16,6 +16,8 @@ struct FlatForm {
     uint32_t version = kRunningVersion;
     const Endianizer* order = GetSwappingEndianizer();
     uint64_t context = 0;  // for reading types that carry one
+    // Whether objects in it may be of classes that aren't in memory yet, or are broken. Programs want neither.
+    bool takesAnyClass = false;
 };
 // The first dropped bytes are left out: sizes that the reader can do without. 1683 for a text of 2 GB.
 MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* data, const FlatForm& form = {},

@@ -110,7 +110,8 @@ uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, co
 size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
                                MgErr* err) {
     MemInputBuf in(bytes, size);
-    QXDataReader reader(&in, form.version, form.context, form.order, QXDataReader::kUnflattenFromString);
+    const uint32_t flags = form.takesAnyClass ? 0 : QXDataReader::kUnflattenFromString;
+    QXDataReader reader(&in, form.version, form.context, form.order, flags);
     *err = kErrNone;
     type.ReadData(reader, data, 1, err);
     if (!*err) *err = reader.Status();

@@ -114,6 +114,26 @@ TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
     EXPECT_EQ(7, static_cast<int64_t*>(dog->GetClassObject()->DefaultInst()->data)[1]);
 }
 
+// The VIs of a built application come after all of its classes, which are broken until then.
+TEST_F(UDClassLibraryTest, AClassMayHoldAnObjectOfOneWhoseMethodsAreStillToCome) {
+    SaveClass(folder, "Dog",
+              {.data = Number(),
+               .more = "<Item Name=\"Bark.vi\" Type=\"VI\" URL=\"../none/Bark.vi\"/>",
+               .hasControl = false});
+    const std::string dog(
+        "\0\0\0\1\x0D\x0B"
+        "Dog.qxclass\0\0\0\0\0\0\0\0\0\0\0",
+        28);
+    SaveClass(folder, "Kennel",
+              {.data = (MakeClusterTD() << InstanceOf("Dog.qxclass", *context)).Canonical(),
+               .more = SavedBytes("ZD.QXClass.PDCDefaultData", dog),
+               .hasControl = false});
+    const UDClassLibrary *const held = Load("Dog"), *const kennel = Load("Kennel");
+    ASSERT_TRUE(held && kennel);
+    EXPECT_TRUE(held->IsBad());
+    EXPECT_TRUE(kennel->GetClassObject());
+}
+
 TEST_F(UDClassLibraryTest, InAPackedLibraryItsTypesStandInThatOnesList) {
     auto* const dog = new UDClassLibrary(Id("Dog.qxclass", "Dog.qxclass"), kRunningVersion, false);
     dog->sharedTypes = std::make_shared<TMTypeList>();
