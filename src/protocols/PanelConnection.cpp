@@ -155,7 +155,9 @@ void FPConnection::Acknowledge(uint32_t number) {
     PostMessage(std::move(acknowledgement), true);
 }
 void FPConnection::TakeAcknowledgement(uint32_t number) {
-    if (IsBeyond(m_nextNumber, number, 0)) m_acknowledgedByPeer = number;  // of what it can have seen
+    const bool canHaveSeenIt = IsBeyond(m_nextNumber, number, 0);
+    const bool isNews = IsBeyond(number, m_acknowledgedByPeer, 0);  // the last one may have overtaken it
+    if (canHaveSeenIt && isNews) m_acknowledgedByPeer = number;
     Throttle(false, 0);
     SendQueued();
 }

@@ -12,6 +12,7 @@ uint64_t FPConnWriteQueElm::CoalescingKey() const {
         case kFPServerSetVIState:
             return vi ^ uint64_t { m_message.opCode } << 24;
         case kFPRTransaction:
+        case kFPReceivedMsgSeqNoAck:
             return uint64_t{m_message.opCode} << 24;
         case kFPRAsyncMethod:
             return uint64_t{m_message.opCode} << 24 ^ m_message.control;
@@ -30,6 +31,8 @@ ConnWriteQueElm::Outcome FPConnWriteQueElm::Matches(const ConnWriteQueElm& newer
         case kFPClientSignalFPActivity:
         case kFPServerSetVIState:
             return m_message.viKey == other.viKey ? kOlderIsRedundant : kBothGo;
+        case kFPReceivedMsgSeqNoAck:  // the newer one, which would overtake it, is for all before it
+            return kOlderIsRedundant;
         default:
             break;
     }

@@ -50,7 +50,10 @@ TEST(ConnWriteQueueTest, OnlyWhatIsStillNewsWaits) {
     EXPECT_TRUE(Put(queue, {kFPRTransaction, 0, 0, 8}));
     EXPECT_TRUE(Put(queue, {kFPRTransaction, 0, 0, 8}, false)) << "when the protocol doesn't want it";
     EXPECT_TRUE(Put(queue, {99, 2, 0}, true, true));
-    const std::vector<Message> expected = {{99, 2, 0},
+    for (const int32_t number : {5, 10, 15})
+        EXPECT_TRUE(Put(queue, {kFPReceivedMsgSeqNoAck, 0, 0, number}, true, true));
+    const std::vector<Message> expected = {{kFPReceivedMsgSeqNoAck, 0, 0, 15},
+                                           {99, 2, 0},
                                            {kFPServerScheduleUpdateDCODisplay, 1, 5},
                                            {kFPServerScheduleUpdateDCODisplay, 1, 6},
                                            {kFPRTransaction, 0, 0, 7},

@@ -110,6 +110,19 @@ TEST_F(PanelConnectionThreadTest, NobodyIsOverrun) {
     EXPECT_EQ(kFPOpCodes, viewer.Read().opCode);
 }
 
+TEST_F(PanelConnectionThreadTest, AcknowledgementsMayOvertakeEachOther) {
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(0u, viewer.Read().number);
+    Post(viewer, 10);
+    for (const uint32_t seen : {10u, 5u}) viewer.Send(kFPReceivedMsgSeqNoAck, 0, nullptr, seen);
+    viewer.Send(kFPSync);
+    for (uint32_t number = 1; number <= 11; number++) EXPECT_EQ(number, viewer.Read().number);
+    Post(viewer, 20);
+    for (uint32_t number = 12; number <= 21; number++) EXPECT_EQ(number, viewer.Read().number);
+    EXPECT_EQ(10u, viewer.connection->CountMessages());
+}
+
 TEST_F(PanelConnectionThreadTest, WhatHasChangedMeanwhileIsSaidAsItIs) {
     PanelViewer viewer(PumpFor);
     viewer.Greet();
