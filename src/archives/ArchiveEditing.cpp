@@ -404,12 +404,12 @@ MgErr MoveOrCopyArchiveEntry(Path source, Path destination, bool move, PStr mess
     const bool isArchived = FExists(from) == kFile;
     if (!isArchived && FExists(source) != kFile) return kErrBadArg;
     const int32_t target = FExists(to);
-    if (isArchived && target == kFile)
+    const bool intoArchive = target == kFile || (target == kNothing && to.Get()->Extension() == "vpk");
+    if (isArchived && intoArchive)
         return move && from.Get()->Compare(*to.Get(), PathRef::kExact)
                    ? RenameArchiveEntry(source, destination)
                    : CopyBetweenArchives(source, destination, move, message);
-    const bool intoArchive = target == kFile || (target == kNothing && to.Get()->Extension() == "vpk");
-    if (isArchived == intoArchive) return kErrBadArg;
+    if (!isArchived && !intoArchive) return kErrBadArg;
 
     if (intoArchive) {
         MgErr err = SaveFileIntoArchive(destination, source, 0, message);

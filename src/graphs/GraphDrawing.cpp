@@ -266,6 +266,7 @@ MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {
     graph->objFlags |= before & kKept;
     if (what.finish) graph->objFlags &= ~uint32_t{kGraphNewXRange};
     InvalScaleLegend(graph);
-    if (before & kGraphDisplayPending || reply & kReplyRedrawn) oUpdate(graph, 0);
+    const bool isPale = ObjOrOwnerIsGreyed(graph, true);  // which the drawing above doesn't know
+    if (before & kGraphDisplayPending || reply & kReplyRedrawn || isPale) oUpdate(graph, 0);
     return reply & kReplyFailed ? kErrNoMemory : kErrNone;
 }

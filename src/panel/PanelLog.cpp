@@ -27,6 +27,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/Notifications.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
@@ -57,9 +58,27 @@ struct PanelLog {
     }
 };
 
-PanelLog& LogOf(VirtualInstrument& vi) {  // programs on any thread ask for it
-    static std::mutex making;
-    const std::lock_guard lock(making);
+std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it
+
+// Runs that follow each other add to an open file. When the last has ended others may write to it, in other processes,
+// too.
+class EndOfRuns final : public INotificationEventHandler {
+    void HandleEvent(const NotificationEvent& event) override {
+        if (!event.vi || event.vi->GetExecState() > kVIIsIdle) return;
+        std::unique_lock making(gMaking);
+        const std::shared_ptr<void> log = event.vi->Settings().panelLog;
+        making.unlock();
+        auto* const its = static_cast<PanelLog*>(log.get());
+        if (!its) return;
+        const std::lock_guard lock(its->mutex);
+        its->Close();
+    }
+};
+
+PanelLog& LogOf(VirtualInstrument& vi) {
+    static constexpr NotificationKind kEnds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved};
+    [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfRuns>(), kEnds);
+    const std::lock_guard lock(gMaking);
     std::shared_ptr<void>& log = vi.Settings().panelLog;
     if (!log) log = std::make_shared<PanelLog>();
     return *static_cast<PanelLog*>(log.get());

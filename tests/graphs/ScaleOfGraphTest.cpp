@@ -162,6 +162,12 @@ TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << property << " " << value;
         EXPECT_EQ(start, x->map.pixelStart) << std::hex << property;
     }
+    graph->objFlags |= kObjGreyed;
+    PixelsLeftBehind(window);
+    PropRequest number(GetFloat64TDR());
+    number.value.SetDouble(7);
+    number.Write(y, {kOffset});
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "it stays pale";
 }
 
 // While it waits before it shrinks, it grows nevertheless.

@@ -120,6 +120,13 @@ TEST_F(PanelLogThreadTest, EachCallIsARecord) {
     caller.Init({program.get()});
     ASSERT_EQ(0, caller.vi.Execution().Go());
     ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return caller.vi.GetExecState() == kVIIsIdle; }));
+    const auto isOpen = [&] {
+        std::error_code gone;
+        for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd"))
+            if (std::filesystem::read_symlink(file.path(), gone) == folder / "runs.log") return true;
+        return false;
+    };
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !isOpen(); })) << "for other processes";
     EXPECT_EQ("1 run 1", Read(0)) << "before the next one";
     EXPECT_EQ("2 run 2", Read(1));
     Run();
