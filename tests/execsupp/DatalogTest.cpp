@@ -252,17 +252,14 @@ TEST_F(Datalog, RecordsAreReadAsTheyWereWritten) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
-// A log of two numbers as programs of version 5 wrote it.
-std::string OldLog() {
-    HandleOutputBuf out(64);
-    QXDataWriter writer(&out, 0x05008000, GetSwappingEndianizer());
-    writer.WriteTD(GetInt16TDR());
-    const AutoDSHandle<> type(out.ReleaseHandle(true));
-    return "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"s + std::string(*type, *type + DSGetHandleSize(type.Get())) + "\0\7\0\x8"s;
-}
+// Two I16 as programs of version 5 wrote them: header | size and code of the type | records.
+const std::string kOldLog =
+    "DTLG\0\0\0\3\0\0\0\2\0\0\0\0"
+    "\0\4\0\2"
+    "\0\7\0\x8"s;
 
 TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
-    m_folder.Write("log", OldLog());
+    m_folder.Write("log", kOldLog);
     MagicCookie refnum;
     const uint32_t type = Type("i16"), logType = LogType("i16");
     EXPECT_EQ(0, OpenLog("i16", kFileOpen, kOpenReadOnly, &refnum));
@@ -283,15 +280,14 @@ TEST_F(Datalog, OldLogsAreConvertedBeforeTheyAreWritten) {
 
 TEST_F(Datalog, NothingIsConvertedUnlessTheUserWantsIt) {
     const TDImpPtr& type = GetInt16TDR();
-    const std::string old = OldLog();
-    m_folder.Write("log", old);
+    m_folder.Write("log", kOldLog);
     MagicCookie refnum;
     EXPECT_EQ(0, OpenDatalogWithConversion(At("log"), kOpenReadOnly, kDenyNeither, type, &refnum, nullptr));
     EXPECT_EQ(0, CloseFileRefNum(refnum));
     EXPECT_EQ(43, OpenDatalogWithConversion(At("log"), kOpenReadWrite, kDenyNeither, type, &refnum, nullptr))
         << "nobody can be asked";
     EXPECT_EQ(0u, refnum);
-    EXPECT_EQ(old, m_folder.Read("log"));
+    EXPECT_EQ(kOldLog, m_folder.Read("log"));
 }
 
 TEST_F(Datalog, RefusesWhatIsNone) {
