@@ -60,6 +60,7 @@ MgErr PropCall::Give(const LStr* text) const {
 
 uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& call, int32_t subType, int32_t index) {
     if (!call.IsRead() && !call.GoesOn()) return call.Fail(kPropReadOnly);
+    BasicObject* const whole = part;
     if (ObjIsKindOf(part, kTypeDefClass)) part = FindPart(part, kTypeDefControlPart);
     if (!part) return call.Fail(kPropNoPart);
     if (call.GoesOn()) {
@@ -71,8 +72,9 @@ uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& ca
         uint32_t reply = part->Property(call);
         if (lives && reply & kReplyResized && !(reply & kReplyFailed) && part->IsKindOf(kDDOClass)) {
             // The control lays out its own parts. Whoever it belongs to knows only the control.
-            const auto* const control = static_cast<DDO*>(part);
             reply = DDOCheckReply(part, call.partID, reply);
+            if (part != whole) reply = DDOCheckReply(whole, kTypeDefControlPart, reply);
+            const auto* const control = static_cast<DDO*>(whole);
             call.partID = control->partID;
             call.partOrder = control->partOrder;
         }

@@ -8,6 +8,7 @@
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
 #include "controls/Boolean.h"
+#include "controls/TypeDef.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
@@ -205,7 +206,7 @@ TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
     EXPECT_EQ(1, read(kRows));
 }
 
-// Programs have a reference to the element, or reach it through the array.
+// Programs have a reference to the element, or reach it through the array; it may have a type definition.
 TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
     constexpr uint32_t kElement = 0x6338C07, kFormatText = 0x633BC05;
     AddArray(1, 3, 1);
@@ -218,7 +219,7 @@ TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
     Open();
     PropRequest format(GetStringTDR());
     int32_t heights[2] = {};  // of one line, and of two
-    for (const bool throughArray : {false, true}) {
+    for (const bool throughArray : {false, true, true}) {
         for (const std::string lines : {"%.2f", "%.2f\nvolts", "%d"}) {
             PixelsLeftBehind(window);
             format.value.SetString(lines);
@@ -234,6 +235,16 @@ TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
             if (!height) height = now;
             EXPECT_EQ(height, now) << lines << throughArray;
         }
+        if (!throughArray || array->element != number) continue;
+        auto* const definition = static_cast<TypeDef*>(NewObject(array->heap, 0, kTypeDefClass));
+        definition->owner = array;
+        definition->bounds = number->bounds;
+        definition->typeDesc = number->typeDesc;
+        definition->partsList = NewObjList(array->heap, 0);
+        ASSERT_EQ(0, ObjListInsert(&definition->partsList, number, ObjList::kAtEnd));
+        number->owner = definition;
+        number->partID = kTypeDefControlPart;
+        array->element = definition;
     }
     EXPECT_GT(heights[1], heights[0] + 10);
 }
