@@ -17,6 +17,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/VIDescription.h"
 #include "process/SystemExec.h"
 #include "qxrt/Desktop.h"
 #include "qxrt/Files.h"
@@ -261,7 +262,8 @@ static const VirtualInstrument& FindHelpOwner(const VirtualInstrument& vi) {
             if (std::ranges::find(classes, parent) != classes.end()) continue;
             classes.push_back(parent);
             const LinkRef* const ref = parent->FindMemberVILinkRef(vi.GetMasterVI()->Identity().GetName());
-            const VirtualInstrument* const method = ref && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
+            VirtualInstrument* const method = ref && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
+            if (method) LoadVIDescription(*method);
             if (method && HasHelp(*method)) return *method;
         }
     return vi;

@@ -268,14 +268,21 @@ TEST_F(UDClassLibraryTest, AMethodWithoutHelpHasThatOfTheClassesAbove) {
     SaveClass(folder, "Animal", {.parents = {"Thing.qxclass"}, .methods = {{.name = "Eat.vi"}}});
     SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}, .methods = {{.name = "Eat.vi"}}});
     folder.Write("page.html", "");
+    uint32_t file = 0;  // nobody has loaded the panel there
+    PathRef saved = P(folder / "Thing methods/Eat.vi");
+    ASSERT_EQ(0, ROpenFile(&saved, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(HeapStream::Number(13) + "http://things"), file, FourCC("HLPW"), 0, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(HeapStream::Number(1)), file, FourCC("HLPU"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
     const UDClassLibrary* const dog = Load("Dog");
     ASSERT_TRUE(dog);
     const UDClassLibrary* const animal = dog->GetParents()[0];
     const auto eat = [](const UDClassLibrary* its) { return its->FindMemberVILinkRef("Eat.vi")->GetRefee()->GetVI(); };
     OnlineHelp help;
-    EXPECT_FALSE(FindOnlineHelp(*eat(dog), &help));
+    ASSERT_TRUE(FindOnlineHelp(*eat(dog), &help));
+    EXPECT_EQ("http://things", help.url);
     PathRef page = P(folder / "page.html");
-    EXPECT_EQ(0, SetHelpPath(*eat(animal->GetParents()[0]), &page));
+    EXPECT_EQ(0, SetHelpPath(*eat(animal), &page));
     ASSERT_TRUE(FindOnlineHelp(*eat(dog), &help));
     EXPECT_EQ(page.ToString(), help.document.ToString());
     eat(animal)->Settings().helpFlagB = 1;
