@@ -117,10 +117,10 @@ struct HelpWindow {
 HelpWindow& gHelp = *new HelpWindow;
 
 // Whose documents explain it: a type definition's what comes from there.
-const VirtualInstrument* OwnerOf(BasicObject* object) {
+VirtualInstrument* OwnerOf(BasicObject* object) {
     if (!object) return nullptr;
     BasicObject* const typeDef = FindOwningTypeDefFrom(object);
-    const VirtualInstrument* const definition = typeDef ? typeDef->GetReferencedVI() : nullptr;
+    VirtualInstrument* const definition = typeDef ? typeDef->GetReferencedVI() : nullptr;
     return definition ? definition : HeapGetVI(object->heap);
 }
 bool IsPanelItself(const BasicObject* object) {
@@ -178,7 +178,7 @@ Explanation Explain(BasicObject* object) {
         its.title = GetVIDisplayName(vi);
         its.text = LStrHandleToStdString(vi->Settings().description.Get());
     }
-    const VirtualInstrument* const vi = OwnerOf(object);
+    VirtualInstrument* const vi = OwnerOf(object);
     its.hasOnline = vi && FindOnlineHelp(*vi, &its.online);
     return its;
 }
@@ -212,7 +212,7 @@ Bars BarsOf(const HelpWindow& help) {
 }
 
 bool HasOnlineHelp(OnlineHelp* online) {  // what shows
-    const VirtualInstrument* const vi = OwnerOf(gHelp.shown.Get());
+    VirtualInstrument* const vi = OwnerOf(gHelp.shown.Get());
     return vi && FindOnlineHelp(*vi, online);
 }
 void DrawCorner(const Rect& corner) {

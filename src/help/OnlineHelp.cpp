@@ -253,9 +253,13 @@ static bool FindHelpOfDialog(const VirtualInstrument& vi, OnlineHelp* help) {
     return LauncherURLOf(book, &help->url) || (hasTopic && FindPageOfBook(book, help));
 }
 
+static bool HasOwnHelp(VirtualInstrument& vi) {
+    LoadVIDescription(vi);
+    return HasHelp(vi);
+}
 // A method that has no help of its own is explained by the nearest one that it takes the place of.
-static const VirtualInstrument& FindHelpOwner(const VirtualInstrument& vi) {
-    const UDClassLibrary* const owner = HasHelp(vi) ? nullptr : GetOwningClass(vi);
+static const VirtualInstrument& FindHelpOwner(VirtualInstrument& vi) {
+    const UDClassLibrary* const owner = HasOwnHelp(vi) ? nullptr : GetOwningClass(vi);
     std::vector<const UDClassLibrary*> classes{owner};
     for (size_t i = 0; owner && i < classes.size(); i++)
         for (const UDClassLibrary* const parent : classes[i]->GetParents()) {
@@ -263,13 +267,12 @@ static const VirtualInstrument& FindHelpOwner(const VirtualInstrument& vi) {
             classes.push_back(parent);
             const LinkRef* const ref = parent->FindMemberVILinkRef(vi.GetMasterVI()->Identity().GetName());
             VirtualInstrument* const method = ref && ref->GetRefee() ? ref->GetRefee()->GetVI() : nullptr;
-            if (method) LoadVIDescription(*method);
-            if (method && HasHelp(*method)) return *method;
+            if (method && HasOwnHelp(*method)) return *method;
         }
     return vi;
 }
 
-bool FindOnlineHelp(const VirtualInstrument& user, OnlineHelp* help) {
+bool FindOnlineHelp(VirtualInstrument& user, OnlineHelp* help) {
     const VirtualInstrument& vi = FindHelpOwner(user);
     const VISettingsRecord& its = vi.Settings();
     *help = {};

@@ -10,7 +10,7 @@ struct OnlineHelp {
     PathRef document;
     std::string topic, url;
 };
-bool FindOnlineHelp(const VirtualInstrument& vi, OnlineHelp* help);  // false: there is none, or it is missing
+bool FindOnlineHelp(VirtualInstrument& vi, OnlineHelp* help);  // false: there is none, or it is missing
 MgErr OpenOnlineHelp(const OnlineHelp& help);
 
 // The application has topics for its errors and its dialogs, too: texts by the same numbers as these.

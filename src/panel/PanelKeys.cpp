@@ -62,7 +62,7 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     enum Command : uint32_t { kContextHelp = 793, kContents = 795, kOfVI = 799 };
     if (key.virtualKey == vkHelp) return DoAppMenuCommand(kHelpMenu, 0, kContextHelp, heap);
     if (key.virtualKey != vkF1 || key.modifiers || key.character || GetSetting("#35")) return false;
-    const VirtualInstrument* const vi = HeapGetVI(heap);
+    VirtualInstrument* const vi = HeapGetVI(heap);
     OnlineHelp help;
     const bool hasOwn = vi && vi->Execution().IsRunning() && FindOnlineHelp(*vi, &help);
     return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);

@@ -553,8 +553,10 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     const Reading reading(load, &source, identity.GetPath());
     const DeferralScope deferral;
     RegisterLoadInProgress scope(&load);
-    // What the image was opened for is loaded as the caller says; the rest may be of kinds that are not supported.
-    const uint64_t flags = load.flags, ofOthers = flags | kLoadMember;
+    // What the image was opened for is loaded as the caller says; the rest as what it uses, and may be of kinds that
+    // are not supported.
+    const uint64_t flags = load.flags,
+                   ofOthers = (flags & (~kLoadFlagsOfItem | uint64_t{kLoadFromImage})) | uint64_t{kLoadMember};
     *err = TryMgErr([&] {
         const uint32_t end = source.GetEndVI();
         for (uint32_t i = source.GetFirstVI(); i < end; i++) {

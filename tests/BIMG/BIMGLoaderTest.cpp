@@ -183,6 +183,30 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
 }
 
+// The others may have none any more.
+TEST_F(BIMGLoaderThreadTest, OfAPackedLibraryOnlyTheVIThatIsOpenedHasItsPanel) {
+    SavedImage image("Tools.qxlibp");
+    image.SaveWith("inner.vi",
+                   [&] { SaveVI<TellsItsNumber>(image.Folder(), "inner.vi", 1, nullptr, FourCC("FPHb"), true); });
+    image.Save<TellsItsNumber>("other.vi", 5, nullptr, true);
+    image.Save<TellsItsNumber>("tool.vi", 7, "inner.vi", true);
+    image.hasLibrary = true;
+    folder.Write("Tools.qxlibp", image.Bytes());
+    const auto id = [&](const std::string& name) {
+        return Id(("Tools.qxlibp:" + name).c_str(), ("Tools.qxlibp/" + name).c_str());
+    };
+    MgErr err = -1;
+    const VirtualInstrument* const tool = LoadVIByIdentity(id("tool.vi"), kLoadQuietly | kLoadOpensPanel, &err);
+    EXPECT_EQ(0, err);
+    ASSERT_TRUE(tool);
+    EXPECT_TRUE(tool->GetFPHeap());
+    for (const char* const name : {"inner.vi", "other.vi"}) {
+        const VirtualInstrument* const other = FindVIByIdentity(id(name));
+        ASSERT_TRUE(other) << name;
+        EXPECT_FALSE(other->GetFPHeap()) << name;
+    }
+}
+
 // Where it asks for that, they run although terminals need more or less wiring than when they were built.
 TEST_F(BIMGLoaderThreadTest, CallersAdaptToPackedLibraries) {
     for (const bool adapt : {false, true}) {

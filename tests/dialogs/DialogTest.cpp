@@ -160,7 +160,7 @@ TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
 
 // A text of the application names the page for each dialog.
 TEST_F(DialogThreadTest, DialogsHaveHelp) {
-    const VirtualInstrument& vi = *HeapGetVI(dialog);
+    VirtualInstrument& vi = *HeapGetVI(dialog);
     OnlineHelp help;
     EXPECT_FALSE(FindOnlineHelp(vi, &help));
 
