@@ -468,6 +468,9 @@ void Import::Menu(const StringsElement& element, Annex* annex) {
     std::vector<std::string*> names;
     for (ProgramMenuItem& item : menu)
         if (!item.name.empty() && item.name != "-" && !item.tag.starts_with("APP_")) names.push_back(&item.name);
+    // The first item stands for the menu itself. Nobody sees its name, and files may have a text for it or not.
+    const bool hasRoot = menu.size() > 1 && menu[1].level > menu[0].level && !names.empty() && names[0] == &menu[0].name;
+    if (hasRoot && element.children.size() < names.size()) names.erase(names.begin());
     if (!Strings(&element, names.size(), false, [&](size_t i) -> std::string& { return *names[i]; })) return;
     constexpr size_t kLongest = 255;
     bytes = FlattenRTMenuData(menu);

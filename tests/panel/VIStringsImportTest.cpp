@@ -8,8 +8,10 @@
 #include "actions/Requests.h"
 #include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
+#include "editor/MenuFiles.h"
 #include "editor/RunTimeMenus.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjNames.h"
 #include "mgcore/StringUtils.h"
@@ -96,6 +98,28 @@ TEST(VIStringsReaderTest, PathsAreMadeNameByName) {
 
 // Texts, fonts and lists of a panel come back, too.
 class PanelStringsThreadTest : public TextOnPanelTest {};
+TEST_F(PanelStringsThreadTest, ItemsOfShortcutMenusHaveTexts) {
+    auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    auto* const annex = AddPart<Annex>(control, kAnnexClass, kAnnexPart, {});
+    const std::string strings[] = {"<STRING>Start</STRING><STRING>Halt</STRING>",
+                                   "<STRING>Menubar</STRING><STRING>Start</STRING><STRING>Halt</STRING>"};
+    for (const std::string& texts : strings) {
+        ProgramMenu menu = {{0, "Menubar", ""}, {1, "Go", "GO"}, {1, "", "APP_SEPARATOR"}, {1, "Stop", "STOP"}};
+        const std::string bytes = FlattenRTMenuData(menu);
+        ASSERT_GT(256u, bytes.size());
+        const std::string list = std::string("\1\0\0\0", 4) + char(bytes.size()) + bytes;
+        ASSERT_EQ(0, DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), list.data(), list.size()));
+        annex->rtPopupVersion = int32_t(kMenuFormat);
+        const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+                                 " name=\"\"><PARTS><PART ID=" + std::to_string(kAnnexPart) + "><RTM_STRINGS>" + texts +
+                                 "</RTM_STRINGS></PART></PARTS></CONTROL></CONTENT></VI>");
+        EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+        const std::string read = PStrToStdString(CPStrIndex(annex->rtPopupString, 0));
+        ASSERT_EQ(0, UnflattenRTMenuData(read, kMenuFormat, &menu));
+        EXPECT_EQ("Start", menu[1].name);
+        EXPECT_EQ("Halt", menu[3].name);
+    }
+}
 TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
     auto* const items = static_cast<MultiLabel*>(
