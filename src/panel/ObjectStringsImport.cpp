@@ -753,10 +753,9 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         ::Part* const caption = FindPart(static_cast<const TabControl*>(control)->Selector(), kTabCaptionPart);
         if (font && !font->children.empty() && ObjIsKindOf(caption, kLabelClass)) {
             TextRecord* const text = static_cast<Label*>(caption)->textRec;
-            if (text)
-                Keeping(caption, TextOf, SetTextOf,
-                        [&] { RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt); });
-            Changed(control);
+            if (text && Keeping(caption, TextOf, SetTextOf,
+                                [&] { RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt); }))
+                Changed(control);
         }
         std::vector<PageInfo>& pages = static_cast<TabControl*>(control)->Pages();
         bool changed = false;
