@@ -40,21 +40,28 @@
 #include "undo/Backups.h"
 #include "undo/StateBackup.h"
 
-PathRef ReadStringsPath(const StringsElement& path) {
-    static constexpr std::pair<std::string_view, PathRef::RootKind> kKinds[] = {
-        {"", PathRef::kAbsolute}, {"absolute", PathRef::kAbsolute}, {"relative", PathRef::kRelative}};
-    const std::string kind = path.Attribute("type");
-    if (kind == "not-a-path" || kind == "unc") return {};
+PathRef ReadStringsPath(const StringsElement& element) {
+    static constexpr std::pair<std::string_view, PathRef::RootKind> kKinds[] = {{"", PathRef::kAbsolute},
+                                                                                {"absolute", PathRef::kAbsolute},
+                                                                                {"relative", PathRef::kRelative},
+                                                                                {"unc", PathRef::kUNC},
+                                                                                {"not-a-path", PathRef::kNotAPath}};
+    const std::string kind = element.Attribute("type");
     const auto* const found =
         std::find_if(std::begin(kKinds), std::end(kKinds), [&](const auto& one) { return one.first == kind; });
-    if (found == std::end(kKinds)) path.Fail(kBadAttribute);
-    std::string text = found->second == PathRef::kAbsolute ? "/" : "";
-    text += path.text;
-    for (const StringsElement& next : path.children) {
+    if (found == std::end(kKinds)) element.Fail(kBadAttribute);
+    PathRef path(found->second);
+    if (element.text.empty() && element.children.empty()) return path;
+    const auto append = [&](const StringsElement& from) {  // an empty name leads up
+        if ((from.text.empty() && found->second != PathRef::kRelative) || path.AppendName(from.text))
+            from.Fail(kBadName);
+    };
+    append(element);
+    for (const StringsElement& next : element.children) {
         if (next.tag != "SEP") next.Fail(kOtherTag);
-        text += "/" + next.text;
+        append(next);
     }
-    return PathRef(text, PathRefFormatUnix());
+    return path;
 }
 
 namespace {
@@ -69,16 +76,37 @@ MgErr SetDescription(BasicObject* object, const std::string& to, ObjText which) 
     return SetObjDescriptionString(object, text.Get() ? *text.Get() : nullptr, which);
 }
 
-// The text of a label with its fonts. Each one that is asked for is another one.
-using KeptText = std::shared_ptr<TextRecord>;
+struct TextRun {
+    int32_t font = 0, start = 0, end = 0;
+    uint32_t color = 0;
+    bool operator==(const TextRun&) const = default;
+};
+std::vector<TextRun> RunsOf(TextRecord* text) {
+    std::vector<TextRun> runs(size_t(std::max(TGetRunCount(text), 0)));
+    for (size_t i = 0; i < runs.size(); i++)
+        TGetRun(text, int32_t(i), &runs[i].font, &runs[i].color, &runs[i].start, &runs[i].end);
+    uint32_t color = 0, background = 0;
+    TGetFontAndColor(text, &color, &background);
+    runs.push_back({TGetFont(text), 0, 0, color});
+    return runs;
+}
+// The text of a label with its fonts.
+struct KeptText {
+    std::shared_ptr<TextRecord> record;
+    bool operator==(const KeptText& other) const {
+        if (!record || !other.record) return record == other.record;
+        return LStrHandleToStdString(TGetText(record.get())) == LStrHandleToStdString(TGetText(other.record.get())) &&
+               RunsOf(record.get()) == RunsOf(other.record.get());
+    }
+};
 KeptText TextOf(const BasicObject* label) {
     TextRecord* const text = static_cast<const Label*>(label)->textRec;
     TextRecord* const copy = text ? TDuplicate(text, false) : nullptr;
-    return copy ? KeptText(copy, TDispose) : nullptr;
+    return {copy ? std::shared_ptr<TextRecord>(copy, TDispose) : nullptr};
 }
 void SetTextOf(BasicObject* object, const KeptText& text) {
     auto* const label = static_cast<Label*>(object);
-    TextRecord* const copy = text && label->textRec ? TDuplicate(text.get(), false) : nullptr;
+    TextRecord* const copy = text.record && label->textRec ? TDuplicate(text.record.get(), false) : nullptr;
     if (!copy) return;
     Rect place;
     TGetOuterRect(label->textRec, &place);
@@ -208,7 +236,7 @@ private:
 
     // See ChangeWithBackup. get and set are given the object, wherever it is by then.
     template <class Get, class Set, class Change>
-    void Keeping(BasicObject* object, const Get& get, const Set& set, const Change& change) {
+    bool Keeping(BasicObject* object, const Get& get, const Set& set, const Change& change) {
         using State = std::decay_t<decltype(get(object))>;
         const auto find = [panel = m_panel, uid = object->uid]() -> BasicObject* {
             return panel->Get() ? HeapUIDToObj(panel->Get(), uid) : nullptr;
@@ -222,7 +250,7 @@ private:
             if (found) set(found, state);
             if ((found = find())) oUpdate(found, 0);
         };
-        ChangeWithBackup(HeapGetVI(object->heap), getState, setState, change);
+        return ChangeWithBackup(HeapGetVI(object->heap), getState, setState, change);
     }
     void BeforeDefaultChanges(const StringsElement& element) {
         if (m_default && BkUpDSObject(m_default->heap, m_default, 1)) element.Fail(kChangeFailed);
@@ -356,21 +384,24 @@ private:
 void Import::Text(const StringsElement& element, Label* label) {
     const StringsElement* const styled = element.Child("STEXT");
     if (!styled || !label->textRec) return;
-    std::string text = styled->text;
+    constexpr std::string_view kBlanks = " \t";  // before the first font they are no text
+    const bool startsWithFont = !styled->children.empty() && styled->text.find_first_not_of(kBlanks) == std::string::npos;
+    std::string text = startsWithFont ? "" : styled->text;
+    auto start = int32_t(text.size());
     for (const StringsElement& run : styled->children) text += run.text;
     const bool isSame = LStrHandleToStdString(label->GetText()) == text;
     if (isSame && styled->children.empty()) return;
-    Keeping(label, TextOf, SetTextOf, [&] {
+    const bool changed = Keeping(label, TextOf, SetTextOf, [&] {
         if (!isSame && TSetText(label->textRec, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size())))
             element.Fail(kChangeFailed);
         RunFont font;
-        auto start = int32_t(styled->text.size());
         for (const StringsElement& run : styled->children) {
             const int32_t end = start + int32_t(run.text.size());
             font.Apply(run, label->textRec, start, end);
             start = end;
         }
     });
+    if (!changed) return;
     label->Size(nullptr, 0);
     Changed(label);
 }
@@ -380,7 +411,10 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
     if (!list || !ObjIsKindOf(part, kMultiLabelClass)) return;
     auto* const label = static_cast<MultiLabel*>(part);
     if (int32_t(list->children.size()) != label->TextCount()) list->Fail(kOtherCount);
-    bool changed = false;
+    const StringsElement* const style = element.Child("FONT");
+    bool changed = style && label->textRec && Keeping(label, TextOf, SetTextOf, [&] {
+        RunFont().Apply(*style, label->textRec, 0, (*TGetText(label->textRec))->cnt);
+    });
     const auto textsOf = [](const BasicObject* its) {
         const auto* const items = static_cast<const MultiLabel*>(its);
         std::vector<std::string> texts;
@@ -434,6 +468,9 @@ void Import::Menu(const StringsElement& element, Annex* annex) {
     std::vector<std::string*> names;
     for (ProgramMenuItem& item : menu)
         if (!item.name.empty() && item.name != "-" && !item.tag.starts_with("APP_")) names.push_back(&item.name);
+    // The first item stands for the menu itself. Nobody sees its name, and files may have a text for it or not.
+    const bool hasRoot = menu.size() > 1 && menu[1].level > menu[0].level && !names.empty() && names[0] == &menu[0].name;
+    if (hasRoot && element.children.size() < names.size()) names.erase(names.begin());
     if (!Strings(&element, names.size(), false, [&](size_t i) -> std::string& { return *names[i]; })) return;
     constexpr size_t kLongest = 255;
     bytes = FlattenRTMenuData(menu);
@@ -716,10 +753,9 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         ::Part* const caption = FindPart(static_cast<const TabControl*>(control)->Selector(), kTabCaptionPart);
         if (font && !font->children.empty() && ObjIsKindOf(caption, kLabelClass)) {
             TextRecord* const text = static_cast<Label*>(caption)->textRec;
-            if (text)
-                Keeping(caption, TextOf, SetTextOf,
-                        [&] { RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt); });
-            Changed(control);
+            if (text && Keeping(caption, TextOf, SetTextOf,
+                                [&] { RunFont().Apply(font->children[0], text, 0, (*TGetText(text))->cnt); }))
+                Changed(control);
         }
         std::vector<PageInfo>& pages = static_cast<TabControl*>(control)->Pages();
         bool changed = false;

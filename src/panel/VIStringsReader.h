@@ -28,6 +28,7 @@ enum StringsError : int32_t {
     kOtherValue = 14,
     kOtherName = 17,
     kOtherCount = 18,
+    kBadName = 19,  // of a file or folder
     kDiagramSkipped = 21,
     kHasNoData = 22,
     kSameMember = 23,  // two of a set

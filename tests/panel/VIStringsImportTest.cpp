@@ -8,8 +8,11 @@
 #include "actions/Requests.h"
 #include "actions/RunningPanel.h"
 #include "debugger/ErrorTools.h"
+#include "editor/MenuFiles.h"
 #include "editor/RunTimeMenus.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjNames.h"
 #include "mgcore/StringUtils.h"
 #include "panel/ObjectStringsImport.h"
@@ -69,8 +72,84 @@ TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
     EXPECT_EQ("3 in line 1", Code(deep));
 }
 
+TEST(VIStringsReaderTest, PathsAreMadeNameByName) {
+    const std::pair<const char*, const char*> kPaths[] = {
+        {">home<SEP>a.vi", "/home/a.vi"},
+        {" type=\"absolute\">", "/"},
+        {" type=\"relative\">dir<SEP>file.ext", "dir/file.ext"},
+        {" type=\"relative\"><SEP><SEP>menus<SEP>de.rtm", "../../menus/de.rtm"},  // an empty name leads up
+        {" type=\"absolute\">a<SEP><SEP>b", "19"},
+        {" type=\"not-a-path\">", "none"},
+        {" type=\"not-a-path\">a", "19"},
+        {" type=\"other\">a", "6"},
+    };
+    for (const auto& [path, expected] : kPaths) {
+        const VIStringsFile file("<VI name=\"a\"><PATH" + std::string(path) + "</PATH></VI>");
+        std::string read;
+        try {
+            const PathRef made = ReadStringsPath(*file.Section("a").Child("PATH"));
+            read = made.IsAPath() ? made.ToString(PathRefFormatUnix()) : "none";
+        } catch (const StringsFailure& failure) {
+            read = std::to_string(failure.code);
+        }
+        EXPECT_EQ(expected, read) << path;
+    }
+}
+
 // Texts, fonts and lists of a panel come back, too.
 class PanelStringsThreadTest : public TextOnPanelTest {};
+TEST_F(PanelStringsThreadTest, ItemsOfShortcutMenusHaveTexts) {
+    auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    auto* const annex = AddPart<Annex>(control, kAnnexClass, kAnnexPart, {});
+    const std::string strings[] = {"<STRING>Start</STRING><STRING>Halt</STRING>",
+                                   "<STRING>Menubar</STRING><STRING>Start</STRING><STRING>Halt</STRING>"};
+    for (const std::string& texts : strings) {
+        ProgramMenu menu = {{0, "Menubar", ""}, {1, "Go", "GO"}, {1, "", "APP_SEPARATOR"}, {1, "Stop", "STOP"}};
+        const std::string bytes = FlattenRTMenuData(menu);
+        ASSERT_GT(256u, bytes.size());
+        const std::string list = std::string("\1\0\0\0", 4) + char(bytes.size()) + bytes;
+        ASSERT_EQ(0, DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), list.data(), list.size()));
+        annex->rtPopupVersion = int32_t(kMenuFormat);
+        const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+                                 " name=\"\"><PARTS><PART ID=" + std::to_string(kAnnexPart) + "><RTM_STRINGS>" + texts +
+                                 "</RTM_STRINGS></PART></PARTS></CONTROL></CONTENT></VI>");
+        EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+        const std::string read = PStrToStdString(CPStrIndex(annex->rtPopupString, 0));
+        ASSERT_EQ(0, UnflattenRTMenuData(read, kMenuFormat, &menu));
+        EXPECT_EQ("Start", menu[1].name);
+        EXPECT_EQ("Halt", menu[3].name);
+    }
+}
+TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
+    auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    auto* const items = static_cast<MultiLabel*>(
+        AddText(control, kButtonTextPart, {0, 10, 10, 90}, kWrapWords, kMultiLabelClass));
+    ASSERT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
+    items->ReplaceText(0);
+    Label* const caption = AddText(control, kCaptionPart, {0, 10, 10, 90});
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+                             " name=\"\">\n <PARTS> <PART ID=" + std::to_string(kButtonTextPart) +
+                             " order=0 type=\"Multi Label\"> <MLABEL> <FONT size=27 color=FF> <STRINGS> <STRING>AUS</STRING>"
+                             " <STRING>EIN</STRING> </STRINGS> </MLABEL> </PART> <PART ID=" +
+                             std::to_string(kCaptionPart) +
+                             "> <LABEL> <STEXT> <FONT size=31 style='B'>Na</STEXT> </LABEL> </PART> </PARTS> </CONTROL>"
+                             " </CONTENT></VI>");
+    const auto import = [&] { return ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")); };
+    EXPECT_TRUE(import());
+    EXPECT_EQ("Na", LStrHandleToStdString(caption->GetText()));
+    for (const char* const shown : {"AUS", "EIN"}) {
+        EXPECT_EQ(shown, LStrHandleToStdString(items->GetText()));
+        int32_t font = TGetFont(items->textRec);
+        uint32_t color = 0, background = 0;
+        int32_t start = 0, end = 0;
+        TGetFontAndColor(items->textRec, &color, &background);
+        if (TGetRunCount(items->textRec)) TGetRun(items->textRec, 0, &font, &color, &start, &end);
+        EXPECT_EQ(27, SizeOf(font)) << shown;
+        EXPECT_EQ(0xFFu, color) << shown;
+        items->ReplaceText(1);
+    }
+    EXPECT_FALSE(import()) << "nothing is new";
+}
 TEST_F(PanelStringsThreadTest, UndoTakesBackWhatObjectsSay) {
     auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
     Label* const caption = AddText(listbox, kCaptionPart, {0, 10, 10, 90});
