@@ -333,7 +333,10 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
     if (!own) return;
     own->SetState(state);
     own->controlEnds = kNoControlLimit;
-    if (state == kControls) connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
+    if (state == kControls)
+        connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
+    else if (FPClientVIRec* const record = FindByKey(connection, viKey))
+        ForgetViewedEvents(connection, *record);  // the program hears of who has control
     UnlockViewedPanel(vi);
     SetAlertString(vi, notice);
     RedrawAfterRemoteChange(vi);

@@ -524,6 +524,8 @@ TEST_F(ViewedPanelsThreadTest, ServersGetTheirNumbersBack) {
     const int32_t before = 0, now = 5;
     EXPECT_TRUE(RaiseEvent<ValueChangedD>(control, kValueChangeEvent, &before, &now, GetInt32TDR()));
     EXPECT_EQ(kSource, receive(55)[5] >> 16);
+    send(28, {});
+    EXPECT_TRUE(PumpFor([&] { return !IsEventRegistered(control, kValueChangeEvent); })) << "he has lost control";
 
     const auto find = [this](const char* tag) {
         uint8_t text[256];
