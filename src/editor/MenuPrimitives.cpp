@@ -301,13 +301,16 @@ MgErr ApplyInsertion(MenuRef* ref, const MenuChange& change) {
 MgErr ApplyDeletion(MenuRef* ref, const MenuChange& change) {
     Unpacking from(change.items);
     const TextHandle menu(from.Text());
-    const bool isByTag = change.itemKind == kMenuItemArray, isByPosition = change.itemKind == kMenuPositionArray;
-    const TextHandles tags(from.Texts(isByTag ? change.count : 0));
+    const bool isOne = change.itemKind == kOneMenuItem || change.itemKind == kOneMenuPosition;
+    const bool isByTag = change.itemKind == kOneMenuItem || change.itemKind == kMenuItemArray;
+    const bool isByPosition = change.itemKind == kOneMenuPosition || change.itemKind == kMenuPositionArray;
+    const int32_t count = isOne ? 1 : change.count;
+    const TextHandles tags(from.Texts(isByTag ? count : 0));
     std::vector<int32_t> positions;
-    for (int32_t i = 0; isByPosition && i < change.count && from.HasAll(); i++) positions.push_back(from.Number());
+    for (int32_t i = 0; isByPosition && i < count && from.HasAll(); i++) positions.push_back(from.Number());
     if (!from.HasAll()) return kErrBadArg;
     DeleteMenuItemsBlock block = {};
-    block.kind = change.itemKind;
+    block.kind = isByTag ? kMenuItemArray : isByPosition ? kMenuPositionArray : change.itemKind;
     block.menuTag = menu.its;
     if (!isByPosition) {
         block.items.tags = isByTag ? tags.its : nullptr;

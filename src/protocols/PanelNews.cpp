@@ -229,8 +229,9 @@ void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change) {
         }
     }
 }
-void TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
+uint32_t TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
     MenuChange change{MenuChange::kTracking};
+    uint32_t cookie = 0;
     const auto take = [&change](const FPBytes& items, const uint32_t& kind, const uint32_t& count) {
         change.items.assign(items.begin(), items.end());
         change.itemKind = static_cast<int32_t>(kind);
@@ -241,19 +242,24 @@ void TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
         change.kind = MenuChange::kInsertion;
         change.position = static_cast<int32_t>(its.arguments[0]);
         take(its.items, its.arguments[1], its.arguments[2]);
+        cookie = its.cookie;
     } else if (message.opCode == kFPServerRTMDeleteMenuItem) {
         const auto& its = message.As<FPMenuDeletion>();
         change.kind = MenuChange::kDeletion;
         take(its.items, its.arguments[0], its.arguments[1]);
+        cookie = its.cookie;
     } else if (message.opCode == kFPServerRTMSetMenuItemInfo) {
         const auto& its = message.As<FPMenuItemInfo>();
         change.kind = MenuChange::kItemInfo;
         std::copy(std::begin(its.isPresent), std::end(its.isPresent), change.isPresent);
         take(its.items, 0, 0);
+        cookie = its.cookie;
     } else {
         change.isBlocked = message.As<FPPair>().first;
+        cookie = message.As<FPPair>().second;
     }
     ApplyMenuChange(vi, change);
+    return cookie;
 }
 bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag) {
     return vi.flags7 & vi7ShowsRemoteVI && !FPSendRTMHandleMenuSelection(vi, tag);

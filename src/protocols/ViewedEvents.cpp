@@ -34,8 +34,8 @@ std::map<const ObjectHeap*, std::vector<PanelLock>>& Locks() {  // until the pro
 
 class ToProgram final : public EventCallback {
 public:
-    ToProgram(uint32_t connection, uint32_t viKey, bool locksPanel)
-        : m_connection(connection), m_viKey(viKey), m_locksPanel(locksPanel) {}
+    ToProgram(uint32_t connection, uint32_t viKey, const FPEventRegistration& wanted)
+        : m_connection(connection), m_viKey(viKey), m_source(wanted.source), m_locksPanel(wanted.more != 0) {}
 
     MgErr Call(Event& event, uint64_t, bool* discard) override {
         const Held<FPConnection> connection = FindFPConnection(m_connection);
@@ -44,8 +44,11 @@ public:
         if (const MgErr err = FlattenEvent(event, &bytes)) return err;
         const EventD& data = event.Data();
         auto message = std::make_shared<FPEvent>();
+        message->source = m_source;
         message->object = data.uid;
         message->event = data.type;
+        message->words[0] = data.source;
+        message->words[1] = data.flags;
         message->data.assign(bytes.begin(), bytes.end());
         if (const MgErr err = connection->PostMessage(kFPClientEventOccur, m_viKey, std::move(message))) return err;
         if (!IsQuestion(data)) {
@@ -62,6 +65,7 @@ public:
 
 private:
     const uint32_t m_connection, m_viKey;
+    const uint16_t m_source;  // by which the program's machine finds who wants it
     const bool m_locksPanel;
 };
 
@@ -73,7 +77,7 @@ void WantViewedEvent(const FPClientConnection& connection, FPClientVIRec& record
     if (!panel || (event.object && !HeapUIDToObj(panel, event.object))) return;
     const EventSource source{panel, event.object, event.object ? uint32_t{kOfControl} : uint32_t{kOfVI}};
     EventRegistration change{kNoQueue, InterfaceEvent(source, event.event), on};
-    if (on) change.callback = std::make_shared<ToProgram>(connection.Cookie(), record.viKey, event.more != 0);
+    if (on) change.callback = std::make_shared<ToProgram>(connection.Cookie(), record.viKey, event);
     std::erase(record.wantedEvents, change.kind);
     if (on) record.wantedEvents.push_back(change.kind);
     ChangeEventRegistrations({&change, 1});

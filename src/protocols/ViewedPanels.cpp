@@ -333,7 +333,10 @@ void SetControl(FPClientConnection& connection, VirtualInstrument& vi, uint32_t 
     if (!own) return;
     own->SetState(state);
     own->controlEnds = kNoControlLimit;
-    if (state == kControls) connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
+    if (state == kControls)
+        connection.PostMessage(kFPClientReceiveControlPrivAck, viKey);
+    else if (FPClientVIRec* const record = FindByKey(connection, viKey))
+        ForgetViewedEvents(connection, *record);  // the program hears of who has control
     UnlockViewedPanel(vi);
     SetAlertString(vi, notice);
     RedrawAfterRemoteChange(vi);
@@ -349,8 +352,8 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
         const std::unique_ptr<Question> its(reinterpret_cast<Question*>(posted));
         const auto& alert = its->message.As<FPAlert>();
         const bool hasTwo = its->message.opCode == kFPServerTwoButtonAlert;
-        const int32_t choice =
-            hasTwo ? AskUser(alert.text, {alert.title, alert.button}, 1) : AskUser(alert.text, {alert.title}, 1);
+        const int32_t choice = hasTwo ? AskUser(alert.text, {alert.title, alert.button}, int32_t(alert.defaultButton))
+                                      : AskUser(alert.text, {alert.title}, 1);
         std::shared_ptr<FPMsgContent> answer = std::make_shared<FPCookie>(alert.cookie);
         if (hasTwo) {
             const auto both = std::make_shared<FPAlertAnswer>();
@@ -450,7 +453,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerRTMLockVIMenuBar:
         case kFPServerRTMDeleteMenuItem:
         case kFPServerRTMSetMenuItemInfo:
-            TakeMenuChange(vi, message);
+            FPSendRTMAck(connection, record.viKey, message.number, TakeMenuChange(vi, message));
             break;
         case kFPServerEventRegister:
         case kFPServerEventUnregister:

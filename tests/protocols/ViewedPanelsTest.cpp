@@ -2,6 +2,7 @@
 // context, and its panel shows in that of the connection.
 #include "protocols/ViewedPanels.h"
 
+#include <fstream>
 #include <thread>
 
 #include "XServer.h"
@@ -9,6 +10,7 @@
 #include "context/ContextService.h"
 #include "controls/SubPanel.h"
 #include "data/PanelBytes.h"
+#include "debugger/ErrorTools.h"
 #include "editor/Above.h"
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuRefs.h"
@@ -109,17 +111,24 @@ protected:
         toViewer = dup(ends[0]);
         uint32_t sockets[2] = {};
         for (int i = 0; i < 2; i++) ASSERT_EQ(0, NCAcceptConn(new QXSocket(ends[i]), &sockets[i]));
+        const Held<FPServerConnection> server =
+            FPServerConnection::Make(GetFPProtocolGlobals(), Peer(), "viewer", sockets[0]);
+        server->ReadOn();
+        ConnectTo(sockets[1], ask);
+    }
+    static NCAddr Peer() {
         NCAddr peer = {};
         peer.ip = INADDR_LOOPBACK;
         peer.port = PanelElsewhere::kUsualPort;
-        const Held<FPServerConnection> server =
-            FPServerConnection::Make(GetFPProtocolGlobals(), peer, "viewer", sockets[0]);
-        server->ReadOn();
+        return peer;
+    }
+    template <class Ask>
+    void ConnectTo(uint32_t server, Ask ask) {
         MgErr err = kErrNone;
-        viewer = FPClientConnection::Make(GetFPProtocolGlobals(), peer, "server", &err);
+        viewer = FPClientConnection::Make(GetFPProtocolGlobals(), Peer(), "server", &err);
         ASSERT_EQ(0, err);
         ask();
-        viewer->Connected(sockets[1]);
+        viewer->Connected(server);
     }
     void FindShown() {
         EXPECT_TRUE(PumpFor([&] { return IsControlledElsewhere(program); }));
@@ -463,6 +472,84 @@ TEST_F(ViewedPanelsThreadTest, MenusChangeAndAreChosenFromHere) {
     EXPECT_TRUE(find("m", &menu));
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return !(program->GetExecState() & kVIRuns); }));
+    DisposeMenuRefs();
+}
+
+// Byte by byte, as servers on other machines speak. What they ask for has their numbers, and comes back with them.
+TEST_F(ViewedPanelsThreadTest, ServersGetTheirNumbersBack) {
+    constexpr uint32_t kKey = 77, kNumber = 11, kSource = 0x1234, kCookie = 0x0A0B0C0D;
+    const OpenTable table;
+    int ends[2];
+    ASSERT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
+    uint32_t socket = 0, sent = 0;
+    ASSERT_EQ(0, NCAcceptConn(new QXSocket(ends[1]), &socket));
+    PumpedSocket server(ends[0], [](const std::function<bool()>& condition) { return PumpFor(condition); });
+    using Words = std::array<uint32_t, 13>;
+    const auto send = [&](uint32_t opCode, const std::vector<uint32_t>& arguments, const std::string& data = {}) {
+        Words words = {kKey, sent++, opCode};
+        std::copy(arguments.begin(), arguments.end(), words.begin() + 5);
+        words[12] = uint32_t(data.size());
+        for (uint32_t& word : words) word = __builtin_bswap32(word);
+        server.Write(words.data(), sizeof words);
+        server.Write(data.data(), data.size());
+    };
+    const auto receive = [&](uint32_t opCode) {
+        for (Words words;;) {
+            if (!server.Read(reinterpret_cast<uint8_t*>(words.data()), sizeof words)) return Words();
+            for (uint32_t& word : words) word = __builtin_bswap32(word);
+            std::vector<uint8_t> data(words[12]);
+            if (!server.Read(data.data(), data.size()) || words[2] == opCode) return words;
+        }
+    };
+    const auto requester = Held<Requester>::Adopt(new Requester);
+    ASSERT_NO_FATAL_FAILURE(ConnectTo(socket, [&] {
+        FPOpenRemotePanel("loop.vi", "127.0.0.1", PanelElsewhere::kUsualPort, false, requester.get());
+    }));
+    send(15, {});
+    EXPECT_EQ(2u, receive(2)[2]);
+    std::ifstream file(folder / "loop.vi", std::ios::binary);
+    const std::string saved((std::istreambuf_iterator<char>(file)), {});
+    std::string image(592 + 4, '\0');
+    image.replace(272, 8, "\7loop.vi");
+    image[539] = 2;  // a usual VI
+    image[594] = char(saved.size() >> 8);
+    image[595] = char(saved.size());
+    send(17, {}, image + saved + std::string(6 * 4, '\0'));
+    ASSERT_EQ(0u, receive(3)[4]);
+    shown = viewer->shown[0]->vi;
+
+    send(51, {kSource << 16, kNumber, kValueChangeEvent}, std::string("\0\0\0\0\0\0\0\4", 8));
+    const EventSource control{shown->GetFPHeap(), kNumber, kOfControl};
+    EXPECT_TRUE(PumpFor([&] { return IsEventRegistered(control, kValueChangeEvent); }));
+    const int32_t before = 0, now = 5;
+    EXPECT_TRUE(RaiseEvent<ValueChangedD>(control, kValueChangeEvent, &before, &now, GetInt32TDR()));
+    EXPECT_EQ(kSource, receive(55)[5] >> 16);
+    send(28, {});
+    EXPECT_TRUE(PumpFor([&] { return !IsEventRegistered(control, kValueChangeEvent); })) << "he has lost control";
+
+    const auto find = [this](const char* tag) {
+        uint8_t text[256];
+        BaseMenu* owner = nullptr;
+        CToPStr(tag, text);
+        return MenuFindItemByTag(GetVIRunTimeMenu(shown), text, true, &owner) != 0;
+    };
+    send(45, {0, 0, 2, 2, kCookie}, std::string("\0\0\4More\1m\4Less\1l", 16));
+    EXPECT_EQ(kCookie, receive(50)[5]) << "the program waits for it";
+    send(48, {0, 2, 1, kCookie}, std::string("\0\1l", 3));
+    EXPECT_EQ(sent - 1, receive(50)[3]);
+    EXPECT_TRUE(find("m"));
+    EXPECT_FALSE(find("l"));
+
+    gDebugSwitches.unattended = 1;  // who presses Return
+    for (const char button : {1, 2}) {
+        std::string alert(20, '\0');
+        alert[3] = button;
+        send(44, {}, alert + std::string("\3Yes\2No", 7));
+        EXPECT_EQ(button == 1, receive(41)[6]);
+    }
+    gDebugSwitches.unattended = 0;
+    server.Close();
+    EXPECT_TRUE(PumpFor([] { return AllFPClientConnections().empty(); }));
     DisposeMenuRefs();
 }
 
