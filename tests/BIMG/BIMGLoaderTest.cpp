@@ -318,7 +318,8 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
     tools.Save<TellsItsNumber>("tool.vi", 7);
     tools.hasLibrary = true;
     lab.Save<TellsItsNumber>("panel.vi", 3, "Tools.qxlibp/tool.vi", true);
-    lab.refees = {folder.Write("Tools.qxlibp", tools.Bytes()), "/usr/lib/libtool.so.2"};
+    folder.Write("Tools.qxlibp", tools.Bytes());
+    lab.refees = {"../Tools.qxlibp", "/usr/lib/libtool.so.2"};  // from its own file
     folder.Write("Lab.qxlibp", lab.Bytes());
     bool fallback = true;
     ASSERT_EQ(0, Load("Lab.qxlibp", &fallback));
