@@ -88,6 +88,25 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
     EXPECT_EQ("error 1055", Text(0x5D37C000, ofMachine));
 }
 
+TEST_F(AppContextMethodsTest, ProgramsAskInWhichFormPanelsAreSaved) {
+    const auto ask = [&] {
+        int32_t form = 0;
+        PropEntry entry;
+        entry.id = 137;
+        entry.flags = PropEntry::kRead;
+        entry.type = GetInt32TDR();
+        entry.data = &form;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
+        return form;
+    };
+    EXPECT_EQ(4, ask());
+    Put("BigSavingsFormat=binary3\n");
+    EXPECT_EQ(5, ask());
+}
+
 TEST_F(AppContextMethodsTest, TextsAndPathsInTheSettingsFileCount) {
     Put("nativeUI=none\ndigestKey=mine\nserver.tcp.logFile=/logs/a.txt\nserver.web.configFile=/web/b.conf\n");
     EXPECT_EQ(43, InitNativeDesktop());
