@@ -74,14 +74,15 @@ static void EndInstance(XCtlInstance* instance) {
 
 // Loading and copying.
 
-static const SaveField kFields[] = {SavedByClass("xCtlState")};
+static const SaveField kFields[] = {SavedByClass("xCtlState"), SavedByClass("stateTD")};
 const HeapObjSaveTable& DIdereda::SaveTable() const {
     static const HeapObjSaveTable table(kFields, &StdSubPanel::SaveTable());
     return table;
 }
 SaveLoadErr DIdereda::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    int32_t size = 0, type;
+    if (tag.id == SaveTag("stateTD")) return load.reader.ReadTypeID(&type);  // the next type may count from it
     if (tag.id != SaveTag("xCtlState")) return StdSubPanel::LoadObjectData(load, tag, field);
-    int32_t size = 0;
     if (const SaveLoadErr err = load.reader.ReadDataSize(&size)) return err;
     AutoDSHandle<LStrHandle> bytes(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + size_t(size))));
     if (!bytes) return kSLNoMemory;

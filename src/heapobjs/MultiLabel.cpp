@@ -13,10 +13,20 @@
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/loaddata.h"
+#include "saveload/ObjectLoaders.h"
+
+// Files tell a place and colors for each of its texts, too, but it looks like the others. They have to be read: the
+// newest form has rectangles in a stream of their own, from which the next one would be taken.
+class BigMultiLabel final : public MultiLabel {
+public:
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+};
 
 static HeapClassRegistration<MultiLabel> gMultiClass(kMultiLabelClass, "MultiLabel", kLabelClass, "COSM");
-// Files tell a place and colors for each of its texts, too, but it looks like the others.
-static HeapClassRegistration<MultiLabel> gBigMultiClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass, "COSM");
+static HeapClassRegistration<BigMultiLabel> gBigMultiClass(kBigMultiLabelClass, "BigMultiLabel", kMultiLabelClass,
+                                                           "COSM");
 static HeapClassRegistration<NumericLabel> gNumericClass(kNumericLabelClass, "Numeric Label", kLabelClass, "COSM");
 static HeapClassRegistration<SelectLabel> gSelectClass(kSelectLabelClass, "SelLabel", kLabelClass, "COSM");
 
@@ -25,6 +35,28 @@ static const SaveField kMultiFields[] = {Saved<&MultiLabel::index>("index", kSav
 const HeapObjSaveTable& MultiLabel::Table() {
     static const HeapObjSaveTable table(kMultiFields, &Label::Table());
     return table;
+}
+static const SaveField kBigMultiFields[] = {SavedByClass("table")};
+const HeapObjSaveTable& BigMultiLabel::SaveTable() const {
+    static const HeapObjSaveTable table(kBigMultiFields, &MultiLabel::Table());
+    return table;
+}
+SaveLoadErr BigMultiLabel::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    static const SLTag kClasses[] = {{901, "SubLabel"}, kEndOfTags};
+    static const SLTag kItems[] = {{0, "bounds"}, {1, "fgColor"}, {2, "bgColor"}, kEndOfTags};
+    struct Place final : ISpecificObjectLoader {
+        Place() : ISpecificObjectLoader(kClasses, 901, kItems) {}
+        SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& item) override {
+            Rect place;
+            uint32_t color;
+            return item.id ? reader.ReadColor(&color) : reader.ReadRect(&place);
+        }
+    };
+    struct Places final : IGenericArrayLoader {
+        SaveLoadErr SetSize(int32_t) override { return kSLDone; }
+        SaveLoadErr LoadElement(LoadFormat& reader, int32_t) override { return Place().Load(reader); }
+    };
+    return tag.id == SaveTag("table") ? Places().Load(load.reader) : MultiLabel::LoadObjectData(load, tag, field);
 }
 static const SaveField kNumericFields[] = {Saved<&NumericLabel::format>("format", kSaveLStr)};
 const HeapObjSaveTable& NumericLabel::SaveTable() const {

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <string>
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/MD5.h"
@@ -7,9 +8,9 @@
 #include "qxrt/Digests.h"
 
 static bool IsDigestKey(const LStr& given) {
-    uint8_t key[256] = "\022Qarnix.digests.2.1";
-    CfgGetDefault(FourCC("PStr"), "digestKey", key);
-    return given.cnt == key[0] && !std::memcmp(given.str, key + 1, key[0]);
+    std::string key = "Qarnix.digests.2.1";
+    CfgGetDefault(FourCC("NStr"), "digestKey", &key);
+    return key == std::string_view(reinterpret_cast<const char*>(given.str), static_cast<size_t>(given.cnt));
 }
 
 static MgErr SetBytes(LStrHandle text, const void* bytes, int32_t count) {

@@ -56,9 +56,8 @@ void PlaceLabel(Part* label, BasicObject* owner, LabelPlace place) {
 }
 
 static std::string FormatOfUser(bool isIndicator) {
-    uint8_t text[256] = {};
-    CfgGetDefault(FourCC("PStr"), isIndicator ? "defaultIndicatorFormat" : "defaultControlFormat", text);
-    const std::string format(reinterpret_cast<const char*>(text + 1), text[0]);
+    std::string format;
+    CfgGetDefault(FourCC("NStr"), isIndicator ? "defaultIndicatorFormat" : "defaultControlFormat", &format);
     bool isValid = false;
     ParseFormatText(format, &isValid);
     return isValid ? format : std::string();

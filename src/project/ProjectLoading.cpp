@@ -74,7 +74,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
 // For those who look for faults: a VI that runs whenever a project has been loaded.
 static void RunLoadHook() {
     AutoPath hook;
-    if (CfgGetDefault(FourCC("Path"), "debugUIThreadCallbackOnProjectLoad", hook.Var()) || !hook.Get()) return;
+    if (CfgGetDefault(FourCC("Pthp"), "debugUIThreadCallbackOnProjectLoad", hook.Var()) || !hook.Get()) return;
     if (!PathRef(hook.Get()).Depth()) return;
     const auto run = [](uint64_t path, uint64_t, uint64_t, uint64_t) {
         const AutoPath its(reinterpret_cast<Path>(path));

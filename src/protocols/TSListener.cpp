@@ -252,7 +252,7 @@ void ReadLogSettings() {
     CfgGetDefault(FourCC("Bool"), "server.tcp.diagnostics", &diagnoses);
     CfgGetDefault(FourCC("Bool"), "server.tcp.log", &logs);
     AutoPath file;
-    if (CfgGetDefault(FourCC("Path"), "server.tcp.logFile", file.Var()) || !FIsAbsPath(file)) {
+    if (CfgGetDefault(FourCC("Pthp"), "server.tcp.logFile", file.Var()) || !FIsAbsPath(file)) {
         const AutoPath folder(PathRef{PathRef::kAbsolute});
         GetAppFolder(kDefaultDataFolder, folder);
         PathRef(folder).Append("serverlog.txt").CopyToPath(file.Var());

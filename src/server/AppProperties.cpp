@@ -1,3 +1,5 @@
+#include <strings.h>
+
 #include <algorithm>
 #include <iterator>
 
@@ -12,6 +14,7 @@
 #include "linker/LinkObj.h"
 #include "mgcore/ApplicationLanguage.h"
 #include "mgcore/CommandLine.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ProcessLocations.h"
@@ -364,12 +367,20 @@ MgErr StaysAsItIs(const Access&) {
     return kErrNone;
 }
 MgErr Constant(const Access& at) {
-    static constexpr struct {
-        uint32_t id;
-        int32_t value;
-    } kValues[] = {{3, 2}, {137, -1}};
-    const auto* const found = std::ranges::find(kValues, at.entry.id, [](const auto& one) { return one.id; });
-    return at.Give(found == std::end(kValues) ? 0u : uint32_t(found->value));
+    constexpr uint32_t kTwo = 3;
+    return at.Give(at.entry.id == kTwo ? 2u : 0u);
+}
+
+// In which editors are to save panels.
+MgErr PanelFormat(const Access& at) {
+    static constexpr const char* kFormats[] = {"XML", "Binary", "VerboseTT", "Binary2", "Binary3"};
+    constexpr uint32_t kUsual = 4;
+    std::string wanted;
+    if (CfgGetDefault(FourCC("NStr"), "BigSavingsFormat", &wanted)) return at.Give(kUsual);
+    for (uint32_t i = 0; i < std::size(kFormats); i++)
+        if (!strcasecmp(kFormats[i], wanted.c_str())) return at.Give(i + 1);
+    DbgMsg(kDPrintf) << "Unknown format \"" << wanted.c_str() << "\" encountered, going to Binary";
+    return at.Give(kUsual);
 }
 
 MgErr CompressionLevel(const Access& at) {
@@ -458,7 +469,7 @@ constexpr Property kProperties[] = {
     {134, ItsMachineInProject},
     {135, Constant},
     {136, AllProjects},
-    {137, Constant},
+    {137, PanelFormat},
     {139, MachineText},
     {140, NotSupported},
     {142, ContextFlagsOf},

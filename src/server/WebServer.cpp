@@ -283,7 +283,7 @@ void ReadWebServerSettings() {
     };
     const auto path = [](const char* name, const PathRef& usual) {
         AutoPath read;
-        if (CfgGetDefault(FourCC("Path"), name, read.Var())) return usual;
+        if (CfgGetDefault(FourCC("Pthp"), name, read.Var())) return usual;
         const PathRef found(read);
         return found.IsOfRootKind(PathRef::kRelative) ? SettingsFolder().Append(found) : found;
     };

@@ -18,9 +18,8 @@ TypedBeginning& gTyped = *new TypedBeginning;
 static size_t ReadChoice(const char* setting, int32_t firstWord, size_t otherwise) {
     constexpr int32_t kWords = 11130;
     constexpr size_t kCount = 3;
-    uint8_t value[256] = {};
-    if (CfgGetDefault(FourCC("PStr"), setting, value)) return otherwise;
-    const std::string word = PStrToStdString(value);
+    std::string word;
+    if (CfgGetDefault(FourCC("NStr"), setting, &word)) return otherwise;
     for (size_t i = 0; i < kCount; i++)
         if (!strcasecmp(word.c_str(), GetAppIndString(kWords, firstWord + int32_t(i)).c_str())) return i;
     return otherwise;

@@ -121,9 +121,8 @@ MgErr RunForBrowser(const std::string& command, bool wait, int32_t severity) {
 MgErr InitNativeDesktop() {
     if (gIsDone) return kErrNone;
     constexpr MgErr kErrUnwanted = 43;
-    uint8_t wanted[256] = {};
-    CfgGetDefault(FourCC("PStr"), "nativeUI", wanted);
-    std::string kind(reinterpret_cast<char*>(wanted + 1), *wanted);
+    std::string kind;
+    CfgGetDefault(FourCC("NStr"), "nativeUI", &kind);
     if (kind == "none") return kErrUnwanted;
     if (kind == "auto") kind.clear();
     if (kind.find('/') != std::string::npos) return kErrNotFound;  // it is in the engine's folder, or nowhere

@@ -20,6 +20,9 @@
 #include "linker/VILinkObj.h"
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
+#include "panel/HeapObjSaveTable.h"
+#include "panel/loaddata.h"
+#include "saveload/HeapStream.h"
 #include "server/CalledVIs.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/NamedTypes.h"
@@ -506,6 +509,17 @@ TEST_F(DIderedaThreadTest, LibraryAndPanelMayGoInAnyOrder) {
     Enter(4);
     vi.reset();
     WindowsFixture::Pump();
+}
+
+// In the newest form a type is told by its distance from the one before.
+TEST(DIderedaLoadTest, TypesBehindThatOfItsStateAreRight) {
+    ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+    HeapStream out;
+    out.Open(kRootObjectTag, {{kClassAttribute, kDIderedaClass}}).Int(SaveTag("stateTD"), 4);
+    const std::string bytes = out.Int(SaveTag("typeDesc"), 2).Close(kRootObjectTag).Bytes() + HeapStream::Number(0);
+    EXPECT_EQ(0, LoadHeap(heap, kBinary3, bytes.data(), bytes.size(), 0x22308000, nullptr));
+    EXPECT_EQ(8u, static_cast<DDO*>(HeapExtension(heap)->root)->typeDesc);
+    DisposeHeapWithData(heap);
 }
 
 }  // namespace

@@ -84,4 +84,17 @@ TEST_F(MultiCosmeticTest, TextsOfARingAndFormatsOfNumbersAreLoadedAndCopied) {
     DisposeHeapWithData(other);
 }
 
+// The newest form has rectangles in a stream of their own, behind the other.
+TEST_F(MultiCosmeticTest, LabelsReadThePlacesOfTheirTexts) {
+    HeapStream out;
+    out.Open(kRootObjectTag, {{kClassAttribute, kBigMultiLabelClass}}).Array(SaveTag("table"), 1);
+    out.Open(kArrayElementTag, {{kClassAttribute, 901}}).Bool(0, false).Value(1, HeapStream::Number(1));
+    out.Close(kArrayElementTag).Close(SaveTag("table")).Bool(SaveTag("bounds"), false).Close(kRootObjectTag);
+    const std::string rects("\0\1\0\2\0\3\0\4\0\12\0\24\0\5\0\7", 16),
+        bytes = out.Bytes() + rects + HeapStream::Number(16);
+    EXPECT_EQ(0, LoadHeap(heap, kBinary3, bytes.data(), bytes.size(), 0x22308000, nullptr));
+    const Rect expected = {10, 20, 15, 27}, found = static_cast<Part*>(HeapExtension(heap)->root)->bounds;
+    EXPECT_TRUE(DEqualRect(&expected, &found)) << found.top;
+}
+
 }  // namespace

@@ -7,9 +7,15 @@
 #include "context/ContextService.h"
 #include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
+#include "protocols/TSListener.h"
+#include "protocols/TSLog.h"
+#include "qxrt/Digests.h"
 #include "server/MethodCalls.h"
 #include "server/MethodParameters.h"
 #include "server/TargetRefs.h"
+#include "server/WebServer.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -18,6 +24,7 @@
 #include "tdcore/Values.h"
 #include "tracing/DesktopTrace.h"
 #include "typedesc/TraceTypes.h"
+#include "windows/Desktop.h"
 #include "windows/MainLoop.h"
 
 namespace {
@@ -79,6 +86,46 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
     EXPECT_EQ(0, CloseTargetRef(machine));
     EXPECT_EQ(1055, CloseTargetRef(machine));
     EXPECT_EQ("error 1055", Text(0x5D37C000, ofMachine));
+}
+
+TEST_F(AppContextMethodsTest, ProgramsAskInWhichFormPanelsAreSaved) {
+    const auto ask = [&] {
+        int32_t form = 0;
+        PropEntry entry;
+        entry.id = 137;
+        entry.flags = PropEntry::kRead;
+        entry.type = GetInt32TDR();
+        entry.data = &form;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
+        return form;
+    };
+    EXPECT_EQ(4, ask());
+    Put("BigSavingsFormat=binary3\n");
+    EXPECT_EQ(5, ask());
+}
+
+TEST_F(AppContextMethodsTest, TextsAndPathsInTheSettingsFileCount) {
+    Put("nativeUI=none\ndigestKey=mine\nserver.tcp.logFile=/logs/a.txt\nserver.web.configFile=/web/b.conf\n");
+    EXPECT_EQ(43, InitNativeDesktop());
+
+    AutoDSHandle<LStrHandle> text, key;
+    EXPECT_EQ(0, StdStringToLStrHandleSafe("a", text.Var()));
+    EXPECT_EQ(0, StdStringToLStrHandleSafe("mine", key.Var()));
+    EXPECT_EQ(0, GetMD5Digest(text.Get(), key.Get()));
+    EXPECT_EQ("\x0c\xc1\x75\xb9\xc0\xf1\xb6\xa8\x31\xc3\x99\xe2\x69\x77\x26\x61", LStrHandleToStdString(key.Get()));
+
+    PathRef log;
+    EXPECT_EQ(0, GetTCPServerService()->Acquire());
+    GetTSLogFile(&log);
+    EXPECT_EQ("/logs/a.txt", log.ToString());
+    GetTCPServerService()->Release();
+
+    EXPECT_EQ(0, GetWebServerService()->Acquire());
+    EXPECT_EQ("/web/b.conf", GetWebServerSettings()->configFile.ToString());
+    GetWebServerService()->Release();
 }
 
 TEST_F(AppContextMethodsTest, ProgramsFindFilesOfTheirMachine) {
