@@ -56,6 +56,7 @@ void EndLabelEdit(Label* label) {
     if (!label->textRec || !TIsActive(label->textRec)) return;
     const ObjCoordSystemScope port(label);
     TDeactivate(label->textRec, IsSeen(label));
+    if (FindOwningArray(label)) TScrollToOffset(label->textRec, 0, false);  // all cells show theirs with it
     InvalObj(label->heap, &label->bounds);
 }
 static void ShowEdit(Label* label, int32_t start, int32_t end) {
@@ -78,6 +79,7 @@ bool Label::PutEditAside() {
     if (gAside.label || !gPanelState.arrayElement) return false;
     TextRecord* const copy = TDuplicate(textRec, false);
     if (!copy) return false;
+    TScrollToOffset(copy, 0, false);  // other cells show where their texts begin
     gAside = {this, std::exchange(textRec, copy), bounds};
     return true;
 }

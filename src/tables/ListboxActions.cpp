@@ -77,6 +77,7 @@ uint32_t BaseListbox::Press(int32_t row, uint32_t modifiers, Sweep* sweep) {
     if (!MayBeEmpty() && !(SelectsSeveral() && adds)) *sweep = Sweep::kSelects;
     focusRow = row;
     listboxFlags |= kShowsFocus;
+    oUpdate(this, 0);  // its frame, also where the selection stays
     if (!SelectsSeveral()) return adds && MayBeEmpty() ? Toggle(row) : Select({row});
     if (extends) return SelectRange(RangeStart(), row, adds);
     lastSelRow = row;

@@ -128,6 +128,18 @@ TEST_F(ArrayThreadTest, AnArrayOfFixedSizeKeepsIt) {
     EXPECT_EQ(numbers, Numbers());
 }
 
+TEST_F(ArrayThreadTest, TextThatIsScrolledInACellLeavesOthersAlone) {
+    AddArray(2, 2, 2);
+    ASSERT_EQ(0, Value().SetArraySize2D(2, 2));
+    Open();
+    SendButton(window, ButtonPress, 78, 35);  // lines are higher than the cells: the mouse below scrolls them
+    SendButton(window, MotionNotify, 104, 65);
+    SendButton(window, ButtonRelease, 104, 65);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    Key(XK_KP_Enter);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
 TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     AddArray(2, 2, 2);
     ASSERT_EQ(0, Value().SetArraySize2D(6, 6));

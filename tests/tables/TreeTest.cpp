@@ -51,10 +51,12 @@ protected:
     Tree* tree = nullptr;
 };
 
-TEST_F(TreeThreadTest, FrameOfTheFocusGoesWithIt) {
+TEST_F(TreeThreadTest, FrameOfTheFocusComesAndGoesWithIt) {
+    EXPECT_EQ(0, QXDataPtr(ObjGetTDR(tree), tree->owner->DataPtr(tree, 0)).SetString("apple"));
     Open();
-    ClickRow(2);
+    ClickRow(2);  // which is selected already
     EXPECT_TRUE(tree->listboxFlags & BaseListbox::kShowsFocus);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
     EXPECT_EQ(0, FinishKeyFocusEdit(tree->heap));
     EXPECT_FALSE(tree->listboxFlags & BaseListbox::kShowsFocus);
     EXPECT_EQ(0u, PixelsLeftBehind(window));
