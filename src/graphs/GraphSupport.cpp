@@ -106,9 +106,10 @@ MgErr GetScaleLooseFit(const Scale* scale, bool* on) {
 }
 uint32_t ToggleScaleLooseFit(Scale* scale) {
     scale->objFlags ^= Scale::kLooseFit;
-    const ScaleAttrEntry* const entry = EntryOfScale(scale);
-    if (!entry || !(entry->flags & ScaleAttrEntry::kFits)) return 0;
-    return RedrawGraph(GraphOfScale(scale)) ? uint32_t{kReplyFailed} : uint32_t{kReplyRedrawn};
+    StdGraph* const graph = GraphOfScale(scale);
+    if (!graph || !ScaleFitIsOn(graph, scale->partID, scale->partOrder)) return 0;
+    const int32_t row = FindPlotAttrEntry(graph, scale->partID, scale->partOrder);
+    return SetScaleFit(graph, row, ScaleFit::On) | kReplyRedrawn;  // again, now with the other ends
 }
 
 bool CopyScaleName(StdGraph* graph, int32_t scaleKind, int32_t number) {

@@ -4,6 +4,7 @@
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
@@ -34,6 +35,19 @@ TEST_F(ScaleOfGraphThreadTest, ALooseRangeFollowsDataThatGetMuchSmaller) {
     graph->lastAutoScale = 0;
     show({-0.8, 0.9});
     EXPECT_EQ(std::pair(-1.0, 1.0), std::pair(y->map.minimum, y->map.maximum));
+}
+
+// Whether a scale ends with a whole step is seen at once, not with the next data.
+TEST_F(ScaleOfGraphThreadTest, ALooseFitShowsWhenItIsChosen) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const double values[] = {0, 5, 9.3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 3));
+    Show();
+    EXPECT_EQ(9.3, y->map.maximum);
+    ToggleScaleLooseFit(y);
+    EXPECT_EQ(10, y->map.maximum);
+    ToggleScaleLooseFit(y);
+    EXPECT_EQ(9.3, y->map.maximum);
 }
 
 // What the user or the program says of a scale, the plots follow.
