@@ -12,6 +12,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"
+#include "tdcore/TDMeasureData.h"
 
 namespace {
 
@@ -48,6 +49,20 @@ TEST_F(ScaleOfGraphThreadTest, ALooseFitShowsWhenItIsChosen) {
     EXPECT_EQ(10, y->map.maximum);
     ToggleScaleLooseFit(y);
     EXPECT_EQ(9.3, y->map.maximum);
+}
+
+TEST_F(ScaleOfGraphThreadTest, WithoutTimesWaveformsStayInSight) {
+    AddGraph(kWaveformGraph, MakeFloat64WaveformTD());
+    Value().Element(0).SetDouble(100);
+    Value().Element(1).SetDouble(1);
+    const double values[] = {0, 5, 9};
+    ASSERT_EQ(0, Value().Element(2).SetNumericArray(kTCFloat64, values, 3));
+    Show();
+    EXPECT_EQ(std::pair(100.0, 102.0), std::pair(x->map.minimum, x->map.maximum));
+    SetGraphIgnoresX0(graph, true);
+    EXPECT_EQ(std::pair(0.0, 2.0), std::pair(x->map.minimum, x->map.maximum));
+    SetGraphIgnoresX0(graph, false);
+    EXPECT_EQ(std::pair(100.0, 102.0), std::pair(x->map.minimum, x->map.maximum));
 }
 
 // What the user or the program says of a scale, the plots follow.
