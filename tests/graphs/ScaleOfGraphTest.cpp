@@ -65,6 +65,19 @@ TEST_F(ScaleOfGraphThreadTest, WithoutTimesWaveformsStayInSight) {
     EXPECT_EQ(std::pair(100.0, 102.0), std::pair(x->map.minimum, x->map.maximum));
 }
 
+TEST_F(ScaleOfGraphThreadTest, ItFitsRowsAndColumnsThatAreExchanged) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    ASSERT_EQ(0, Value().SetArraySize2D(2, 5));
+    Show();
+    PropRequest transposed(GetBooleanTDR());
+    for (const uint8_t on : {1, 0}) {
+        *static_cast<uint8_t*>(transposed.value.data) = on;
+        transposed.Write(graph, {0x6341C04});
+        WindowsFixture::Pump();
+        EXPECT_EQ(on ? 1 : 4, x->map.maximum);
+    }
+}
+
 // What the user or the program says of a scale, the plots follow.
 TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
