@@ -266,7 +266,7 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
     if (call.IsRead()) return call.Give(value);
     if (!hasRows || call.TakeBool() == value) return 0;
     graph->graphType = value ? kWaveformGraph : kTransposedWaveformGraph;
-    graph->objFlags |= kGraphRedrawAll;
+    graph->objFlags |= kGraphRedrawAll | kGraphDisplayPending;  // as for new data: the scales fit them
     return RedrawGraphAfterAttr(graph, call, true);
 }
 

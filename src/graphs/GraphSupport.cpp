@@ -13,6 +13,7 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
@@ -104,11 +105,15 @@ MgErr GetScaleLooseFit(const Scale* scale, bool* on) {
     *on = scale && scale->objFlags & Scale::kLooseFit;
     return GraphOfScale(scale) ? MgErr{kErrNone} : kErrNotInGraph;
 }
+// One that fits the data anyhow, after a change of what it shows.
+static uint32_t FitScaleAgain(StdGraph* graph, int32_t scaleKind, int32_t number) {
+    if (!ScaleFitIsOn(graph, scaleKind, number)) return 0;
+    return SetScaleFit(graph, FindPlotAttrEntry(graph, scaleKind, number), ScaleFit::On) | kReplyRedrawn;
+}
 uint32_t ToggleScaleLooseFit(Scale* scale) {
     scale->objFlags ^= Scale::kLooseFit;
-    const ScaleAttrEntry* const entry = EntryOfScale(scale);
-    if (!entry || !(entry->flags & ScaleAttrEntry::kFits)) return 0;
-    return RedrawGraph(GraphOfScale(scale)) ? uint32_t{kReplyFailed} : uint32_t{kReplyRedrawn};
+    StdGraph* const graph = GraphOfScale(scale);
+    return graph ? FitScaleAgain(graph, scale->partID, scale->partOrder) : 0;
 }
 
 bool CopyScaleName(StdGraph* graph, int32_t scaleKind, int32_t number) {
@@ -181,6 +186,9 @@ uint32_t SetGraphIgnoresX0(StdGraph* graph, bool ignores) {
         reply |= UpdateScaleLayouts(graph);
         oUpdate(scale, 0);
     }
+    const ObjWatcher lives(graph);
+    for (int32_t i = 0; lives && FindScale(graph, kXScalePart, i); i++) reply |= FitScaleAgain(graph, kXScalePart, i);
+    if (!lives) return reply;
     graph->objFlags |= kGraphRedrawAll;
     oUpdate(graph, 0);
     return reply | kReplyRedrawn | kReplyLookChanged;

@@ -351,13 +351,11 @@ uint32_t FollowInGraph(Scale* scale, StdGraph* graph, uint32_t reply, const Rect
     return reply & ~uint32_t{kReplyResized};
 }
 
-uint32_t LooseFitProperty(Scale* scale, StdGraph* graph, PropCall& call) {
+uint32_t LooseFitProperty(Scale* scale, PropCall& call) {
     const bool isLoose = scale->objFlags & Scale::kLooseFit;
     if (call.IsRead()) return call.Give(isLoose);
     if (call.TakeBool() == isLoose) return 0;
-    scale->objFlags ^= Scale::kLooseFit;
-    if (ScaleFitIsOn(graph, scale->partID, scale->partOrder)) RedrawGraph(graph, {});
-    return kReplyRedrawn;
+    return ToggleScaleLooseFit(scale) | kReplyRedrawn;
 }
 
 // 0x1000000 shows no lines.
@@ -421,7 +419,7 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
     switch (id) {
         case kLooseFit:
         case kColorLooseFit:
-            return LooseFitProperty(scale, graph, call);
+            return LooseFitProperty(scale, call);
         case kMarkers:
             return MarkerListProperty(scale, call);
         case kName:

@@ -4,6 +4,7 @@
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
@@ -11,6 +12,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"
+#include "tdcore/TDMeasureData.h"
 
 namespace {
 
@@ -34,6 +36,46 @@ TEST_F(ScaleOfGraphThreadTest, ALooseRangeFollowsDataThatGetMuchSmaller) {
     graph->lastAutoScale = 0;
     show({-0.8, 0.9});
     EXPECT_EQ(std::pair(-1.0, 1.0), std::pair(y->map.minimum, y->map.maximum));
+}
+
+// Whether a scale ends with a whole step is seen at once, not with the next data.
+TEST_F(ScaleOfGraphThreadTest, ALooseFitShowsWhenItIsChosen) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const double values[] = {0, 5, 9.3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 3));
+    Show();
+    EXPECT_EQ(9.3, y->map.maximum);
+    ToggleScaleLooseFit(y);
+    EXPECT_EQ(10, y->map.maximum);
+    ToggleScaleLooseFit(y);
+    EXPECT_EQ(9.3, y->map.maximum);
+}
+
+TEST_F(ScaleOfGraphThreadTest, WithoutTimesWaveformsStayInSight) {
+    AddGraph(kWaveformGraph, MakeFloat64WaveformTD());
+    Value().Element(0).SetDouble(100);
+    Value().Element(1).SetDouble(1);
+    const double values[] = {0, 5, 9};
+    ASSERT_EQ(0, Value().Element(2).SetNumericArray(kTCFloat64, values, 3));
+    Show();
+    EXPECT_EQ(std::pair(100.0, 102.0), std::pair(x->map.minimum, x->map.maximum));
+    SetGraphIgnoresX0(graph, true);
+    EXPECT_EQ(std::pair(0.0, 2.0), std::pair(x->map.minimum, x->map.maximum));
+    SetGraphIgnoresX0(graph, false);
+    EXPECT_EQ(std::pair(100.0, 102.0), std::pair(x->map.minimum, x->map.maximum));
+}
+
+TEST_F(ScaleOfGraphThreadTest, ItFitsRowsAndColumnsThatAreExchanged) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    ASSERT_EQ(0, Value().SetArraySize2D(2, 5));
+    Show();
+    PropRequest transposed(GetBooleanTDR());
+    for (const uint8_t on : {1, 0}) {
+        *static_cast<uint8_t*>(transposed.value.data) = on;
+        transposed.Write(graph, {0x6341C04});
+        WindowsFixture::Pump();
+        EXPECT_EQ(on ? 1 : 4, x->map.maximum);
+    }
 }
 
 // What the user or the program says of a scale, the plots follow.
