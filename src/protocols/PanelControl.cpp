@@ -90,12 +90,14 @@ bool GiveToNext(VirtualInstrument& vi, const std::string& before) {
     Give(*next, vi, kPeerHasControl, before);
     return true;
 }
-void EndControl(RemoteFPObserver& viewer) {
+void EndControl(RemoteFPObserver& viewer, const VirtualInstrument& vi) {
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
     SetObjTrackedElsewhere(&viewer, nullptr);
-    if (viewer.connection.IsServingEnd() && !viewer.connection.isDebugging)
-        static_cast<FPServerConnection&>(viewer.connection).requests.CompleteAll(viewer.viKey);  // he answers no more
+    if (!viewer.connection.IsServingEnd()) return;
+    auto& connection = static_cast<FPServerConnection&>(viewer.connection);
+    SendEventRegistrations(connection, vi);  // he forgets them, and hears of them again with the next control
+    if (!connection.isDebugging) connection.requests.CompleteAll(viewer.viKey);  // he answers no more
 }
 
 }  // namespace
@@ -149,7 +151,7 @@ void RelinquishControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
         return;
     }
     const std::string text = PanelNotice(kServerKeepsControl, {viewer.connection.peerName});
-    EndControl(viewer);
+    EndControl(viewer, vi);
     if (GiveToNext(vi, text)) return;
     if (LocalFPObserver* const own = EnsureOwnObserver(vi))
         own->SetKeepControl(false);
@@ -171,7 +173,7 @@ void FPServerTakeBackControl(VirtualInstrument& vi, bool keeps, bool tells) {
     if (viewer) {
         text = PanelNotice(kTakenBackFrom, {viewer->connection.peerName});
         if (tells) viewer->connection.PostMessage(kFPServerTakeBackControl, viewer->viKey);
-        EndControl(*viewer);
+        EndControl(*viewer, vi);
     }
     if (!keeps && GiveToNext(vi, text)) return;
     if (own) own->SetKeepControl(keeps);

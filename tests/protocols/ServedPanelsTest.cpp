@@ -592,6 +592,21 @@ TEST_F(ServedPanelsThreadTest, ProgramsHearOfWhatHappensElsewhere) {
     EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object);
 }
 
+// Who loses control forgets what programs want to hear of.
+TEST_F(ServedPanelsThreadTest, ProgramsHearOfEventsAgainWhenControlComesBack) {
+    OpenTable table;
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    EventStructure events(vi->Execution().DataBlock()->Header(), {{7, 0, kMouseDownQuestion, kOfControl, kNumber}});
+    for (int round = 0; round < 2; round++) {
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventRegister).object) << round;
+        EXPECT_EQ(2u, Answer(viewer));
+        viewer.Send(kFPClientRelinquishControllerPriv, viKey);
+        EXPECT_EQ(kNumber, Next<FPEventRegistration>(viewer, kFPServerEventUnregister).object) << round;
+    }
+}
+
 // Each side has references of its own to the control that has the keys.
 TEST_F(ServedPanelsThreadTest, KeysFromElsewhereNameTheControlHere) {
     constexpr uint32_t kThere = 12345;
