@@ -5,6 +5,7 @@
 #include "context/ContextIds.h"
 #include "context/UserProcTimer.h"
 #include "editor/AppMenus.h"
+#include "events/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/MenuItems.h"
 #include "mgcore/DebugStream.h"
@@ -90,14 +91,19 @@ bool GiveToNext(VirtualInstrument& vi, const std::string& before) {
     Give(*next, vi, kPeerHasControl, before);
     return true;
 }
+// He forgets what programs want to hear of when he loses control, and is told anew with the next.
+void TellOfEvents(const RemoteFPObserver& viewer, const VirtualInstrument& vi) {
+    SendEventRegistrations(static_cast<FPServerConnection&>(viewer.connection), vi);
+    if (!viewer.subPanelVIs.empty()) EventRegistrationsChanged();  // for him they have: he operates those, too
+}
 void EndControl(RemoteFPObserver& viewer, const VirtualInstrument& vi) {
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
     SetObjTrackedElsewhere(&viewer, nullptr);
     if (!viewer.connection.IsServingEnd()) return;
-    auto& connection = static_cast<FPServerConnection&>(viewer.connection);
-    SendEventRegistrations(connection, vi);  // he forgets them, and hears of them again with the next control
-    if (!connection.isDebugging) connection.requests.CompleteAll(viewer.viKey);  // he answers no more
+    TellOfEvents(viewer, vi);
+    if (!viewer.connection.isDebugging)
+        static_cast<FPServerConnection&>(viewer.connection).requests.CompleteAll(viewer.viKey);  // he answers no more
 }
 
 }  // namespace
@@ -128,7 +134,7 @@ void GiveClientControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     viewer.SetState(kControls);
     viewer.controlEnds = kNoControlLimit;
     if (vi.GetFPHeap())
-        SendEventRegistrations(static_cast<FPServerConnection&>(viewer.connection), vi);
+        TellOfEvents(viewer, vi);
     else
         DbgMsg(kDWarnInternal) << "GiveClientControl: fpHeap shouldn't be NULL";
     Reply(viewer, kGranted, vi.GetPanelUse() != 0);

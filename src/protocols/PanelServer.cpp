@@ -87,6 +87,7 @@ MgErr Attach(FPServerConnection& connection, const ServedVI& served, const FPMsg
     RedrawAfterRemoteChange(vi);
     if (!err) err = FPServerSendAllDCOValues(connection, vi, message.viKey);
     if (!err) err = connection.PostMessage(kFPServerSetVIState, message.viKey);
+    if (!err) SendEventRegistrations(connection, vi);  // he may have control already: of the panel around it
     return err ? err : FPServerSendSubPanelVIs(connection, vi);
 }
 

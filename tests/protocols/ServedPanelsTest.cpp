@@ -438,6 +438,7 @@ TEST_F(ServedPanelsThreadTest, ControlOfOnePanelGivesNoneOfOthers) {
 }
 
 TEST_F(ServedPanelsThreadTest, ControlReachesSubPanelsOfSubPanels) {
+    OpenTable table;
     PanelViewer viewer(PumpFor);
     const uint32_t viKey = Attach(viewer);
     RemoteFPObserver* innermost = FindRemoteFPObserver(*vi, *viewer.connection);
@@ -452,11 +453,17 @@ TEST_F(ServedPanelsThreadTest, ControlReachesSubPanelsOfSubPanels) {
         innermost = FindRemoteFPObserver(inside, *viewer.connection);
         ASSERT_TRUE(innermost);
     }
+    EventStructure events(ResolveVIRef(opened.back())->VI()->Execution().DataBlock()->Header(),
+                          {{7, 0, kMouseDownQuestion, kOfControl, kNumber}});
+    viewer.Send(kFPSync);
+    EXPECT_EQ(kFPSyncAck, viewer.ReadUntil(kFPSyncAck).opCode);
     viewer.Send(kFPClientRequestControllerPriv, viKey);
     EXPECT_EQ(2u, Answer(viewer));
     EXPECT_TRUE(innermost->HasControl());
+    EXPECT_EQ(innermost->viKey, viewer.ReadUntil(kFPServerEventRegister).viKey);
     viewer.Send(kFPClientRelinquishControllerPriv, viKey);
     EXPECT_TRUE(PumpFor([&] { return !innermost->HasControl(); }));
+    events.Stop();
     for (const uint32_t one : opened) EXPECT_EQ(0, VIRefRelease(one));
 }
 
