@@ -367,7 +367,7 @@ bool HasShortcut(const BaseMenuItem& item, const MenuShortcut& key) {
     memcpy(&second, item.GetData(), sizeof second);
     return ShortcutsMatch(&second, &key);
 }
-// The first enabled item that has it, or else the first one.
+// The first enabled item that has it, or else the first one. None is enabled in a menu that doesn't open.
 Found FindShortcut(const BaseMenu& menu, const MenuShortcut& key) {
     Found first;
     for (int32_t i = 1; i <= menu.Count(); i++) {
@@ -375,9 +375,10 @@ Found FindShortcut(const BaseMenu& menu, const MenuShortcut& key) {
         if (!item) continue;
         Found found;
         if (HasShortcut(*item, key))
-            found = {&menu, i, menu.enabled && item->IsEnabled()};
+            found = {&menu, i, menu.enabled};
         else if (item->GetSubMenu())
             found = FindShortcut(*item->GetSubMenu(), key);
+        found.isEnabled &= item->IsEnabled();
         if (found.isEnabled) return found;
         if (!first.position) first = found;
     }

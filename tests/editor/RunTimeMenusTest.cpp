@@ -416,6 +416,27 @@ TEST_F(RunTimeMenusThreadTest, KeysOpenMenus) {
     EndProgram();
 }
 
+TEST_F(RunTimeMenusThreadTest, KeysChooseNothingInDisabledMenus) {
+    EXPECT_EQ("none", Next());
+    LongText plant("PLANT"), halt("HALT"), letter("k");
+    const MenuKeyCluster key = {0, 1, letter.Get()};
+    MenuItemInfoBlock info = {};
+    info.menu = ref;
+    info.tag = halt.Get();
+    info.key = &key;
+    SetMenuItemInfo(&info);
+    info.tag = plant.Get();
+    info.key = nullptr;
+    for (const uint8_t enabled : {1, 0, 1}) {
+        info.enabled = &enabled;
+        SetMenuItemInfo(&info);
+        SendKey(window, XK_k, ControlMask);
+        WindowsFixture::Pump();
+        EXPECT_EQ(enabled ? "HALT PLANT:HALT" : "none", Next());
+    }
+    EndProgram();
+}
+
 TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheApplications) {
     constexpr uint32_t kOwn = 0, kApplications = 1;
     EventStructure events(
