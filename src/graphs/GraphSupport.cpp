@@ -221,7 +221,10 @@ MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {
         for (int32_t i = 0; i < ItemCount(bus->plotIndexes); i++)
             move(ItemAt(graph->graphData->plots, (*bus->plotIndexes)->items[i]));
     }
-    return RedrawGraph(graph);
+    const MgErr err = RedrawGraph(graph);  // at once: marks look for its points by pixels
+    ScalesFitAgain(graph);
+    oUpdate(graph, 0);
+    return err;
 }
 
 ScrollExtent GetXScrollPosition(StdGraph* graph) {

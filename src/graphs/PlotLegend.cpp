@@ -192,7 +192,7 @@ uint32_t PlotLegendEdit::TakeOver() const {
         change.Raise();
     }
     if (!lives || !reply) return reply;
-    m_graph->objFlags |= kGraphRedrawAll;
+    ScalesFitAgain(m_graph);
     oUpdate(m_graph, 0);
     return reply;
 }
@@ -428,11 +428,13 @@ private:
     void UseScale(bool isX, int32_t number) const {
         if (!Plot()) return;
         PlotChange event(m_graph, m_plot);
-        if (isX)
+        if (isX) {
             Plot()->xScale = uint16_t(number);
-        else
+            RedrawGraph(m_graph);
+            ScalesFitAgain(m_graph);
+        } else {
             MovePlotToYScale(m_graph, m_plot, number);
-        if (isX) RedrawGraph(m_graph);
+        }
         MarksFollowPlotScale(m_graph, m_plot);
         event.Raise();
     }
@@ -451,7 +453,10 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoi
     ChoiceMenu menu(kPlotMenu);
     menu.Add(kVisibleItem,
              [&] {
-                 choices.Change([](PlotData* it) { it->flags ^= PlotData::kHidden; });
+                 choices.Change([&](PlotData* it) {
+                     it->flags ^= PlotData::kHidden;
+                     ScalesFitAgain(graph);
+                 });
                  PlotLegendRow* const row = ItemAt(graph->graphData->plotLegend, plot);
                  if (row && choices.Plot()) row->visBool = !(choices.Plot()->flags & PlotData::kHidden);
              },

@@ -243,8 +243,11 @@ uint32_t PropertyOfAnyScale(Scale* scale, PropCall& call) {
         case kFitMarginProp:
             if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
             if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
+            if (call.Value().GetDouble() == scale->autoscalePadding) return 0;
             scale->autoscalePadding = call.Value().GetDouble();
-            return 0;
+            if (!ObjIsKindOf(scale->owner, kGraphClass)) return 0;
+            ScalesFitAgain(static_cast<StdGraph*>(scale->owner));
+            return RedrawGraphAfterAttr(static_cast<StdGraph*>(scale->owner), call, true);
         default:
             return HandleObjectProperty(scale, call);
     }
