@@ -99,6 +99,7 @@ uint32_t ToggleScaleEntryFlag(Scale* scale, uint32_t flags) {
     ScaleAttrEntry* const entry = EntryOfScale(scale);
     if (!entry) return 0;
     entry->flags ^= flags;
+    ScalesFitAgain(GraphOfScale(scale));
     return RedrawGraph(GraphOfScale(scale)) ? uint32_t{kReplyFailed} : uint32_t{kReplyRedrawn};
 }
 MgErr GetScaleLooseFit(const Scale* scale, bool* on) {

@@ -315,7 +315,10 @@ public:
         constexpr Format kFormats[] = {{1094, 3}, {1089, 5}, {1093, 2}, {1092, 1}, {1566, 6}, {1098, 0}};
         const auto set = [this](int32_t shift, int32_t bits, int32_t value) {
             return [=, this] {
-                Change([=](PlotData* it) { it->mBits = (it->mBits & ~(bits << shift)) | value << shift; });
+                Change([=, this](PlotData* it) {
+                    it->mBits = (it->mBits & ~(bits << shift)) | value << shift;
+                    ScalesFitAgain(m_graph);  // the last sample may have got a width
+                });
             };
         };
         const PlotData plot = *Plot();

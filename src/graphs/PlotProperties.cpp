@@ -176,7 +176,10 @@ Written StoreNumber(const PlotTarget& target, uint32_t field, int32_t value) {
             if (value < 0 || value > bits.most) return Written::Refused;
             if (field == kTransitions && value == 5) value = 6;
             const int32_t mask = ((1 << bits.width) - 1) << bits.shift;
-            return Store(&plot->mBits, (plot->mBits & ~mask) | value << bits.shift, INT32_MIN, INT32_MAX);
+            const Written written =
+                Store(&plot->mBits, (plot->mBits & ~mask) | value << bits.shift, INT32_MIN, INT32_MAX);
+            if (written == Written::Changed) ScalesFitAgain(graph);  // the last sample may have got a width
+            return written;
         }
     }
 }

@@ -452,8 +452,7 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
             const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
             if (call.IsRead()) return call.Give(isApart);
             if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
-            entry->flags ^= ScaleAttrEntry::kLinesApart;
-            return RedrawGraph(graph, {}) ? kReplyFailed : kReplyRedrawn;
+            return ToggleScaleEntryFlag(scale, ScaleAttrEntry::kLinesApart);
         }
         default:
             break;

@@ -106,6 +106,23 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsAgainWhenItsPlotsShowSomethingElse) {
     }
 }
 
+TEST_F(ScaleOfGraphThreadTest, ItFitsTheLinesOfDigitalDataOrTheirBus) {
+    constexpr uint32_t kApart = 0x633080B;
+    AddGraph(kDigitalGraph, MakeDigitalTableTD());
+    ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, 1);
+    entry->scaleFlavor = ScaleAttrEntry::kDigital;
+    entry->flags |= ScaleAttrEntry::kLockedDigital;
+    GraphInMemoryTest::SetRows<uint8_t>(Value().Element(1), 5, {1, 0, 4, 3, 2, 0, 0, 0, 0, 1});
+    Show();
+    PropRequest apart(GetBooleanTDR());
+    for (const uint8_t on : {1, 0}) {
+        *static_cast<uint8_t*>(apart.value.data) = on;
+        apart.Write(y, {kApart});
+        WindowsFixture::Pump();
+        EXPECT_EQ(on ? 5.5 : 1.5, y->map.maximum);
+    }
+}
+
 // What the user or the program says of a scale, the plots follow.
 TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
