@@ -304,6 +304,7 @@ void UseBusList(StdGraph* graph, bool uses) {
     FindPlotAttrEntry(graph, kYScalePart, 0, &first);
     if (uses && first) first->flags |= ScaleAttrEntry::kLinesApart;
     OpenUnlistedBuses(graph);
+    ScalesFitAgain(graph);
 }
 void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
     const ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, FindYScaleEntry(graph, plotArea));

@@ -243,6 +243,11 @@ void FitGraphToData(StdGraph* graph, const void* value) {
     FitScales(graph, *plots, axes, &changed);
 }
 
+void ScalesFitAgain(StdGraph* graph) {
+    graph->objFlags |= kGraphRedrawAll | kGraphDisplayPending;
+    graph->lastAutoScale = 0;  // who changes it doesn't wait
+}
+
 MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {
     constexpr uint32_t kKept = kGraphFitAll | kGraphDisplayPending;
     const uint32_t before = graph->objFlags;

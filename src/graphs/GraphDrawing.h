@@ -11,6 +11,9 @@ enum GraphDrawOptions : uint32_t { kMayFitScales = 0x1, kIgnoreDynamicData = 0x2
 uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t blink, uint32_t options);
 
 void FitGraphToData(StdGraph* graph, const void* data);  // what waits since it was not shown: the scales that fit
+// After a change of what the plots mean or of which ones show: the next drawing fits the scales, as for new data. The
+// caller sees to the drawing.
+void ScalesFitAgain(StdGraph* graph);
 
 // How many plot areas it has, and their common rectangle.
 int32_t GetPlotAreaBounds(const StdGraph* graph, Rect* bounds = nullptr);

@@ -186,6 +186,8 @@ public:
                 return SetGraphIgnoresX0(m_graph, !(m_graph->objFlags & kGraphIgnoresX0));
             case kIgnoresAttributesItem:
                 m_graph->objFlags ^= kGraphUsesAttributes;
+                m_graph->objFlags |= kGraphRedrawAll;
+                oUpdate(m_graph, 0);
                 return 0;
             case kTreeLegendItem:
                 UseTreeLegend(m_graph, !(m_graph->objFlags & kGraphTreeLegend));

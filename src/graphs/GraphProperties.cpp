@@ -257,6 +257,7 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
         if (call.IsRead()) return call.Give(value);
         if (call.TakeBool() == value) return 0;
         graph->graphType = value ? kIntensityGraph : kTransposedIntensityGraph;
+        ScalesFitAgain(graph);
         return RedrawWhole(graph);
     }
     TDImpPtr plotted = ObjGetTDR(graph);
@@ -266,7 +267,7 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
     if (call.IsRead()) return call.Give(value);
     if (!hasRows || call.TakeBool() == value) return 0;
     graph->graphType = value ? kWaveformGraph : kTransposedWaveformGraph;
-    graph->objFlags |= kGraphRedrawAll | kGraphDisplayPending;  // as for new data: the scales fit them
+    ScalesFitAgain(graph);
     return RedrawGraphAfterAttr(graph, call, true);
 }
 

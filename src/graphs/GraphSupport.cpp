@@ -99,6 +99,7 @@ uint32_t ToggleScaleEntryFlag(Scale* scale, uint32_t flags) {
     ScaleAttrEntry* const entry = EntryOfScale(scale);
     if (!entry) return 0;
     entry->flags ^= flags;
+    ScalesFitAgain(GraphOfScale(scale));
     return RedrawGraph(GraphOfScale(scale)) ? uint32_t{kReplyFailed} : uint32_t{kReplyRedrawn};
 }
 MgErr GetScaleLooseFit(const Scale* scale, bool* on) {
@@ -221,7 +222,10 @@ MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {
         for (int32_t i = 0; i < ItemCount(bus->plotIndexes); i++)
             move(ItemAt(graph->graphData->plots, (*bus->plotIndexes)->items[i]));
     }
-    return RedrawGraph(graph);
+    const MgErr err = RedrawGraph(graph);  // at once: marks look for its points by pixels
+    ScalesFitAgain(graph);
+    oUpdate(graph, 0);
+    return err;
 }
 
 ScrollExtent GetXScrollPosition(StdGraph* graph) {

@@ -192,7 +192,7 @@ uint32_t PlotLegendEdit::TakeOver() const {
         change.Raise();
     }
     if (!lives || !reply) return reply;
-    m_graph->objFlags |= kGraphRedrawAll;
+    ScalesFitAgain(m_graph);
     oUpdate(m_graph, 0);
     return reply;
 }
@@ -315,7 +315,10 @@ public:
         constexpr Format kFormats[] = {{1094, 3}, {1089, 5}, {1093, 2}, {1092, 1}, {1566, 6}, {1098, 0}};
         const auto set = [this](int32_t shift, int32_t bits, int32_t value) {
             return [=, this] {
-                Change([=](PlotData* it) { it->mBits = (it->mBits & ~(bits << shift)) | value << shift; });
+                Change([=, this](PlotData* it) {
+                    it->mBits = (it->mBits & ~(bits << shift)) | value << shift;
+                    ScalesFitAgain(m_graph);  // the last sample may have got a width
+                });
             };
         };
         const PlotData plot = *Plot();
@@ -428,11 +431,13 @@ private:
     void UseScale(bool isX, int32_t number) const {
         if (!Plot()) return;
         PlotChange event(m_graph, m_plot);
-        if (isX)
+        if (isX) {
             Plot()->xScale = uint16_t(number);
-        else
+            RedrawGraph(m_graph);
+            ScalesFitAgain(m_graph);
+        } else {
             MovePlotToYScale(m_graph, m_plot, number);
-        if (isX) RedrawGraph(m_graph);
+        }
         MarksFollowPlotScale(m_graph, m_plot);
         event.Raise();
     }
@@ -451,7 +456,10 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoi
     ChoiceMenu menu(kPlotMenu);
     menu.Add(kVisibleItem,
              [&] {
-                 choices.Change([](PlotData* it) { it->flags ^= PlotData::kHidden; });
+                 choices.Change([&](PlotData* it) {
+                     it->flags ^= PlotData::kHidden;
+                     ScalesFitAgain(graph);
+                 });
                  PlotLegendRow* const row = ItemAt(graph->graphData->plotLegend, plot);
                  if (row && choices.Plot()) row->visBool = !(choices.Plot()->flags & PlotData::kHidden);
              },

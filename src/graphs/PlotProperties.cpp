@@ -157,7 +157,11 @@ Written StoreNumber(const PlotTarget& target, uint32_t field, int32_t value) {
         case kYScale: {
             int32_t x, y;
             CountScalesByKind(graph, &x, &y, nullptr);
-            if (field == kXScale) return Store(&plot->xScale, value, 0, x - 1);
+            if (field == kXScale) {
+                const Written written = Store(&plot->xScale, value, 0, x - 1);
+                if (written == Written::Changed) ScalesFitAgain(graph);
+                return written;
+            }
             if (value < 0 || value >= y) return Written::Refused;
             if (plot->yScale == value) return Written::Same;
             MovePlotToYScale(graph, target.isBus ? -2 - target.index : target.index, value);
@@ -172,7 +176,10 @@ Written StoreNumber(const PlotTarget& target, uint32_t field, int32_t value) {
             if (value < 0 || value > bits.most) return Written::Refused;
             if (field == kTransitions && value == 5) value = 6;
             const int32_t mask = ((1 << bits.width) - 1) << bits.shift;
-            return Store(&plot->mBits, (plot->mBits & ~mask) | value << bits.shift, INT32_MIN, INT32_MAX);
+            const Written written =
+                Store(&plot->mBits, (plot->mBits & ~mask) | value << bits.shift, INT32_MIN, INT32_MAX);
+            if (written == Written::Changed) ScalesFitAgain(graph);  // the last sample may have got a width
+            return written;
         }
     }
 }
@@ -250,6 +257,7 @@ uint32_t VisibleProperty(const PlotTarget& target, PropCall& call) {
     if (call.IsRead()) return call.Give(shows);
     if (call.TakeBool() == shows) return 0;
     plot->flags ^= PlotData::kHidden;
+    ScalesFitAgain(target.graph);
     PlotLegendRow* const row = target.isBus ? nullptr : ItemAt(target.graph->graphData->plotLegend, target.index);
     if (row) row->visBool = !shows;
     return AfterChange(target, call);

@@ -243,8 +243,11 @@ uint32_t PropertyOfAnyScale(Scale* scale, PropCall& call) {
         case kFitMarginProp:
             if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
             if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
+            if (call.Value().GetDouble() == scale->autoscalePadding) return 0;
             scale->autoscalePadding = call.Value().GetDouble();
-            return 0;
+            if (!ObjIsKindOf(scale->owner, kGraphClass)) return 0;
+            ScalesFitAgain(static_cast<StdGraph*>(scale->owner));
+            return RedrawGraphAfterAttr(static_cast<StdGraph*>(scale->owner), call, true);
         default:
             return HandleObjectProperty(scale, call);
     }
@@ -449,8 +452,7 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
             const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
             if (call.IsRead()) return call.Give(isApart);
             if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
-            entry->flags ^= ScaleAttrEntry::kLinesApart;
-            return RedrawGraph(graph, {}) ? kReplyFailed : kReplyRedrawn;
+            return ToggleScaleEntryFlag(scale, ScaleAttrEntry::kLinesApart);
         }
         default:
             break;

@@ -7,6 +7,7 @@
 #include "controls/NumberFormats.h"
 #include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/Scale.h"
@@ -125,6 +126,7 @@ uint32_t SetMapping(Scale* scale, int32_t mapping, MgErr* err) {
     if (mapping == scale->map.mappingMode || (mapping && !ScaleNotFixedByGraphStyle(scale))) return 0;
     oUpdate(scale, 0);
     scale->map.mappingMode = uint16_t(mapping);
+    if (StdGraph* const graph = GraphOfScale(scale)) ScalesFitAgain(graph);  // other values have a place on it
     CalcScaleMarkers(scale, kNewIncrement);
     ScaleCalcBounds(scale);
     oUpdate(scale, 0);

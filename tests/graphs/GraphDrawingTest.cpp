@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
 #include "controls/Cluster.h"
 #include "editor/osupport.h"
@@ -284,7 +285,6 @@ TEST_F(GraphDrawingThreadTest, ARunningProgramDrawsInIt) {
 // Attributes of waveforms name their plot, and say whether the x scale shows the time of day.
 TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
     AddGraph(kWaveformGraph, MakeFloat64WaveformTD());
-    graph->objFlags |= kGraphUsesAttributes;
     const TDImpPtr record = MeasureElementTD(Value().type);
     auto* const place = static_cast<uint8_t*>(Value().data);
     const std::array<double, 3> values = {1, 2, 3};
@@ -301,6 +301,13 @@ TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
     const uint8_t isRelative = 0;
     ASSERT_EQ(0, QxVariant::SetAttributeInHolder(attributes, "ZD_ExpIsRelativeTime", &isRelative, GetBooleanTDR()));
     Show();
+    EXPECT_NE("pressure", StrOf(ItemAt(graph->graphData->plots, 0)->plotName));
+    ActionRecord usesThem;  // the choice in the menu shows at once
+    usesThem.popUp.section = -1;
+    usesThem.popUp.phase = kItemChosen;
+    usesThem.popUp.itemID = 536;
+    graph->InternalPopUp(usesThem);
+    WindowsFixture::Pump();
     EXPECT_EQ("pressure", StrOf(ItemAt(graph->graphData->plots, 0)->plotName));
     EXPECT_EQ("pressure", StrOf(ItemAt(graph->graphData->plotLegend, 0)->name));
     EXPECT_TRUE(WaveformHasChannelName(graph, 0));

@@ -145,6 +145,14 @@ TEST_F(IntensityPlotTypeThreadTest, ColoursSpreadOverAFittedRange) {
               std::pair((*z->map.markers)->markers[0].value, (*z->map.markers)->markers[1].value));
     EXPECT_EQ(0x0000FFu, ColorAt(80, 70));
     EXPECT_EQ(0xFDu, ColorAt(220, 70) >> 16 | 1);
+
+    // So do the cells when rows and columns are exchanged.
+    GraphInMemoryTest::SetRows<double>(Value(), 4, {100, 100, 200, 200, 100, 100, 200, 200});
+    PropRequest transposed(GetBooleanTDR());
+    *static_cast<uint8_t*>(transposed.value.data) = 1;
+    transposed.Write(graph, {0x6341C04});
+    WindowsFixture::Pump();
+    EXPECT_EQ(std::pair(4.0, 2.0), std::pair(x->map.maximum, y->map.maximum));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
+#include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
@@ -75,6 +76,50 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsRowsAndColumnsThatAreExchanged) {
         transposed.Write(graph, {0x6341C04});
         WindowsFixture::Pump();
         EXPECT_EQ(on ? 1 : 4, x->map.maximum);
+    }
+}
+
+// Not only with the next data.
+TEST_F(ScaleOfGraphThreadTest, ItFitsAgainWhenItsPlotsShowSomethingElse) {
+    constexpr uint32_t kMapping = 0x632F00B, kMargin = 0x632F018, kPlotShows = 0x632B40B;
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->autoScaleDelay = 1000;  // only for new data
+    GraphInMemoryTest::SetRows<double>(Value(), 3, {100, 200, 40, -4, 6, 1});
+    Show();
+    const struct {
+        const char* what;
+        BasicObject* object;
+        uint32_t property;
+        double value, minimum, maximum;
+    } cases[] = {{"logarithmic", y, kMapping, 1, 1, 200}, {"linear", y, kMapping, 0, -4, 200},
+                 {"hidden", graph, kPlotShows, 0, -4, 6}, {"shown", graph, kPlotShows, 1, -4, 200},
+                 {"margin", y, kMargin, 0.5, -106, 302},  {"none", y, kMargin, 0, -4, 200}};
+    for (const auto& c : cases) {
+        PropRequest request(c.property == kPlotShows ? GetBooleanTDR() : GetFloat64TDR());
+        if (c.property == kPlotShows)
+            *static_cast<uint8_t*>(request.value.data) = c.value != 0;
+        else
+            request.value.SetDouble(c.value);
+        request.Write(c.object, {c.property});
+        WindowsFixture::Pump();
+        EXPECT_EQ(std::pair(c.minimum, c.maximum), std::pair(y->map.minimum, y->map.maximum)) << c.what;
+    }
+}
+
+TEST_F(ScaleOfGraphThreadTest, ItFitsTheLinesOfDigitalDataOrTheirBus) {
+    constexpr uint32_t kApart = 0x633080B;
+    AddGraph(kDigitalGraph, MakeDigitalTableTD());
+    ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, 1);
+    entry->scaleFlavor = ScaleAttrEntry::kDigital;
+    entry->flags |= ScaleAttrEntry::kLockedDigital;
+    GraphInMemoryTest::SetRows<uint8_t>(Value().Element(1), 5, {1, 0, 4, 3, 2, 0, 0, 0, 0, 1});
+    Show();
+    PropRequest apart(GetBooleanTDR());
+    for (const uint8_t on : {1, 0}) {
+        *static_cast<uint8_t*>(apart.value.data) = on;
+        apart.Write(y, {kApart});
+        WindowsFixture::Pump();
+        EXPECT_EQ(on ? 5.5 : 1.5, y->map.maximum);
     }
 }
 
