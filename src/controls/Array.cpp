@@ -7,6 +7,7 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
 #include "controls/ArrayView.h"
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
@@ -296,6 +297,13 @@ MgErr IndexArray::InspectState() {
 
 // Drawing.
 
+// The user reads what he types, also where there is no element yet. Other cells are drawn as those of an array.
+static bool IsBeingTypedIn(const DDO* element) {
+    const OHExtension* const extension = HeapExtension(element->heap);
+    BasicObject* const text = extension ? extension->editObject : nullptr;
+    return !gPanelState.arrayElement && ObjIsKindOf(text, kLabelClass) && IsOwnerOf(element, text) &&
+           TIsActive(static_cast<const Label*>(text)->textRec);
+}
 void IndexArray::DrawCell(const void* array, Point at, int32_t mode) {
     DDO* const its = Element();
     GoToCell(at);
@@ -303,7 +311,7 @@ void IndexArray::DrawCell(const void* array, Point at, int32_t mode) {
     its->Draw(value ? value : const_cast<void*>(DefaultElement()), mode);
     Rect place = its->bounds;
     if (objFlags & kCellsHaveFrames) DInsetRect(&place, -1, -1);
-    if (!value && !ObjOrOwnerIsGreyed(this, true))
+    if (!value && !IsBeingTypedIn(its) && !ObjOrOwnerIsGreyed(this, true))
         PaintRectOrGreyOut(place, GetObjCanvasColor(its, kCanvasColor), true);
     if (!(objFlags & kShowsSelection) || !IsSelected(at)) return;
     constexpr uint32_t kSelected = 0x3060C0;

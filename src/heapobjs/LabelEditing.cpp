@@ -56,12 +56,16 @@ void EndLabelEdit(Label* label) {
     if (!label->textRec || !TIsActive(label->textRec)) return;
     const ObjCoordSystemScope port(label);
     TDeactivate(label->textRec, IsSeen(label));
-    if (FindOwningArray(label)) TScrollToOffset(label->textRec, 0, false);  // all cells show theirs with it
+    if (BasicObject* const array = FindOwningArray(label)) {
+        TScrollToOffset(label->textRec, 0, false);  // all cells show theirs with it
+        oUpdate(array, 0);                          // a cell without an element is grey again
+    }
     InvalObj(label->heap, &label->bounds);
 }
 static void ShowEdit(Label* label, int32_t start, int32_t end) {
     const ObjCoordSystemScope port(label);
     TSetSelection(label->textRec, start, end);
+    if (BasicObject* const array = TIsActive(label->textRec) ? nullptr : FindOwningArray(label)) oUpdate(array, 0);
     TActivate(label->textRec, IsSeen(label));
     TScrollToOffset(label->textRec, std::min(end, (*label->GetText())->cnt), IsSeen(label));
     RedrawWhatCovers(label);

@@ -140,6 +140,23 @@ TEST_F(ArrayThreadTest, TextThatIsScrolledInACellLeavesOthersAlone) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
+TEST_F(ArrayThreadTest, ACellBehindTheLastElementIsntGreyWhileTheUserTypes) {
+    AddArray(1, 3, 1);
+    Open();
+    const auto corner = [&] { return WindowsFixture::PixelAt(window, 86, 46); };  // of the second cell
+    const uint32_t grey = corner();
+    ClickCell(1, 0);
+    const uint32_t white = corner();
+    EXPECT_NE(grey, white);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    Type("5");
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    EXPECT_EQ(white, corner());
+    Key(XK_Escape);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    EXPECT_EQ(grey, corner());
+}
+
 TEST_F(ArrayThreadTest, IndexDisplaysAndBarsScroll) {
     AddArray(2, 2, 2);
     ASSERT_EQ(0, Value().SetArraySize2D(6, 6));
