@@ -147,20 +147,21 @@ bool ToPrinterText(const std::string& text, std::string* out) {
     return *out = converted, true;
 }
 
-// Letters of this many times their size are drawn into a bitmap, and that on the page.
+// Letters of up to this many times their size are drawn into a bitmap, and that on the page.
 void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int32_t font, Point32 size, uint32_t color,
                  TextTurn turn) {
-    constexpr int32_t kFiner = 4, kLongest = 8000;
+    constexpr int32_t kFinest = 4, kLongest = 8000, kLargest = 30000;
     int16_t points = 0, ascent = 0;
     TGetFontInfo(font, nullptr, &points, nullptr, nullptr);
     TGetFontMetrics(font, &ascent, nullptr, nullptr);
-    if (size.h * kFiner > kLongest || size.v * kFiner > kLongest) return;
+    size = {std::min(size.v, kLargest), std::min(size.h, kLargest)};
+    const int32_t finer = std::clamp(kLongest / std::max({size.h, size.v, 1}), 1, kFinest);
     const bool isLevel = turn == TextTurn::kNone;
     const int32_t width = isLevel ? size.h : size.v, height = isLevel ? size.v : size.h;
-    const Rect fine = {0, 0, int16_t(height * kFiner), int16_t(width * kFiner)};
+    const Rect fine = {0, 0, int16_t(height * finer), int16_t(width * finer)};
     int32_t image = 0;
     if (ICreatePixmap(gCurWind, &fine, 1, &image, 0)) return;
-    const int32_t large = TModifyFont(TRetainFont(font), nullptr, int16_t(points * kFiner), 0, 0, kChangeSize);
+    const int32_t large = TModifyFont(TRetainFont(font), nullptr, int16_t(points * finer), 0, 0, kChangeSize);
     {
         const ImagePort port(image);
         DSelectNormPen(0xFFFFFF, 0xFFFFFF);

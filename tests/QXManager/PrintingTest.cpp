@@ -145,13 +145,17 @@ struct PrintedPage {
 TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     SetCommand("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -g612x792 -sOutputFile=" + (folder / "page%d.ppm") + " -");
     const std::vector<uint32_t> wide(25000 * 2, 0xFF204060);  // printers take no string as long as its rows
-    const auto drawWide = [&wide] {
+    const Rect line = {240, 100, 260, 300};
+    const auto drawWide = [&wide, &line] {
         const PixelBlock block = {reinterpret_cast<const uint8_t*>(wide.data()), 25000, 2, 32};
         PSCopyImage(block, {0, 0, 25000, 2}, {}, {}, false, {100, 100, 200, 300}, 0, 0);
         DSelectNormPen(0xFF0000, 0);
         const Rect after = {210, 100, 230, 300};
         DPaintRect(&after);
     };
+        const std::string text = "\xCE\xA9" + std::string(1000, 'M');  // the printer lacks its first letter
+        DDrawTextInRect(&line, 0, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()),
+                        gStandardFonts.application, kBlackOnWhite, kBlackOnWhite);
     Print([&](int page) { page == 2 ? drawWide() : page ? DSelectNormPen(0, 0) : DrawSamples(); }, 3);
     ASSERT_EQ(0, PError());
     const PrintedPage page(folder.Read("page1.ppm"));
