@@ -284,7 +284,9 @@ void Poly(const P* points, int32_t last, bool fill) {
 template <class P>
 void PolyLine(const P* points, int32_t last) {
     if (!Given(points) || last < 1) return;
-    if (!IsPenHidden()) Poly(points, last, false);
+    constexpr int32_t kLongestArray = 65535;  // that printers take
+    for (int32_t from = 0; from < last && !IsPenHidden(); from += kLongestArray)
+        Poly(points + from, std::min(last - from, kLongestArray), false);
     gPenLoc = {points[last].v, points[last].h};
 }
 template <class P>

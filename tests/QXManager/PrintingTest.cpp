@@ -6,6 +6,7 @@
 
 #include "DebugCapture.h"
 #include "QXManager/Colors.h"
+#include "QXManager/DrawProcs.h"
 #include "QXManager/Fades.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
@@ -152,10 +153,10 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
         DSelectNormPen(0xFF0000, 0);
         const Rect after = {210, 100, 230, 300};
         DPaintRect(&after);
-    };
         const std::string text = "\xCE\xA9" + std::string(1000, 'M');  // the printer lacks its first letter
         DDrawTextInRect(&line, 0, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()),
                         gStandardFonts.application, kBlackOnWhite, kBlackOnWhite);
+    };
     Print([&](int page) { page == 2 ? drawWide() : page ? DSelectNormPen(0, 0) : DrawSamples(); }, 3);
     ASSERT_EQ(0, PError());
     const PrintedPage page(folder.Read("page1.ppm"));
@@ -180,6 +181,20 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     const PrintedPage last(folder.Read("page3.ppm"));
     EXPECT_EQ(0x204060, last.At(200, 150));
     EXPECT_EQ(0xFF0000, last.At(200, 220));
+    EXPECT_NEAR(1000, last.DarkPixels(line), 700) << "a line that is longer than the page";
+}
+
+TEST_F(PrintingTest, LongLinesComeInArraysThatPrintersTake) {
+    std::vector<Point32> points;
+    for (int32_t i = 0; i <= 70000; i++) points.push_back({i % 2, i});
+    Print([&](int) {
+        DSelectNormPen(0, 0);
+        DPolyLine32(points.data(), int32_t(points.size()) - 1);
+    });
+    const std::string printed = Printed();
+    const size_t end = printed.find("[65535 1]] polyLine\n65535 1[[65536 0]");
+    ASSERT_NE(std::string::npos, end);
+    EXPECT_NE(std::string::npos, printed.find("[70000 0]] polyLine\n", end));
 }
 
 // A page can't be read, so what lies below has to come from elsewhere.
