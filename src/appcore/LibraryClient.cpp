@@ -14,6 +14,7 @@
 #include "editor/BuiltApplication.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/EContext.h"
+#include "execsys/PanelTransfer.h"
 #include "execsys/VIEntryPoint.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LoadState.h"
@@ -35,6 +36,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureDataImp.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "windows/EventQueue.h"
@@ -229,7 +231,6 @@ MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
     // Of two threads that give it back one does.
     if (!isHere || entry != its.entry || !its.open.compare_exchange_strong(use, nullptr)) return kErrNoEntryPoint;
     ProxyCaller* const caller = its.caller;
-    for (int32_t i = 0; i < caller->Terminals(); i++) caller->SetGiven(i, true);
     m_programs->entries[entry]->Release(caller);
     return kErrNone;
 }
@@ -284,8 +285,14 @@ MgErr CopyDefForQXDLL(const QXCallRecord* record, int32_t terminal) {
     if (!record || !record->program || !UseOf(*record).IsOpen()) return kErrNoEntryPoint;
     ProxyCaller* const caller = UseOf(*record).its->caller;
     if (terminal < 0 || terminal >= caller->Terminals() || !caller->Value(terminal)) return kErrNoEntryPoint;
-    caller->SetGiven(terminal, false);
-    return kErrNone;
+    DSHeader* const callee = caller->Callee();
+    const FPDCOInfo* const control = ControlOfTerminal(callee, terminal);
+    const FPDCOData* const saved = control ? callee->vi->FPData().GetDCORecord(control->index) : nullptr;
+    if (!saved) return kErrNone;  // the program doesn't use it
+    // Hosts may change a part of it before the call, and find the result there.
+    return TryMgErr([&] {
+        return saved->Type().CopyDataConvert(caller->Type(terminal), saved->defaultValue.data, caller->Value(terminal));
+    });
 }
 
 // Threads need no preparation.

@@ -26,6 +26,12 @@ int64_t CountsItsRuns(DSHeader* program, QE* element, int64_t state) {
     return kEndOfDiagram;
 }
 
+int64_t AddsOne(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    Param<int32_t>(program, 1) = Param<int32_t>(program, 0) + 1;
+    return kEndOfDiagram;
+}
+
 // A library, as far as its file matters: programs, and the mark at its end.
 class LibraryClientThreadTest : public testing::Test {
 protected:
@@ -35,7 +41,10 @@ protected:
         more.runsWhereCalled = true;
         SaveVI<CountsItsRuns>(folder, "a.vi", 1, nullptr, 0, true, false, more);
         SaveVI<CountsItsRuns>(folder, "ui.vi", 1, nullptr, 0, true);
-        for (const char* const name : {"a.vi", "ui.vi"}) {
+        more.terminals = {{GetInt32TDR(), false}, {GetInt32TDR(), true}};
+        more.isReentrant = true;  // as the programs of most libraries
+        SaveVI<AddsOne>(folder, "add.vi", 1, nullptr, 0, true, false, more);
+        for (const char* const name : {"a.vi", "ui.vi", "add.vi"}) {
             PathRef inside = P(library + "/" + name), vi = P(folder / name);
             EXPECT_EQ(0, SaveFileIntoArchive(&inside, &vi, 0, nullptr));
         }
@@ -89,6 +98,27 @@ TEST_F(LibraryClientThreadTest, HostsCallItsProgramsFromManyThreads) {
     EXPECT_EQ(0, ReleaseEPDS(0, client, &mine));
     EXPECT_EQ(0, UninitQXClient(client));
     EXPECT_EQ(1018, ReserveEPDS(0, client, &record));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+TEST_F(LibraryClientThreadTest, ValuesBeginWithThoseOfTheControls) {
+    const char* const strings[] = {"add.vi", library.c_str()};
+    QXLibraryArguments arguments = {2, strings, 0};
+    QXClientRef client = nullptr;
+    ASSERT_EQ(0, InitQXClient(&client, kLibraryClient, &arguments));
+    QXCallRecord record;
+    ASSERT_EQ(0, ReserveEPDS(0, client, &record));
+    int32_t& number = *static_cast<int32_t*>(record.parameters[0].value);
+    int32_t& result = *static_cast<int32_t*>(record.parameters[1].value);
+    number = result = 7;  // of an earlier call
+    for (const int32_t terminal : {0, 1}) EXPECT_EQ(0, CopyDefForQXDLL(&record, terminal));
+    EXPECT_EQ(0, number);
+    EXPECT_EQ(0, result);
+    number = 41;
+    EXPECT_EQ(0, CallVIFromDll(0, client, &record));
+    EXPECT_EQ(42, result);
+    EXPECT_EQ(0, ReleaseEPDS(0, client, &record));
+    EXPECT_EQ(0, UninitQXClient(client));
     EXPECT_TRUE(WaitQXShuttingDown(0));
 }
 
