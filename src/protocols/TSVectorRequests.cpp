@@ -137,19 +137,35 @@ private:
         return kErrGeneric;
     }
     bool ExecuteSelf() override {
+        AsyncRef* pending = nullptr;
         m_request.options &= ~uint32_t{kLocalRequest};
         m_request.caller = m_connection->context;
         m_request.entries = m_params.Entries().data();
         m_request.count = static_cast<int32_t>(m_params.Entries().size());
+        m_request.pending = &pending;
         TSTraceLine(TSLogLevel::kServerImportant, TSMessageName(m_header.message), "nAttrs=%d", m_request.count);
-        if (const MgErr err = ExecuteCore()) {
-            SendErrorReply(err, m_request.errorText);
-            return true;
+        const MgErr err = ExecuteCore();
+        if (err == kErrInProgress && pending) {
+            pending->userData = this;
+            pending->callback = HasEnded;
+            return false;
         }
+        Answer(err);
+        return true;
+    }
+    static void HasEnded(AsyncRef* pending, void* request) {
+        const std::unique_ptr<ServerPropRequest> its(static_cast<ServerPropRequest*>(request));
+        const auto ended = Held<AsyncRef>::Adopt(pending);
+        its->m_request.errorIndex = ended->errorIndex;
+        its->m_request.error = ended->error;
+        its->m_request.errorText = ended->errorText;
+        its->Answer(ended->errorIndex ? MgErr{kErrNone} : ended->error);  // that of one property stands in the reply
+    }
+    void Answer(MgErr err) {
+        if (err) return SendErrorReply(err, m_request.errorText);
         for (PropEntry& entry : m_params.Entries())
             RetainReplyRefs(entry, m_addressee != Addressee::kObject || !IsValueProperty(entry));
         Reply({m_request.errorIndex, m_request.error, m_request.errorText});
-        return true;
     }
 
     VectorRequest m_request;

@@ -5,6 +5,7 @@
 #include "context/ContextService.h"
 #include "project/Project.h"
 #include "protocols/TSClient.h"
+#include "server/SerialRequests.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -73,25 +74,38 @@ TEST_F(ServedProjectThreadTest, ItemsAreReadByReferencesOfTheClient) {
         ASSERT_EQ(1, all.ArrayElementCount());
         const auto refnum = static_cast<uint32_t>(all.Element(0).GetInt32());
 
-        const auto nameOf = [&](uint32_t its) {
+        const auto askName = [&](uint32_t its) {
             TCPServerPacket read(kTSProjAttrVectorSend, 2, kTSOwnVersion);
             for (const uint32_t word : {its, kProjectClass, 1u, 1u, kProjectName}) read.PutLong(word);
             at = read.BeginCounted();
             read.PutTypeDescriptor(GetStringTDR());
             read.EndCounted(at);
             read.PutLong(0);
-            return client.Ask(read);
+            client.Write(read);
         };
-        reply = nameOf(refnum);
-        ASSERT_EQ(0, reply.header.err) << reply.Reader().ReadStdString();
-        TCPPacketInflateHelper answer = ReadOne(reply);
-        QXLocalValue name(GetStringTDR());
-        answer.ReadTypeDescriptor();
-        answer.UnFlattenData(GetStringTDR(), name.data);
-        std::string text;
-        EXPECT_EQ(0, name.GetString(&text));
-        EXPECT_EQ("Lab.qxproj", text);
-        EXPECT_EQ(1055, nameOf(refnum + 1).header.err) << "nobody has given it that one";
+        const auto expectName = [&] {
+            reply = client.Read();
+            ASSERT_EQ(0, reply.header.err) << reply.Reader().ReadStdString();
+            TCPPacketInflateHelper answer = ReadOne(reply);
+            QXLocalValue name(GetStringTDR());
+            answer.ReadTypeDescriptor();
+            answer.UnFlattenData(GetStringTDR(), name.data);
+            std::string text;
+            EXPECT_EQ(0, name.GetString(&text));
+            EXPECT_EQ("Lab.qxproj", text);
+        };
+        askName(refnum);
+        expectName();
+        askName(refnum + 1);
+        EXPECT_EQ(1055, client.Read().header.err) << "nobody has given it that one";
+
+        MethodRequest opens;  // which nobody disturbs
+        EXPECT_EQ(0, RunInTurn(*ApplicationOf(context), true, opens, [&](MethodRequest&) {
+                      askName(refnum);
+                      EXPECT_TRUE(PumpFor([] { return CountWaitingRequests() == 1; }));
+                      return MgErr{kErrNone};
+                  }));
+        expectName();
     }
     project->StartNormalLifetimeManagement();
 }
