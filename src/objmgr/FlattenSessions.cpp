@@ -79,6 +79,7 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
     const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
     *nameSize = 0;
     uint64_t session = 0;
+    bool isOpen = false;
     std::string kept;
     {
         const RefObjHold hold(refnum);
@@ -89,9 +90,12 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
             auto known = object->flattened.extract(value);
             if (known && write) return std::move(known.mapped().data);
         }
-        if (!object->sessions.empty() && !object->closing) session = object->sessions[0].session;
+        if (!object->sessions.empty() && !object->closing) {
+            session = object->sessions[0].session;
+            isOpen = session || kept.empty();  // libraries may count from 0; data that became no session have it, too
+        }
     }
-    if (!session || !props) return kept;
+    if (!isOpen || !props) return kept;
     Flat flat;
     bool saves = true;
     MgErr err = kErrGeneric;
