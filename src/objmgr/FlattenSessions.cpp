@@ -247,7 +247,13 @@ MgErr MakeSession(const TDImpPtr& type, RefObject* refnum, LStrHandle* data, boo
         DbgMsg(kDWarn) << "An exception was thrown while registering data in external library";
         return kErrNone;
     }
-    return GMRegisterSesnTDR(nullptr, session, refnum, nullptr, type, static_cast<uint32_t>(kSesnCleanupNever));
+    if (const MgErr err =
+            GMRegisterSesnTDR(nullptr, session, refnum, nullptr, type, static_cast<uint32_t>(kSesnCleanupNever)))
+        return err;
+    const RefObjHold hold(refnum);
+    if (UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr)
+        DSDisposeHandleVar(&object->registryData);  // of one that could not be made before
+    return kErrNone;
 }
 
 }  // namespace

@@ -216,6 +216,9 @@ TEST_F(SessionsTest, SavedSessionsComeBack) {
     EXPECT_EQ(0, Load(type, bad, read.Data()));
     EXPECT_EQ(0u, SessionOf(refnum));
     EXPECT_EQ(bad, Saved(type, &refnum));
+    EXPECT_EQ(0, Load(type, saved, read.Data()));
+    EXPECT_EQ(0, GMCloseSesn(refnum));
+    EXPECT_TRUE(Saved(type, &refnum).ends_with(std::string(4, '\0'))) << "nothing of before";
 }
 
 // The library gives the name, too, and is asked once for each place.
