@@ -79,6 +79,7 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
     const OMRCGenTypeProps* const props = FindSesnProps(GetOMIdPtr(type));
     *nameSize = 0;
     uint64_t session = 0;
+    bool isOpen = false;
     std::string kept;
     {
         const RefObjHold hold(refnum);
@@ -89,9 +90,12 @@ std::string SavedData(const TDImpPtr& type, const void* value, bool write, bool 
             auto known = object->flattened.extract(value);
             if (known && write) return std::move(known.mapped().data);
         }
-        if (!object->sessions.empty() && !object->closing) session = object->sessions[0].session;
+        if (!object->sessions.empty() && !object->closing) {
+            session = object->sessions[0].session;
+            isOpen = session || kept.empty();  // libraries may count from 0; data that became no session have it, too
+        }
     }
-    if (!session || !props) return kept;
+    if (!isOpen || !props) return kept;
     Flat flat;
     bool saves = true;
     MgErr err = kErrGeneric;
@@ -243,7 +247,13 @@ MgErr MakeSession(const TDImpPtr& type, RefObject* refnum, LStrHandle* data, boo
         DbgMsg(kDWarn) << "An exception was thrown while registering data in external library";
         return kErrNone;
     }
-    return GMRegisterSesnTDR(nullptr, session, refnum, nullptr, type, static_cast<uint32_t>(kSesnCleanupNever));
+    if (const MgErr err =
+            GMRegisterSesnTDR(nullptr, session, refnum, nullptr, type, static_cast<uint32_t>(kSesnCleanupNever)))
+        return err;
+    const RefObjHold hold(refnum);
+    if (UserDefinedRefObject* const object = hold ? AsUserDefinedRefObject(refnum) : nullptr)
+        DSDisposeHandleVar(&object->registryData);  // of one that could not be made before
+    return kErrNone;
 }
 
 }  // namespace

@@ -203,6 +203,10 @@ TEST_F(SessionsTest, SavedSessionsComeBack) {
     EXPECT_EQ(refnum, read.As<RefObject*>());  // of the same name
     EXPECT_EQ(5101u, SessionOf(refnum));
 
+    RefObject* first = Named("first", type);
+    EXPECT_EQ(0, GMRegisterSesnTDR(nullptr, 0, first, nullptr, type, static_cast<uint32_t>(kSesnCleanupNever)));
+    EXPECT_TRUE(Saved(type, &first).ends_with(std::string("\0\0\0\1", 4) + "0")) << "a library that counts from 0";
+
     // What the library refuses is saved again as it was.
     std::string bad = saved;
     bad.replace(bad.find("\0\0\0\3"
@@ -212,6 +216,9 @@ TEST_F(SessionsTest, SavedSessionsComeBack) {
     EXPECT_EQ(0, Load(type, bad, read.Data()));
     EXPECT_EQ(0u, SessionOf(refnum));
     EXPECT_EQ(bad, Saved(type, &refnum));
+    EXPECT_EQ(0, Load(type, saved, read.Data()));
+    EXPECT_EQ(0, GMCloseSesn(refnum));
+    EXPECT_TRUE(Saved(type, &refnum).ends_with(std::string(4, '\0'))) << "nothing of before";
 }
 
 // The library gives the name, too, and is asked once for each place.
