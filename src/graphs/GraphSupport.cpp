@@ -7,6 +7,7 @@
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/PlotTypes.h"
@@ -209,12 +210,19 @@ void UpdateDigitalPlotFlags(StdGraph* graph, GraphTypeObject& plots) {
 
 MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {
     if (!graph->graphData || !FindScale(graph, kYScalePart, number)) return kErrBadArg;
+    ScaleAttrEntry* scale;
+    FindPlotAttrEntry(graph, kYScalePart, number, &scale);
+    const bool isFree =
+        graph->graphType == kMixedSignalGraph && scale && scale->scaleFlavor == ScaleAttrEntry::kUndecided;
+    bool isDigital = true;  // as all buses
     const auto move = [&](PlotData* record) {
         if (record) record->yScale = uint16_t(number);
         return record != nullptr;
     };
     if (plot >= 0) {
-        if (!move(ItemAt(graph->graphData->plots, plot))) return kErrBadArg;
+        PlotData* const record = ItemAt(graph->graphData->plots, plot);
+        if (!move(record)) return kErrBadArg;
+        isDigital = record->mBits & PlotData::kShowsValues;
     } else {
         BusRecord* const bus = ItemAt(graph->graphData->buses, -2 - int64_t{plot});
         if (!bus) return kErrBadArg;
@@ -222,6 +230,7 @@ MgErr MovePlotToYScale(StdGraph* graph, int32_t plot, int32_t number) {
         for (int32_t i = 0; i < ItemCount(bus->plotIndexes); i++)
             move(ItemAt(graph->graphData->plots, (*bus->plotIndexes)->items[i]));
     }
+    if (isFree) isDigital ? MakeDigitalPlotArea(graph, number) : MakeAnalogPlotArea(graph, number);
     const MgErr err = RedrawGraph(graph);  // at once: marks look for its points by pixels
     ScalesFitAgain(graph);
     oUpdate(graph, 0);

@@ -14,6 +14,7 @@
 #include "graphs/CursorLegend.h"
 #include "graphs/DigitalFormatDialog.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphExport.h"
 #include "graphs/GraphMarks.h"
@@ -352,7 +353,8 @@ public:
             Change([color](PlotData* it) { it->color = it->pointColor = color; });
         });
     }
-    void AddScales(ChoiceMenu& menu) const {
+    void AddScales(ChoiceMenu& menu, bool isDigital) const {
+        const int32_t other = isDigital ? ScaleAttrEntry::kAnalog : ScaleAttrEntry::kDigital;
         const PlotData plot = *Plot();
         const GraphPrivateData& data = *m_graph->graphData;
         for (const int32_t kind : {kXScalePart, kYScalePart}) {
@@ -364,9 +366,11 @@ public:
                 const ScaleLegendRow* const row = ItemAt(data.scaleLegend, i);
                 const std::string name = row ? NameOf(row->name) : std::string();
                 const int32_t number = entry.partOrder;
-                scales.AddText(name.empty() ? GetScaleMenuName(kind, number) : name, {},
-                               [this, isX, number] { UseScale(isX, number); },
-                               {true, number == (isX ? plot.xScale : plot.yScale)});
+                const bool fits = isX || m_graph->graphType != kMixedSignalGraph || entry.scaleFlavor != other;
+                ChoiceMenu::Action use;
+                if (fits) use = [this, isX, number] { UseScale(isX, number); };
+                scales.AddText(name.empty() ? GetScaleMenuName(kind, number) : name, {}, std::move(use),
+                               {fits, number == (isX ? plot.xScale : plot.yScale)});
             }
         }
     }
@@ -439,6 +443,10 @@ private:
             MovePlotToYScale(m_graph, m_plot, number);
         }
         MarksFollowPlotScale(m_graph, m_plot);
+        if (!isX && HasTreeLegend(m_graph)) {
+            SyncLegendTrees(m_graph);
+            SettlePlotAreas(m_graph);
+        }
         event.Raise();
     }
 
@@ -465,12 +473,13 @@ uint32_t ShowPlotMenu(StdGraph* graph, int32_t plot, Point where, const MenuChoi
              },
              {true, !(choices.Plot()->flags & PlotData::kHidden)});
     const bool isBus = plot < kNoPlot;
-    if (const bool isDigital = isBus || (choices.Plot()->mBits & PlotData::kShowsValues) != 0; isDigital)
+    const bool isDigital = isBus || choices.Plot()->mBits & PlotData::kShowsValues;
+    if (isDigital)
         choices.AddDigitalLook(menu);
     else
         choices.AddLook(menu);
     menu.AddSeparator();
-    choices.AddScales(menu);
+    choices.AddScales(menu, isDigital);
     menu.AddSeparator();
     ChoiceMenu& exports = menu.AddMenu(kExportItem, kExportMenuOfPlot, {!isBus});
     exports.Add(kToClipboardItem, [=] {

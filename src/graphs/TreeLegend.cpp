@@ -172,10 +172,6 @@ uint32_t DragLegendEntry(StdGraph* graph, int32_t entry, const ActionRecord& rec
     ShowTarget(graph, {});
     SetObjCursor(-1, window);
     if (!isOther || record.event.what == weAbortTrack) return 0;
-    ScaleAttrEntry* scale = nullptr;
-    FindPlotAttrEntry(graph, kYScalePart, target.yScale, &scale);
-    if (scale && scale->scaleFlavor == ScaleAttrEntry::kUndecided)
-        IsDigital(graph, entry) ? MakeDigitalPlotArea(graph, target.yScale) : MakeAnalogPlotArea(graph, target.yScale);
     if (MovePlotToYScale(graph, entry, target.yScale)) return kReplyFailed;
     MarksFollowPlotScale(graph, entry);
     SyncLegendTrees(graph);

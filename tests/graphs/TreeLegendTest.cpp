@@ -7,6 +7,7 @@
 #include "graphs/GraphSplitBar.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/PlotBuses.h"
+#include "graphs/PlotLegend.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
@@ -176,6 +177,25 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
         for (const int32_t area : {0, 1}) SizeStackedPlotArea(graph, area, 200, height);
     EXPECT_EQ(60, RectHeight(&second->bounds));
     EXPECT_EQ(0, graph->bounds.top);
+}
+
+TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {
+    constexpr int32_t kYScaleMenu = 163;
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
+    Entry(1)->flags |= ScaleAttrEntry::kLinesApart;
+    tree = AddPart<Tree>(graph, kTreeClass, kTreeLegendPart, {10, 0, 110, 40});
+    const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(0), 2);
+    GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0});
+    Show();
+    ASSERT_EQ("0AREA 1BUS_0 2PLOT_0 2PLOT_1 ", Tags());
+    const auto moveBusToSecond = [&](ScaleAttrEntry::Flavor flavor) {
+        Entry(2)->scaleFlavor = flavor;
+        ShowPlotMenu(graph, -2, {}, {kYScaleMenu, 2, 0, {}});
+        return Tags();
+    };
+    EXPECT_EQ("0AREA 1BUS_0 2PLOT_0 2PLOT_1 ", moveBusToSecond(ScaleAttrEntry::kAnalog));
+    EXPECT_EQ("0AREA ", moveBusToSecond(ScaleAttrEntry::kUndecided));
+    EXPECT_EQ(ScaleAttrEntry::kDigital, Entry(2)->scaleFlavor);
 }
 
 // The plots before the lines become fewer, so that these get records of curves.
