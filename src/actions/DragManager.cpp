@@ -105,6 +105,7 @@ public:
     bool Begin();  // false: a program is asked first
     void TellOfStart();
     void Run();
+    void EndAfterDrop();
 
 private:
     enum class Asked { kNobody, kTarget, kSource, kDropTarget };
@@ -146,14 +147,29 @@ private:
     std::optional<DragResult> m_end;             // what a drop has done
 };
 
+// The drag stays as long as somebody holds it.
+MgErr PostDrag(UserProc function, const std::shared_ptr<Drag>& drag) {
+    auto held = std::make_unique<std::shared_ptr<Drag>>(drag);
+    const MgErr err = PostUserProcEvent(function, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr,
+                                        LoopKind::kNotTracking);
+    if (!err) (void)held.release();
+    return err;
+}
+void EndSoon(uint64_t held, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<std::shared_ptr<Drag>> drag(reinterpret_cast<std::shared_ptr<Drag>*>(held));
+    (*drag)->EndAfterDrop();
+}
+
 // When a program ends without an answer, the drag goes on without it.
 class Drag::Question final : public FilterEventData {
 public:
     Question(std::shared_ptr<Drag> drag, Asked asked) : m_drag(std::move(drag)), m_asked(asked) {}
     ~Question() override {
-        if (m_isAnswered || m_drag->m_asked != m_asked) return;
-        m_drag->m_asked = Asked::kNobody;
-        if (m_asked == Asked::kDropTarget) m_drag->m_end = DragResult::kNothing;
+        if (m_drag->m_asked != m_asked) return;
+        if (m_asked == Asked::kDropTarget)
+            PostDrag(EndSoon, m_drag);
+        else if (!m_isAnswered)
+            m_drag->m_asked = Asked::kNobody;
     }
     void CarryOut(EventD& answer) override {
         m_isAnswered = true;
@@ -169,15 +185,12 @@ public:
             case Asked::kNobody:
                 break;
         }
-        m_drag->m_asked = Asked::kNobody;
     }
     void Refuse(EventD&) override {
         m_isAnswered = true;
         if (m_drag->m_asked != m_asked) return;
         if (m_asked == Asked::kTarget) return m_drag->TargetAnswered(false);
         if (m_asked == Asked::kSource) return m_drag->SourceAnswered(0);
-        m_drag->m_end = DragResult::kNothing;
-        m_drag->m_asked = Asked::kNobody;
     }
 
 private:
@@ -415,6 +428,11 @@ void Drag::End(DragResult result) {
     if (root) DlgDispatchEvent(panel, context.First(), reply, &record, kDragEndedAction);
 }
 
+// The program that was asked has answered, or has ended.
+void Drag::EndAfterDrop() {
+    if (m_asked == Asked::kDropTarget) End(m_end.value_or(DragResult::kNothing));
+}
+
 void Drag::Step() {
     const UnderMouse place = PanelAt(m_last.input.globalWhere);
     if (place.panel) m_scroll.Follow(place.panel, place.where);
@@ -425,7 +443,8 @@ void Drag::Step() {
 }
 
 // While a program is asked, the mouse waits; only its last place counts, and its release. A program that takes longer
-// than this after the release gets nothing.
+// than this after the release gets nothing. One that has got the drop may take its time, and ask the user: the mouse is
+// free again.
 void Drag::Run() {
     constexpr uint32_t kIntervalMs = 50, kLongestMs = 5000;
     const auto self = shared_from_this();  // the program that was asked may end
@@ -444,6 +463,7 @@ void Drag::Run() {
                 Drop();
             else
                 Step();
+            if (m_asked == Asked::kDropTarget) break;
             if (m_asked == Asked::kNobody && isReleased) continue;
         }
         WEvent event;
@@ -458,10 +478,11 @@ void Drag::Run() {
         }
         if (isReleased && MilliSecs() - releasedAt > kLongestMs) isCancelled = true;
     }
-    if (!m_end) Leave();
+    const bool isAnsweredLater = m_asked == Asked::kDropTarget;
+    if (!m_end && !isAnsweredLater) Leave();
     WEndTrack();
     if (panel.Get() && HeapGetWindow(panel.Get())) SetObjCursor(-1, HeapGetWindow(panel.Get()));
-    End(m_end.value_or(DragResult::kNothing));
+    if (!isAnsweredLater) End(m_end.value_or(DragResult::kNothing));
 }
 
 void RunSoon(uint64_t held, uint64_t, uint64_t, uint64_t) {
@@ -493,11 +514,7 @@ MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperati
     if (MgErr err = drag->data.SetFromArray(data)) return err;
     drag->data.operations = operations;
     drag->SetSource(source, false);
-    auto held = std::make_unique<std::shared_ptr<Drag>>(drag);
-    if (MgErr err = PostUserProcEvent(RunSoon, reinterpret_cast<uint64_t>(held.get()), 0, 0, 0, false, nullptr,
-                                      LoopKind::kNotTracking))
-        return err;
-    (void)held.release();
+    if (MgErr err = PostDrag(RunSoon, drag)) return err;
     gDrag = drag;
     return kErrNone;
 }

@@ -19,6 +19,7 @@
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
 #include "vi/VIDisposal.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -228,6 +229,34 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
     EXPECT_EQ((std::vector<int32_t>{1, 3, 4}), seen);
     EXPECT_EQ(uint16_t(DragResult::kMoved), effect);
     EXPECT_TRUE(Runs());
+    EndProgram();
+}
+
+// It may open a dialog first, which needs the mouse.
+TEST_F(ProgramDragThreadTest, TheMouseIsFreeWhileAProgramTakesTheDrop) {
+    EventStructure events(
+        Header(), {{1, 0, kDropQuestion, kOfControl, boolean->uid}, {2, 0, kDragEndedEvent, kOfControl, boolean->uid}});
+    DragData data;
+    ASSERT_EQ(0, data.AddText("dragged"));
+    SendMouse(window, ButtonPress, 150, 60);
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+    SendMouse(window, MotionNotify, 25, 15);
+    SendMouse(window, ButtonRelease, 26, 15);
+    int32_t which = 0;
+    const auto takes = [&](int32_t wanted) { return (which = events.Take()) == wanted; };
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return takes(1); }));
+    EXPECT_FALSE(WTrackingWindow());
+    std::string text;
+    ASSERT_TRUE(GetRunningDrag());
+    EXPECT_TRUE(GetRunningDrag()->GetText(&text));
+    EXPECT_EQ("dragged", text);
+    events.Event<DropTargetD>().accept = 1;
+    events.Done();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return takes(2); }));
+    EXPECT_EQ(uint16_t(DragResult::kMoved), events.Event<DragEndedD>().effect);
+    events.Done();
+    EXPECT_FALSE(DragRuns());
     EndProgram();
 }
 
