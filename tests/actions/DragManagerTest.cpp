@@ -188,7 +188,16 @@ TEST_F(ListDragThreadTest, ProgramsAddRowsMeanwhile) {
     EXPECT_EQ("bx", ItemsOf(right));
 }
 
-using ProgramDragThreadTest = EventPanelTest;
+class ProgramDragThreadTest : public EventPanelTest {
+protected:
+    void DragText() {  // out of the Boolean; the mouse is held
+        DragData data;
+        ASSERT_EQ(0, data.AddText("dragged"));
+        SendMouse(window, ButtonPress, 150, 60);
+        WindowsFixture::Pump();
+        ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+    }
+};
 
 // The program answers on its own thread, while the mouse is held.
 TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
@@ -236,11 +245,7 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
 TEST_F(ProgramDragThreadTest, TheMouseIsFreeWhileAProgramTakesTheDrop) {
     EventStructure events(
         Header(), {{1, 0, kDropQuestion, kOfControl, boolean->uid}, {2, 0, kDragEndedEvent, kOfControl, boolean->uid}});
-    DragData data;
-    ASSERT_EQ(0, data.AddText("dragged"));
-    SendMouse(window, ButtonPress, 150, 60);
-    WindowsFixture::Pump();
-    ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+    DragText();
     SendMouse(window, MotionNotify, 25, 15);
     SendMouse(window, ButtonRelease, 26, 15);
     int32_t which = 0;
@@ -263,11 +268,7 @@ TEST_F(ProgramDragThreadTest, TheMouseIsFreeWhileAProgramTakesTheDrop) {
 // It needn't want to know when the drag comes.
 TEST_F(ProgramDragThreadTest, ProgramsHearOfEachMoveAlone) {
     EventStructure events(Header(), {{1, 0, kDragOverQuestion, kOfControl, boolean->uid}});
-    DragData data;
-    ASSERT_EQ(0, data.AddText("dragged"));
-    SendMouse(window, ButtonPress, 150, 60);
-    WindowsFixture::Pump();
-    ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
+    DragText();
     SendMouse(window, MotionNotify, 25, 15);
     SendMouse(window, MotionNotify, 26, 15);
     std::thread other([&] {
