@@ -55,10 +55,10 @@ public:
     AsPixmap& operator=(const AsPixmap&) = delete;
     MgErr Error() const { return m_error; }
 
-    // All of its pixels, as Store keeps bytes. The data stay as they are when that fails.
+    // Its pixels in these bounds, which when empty become its own, as Store keeps bytes. The data stay as they are when
+    // that fails.
     MgErr Read(int32_t depth, UHandle* data, Rect* bounds) const {
         uint32_t rowBytes = 0, size = 0;
-        *bounds = {};
         if (MgErr err = IGetHostBits(m_image, 0, &depth, bounds, &rowBytes, &size, nullptr, nullptr)) return err;
         AutoDSHandle<> made(DSNewHandle(4 + size_t{size}));
         if (!made) return kErrNoMemory;
@@ -81,7 +81,7 @@ MgErr Fill(int32_t image, int32_t depth, ImageData* data) {
     if (depth == 16 || depth == 15) depth = 24;
     const AsPixmap pixmap(image);
     if (pixmap.Error()) return pixmap.Error();
-    Rect bounds;
+    Rect bounds = {};
     if (MgErr err = pixmap.Read(depth, &data->image, &bounds)) return err;
     data->imageType = 0;
     data->depth = depth;
@@ -146,9 +146,9 @@ MgErr IImageAndMaskToImageData(int32_t image, int32_t mask, ImageData* data) try
     MgErr err = Fill(image, depth ? depth : 24, data);
     if (!err && mask) {
         const AsPixmap stencil(mask);
-        Rect bounds;
+        Rect bounds = {};
+        IGetRect(image, &bounds);
         err = stencil.Error() ? stencil.Error() : stencil.Read(1, &data->mask, &bounds);
-        if (!err && bounds.right - bounds.left != data->right) err = kErrBadArg;
     }
     if (err) {
         IDisposeImageData(data);
@@ -287,8 +287,7 @@ MgErr IImageDataToPict(const ImageData* data, int32_t* image) {
     const bool masked = Count(data->mask) != 0;
     if (masked && Count(data->mask) != RowBytes(width, 1) * size_t(height)) return kErrBadArg;
 
-    const uint32_t colorCount = Count(data->colors);
-    if (colorCount > 256) return kErrBadArg;
+    const uint32_t colorCount = std::min(Count(data->colors), 256u);
     uint32_t colors[256] = {};
     if (colorCount) memcpy(colors, *data->colors + 4, colorCount * sizeof *colors);
     PictureBitmap bitmap;

@@ -144,7 +144,7 @@ MgErr ICreateBitmapPict(const PictureBitmap& bitmap, int32_t* image) {
 MgErr IGetFile(Path path, int32_t* image, int32_t alert) {
     *image = 0;
     MgErr err = kErrNotFound;
-    if (FExists(path) != 2) {
+    if (!FIsNotRegularFile(path)) {  // a pipe would keep us waiting
         File file;
         if (MgErr openErr = FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) {
             DbgMsg(kDPrintf) << "IGetFile: FMOpen reply=" << openErr;
@@ -164,7 +164,7 @@ MgErr IGetFile(Path path, int32_t* image, int32_t alert) {
 }
 int32_t IIsAnimatedImageFile(Path path) {
     File file;
-    if (FExists(path) != 1 || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return 0;
+    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return 0;
     char start[6] = {};
     const MgErr err = FMRead(file, sizeof start, nullptr, start);
     FMClose(file);

@@ -241,9 +241,9 @@ int32_t IRowBytesForDepth(int32_t depth, int32_t width, uint32_t* rowBytes, uint
     return 0;
 }
 int32_t IColorCountForDepth(int32_t* depth) {
-    if (depth && (*depth == 16 || *depth == 24 || *depth == 32)) return 0;
-    if (depth && (*depth == 1 || *depth == 4)) return 1 << *depth;
-    if (depth) *depth = 8;
+    if (!depth || *depth == 16 || *depth == 24 || *depth == 32) return 0;
+    if (*depth == 1 || *depth == 4) return 1 << *depth;
+    *depth = 8;
     return 256;
 }
 void IDefaultColorTable(int32_t depth, uint32_t* colors) {

@@ -6,7 +6,8 @@
 //     colours | 20-24 the window its name | colours, 16 bytes each: u64 pixel, low half first | u16 red, green, blue |
 //     u8 flags | 0 | the pixels
 //
-// All big-endian but the pixels.
+// All big-endian but the pixels. Other programs write colours of 12 bytes, with pixels of 32 bits: the size of the file
+// tells them apart.
 #include <cstring>
 #include <new>
 #include <vector>
@@ -20,7 +21,7 @@
 
 namespace {
 
-constexpr uint32_t kHeaderBytes = 100, kVersion = 7, kColorBytes = 16, kTrueColor = 4;
+constexpr uint32_t kHeaderBytes = 100, kVersion = 7, kColorBytes = 16, kShortColorBytes = 12, kTrueColor = 4;
 enum Word {
     kHeaderSize,
     kFileVersion,
@@ -47,9 +48,12 @@ enum Word {
     kWords = 25
 };
 
-MgErr ReadExactly(File file, size_t size, std::vector<uint8_t>* bytes) {
+uint64_t BytesLeft(File file) {
     uint64_t end, at;
-    if (FGetEOF64(file, &end) || FMTell64(file, &at) || size > end - at) return kErrEOF;  // before memory is taken
+    return FGetEOF64(file, &end) || FMTell64(file, &at) || at > end ? 0 : end - at;
+}
+MgErr ReadExactly(File file, size_t size, std::vector<uint8_t>* bytes) {
+    if (size > BytesLeft(file)) return kErrEOF;  // before memory is taken
     bytes->resize(size);
     return ReadFromFile(file, bytes->data(), size, &size) ? kErrIO : kErrNone;
 }
@@ -76,13 +80,16 @@ MgErr ReadWindowDump(File file, int32_t* image) {
         words[kBitsPerPixel] != fileBits || uint64_t{rowBytes} * 8 < uint64_t{width} * fileBits)
         return kErrBadArg;
     if (MgErr err = ReadExactly(file, words[kHeaderSize] - kHeaderBytes, &skipped)) return err;
-    if (MgErr err = ReadExactly(file, uint64_t{words[kColorCount]} * kColorBytes, &map)) return err;
+    const bool isShort = uint64_t{words[kColorCount]} * kColorBytes + uint64_t{rowBytes} * height > BytesLeft(file);
+    const uint32_t colorBytes = isShort ? kShortColorBytes : kColorBytes;
+    if (MgErr err = ReadExactly(file, uint64_t{words[kColorCount]} * colorBytes, &map)) return err;
     if (MgErr err = ReadExactly(file, uint64_t{rowBytes} * height, &rows)) return err;
 
     uint32_t colors[256] = {0xFFFFFF};
-    for (size_t at = 0; depth <= 8 && at < map.size(); at += kColorBytes) {
+    for (size_t at = 0; depth <= 8 && at < map.size(); at += colorBytes) {
         const uint32_t pixel = uint32_t{map[at]} << 24 | map[at + 1] << 16 | map[at + 2] << 8 | map[at + 3];
-        if (pixel < 256) colors[pixel] = uint32_t{map[at + 8]} << 16 | map[at + 10] << 8 | map[at + 12];
+        const uint8_t* const levels = &map[at + colorBytes - 8];  // their high bytes come first
+        if (pixel < 256) colors[pixel] = uint32_t{levels[0]} << 16 | levels[2] << 8 | levels[4];
     }
     const size_t size = RowBytes(int32_t(width), int32_t(depth));
     std::vector<uint8_t> pixels(size * height);
@@ -129,6 +136,7 @@ MgErr IDumpImage(int32_t image, File file) try {
     words[kHeight] = words[kWindowHeight] = uint32_t(RectHeight(&r));
     words[kUnit] = words[kPad] = bitmap ? 16 : 32;
     words[kBitOrder] = 1;
+    words[kByteOrder] = bitmap;  // the first pixels in the first byte
     words[kBitsPerPixel] = bitmap ? 1 : 32;
     words[kRowBytes] = rowBytes;
     words[kBitsPerChannel] = bitmap ? 1 : 8;

@@ -150,10 +150,19 @@ private:
         const Held<ProxyApp> application = Application();
         if (!application) return;
         application->HasHeard();
-        if (m_header.message == kTSServerSaysHeaveno || m_header.message == kTSServerBye)
-            Close(err);
-        else
-            application->EndRequest(m_header.uID, err, text, AutoDSHandle<>());
+        switch (m_header.message) {
+            case kTSServerSaysHeaveno:
+            case kTSSecCredentialsReturn:  // it refuses to serve us, and may say why
+                application->EndRequests(err, text);
+                Close(err);
+                break;
+            case kTSServerBye:
+                Close(err);
+                break;
+            default:
+                application->EndRequest(m_header.uID, err, text, AutoDSHandle<>());
+                break;
+        }
     }
     MgErr SayGoodbye() override { return SendLastHeader(kTSClientBye, 0); }
     void CloseSelf(MgErr error) override {
@@ -382,13 +391,13 @@ void ProxyApp::Finish(const Held<RemoteRequest>& request, MgErr err, const std::
     else
         request->Release();  // who waited has gone
 }
-void ProxyApp::EndRequests(MgErr err) {
+void ProxyApp::EndRequests(MgErr err, const std::string& text) {
     std::vector<uint32_t> all;
     {
         const std::lock_guard lock(m_mutex);
         for (const auto& [uID, request] : m_waiting) all.push_back(uID);
     }
-    for (const uint32_t uID : all) EndRequest(uID, err, {}, AutoDSHandle<>());
+    for (const uint32_t uID : all) EndRequest(uID, err, text, AutoDSHandle<>());
 }
 
 void ProxyApp::HasBeenGreeted() {
@@ -898,8 +907,14 @@ void ProxyApp::NoteAppRefsGone() {
 }
 
 bool ProxyApp::IsSameApp(const AppRefCore& other) const {
+    // A machine has several names.
+    const auto address = [](const ProxyApp& one) {
+        const std::lock_guard lock(one.m_mutex);
+        return one.m_isLost || !one.m_port ? 0 : uint64_t{one.m_ip} << 16 | one.m_port;
+    };
     const auto* const its = dynamic_cast<const ProxyApp*>(&other);
-    return its && IsUsable() && its->IsUsable() && machine == its->machine && port == its->port;
+    const uint64_t own = address(*this);
+    return its && own && own == address(*its);
 }
 void ProxyApp::Dump(const char* title) const {
     const std::lock_guard lock(m_mutex);

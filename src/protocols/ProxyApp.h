@@ -90,7 +90,7 @@ private:
     void ConnectionIsLost(MgErr err);
     friend void ForgetRemoteApps();
     void EndRequest(uint32_t uID, MgErr err, const std::string& text, AutoDSHandle<> body);
-    void EndRequests(MgErr err);
+    void EndRequests(MgErr err, const std::string& text = {});
     void Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body);
     Held<RemoteRequest> TakeRequest(uint32_t uID);
     void BeginChecks();

@@ -157,6 +157,7 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
             return Handled::kYes;
         case kTSCreateNewVISend:
         case kTSCreateNewVIObjSend:
+        case kTSPingReturn:
             return Handled::kYes;
         default:
             break;

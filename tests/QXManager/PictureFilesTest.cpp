@@ -1,4 +1,5 @@
 // What people see of image files.
+#include <sys/stat.h>
 #include <zlib.h>
 
 #include <cstring>
@@ -69,6 +70,28 @@ TEST_F(PictureFilesTest, KeepTheirColours) {
         EXPECT_EQ(c.shown, Shown(4, 1)) << c.name;
         IRelease(image);
     }
+}
+
+// The colours of other programs' window dumps take 12 bytes each, ours 16.
+TEST_F(PictureFilesTest, WindowDumpsOfOtherProgramsKeepTheirColours) {
+    std::string dump;
+    for (const uint32_t word : {100, 7, 2, 8, 4, 1, 0, 1, 8, 1, 8, 8, 4, 3, 0, 0, 0, 8, 2, 2, 4, 1, 0, 0, 0})
+        dump += Word(word);
+    dump += Word(0) + "\xFF\xFF\0\0\0\0\7\0"s + Word(1) + "\0\0\0\0\xFF\xFF\7\0"s + "\0\1\1\0"s;
+    const int32_t image = Open(dump);
+    ASSERT_EQ(kErrNone, m_error);
+    const Rect to = {0, 0, 1, 4};
+    IDraw(image, nullptr, &to, uint64_t{0xFFFFFF} << 32, uint64_t{0xFFFFFF} << 32);
+    EXPECT_EQ("rbbr\n", Shown(4, 1));
+    IRelease(image);
+}
+
+TEST_F(PictureFilesTest, PipesAreNotWaitedFor) {
+    const std::string name = m_folder / "pipe";
+    ASSERT_EQ(0, mkfifo(name.c_str(), 0600));
+    int32_t image;
+    EXPECT_EQ(kErrNotFound, IGetFile(TextPath(name.c_str()).Get(), &image, 0));
+    EXPECT_FALSE(IIsAnimatedImageFile(TextPath(name.c_str()).Get()));
 }
 
 TEST_F(PictureFilesTest, TakeOnlyWhatIsSeenWhenTheyAreEnlarged) {

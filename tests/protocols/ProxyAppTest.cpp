@@ -24,6 +24,8 @@
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 
+using namespace std::string_view_literals;
+
 namespace {
 
 class ProxyAppThreadTest : public ServedThreadTest {
@@ -63,6 +65,16 @@ protected:
         const uint32_t refnum = request.ref ? request.ref->refnum : 0;
         EXPECT_EQ(expected, Await(err, pending));
         return refnum;
+    }
+    static uint16_t Listen(int listener) {  // its port
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        EXPECT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
+        EXPECT_EQ(0, listen(listener, 2));
+        EXPECT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+        return ntohs(address.sin_port);
     }
     TestContext here;
 };
@@ -126,24 +138,37 @@ TEST_F(ProxyAppThreadTest, AServiceNameStandsForAPort) {
     EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
 }
 
+// Who refuses a client may say why.
+TEST_F(ProxyAppThreadTest, ProgramsHearWhyTheyAreRefused) {
+    uint32_t refnum = 0;
+    AsyncRef* pending = nullptr;
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    const uint16_t port = Listen(listener);
+    const MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", port, 20000, &refnum, &pending);
+    Pump();
+    PumpedSocket server(accept(listener, nullptr, nullptr), PumpFor);
+    constexpr std::string_view kRefusal = "\0\0\x05\x63\0\0\0\x0A\0\0\0\0\0\0\0\x0A\0\0\0\x06No key"sv;
+    server.Write(reinterpret_cast<const uint8_t*>(kRefusal.data()), kRefusal.size());
+    const Held<AsyncRef> request(pending);
+    EXPECT_EQ(1379, Await(err, pending));
+    EXPECT_EQ("No key", request->errorText);
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
+    server.Close();
+    close(listener);
+}
+
 // Something listens there, and at some time says no more.
 TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     constexpr uint32_t kSetCheck = 2040;
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ASSERT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
-    ASSERT_EQ(0, listen(listener, 2));
-    ASSERT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+    const uint16_t port = Listen(listener);
     uint32_t refnum = 0;
     AsyncRef* pending = nullptr;
-    MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 200, &refnum, &pending);
+    MgErr err = NewAppRefObjByTCP(here, "127.0.0.1", port, 200, &refnum, &pending);
     EXPECT_EQ(kNCTimeout, Await(err, pending));
     close(accept(listener, nullptr, nullptr));
 
-    err = NewAppRefObjByTCP(here, "127.0.0.1", ntohs(address.sin_port), 20000, &refnum, &pending);
+    err = NewAppRefObjByTCP(here, "127.0.0.1", port, 20000, &refnum, &pending);
     Pump();
     const int client = accept(listener, nullptr, nullptr);
     PumpedSocket server(client, PumpFor);
