@@ -4,6 +4,7 @@
 // the root on, and appear in the refnum when all are open; if one fails, those before it are closed again. Meanwhile
 // the object is marked, and others that want to open it wait.
 #include <cstring>
+#include <utility>
 
 #include "context/ContextIds.h"
 #include "execsys/EContext.h"
@@ -300,7 +301,7 @@ MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
                 registered = RefObjAllocSessions(object, static_cast<int32_t>(opening.sessions.size()));
                 if (!registered) {
                     object->isProxied = opening.isProxied;
-                    object->sessions.swap(opening.sessions);
+                    object->sessions = std::exchange(opening.sessions, {});
                     GMHandleCleanup(object, FindSesnProps(what.id)->CleanupMode());
                 }
             }

@@ -62,14 +62,16 @@ void FPMessageLog(FPConnection& connection, const char* label, const FPMsgInfo& 
     std::string line = FPLogLabel(label) + " seqNo:" + std::to_string(message.number) + " '" +
                        FPOpCodeName(message.opCode) + "' sz=" + std::to_string(size);
     const auto* const state = dynamic_cast<const FPVIState*>(message.content.get());
+    const auto* const asked =
+        message.opCode == kFPClientSetVIState ? dynamic_cast<const FPPair*>(message.content.get()) : nullptr;
     if (!vi && message.opCode == kFPReceivedMsgSeqNoAck)
         line += "; reqMsgNo:" + std::to_string(message.requestNumber);
     else if (!vi)
         line += " error: " + std::to_string(message.error);
-    else if (state)
-        line +=
-            " " + DbgStringVI(vi) +
-            format(" instrState: 0x%08x execState: 0x%08x err: %d", state->execFlags, state->runState, message.error);
+    else if (state || asked)
+        line += " " + DbgStringVI(vi) +
+                format(" instrState: 0x%08x execState: 0x%08x err: %d", state ? state->execFlags : asked->first,
+                       state ? state->runState : asked->second, message.error);
     else
         line += " " + DbgStringVI(vi) + " err: " + std::to_string(message.error);
     DbgMsg(kDPrintf) << line.c_str();

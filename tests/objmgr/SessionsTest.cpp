@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "Cameras.h"
+#include "DebugCapture.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
@@ -107,8 +108,12 @@ TEST_F(SessionsTest, TheLibraryOpensAndCloses) {
     Define("Cam");
     const TDImpPtr type = Type("Cam");
     RefObject* refnum = Named("front", type);
-    EXPECT_EQ(0, Open(type, &refnum));
-    EXPECT_EQ(0, Open(type, &refnum));  // it is open
+    {
+        const DebugCapture reports;
+        EXPECT_EQ(0, Open(type, &refnum));
+        EXPECT_EQ(0, Open(type, &refnum));  // it is open
+        EXPECT_TRUE(reports.Messages().empty());
+    }
     EXPECT_EQ("open[front] 101;", Calls());
     EXPECT_EQ(101u, SessionOf(refnum));
 
