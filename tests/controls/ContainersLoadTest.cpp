@@ -150,9 +150,13 @@ private:
         m_out.Int(SaveTag("indexPosRow"), 1).Int(SaveTag("indexPosCol"), 0);
         m_out.Open(SaveTag("activeCell")).Int(0, 1).Int(1, 1).Close(SaveTag("activeCell"));
         m_out.Array(SaveTag("attributeList"), 2);
+        const bool hasFieldTags = heapClass == kTreeClass;  // files may number the items in either way
+        const auto item = [hasFieldTags](int32_t place, int32_t tag) { return hasFieldTags ? tag : place; };
         for (const int32_t row : {int32_t{kEveryIndex}, 2}) {
-            m_out.Open(kArrayElementTag).Int(0, row).Int(1, kEveryIndex).Int(6, 40).Int(7, 15);
-            m_out.Int(8, kCellWidth | kCellHeight).Close(kArrayElementTag);
+            m_out.Open(kArrayElementTag).Int(item(0, SaveTag("cellPosRow")), row);
+            m_out.Int(item(1, SaveTag("cellPosCol")), kEveryIndex).Int(item(5, SaveTag("bgColor")), 0xFFFF00);
+            m_out.Int(item(6, SaveTag("width")), 40).Int(item(7, SaveTag("height")), 15);
+            m_out.Int(item(8, SaveTag("flags")), kCellWidth | kCellHeight | kCellBackColor).Close(kArrayElementTag);
         }
         m_out.Close(SaveTag("attributeList"));
         Texts(SaveTag("columnHeaders"), {"first", "second"});
@@ -221,11 +225,14 @@ TEST_F(ContainersLoadThreadTest, WhatTheyContainIsTheirs) {
     auto* const table = static_cast<TableControl*>(control(4));
     ASSERT_TRUE(table->GetGrid() && table->GetGrid()->Editor());
     EXPECT_EQ("second", table->CellText({kHeaderIndex, 1}));
-    EXPECT_EQ(40, table->Cells().looks.At({3, 1}).width);
     EXPECT_EQ("d", static_cast<Listbox*>(control(5))->CellText({1, 1}));
     auto* const tree = static_cast<Tree*>(control(6));
     EXPECT_EQ("e", tree->CellText({2, 0}));
     EXPECT_EQ(1, tree->Items().ParentOf(2));
+    for (BaseTable* const cells : {static_cast<BaseTable*>(table), static_cast<BaseTable*>(tree)}) {
+        EXPECT_EQ(40, cells->Cells().looks.At({2, 1}).width);
+        EXPECT_EQ(0xFFFF00u, cells->Cells().looks.At({2, 1}).backColor);
+    }
 }
 
 TEST_F(ContainersLoadThreadTest, ATabControlIsNotOnItsPages) {
