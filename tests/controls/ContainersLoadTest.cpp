@@ -4,6 +4,7 @@
 #include "controls/ArrayView.h"
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelQueries.h"
@@ -192,7 +193,7 @@ protected:
         std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         const TDImpPtr number = GetInt32TDR();
         SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(),
-                            GetStringTDR(), MakeArrayTD(2, GetStringTDR())});
+                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR()});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
         EXPECT_EQ(0, vi->SetFPHeap(heap));
         if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
@@ -257,6 +258,27 @@ TEST_F(ContainersLoadThreadTest, AClusterIsNotInItself) {
         EXPECT_EQ(nullptr, cluster->ElementAt(1));
         EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
         WindowsFixture::Pump();
+    }
+}
+
+// Their value is a number, but each has the one of a button for programs.
+TEST_F(ContainersLoadThreadTest, RadioButtonsAreBooleans) {
+    constexpr int32_t kBoolean = 6;
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
+    out.Object(SaveTag("ddo"), kRadioButtonsClass, 4).Int(SaveTag("typeDesc"), kNumber).Array(SaveTag("ddoList"), 2);
+    for (const int32_t uid : {5, 6})
+        out.Object(kArrayElementTag, kBooleanClass, uid).Int(SaveTag("typeDesc"), kBoolean).Close(kArrayElementTag);
+    out.Close(SaveTag("ddoList")).Close(SaveTag("ddo")).Close(kArrayElementTag);
+    const std::unique_ptr<VirtualInstrument> vi =
+        Load(out.Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
+    ASSERT_TRUE(vi);
+    for (const int32_t uid : {5, 6}) {
+        PropRequest value(GetBooleanTDR());
+        value.Read(HeapUIDToObj(vi->GetFPHeap(), uid), {0x6332012});
+        EXPECT_EQ(0, value.error);
+        EXPECT_EQ(uid == 5, *static_cast<uint8_t*>(value.value.data));
     }
 }
 
