@@ -132,10 +132,11 @@ void DrawPlotsOf(StdGraph* graph, const Part& area, GraphTypeObject* types, int3
     }
 }
 void DrawAllPlots(StdGraph* graph, GraphTypeObject* types) {
-    if (!ItemCount(graph->graphData->plots)) {
+    const bool isImage = types && IsIntensityType(graph->graphType);  // of all of it, whatever plots were saved with it
+    if (isImage || !ItemCount(graph->graphData->plots)) {
         Rect all;
         GetPlotAreaBounds(graph, &all);
-        if (!types || !IsIntensityType(graph->graphType) || ColorOfArea(graph, 0) == kNoColor) return;
+        if (!isImage || ColorOfArea(graph, 0) == kNoColor) return;
         const ClipScope clipped(InsetRect(all, 1));
         types->Render(0);
         return;

@@ -14,6 +14,7 @@
 #include "panel/Replies.h"
 #include "panel/TypedValues.h"
 #include "panel/loaddata.h"
+#include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/ITypeDesc.h"
 #include "vi/FPDCODataInterface.h"
@@ -150,9 +151,12 @@ static void CheckTypesInside(const DDO* control) {
     };
     if (ObjIsKindOf(control, kClusterClass)) {
         const auto* const cluster = static_cast<const StdCluster*>(control);
+        const bool hasButtons = cluster->IsKindOf(kRadioButtonsClass);  // whose value is a number
         const int32_t count = type.IsCluster() ? int32_t(type.NumElts()) : 0;
         for (int32_t i = 0; i < cluster->ElementCount(); i++)
-            check(cluster->ElementAt(i), i < count ? GetEltTDR(type, uint32_t(i)) : TDImpPtr());
+            check(cluster->ElementAt(i), hasButtons  ? GetBooleanTDR()
+                                         : i < count ? TDImpPtr(GetEltTDR(type, uint32_t(i)))
+                                                     : TDImpPtr());
     } else if (ObjIsKindOf(control, kTypeDefClass)) {
         check(FindPart(control, kTypeDefControlPart), type);
     } else if (ObjIsKindOf(control, kArrayClass)) {

@@ -6,6 +6,8 @@
 //     array = tag -4 with an i32 count, elements, tag -4 without payload
 //     reference = tag -5 with an i32 UID
 //     attributes = pairs of numbers: i8 | 80 u16 | 81 i32
+//
+// An element that goes on with an object, an array or a reference may have attributes as payload, too.
 #include "saveload/HeapReadersPriv.h"
 
 void LoadBinary::Consume() {
@@ -105,6 +107,14 @@ SaveLoadErr LoadBinary::ReadInteger(int32_t* out, uint32_t size) {
     return kSLDone;
 }
 
+// Else the payload of an element is its value, whatever that looks like.
+static bool GoesOnWithMarker(LoadContext in) {
+    int32_t id;
+    uint32_t size;
+    return ReadVarInt8(in, &id) && ReadVarCount(in, &size) && size &&
+           (id == kObjectTag || id == kArrayTag || id == kReferenceTag);
+}
+
 SaveLoadErr LoadBinary::BeginObject(const ISLTagSet& tags, const SLTag** tag, const IAttributeList** attributes) {
     m_markerRead = false;
     if (SaveLoadErr err = ReadTag()) return err;
@@ -118,7 +128,9 @@ SaveLoadErr LoadBinary::BeginObject(const ISLTagSet& tags, const SLTag** tag, co
         const SaveLoadErr err = SkipTag(m_open.Depth());
         return err ? err : kSLNotFound;
     }
-    if (SaveLoadErr err = ParseAttributes()) return err;
+    m_attributes.Clear();
+    if (m_size && GoesOnWithMarker(m_in))
+        if (SaveLoadErr err = ParseAttributes()) return err;
     if (SaveLoadErr err = m_open.Push(*found)) return err;
     if (attributes) *attributes = &m_attributes;
     *tag = found;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstring>
 #include <numeric>
 #include <ranges>
 #include <unordered_set>
@@ -9,6 +10,7 @@
 
 #include "QXManager/Fonts.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/SaveTags.h"
 #include "panel/TextProperties.h"
 #include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
@@ -415,15 +417,37 @@ void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {
 namespace {
 
 enum Item { kRow, kCol, kFont, kMode, kForeground, kBackground, kWidth, kHeight, kFlags, kGlyph };
-const SLTag kItems[] = {{kRow, "cellPosRow"},     {kCol, "cellPosCol"},     {kFont, "font"},   {kMode, "mode"},
-                        {kForeground, "fgColor"}, {kBackground, "bgColor"}, {kWidth, "width"}, {kHeight, "height"},
-                        {kFlags, "flags"},        {kGlyph, "glyphIndex"},   kEndOfTags};
+// All of these names are those of fields, too, and binary files may number them so.
+const SLTag kItems[] = {{kRow, "cellPosRow"},
+                        {kCol, "cellPosCol"},
+                        {kFont, "font"},
+                        {kMode, "mode"},
+                        {kForeground, "fgColor"},
+                        {kBackground, "bgColor"},
+                        {kWidth, "width"},
+                        {kHeight, "height"},
+                        {kFlags, "flags"},
+                        {kGlyph, "glyphIndex"},  // or bgColor
+                        {SaveTag("cellPosRow"), "cellPosRow"},
+                        {SaveTag("cellPosCol"), "cellPosCol"},
+                        {SaveTag("font"), "font"},
+                        {SaveTag("mode"), "mode"},
+                        {SaveTag("fgColor"), "fgColor"},
+                        {SaveTag("width"), "width"},
+                        {SaveTag("height"), "height"},
+                        {SaveTag("flags"), "flags"},
+                        {SaveTag("glyphIndex"), "glyphIndex"},
+                        kEndOfTags};
+static_assert(SaveTag("bgColor") == kGlyph);
 
 struct LookLoader final : ISpecificObjectLoader {
     explicit LookLoader(CellLook& to) : ISpecificObjectLoader(nullptr, 0, kItems), look(to) {}
     SaveLoadErr LoadItem(LoadFormat& reader, const SLTag& item) override {
         const auto read = [&reader](uint32_t* to) { return reader.ReadInt32(reinterpret_cast<int32_t*>(to)); };
-        switch (item.id) {
+        m_hasFieldTags |= item.id > kGlyph;  // the first one says so
+        const SLTag* first = kItems;
+        while (std::strcmp(first->name, item.name)) first++;
+        switch (m_hasFieldTags && item.id == kGlyph ? kBackground : first->id) {
             case kRow:
                 return reader.ReadInt32(&look.cells.row);
             case kCol:
@@ -447,6 +471,9 @@ struct LookLoader final : ISpecificObjectLoader {
         }
     }
     CellLook& look;
+
+private:
+    bool m_hasFieldTags = false;
 };
 struct LooksLoader final : IGenericArrayLoader {
     SaveLoadErr SetSize(int32_t count) override {

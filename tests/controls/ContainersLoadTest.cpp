@@ -4,6 +4,7 @@
 #include "controls/ArrayView.h"
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelQueries.h"
@@ -150,9 +151,13 @@ private:
         m_out.Int(SaveTag("indexPosRow"), 1).Int(SaveTag("indexPosCol"), 0);
         m_out.Open(SaveTag("activeCell")).Int(0, 1).Int(1, 1).Close(SaveTag("activeCell"));
         m_out.Array(SaveTag("attributeList"), 2);
+        const bool hasFieldTags = heapClass == kTreeClass;  // files may number the items in either way
+        const auto item = [hasFieldTags](int32_t place, int32_t tag) { return hasFieldTags ? tag : place; };
         for (const int32_t row : {int32_t{kEveryIndex}, 2}) {
-            m_out.Open(kArrayElementTag).Int(0, row).Int(1, kEveryIndex).Int(6, 40).Int(7, 15);
-            m_out.Int(8, kCellWidth | kCellHeight).Close(kArrayElementTag);
+            m_out.Open(kArrayElementTag).Int(item(0, SaveTag("cellPosRow")), row);
+            m_out.Int(item(1, SaveTag("cellPosCol")), kEveryIndex).Int(item(5, SaveTag("bgColor")), 0xFFFF00);
+            m_out.Int(item(6, SaveTag("width")), 40).Int(item(7, SaveTag("height")), 15);
+            m_out.Int(item(8, SaveTag("flags")), kCellWidth | kCellHeight | kCellBackColor).Close(kArrayElementTag);
         }
         m_out.Close(SaveTag("attributeList"));
         Texts(SaveTag("columnHeaders"), {"first", "second"});
@@ -188,7 +193,7 @@ protected:
         std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         const TDImpPtr number = GetInt32TDR();
         SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(),
-                            GetStringTDR(), MakeArrayTD(2, GetStringTDR())});
+                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR()});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
         EXPECT_EQ(0, vi->SetFPHeap(heap));
         if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
@@ -221,11 +226,14 @@ TEST_F(ContainersLoadThreadTest, WhatTheyContainIsTheirs) {
     auto* const table = static_cast<TableControl*>(control(4));
     ASSERT_TRUE(table->GetGrid() && table->GetGrid()->Editor());
     EXPECT_EQ("second", table->CellText({kHeaderIndex, 1}));
-    EXPECT_EQ(40, table->Cells().looks.At({3, 1}).width);
     EXPECT_EQ("d", static_cast<Listbox*>(control(5))->CellText({1, 1}));
     auto* const tree = static_cast<Tree*>(control(6));
     EXPECT_EQ("e", tree->CellText({2, 0}));
     EXPECT_EQ(1, tree->Items().ParentOf(2));
+    for (BaseTable* const cells : {static_cast<BaseTable*>(table), static_cast<BaseTable*>(tree)}) {
+        EXPECT_EQ(40, cells->Cells().looks.At({2, 1}).width);
+        EXPECT_EQ(0xFFFF00u, cells->Cells().looks.At({2, 1}).backColor);
+    }
 }
 
 TEST_F(ContainersLoadThreadTest, ATabControlIsNotOnItsPages) {
@@ -250,6 +258,27 @@ TEST_F(ContainersLoadThreadTest, AClusterIsNotInItself) {
         EXPECT_EQ(nullptr, cluster->ElementAt(1));
         EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
         WindowsFixture::Pump();
+    }
+}
+
+// Their value is a number, but each has the one of a button for programs.
+TEST_F(ContainersLoadThreadTest, RadioButtonsAreBooleans) {
+    constexpr int32_t kBoolean = 6;
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
+    out.Object(SaveTag("ddo"), kRadioButtonsClass, 4).Int(SaveTag("typeDesc"), kNumber).Array(SaveTag("ddoList"), 2);
+    for (const int32_t uid : {5, 6})
+        out.Object(kArrayElementTag, kBooleanClass, uid).Int(SaveTag("typeDesc"), kBoolean).Close(kArrayElementTag);
+    out.Close(SaveTag("ddoList")).Close(SaveTag("ddo")).Close(kArrayElementTag);
+    const std::unique_ptr<VirtualInstrument> vi =
+        Load(out.Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
+    ASSERT_TRUE(vi);
+    for (const int32_t uid : {5, 6}) {
+        PropRequest value(GetBooleanTDR());
+        value.Read(HeapUIDToObj(vi->GetFPHeap(), uid), {0x6332012});
+        EXPECT_EQ(0, value.error);
+        EXPECT_EQ(uid == 5, *static_cast<uint8_t*>(value.value.data));
     }
 }
 

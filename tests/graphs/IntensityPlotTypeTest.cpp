@@ -27,6 +27,7 @@ TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
     ASSERT_EQ(3, SyncScaleTables(graph));
     ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
     GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 3, 2, 0});
+    ASSERT_EQ(0, SetNumPlots(graph, 2));  // as some were saved
     Show();
     const auto at = [&](double h, double v) {
         int32_t p[2];

@@ -105,6 +105,29 @@ std::string PanelWithPane() {
     return out.Bytes();
 }
 
+// Files may have the controls in the list of their values, as above, or where they lie.
+TEST(LoadDataTest, ControlsThatAreSavedInTheirPaneHaveTheirPlacesInTheProgram) {
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 2).Reference(kArrayElementTag, 20).Reference(kArrayElementTag, 10);
+    out.Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 3);
+    out.Shorts(SaveTag("bounds"), {30, 0, 100, 100}).Array(SaveTag("zPlaneList"), 2);
+    for (const int32_t uid : {10, 20}) {
+        out.Object(kArrayElementTag, kFPDCOClass, uid).Object(SaveTag("ddo"), kNumericClass, uid + 1);
+        out.Shorts(SaveTag("bounds"), {uid, 0, uid + 10, 50}).Close(SaveTag("ddo")).Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("zPlaneList")).Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
+    const LoadedPanel panel(out.Bytes());
+    ASSERT_EQ(0, panel.err);
+    for (const uint32_t uid : {10, 20}) {
+        const auto* const controller = static_cast<FPDCO*>(HeapUIDToObj(panel.heap, uid));
+        EXPECT_EQ(uid == 10, controller->GetDCOIndex());
+        EXPECT_EQ(3u, controller->owner->uid);
+        ASSERT_TRUE(controller->ddo);
+        EXPECT_EQ(int16_t(uid), static_cast<const Part*>(controller->ddo)->bounds.top) << "it counts from the pane";
+    }
+}
+
 TEST(LoadDataTest, APanelDrawsWhatLiesInItsPaneFromTheBack) {
     const ProbeScope probes;
     LoadedPanel panel(PanelWithPane());

@@ -324,6 +324,12 @@ TEST(ObjectLoadersTest, ElementsGoWhereTheirIndexSays) {
     Stream beyond("\x10\x24\1\xFB\0\2"s + "\x34\x19\1\xFA\0\2\x09"s + HeapStream().Close(5).Bytes());
     ASSERT_EQ(5, beyond.Begin());
     EXPECT_EQ(kSLWrongContent, loader.Load(*beyond));
+
+    // In the oldest form the bytes of a value may look like an index, as those of the colour 0x00FA01 do.
+    Stream old("\5\0\xFC\4\0\0\0\2"s + "\xFA\4\0\0\xFA\1"s + "\xFA\4\0\0\0\7"s + "\xFC\0"s, kLegacyBinary);
+    ASSERT_EQ(5, old.Begin());
+    EXPECT_EQ(kSLDone, loader.Load(*old));
+    EXPECT_EQ((std::vector<int32_t>{0xFA01, 7}), loader.values);
 }
 
 TEST(ObjectLoadersTest, ArraysOfSeveralDimensions) {
