@@ -149,11 +149,18 @@ MgErr OMUDClassMgr::Enter(OMUDClass& udClass) {
     return kErrNone;
 }
 
+// Of a class that nobody finds any more, and that the caller holds once. Who found it before may be about to make a
+// value of it: he lets go of the class after that, so his reference is looked for first.
+static bool IsStillUsed(OMUDClass& udClass) {
+    const bool isHeld = udClass.RefCount() > 1;
+    return udClass.IsKeptByInsts() || isHeld;
+}
+
 void OMUDClassMgr::ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t context) {
     const OMUDClassRef kept(&placeholder);
     m_names->Write([&] { m_names->Remove(placeholder); });
     RemoveClass(&placeholder);
-    if (!placeholder.IsKeptByInsts()) return;
+    if (!IsStillUsed(placeholder)) return;
     m_removed.push_back(kept);
     m_replaced.push_back({kept, context});
 }
@@ -186,14 +193,13 @@ MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
     });
 }
 
-void OMUDClassMgr::RemoveUDClass(OMUDClass& udClass) {
-    const OMUDClassRef kept(&udClass);
+void OMUDClassMgr::RemoveUDClass(OMUDClassRef udClass) {
     {
         const std::lock_guard hold(m_names->mutex);
-        m_names->Write([&] { m_names->Remove(udClass); });
-        RemoveClass(&udClass);
-        udClass.Detach();
-        if (udClass.IsKeptByInsts()) m_removed.push_back(kept);
+        m_names->Write([&] { m_names->Remove(*udClass); });
+        RemoveClass(udClass.Get());
+        udClass->Detach();
+        m_removed.push_back(std::move(udClass));
     }
     CollectUnused();
 }
@@ -212,12 +218,15 @@ void OMUDClassMgr::CollectUnusedLater() {
     PostUserProcEvent(collect, 0, 0, 0, 0, true);  // without a main loop they stay until the next one is removed
 }
 void OMUDClassMgr::CollectUnused() {
-    std::vector<OMUDClassRef> unused;  // a class may hold values of others
-    const std::lock_guard hold(m_names->mutex);
-    const auto end = std::partition(m_removed.begin(), m_removed.end(),
-                                    [](const OMUDClassRef& udClass) { return udClass->IsKeptByInsts(); });
-    unused.assign(std::make_move_iterator(end), std::make_move_iterator(m_removed.end()));
-    m_removed.erase(end, m_removed.end());
+    for (bool goesOn = true; goesOn;) {    // a class holds those above it
+        std::vector<OMUDClassRef> unused;  // a class may hold values of others
+        const std::lock_guard hold(m_names->mutex);
+        const auto end = std::partition(m_removed.begin(), m_removed.end(),
+                                        [](const OMUDClassRef& udClass) { return IsStillUsed(*udClass); });
+        unused.assign(std::make_move_iterator(end), std::make_move_iterator(m_removed.end()));
+        m_removed.erase(end, m_removed.end());
+        goesOn = !unused.empty();
+    }
 }
 
 // Data from outside may name any number of classes. Who looks for one holds it from then on.

@@ -17,11 +17,11 @@ public:
     // Of a class whose parents have theirs; on the UI thread. 42: there is another class of the name.
     MgErr RegisterUDClass(ClassSource& source, OMUDClassRef* made);
     // Its library goes. The class is there as long as it has values, but nobody finds it.
-    void RemoveUDClass(OMUDClass& udClass);
+    void RemoveUDClass(OMUDClassRef udClass);
     static void CollectUnusedLater();  // those that have been removed, when their values have gone
 
     struct Replaced {
-        OMUDClassRef placeholder;  // which has values
+        OMUDClassRef placeholder;  // which has values, or is about to have some
         uint64_t context;          // in which the class has come
     };
     std::vector<Replaced> TakeReplaced();  // since the last time
@@ -60,7 +60,7 @@ private:
 
     const std::unique_ptr<Names> m_names;
     OMUDClassRef m_root;
-    std::vector<OMUDClassRef> m_removed;  // with values that are still there; guarded by the mutex of m_names
+    std::vector<OMUDClassRef> m_removed;  // with values, or still held by somebody; guarded by the mutex of m_names
     std::vector<Replaced> m_replaced;     // guarded like those
     static constexpr size_t kMostPlaceholders = 256;
     size_t m_placeholders = 0, m_mostPlaceholders = kMostPlaceholders;  // made since the last look at them

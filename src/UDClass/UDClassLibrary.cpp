@@ -61,7 +61,7 @@ UDClassLibrary::UDClassLibrary(const LinkIdentity& identity, uint32_t fileVersio
 UDClassLibrary::~UDClassLibrary() {
     ForgetClassToFinish(*this);
     for (UDClassAPILinkObj* const one : m_interfaces) one->m_ownerClass = nullptr;
-    if (m_object) OMUDClassMgr::Get()->RemoveUDClass(*m_object);
+    if (m_object) OMUDClassMgr::Get()->RemoveUDClass(std::move(m_object));
 }
 
 // The hierarchy.

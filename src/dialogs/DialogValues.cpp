@@ -237,7 +237,8 @@ MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, int32_
     texts->index = -1;
     if (const MgErr err = ring->SyncRingItemCount()) return err;
     ring->RefreshItems();
-    return disabled ? ring->DisableItem(index, true) : MgErr{kErrNone};
+    for (int32_t i = ring->RingItemCount() - 1; i > index; i--) ring->DisableItem(i, ring->RingItemDisabled(i - 1));
+    return ring->DisableItem(index, disabled);
 }
 MgErr DlgSetRingFromStringList(ObjectHeap* dialog, int32_t item, int32_t list) {
     if (const MgErr err = DlgClearRingItems(dialog, item)) return err;

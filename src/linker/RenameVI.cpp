@@ -55,8 +55,10 @@ MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
         for (LinkObj* const link : links) keep(link->UpdateName(identity, true));
         if (hasNewName) {
             for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone;
-                 clone = clone->NextClone())
+                 clone = clone->NextClone()) {
                 clone->SetIdentity(MakeCloneName(clone->GetCloneNumber(), identity));
+                UpdateVIWindowTitle(clone);
+            }
             TellCallees(vi, old);
             const bool isMalleable = PathStringTypeFromExtension(identity.GetName()) == FourCC("VIMA");
             vi.flags2 = isMalleable ? vi.flags2 | kIsMalleable : vi.flags2 & ~kIsMalleable;

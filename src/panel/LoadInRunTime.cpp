@@ -15,6 +15,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
+#include "linker/LinkIdentityBreadCrumb.h"
 #include "linker/LoadState.h"
 #include "linker/VILoad.h"
 #include "mgcore/BinData.h"
@@ -131,6 +132,7 @@ static MgErr TellPrograms(VirtualInstrument& vi) {
 
 MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (vi.GetFPHeap()) return kErrNone;
+    const LinkIdentityBreadCrumb crumb("LoadFPHeapResources", vi.Identity());
     const uint32_t version = vi.Settings().savedVersion;
     AutoDSHandle<> bytes;
     uint32_t form;

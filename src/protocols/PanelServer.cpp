@@ -47,7 +47,6 @@ bool NeedsControl(uint32_t opCode) {
         case kFPClientDoDDOAttrCallDone:
         case kFPClientCodeSetAllDfltMsg:
         case kFPClientSignalFPActivity:
-        case kFPClientRelinquishControllerPriv:
         case kFPOpClearChartHistory:
         case kFPClientRTMHandleMenuSelection:
         case kFPClientRTMAck:

@@ -281,7 +281,14 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
     FPClientVIRec* record = found == connection.shown.end() ? nullptr : found->get();
     if (isAsked && !record) {
         DbgMsg(kDWarnInternal) << "FPClientConnection::CloneServerVI: could not find FPClientVIRec for requested VI.";
+        // Who asked has not waited for it.
+        if (!FindByKey(connection, message.viKey)) connection.PostMessage(kFPClientReleaseServerVIRef, message.viKey);
         return;
+    }
+    if (const FPClientVIRec* const same = isAsked ? FindByKey(connection, message.viKey) : nullptr) {
+        // It is here already, asked for by another name.
+        if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
+        return Remove(connection, *record, ShowInItsPlace(*record, *same->vi));
     }
     if (!record) {
         connection.shown.push_back(std::make_unique<FPClientVIRec>());
@@ -292,7 +299,11 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
     const uint32_t answer = message.opCode == kFPServerExecOpenFP ? kFPClientExecOpenFPAck : kFPClientDownloadVIAck;
     const auto cookie = answer == kFPClientExecOpenFPAck ? std::make_shared<FPCookie>(sent.cookie) : nullptr;
     connection.PostMessage(answer, message.viKey, cookie, message.requestNumber, err);
-    if (err) return Remove(connection, *record, err);
+    if (err) {
+        Remove(connection, *record, err);
+        if (!connection.NumInstruments()) connection.Close();
+        return;
+    }
     record->state = FPClientVIRec::kOpen;
     if (record->takesControl) connection.PostMessage(kFPClientRequestControllerPriv, message.viKey);
     Tell(*record, kErrNone);
@@ -672,7 +683,7 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
     if (!record) return err;
     const uint32_t viKey = record->viKey;
     Remove(*connection, *record, kNCClosed);
-    if (connection->IsGreeted()) return connection->PostMessage(kFPClientCloseInstrument, viKey);
+    if (viKey) return connection->PostMessage(kFPClientCloseInstrument, viKey);
     if (connection->shown.empty()) connection->CloseNow(kNCClosed);  // nobody waits for it any more
     return kErrNone;
 }

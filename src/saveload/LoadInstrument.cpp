@@ -20,6 +20,7 @@
 #include "linker/CloseOperation.h"
 #include "linker/DeferredAction.h"
 #include "linker/FileKind.h"
+#include "linker/LinkIdentityBreadCrumb.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
@@ -637,6 +638,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
 
 VirtualInstrument* LoadInstrument(MgErr* err, const LinkIdentity& identity, LoadInstrumentSource** source,
                                   LoadState& load) {
+    const LinkIdentityBreadCrumb crumb("Loading", identity);
     auto loader = std::make_unique<Loader>(**source, load);  // ends last, as it holds the VI
     const Reading reading(load, *source, identity.GetPath());
     const DeferralScope deferral;

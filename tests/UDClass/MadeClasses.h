@@ -38,7 +38,7 @@ public:
         EXPECT_EQ(0, OMUDClassMgr::Get()->RegisterUDClass(*this, &object));
     }
     ~MadeClass() {
-        if (object) OMUDClassMgr::Get()->RemoveUDClass(*object);
+        if (object) OMUDClassMgr::Get()->RemoveUDClass(std::move(object));
     }
     MadeClass(const MadeClass&) = delete;
     MadeClass& operator=(const MadeClass&) = delete;

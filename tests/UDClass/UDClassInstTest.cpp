@@ -530,6 +530,28 @@ TEST_F(UDClassInstTest, AClassStaysAsLongAsItHasValues) {
     EXPECT_EQ(0, AssignUDClassInst(value.value, &copy));
 }
 
+// A thread has found a class, or a placeholder, and makes a value of it when that has just gone.
+TEST_F(UDClassInstTest, AClassStaysForTheFirstValueOfWhoHasFoundIt) {
+    OMUDClassRef missing, gone;
+    const auto find = [](OMUDClassRef* found) {
+        EXPECT_EQ(0, OMUDClassMgr::Get()->FindUDClassByName(LinkId("B.qxclass").GetQualifiedName(), 1,
+                                                            IUDClassMgr::kLoad, found));
+    };
+    find(&missing);
+    {
+        MadeClass above("A.qxclass", {.data = NumberAndText()});
+        MadeClass b("B.qxclass", {.parents = {&above}});
+        find(&gone);
+    }
+    Inst kept(*missing), value(*gone);
+    EXPECT_TRUE(missing->IsPlaceholder() && !gone->IsPlaceholder());
+    missing = {}, gone = {};
+    MadeClass("C.qxclass", {});  // what nobody needs goes with it
+    EXPECT_EQ("B.qxclass", kept.value->udClass->Name().Last());
+    SetText(value, 8, "text");
+    EXPECT_EQ("text", TextAt(value, 8));
+}
+
 using UDClassInstThreadTest = UDClassInstTest;
 TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
     MadeClass a("A.qxclass", {.data = NumberAndText()});

@@ -10,6 +10,8 @@
 #include "Texts.h"
 #include "debugger/CrashHandler.h"
 #include "debugger/LogText.h"
+#include "linker/LinkIdentityBreadCrumb.h"
+#include "linker/LinkIds.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -106,9 +108,12 @@ TEST_F(ErrorToolsTest, AWarningTellsWhatTheUserInterfaceWasDoing) {
     const Crumb opening("opening a panel");
     { const Crumb over("what is over"); }
     const Crumb loading("loading its images");
+    const LinkIdentityBreadCrumb ofVI("Loading", LinkId("a.vi", 1, nullptr));
+    const LinkIdentityBreadCrumb ofFile("Loading", LinkId("b.vi", 1, "/x/b.vi"));
     DebugStream("a", 1, kDWarn) << "it broke";
     std::thread([] { DebugStream("a", 2, kDWarn) << "elsewhere"; }).join();
     EXPECT_EQ(1, CountInLog("*** Dumping Bread Crumb Stack ***\n"
+                            "#** Loading: \"/x/b.vi\"\n#** Loading: (a.vi)\n"
                             "#   loading its images\n#   opening a panel\n*** End Dump ***\n"))
         << LogText();
 }

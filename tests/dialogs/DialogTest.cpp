@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "QXManager/Alerts.h"
 #include "TempFolder.h"
+#include "controls/Ring.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/ExportImageDialog.h"
 #include "dialogs/TimeDialog.h"
@@ -260,6 +261,19 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     EXPECT_EQ(RectWidth(&name), RectWidth(&before));
     EXPECT_NEAR(name.left, 500 - name.right, 1);
     EXPECT_EQ(name.top - before.top, other.top - otherBefore.top) << "everything moves";
+    DlgUnload(files);
+}
+
+TEST_F(DialogThreadTest, ItemsOfRingsStayDisabledWhenOthersComeBeforeThem) {
+    constexpr int32_t kPlaces = 3;
+    ObjectHeap* const files = LoadEngineDialog(1700, nullptr, nullptr);
+    ASSERT_TRUE(files);
+    EXPECT_EQ(0, DlgClearRingItems(files, kPlaces));
+    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1b"), 0, true));
+    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1c"), INT_MAX, false));
+    EXPECT_EQ(0, DlgInsertRingItem(files, kPlaces, ConstPStr("\1a"), 0, false));
+    const auto* const ring = static_cast<const StdRing*>(DialogItem(files, kPlaces));
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(i == 1, ring->RingItemDisabled(i)) << i;
     DlgUnload(files);
 }
 

@@ -251,6 +251,10 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     EXPECT_EQ(2u, Answer(ada));
     bob.Send(kFPClientRequestControllerPriv, bobs);
     EXPECT_EQ(1u, Answer(bob));
+    bob.Send(kFPClientRelinquishControllerPriv, bobs);  // he doesn't want to wait any more
+    EXPECT_TRUE(PumpFor([&] { return !FindNextWaitingViewer(*vi); }));
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Answer(bob));
     ada.Send(kFPClientRelinquishControllerPriv, adas);
     EXPECT_EQ(2u, Answer(bob));
 

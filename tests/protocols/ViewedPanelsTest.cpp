@@ -195,6 +195,32 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
 }
 
+TEST_F(ViewedPanelsThreadTest, PanelsThatNobodyWaitsForAreNotKeptThere) {
+    Show();
+    ASSERT_TRUE(own);
+    SaveVI<WaitsForItsControl>(folder, "second.vi", 1, nullptr, 0, true);
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "second.vi")), request));
+    request.ref->VI()->windowKind = 0xC;
+    const auto requester = Held<Requester>::Adopt(new Requester);
+    const uint16_t port = PanelElsewhere::kUsualPort;
+    EXPECT_EQ(55, FPOpenRemotePanel("second.vi", "127.0.0.1", port, false, requester.get()));
+    EXPECT_EQ(0, FPCloseRemotePanel("second.vi", "127.0.0.1", port));
+    EXPECT_EQ(66, requester->result);
+    const Held<FPServerConnection> server = AllFPServerConnections()[0];
+    EXPECT_EQ(0, viewer->Sync());
+    EXPECT_EQ(0, server->Sync());
+    EXPECT_EQ(0, viewer->Sync());
+    EXPECT_EQ(1u, server->servedVIs.size());
+    EXPECT_EQ(shown, viewer->shown[0]->vi) << "the other one stays";
+
+    EXPECT_EQ(55, FPOpenRemotePanel("Project/Target/loop.vi", "127.0.0.1", port, false, requester.get()));
+    EXPECT_TRUE(PumpFor([&] { return requester->result == 0; }));
+    EXPECT_EQ(1u, viewer->shown.size()) << "that is the same one";
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
 TEST_F(ViewedPanelsThreadTest, SubPanelsOfRunningProgramsShowThem) {
     const std::unique_ptr<VirtualInstrument> around(CreateVI(kStandardVI, {}, nullptr));
     SetPurgeability(*around, false);  // this test has it
