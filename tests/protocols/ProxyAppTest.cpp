@@ -128,7 +128,7 @@ TEST_F(ProxyAppThreadTest, AServiceNameStandsForAPort) {
 
 // Something listens there, and at some time says no more.
 TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
-    constexpr uint32_t kSetCheck = 2040;
+    constexpr uint32_t kCheck = 2039, kSetCheck = 2040;
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = {};
     address.sin_family = AF_INET;
@@ -185,9 +185,20 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     EXPECT_EQ(0, Await(err, pending));
     slow.join();
 
+    // That somebody asks something isn't a sign of life.
+    checkMs = 60000;
+    answerMs = 10;
+    EXPECT_EQ(0, application->AppDoMethod(refnum, set));
+    poll(nullptr, 0, 20);
+    err = application->AppAttrVector(refnum, request);
+    AsyncRef* checked = nullptr;
+    CalledMethod check(kCheck, {});
+    check.pending = &checked;
+    const MgErr asked = application->AppDoMethod(refnum, check);
+    EXPECT_EQ(1130, Await(asked, checked));
+
     checkMs = answerMs = 50;
     EXPECT_EQ(0, application->AppDoMethod(refnum, set));
-    err = application->AppAttrVector(refnum, request);
     EXPECT_EQ(1130, Await(err, pending));
     EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
     EXPECT_EQ(0, QXAppRefRelease(refnum));
