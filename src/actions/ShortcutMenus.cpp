@@ -30,10 +30,11 @@
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
 #include "panel/TrackedObject.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
-#include "vi/VISettings.h"
+#include "vi/VIState.h"
 #include "windows/Windows.h"
 
 static int32_t Mark(BaseMenu* menu, int32_t position, bool enabled, bool checked) {
@@ -108,7 +109,8 @@ struct MenuClick {
     const KeptPath path;
     const Point where;  // in the window
     const int32_t level;
-    EventSource target;               // the control or the panel that the click was for
+    EventSource clicked;              // the control or the panel
+    EventSource target;               // whose events tell of it
     std::vector<EventSource> ask;     // the next one last
     std::vector<EventSource> around;  // controls made of VIs, in whose facades the target lies: the innermost first
     BaseMenu* menu = nullptr;
@@ -117,13 +119,17 @@ struct MenuClick {
 };
 using MenuClickPtr = std::shared_ptr<MenuClick>;
 
-uint32_t RefOf(const EventSource& source) {
-    VirtualInstrument* const vi = HeapGetVI(source.heap);
-    return vi ? RefOfPanelObject(vi, source.uid) : 0;
-}
 // The panel that an event is of may have gone since; its address says nothing then.
 bool IsThere(const EventSource& source) {
     return IsValidObjHeap(source.heap) && (!source.uid || HeapUIDToObj(source.heap, source.uid));
+}
+uint32_t RefOf(const EventSource& source) {
+    VirtualInstrument* const vi = IsThere(source) ? HeapGetVI(source.heap) : nullptr;
+    return vi ? RefOfPanelObject(vi, source.uid ? TypeDefOfControl(source.heap, source.uid) : 0) : 0;
+}
+// What was clicked may lie in the control that tells of it.
+uint32_t ClickedRef(const MenuClick& click, const EventSource& source) {
+    return RefOf(source == click.target ? click.clicked : source);
 }
 
 // Good until the program has answered. Without one it can only forbid the menu.
@@ -177,7 +183,7 @@ EventText TextOf(const std::string& text) {
 void TellOfChoice(const MenuClick& click, const EventSource& source, const ChosenItem& chosen, uint32_t type) {
     if (IsThere(source) && FPHeapHasEventHandling(source.heap) && IsEventRegistered(source, type))
         RaiseEvent<PopUpSelectedD>(source, type, 0u, TextOf(chosen.tag), TextOf(chosen.path),
-                                   PointForSource(source, click.where), RefOf(source));
+                                   PointForSource(source, click.where), ClickedRef(click, source));
 }
 
 // Within the event context that leads to the object.
@@ -221,7 +227,8 @@ bool AskAboutChoice(const MenuClickPtr& click, const EventSource& source, const 
     if (chosen.tag.empty() || !IsThere(source) || !FPHeapHasEventHandling(source.heap)) return false;
     const auto hold = [&] { return std::make_unique<HeldChoice>(click, chosen); };
     return RaiseQuestion<PopUpSelectedD>(source, kShortcutMenuSelectionQuestion, hold, 0u, TextOf(chosen.tag),
-                                         TextOf(chosen.path), PointForSource(source, click->where), RefOf(source));
+                                         TextOf(chosen.path), PointForSource(source, click->where),
+                                         ClickedRef(*click, source));
 }
 
 // Of an item in the menu or below it: adds the tags on the way, and finds whose section it is in.
@@ -283,7 +290,7 @@ uint32_t OpenWhenAllowed(const MenuClickPtr& click) {
         const auto ref = std::make_shared<AskedMenu>(*click, source);
         const auto hold = [&] { return std::make_unique<HeldMenu>(click, ref); };
         if (RaiseQuestion<PopUpActivationD>(source, kShortcutMenuActivationQuestion, hold, ref->ref,
-                                            PointForSource(source, click->where), RefOf(click->target)))
+                                            PointForSource(source, click->where), RefOf(click->clicked)))
             return 0;
     }
     return OpenMenu(click);
@@ -340,10 +347,10 @@ static void UseOwnMenu(const ProgramMenu& items, MenuClick& click) {
 }
 // Who builds a program may leave out what controls offer by themselves.
 static bool OffersNothing(const ObjectHeap* heap, const BasicObject* control) {
-    constexpr uint32_t kNoShortcutMenus = 0x80, kNoMenuOfItsOwn = 0x1;
+    constexpr uint32_t kNoMenuOfItsOwn = 0x1;
     const VirtualInstrument* const vi = HeapGetVI(heap);
     const Annex* const annex = control && control->IsKindOf(kDDOClass) ? FindAnnex(control) : nullptr;
-    return (vi && vi->Settings().savedOptions & kNoShortcutMenus) || (annex && annex->objFlags & kNoMenuOfItsOwn);
+    return (vi && vi->windowFlags & kNoShortcutMenus) || (annex && annex->objFlags & kNoMenuOfItsOwn);
 }
 
 static void AddRemoteMenu(ObjectHeap* heap, MenuClick& click) {
@@ -387,11 +394,13 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     ObjectHeap* innermost = nullptr;
     BasicObject* control = nullptr;
     DoitRecFindHeapAndObject(heap, path, &innermost, &control);
+    BasicObject* const owner = control ? GetShortcutMenuOwner(control) : nullptr;
     ProgramMenu own;
-    if (LoadOwnMenu(control, &own)) UseOwnMenu(own, *click);
-    if (OffersNothing(innermost, control)) MenuDeleteAllItems(click->menu);
+    if (LoadOwnMenu(owner, &own)) UseOwnMenu(own, *click);
+    if (OffersNothing(innermost, owner)) MenuDeleteAllItems(click->menu);
     AddRemoteMenu(heap, *click);
-    click->target = control ? EventsOfControl(control) : EventsOfPanel(innermost);
+    click->clicked = control ? EventsOfControl(control) : EventsOfPanel(innermost);
+    click->target = owner ? EventsOfControl(owner) : click->clicked;
     for (const BasicObject* host = HeapGetHost(innermost); host; host = HeapGetHost(host->heap))
         if (ObjClassId(host) == kDIderedaClass) click->around.push_back(EventsOfControl(host));
     const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;

@@ -12,6 +12,7 @@
 #include "editor/CloseNews.h"
 #include "editor/PlugIns.h"
 #include "events/EventRecords.h"
+#include "events/PanelEvents.h"
 #include "execsys/CleanupProcs.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
@@ -33,7 +34,7 @@ struct {
 } gNotifications;
 
 std::atomic<bool> gWasAsked{false};  // the programs have had their say: the next request doesn't ask them again
-std::atomic<bool> gEndsWithLastPanel{false};
+std::atomic<bool> gEndsWithLastPanel{false}, gSomeGoWithOthers{false};
 
 std::vector<MagicCookie> ToldInstead() {
     const std::lock_guard hold(gNotifications.mutex);
@@ -78,15 +79,34 @@ bool TellPrograms(bool keep) {
     });
 }
 
-bool HasOpenPanel() {
+// One whose panel shows; null for none.
+VirtualInstrument* FindShownVI(bool (*isIt)(const VirtualInstrument& vi)) {
     for (const QXContext* const context : QXContext::All()) {
-        for (TestSetIterator all(context->GetNumber()); const VirtualInstrument* const vi = all.Next();) {
+        for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) {
             ObjectHeap* const heap = vi->GetFPHeap();
             const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr;
-            if (window && WGetWindowState(window) != kHiddenWindow) return true;
+            if (window && WGetWindowState(window) != kHiddenWindow && isIt(*vi)) return vi;
         }
     }
-    return false;
+    return nullptr;
+}
+
+constexpr VIFlags3 vi3GoesWithOthers = MakeVIFlags3(0x20);
+bool GoesWithOthers(const VirtualInstrument& vi) {
+    return vi.flags3 & vi3GoesWithOthers && !HeapGetHost(vi.GetFPHeap());
+}
+bool StaysByItself(const VirtualInstrument& vi) {
+    constexpr VIFlags2 kIsPartOfApplication = MakeVIFlags2(0x4);
+    return !(vi.flags3 & vi3GoesWithOthers) && !(vi.GetMasterVI()->flags2 & kIsPartOfApplication);
+}
+void CloseThoseLeftAlone() {
+    if (FindShownVI(StaysByItself)) return;
+    while (VirtualInstrument* const vi = FindShownVI(GoesWithOthers)) {
+        vi->flags3 &= ~vi3GoesWithOthers;  // its program may refuse
+        ObjectHeap* const heap = vi->GetFPHeap();
+        if (FPHeapHasEventHandling(heap)) RaiseEvent<PlainEventD>(EventsOfPanel(heap), kVIWillBePurgedEvent);
+        WSendCloseBox(HeapGetWindow(heap));
+    }
 }
 void StopPrograms() {
     SetAppQuitState(1);
@@ -96,7 +116,9 @@ void StopPrograms() {
             if (vi->Execution().IsRunning()) vi->Execution().Abort();
 }
 void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
-    if (gEndsWithLastPanel && !GetAppQuitState() && !HasOpenPanel()) PostQuitRequest();
+    if (GetAppQuitState()) return;
+    if (gSomeGoWithOthers) CloseThoseLeftAlone();
+    if (gEndsWithLastPanel && !FindShownVI([](const VirtualInstrument&) { return true; })) PostQuitRequest();
 }
 
 }  // namespace
@@ -164,10 +186,16 @@ void EndProgramsOfLostDisplay() {
 }
 
 void NotifyWindowsChanged() {
-    if (gEndsWithLastPanel) PostUserProcEvent(CheckLastWindowClosed, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
+    if (gEndsWithLastPanel || gSomeGoWithOthers)
+        PostUserProcEvent(CheckLastWindowClosed, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
 }
 void SetEndsWithLastPanel(bool on) {
     gEndsWithLastPanel = on;
+}
+void LetPanelGoWithOthers(VirtualInstrument& vi) {
+    vi.flags3 |= vi3GoesWithOthers;
+    gSomeGoWithOthers = true;
+    NotifyWindowsChanged();
 }
 
 void WQuit() {

@@ -3,6 +3,8 @@
 #pragma once
 #include "mgcore/MgTypes.h"
 
+class VirtualInstrument;
+
 void PostQuitRequest();    // any thread; served when no dialog is open and the mouse isn't held
 void HandleQuitRequest();  // as if the user had chosen it in a menu
 
@@ -16,3 +18,5 @@ void EndProgramsOfLostDisplay();
 // thread.
 void NotifyWindowsChanged();
 void SetEndsWithLastPanel(bool on);  // from the end of its start
+// A panel that is of use to others alone: it closes when they have. Of the UI thread.
+void LetPanelGoWithOthers(VirtualInstrument& vi);

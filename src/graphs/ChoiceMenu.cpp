@@ -15,6 +15,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/CoordSystems.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
 
 ChoiceMenu::ChoiceMenu(int32_t menuID) {
     NewListMenu(&m_menu, nullptr, menuID);
@@ -164,7 +165,7 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
     const uint32_t question = programs.isOfAnnotation ? kCursorMenuSelectionQuestion : kPlotMenuSelectionQuestion,
                    event = programs.isOfAnnotation ? kCursorMenuSelectionEvent : kPlotMenuSelectionEvent;
     const bool hears = !tag.empty() && FPHeapHasEventHandling(object->heap);
-    const EventSource source = hears ? EventsOfControl(object) : EventSource();
+    const EventSource source = hears ? EventsOfControl(GetShortcutMenuOwner(object)) : EventSource();
     const auto raise = [&](const auto& function) {
         Rect r = {where.v, where.h, where.v, where.h};
         ObjLocalToGlobalRect(object, &r);

@@ -24,6 +24,7 @@
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "vi/VIState.h"
 
 static HeapClassRegistration<BasicObject> gClass(kBasicObjectClass, "", -1, "None");
 
@@ -190,7 +191,6 @@ static uint32_t PopUpOf(BasicObject* object, ActionRecord& record) {
     return object->InternalPopUp(record);
 }
 uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
-    constexpr uint32_t kNoMenusInside = 0x80;  // of the saved options
     BasicObject* const control = OutermostExternalControl(object);
     if (!control) return PopUpOf(object, record);
     const int32_t phase = record.popUp.phase, itemID = record.popUp.itemID;
@@ -203,7 +203,7 @@ uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
         record.popUp.phase = kItemChosenInside;
     }
     const VirtualInstrument* const vi = HeapGetVI(object->heap);
-    const bool asks = !vi || !(vi->Settings().savedOptions & kNoMenusInside);
+    const bool asks = !vi || !(vi->windowFlags & kNoShortcutMenus);
     const uint32_t reply = asks ? PopUpOf(object, record) : 0;
     record.popUp.phase = phase;
     record.popUp.itemID = itemID;

@@ -185,8 +185,7 @@ MgErr OHExtension::EndLoadData(HeapLoad& load) {
     PanelMayBlink(heap);
     if (load.version < kHasWindowPlace) {
         pRuntimeTop = pRuntimeLeft = pRuntimeWidth = pRuntimeHeight = pRuntimeMonitor = 0;
-        const uint32_t options = vi->Settings().savedOptions;
-        pRuntimeType = options & 0x20 ? 1 : options & 0x40 ? 2 : 0;
+        pRuntimeType = vi->windowFlags & 0x20 ? 1 : vi->windowFlags & 0x40 ? 2 : 0;
         pUseStoredPos = pUseStoredSize = 0;
     } else if (load.version <= kHasWindowPlace + 16 && (pRuntimeType == 1 || pRuntimeType == 3)) {
         pRuntimeType = int16_t(4 - pRuntimeType);

@@ -14,4 +14,6 @@ bool MayClosePanelForViewers(VirtualInstrument& vi);  // asks the user when ther
 void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h
 // True: the click was for the notice, or the user can't operate the panel, since somebody elsewhere does.
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);
+// The user holds this button of a program elsewhere; 0: none any more.
+MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
 void TellDebuggerOfPanel(const VirtualInstrument& vi);  // elsewhere: it opens here

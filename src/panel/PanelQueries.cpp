@@ -131,6 +131,12 @@ BasicObject* GetWrappedDDO(const BasicObject* object) {
     if (object->IsKindOf(kTypeDefClass)) return FindPart(object, kTypeDefControlPart);
     return object->IsKindOf(kMeasurementClass) ? FindPart(object, kWrappedValuePart) : nullptr;
 }
+BasicObject* GetShortcutMenuOwner(BasicObject* control) {
+    BasicObject* const array = FindOwningArray(control);
+    BasicObject* const owner = array ? array : control;
+    BasicObject* const inner = ObjIsKindOf(owner, kTypeDefClass) ? GetWrappedDDO(owner) : nullptr;
+    return inner ? inner : owner;
+}
 BasicObject* GetMainDDO(BasicObject* object) {
     const auto wrapperOf = [](const BasicObject* content, int32_t classId) {
         if (!ObjIsKindOf(content->owner, classId)) DbgMsg(kDWarn) << "GetMainDDO: incorrect defproc ID";

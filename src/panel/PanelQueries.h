@@ -34,6 +34,8 @@ constexpr bool IsWrapperPartId(int32_t partID) {
     return int16_t(partID) == 8006 || int16_t(partID) == 8010;
 }
 BasicObject* GetWrappedDDO(const BasicObject* object);
+// By which programs know a control whose menu opens: the array of an element, and the control in a type definition.
+BasicObject* GetShortcutMenuOwner(BasicObject* control);
 BasicObject* GetMainDDO(BasicObject* object);  // the outermost that wraps it, or itself; null for a damaged panel
 bool IsPlainTypeDefContent(const BasicObject* object);
 bool IsFlaggedTypeDefContent(const BasicObject* object);

@@ -6,6 +6,7 @@
 
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/Above.h"
 #include "panel/KeptObjects.h"
 #include "qxrt/Time.h"
 
@@ -31,9 +32,23 @@ static bool IsHeld(Is is) {
     return std::any_of(HeldBools().begin(), HeldBools().end(), is);
 }
 
+// A latched one isn't reset there either while it is down.
+static void TellProgramElsewhere(const BasicObject* button) {
+    static KeptObject& told = *new KeptObject;
+    const ObjectHeap* const before = told.Heap();
+    if (button ? told.Is(button) : !before) return;
+    const VirtualInstrument* const vi = button ? HeapGetVI(button->heap) : nullptr;
+    const VirtualInstrument* const viBefore = before ? HeapGetVI(before) : nullptr;
+    told = KeptObject(button);
+    if (viBefore && viBefore != vi) FPSendSetTrackingObj(*viBefore, 0);
+    if (vi) FPSendSetTrackingObj(*vi, button->uid);
+}
+
 void SetTrackedObj(BasicObject* object) {
     Tracked() = KeptObject(object);
-    if (!object || ObjClassId(object) == kBooleanClass) SetObjTrackedElsewhere(nullptr, object);
+    if (object && ObjClassId(object) != kBooleanClass) return;
+    SetObjTrackedElsewhere(nullptr, object);
+    TellProgramElsewhere(object);
 }
 void SetObjTrackedElsewhere(const void* who, BasicObject* object) {
     const bool isBool = object && ObjClassId(object) == kBooleanClass;

@@ -8,6 +8,7 @@
 #include "graphs/Graph.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Above.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"

@@ -334,7 +334,7 @@ uint32_t ProxyApp::Enter(const Held<RemoteRequest>& request) {
     do {
         m_lastUID++;
     } while (!m_lastUID || m_waiting.contains(m_lastUID));
-    if (m_waiting.empty()) m_lastHeardMs = MilliSecs();
+    if (m_waiting.empty()) m_waitsSinceMs = MilliSecs();
     m_waiting.emplace(m_lastUID, request);
     return m_lastUID;
 }
@@ -442,7 +442,8 @@ void ProxyApp::CheckPeer(uint64_t checks) {
         its = m_connection;
         // Long messages take their time.
         const int64_t stillMs = its ? MonotonicMs() - its->MovedAt() : INT64_MAX;
-        const auto silenceMs = std::min<int64_t>(MilliSecs() - m_lastHeardMs, stillMs);
+        const uint32_t nowMs = MilliSecs();
+        const auto silenceMs = std::min<int64_t>(std::min(nowMs - m_lastHeardMs, nowMs - m_waitsSinceMs), stillMs);
         pings = !m_hasPinged && !m_waiting.empty() && silenceMs >= intervalMs;
         m_hasPinged |= pings;
         isSilent = m_hasPinged && !pings && silenceMs >= int64_t{intervalMs} + m_answerMs;

@@ -123,8 +123,8 @@ private:
     MgErr m_portError = kErrNone;
     int32_t m_checkMs = 10000,
             m_answerMs = 60000;  // how often, and how long it may be silent; negative: never, for ever
-    uint32_t m_lastHeardMs = 0;
-    uint64_t m_checks = 0;  // of the UI thread: which of them go on
+    uint32_t m_lastHeardMs = 0, m_waitsSinceMs = 0;  // the latter: somebody does, without a break
+    uint64_t m_checks = 0;                           // of the UI thread: which of them go on
     bool m_hasPinged = false, m_isSilent = false, m_isLost = false;
 };
 void ForgetRemoteApps();  // when the engine ends

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "actions/Requests.h"
+#include "editor/Quit.h"
 #include "libraries/QXLibrary.h"
 #include "linker/InstanceVIs.h"
 #include "linker/LinkRef.h"
@@ -94,8 +95,7 @@ MgErr GetCompilePlaces(VIRef&, MethodRequest& request) {
     return kErrNone;
 }
 MgErr LetVIBePurged(VIRef& ref, MethodRequest&) {
-    constexpr VIFlags3 kMayBePurged = MakeVIFlags3(0x20);
-    ref.VI()->flags3 |= kMayBePurged;
+    LetPanelGoWithOthers(*ref.VI());
     PostPurgeTestSet();
     return kErrNone;
 }

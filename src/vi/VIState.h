@@ -4,6 +4,8 @@
 
 class VirtualInstrument;
 
+constexpr uint16_t kNoShortcutMenus = 0x80;  // of windowFlags: controls offer nothing by themselves
+
 bool IsReservable(const VirtualInstrument& vi);         // by a program that calls it
 bool IsDebugCapable(const VirtualInstrument& vi);       // its code can stop at each node
 bool NeedsPanelData(const VirtualInstrument& vi);       // even while its panel is not in memory

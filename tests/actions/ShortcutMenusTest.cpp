@@ -6,6 +6,8 @@
 
 #include "AppTexts.h"
 #include "Texts.h"
+#include "actions/EventContexts.h"
+#include "controls/ArrayOnPanel.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
@@ -23,6 +25,7 @@
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
 #include "vi/FPDCODataInterface.h"
+#include "vi/VIState.h"
 
 namespace {
 
@@ -98,6 +101,11 @@ TEST_F(ShortcutMenusThreadTest, BesideControlsThereIsNone) {
     RightClick(150, 80);
     WindowsFixture::Pump();
     EXPECT_FALSE(opened);
+    program->vi.windowFlags |= kNoShortcutMenus;
+    RightClick(25, 15);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(opened) << "the program offers none";
+    program->vi.windowFlags &= ~kNoShortcutMenus;
     RightClick(25, 15);
     WindowsFixture::Pump();
     EXPECT_TRUE(opened);
@@ -148,6 +156,18 @@ TEST_F(ShortcutMenusThreadTest, ProgramsAreAskedAboutTheMenuAndTheChoice) {
     ASSERT_EQ(4, Next(events));
     events.Done();
     EXPECT_TRUE(Ends()) << "the control has its default value, true";
+}
+
+TEST_F(ShortcutMenusThreadTest, OfAnElementTheArrayIsAsked) {
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    IndexArray* const array = AddNumberArray(panel, 1, 1, 1);
+    MoveObjByOffset(array, {40, 0});
+    EventStructure events(Header(), {{1, 0, kShortcutMenuSelectionQuestion, kOfControl, array->uid}});
+    ChooseFirst();
+    RightClick(60, 60);
+    ASSERT_EQ(1, Next(events));
+    events.Done(true);
+    EndProgram();
 }
 
 TEST_F(ShortcutMenusThreadTest, NothingIsLeftOfMenusBelowOthers) {

@@ -2,10 +2,13 @@
 
 #include "actions/RunningPanel.h"
 #include "context/AppState.h"
+#include "context/Contexts.h"
 #include "editor/AppEvents.h"
 #include "events/EventRecords.h"
 #include "qxrt/Main.h"
 #include "qxrt/Occurrences.h"
+#include "vi/Above.h"
+#include "vi/VISet.h"
 
 namespace {
 
@@ -116,6 +119,24 @@ TEST_F(QuitThreadTest, ARequestWaitsForTheEndOfADialog) {
     FlushQueuedEvents([](const WEvent&, uint64_t) { return true; }, 0);
     PostUserProcEvent(dialog, 0, 0, 0, 0);
     EXPECT_TRUE(Quits());
+}
+
+// A program has let go of a panel that helps with others.
+TEST_F(QuitThreadTest, HelpersCloseWithTheLastOtherPanel) {
+    const TestContext context;
+    VirtualInstrument* const vis[] = {NewTestVI("Main.vi", context), NewTestVI("Helper.vi", context)};
+    for (VirtualInstrument* const vi : vis) {
+        MakeFullPanel(*vi);
+        SetPurgeability(*vi, false);
+        ASSERT_EQ(0, TestSetInsert(*vi));
+        ASSERT_TRUE(OpenFrontPanel(vi, true));
+    }
+    LetPanelGoWithOthers(*vis[1]);
+    EXPECT_FALSE(Quits());
+    EXPECT_TRUE(IsPanelOpen(*vis[1]));
+    ClosePanel(vis[0]->GetFPHeap());
+    EXPECT_FALSE(Quits());
+    EXPECT_FALSE(IsPanelOpen(*vis[1]));
 }
 
 }  // namespace

@@ -159,7 +159,7 @@ TEST_F(ProxyAppThreadTest, ProgramsHearWhyTheyAreRefused) {
 
 // Something listens there, and at some time says no more.
 TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
-    constexpr uint32_t kSetCheck = 2040;
+    constexpr uint32_t kCheck = 2039, kSetCheck = 2040;
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     const uint16_t port = Listen(listener);
     uint32_t refnum = 0;
@@ -210,9 +210,20 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     EXPECT_EQ(0, Await(err, pending));
     slow.join();
 
+    // That somebody asks something isn't a sign of life.
+    checkMs = 60000;
+    answerMs = 10;
+    EXPECT_EQ(0, application->AppDoMethod(refnum, set));
+    poll(nullptr, 0, 20);
+    err = application->AppAttrVector(refnum, request);
+    AsyncRef* checked = nullptr;
+    CalledMethod check(kCheck, {});
+    check.pending = &checked;
+    const MgErr asked = application->AppDoMethod(refnum, check);
+    EXPECT_EQ(1130, Await(asked, checked));
+
     checkMs = answerMs = 50;
     EXPECT_EQ(0, application->AppDoMethod(refnum, set));
-    err = application->AppAttrVector(refnum, request);
     EXPECT_EQ(1130, Await(err, pending));
     EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
     EXPECT_EQ(0, QXAppRefRelease(refnum));

@@ -8,6 +8,7 @@
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
+#include "controls/Boolean.h"
 #include "controls/SubPanel.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
@@ -27,6 +28,7 @@
 #include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "panel/TrackedObject.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
@@ -446,6 +448,21 @@ TEST_F(ViewedPanelsThreadTest, ChartsAreClearedOnBothPanels) {
         }
         EXPECT_EQ(0, ClearChart(chart));
         EXPECT_TRUE(PumpFor([&] { return scales[0]->map.maximum == 100 && scales[1]->map.maximum == 100; }));
+    }
+}
+
+TEST_F(ViewedPanelsThreadTest, AButtonHeldHereIsHeldThere) {
+    Show();
+    ASSERT_TRUE(own);
+    StdBool* buttons[2];
+    for (int32_t i = 0; i < 2; i++) {
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension((i ? program : shown)->GetFPHeap())->root);
+        buttons[i] = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {10, 10, 30, 50});
+    }
+    ASSERT_EQ(buttons[0]->uid, buttons[1]->uid);
+    for (const bool isDown : {true, false}) {
+        SetTrackedObj(isDown ? buttons[0] : nullptr);
+        EXPECT_TRUE(PumpFor([&] { return IsBoolTracked(buttons[1]) == isDown; })) << isDown;
     }
 }
 
