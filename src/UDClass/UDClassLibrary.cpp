@@ -482,6 +482,11 @@ static const QxVariant* FindTag(const VirtualInstrument& vi, const char* name) {
     return tag ? tag->value.get() : nullptr;
 }
 
+static bool HasTypeAsTag(const VirtualInstrument& control, LStrHandle* type) {
+    const QxVariant* const tag = FindTag(control, "QXClassPrivateDataTypeDesc");
+    return tag && !tag->GetContents(type, GetStringTDR()) && *type && (**type)->cnt;
+}
+
 MgErr UDClassLibrary::GetPrivateDataType(TDImpPtr* type) {
     VirtualInstrument* const control = GetPrivateDataControl();
     if (!control) {
@@ -490,8 +495,7 @@ MgErr UDClassLibrary::GetPrivateDataType(TDImpPtr* type) {
     }
     *type = control->Settings().conPaneType.StrippedCopy();
     AutoDSHandle<LStrHandle> saved;
-    const QxVariant* const tag = FindTag(*control, "QXClassPrivateDataTypeDesc");
-    if (tag && !tag->GetContents(saved.Var(), GetStringTDR()) && saved && (*saved)->cnt) {
+    if (HasTypeAsTag(*control, saved.Var())) {
         MemInputBuf in((*saved)->str, size_t((*saved)->cnt));
         QXDataReader reader(&in, kRunningVersion, GetIdentity().GetContext(), GetSwappingEndianizer());
         *type = reader.ReadTD().StrippedCopy();
@@ -511,7 +515,8 @@ MgErr UDClassLibrary::GetPrivateDataDefaults(const TDImpPtr& type, void* level) 
             UnflattenDataFromBuffer(m_savedDefaults.data(), m_savedDefaults.size(), type, level, form, &err);
         return err;
     }
-    if (FindTag(*control, "QXClassPrivateDataTypeDesc")) {
+    AutoDSHandle<LStrHandle> saved;
+    if (HasTypeAsTag(*control, saved.Var())) {
         const QxVariant* const tag = FindTag(*control, "QXClassPrivateDataDfltData");
         return tag ? tag->GetContents(level, type) : MgErr{kErrNone};
     }

@@ -37,7 +37,10 @@
 
 namespace {
 
-void Open(ObjectHeap*) {
+// Where the panel lives whose menu it is.
+constexpr uint32_t kOpenItem = 634;
+void Open(ObjectHeap* heap) {
+    const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), kOpenItem, 0);
     int32_t result;
     if (!RunPlugIn(PlugIn::kOpen, &result) && !result) return;
     constexpr int32_t kPrompts = 11501, kOpenPrompt = 22;
@@ -47,7 +50,7 @@ void Open(ObjectHeap*) {
     request.filters = kDocumentFilters;
     std::vector<PathRef> chosen;
     if (FileDialog(request, &chosen)) return;
-    for (const PathRef& document : chosen) PostOpenDocument(document, 0);
+    for (const PathRef& document : chosen) PostOpenDocument(document, 0, context);
 }
 void CloseWindow(WindHandle window) {
     WEvent close = {};
@@ -220,7 +223,7 @@ constexpr struct {
     bool (*isEnabled)(ObjectHeap* heap);
     void (*carryOut)(ObjectHeap* heap);
 } kCommands[] = {
-    {634, Always, Open},
+    {kOpenItem, Always, Open},
     {635, HasClosableWindow, Close},
     {636, HasWindow, CloseAll},
     {649, IsApplication, Quit},
@@ -249,14 +252,14 @@ constexpr struct {
 
 int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, ObjectHeap* heap) {
     if (menuID == kWindowsMenu && ActivateWindowOfMenu(position)) return 1;
+    const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), 0, menuID);
     if (menuID == kRecentFilesMenu || menuID == kRecentProjectsMenu) {
         const RecentFiles which = menuID == kRecentFilesMenu ? kRecentFiles : kRecentProjects;
-        const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), 0, menuID);
         OpenRecentFile(which, uint32_t(position) - 1, context);  // tells the user what goes wrong
         return 1;
     }
     const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
-    if (document.IsAPath()) return !PostOpenDocument(document, 0);
+    if (document.IsAPath()) return !PostOpenDocument(document, 0, context);
     for (const auto& command : kCommands) {
         if (command.number != number) continue;
         if (command.isEnabled(heap)) command.carryOut(heap);

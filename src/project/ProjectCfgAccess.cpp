@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
@@ -24,8 +25,17 @@ MgErr CProjectCfgAccess::Remove(uint32_t type, ConstPStr name, bool memoryOnly) 
     return Remove(type, PStrToStdString(name), memoryOnly);
 }
 
+// Some callers have short numbers for the types.
+static uint32_t CodeOf(uint32_t type) {
+    static constexpr char kCodes[][5] = {"Colr", "Rect", "PStr", "Bool", "I32 ", "Path", "",
+                                         "",     "CPSt", "F32 ", "",     "LStr", "P255"};
+    return type >= std::size(kCodes) ? type : *kCodes[type] ? FourCC(kCodes[type]) : 0;
+}
+
+// Values lie in memory as for all settings: see mgcore/ConfigCoreTypes.cpp.
+
 // u32 count | the pieces, each a length byte and its bytes
-static MgErr GiveList(const std::string& text, UHandle* list) {
+static MgErr FillList(const std::string& text, UHandle list) {
     std::string bytes(sizeof(uint32_t), 0);
     uint32_t count = 0;
     for (size_t begin = 0; begin <= text.size() && !text.empty(); count++) {
@@ -36,13 +46,20 @@ static MgErr GiveList(const std::string& text, UHandle* list) {
         begin = end + 1;
     }
     memcpy(bytes.data(), &count, sizeof count);
-    if (!*list) *list = DSNewHClr(0);
-    if (!*list || DSSetHandleSize(*list, static_cast<int64_t>(bytes.size()))) return kErrNoMemoryHere;
-    memcpy(**list, bytes.data(), bytes.size());
+    if (DSSetHandleSize(list, static_cast<int64_t>(bytes.size()))) return kErrNoMemoryHere;
+    memcpy(*list, bytes.data(), bytes.size());
+    return kErrNone;
+}
+static MgErr FillPStr(const std::string& text, bool isHandle, void* value) {
+    if (text.size() > UINT8_MAX) return kErrTooLong;
+    if (isHandle && DSSetHandleSize(static_cast<UHandle>(value), static_cast<int64_t>(text.size() + 1)))
+        return kErrNoMemoryHere;
+    StdStringToPStr(text, *static_cast<PStr*>(value));
     return kErrNone;
 }
 
-MgErr CProjectCfgAccess::Read(uint32_t type, const std::string& name, void* value) {
+MgErr CProjectCfgAccess::Read(uint32_t given, const std::string& name, void* value) {
+    const uint32_t type = CodeOf(given);
     const auto found = [](HResult result) { return result ? MgErr{kCfgNotFound} : MgErr{kErrNone}; };
     switch (type) {
         case FourCC("Colr"): {
@@ -84,15 +101,15 @@ MgErr CProjectCfgAccess::Read(uint32_t type, const std::string& name, void* valu
         }
         case FourCC("PStr"):
         case FourCC("P255"):
-            CToPStr(text.c_str(), static_cast<PStr>(value));
-            return kErrNone;
+            return FillPStr(text, type == FourCC("PStr"), value);
         case FourCC("LStr"):
             return StdStringToLStrHandleSafe(text, static_cast<LStrHandle*>(value));
-        case FourCC("Path"):
-            return TryMgErr(
-                [&] { return PathRef(text, PathRefFormatDisplay()).CopyToPath(static_cast<Path*>(value)); });
+        case FourCC("Path"): {
+            auto path = static_cast<Path>(value);
+            return TryMgErr([&] { return PathRef(text, PathRefFormatDisplay()).CopyToPath(&path); });
+        }
         case FourCC("CPSt"):
-            return GiveList(text, static_cast<UHandle*>(value));
+            return FillList(text, static_cast<UHandle>(value));
         default:
             return kErrBadArg;
     }
@@ -101,7 +118,7 @@ MgErr CProjectCfgAccess::Read(uint32_t type, const std::string& name, void* valu
 MgErr CProjectCfgAccess::Write(uint32_t type, const std::string& name, const void* value, bool memoryOnly) {
     const bool saved = !memoryOnly;
     return TryMgErr([&]() -> MgErr {
-        switch (type) {
+        switch (CodeOf(type)) {
             case FourCC("Colr"):
                 m_element->SetUInt(name, *static_cast<const uint32_t*>(value), saved);
                 return kErrNone;
@@ -115,7 +132,7 @@ MgErr CProjectCfgAccess::Write(uint32_t type, const std::string& name, const voi
                 m_element->SetDouble(name, saved, *static_cast<const float*>(value));
                 return kErrNone;
             case FourCC("P255"):
-                m_element->SetString(name, PStrToStdString(static_cast<ConstPStr>(value)), saved);
+                m_element->SetString(name, PStrToStdString(*static_cast<const ConstPStr*>(value)), saved);
                 return kErrNone;
             case FourCC("NStr"):
                 m_element->SetString(name, *static_cast<const std::string*>(value), saved);
@@ -126,11 +143,9 @@ MgErr CProjectCfgAccess::Write(uint32_t type, const std::string& name, const voi
                 m_element->SetString(name, text, saved);
                 return kErrNone;
             }
-            case FourCC("Path"): {
-                const Path path = *static_cast<const Path*>(value);
-                m_element->SetString(name, path ? path->ToString(PathRefFormatDisplay()) : std::string(), saved);
+            case FourCC("Path"):
+                m_element->SetString(name, static_cast<const PathRef*>(value)->ToString(PathRefFormatDisplay()), saved);
                 return kErrNone;
-            }
             case FourCC("Rect"): {
                 const auto* const sides = static_cast<const int16_t*>(value);
                 char text[32];

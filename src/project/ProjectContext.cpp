@@ -184,7 +184,9 @@ public:
         constexpr uint32_t kShowsPanel = 1;
         if (!item) return kHResultNullPointer;
         return OnContext(out, [&](const QXContext&) {
-            const LinkIdentity identity = NameRecordToLinkIdentity(*item, m_number);
+            LinkIdentity identity = NameRecordToLinkIdentity(*item, m_number);
+            const PathRef path(identity.GetPath());
+            if (path.IsAPath()) identity = identity.WithPath(AutoPath(ResolvePseudoPath(path, m_number)));
             MgErr err = kErrNone;
             VirtualInstrument* const vi = LoadVIByIdentity(identity, options, &err);
             if (!vi) return kHResultFail;

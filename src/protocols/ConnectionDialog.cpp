@@ -71,10 +71,13 @@ void Connect() {
     gRecord.port = static_cast<int32_t>(std::clamp(port, 0.0, 65535.0));
     gRecord.takesControl = takesControl;
     ShowWhetherItWaits(true);
+    DlgSetCtrlValText(gRecord.dialog, kStatus, "");  // what came of the last time would leave no room
     gRecord.pending = Held<AsyncRef>::Adopt(new DialogsRequest);
     const MgErr err =
         FPOpenRemotePanel(gRecord.vi, gRecord.server, gRecord.Port(), takesControl, gRecord.pending.get());
-    if (err != kErrInProgress) HasEnded(err);
+    if (err != kErrInProgress) return HasEnded(err);
+    constexpr int32_t kPanelTexts = 27002, kBeingOpened = 2;
+    ShowStatus(GetAppIndString(kPanelTexts, kBeingOpened));
 }
 
 void EnableConnecting(uint64_t, uint64_t, uint64_t, uint64_t) {

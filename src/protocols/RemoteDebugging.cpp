@@ -179,11 +179,10 @@ void AskToContinue(uint64_t context, uint64_t, uint64_t, uint64_t) {
 // "Zuldan/Qarnix/Built Application/22.0/RemoteDebug/program - system - context": by which debuggers list what they
 // find.
 std::string GetRemoteDebugServiceName(const QXContext& context) {
-    uint8_t version[256];
-    VersionToPStr(kRunningVersion, version);
+    constexpr uint32_t kYearsFirst = kRunningVersion & 0xFF000000;
     std::string path = GetProgramFile();
-    std::string name = "Zuldan/Qarnix/Built Application/" + PStrToStdString(version) + "/RemoteDebug/" +
-                       path.substr(path.rfind('/') + 1);
+    std::string name = "Zuldan/Qarnix/Built Application/" + VersionToString(kYearsFirst, kVersionMinor) +
+                       "/RemoteDebug/" + path.substr(path.rfind('/') + 1);
     const CompNode::Ptr& node = context.Parts().node;
     if (node && node->GetSystem() && !node->GetSystem()->GetName().empty())
         name += " - " + node->GetSystem()->GetName();

@@ -242,6 +242,8 @@ private:
         if (!m_source.QueryPreloadedData(kPreloadedPassword, 0, &password, &isReady) && isReady)
             m_vi->Settings().digest = *static_cast<const MD5Bytes*>(password);
         if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= kNamedByLibrary;
+        m_isClassData = m_load.flags & kLoadPrivateData && m_source.ResourceExists(FourCC("TM8D"), 0);
+        m_load.flags &= ~uint64_t{kLoadPrivateData};  // the types that it uses have files of their own
         m_vi->flags2 &= ~MakeVIFlags2(0x1000);
     }
 
@@ -406,9 +408,10 @@ private:
                 return MgErr{kErrNone};
             });
         }
-        const bool runsHere = !m_isShownOnly && ExecBehaviorOf(*m_vi).RunsLocally();
-        if (runsHere && !LoadCode(*program)) return;
-        program->code = runsHere ? NewCProcs(*program->block) : NewCProcs(1);
+        const bool runsHere = !m_isShownOnly && ExecBehaviorOf(*m_vi).RunsLocally(),
+                   hasCode = runsHere && LoadCode(*program);
+        if (runsHere && !hasCode && !m_isClassData) return;  // whose defaults count without code, too
+        program->code = hasCode ? NewCProcs(*program->block) : NewCProcs(1);
         if (!program->code) Check(kErrNoMemory, kLoadFailed);
 
         const TypeMapOptions options = GetTypeMapOptions();
@@ -477,7 +480,7 @@ private:
     VirtualInstrument *m_vi = nullptr, *m_taken = nullptr;
     LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
-    bool m_isLinked = false;
+    bool m_isLinked = false, m_isClassData = false;
     bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
 };
 

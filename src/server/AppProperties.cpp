@@ -119,6 +119,7 @@ MgErr UserName(const Access& at) {
 MgErr Version(const Access& at) {
     constexpr uint32_t kText = 2, kNumber = 55, kFormatText = 222;
     const uint32_t id = at.entry.id;
+    if (id == kText && MGApp()) return at.Give(std::string(MGApp()->GetVersionString()));  // with its build
     const uint32_t version = id == kText || id == kNumber ? kEngineVersion : kRunningVersion;
     return id == kText || id == kFormatText ? at.Give(VersionText(version)) : at.Give(version);
 }

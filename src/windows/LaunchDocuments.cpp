@@ -76,7 +76,7 @@ bool HandOverAll(std::vector<std::string>* paths) {
 
 }  // namespace
 
-MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {
+MgErr PostOpenDocument(const PathRef& path, uint16_t mode, uint64_t context) {
     constexpr int32_t kNoProgress = -2;
     WEvent event = {};
     event.what = weOpenDoc;
@@ -86,6 +86,7 @@ MgErr PostOpenDocument(const PathRef& path, uint16_t mode) {
     if (const MgErr err = path.CopyToPath(&copy)) return err;
     event.data[0] = reinterpret_cast<uint64_t>(copy);
     event.data[1] = uint64_t{static_cast<uint32_t>(kNoProgress)} << 32 | mode;
+    event.data[2] = context;
     const MgErr err = PostEventToQueue(event, false, LoopKind::kRoot);
     if (err) FDestroyPath(&copy);
     return err;

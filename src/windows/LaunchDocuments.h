@@ -9,7 +9,8 @@
 class PathRef;
 struct WEvent;
 
-MgErr PostOpenDocument(const PathRef& path, uint16_t mode);  // the event weOpenDoc; from any thread
+// The event weOpenDoc; from any thread. Without a context the application's.
+MgErr PostOpenDocument(const PathRef& path, uint16_t mode, uint64_t context = 0);
 // After such an event was delivered, or when it can't be any more: its path, unless who got it has taken that.
 void DropDocument(WEvent* event);
 

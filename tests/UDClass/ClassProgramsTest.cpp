@@ -17,12 +17,15 @@
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
+#include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/ClassValues.h"
 #include "qxrt/References.h"
 #include "qxrt/Time.h"
 #include "server/References.h"
 #include "tdcore/TDUDClassInst.h"
+#include "vi/TagDataTable.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
@@ -180,6 +183,59 @@ TEST_F(ClassProgramsThreadTest, ValuesOfClassesComeFromTheirFilesWhereverTheseLi
     EXPECT_EQ(0, get("Animal.qxclass"));
     ASSERT_TRUE(value);
     ReleaseUDClassInst(&value);
+}
+
+// As its panel has them. Some controls cannot: then they are tags.
+TEST_F(ClassProgramsThreadTest, TheControlOfAClassHasTheDefaults) {
+    const TDImpPtr number = (MakeClusterTD() << GetInt64TDR()).Canonical();
+    const std::string seven("\0\0\0\0\0\0\0\7", 8);
+    SavedMore more;
+    more.kind = kControlVI;
+    more.panel = "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>0</objFlags></SL__rootObject>";
+    more.terminals = {{number, false}};
+    more.firstValue = seven;
+    SaveVI<LoadedVI::Run>(folder, "coded.ctl", 0, nullptr, 0, true, false, more);
+    SaveVI<LoadedVI::Run>(folder, "plain.ctl", 0, nullptr, FourCC("VCDD"), true, false, more);
+
+    SaveControl(folder, "tags.ctl", GetEmptyClusterTDR(), {});
+    TagDataTable tags;
+    const auto add = [&tags](const char* name, const void* value, const TDImpPtr& type) {
+        QxVariant variant;
+        EXPECT_EQ(0, variant.SetContents(value, type));
+        EXPECT_EQ(0, tags.Set(name, variant));
+    };
+    const auto written = [](auto write) {
+        HandleOutputBuf out(64);
+        QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+        write(writer);
+        const AutoDSHandle<> bytes(out.ReleaseHandle(true));
+        return BytesOf(bytes.Get());
+    };
+    AutoDSHandle<LStrHandle> type(StdStringToLStrHandle(written([&number](auto& writer) { writer.WriteTD(number); })));
+    const int64_t value = 7;
+    const int32_t size = sizeof value;
+    add("QXClassPrivateDataTypeDesc", type.Var(), GetStringTDR());
+    add("QXClassPrivateDataDfltDataSize", &size, GetInt32TDR());
+    add("QXClassPrivateDataDfltData", &value, number);
+    PathRef path = P(folder / "tags.ctl");
+    uint32_t file = 0;
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(written([&](QXDataWriter& writer) { EXPECT_EQ(0, tags.Write(writer)); })), file,
+                      FourCC("VITS"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+
+    for (const char* const control : {"coded.ctl", "plain.ctl", "tags.ctl"}) {
+        const std::string name = "Dog of " + std::string(control, 5);
+        SaveClass(folder, name, {.control = control});
+        const std::string file = name + ".qxclass";
+        const LinkIdentity identity = LinkId(file.c_str(), *context, (folder / file).c_str());
+        LoadState load(identity, kLoadSearchesNot);
+        MgErr err;
+        const UDClassLibrary* const dog = AsClassLibrary(LoadQXLibraryFile(&err, identity, load));
+        ASSERT_TRUE(dog && dog->GetClassObject()) << control;
+        EXPECT_EQ(1u, dog->GetClassObject()->LevelTD().NumElts()) << control;
+        EXPECT_EQ(7, *static_cast<int64_t*>(dog->GetClassObject()->DefaultInst()->data)) << control;
+    }
 }
 
 TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {

@@ -17,9 +17,11 @@ inline void AddClassLink(SavedLinks& links, const TempFolder& folder, const std:
     links.writer.WriteUInt32(0);
 }
 
-// A control without code, which defines the type. owner: the file of its library; empty for none.
+// A control without code, which defines the type. owner: the file of its library; empty for none. uses: another
+// control.
 inline void SaveControl(const TempFolder& folder, const char* name, const TDImpPtr& type,
-                        const std::vector<std::string>& classes, const std::string& owner = {}) {
+                        const std::vector<std::string>& classes, const std::string& owner = {},
+                        const LinkIdentity& uses = {}) {
     PathRef path = P(folder / name);
     uint32_t file = 0;
     ASSERT_EQ(0, RCreateFile(&path, 1, FourCC("QRNX"), FourCC("QXCC"), 0600));
@@ -36,7 +38,10 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     UHandle flat = nullptr;
     EXPECT_EQ(0, FlattenOneType(persist, type, &flat));
     add("CONP", flat);
-    SavedLinks links(uint32_t(classes.size()) + !owner.empty(), &persist);
+    SavedLinks links(uint32_t(classes.size()) + !owner.empty() + !uses.IsNull(), &persist);
+    if (!uses.IsNull())
+        links.Add("VICC", uses.GetDisplayString().c_str(), 0, type,
+                  PathRef(uses.GetPath()).ToString(PathRefFormatUnix()).c_str());
     if (!owner.empty()) {
         links.AddBasic("VILB", owner.c_str(), 0, (folder / owner).c_str());
         add("LIBN", HandleOf(HeapStream::Number(1) + static_cast<char>(owner.size()) + owner));
@@ -104,6 +109,7 @@ struct SavedClass {
     bool hasControl = true;                 // else the type itself is saved, as in built applications
     std::vector<std::string> classes = {};  // files of those whose values the data hold
     std::string savedAs = {};               // the class file that its control was saved in; empty for none
+    std::string control = {};               // a file, in place of the usual one
 };
 
 inline std::string SavedProperty(const char* name, const char* type, const std::string& value) {
@@ -143,6 +149,8 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
         text += "<Item Name=\"" + control + "\" Type=\"Class Private Data\" URL=\"" + control + "\"/>\n";
     if (!its.hasControl) {
         text += SavedTypes("ZD.QXClass.PDCType", {its.data, its.data});
+    } else if (!its.control.empty()) {
+        text += SavedBytes("ZD.QXClass.FlattenedPrivateDataCTL", folder.Read(its.control));
     } else if (!its.isInterface) {
         SaveControl(folder, control.c_str(), its.data ? its.data : TDImpPtr(GetEmptyClusterTDR()), its.classes,
                     its.savedAs);

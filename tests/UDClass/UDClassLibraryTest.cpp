@@ -17,7 +17,9 @@
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
 #include "vi/BadVI.h"
+#include "vi/TagDataTable.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "vi/VISettings.h"
 
 namespace {
@@ -112,6 +114,40 @@ TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
     ASSERT_TRUE(dog && dog->GetClassObject());
     EXPECT_FALSE(dog->IsBad());
     EXPECT_EQ(7, static_cast<int64_t*>(dog->GetClassObject()->DefaultInst()->data)[1]);
+}
+
+// They have files of their own, while the control lies in that of the class.
+TEST_F(UDClassLibraryTest, ItsDataMayUseTypesOfLibraries) {
+    std::filesystem::create_directory(folder / "types");
+    folder.Write(
+        "Farm.qxlib",
+        "<Library QXVersion=\"22308000\"><Item Name=\"Fur.ctl\" Type=\"VI\" URL=\"../types/Fur.ctl\"/></Library>");
+    SaveControl(folder, "types/Fur.ctl", Number(), {}, "Farm.qxlib");
+    TagDataTable tags;  // its code, if it had some, would lie elsewhere
+    const uint8_t isApart = 1;
+    QxVariant value;
+    EXPECT_EQ(0, value.SetContents(&isApart, GetBooleanTDR()));
+    EXPECT_EQ(0, tags.Set("ZD.QX.All.SourceOnly", value));
+    HandleOutputBuf out(64);
+    QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
+    EXPECT_EQ(0, tags.Write(writer));
+    PathRef path = P(folder / "types/Fur.ctl");
+    uint32_t file = 0;
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    EXPECT_EQ(0, RAdd(out.ReleaseHandle(true), file, FourCC("VITS"), 0, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+    const LinkIdentity fur = Id("Farm.qxlib:Fur.ctl", "types/Fur.ctl");
+    SaveControl(folder, "data.ctl", Number(), {}, {}, fur);
+    SaveClass(folder, "Dog", {.control = "data.ctl"});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    EXPECT_FALSE(dog->IsBad());
+    const VirtualInstrument* const type = FindVIByIdentity(fur);
+    ASSERT_TRUE(type);
+    EXPECT_FALSE(type->linkObj->IsBad());
+    const QXLibrary* const farm = GetOwningLibrary(*type);
+    ASSERT_TRUE(farm);
+    EXPECT_EQ(folder / "Farm.qxlib", PathRef(farm->GetIdentity().GetPath()).ToString(PathRefFormatUnix()));
 }
 
 // The VIs of a built application come after all of its classes, which are broken until then.

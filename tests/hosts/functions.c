@@ -21,6 +21,9 @@ static void* Ask(void* unused) {
     Expect(!qx->OpenAppRef(NULL, 0, 0, &application, text) && application == 0xFFFFFFFF, "no application");
     Expect(qx->OpenAppRef("elsewhere", 3363, 100, &application, text) && *text, "no error for another machine");
     Expect(!qx->GetAppProperty(0, 99, &language, text) && language && (*language)->cnt, "no language");
+    Expect(
+        !qx->GetAppProperty(0, 2, &language, text) && (*language)->cnt == 8 && !memcmp((*language)->str, "22.3.1f8", 8),
+        "no text of the version");
     Expect(!qx->GetAppProperty(0, 55, &version, text) && version >> 24 == 0x22, "no version");
     Expect(qx->GetAppProperty(0, 64, &version, text) == 1028, "property 64 is none");
     Expect(qx->OpenVIRef(0, "/nowhere/None.vi", 0, 0, &vi, &values, &pane, text) == 7 && strstr(text, "None.vi"),

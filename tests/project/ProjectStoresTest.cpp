@@ -1,6 +1,7 @@
 // What a project keeps for its items and its programs.
 #include "SmallProject.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "project/ProjectCfgAccess.h"
 #include "project/ProjectFind.h"
 #include "project/ProjectSymbols.h"
@@ -37,14 +38,28 @@ TEST(ProjectCfgAccess, KeepsSettingsWithTheItem) {
     EXPECT_EQ(settings.Read(FourCC("I32 "), std::string("server.tcp.port"), &number), kErrNone);
     EXPECT_EQ(number, 7);
     project.Find("My Computer")->GetDataItem()->SetString("list", "a:bc:", true);
-    UHandle list = nullptr;
-    EXPECT_EQ(settings.Read(FourCC("CPSt"), std::string("list"), &list), kErrNone);
-    EXPECT_EQ(std::string(reinterpret_cast<char*>(*list), static_cast<size_t>(DSGetHandleSize(list))),
+    const AutoDSHandle<> list(DSNewHandle(0));
+    EXPECT_EQ(settings.Read(FourCC("CPSt"), std::string("list"), list.Get()), kErrNone);
+    EXPECT_EQ(std::string(reinterpret_cast<char*>(*list.Get()), static_cast<size_t>(DSGetHandleSize(list.Get()))),
               std::string("\3\0\0\0\1a\2bc\0", 10));
-    DSDisposeHandle(list);
+    uint8_t text[256];
+    PStr buffer = text;
+    constexpr uint32_t kP255 = 12;  // the short number of the type
+    for (const uint32_t type : {FourCC("P255"), kP255}) {
+        text[0] = 0;
+        EXPECT_EQ(settings.Read(type, std::string("list"), &buffer), kErrNone);
+        EXPECT_EQ(PStrToStdString(text), "a:bc:");
+        EXPECT_EQ(settings.Write(type, std::string("copy"), &buffer, false), kErrNone);
+    }
+    EXPECT_EQ(settings.Read(FourCC("PStr"), std::string("copy"), list.Get()), kErrNone);
+    EXPECT_EQ(PStrToStdString(*list.Get()), "a:bc:");
+    const AutoPath folder(PathRef("/lab/data", PathRefFormatUnix()));
+    AutoPath same{PathRef()};
+    EXPECT_EQ(settings.Write(FourCC("Path"), std::string("folder"), folder.Get(), false), kErrNone);
+    EXPECT_EQ(settings.Read(FourCC("Path"), std::string("folder"), same.Get()), kErrNone);
+    EXPECT_EQ(PathRef(same.Get()).ToString(PathRefFormatUnix()), "/lab/data");
     project.Find("My Computer")->GetDataItem()->SetString("list", std::string(256, 'x'), true);
-    list = nullptr;
-    EXPECT_EQ(settings.Read(FourCC("CPSt"), std::string("list"), &list), kCfgBadText);
+    EXPECT_EQ(settings.Read(FourCC("CPSt"), std::string("list"), list.Get()), kCfgBadText);
     // As servers keep who may do what.
     const std::vector<std::string> hosts{"+*.lab", "-guest"};
     std::vector<std::string> read;

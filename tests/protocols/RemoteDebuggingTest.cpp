@@ -49,6 +49,8 @@ protected:
         EXPECT_EQ(58, StartRemoteDebugServer(*context, false)) << "the application doesn't want it";
         ASSERT_EQ(0, StartRemoteDebugServer(*context, true));
         ASSERT_NE(0, GetRemoteDebugPort(*context));
+        const std::string name = GetRemoteDebugServiceName(*QXContext::Find(*context));
+        EXPECT_TRUE(name.starts_with("Zuldan/Qarnix/Built Application/22.0/RemoteDebug/")) << name;
     }
     ~RemoteDebuggingThreadTest() override { StopRemoteDebugServer(*context); }
 };

@@ -42,6 +42,7 @@ struct SavedMore {
     std::function<void(SavedLinks& links)> addPanelLink = {};  // what they refer to: one item
     char kind = kStandardVI;
     std::vector<Terminal> terminals = {};  // of a VI with controls, in place of the usual ones
+    std::string firstValue = {};           // flattened, of the first of them
     // Its block of machine code, in place of the diagram's function; the types tell where its values lie.
     std::function<std::string(DSTM& types)> code = {};
     uint8_t menuKind = 0, windowKind = 0, windowFlags = 0;
@@ -116,7 +117,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
             described.index = static_cast<int16_t>(i);
             described.conNum = static_cast<int8_t>(i);
             described.bufItem = value((MakeClusterTD() << state << type).Canonical());
-            described.dataItem = value(type);
+            described.dataItem = value(type, !i && !more.firstValue.empty());
             described.secondItem = value((MakeClusterTD() << type << GetUInt64TDR()).Canonical());
             const uint32_t slot = value(GetUInt64TDR());
             DSTM layout;
@@ -128,7 +129,8 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
             info[isOutput ? 23 : 28]++;
             (isOutput ? goOut : comeIn) += Raw(i);
         }
-        defaults += goOut + comeIn;
+        defaults += goOut + comeIn + more.firstValue;
+        if (more.kind == kControlVI) pane = terminals[0].type;  // the type that it defines
     }
     value(GetVoidTDR());  // ends the list
     std::string code;
