@@ -25,6 +25,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ProcessLocations.h"
+#include "qxrt/Client.h"
 #include "tdcore/NamedTypes.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
@@ -300,6 +301,7 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
         const auto look = [](uint64_t, uint64_t, uint64_t, uint64_t) {
             CfgGetDefault(FourCC("I32 "), "speed", &speed);
             file = GetProgramFile();
+            EXPECT_FALSE(WaitQXShuttingDown(0));
             CloseFirstPanel(0, 0, 0, 0);
         };
         PostUserProcEvent(look, 0, 0, 0, 0);
