@@ -483,6 +483,15 @@ TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {
     EXPECT_DEATH(fail(), "Terminate was called!");
 }
 
+TEST_F(MainThreadTest, ItNeedsRoomForTemporaryFilesWhenASettingSaysSo) {
+    folder.Write("my.conf", "[QXRT]\ncheckTempSpace=True\ntempDir=/proc\n");  // nothing is free there
+    EXPECT_EQ(kErrDiskFull, Main({"-unattended", folder / "a.vi"}));
+    EXPECT_EQ(0, gRuns);
+    folder.Write("my.conf", "[QXRT]\ncheckTempSpace=True\nabortMin=1\nwarnMin=1\n");
+    EXPECT_EQ(0, MainWithUser({"-unattended", folder / "a.vi"}));
+    EXPECT_EQ(1, gRuns);
+}
+
 TEST_F(MainThreadTest, WhoStartsItWithoutADocumentIsAskedForOne) {
     static int32_t asked;
     asked = 0;
