@@ -10,6 +10,7 @@
 #include "events/EventQueue.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Annex.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
 #include "tables/Listbox.h"
