@@ -342,7 +342,7 @@ TEST_F(ProgramDragThreadTest, AProgramDragsSomethingElseFromATextOntoIt) {
     SendMouse(window, MotionNotify, 100, 45);
     SendMouse(window, ButtonRelease, 100, 45);
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
-    EXPECT_EQ("one two!", LStrHandleToStdString(static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
+    EXPECT_EQ("one two!", LStrHandleToStdString(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
     EndProgram();
 }
 
