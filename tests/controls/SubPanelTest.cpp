@@ -191,10 +191,10 @@ TEST_F(SubPanelThreadTest, UndoFollowsTheUserThroughThePanelsOfAWindow) {
     ChooseCommand(kUndoCommand);
     ClickAt(40, 10);
     Type("z");
-    for (int i = 0; i < 2; i++) {
-        ChooseCommand(kRedoCommand);
-        EXPECT_EQ("xyz|a", texts()) << "something else has followed";
-    }
+    ChooseCommand(kRedoCommand);
+    ClickAt(60, 40);
+    ChooseCommand(kRedoCommand);
+    EXPECT_EQ("xyz|a", texts()) << "something else has followed";
 }
 
 TEST_F(SubPanelThreadTest, ItsPanelHearsOfClicksBesideItsControls) {
