@@ -253,7 +253,7 @@ TEST_F(ProjectFrameworkThreadTest, StaysWhenItIsOpenedAgainBeforeItsProgramsHave
     EXPECT_EQ(project, CProject::LoadProjectFromPath(file, 0, &err));
     FindEventQueue(queue)->Done();
     PumpThrice();
-    EXPECT_EQ(CProject::All().size(), 1u);
+    ASSERT_EQ(CProject::All().size(), 1u);
 
     EXPECT_EQ(project->Close(byProgram), kErrNone) << "once more";
     PumpThrice();
