@@ -102,6 +102,7 @@ public:
         m_takesPart = takesPart;
     }
     BasicObject* Source() const { return m_source.Get(); }
+    bool DragsOwnData(const BasicObject* source) const { return m_takesPart && m_source.Is(source); }
     bool Begin();  // false: a program is asked first
     void TellOfStart();
     void Run();
@@ -498,6 +499,11 @@ bool DragRuns() {
 const DragData* GetRunningDrag() {
     const auto drag = gDrag.lock();
     return drag ? &drag->data : nullptr;
+}
+
+bool DragsOwnData(const BasicObject* source) {
+    const auto drag = gDrag.lock();
+    return drag && drag->DragsOwnData(source);
 }
 
 MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations) {

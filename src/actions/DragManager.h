@@ -9,6 +9,8 @@ constexpr MgErr kErrDragRuns = 1359;
 
 bool DragRuns();                   // until the last program that was asked has answered
 const DragData* GetRunningDrag();  // what is dragged; null for nothing
+// Whether the user drags what the object has given. A program may drag something else from it.
+bool DragsOwnData(const BasicObject* source);
 
 // By a program; the array is as TypeOfDragData says. The drag begins afterwards.
 MgErr StartDrag(ObjectHeap* heap, BasicObject* source, UHandle data, DragOperations operations);

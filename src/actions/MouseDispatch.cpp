@@ -163,9 +163,8 @@ namespace {
 // follows the mouse from now on learns that it is up.
 class MissedRelease {
 public:
-    MissedRelease(ObjectHeap* panel, const WEvent& press) : m_panel(panel), m_event(press) {
+    MissedRelease(ObjectHeap* panel, const WEvent& press) : m_panel(panel), m_event(MissedReleaseOf(press)) {
         if (press.what != wePostFilterMouseDown || IsButtonDown() || HasHeldEvent(panel)) return;
-        m_event.what = weMouseUp;
         m_isHeld = !PushHeldEvent(panel, m_event, true);
     }
     ~MissedRelease() {
@@ -178,7 +177,7 @@ public:
 
 private:
     ObjectHeap* const m_panel;
-    WEvent m_event;
+    const WEvent m_event;
     bool m_isHeld = false;
 };
 

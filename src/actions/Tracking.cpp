@@ -78,11 +78,7 @@ static void ClickAgain(uint64_t click, uint64_t, uint64_t, uint64_t) {
     if (!window) return;
     event.what = weMouseDownRepost;
     event.window = event.input.target = window;
-    if (!IsButtonDown()) {
-        WEvent up = event;
-        up.what = weMouseUp;
-        PostEventToQueue(up, false);
-    }
+    if (!IsButtonDown()) PostEventToQueue(MissedReleaseOf(event), false);
     WSendEvent(&event);
 }
 void ClickLater(ObjectHeap* heap, const WEvent& click) {

@@ -376,11 +376,14 @@ void EndClients() {
 int32_t WaitQXShuttingDown(int32_t timeoutMs) {
     if (gIsForkedChild) return 1;
     std::unique_lock hold(gMutex);
-    const auto hasEnded = [] { return gLife == Life::kAbsent; };
+    const auto hasEnded = [] { return gLife == Life::kAbsent && GetEngineState() == EngineState::kAbsent; };
     if (IsOwnThread()) return hasEnded();
     const auto limit =
         std::max<std::chrono::milliseconds>(kLongestWait, std::chrono::milliseconds(uint32_t(timeoutMs)));
-    return gChanged.wait_for(hold, limit, hasEnded);
+    const auto end = std::chrono::steady_clock::now() + limit;
+    constexpr std::chrono::milliseconds kLook(10);  // nobody tells when an application of its own has ended
+    while (!hasEnded() && std::chrono::steady_clock::now() < end) gChanged.wait_for(hold, kLook, hasEnded);
+    return hasEnded();
 }
 
 int32_t _CompatibleWithQarnixVersion(uint32_t version, uint32_t* engineVersion) {

@@ -16,6 +16,7 @@
 #include "appcore/EngineCore.h"
 #include "appcore/LibraryClient.h"
 #include "appcore/QXMGAppInterface.h"
+#include "archives/DefaultPaths.h"
 #include "context/AppState.h"
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
@@ -30,6 +31,7 @@
 #include "execsys/CodeMemory.h"
 #include "linker/LoadState.h"
 #include "mgcore/CommandLine.h"
+#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
@@ -60,6 +62,32 @@ static MgErr CheckCodeMemory() {
         return kErrNoMemory;
     }
     FreeCodeMemory(code, kSize);
+    return kErrNone;
+}
+
+// When a setting asks for it. The user hears of it before anything is opened.
+static MgErr CheckTempSpace() {
+    constexpr int32_t kSwitch = 46, kTexts = 29370, kTooLittle = 1, kLittle = 2, kUnknown = 3;
+    int32_t isOn = 0, leastKB = 1024, warnedKB = 10240;
+    if (CfgGetDefault(FourCC("Bool"), GetConfigTokenName(kSwitch).c_str(), &isOn) || !isOn) return kErrNone;
+    CfgGetDefault(FourCC("I32 "), "abortMin", &leastKB);
+    CfgGetDefault(FourCC("I32 "), "warnMin", &warnedKB);
+    const AutoPath folder{PathRef()};
+    double total = 0, available = 0;
+    const bool isKnown = !GetAppFolder(kTempFolder, folder) && !FMGetVolInfo(folder, &total, &available);
+    const auto tell = [&](int32_t text, int32_t limit) {
+        std::string message = GetPathMessage(kTexts, text, PathRef(folder));
+        if (const size_t at = message.find("%d"); at != std::string::npos) message.replace(at, 2, std::to_string(limit));
+        OneButtonAlertStd(message, "", "");
+    };
+    if (!isKnown) {
+        tell(kUnknown, 0);
+    } else if (leastKB * 1024.0 > available) {
+        tell(kTooLittle, leastKB);
+        return kErrDiskFull;
+    } else if (warnedKB * 1024.0 > available) {
+        tell(kLittle, warnedKB);
+    }
     return kErrNone;
 }
 
@@ -168,6 +196,7 @@ static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
 
 static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     MgErr err = CheckCodeMemory();
+    if (!err) err = CheckTempSpace();
     std::vector<LaunchDocument> documents;
     if (!err && isTopLevel) err = TakeLaunchDocuments(&documents);
     if (!err) {

@@ -115,7 +115,7 @@ uint32_t StdString::DropText(const ActionRecord& record) {
     }
     std::string text = TextOf(label);
     auto place = std::min(size_t(std::max(TPointToOffset(label->textRec, record.where), 0)), text.size());
-    if (Dragged().control.Is(this) && !gDragRecord->copies) {
+    if (DragsOwnData(this) && !gDragRecord->copies) {
         const size_t from = PlaceOfDragged(text), length = Dragged().text.size();
         if (from != std::string::npos && place >= from && place <= from + length) return kReplyFailed;  // onto itself
         if (from != std::string::npos) {

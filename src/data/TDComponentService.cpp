@@ -43,7 +43,7 @@
 namespace {
 
 template <class T>
-T Setting(uint32_t type, const char* name, T value) {
+T Setting(CfgTypeOf<T> type, const char* name, T value) {
     CfgGetDefault(type, name, &value);
     return value;
 }

@@ -389,9 +389,9 @@ std::unique_ptr<StringOutput> OpenLog() {
 
 void ReadSettings(DebugSettings* settings) {
     const struct {
-        uint32_t type;
+        CfgTypeOf<int32_t> type;
         const char* name;
-        void* value;
+        int32_t* value;
     } kKeys[] = {
         {FourCC("Bool"), "DWarnDialog", &settings->warnDialog},
         {FourCC("Bool"), "DWarnDialogMultiples", &settings->warnDialogMultiples},
@@ -402,10 +402,10 @@ void ReadSettings(DebugSettings* settings) {
         {FourCC("I32 "), "MaxDWarnsLogged", &settings->maxWarns},
         {FourCC("I32 "), "MaxDPrintfsLogged", &settings->maxPrintfs},
         {FourCC("I32 "), "MaxDDumpsLogged", &settings->maxDumps},
-        {FourCC("NStV"), "DebugDlgSkipList", &settings->dialogSkipList},
-        {FourCC("NStV"), "DebugLogSkipList", &settings->logSkipList},
     };
     for (const auto& row : kKeys) CfgGetDefault(row.type, row.name, row.value);
+    CfgGetDefault(FourCC("NStV"), "DebugDlgSkipList", &settings->dialogSkipList);
+    CfgGetDefault(FourCC("NStV"), "DebugLogSkipList", &settings->logSkipList);
 }
 
 class DBG_Service final : public RefcountedServiceObject_T<DBG_Service> {

@@ -16,6 +16,8 @@ EventSource EventsOfPanel(ObjectHeap* heap);
 
 // Behind the numbers of an event of the mouse or a key there is room in its data for whose program was asked last.
 constexpr int kAskedPanel = 7, kAskedControl = 8;
+// For whoever follows the mouse and has missed the release of the button; programs have heard of it.
+WEvent MissedReleaseOf(WEvent press);
 
 // A window's event that comes back when programs have let it pass.
 class HeldWindowEvent : public FilterEventData {

@@ -35,7 +35,7 @@ struct Lists {
 };
 Lists* gLists;
 
-int32_t ReadSetting(uint32_t type, const char* name, int32_t value) {
+int32_t ReadSetting(CfgTypeOf<int32_t> type, const char* name, int32_t value) {
     CfgGetDefault(type, name, &value);
     return value;
 }

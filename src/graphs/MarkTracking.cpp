@@ -148,9 +148,7 @@ private:
         event->what = weMouseDownRepost;
         gMayBeGrabbed = m_cursor;
         if (IsButtonDown() || HasHeldEvent(m_panel)) return true;
-        WEvent up = *event;  // it came while the program was asked, and has gone
-        up.what = weMouseUp;
-        return !PostEventToQueue(up, false);
+        return !PostEventToQueue(MissedReleaseOf(*event), false);
     }
     const CursorOfGraph m_cursor;
 };

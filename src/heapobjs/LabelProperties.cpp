@@ -186,7 +186,9 @@ uint32_t PointsAtProperty(const Label* label, PropCall& call) {
     }
     VirtualInstrument* vi = nullptr;
     uint32_t uid = 0;
-    BasicObject* const target = FindPanelObject(*refnum, &vi, &uid) ? HeapUIDToObj(label->heap, uid) : nullptr;
+    const bool isFound = FindPanelObject(*refnum, &vi, &uid);
+    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kPropBadValue);  // it lies on another panel
+    BasicObject* const target = isFound ? HeapUIDToObj(label->heap, uid) : nullptr;
     if (target == label || target == arrow) return call.Fail(kPropBadValue);
     AttachmentSetHost(arrow, target);
     return 0;

@@ -8,14 +8,57 @@
 #include "mgcore/MgTypes.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Configuration.h"
+#include "qxrt/Rectangles.h"
+
+// The types of settings whose value is a T: four characters each.
+template <class T>
+constexpr const char* kCfgTypes = "";
+template <>
+inline constexpr const char* kCfgTypes<int32_t> = "BoolI32 ColrFont";
+template <>
+inline constexpr const char* kCfgTypes<uint32_t> = "Colr";
+template <>
+inline constexpr const char* kCfgTypes<float> = "F32 ";
+template <>
+inline constexpr const char* kCfgTypes<Rect> = "Rect";
+template <>
+inline constexpr const char* kCfgTypes<PStr> = "P255";
+template <>
+inline constexpr const char* kCfgTypes<LStrHandle> = "LStr";
+template <>
+inline constexpr const char* kCfgTypes<CPStr*> = "CPStECPS";
+template <>
+inline constexpr const char* kCfgTypes<PathRef> = "Path";
+template <>
+inline constexpr const char* kCfgTypes<Path> = "Pthp";
+template <>
+inline constexpr const char* kCfgTypes<std::string> = "NStr";
+template <template <class...> class Vector, class... More>
+constexpr const char* kCfgTypes<Vector<std::string, More...>> = "NStVENSV";
+template <template <class...> class List, class... More>
+constexpr const char* kCfgTypes<List<PathRef, More...>> = "PRfL";
+
+// One of these types. The compiler refuses others, so that no setting is written over what can't hold it.
+template <class T>
+class CfgTypeOf {
+public:
+    using Type = CfgTypeOf;  // for parameters: what T is, the value alone says
+    consteval CfgTypeOf(uint32_t code) : m_code(code) {
+        const char* known = kCfgTypes<T>;
+        while (FourCC({known[0], known[1], known[2], known[3], 0}) != code) known += 4;  // past the end: the wrong type
+    }
+    operator uint32_t() const { return m_code; }
+
+private:
+    uint32_t m_code;
+};
 
 // The same with a C string for the name; longer than 255 bytes it is no setting's.
-inline MgErr CfgGetDefault(uint32_t type, const char* name, void* value) {
+template <class T>
+MgErr CfgGetDefault(typename CfgTypeOf<T>::Type type, const char* name, T* value) {
     uint8_t text[256];
     return __builtin_strlen(name) > 255 ? MgErr{kCfgNotFound} : (CToPStr(name, text), CfgGetDefault(type, text, value));
 }
-// Settings of type "Bool" have four bytes.
-MgErr CfgGetDefault(uint32_t type, const char* name, bool* value) = delete;
 
 class MemoryMapConfigOperations;
 class ZDINIConfigOperations;

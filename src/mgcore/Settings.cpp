@@ -35,8 +35,9 @@ constinit std::array<int32_t, kCount> gValues = kStandardValues;
 
 std::string gSkippedFolder;  // written while the engine starts
 
-constexpr uint32_t CodeOf(SettingType type) {
-    return type == SettingType::kBool ? FourCC("Bool") : type == SettingType::kNumber ? FourCC("I32 ") : FourCC("Colr");
+constexpr CfgTypeOf<int32_t> CodeOf(SettingType type) {
+    constexpr CfgTypeOf<int32_t> kTypes[] = {FourCC("Bool"), FourCC("I32 "), FourCC("Colr")};
+    return kTypes[static_cast<size_t>(type)];
 }
 std::string FileName(const char* name, uint32_t length) {
     return name[0] == '#' ? GetConfigTokenName(ReadNumber(std::string(name + 1, length - 1).c_str()))

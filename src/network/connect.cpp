@@ -233,7 +233,7 @@ void NCHandleEvents(NConnInfo* conn) {
 
 void ReadConfig(NCConfig* config) {
     const struct {
-        uint32_t type;
+        CfgTypeOf<int32_t> type;
         const char* name;
         int32_t* value;
     } keys[] = {

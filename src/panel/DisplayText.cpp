@@ -168,8 +168,12 @@ bool IsBlank(std::string_view text) {
 }
 
 // An integer may be typed as "2.7", and becomes 3; what is too large becomes the largest.
-bool ReadPlainNumber(std::string_view text, const TDImpPtr& type, int16_t code, char point, void* out) {
+bool ReadPlainNumber(std::string_view text, const TDImpPtr& itsType, int16_t code, char point, void* out) {
     if (IsBlank(text)) return false;
+    const bool showsBits = code == kUnsignedCode && itsType.IsInteger() && itsType.IsSigned();  // "%u": -1 as 255
+    const TDImpPtr type = showsBits && text.find('-') == std::string_view::npos
+                              ? NumericTDWithCode(itsType, uint16_t(itsType.TypeCode() + kNumU8 - kNumI8))
+                              : itsType;
     const bool hasBase = code == kHexCode || code == kOctalCode || code == kBinaryCode;
     if (hasBase && text.starts_with('+')) text.remove_prefix(1);  // "%+x" shows it, no unsigned number takes it
     if (TDNumericFromText(type, text.data(), text.size(), out, code, point)) return true;

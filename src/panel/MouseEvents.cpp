@@ -79,7 +79,7 @@ bool AskAboutClick(ObjectHeap* panel, const UnderMouse& target, const WEvent& cl
 // Everything but clicks and moves.
 void TellOfMouse(const UnderMouse& target, const WEvent& event) {
     const InputEvent& input = event.input;
-    if (event.what == weMouseUp && target.Wants(kMouseUpEvent))
+    if (event.what == weMouseUp && !event.data[kAskedPanel] && target.Wants(kMouseUpEvent))
         RaiseEvent<MouseUpD>(target.source, kMouseUpEvent, target.Where(), input.character, input.modifiers);
     if (event.what == weMouseWheel && target.Wants(kMouseWheelEvent))
         RaiseEvent<MouseWheelD>(target.source, kMouseWheelEvent, target.Where(), static_cast<int32_t>(input.wheelDelta),
@@ -137,6 +137,12 @@ void Hover(const std::vector<UnderMouse>& now) {
 }
 
 }  // namespace
+
+WEvent MissedReleaseOf(WEvent press) {
+    press.what = weMouseUp;
+    press.data[kAskedPanel] = 1;
+    return press;
+}
 
 std::vector<EventSource> EventSourcesOnPath(DoitStep path, Point inWindow) {
     std::vector<EventSource> found;

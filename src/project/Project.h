@@ -222,6 +222,7 @@ private:
     MgErr InitializeEmpty();
     void TraceCloseProject() const;
     void TellPrograms();
+    void StayOpen();  // though somebody has closed it, and its programs haven't answered yet
     void DoInternalClose(const CloseOptions& options);
     static void ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfIdle, uint64_t final);
     void FlushLibraryItemUpdates();
@@ -256,6 +257,7 @@ private:
     int32_t m_workers = 0;
     bool m_closesAfterWork = false;
     bool m_programsKnow = false;  // that it closes
+    bool m_isToClose = false;     // whoever holds it; until somebody opens it again
     std::unique_ptr<CloseOptions> m_postponedClose;
     struct ItemContext {
         QXGuidType target;  // null: the project's own

@@ -193,7 +193,8 @@ bool UserLetsGo(const CProject& project) {
 
 MgErr CProject::Close(const CloseOptions& options) {
     const ProjectBusyScope busy;
-    if (!m_linkObj) return kErrNone;
+    if (!m_linkObj || (options.eventDone && !m_isToClose)) return kErrNone;
+    if (!options.onlyIfIdle) m_isToClose = true;
     const bool standsAlone = TestProjectFlags(kProjectStandsAlone);
     if (options.interactive && !options.unlink && standsAlone) {
         const std::shared_ptr<CProjectItem*> life = m_life;
@@ -228,7 +229,12 @@ void CProject::ClosePendingProject(uint64_t low, uint64_t high, uint64_t onlyIfI
     options.unlink = true;
     options.final = final;
     options.onlyIfIdle = onlyIfIdle;
-    if (project && (!onlyIfIdle || project->MayClose())) project->DoInternalClose(options);
+    if (project && (onlyIfIdle ? project->MayClose() : project->m_isToClose)) project->DoInternalClose(options);
+}
+
+void CProject::StayOpen() {
+    m_isToClose = m_programsKnow = false;
+    m_postponedClose.reset();
 }
 
 void CProject::TraceCloseProject() const {

@@ -40,6 +40,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     *err = kErrNone;
     if (CProject* const open = FindByFile(path)) {
         open->AddCreationHold();
+        open->StayOpen();
         if (identity && open->m_linkObj) *identity = open->m_linkObj->GetIdentity();
         return open;
     }

@@ -43,8 +43,8 @@ MgErr FPProtocolGlobals::Init() {
     int32_t keeps = 1;
     CfgGetDefault(FourCC("Bool"), "panels.keepAlive", &keeps);
     keepsAlive = keeps != 0;
-    CfgGetDefault(FourCC("I32 "), "panels.keepAlivePeriod", &keepAlivePeriodMs);
-    CfgGetDefault(FourCC("I32 "), "panels.keepAliveLimit", &keepAliveLimitMs);
+    ReadNumber("panels.keepAlivePeriod", &keepAlivePeriodMs);
+    ReadNumber("panels.keepAliveLimit", &keepAliveLimitMs);
     return kErrNone;
 }
 

@@ -137,9 +137,9 @@ protected:
     virtual std::string NameOfItem(int32_t item) const = 0;  // by which it is found when a program has changed the list
     virtual int32_t FindItem(const std::string& name, int32_t last) const = 0;  // where it was last; -1: nowhere
     // A program is asked about the place, and shows it when it agrees; otherwise nothing can be dropped there.
-    virtual bool AsksAboutPlace(const DragRecord&, DragPlace, uint32_t) { return false; }
+    virtual bool AsksAboutPlace(DragPlace, uint32_t) { return false; }
     void ShowDropPlace(DragPlace place);
-    const std::vector<int32_t>* OwnDraggedItems(const DragRecord& drag) const;  // null: what comes is none of its own
+    const std::vector<int32_t>* OwnDraggedItems() const;  // null: what comes is none of its own
     void FindDraggedItems() const;
     void KeepDraggedItems() const;  // the drop has moved them already
 

@@ -73,8 +73,8 @@ void BaseListbox::FindDraggedItems() const {
         names.push_back(std::move(name));
     }
 }
-const std::vector<int32_t>* BaseListbox::OwnDraggedItems(const DragRecord& drag) const {
-    if (drag.source != this || !Dragged().control.Is(this)) return nullptr;
+const std::vector<int32_t>* BaseListbox::OwnDraggedItems() const {
+    if (!DragsOwnData(this) || !Dragged().control.Is(this)) return nullptr;
     FindDraggedItems();
     return &Dragged().items;
 }
@@ -119,7 +119,7 @@ uint32_t BaseListbox::DragOver(ActionRecord& record) {
     }
     const bool isNew = !(place == Dragged().lastPlace);
     Dragged().lastPlace = place;
-    if (isNew && AsksAboutPlace(*gDragRecord, place, record.event.input.modifiers)) {
+    if (isNew && AsksAboutPlace(place, record.event.input.modifiers)) {
         Dragged().isAsked = true;
         ShowDropPlace({});
     } else if (!Dragged().isAsked) {
@@ -137,7 +137,7 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
         case kGrabAction: {
             const DragPlace place = PlaceForDrop(record.where), shown = Data().drop;
             ShowDropPlace({});
-            if (OwnDraggedItems(drag) && Dragged().isAsked && !(place == shown)) return kReplyFailed;
+            if (OwnDraggedItems() && Dragged().isAsked && !(place == shown)) return kReplyFailed;
             if (!place || !drag.data || !PartIsOperable(this) || !AcceptsDrag(drag, place)) return kReplyFailed;
             return TakeDrop(drag, place, record.event.input.modifiers);
         }
@@ -244,7 +244,7 @@ uint32_t Listbox::ReorderItems(const std::vector<int32_t>& order) {
 uint32_t Listbox::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t) {
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     KeepForUndo(this);
-    const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag);
+    const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems();
     const auto selectFrom = [this](int32_t first, size_t count) {
         std::vector<int32_t> rows(count);
         std::iota(rows.begin(), rows.end(), first);

@@ -100,7 +100,7 @@ protected:
     uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
     std::string NameOfItem(int32_t item) const override { return Items().At(item).tag; }
     int32_t FindItem(const std::string& name, int32_t) const override { return Items().Find(name); }
-    bool AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
+    bool AsksAboutPlace(DragPlace place, uint32_t modifiers) override;
 
 private:
     class KeepPlaces;

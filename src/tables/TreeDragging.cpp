@@ -77,7 +77,7 @@ Tree::DropTarget Tree::TargetOf(DragPlace place) const {
 bool Tree::AcceptsDrag(const DragRecord& drag, DragPlace place) const {
     const DropTarget target = TargetOf(place);
     if (target.item < 0) return false;
-    const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag);
+    const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems();
     if (own && own->empty()) return false;  // a program has removed them
     if (own)
         for (const int32_t item : *own)
@@ -158,8 +158,8 @@ private:
     const KeptObject m_tree;
     const DragPlace m_place;
 };
-bool Tree::AsksAboutPlace(const DragRecord& drag, DragPlace place, uint32_t modifiers) {
-    const std::vector<int32_t>* const own = OwnDraggedItems(drag);
+bool Tree::AsksAboutPlace(DragPlace place, uint32_t modifiers) {
+    const std::vector<int32_t>* const own = OwnDraggedItems();
     if (!own || own->empty() || !FPHeapHasEventHandling(heap)) return false;
     const std::string tag = Items().At((*own)[0]).tag, parent = TagAt(place);
     const uint8_t goesInto = place.into >= 0;
@@ -211,7 +211,7 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
     const DropTarget target = TargetOf(place);
     if (target.item < 0 || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     KeepForUndo(this);
-    if (const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems(drag)) {
+    if (const std::vector<int32_t>* const own = drag.copies ? nullptr : OwnDraggedItems()) {
         std::vector<std::string> tags;
         for (const int32_t item : *own) tags.push_back(Items().At(item).tag);
         KeepDraggedItems();

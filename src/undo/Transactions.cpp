@@ -140,7 +140,9 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
     if (ended.IsEmpty()) return 1;
     const bool isLarge = BytesOf(ended) >= kLargeStep;
     std::deque<Transaction>& done = history->done;
-    history->undone.clear();
+    const ObjectHeap* const top = HeapGetTop(vi->GetFPHeap());
+    for (auto& [panel, its] : Histories())  // what was undone anywhere in the window can't follow this
+        if (HeapGetTop(const_cast<ObjectHeap*>(panel)) == top) its.undone.clear();
     Append(done, std::move(ended));
     while (CountSteps(done) > UndoDepth()) ForgetFirstStep(done);
     while (isLarge && BytesOfAll(done) > kMostBytes && CountSteps(done) > 1) ForgetFirstStep(done);
@@ -245,12 +247,12 @@ bool GetUndoItemName(const VirtualInstrument* vi, std::string* name) {
     return true;
 }
 bool GetRedoItemName(const VirtualInstrument* vi, std::string* name) {
-    return !CurTransactionHasChanges(vi) && NameOfStep(HistoryOf(vi), kRedo, name);
+    return !HasNewText(vi->GetFPHeap()) && !CurTransactionHasChanges(vi) && NameOfStep(HistoryOf(vi), kRedo, name);
 }
 
 VirtualInstrument* VIToUndo(ObjectHeap* panel, UndoMode mode) {
     ObjectHeap* const top = HeapGetTop(panel);
-    if (mode == kUndo && HasNewText(top)) return HeapGetVI(FindKeyNavigationOwner(top)->heap);
+    if (HasNewText(top)) return HeapGetVI(FindKeyNavigationOwner(top)->heap);
     const ObjectHeap* found = top;
     uint64_t number = 0;
     for (const auto& [heap, history] : Histories()) {

@@ -179,7 +179,7 @@ bool WaitForEvent(int type, int32_t mostMs, XEvent* event) {
 
 // Answers may come too late, when the next question is there: it has another property.
 Atom NextProperty() {
-    constexpr uint32_t kProperties = 8;
+    constexpr uint32_t kProperties = 64;
     static uint32_t turn;
     const uint32_t number = turn++ % kProperties;
     const std::string name = number ? "_QXRT_PROP_" + std::to_string(number) : "_QXRT_PROP";

@@ -10,6 +10,7 @@
 #include "events/EventQueue.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Annex.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
 #include "tables/Listbox.h"
@@ -197,6 +198,21 @@ protected:
         WindowsFixture::Pump();
         ASSERT_EQ(0, StartDrag(Panel(), boolean, data.Array(), DragOperations::kMove));
     }
+    StdString* AddEditedText() {  // "one two", all of it selected
+        constexpr Rect kPlace = {40, 10, 60, 110};
+        auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kStringClass,
+                                                 GetStringTDR(), kPlace);
+        AddText(text, kTextPart, kPlace);
+        SetDragOptions(text, Annex::kDragTextOut | Annex::kDropText);
+        LStrFromPtr(static_cast<LStrHandle*>(text->owner->DataPtr(text, 0)), 7,
+                    reinterpret_cast<const uint8_t*>("one two"));
+        ::Click(window, 20, 50);
+        WindowsFixture::Pump();
+        SendKey(window, XK_a, ControlMask);
+        WindowsFixture::Pump();
+        EXPECT_TRUE(LabelIsEdited(text->TextPart()));
+        return text;
+    }
 };
 
 // The program answers on its own thread, while the mouse is held.
@@ -292,13 +308,7 @@ TEST_F(ProgramDragThreadTest, ProgramsHearOfEachMoveAlone) {
 
 // The program decides, and hears of it when the drag begins after all.
 TEST_F(ProgramDragThreadTest, ProgramsAreAskedBeforeTheUserDrags) {
-    constexpr Rect kPlace = {40, 10, 60, 110};
-    auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kStringClass,
-                                             GetStringTDR(), kPlace);
-    AddText(text, kTextPart, kPlace);
-    SetDragOptions(text, Annex::kDragTextOut);
-    LStrFromPtr(static_cast<LStrHandle*>(text->owner->DataPtr(text, 0)), 7,
-                reinterpret_cast<const uint8_t*>("one two"));
+    StdString* const text = AddEditedText();
     EventStructure events(Header(), {{1, 0, kDragStartingQuestion, kOfControl, text->uid},
                                      {2, 0, kDragStartingEvent, kOfControl, text->uid},
                                      {3, 0, kDragEndedEvent, kOfControl, text->uid}});
@@ -308,17 +318,31 @@ TEST_F(ProgramDragThreadTest, ProgramsAreAskedBeforeTheUserDrags) {
         events.Done();
         return which;
     };
-    ::Click(window, 20, 50);
-    WindowsFixture::Pump();
-    SendKey(window, XK_a, ControlMask);
-    WindowsFixture::Pump();
-    ASSERT_TRUE(LabelIsEdited(text->TextPart()));
     SendMouse(window, ButtonPress, 20, 45);
     SendMouse(window, MotionNotify, 30, 45);
     EXPECT_EQ(1, next());
     SendMouse(window, ButtonRelease, 150, 80);
     EXPECT_EQ(2, next());
     EXPECT_EQ(3, next());
+    EndProgram();
+}
+
+// What was selected there isn't what is dragged.
+TEST_F(ProgramDragThreadTest, AProgramDragsSomethingElseFromATextOntoIt) {
+    StdString* const text = AddEditedText();
+    EventStructure events(Header(), {{1, 0, kDragStartingQuestion, kOfControl, text->uid}});
+    SendMouse(window, ButtonPress, 20, 45);
+    SendMouse(window, MotionNotify, 30, 45);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return events.Take() == 1; }));
+    events.Done(true);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
+    DragData data;
+    ASSERT_EQ(0, data.AddText("!"));
+    ASSERT_EQ(0, StartDrag(Panel(), text, data.Array(), DragOperations::kMove));
+    SendMouse(window, MotionNotify, 100, 45);
+    SendMouse(window, ButtonRelease, 100, 45);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }));
+    EXPECT_EQ("one two!", LStrHandleToStdString(*static_cast<LStrHandle*>(text->owner->DataPtr(text, 0))));
     EndProgram();
 }
 

@@ -25,6 +25,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ProcessLocations.h"
+#include "qxrt/Client.h"
 #include "tdcore/NamedTypes.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
@@ -300,6 +301,7 @@ TEST_F(MainThreadTest, ABuiltApplicationHasItsProgramsInItsOwnFile) {
         const auto look = [](uint64_t, uint64_t, uint64_t, uint64_t) {
             CfgGetDefault(FourCC("I32 "), "speed", &speed);
             file = GetProgramFile();
+            EXPECT_FALSE(WaitQXShuttingDown(0));
             CloseFirstPanel(0, 0, 0, 0);
         };
         PostUserProcEvent(look, 0, 0, 0, 0);
@@ -479,6 +481,15 @@ TEST_F(MainThreadTest, AnExceptionThatNobodyCatchesIsInTheLog) {
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // files are written by a thread of their own
     EXPECT_DEATH(fail(), "Terminate was called!");
+}
+
+TEST_F(MainThreadTest, ItNeedsRoomForTemporaryFilesWhenASettingSaysSo) {
+    folder.Write("my.conf", "[QXRT]\ncheckTempSpace=True\ntempDir=/proc\n");  // nothing is free there
+    EXPECT_EQ(kErrDiskFull, Main({"-unattended", folder / "a.vi"}));
+    EXPECT_EQ(0, gRuns);
+    folder.Write("my.conf", "[QXRT]\ncheckTempSpace=True\nabortMin=1\nwarnMin=1\n");
+    EXPECT_EQ(0, MainWithUser({"-unattended", folder / "a.vi"}));
+    EXPECT_EQ(1, gRuns);
 }
 
 TEST_F(MainThreadTest, WhoStartsItWithoutADocumentIsAskedForOne) {

@@ -188,6 +188,13 @@ TEST_F(SubPanelThreadTest, UndoFollowsTheUserThroughThePanelsOfAWindow) {
         ChooseCommand(kRedoCommand);
         EXPECT_EQ(expected, texts());
     }
+    ChooseCommand(kUndoCommand);
+    ClickAt(40, 10);
+    Type("z");
+    ChooseCommand(kRedoCommand);
+    ClickAt(60, 40);
+    ChooseCommand(kRedoCommand);
+    EXPECT_EQ("xyz|a", texts()) << "something else has followed";
 }
 
 TEST_F(SubPanelThreadTest, ItsPanelHearsOfClicksBesideItsControls) {

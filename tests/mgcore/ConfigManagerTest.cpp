@@ -55,7 +55,7 @@ TEST_F(ConfigManagerTest, ASettingThatIsMissingKeepsItsDefault) {
     EXPECT_EQ(kErrBadArg, CfgGetDefault(kI32, " \t", &value));
     EXPECT_EQ(12, value);
     DebugCapture capture;
-    EXPECT_EQ(kCfgUnknownType, CfgGetDefault(FourCC("What"), "Text", &value));
+    EXPECT_EQ(kCfgUnknownType, CfgGetDefault(FourCC("What"), ShortText("Text"), &value));
     EXPECT_TRUE(capture.Has(kDWarnInternal, "Unknown config type 'What'."));
 }
 

@@ -137,6 +137,8 @@ TEST_F(DisplayTextTest, TypedNumbersAreRead) {
     EXPECT_EQ(255, Read("%8x", "      FF", GetUInt8TDR(), uint8_t{0})) << "as it is shown";
     EXPECT_EQ(0x45, Read("%+x", "+45", GetUInt8TDR(), uint8_t{0}));
     EXPECT_EQ(255, Read("%d", "300", GetUInt8TDR(), uint8_t{0}));
+    EXPECT_EQ(-1, Read("%u", "255", GetInt8TDR(), int8_t{0})) << "as it is shown";
+    EXPECT_EQ(-5, Read("%u", "-5", GetInt8TDR(), int8_t{0}));
     for (const char* wrong : {"", "volt", "$"}) {
         MgErr err = 0;
         EXPECT_EQ(99, Read("%.2f", wrong, GetFloat64TDR(), 1.0, &err)) << wrong;

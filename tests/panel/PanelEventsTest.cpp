@@ -215,12 +215,15 @@ TEST_F(PanelEventsThreadTest, AProgramChangesKeysAndClicks) {
 
 // The panel doesn't wait for the answer.
 TEST_F(PanelEventsThreadTest, AClickMayBeAnsweredAfterItsRelease) {
-    EventStructure events(Header(), {{1, 0, kMouseDownQuestion, kOfControl, boolean->uid}});
+    EventStructure events(Header(), {{1, 0, kMouseDownQuestion, kOfControl, boolean->uid},
+                                     {2, 0, kMouseUpEvent, kOfControl, boolean->uid}});
     boolean->objFlags |= StdBool::kOnRelease;
     ::Click(window, 25, 15);
     WindowsFixture::Pump();
     EXPECT_EQ(1, events.TakeAndFinish());
     EXPECT_TRUE(Ends());
+    EXPECT_EQ(2, events.TakeAndFinish());
+    EXPECT_EQ(-43, events.Take()) << "it was released once";
 }
 
 // While the user holds the mouse, too: the answer comes where the mouse is followed.

@@ -235,6 +235,35 @@ TEST_F(ProjectFrameworkThreadTest, ClosesOnceItsProgramsHaveHandledThat) {
     for (const uint32_t queue : queues) DestroyEventQueue(queue);
 }
 
+TEST_F(ProjectFrameworkThreadTest, StaysWhenItIsOpenedAgainBeforeItsProgramsHaveHandledTheClose) {
+    CProject* const project = Open(kItems);
+    ASSERT_TRUE(project);
+    const PathRef file = project->GetPath();
+    uint32_t queue = 0;
+    ASSERT_EQ(AllocEventQueue(0, &queue), kErrNone);
+    const EventRegistration closing{queue, InterfaceEvent(EventSource{}, kAppInstanceCloseEvent), true,
+                                    QXContextGetThisAppRefnum(project->GetContext()->GetNumber())};
+    ASSERT_EQ(ChangeEventRegistrations({&closing, 1}), kErrNone);
+    CProject::CloseOptions byProgram;
+    byProgram.unlink = true;
+    EXPECT_EQ(project->Close(byProgram), kErrNone);
+    PumpThrice();
+    ASSERT_TRUE(FindEventQueue(queue)->Look(true).data);
+    MgErr err = kErrNone;
+    EXPECT_EQ(project, CProject::LoadProjectFromPath(file, 0, &err));
+    FindEventQueue(queue)->Done();
+    PumpThrice();
+    ASSERT_EQ(CProject::All().size(), 1u);
+
+    EXPECT_EQ(project->Close(byProgram), kErrNone) << "once more";
+    PumpThrice();
+    ASSERT_TRUE(FindEventQueue(queue)->Look(true).data);
+    FindEventQueue(queue)->Done();
+    PumpThrice();
+    EXPECT_TRUE(CProject::All().empty());
+    DestroyEventQueue(queue);
+}
+
 // Its module adds a face of its own to that of the engine.
 TEST_F(ProjectFrameworkThreadTest, LearnsTheContextOfAMachineFromItsModule) {
     struct Machine : IqxTargetItemUI {

@@ -102,6 +102,11 @@ public:
             XSync(m_display, 0);
         }
     }
+    void ForgetRequests() {  // that the engine has made, and waits for no longer
+        XSync(gDisplay, 0);
+        XSync(m_display, 0);
+        for (XEvent event; XCheckTypedEvent(m_display, SelectionRequest, &event);) continue;
+    }
 
 private:
     void Put(const XSelectionRequestEvent& request, const std::string& text) {
@@ -267,6 +272,7 @@ TEST_F(SelectionsThreadTest, FuzzedTextsOfOtherProgramsDoNoHarm) {
         });
         const MgErr err = TGetClipboard(m_text);
         owner.join();
+        client.ForgetRequests();
         EXPECT_TRUE(err || LStrHandleToStdString(m_text).size() <= 6 * text.size() + 1);
     });
 }
