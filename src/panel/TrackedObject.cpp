@@ -6,8 +6,10 @@
 
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/Above.h"
 #include "panel/KeptObjects.h"
 #include "qxrt/Time.h"
+#include "vi/VISet.h"
 
 static KeptObject& Tracked() {  // its panel may close while the button is held
     static KeptObject& tracked = *new KeptObject;
@@ -31,9 +33,18 @@ static bool IsHeld(Is is) {
     return std::any_of(HeldBools().begin(), HeldBools().end(), is);
 }
 
+static void TellItsProgram(const BasicObject* button, bool isHeld) {
+    if (!button || ObjClassId(button) != kBooleanClass) return;
+    const VirtualInstrument* const vi = HeapGetVI(button->heap);
+    if (IsValidVI(vi)) TellProgramOfHeldBool(*vi, isHeld ? button->uid : 0);
+}
 void SetTrackedObj(BasicObject* object) {
+    const BasicObject* const before = Tracked().Get();
     Tracked() = KeptObject(object);
     if (!object || ObjClassId(object) == kBooleanClass) SetObjTrackedElsewhere(nullptr, object);
+    if (before == object) return;
+    TellItsProgram(before, false);
+    TellItsProgram(object, true);
 }
 void SetObjTrackedElsewhere(const void* who, BasicObject* object) {
     const bool isBool = object && ObjClassId(object) == kBooleanClass;

@@ -8,6 +8,7 @@
 #include "graphs/Graph.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Above.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
@@ -294,9 +295,9 @@ MgErr FPPCodeSetAllDfltMsg(const VirtualInstrument& vi, uint32_t value) {
 MgErr FPSendRTMHandleMenuSelection(const VirtualInstrument& vi, const std::string& tag) {
     return SendFromViewer(FirstWithConnection(vi), kFPClientRTMHandleMenuSelection, std::make_shared<FPName>(tag));
 }
-MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid) {
-    if (!(vi.flags7 & vi7ShowsRemoteVI)) return kErrNone;
-    return SendFromViewer(FirstWithConnection(vi), kFPClientSetTrackingObj, std::make_shared<FPNumber>(uid));
+void TellProgramOfHeldBool(const VirtualInstrument& vi, uint32_t uid) {
+    if (vi.flags7 & vi7ShowsRemoteVI)
+        SendFromViewer(FirstWithConnection(vi), kFPClientSetTrackingObj, std::make_shared<FPNumber>(uid));
 }
 MgErr FPSendRTMAck(FPConnection& connection, uint32_t viKey, uint32_t requestNumber, uint32_t cookie) {
     return connection.PostMessage(kFPClientRTMAck, viKey, std::make_shared<FPCookie>(cookie), requestNumber);

@@ -37,5 +37,4 @@ MgErr FPPCodeSetAllDfltMsg(const VirtualInstrument& vi, uint32_t value);
 // From the program there. What it waits for: the number goes back.
 uint32_t TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message);
 MgErr FPSendRTMHandleMenuSelection(const VirtualInstrument& vi, const std::string& tag);
-MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
 MgErr FPSendRTMAck(FPConnection& connection, uint32_t viKey, uint32_t requestNumber, uint32_t cookie);

@@ -27,6 +27,7 @@
 #include "menus/MenuItems.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
+#include "panel/TrackedObject.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
@@ -287,6 +288,22 @@ TEST_F(ViewedPanelsThreadTest, WhatSubPanelsThereShowIsHereToo) {
     program->Execution().Abort();
     EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
+// A latched one isn't reset as long as somebody holds it.
+TEST_F(ViewedPanelsThreadTest, ProgramsThereKnowWhichButtonIsHeldHere) {
+    Show();
+    ASSERT_TRUE(own);
+    BasicObject* buttons[2];
+    for (VirtualInstrument* const vi : {program, shown}) {
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+        buttons[vi == shown] = AddToPane<StdBool>(panel->GetPane(), kBooleanClass, {10, 10, 30, 60});
+    }
+    ASSERT_EQ(buttons[0]->uid, buttons[1]->uid);
+    SetTrackedObj(buttons[1]);
+    EXPECT_TRUE(PumpFor([&] { return IsBoolTracked(buttons[0]); }));
+    SetTrackedObj(nullptr);
+    EXPECT_TRUE(PumpFor([&] { return !IsBoolTracked(buttons[0]); }));
 }
 
 TEST_F(ViewedPanelsThreadTest, WebPagesGetPictures) {
