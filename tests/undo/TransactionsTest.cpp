@@ -163,6 +163,7 @@ TEST_F(UndoEventsThreadTest, WhatAProgramAnswersIsUndoneByItself) {
     const auto isOn = [&] { return *static_cast<uint8_t*>(button->owner->DataPtr(button, 0)) != 0; };
     auto* const value = static_cast<int32_t*>(number->owner->DataPtr(number, 0));
     ::Click(window, 25, 50);
+    WindowsFixture::Pump();
     EXPECT_TRUE(isOn());
     EXPECT_EQ(0, BkUpDSObject(Panel(), number, 0));  // as for a value that raises an event
     *value = 5;
