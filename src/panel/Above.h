@@ -14,6 +14,6 @@ bool MayClosePanelForViewers(VirtualInstrument& vi);  // asks the user when ther
 void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h
 // True: the click was for the notice, or the user can't operate the panel, since somebody elsewhere does.
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);
-// The panel may show a VI of another machine: that program learns which Boolean is held here, so that a latched one stays.
+// The panel may show a VI of another machine: that program learns which Boolean is held here. A latched one stays then.
 void TellProgramOfHeldBool(const VirtualInstrument& vi, uint32_t uid);  // 0: none any more
 void TellDebuggerOfPanel(const VirtualInstrument& vi);  // elsewhere: it opens here
