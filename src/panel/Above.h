@@ -16,4 +16,4 @@ void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see 
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);
 // The panel may show a VI of another machine: that program learns which Boolean is held here. A latched one stays then.
 void TellProgramOfHeldBool(const VirtualInstrument& vi, uint32_t uid);  // 0: none any more
-void TellDebuggerOfPanel(const VirtualInstrument& vi);  // elsewhere: it opens here
+void TellDebuggerOfPanel(const VirtualInstrument& vi);                  // elsewhere: it opens here
