@@ -97,27 +97,37 @@ static void AttachLocked(IORefObject& object, ViSession session, const TDImpPtr&
     NoteOpenSesnsChange(KindOf(object));
 }
 
+// The sessions stay open, for others may use them.
+static void LeaveOpen(const DetachedRecords& records) {
+    if (records.visa) VisaTransfers::LeaveToLibrary(records.visa->session, records.visa->transfers);
+}
+
 MgErr VNewSesnCore(const LStr* name, ViSession session, RefObject** refnum, const TDImpPtr& type) {
     if (!refnum || !session || !IsRefObjListInitialised()) return kErrBadArg;
-    const ThWriteScope hold(GetRefObjMutex(kDefaultRefObjList));
-    return TryMgErr([&]() -> MgErr {
+    DetachedRecords former;
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        const ThWriteScope hold(GetRefObjMutex(kDefaultRefObjList));
         if (name) {
             *refnum = nullptr;
-            const MgErr err =
+            const MgErr failed =
                 FindOrAddRefObjForTD(name, refnum, type, false, false, nullptr, kDefaultRefObjOwner, kCaseOfClass);
-            if (err) return err;
+            if (failed) return failed;
         }
         IORefObject* object = IsValidRefObj(*refnum) ? AsIORefObject(*refnum) : nullptr;
         if (!object) return kErrBadArg;
         const IVISessionRecord* const ivi = IVIRecordOf(*object);
         if (ivi && (ivi->entries[0].session || ivi->entries[1].session)) {
             if (object->kind == kRefObjIVI && ivi->HasSession(session)) return kErrNone;
-            if (const MgErr err = AddDuplicateLocked(*object, type, &object)) return err;
+            if (const MgErr failed = AddDuplicateLocked(*object, type, &object)) return failed;
             *refnum = object;
         }
+        // Events, windows and transfers are those of a session, not of its refnum.
+        if (object->visaSession && !object->visaSession->HasSession(session)) former = DetachLocked(*object);
         AttachLocked(*object, session, type);
         return kErrNone;
     });
+    LeaveOpen(former);
+    return err;
 }
 
 // Looking sessions up.
@@ -293,7 +303,7 @@ static MgErr ForgetCore(RefObject* refnum, ViSession onlyThis) {
         const auto has = [onlyThis](const IRefObjSessionRecord* each) { return each && each->HasSession(onlyThis); };
         if (!onlyThis || has(object->visaSession) || has(object->iviSession)) records = DetachLocked(*object);
     }
-    if (records.visa) VisaTransfers::LeaveToLibrary(records.visa->session, records.visa->transfers);
+    LeaveOpen(records);
     return kErrNone;
 }
 MgErr VDisposeSesn(RefObject* refnum) {

@@ -189,6 +189,8 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
         EndTransaction(vi.Get());
         if (vi) PurgeUndo(vi.Get());
     }
+    const bool isOfProgram = request.action == kPropertyAction || request.action == kMethodAction;
+    if (vi && request.heap && reply & kReplyValueChanged && !isOfProgram) BeginFollowUpTransaction(request.heap);
     return reply;
 }
 

@@ -101,12 +101,17 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     TGetSelection(record.text.record, &record.text.start, &record.text.end);
     record.text.flags = pressed == kTextDragFollows ? kSelectsByMouse : 0;
     tell();
+    std::vector<WEvent> typed;  // before the button was up; it replaces what is selected then
     if (isThere() && reply & kReplyTrackOn && pressed == kTextDragFollows) {
         WStartTracking(window, false);
         while (isThere() && reply & kReplyTrackOn && record.text.flags & kSelectsByMouse) {
             WUpdate(window);
             FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
             if (!isThere() || record.event.what == weAbortTrack) break;
+            if (record.event.what == weKey || record.event.what == weKeyRepeat) {
+                typed.push_back(record.event);
+                continue;
+            }
             record.where = record.event.input.where;
             const bool isAsked = TellPrograms(heap, record.text.object, &record.event);
             if (!isThere() || HeapExtension(record.text.heap)->keyFocus != record.text.object) break;
@@ -123,4 +128,6 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     else
         GiveSelectionToOthers(record);
     if (isThere()) WUpdate(window);
+    for (WEvent& key : typed)
+        if (isThere()) WSendEvent(&key);
 }

@@ -165,6 +165,7 @@ void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
 
     record.track.startMs = MilliSecs();
     const uint32_t reply = FollowMouse(heap, window, path, record);
+    if (followed) BeginFollowUpTransaction(object->heap);
     if (!root) return;
     DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
     if (root) UpdateWindowOf(heap);

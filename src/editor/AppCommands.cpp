@@ -259,7 +259,10 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
         return 1;
     }
     const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
-    if (document.IsAPath()) return !PostOpenDocument(document, 0, context);
+    if (document.IsAPath()) {
+        RememberMenuLaunchVI(heap);
+        return !PostOpenDocument(document, 0, context);
+    }
     for (const auto& command : kCommands) {
         if (command.number != number) continue;
         if (command.isEnabled(heap)) command.carryOut(heap);

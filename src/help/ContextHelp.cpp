@@ -504,6 +504,9 @@ void MakeRoomForDialog(WindHandle dialog) {
     if (moved.top < screen.top || moved.bottom > screen.bottom) {
         down = 0;
         across = shorter(covered.left - help.right, covered.right - help.left);
+        moved = help;
+        DOffsetRect(&moved, int16_t(across), 0);
+        if (!DSectRect(&moved, &screen, &both)) across /= 2;  // the dialog fills the screen
     }
     Rect place;
     WGetContentRect(gHelp.window, &place);

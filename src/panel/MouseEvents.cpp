@@ -127,7 +127,7 @@ void Hover(const std::vector<UnderMouse>& now) {
     size_t same = 0;
     while (same < now.size() && same < gHovered.size() && gHovered[same].Is(now[same].source)) same++;
     LeaveHovered(same);
-    for (size_t i = 0; i < now.size(); i++) {
+    for (size_t i = 0; i < now.size() && IsValidObjHeap(now[i].source.heap); i++) {  // programs may close it
         if (i >= same) {
             gHovered.emplace_back(now[i].source);
             RaiseEvent<MouseEnterD>(now[i].source, kMouseEnterEvent);

@@ -271,9 +271,9 @@ static bool IsForProgram(const Target& target, MenuEvent* chosen) {
 }
 
 static int32_t DoCommand(const Target& target, const MenuEvent& chosen) {
+    RememberMenuLaunchVI(nullptr);
     for (const MenuCommand& command : kCommands) {
         if (command.number != chosen.command) continue;
-        RememberMenuLaunchVI(nullptr);
         if (command.isEnabled(target)) command.carryOut(target);
         return 1;
     }

@@ -79,26 +79,13 @@ void FPMessageLog(FPConnection& connection, const char* label, const FPMsgInfo& 
 }
 
 void LogNetTraffic(FPConnection& connection, const FPMsgInfo& message, size_t size, bool received) {
-    if (!connection.globals.recordsNetLoad) return;
     NetLoad* load = nullptr;
-    switch (FPLoadOf(message.opCode)) {
-        case FPLoad::kUncounted:
-            return;
-        case FPLoad::kUnknown:
-            DbgMsg(kDWarn) << "LogNetTraffic: unrecognized op-code: " << message.opCode << ".";
-            return;
-        case FPLoad::kOfConnection:
-            load = &connection.load;
-            break;
-        case FPLoad::kOfVI: {
-            const VirtualInstrument* const vi = VIOfMessage(connection, message);
-            RemoteFPObserver* const observer = vi ? FindRemoteFPObserver(*vi, connection) : nullptr;
-            if (!vi) DbgMsg(kDWarnInternal) << "LogNetTraffic, vs invalid!";
-            if (vi && !observer) DbgMsg(kDWarnInternal) << "LogNetTraffic, can't find Remote Observer!";
-            if (!observer) return;
-            load = &observer->load;
-            break;
-        }
+    if (const FPLoad of = FPLoadOf(message.opCode); of == FPLoad::kOfConnection) {
+        load = &connection.load;
+    } else if (of == FPLoad::kOfVI) {
+        const VirtualInstrument* const vi = VIOfMessage(connection, message);
+        RemoteFPObserver* const observer = vi ? FindRemoteFPObserver(*vi, connection) : nullptr;
+        if (observer) load = &observer->load;
     }
-    (received ? load->received : load->sent).Add(static_cast<uint32_t>(size));
+    if (load) (received ? load->received : load->sent).Add(static_cast<uint32_t>(size));
 }

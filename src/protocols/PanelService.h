@@ -13,7 +13,6 @@ public:
 
     uint64_t context = 0;         // whose programs are meant; 0: those of the application
     bool isShuttingDown = false;  // ends of connections are no news any more
-    bool recordsNetLoad = false;
     uint32_t giveUpSeconds = 60;  // on a peer that doesn't read
     uint32_t mostQueued = 500;    // messages for one viewer
     uint32_t loadInterval = 1;    // seconds

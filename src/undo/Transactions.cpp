@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/ConfigManager.h"
@@ -148,11 +149,13 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
     while (isLarge && BytesOfAll(done) > kMostBytes && CountSteps(done) > 1) ForgetFirstStep(done);
     return 0;
 }
-MgErr BeginFollowUpTransaction(VirtualInstrument* vi, int32_t undoAction) {
-    const UndoHistory* const history = HistoryOf(vi);
-    if (!history || !history->open || vi->flags7 & vi7SuppressTransactions) return kErrNone;
+void BeginFollowUpTransaction(ObjectHeap* panel) {
+    VirtualInstrument* const vi = HeapGetVI(panel);
+    if (!vi || !CurTransactionHasChanges(vi) || vi->flags7 & vi7SuppressTransactions || WTrackingNumber()) return;
+    if (!FPHeapHasEventHandling(panel)) return;
+    const int32_t action = CurTransactionKind(vi);
     EndTransaction(vi);
-    return BeginTransaction(vi, undoAction, nullptr, kSingle);
+    BeginTransaction(vi, action, nullptr, kSingle);
 }
 void EndMetaTransaction(VirtualInstrument* vi) {
     EndTransaction(vi);

@@ -21,7 +21,9 @@ constexpr int32_t kNoUndoRecord = 2, kPurgesUndo = 106;
 enum TransactionMode : int32_t { kSingle = 0, kFirstOfGroup = 1, kOneMoreOfGroup = 2 };  // groups are undone as one
 MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name, int32_t mode);
 uint32_t EndTransaction(VirtualInstrument* vi);  // 1: it was empty, and is gone; or undo has been purged
-MgErr BeginFollowUpTransaction(VirtualInstrument* vi, int32_t undoAction);
+// The user has changed something in a panel whose program runs: what that changes in answer is undone by itself. While
+// the mouse is being followed nothing happens.
+void BeginFollowUpTransaction(ObjectHeap* panel);
 void EndMetaTransaction(VirtualInstrument* vi);  // the group
 void AbortTransaction(VirtualInstrument* vi);    // undoes it
 void PurgeUndo(VirtualInstrument* vi);           // and of what it calls

@@ -105,6 +105,24 @@ TEST_F(VisaTransfersTest, ReadsAndWritesOfASessionEachGetTheirOwn) {
     for (const Node* node : {&reading, &second, &writing}) EXPECT_EQ(0, node->record.status);
 }
 
+TEST_F(VisaTransfersTest, ARefnumMayGetAnotherSession) {
+    RefObject* refnum = Instrument("TCPIP0::echo::INSTR");
+    Node before, after;
+    EXPECT_EQ(0, Call(before, refnum, true));
+    uint32_t former = 0;
+    VCookieToSesn(refnum, &former);
+    ViSession other = 0;
+    EXPECT_EQ(0, VisaCall(Visa().viOpen, VisaDefaultSession(), "TCPIP0::echo::INSTR", 0u, 0u, &other));
+    EXPECT_EQ(0, VNewSesnCore(nullptr, other, &refnum, m_visa));
+    Finish(before, refnum, true);
+    EXPECT_EQ(kViAborted, before.record.status);
+    EXPECT_EQ(0, Call(after, refnum, true));
+    EXPECT_EQ(0, Write(refnum, "new"));
+    Finish(after, refnum, true);
+    EXPECT_EQ("new", after.data.Str());
+    EXPECT_EQ(0, VisaCall(Visa().viClose, former));
+}
+
 TEST_F(VisaTransfersTest, ASessionThatIsForgottenMayWriteLate) {
     RefObject* const refnum = Instrument("TCPIP0::mute::INSTR");
     Node node;

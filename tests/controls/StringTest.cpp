@@ -248,6 +248,17 @@ TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {
     Key(XK_KP_Enter);
     EXPECT_EQ("hello world", Value(1));
 }
+TEST_F(StringThreadTest, WhatIsTypedWhileTheMouseSelectsReplacesTheSelection) {
+    LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 11, "hello world");
+    strings[0]->Draw(nullptr, 4);
+    SendButton(window, ButtonPress, 12, 12);
+    SendButton(window, MotionNotify, 140, 12);
+    SendKey(XK_a);
+    SendKey(XK_b);
+    SendButton(window, ButtonRelease, 140, 12);
+    WindowsFixture::Pump();
+    EXPECT_EQ("ab", Shown(0));
+}
 
 TEST_F(StringThreadTest, ThePanelMayCloseWhenAnotherControlLosesTheKeys) {
     auto* const leaver = AddControl<Leaver>(panel, kLeaverClass, GetStringTDR(), {90, 10, 95, 20});

@@ -1,6 +1,7 @@
 #include "editor/Documents.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 
 #include "../mgcore/ResFiles.h"
@@ -12,11 +13,13 @@
 #include "debugger/ErrorTools.h"
 #include "editor/AppCommands.h"
 #include "editor/AppMenus.h"
+#include "editor/DirectoryMenus.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/RecentFiles.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/VIWindows.h"
 
 namespace {
 
@@ -63,6 +66,18 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     ASSERT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size());
     EXPECT_EQ("measured.tdx", GetRecentFiles(kRecentFiles).Paths().front().ElementName());
     GetRecentFiles(kRecentFiles).Clear();
+    EndProgram();
+}
+
+TEST_F(DocumentsThreadTest, AProgramMayAskFromWhoseMenuItWasOpened) {
+    const std::string folder = testing::TempDir() + "/guides";
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder + "/guide.chm") << "x";
+    DocumentMenuOptions options;
+    options.helpDocuments = true;
+    EXPECT_EQ(1, InsertDocuments(PathRef(folder, PathRefFormatUnix()), MenuMgrGetMenu(kHelpMenu), 0, options));
+    EXPECT_EQ(1, DoAppMenuCommand(kHelpMenu, 1, 0, Panel()));
+    EXPECT_EQ("Test.vi", GetMenuLaunchVI().name);
     EndProgram();
 }
 

@@ -67,6 +67,14 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     WGetContentRect(help, &moved);
     EXPECT_FALSE(DSectRect(&covered, &moved, &both));
     WDestroy(dialog);
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    const WindHandle large = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &screen, 0, 1, 0, 0);
+    WindowsFixture::Pump();
+    MakeRoomForDialog(large);
+    WGetContentRect(help, &moved);
+    EXPECT_TRUE(DSectRect(&screen, &moved, &both)) << "some of it still shows";
+    WDestroy(large);
     WindowsFixture::Pump();
     ClosePanel(Panel());
     WindowsFixture::Pump();

@@ -94,6 +94,15 @@ TEST_F(PaneEventsThreadTest, APanelMayGoWhenItIsResized) {
     EndProgram();
 }
 
+TEST_F(PaneEventsThreadTest, APanelMayGoWhenTheMouseEntersIt) {
+    UnloadAt(kMouseEnterEvent, pane);
+    MoveTo({15, 25});
+    WindowsFixture::Pump();
+    EXPECT_EQ(1, gCalls);
+    EXPECT_FALSE(program->vi.GetFPHeap());
+    EndProgram();
+}
+
 TEST_F(PaneEventsThreadTest, ProgramsHearOfThePanesWhoseBarTheyMove) {
     auto* const root = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
     auto* const bar = static_cast<Splitter*>(NewObject(Panel(), 0, kSplitterClass));

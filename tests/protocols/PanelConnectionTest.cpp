@@ -188,7 +188,6 @@ TEST_F(PanelConnectionThreadTest, ProgramsLearnWhoSeesTheirPanels) {
     const OpenTable types;
     CalledVI shown(Twice, *context, {}, "Pump.vi");
     const uint32_t refnum = Open(shown, 0);
-    GetFPProtocolGlobals().recordsNetLoad = true;
     PanelViewer viewer(PumpFor);
     viewer.Greet();
     EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
@@ -224,7 +223,6 @@ TEST_F(PanelConnectionThreadTest, ProgramsLearnWhoSeesTheirPanels) {
     EXPECT_EQ(52, sent(0)) << "the answer to the greeting";
     EXPECT_EQ("Pump.vi", text(load.Element(1).Element(0)));
     EXPECT_EQ(52, sent(1));
-    GetFPProtocolGlobals().recordsNetLoad = false;
 }
 
 TEST_F(PanelConnectionThreadTest, ItAsksWhetherAnybodyIsThere) {

@@ -154,5 +154,25 @@ TEST_F(UndoEventsThreadTest, TheProgramGetsTheOldValueBack) {
     EXPECT_EQ(0, UndoRedo(&program->vi, kUndo));
     EXPECT_EQ(0, *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)));
 }
+TEST_F(UndoEventsThreadTest, WhatAProgramAnswersIsUndoneByItself) {
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    constexpr Rect place = {40, 20, 60, 80};
+    auto* const button = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
+    AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, place);
+    auto* const number = AddControl<DDO>(panel, kNumericClass, GetInt32TDR(), {70, 20, 90, 80});
+    const auto isOn = [&] { return *static_cast<uint8_t*>(button->owner->DataPtr(button, 0)) != 0; };
+    auto* const value = static_cast<int32_t*>(number->owner->DataPtr(number, 0));
+    ::Click(window, 25, 50);
+    WindowsFixture::Pump();
+    EXPECT_TRUE(isOn());
+    EXPECT_EQ(0, BkUpDSObject(Panel(), number, 0));  // as for a value that raises an event
+    *value = 5;
+    EXPECT_EQ(0, UndoRedo(&program->vi, kUndo));
+    EXPECT_EQ(0, *value);
+    EXPECT_TRUE(isOn());
+    EXPECT_EQ(0, UndoRedo(&program->vi, kUndo));
+    EXPECT_FALSE(isOn());
+    EndProgram();
+}
 
 }  // namespace

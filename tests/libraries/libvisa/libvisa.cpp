@@ -47,6 +47,7 @@ struct Session {
     std::map<uint32_t, uint64_t> attributes = {{kViTimeoutValue, 2000}};
     uint8_t memory[16] = {};
     bool isMapped = false;
+    bool tellsCompletion = false;
     bool Is(const char* part) const { return name.find(part) != std::string::npos; }
 };
 struct List {
@@ -174,7 +175,11 @@ VISA(viTerminate)(ViSession number, uint16_t, ViJobId id) {
     return 0;
 }
 
-VISA(viEnableEvent)(ViSession, uint32_t, uint16_t, uint32_t) {
+VISA(viEnableEvent)(ViSession number, uint32_t type, uint16_t, uint32_t) {
+    const std::lock_guard hold(gMutex);
+    const auto session = Find(number);
+    if (!session) return kBadSession;
+    if (type == kViIOCompletion) session->tellsCompletion = true;
     return 0;
 }
 VISA(viDisableEvent)(ViSession, uint32_t, uint16_t) {
@@ -193,6 +198,7 @@ VISA(viWaitOnEvent)(ViSession number, uint32_t type, uint32_t timeoutMs, uint32_
     for (;;) {
         const auto session = Find(number);
         if (!session) return kBadSession;
+        if (type == kViIOCompletion && !session->tellsCompletion) return kViNotEnabled;
         for (auto event = session->events.begin(); event != session->events.end(); ++event) {
             if (event->type != type) continue;
             gEvents[*out = ++gLast] = *event;
