@@ -160,9 +160,11 @@ static void CheckTypesInside(const DDO* control) {
                                                      : TDImpPtr());
     } else if (ObjIsKindOf(control, kTypeDefClass)) {
         check(FindPart(control, kTypeDefControlPart), type);
-    } else if (ObjIsKindOf(control, kMeasurementClass)) {  // which looks at the type of the control of its fields itself
-        Part* const fields = FindPart(control, kWrappedValuePart);
-        if (ObjIsKindOf(fields, kDDOClass)) CheckTypesInside(static_cast<DDO*>(fields));
+    } else if (ObjIsKindOf(control, kMeasurementClass) || ObjIsKindOf(control, kCollectionClass)) {
+        // They look at the type of the control that shows their fields, or members, themselves.
+        Part* const inner =
+            FindPart(control, ObjIsKindOf(control, kMeasurementClass) ? kWrappedValuePart : kElementPart);
+        if (ObjIsKindOf(inner, kDDOClass)) CheckTypesInside(static_cast<DDO*>(inner));
     } else if (ObjIsKindOf(control, kArrayClass)) {
         check(ContentOfContainer(control), type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr());
     }
