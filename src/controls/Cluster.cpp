@@ -14,6 +14,7 @@
 #include "panel/PanelState.h"
 #include "panel/loaddata.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDMeasureDataImp.h"
 
 static HeapClassRegistration<StdCluster> gClusterClass(kClusterClass, "Cluster", kDDOClass, "DDO ");
 
@@ -42,12 +43,17 @@ int32_t StdCluster::IndexOf(const BasicObject* element) const {
     return ddoList && element ? ObjListSearch(ddoList, element) : -1;
 }
 
+TDImpPtr StdCluster::ValueType() const {
+    const TDImpPtr type = ObjGetTDR(this);
+    return type.IsMeasureData() ? MeasureElementTD(type) : type;
+}
+
 void* StdCluster::DataPtr(BasicObject* element, int32_t mode) {
     void* value = DDO::DataPtr(this, mode);
     const int32_t index = value && element && element != this ? IndexOf(element) : -1;
     if (index < 0) return element == this || !element ? value : nullptr;
     if (!element->TypeDescIndex()) return nullptr;
-    const TDImpPtr type = ObjGetTDR(this);
+    const TDImpPtr type = ValueType();
     return type.IsCluster() && uint32_t(index) < type.NumElts()
                ? static_cast<uint8_t*>(value) + type.EltOffset(uint32_t(index))
                : nullptr;
@@ -99,7 +105,7 @@ uint32_t StdCluster::ShowElements(const void* old, const void* value, int32_t fo
     return ClusterAutosize(this, false) ? reply : reply & ~uint32_t{kReplyResized};
 }
 uint32_t StdCluster::ShowElement(DDO* element, int32_t index, const void* old, const void* value, int32_t form) {
-    const TDImpPtr type = ObjGetTDR(this);
+    const TDImpPtr type = ValueType();
     const auto i = uint32_t(index);
     if (!type.IsCluster() || i >= type.NumElts() || !element->typeDesc) return 0;
     const uint32_t offset = type.EltOffset(i);

@@ -31,6 +31,7 @@ public:
     DDO* ElementAt(int32_t index) const;                // null for none
     int32_t IndexOf(const BasicObject* element) const;  // -1 for none
     int32_t ElementCount() const { return ddoList ? ddoList->count : 0; }
+    TDImpPtr ValueType() const;  // with the elements: that of a waveform's fields may be saved as the waveform
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();

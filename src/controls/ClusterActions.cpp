@@ -114,7 +114,7 @@ uint32_t StdCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 void StdCluster::TellElementsOfValues(ObjMessage& message) {
     auto& values = static_cast<ValuesMessage&>(message);
     const ValuesMessage whole = values;
-    const TDImpPtr type = ObjGetTDR(this);
+    const TDImpPtr type = ValueType();
     const ObjWatcher self(this);
     for (int32_t i = 0; self && type.IsCluster() && i < ElementCount() && uint32_t(i) < type.NumElts(); i++) {
         DDO* const element = ElementAt(i);

@@ -151,14 +151,20 @@ static void CheckTypesInside(const DDO* control) {
     };
     if (ObjIsKindOf(control, kClusterClass)) {
         const auto* const cluster = static_cast<const StdCluster*>(control);
+        const TDImpPtr fields = cluster->ValueType();
         const bool hasButtons = cluster->IsKindOf(kRadioButtonsClass);  // whose value is a number
-        const int32_t count = type.IsCluster() ? int32_t(type.NumElts()) : 0;
+        const int32_t count = fields.IsCluster() ? int32_t(fields.NumElts()) : 0;
         for (int32_t i = 0; i < cluster->ElementCount(); i++)
             check(cluster->ElementAt(i), hasButtons  ? GetBooleanTDR()
-                                         : i < count ? TDImpPtr(GetEltTDR(type, uint32_t(i)))
+                                         : i < count ? TDImpPtr(GetEltTDR(fields, uint32_t(i)))
                                                      : TDImpPtr());
     } else if (ObjIsKindOf(control, kTypeDefClass)) {
         check(FindPart(control, kTypeDefControlPart), type);
+    } else if (ObjIsKindOf(control, kMeasurementClass) || ObjIsKindOf(control, kCollectionClass)) {
+        // They look at the type of the control that shows their fields, or members, themselves.
+        Part* const inner =
+            FindPart(control, ObjIsKindOf(control, kMeasurementClass) ? kWrappedValuePart : kElementPart);
+        if (ObjIsKindOf(inner, kDDOClass)) CheckTypesInside(static_cast<DDO*>(inner));
     } else if (ObjIsKindOf(control, kArrayClass)) {
         check(ContentOfContainer(control), type.IsArray() ? GetEltTDRFromContainer(type) : TDImpPtr());
     }

@@ -294,8 +294,9 @@ void PaneHasGrown(Pane* pane, const Rect& old, const Rect& now) {
         return before > 0 && after > 0 ? double(after) / before : 1;
     };
     const Rect seen = GetPaneVisibleRect(pane);
-    const Point fixed = {pane->paneFlags & Pane::kKeepsTop ? seen.top : seen.bottom,
-                         pane->paneFlags & Pane::kKeepsLeft ? seen.left : seen.right};
+    // Panes of older panels name no edge; their objects would scale out of the window from its far one.
+    const Point fixed = {pane->paneFlags & Pane::kKeepsBottom ? seen.bottom : seen.top,
+                         pane->paneFlags & Pane::kKeepsRight ? seen.right : seen.left};
     ScalePaneObjects(pane, {factor(RectHeight(&old), RectHeight(&now)), factor(RectWidth(&old), RectWidth(&now))},
                      fixed);
 }

@@ -73,6 +73,14 @@ FPBytes GetNodeFlags(const DSHeader* program) {
     for (int32_t i = 0; i < program->nHiliteTableEntries; i++)
         for (const NodeByte one : kTold)
             bytes[kRecord * size_t(i) + size_t(one)] = Debuggee::GetNodeByte(program, i, one);
+    // Behind them: for each element, at which node it goes on. Only those that wait at one have that.
+    const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(program->vi);
+    if (!debugger) return bytes;
+    debugger->state.ForEachPendingNode([&](const PendingNode& node, bool, bool) {
+        const size_t at = kRecord * size_t(program->nHiliteTableEntries) + 4 * (size_t{node.words.qeIndex} - 1);
+        const uint32_t next = __builtin_bswap32(node.words.reportedEnd);
+        if (node.words.qeIndex && at + sizeof next <= bytes.size()) std::memcpy(&bytes[at], &next, sizeof next);
+    });
     return bytes;
 }
 MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {

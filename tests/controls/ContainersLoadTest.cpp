@@ -2,6 +2,7 @@
 #include "Fuzz.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "controls/Collection.h"
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
 #include "heapobjs/PropCallHelper.h"
@@ -280,6 +281,20 @@ TEST_F(ContainersLoadThreadTest, RadioButtonsAreBooleans) {
         EXPECT_EQ(0, value.error);
         EXPECT_EQ(uid == 5, *static_cast<uint8_t*>(value.value.data));
     }
+}
+
+TEST_F(ContainersLoadThreadTest, ATextInASetOfNumbersIsNoMemberOfIt) {
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
+    out.Object(SaveTag("ddo"), kSetClass, 4).Int(SaveTag("typeDesc"), kNumber).Array(SaveTag("partsList"), 1);
+    out.Object(kArrayElementTag, kArrayClass, 5).Int(SaveTag("partID"), kElementPart).Int(SaveTag("typeDesc"), kArray);
+    out.Object(SaveTag("ddo"), kStringClass, 6).Int(SaveTag("typeDesc"), kText).Close(SaveTag("ddo"));
+    out.Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo")).Close(kArrayElementTag);
+    const std::unique_ptr<VirtualInstrument> vi =
+        Load(out.Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
+    ASSERT_TRUE(vi);
+    EXPECT_EQ(0u, HeapUIDToObj(vi->GetFPHeap(), 6)->TypeDescIndex());
 }
 
 // What is typed there would go into the array's value.

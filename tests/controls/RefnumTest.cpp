@@ -1,6 +1,7 @@
 #include "controls/Refnum.h"
 
 #include "controls/ClassObject.h"
+#include "controls/Cluster.h"
 #include "controls/Containers.h"
 #include "controls/IOName.h"
 #include "controls/MeasureData.h"
@@ -12,6 +13,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "mdt/MeasurementData.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/Variant.h"
 #include "tdcore/Sessions.h"
@@ -19,6 +21,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDManagers.h"
 #include "tdcore/TDMeasureData.h"
+#include "tdcore/TDMeasureDataImp.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
@@ -168,6 +171,35 @@ TEST_F(MeasureDataThreadTest, AWaveformShowsItsFields) {
     EXPECT_EQ(nullptr, waveform->DataPtr(fields, 0));  // a damaged file can have a control of another type there
     fields->typeDesc = waveform->typeDesc;
     EXPECT_EQ(waveform->owner->DataPtr(waveform, 0), waveform->DataPtr(fields, 0));
+}
+
+// Files may name the waveform's own type for the cluster of its fields.
+TEST_F(MeasureDataThreadTest, FieldsOfSavedWaveformsHaveTheirValues) {
+    enum Type { kWaveform = 1, kFields, kNumber };
+    const TDImpPtr type = MakeFloat64WaveformTD();
+    for (const Type ofFields : {kWaveform, kFields}) {
+        const std::unique_ptr<VirtualInstrument> saved(CreateVI(kStandardVI, {}, nullptr));
+        SetPanelTypes(*saved, {type, MeasureElementTD(type), GetFloat64TDR()});
+        HeapStream out;
+        out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+        out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kWaveform);
+        out.Object(SaveTag("ddo"), kMeasurementClass, 4).Int(SaveTag("typeDesc"), kWaveform);
+        out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kClusterClass, 5);
+        out.Int(SaveTag("partID"), kWrappedValuePart).Int(SaveTag("typeDesc"), ofFields).Array(SaveTag("ddoList"), 2);
+        for (const int32_t uid : {6, 7})
+            out.Object(kArrayElementTag, kNumericClass, uid).Int(SaveTag("typeDesc"), kNumber).Close(kArrayElementTag);
+        out.Close(SaveTag("ddoList")).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
+        out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag);
+        ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+        EXPECT_EQ(0, saved->SetFPHeap(heap));
+        const std::string bytes = out.Bytes();
+        ASSERT_EQ(0, LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr));
+        auto* const fields = static_cast<StdCluster*>(HeapUIDToObj(heap, 5));
+        auto* const value = static_cast<uint8_t*>(HeapUIDToObj(heap, 3)->DataPtr(fields->owner, 0));
+        ASSERT_TRUE(value);
+        EXPECT_EQ(value + offsetof(WaveformRec, dt), fields->DataPtr(fields->ElementAt(1), 0));
+        EXPECT_EQ(nullptr, fields->DataPtr(fields->ElementAt(0), 0)) << "a number is no time";
+    }
 }
 
 }  // namespace

@@ -128,12 +128,15 @@ TEST(PaneTest, ObjectsKeepTheirDistanceFromTheEdgesThatItNames) {
 
 // A pane of 100 by 200 pixels becomes twice as high and half as wide again.
 TEST(PaneTest, ObjectsFollowItsSize) {
+    constexpr uint32_t kFromCorner = Pane::kKeepsTop | Pane::kKeepsLeft;
     static constexpr struct {
         bool all;
+        uint32_t edges;
         Rect grown, beside, below;
     } kCases[] = {
-        {true, {20, 15, 80, 75}, {20, 150, 80, 210}, {160, 15, 180, 45}},
-        {false, {10, 10, 140, 150}, {10, 200, 40, 240}, {180, 10, 190, 30}},
+        {true, kFromCorner, {20, 15, 80, 75}, {20, 150, 80, 210}, {160, 15, 180, 45}},
+        {true, 0, {20, 15, 80, 75}, {20, 150, 80, 210}, {160, 15, 180, 45}},
+        {false, kFromCorner, {10, 10, 140, 150}, {10, 200, 40, 240}, {180, 10, 190, 30}},
     };
     for (const auto& one : kCases) {
         const auto vi = MakeVI();
@@ -141,7 +144,7 @@ TEST(PaneTest, ObjectsFollowItsSize) {
         auto* const grows = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 10, 40, 50});
         auto* const beside = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 100, 40, 140});
         auto* const below = AddToPane<Cosmetic>(pane, kCosmeticClass, {80, 10, 90, 30});
-        pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | (one.all ? uint32_t{Pane::kScalesObjects} : 0);
+        pane->paneFlags = one.edges | (one.all ? uint32_t{Pane::kScalesObjects} : 0);
         if (!one.all) pane->growObj = grows;
         const Rect r = {0, 0, 200, 300};
         pane->Size(&r, 0);

@@ -100,6 +100,9 @@ TEST_F(RemoteDebuggingThreadTest, AProgramIsSteppedFromAnotherMachine) {
     while (mirror->state.IsPendingQueueEmpty() && !HasFatalFailure()) host.TakeNext();
     EXPECT_EQ(1, gDone);
     EXPECT_EQ(2u, mirror->state.FirstPending()->words.firstIdx);
+    const FPBytes waiting = GetNodeFlags(program.Get());
+    const size_t behindNodes = 8 * size_t(program->nHiliteTableEntries);
+    EXPECT_EQ(3, waiting.at(behindNodes + 4 * mirror->state.FirstPending()->words.qeIndex - 1)) << "it goes on there";
     mirror->FireNode(*mirror->state.FirstPending());
     EXPECT_TRUE(PumpFor([] { return gDone == 2; }));
     while (mirror->state.IsPendingQueueEmpty() && !HasFatalFailure()) host.TakeNext();
