@@ -255,6 +255,10 @@ TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
     number.value.SetDouble(7);
     number.Write(y, {kOffset});
     EXPECT_EQ(0u, PixelsLeftBehind(window)) << "it stays pale";
+    PropRequest once(GetInt32TDR());
+    once.value.SetInt32(1);
+    once.Write(y, {0x6330800});
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "also when the scale is to fit its data";
 }
 
 // While it waits before it shrinks, it grows nevertheless.
