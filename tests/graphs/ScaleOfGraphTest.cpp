@@ -310,6 +310,27 @@ TEST_F(ScaleOfGraphThreadTest, ATimeMayBeTypedWithoutItsDate) {
     EXPECT_EQ(kStart + 1.5 * kHour, y->map.UpperEnd());
 }
 
+// Some have no room for their texts.
+TEST_F(ScaleOfGraphThreadTest, TheMarkersBesideTheOneThatIsEditedStayAsTheyAre) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    x->map.maximum = 50;
+    x->map.increment = 2;
+    Show();
+    const std::string before = Labels(x);
+    Point inner = {};
+    ForEachMarker(x, 0, [&](const ScaleMarkerRecord& marker) {
+        const Rect& r = marker.label->bounds;
+        if (marker.value == 24) inner = {int16_t((r.top + r.bottom) / 2), int16_t((r.left + r.right) / 2)};
+        return true;
+    });
+    ClickAt(inner.h, inner.v);
+    ASSERT_NE(Scale::kNoMarker, x->activeMarker);
+    constexpr size_t kCaret = 40;
+    EXPECT_GE(kCaret, PixelsLeftBehind(window));
+    EXPECT_EQ(before, Labels(x));
+}
+
 TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
     Label* const unit = AddText(graph, kYUnitLabelPart, {125, 100, 145, 160}, kEditable);
