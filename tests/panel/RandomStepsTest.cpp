@@ -109,7 +109,8 @@ private:
         const Values before(panel);
         const auto any = [&] { return Point{int16_t(random() % 216), int16_t(random() % 315)}; };
         const Point from = any(), to = any();
-        static constexpr KeySym kKeys[] = {XK_Up, XK_Down, XK_Left, XK_End, XK_Next, XK_Tab, XK_Return, XK_Delete, XK_a};
+        static constexpr KeySym kKeys[] = {XK_Up,  XK_Down,   XK_Left,   XK_End, XK_Next,
+                                           XK_Tab, XK_Return, XK_Delete, XK_a};
         const uint32_t kind = random() % 3;
         if (kind == 0) ClickAt(from.h, from.v);
         if (kind == 1) Drag({from, to});
@@ -130,7 +131,8 @@ TEST_F(RandomStepsFuzzThreadTest, OnAGraph) {
     Run([&] {
         AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
         GraphInMemoryTest::SetRows<double>(Value(), 4, {0, 3, 2, 0, 5, 1, 4, 4});
-        AddTableParts(AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {155, 5, 240, 260}), {155, 5, 240, 260}, false);
+        AddTableParts(AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {155, 5, 240, 260}), {155, 5, 240, 260},
+                      false);
         GraphBoundsFromParts(graph);
         graph->objFlags |= kGraphDisplayPending;
         for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot}) AddGraphCursor(graph, kind);
@@ -156,8 +158,8 @@ TEST_F(RandomStepsFuzzThreadTest, OnTablesAndLists) {
         ASSERT_EQ(0, QXDataPtr(ObjGetTDR(table), table->owner->DataPtr(table, 0)).SetArraySize2D(7, 5));
         auto* const list = AddControl<Listbox>(panel, kListboxControlClass, MakeArrayTD(1, GetInt32TDR()), right);
         AddTableParts(list, right, true);
-        list->listboxFlags = BaseListbox::kHasColumns | BaseListbox::kSeveral | BaseListbox::kDragsItems |
-                             BaseListbox::kTakesDrops;
+        list->listboxFlags =
+            BaseListbox::kHasColumns | BaseListbox::kSeveral | BaseListbox::kDragsItems | BaseListbox::kTakesDrops;
         list->Data().texts.Resize(9, 3);
         for (int32_t i = 0; i < 27; i++) list->Data().texts.At(i / 3, i % 3) = std::to_string(i);
         auto* const tree = AddControl<Tree>(panel, kTreeClass, GetStringTDR(), below);
