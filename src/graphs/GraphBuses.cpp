@@ -22,6 +22,7 @@
 #include "graphs/TreeLegend.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Invalidation.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
@@ -316,7 +317,7 @@ void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more) {
     y->map.maximum += more;
     y->map.start = std::floor(y->map.minimum);
     FitLegendTrees(graph, false);
-    ScaleCalcBounds(y);
+    FitScaleToPlotNames(y);
     AdjustGraphForScale(graph, kYScalePart, y->partOrder, 3, &oldBounds);
 }
 
@@ -343,6 +344,13 @@ bool StdGraph::HasItemScale(const Scale* scale, int32_t marker, std::string* tex
     const BusRecord* const bus = ItemAt(graphData->buses, at.bus);
     *text = TextOf(plot ? plot->plotName : bus ? bus->pData.plotName : nullptr);
     return true;
+}
+void FitScaleToPlotNames(Scale* scale) {
+    const Rect before = scale->bounds;
+    ScaleCalcBounds(scale);
+    if (DEqualRect(&before, &scale->bounds)) return;
+    InvalObj(scale->heap, &before);
+    oUpdate(scale, 0);
 }
 
 // Places.

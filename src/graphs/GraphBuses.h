@@ -6,6 +6,7 @@
 #include "graphs/GraphData.h"
 
 class GraphTypeObject;
+class Scale;
 class StdGraph;
 
 // New data may have other groups: then plots, buses and trees follow. Plots of the same group keep their looks.
@@ -25,6 +26,7 @@ MgErr SetBusGroups(StdGraph* graph, const std::vector<BusGroup>& groups);  // th
 void UseBusList(StdGraph* graph, bool uses);  // rows for buses, too, which the user opens and closes
 void OpenUnlistedBuses(StdGraph* graph);      // without it all plots show
 void YScaleFollowsRows(StdGraph* graph, int32_t plotArea, int32_t more);  // of digital plots: so many have come
+void FitScaleToPlotNames(Scale* scale);  // a y scale of digital plots, which have come, gone or got other names
 
 // A plot area shows digital lines or curves, as its y scale says.
 void MakeDigitalPlotArea(StdGraph* graph, int32_t yScale);

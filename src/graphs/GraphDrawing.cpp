@@ -40,7 +40,24 @@ struct PlotAreaLook {
     Rect all, inner;
     uint32_t drawing = 0;  // kAreaIsTransparent, kAreaIsCovered
 };
-PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
+// Saved panels tell what covers plot areas. Since then programs and users may have moved legends, scales and other
+// controls there.
+bool AreAreasCovered(StdGraph* graph, const Rect& areas) {
+    constexpr int16_t kEdge = 3;  // where ticks and frames end
+    const Rect inner = InsetRect(areas, kEdge);
+    bool isBehind = false, isCovered = false;
+    graph->ForEachPart([&](BasicObject* object) {  // from the front
+        if (isBehind || isCovered || !object->IsKindOf(kPartClass)) return;
+        const auto* const part = static_cast<const Part*>(object);
+        isBehind = part->partID == kContentPart;
+        if (isBehind || part->IsHidden() || part->partID == kViewportPart || part->partID == kPlotSplitBarPart ||
+            part->partID == kFramePart)
+            return;
+        isCovered = DSectRect(&part->bounds, &inner, nullptr);
+    });
+    return isCovered || IsCovered(graph, inner);
+}
+PlotAreaLook LookAtPlotAreas(StdGraph* graph) {
     constexpr uint32_t kIsCovered = 0x4;  // of objects
     PlotAreaLook look;
     const int32_t areas = GetPlotAreaBounds(graph, &look.all);
@@ -57,6 +74,7 @@ PlotAreaLook LookAtPlotAreas(const StdGraph* graph) {
         look.all.bottom = viewport->bounds.bottom;
     }
     look.inner = InsetRect(look.all, 1);
+    if (!(look.drawing & kAreaIsCovered) && AreAreasCovered(graph, look.all)) look.drawing |= kAreaIsCovered;
     return look;
 }
 
@@ -84,7 +102,7 @@ MgErr FitScales(StdGraph* graph, GraphTypeObject& plots, uint32_t axes, bool* ch
             ScaleAttrEntry* entry;
             FindPlotAttrEntry(graph, axis.scaleKind, i, &entry);
             if (axis.scaleKind == kYScalePart && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) {
-                ScaleCalcBounds(scale);
+                FitScaleToPlotNames(scale);
                 UpdateScaleLayouts(graph);
             }
             if (axis.scaleKind == kZScalePart) oUpdate(scale, 0);
@@ -225,6 +243,7 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
     }
     gBlinkingPlot = nullptr;
     SyncScaleAttrRects(graph);
+    if (!redraw && isOpen && ObjOrOwnerIsGreyed(graph, true)) oUpdate(graph, 0);  // it is paler, as nothing here knows
     return reply;
 }
 
@@ -271,7 +290,6 @@ MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {
     graph->objFlags |= before & kKept;
     if (what.finish) graph->objFlags &= ~uint32_t{kGraphNewXRange};
     InvalScaleLegend(graph);
-    const bool isPale = ObjOrOwnerIsGreyed(graph, true);  // which the drawing above doesn't know
-    if (before & kGraphDisplayPending || reply & kReplyRedrawn || isPale) oUpdate(graph, 0);
+    if (before & kGraphDisplayPending || reply & kReplyRedrawn) oUpdate(graph, 0);
     return reply & kReplyFailed ? kErrNoMemory : kErrNone;
 }

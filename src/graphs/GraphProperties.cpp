@@ -107,7 +107,9 @@ uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
         width = std::clamp(width, kLeast, kMost);
         height = std::clamp(height, kLeast, kMost);
         if (width == oldWidth && height == oldHeight) return 0;
+        oUpdate(graph, 0);  // also where those below it have been
         SizeStackedPlotArea(graph, CurrentPlotArea(graph), width, height);
+        oUpdate(graph, 0);
         SetHeapDocMod(graph->heap, kSizeChanged);
         return kReplyRedrawn | kReplyLookChanged | kReplyResized;
     }
@@ -287,7 +289,8 @@ uint32_t FrameColorProperty(StdGraph* graph, PropCall& call) {
 uint32_t WithColors(uint32_t reply, StdGraph* graph) {
     if (!reply) return 0;
     graph->objFlags |= kGraphRedrawAll;
-    if (Part* const legend = FindPart(graph, kPlotLegendPart)) oUpdate(legend, 0);  // its samples have the same ground
+    for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart})  // their samples have the same ground
+        for (int32_t i = 0; Part* const part = FindPart(graph, legend, i); i++) oUpdate(part, 0);
     return reply;
 }
 

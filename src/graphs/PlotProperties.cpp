@@ -13,6 +13,7 @@
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLegend.h"
 #include "graphs/PlotTypes.h"
+#include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "panel/PartProperties.h"
 #include "server/ObjectProperties.h"
@@ -247,6 +248,14 @@ uint32_t NameProperty(const PlotTarget& target, PropCall& call) {
     CursorLegendPlotNameChanged(target.graph, target.isBus ? -2 - target.index : target.index);
     for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart}) {
         for (int32_t i = 0; Part* const part = FindPart(target.graph, legend, i); i++) oUpdate(part, 0);
+    }
+    const int32_t yScale = plot->yScale;
+    ScaleAttrEntry* entry;
+    FindPlotAttrEntry(target.graph, kYScalePart, yScale, &entry);
+    if (Scale* const y = FindScale(target.graph, kYScalePart, yScale);
+        y && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital) {  // it shows the names
+        oUpdate(y, 0);
+        FitScaleToPlotNames(y);
     }
     return FitPlotLegend(target.graph) ? kReplyLookChanged | kReplyResized : uint32_t{kReplyLookChanged};
 }

@@ -265,7 +265,6 @@ private:
                              (m_items || m_record.flags & ScaleMarkerRecord::kShowsLabel);
         std::string text;
         if (hasText) text = TextAt(index);
-        if (m_options & kHidesEditedText && index == m_scale.activeMarker) text.clear();
         FindPosition();
         if (!(m_options & kOnlyValues)) {
             const double tickLength = PlaceMarkerTick(m_record.majorTick);
@@ -273,6 +272,8 @@ private:
         }
         if (!hasText) m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
         else if (m_record.flags & ScaleMarkerRecord::kShowsLabel) HideWhereLabelsMeet(index);
+        if (m_options & kHidesEditedText && index == m_scale.activeMarker)  // no other label comes into its place
+            m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;
         return m_visitor.Visit(m_record);
     }
 

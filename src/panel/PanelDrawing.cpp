@@ -359,12 +359,11 @@ static std::vector<BasicObject*> ObjectsInFront(const BasicObject* object, const
     }
     return found;
 }
-void RedrawWhatCovers(BasicObject* object) {
-    const WindHandle window = HeapGetWindow(HeapGetTop(object->heap));
-    Rect place = {};
-    object->GetBounds(&place);
+// Calls it with the place of each, as far as it lies there, in the window's coordinates.
+template <class Function>
+static void ForEachInFront(BasicObject* object, Rect place, const Function& function) {
     ObjLocalToGlobalRect(object, &place);
-    for (BasicObject* at = object; at && window; at = at->owner ? at->owner : HeapGetHost(at->heap)) {
+    for (BasicObject* at = object; at; at = at->owner ? at->owner : HeapGetHost(at->heap)) {
         if (!at->owner || ObjClassId(at->owner) != kPaneClass) continue;
         Rect r = place;
         ObjGlobalToLocalRect(at, &r);
@@ -373,9 +372,20 @@ void RedrawWhatCovers(BasicObject* object) {
             one->GetBounds(&its);
             if (!DSectRect(&its, &r, &its)) continue;
             ObjLocalToGlobalRect(at, &its);
-            WInvalRect(window, &its);
+            function(its);
         }
     }
+}
+void RedrawWhatCovers(BasicObject* object) {
+    const WindHandle window = HeapGetWindow(HeapGetTop(object->heap));
+    Rect place = {};
+    object->GetBounds(&place);
+    if (window) ForEachInFront(object, place, [&](const Rect& its) { WInvalRect(window, &its); });
+}
+bool IsCovered(BasicObject* object, const Rect& r) {
+    bool isCovered = false;
+    ForEachInFront(object, r, [&](const Rect&) { isCovered = true; });
+    return isCovered;
 }
 // In subpanels that nothing lies over. What shows of them is their panel's alone.
 static bool CoversItsPlace(const ObjectHeap* heap) {

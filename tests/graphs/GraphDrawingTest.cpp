@@ -8,6 +8,7 @@
 #include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
 #include "controls/Cluster.h"
+#include "controls/String.h"
 #include "editor/osupport.h"
 #include "graphs/DigitalTraces.h"
 #include "graphs/GraphAttributes.h"
@@ -19,6 +20,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureData.h"
@@ -37,6 +39,26 @@ protected:
         WindowsFixture::Pump();
     }
 };
+
+// Programs and users move scales, legends and other controls there.
+TEST_F(GraphDrawingThreadTest, WhatLiesOverThePlotsStaysWhenNewDataCome) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    constexpr Rect kBelow = {142, 100, 158, 150};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kBelow);
+    AddText(text, kTextPart, kBelow);
+    ObjListBringToFront(panel->GetPane()->zPlaneList, text->owner);
+    SetValue({0, 10, 0, 0});
+    Show();
+    for (BasicObject* const moved : {static_cast<BasicObject*>(x), static_cast<BasicObject*>(text)}) {
+        for (const int16_t by : {-80, 80}) {
+            moved->OffsetBy({by, 0});
+            PixelsLeftBehind(window);
+            SetValue({0, 10, by < 0 ? 3.0 : 6.0, 0});  // which fit the scales as they are
+            Display();
+            EXPECT_EQ(0u, PixelsLeftBehind(window)) << by;
+        }
+    }
+}
 
 TEST_F(GraphDrawingThreadTest, AnArrayShowsWhenItsPanelOpensAndWhenItChanges) {
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));

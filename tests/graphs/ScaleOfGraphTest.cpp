@@ -255,6 +255,10 @@ TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
     number.value.SetDouble(7);
     number.Write(y, {kOffset});
     EXPECT_EQ(0u, PixelsLeftBehind(window)) << "it stays pale";
+    PropRequest once(GetInt32TDR());
+    once.value.SetInt32(1);
+    once.Write(y, {0x6330800});
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "also when the scale is to fit its data";
 }
 
 // While it waits before it shrinks, it grows nevertheless.
@@ -304,6 +308,27 @@ TEST_F(ScaleOfGraphThreadTest, ATimeMayBeTypedWithoutItsDate) {
     Type(text.substr(0, 3) + "30");
     Key(XK_KP_Enter);
     EXPECT_EQ(kStart + 1.5 * kHour, y->map.UpperEnd());
+}
+
+// Some have no room for their texts.
+TEST_F(ScaleOfGraphThreadTest, TheMarkersBesideTheOneThatIsEditedStayAsTheyAre) {
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    graph->objFlags &= ~uint32_t{kGraphFitX | kGraphFitY};
+    x->map.maximum = 50;
+    x->map.increment = 2;
+    Show();
+    const std::string before = Labels(x);
+    Point inner = {};
+    ForEachMarker(x, 0, [&](const ScaleMarkerRecord& marker) {
+        const Rect& r = marker.label->bounds;
+        if (marker.value == 24) inner = {int16_t((r.top + r.bottom) / 2), int16_t((r.left + r.right) / 2)};
+        return true;
+    });
+    ClickAt(inner.h, inner.v);
+    ASSERT_NE(Scale::kNoMarker, x->activeMarker);
+    constexpr size_t kCaret = 40;
+    EXPECT_GE(kCaret, PixelsLeftBehind(window));
+    EXPECT_EQ(before, Labels(x));
 }
 
 TEST_F(ScaleOfGraphThreadTest, ItShowsValuesInTheUnitThatTheUserNames) {

@@ -12,6 +12,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
+#include "panel/WindowPicture.h"
 #include "tables/Tree.h"
 #include "tdcore/TDMeasureData.h"
 
@@ -110,6 +111,41 @@ TEST_F(TreeLegendThreadTest, NamesCanBeTakenAway) {
         edit.TakeOver();
         const LStrHandle now = ItemAt(graph->graphData->plots, 0)->plotName;
         EXPECT_EQ(name, now ? StrOf(now) : "");
+    }
+}
+
+TEST_F(TreeLegendThreadTest, ScalesFollowTheNamesThatTheyShow) {
+    constexpr uint32_t kName = 0x632B400, kUsesBuses = 0x1EE9D008, kOpens = 0x1EE9D00B;
+    AddDigitalGraph(1);
+    PropRequest name(GetStringTDR()), flag(GetBooleanTDR());
+    for (const char* text : {"a very long name", "clock", "x"}) {
+        EXPECT_EQ(0, name.value.SetString(text));
+        name.Write(graph, {kName});
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << text;
+    }
+    for (const bool opens : {false, true}) {
+        *static_cast<uint8_t*>(flag.value.data) = opens;
+        flag.Write(graph, {kOpens});
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << opens;
+    }
+    *static_cast<uint8_t*>(flag.value.data) = 0;
+    flag.Write(graph, {kUsesBuses});
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "without buses there are fewer names";
+    ASSERT_EQ(0, Value().SetArraySize(0));
+    Display();
+    EXPECT_EQ(0u, PixelsLeftBehind(window)) << "and without data none";
+}
+
+TEST_F(TreeLegendThreadTest, PlotAreasLeaveNothingWhereTheyHaveBeen) {
+    constexpr uint32_t kHeight = 0x6341C02;
+    AddMixedGraph((MakeClusterTD() << MakeDigitalWaveformTD()).Canonical());
+    Show();
+    PropRequest height(GetUInt32TDR());
+    for (const int32_t pixels : {40, 16000, 5, 90}) {
+        height.value.SetInt32(pixels);
+        height.Write(graph, {kHeight});
+        EXPECT_EQ(0, height.error);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << pixels;
     }
 }
 
