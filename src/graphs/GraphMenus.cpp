@@ -22,6 +22,9 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleMenus.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/PanelQueries.h"
+#include "vi/VI.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -101,7 +104,10 @@ public:
         AddScaleItems(isChart);
         AddVisibleItems(isImage, isChart);
         AddShortcutSeparator(m_record);
-        AddShortcutItem(m_record, isChart ? kClearChartItem : kClearGraphItem);
+        if (isChart)
+            AddShortcutItem(m_record, kClearChartItem);
+        else
+            AddShortcutItem(m_record, kClearGraphItem, !ShowsLoggedData());
         if (!isChart) {
             AddShortcutItem(m_record, kNewAnnotationItem);
             AddShortcutItem(m_record, kDeleteAnnotationsItem, ItemCount(m_graph->graphData->annotations) > 0);
@@ -264,6 +270,10 @@ private:
                 found = static_cast<Scale*>(part);
         });
         return found;
+    }
+    bool ShowsLoggedData() const {  // what it shows then is no value of its own
+        const VirtualInstrument* const vi = HeapGetVI(m_graph->heap);
+        return vi && vi->GetInstrState() & viShowsLoggedData;
     }
     void AddScaleItems(bool isChart) const {
         Scale* const scale = ScaleThere();

@@ -15,7 +15,11 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/ScaleLegend.h"
+#include "menus/MenuItems.h"
+#include "panel/PanelQueries.h"
+#include "panel/PanelQueries.h"
 #include "panel/WindowPicture.h"
+#include "server/VIFlagWords.h"
 #include "tables/Tree.h"
 #include "windows/EventQueue.h"
 
@@ -60,6 +64,25 @@ protected:
 private:
     AppTexts m_texts;
 };
+
+TEST_F(GraphMenusThreadTest, RecordsOfALogAreNotCleared) {
+    constexpr int32_t kClearGraph = 156;
+    const auto mayClear = [this] {
+        BaseMenu* menu = nullptr;
+        EXPECT_EQ(0, NewListMenu(&menu, nullptr, 0));
+        ActionRecord record;
+        for (BaseMenu*& one : record.popUp.menus) one = menu;
+        graph->InternalPopUp(record);
+        const int32_t position = MenuFindItem(menu, kClearGraph);
+        EXPECT_LT(0, position);
+        const bool may = MenuGetItem(menu, position)->IsEnabled();
+        DisposeMenu(menu);
+        return may;
+    };
+    EXPECT_TRUE(mayClear());
+    SetVIFlagWord(*vi, vi->GetInstrState() | viShowsLoggedData, VIWord::kInstrState);
+    EXPECT_FALSE(mayClear());
+}
 
 TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
     NewAnnotation annotation;
