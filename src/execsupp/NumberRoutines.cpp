@@ -148,14 +148,16 @@ int32_t RTSciStrToNum(const char** text, int32_t length, int32_t localise, int32
     const long double number = ReadRealWithPrefix(&rest, point, typeAndSI >> 16 ? kPrefix : kNoPrefix);
     *text = rest.data();
     alignas(16) uint8_t unused[32];
-    void* const out = value ? value : unused;
+    if (!value) value = unused;
     const int32_t type = typeAndSI & 0xFFFF;
     // By way of an extended number a double would be rounded twice.
     const size_t taken = whole.size() - rest.size();
-    if (type == kNumDouble && taken && taken == NumberLength(whole, point) &&
-        ReadDouble(whole.substr(0, taken), point, static_cast<double*>(out)))
+    if (double exact; type == kNumDouble && taken && taken == NumberLength(whole, point) &&
+                      ReadDouble(whole.substr(0, taken), point, &exact)) {
+        std::memcpy(value, &exact, sizeof exact);
         return 1;
-    return StoreReal(number, type, out);
+    }
+    return StoreReal(number, type, value);
 }
 
 MgErr RTStrToNumTDR(const char** text, int32_t length, int32_t code, int32_t localise, const DSTM* types, uint32_t type,
