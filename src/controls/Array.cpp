@@ -371,16 +371,13 @@ void IndexArray::Draw(void* data, int32_t mode) {
             const BarState at = StateOfBar(id == kVerticalBarPart);
             return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, id == kVerticalBarPart, 0);
         }
-        DrawPart(this, id == kIndexDisplayPart ? DataPtr(object, 2) : nullptr, object, state, true);
+        DrawPart(this, id == kIndexDisplayPart ? DataPtr(object, 2) : nullptr, object, state);
         if (id != kContentPart) return;
         DrawCells(array, mode);
         haveCells = true;
     });
     if (!haveCells) DrawCells(array, mode);
     DrawMarks();
-}
-void IndexArray::Blink(void* data, uint32_t) {
-    if (!ObjIsHidden(this, true)) DrawCells(data, kDrawAll);
 }
 void IndexArray::PaintBackground(const Rect& r, uint32_t color, bool grey) {
     const Part* const content = FindPart(this, kContentPart);

@@ -57,7 +57,6 @@ public:
     uint32_t SetIndicator(bool indicator) override;
     MgErr InspectState() override;
     void Draw(void* data, int32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     void PaintBackground(const Rect& r, uint32_t color, bool grey) override;
     void RedirectToScratch() override;
     uint32_t Traverse(ObjTraversal& walk) override;

@@ -30,7 +30,6 @@ public:
     void Draw(void* data, int32_t mode) override;
     void DrawOutline(Point offset, uint32_t mode) override;
     void Invalidate(int32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 private:
@@ -42,7 +41,7 @@ private:
     uint32_t Redisplay();
 
     int16_t Look(const void* value) const;  // which of its faces shows that; null is false
-    void DrawFaces(const void* value, int32_t state, bool full);
+    void DrawFaces(const void* value, int32_t state);
     bool IsDefaultButton() const;   // Enter presses it
     MultiCosmetic* Button() const;  // null when it is something else, as the next
     MultiLabel* ButtonText() const;

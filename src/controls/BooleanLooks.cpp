@@ -52,15 +52,15 @@ static void DrawTextOnButton(MultiLabel* text, const Cosmetic* button, int16_t* 
     if (isUnreadable) SetWholeTextColors(text->textRec, &color, nullptr);
 }
 
-void StdBool::DrawFaces(const void* value, int32_t state, bool full) {
+void StdBool::DrawFaces(const void* value, int32_t state) {
     int16_t look = Look(value);
     const bool hasOwnLook = BooleanSystemLook(this) == kOwnLook;
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden() && !gPanelState.drawEverything) return;
-        if (hasOwnLook && full && IsFace(part) && part->IsKindOf(kMultiLabelClass))
+        if (hasOwnLook && IsFace(part) && part->IsKindOf(kMultiLabelClass))
             DrawTextOnButton(static_cast<MultiLabel*>(part), Button(), &look, state);
         else
-            DrawPart(this, IsFace(part) ? &look : nullptr, part, state, full);
+            DrawPart(this, IsFace(part) ? &look : nullptr, part, state);
     });
 }
 void StdBool::Draw(void* data, int32_t mode) {
@@ -71,21 +71,8 @@ void StdBool::Draw(void* data, int32_t mode) {
         DSelectNormPen(0, 0xFFFFFF);
         DrawOutline({}, 0x10);
     }
-    DrawFaces(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawFaces(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)));
     DrawMarks();
-}
-
-// Where something shows through, all of it is drawn again.
-void StdBool::Blink(void* data, uint32_t event) {
-    constexpr uint32_t kAsUsual = 44;
-    if (ObjIsHidden(this, true)) return;
-    const Cosmetic* const button = Button();
-    const bool showsThrough = !button || button->fgColor == kNoColor || button->bgColor == kNoColor;
-    if (showsThrough || ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
-    DrawFaces(data    ? data
-              : owner ? owner->DataPtr(this, 2)
-                      : nullptr,
-              event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
 }
 
 uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {

@@ -56,7 +56,7 @@ void UDClassDDO::Draw(void* data, int32_t mode) {
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
-        DrawPart(this, nullptr, object, state, true);
+        DrawPart(this, nullptr, object, state);
         const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
         if (part && part->partID == kClassIconPart) DrawClass(*part);
         if (!part || part->partID != kFramePart || !inst || !classes || classes->IsDefaultInst(type, inst)) return;

@@ -7,6 +7,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/Traversal.h"
+#include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -161,7 +162,7 @@ uint32_t StdCluster::UpdateSystemScrollbarSize() {
 
 void StdCluster::Draw(void* data, int32_t mode) {
     if (IsHidden()) return;
-    DrawClusterParts(this, data, mode, true);
+    DrawClusterParts(this, data, ObjBlinkDrawState(this, mode));
     DrawMarks();
 }
 void StdCluster::RedirectToScratch() {

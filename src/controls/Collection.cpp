@@ -158,7 +158,7 @@ void CollectionDDO::Draw(void* data, int32_t mode) {
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* part) {
         if (!part->IsHidden() || gPanelState.drawEverything)
-            DrawPart(this, part == list ? members : nullptr, part, state, true);
+            DrawPart(this, part == list ? members : nullptr, part, state);
     });
     DrawMarks();
 }

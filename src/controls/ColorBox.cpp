@@ -77,11 +77,11 @@ static void DrawTransparentMark(const Rect& swatch) {
     DPaintRect(&bar);
     DPaintRect(&stem);
 }
-void StdColor::DrawValueParts(const void* value, int32_t state, bool full) {
+void StdColor::DrawValueParts(const void* value, int32_t state) {
     Cosmetic* const swatch = Swatch(this);
     const uint32_t color = ColorOf(value);
     if (swatch) swatch->fgColor = swatch->bgColor = IsPenColor(color) ? color : 0;
-    StdNumeric::DrawValueParts(value, state, full);
+    StdNumeric::DrawValueParts(value, state);
     if (swatch && color == kNoColor && !swatch->IsHidden()) DrawTransparentMark(swatch->bounds);
 }
 uint32_t StdColor::DisplayVal(const void* old, const void* value, int32_t) {
@@ -189,9 +189,9 @@ uint32_t StdRamp::ColorOf(const void* value) const {
     return scale && IsNumberOfControl(this, value) ? ColorRampColorAt(scale, double(NumberAt(ObjGetTDR(this), value)))
                                                    : 0;
 }
-void StdRamp::DrawValueParts(const void* value, int32_t state, bool full) {
+void StdRamp::DrawValueParts(const void* value, int32_t state) {
     if (Cosmetic* const swatch = Swatch(this)) swatch->bgColor = ColorOf(value);
-    StdNumeric::DrawValueParts(value, state, full);
+    StdNumeric::DrawValueParts(value, state);
 }
 uint32_t StdRamp::DisplayVal(const void* old, const void* value, int32_t form) {
     const uint32_t reply = StdNumeric::DisplayVal(old, value, form);

@@ -19,7 +19,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 protected:
-    void DrawValueParts(const void* value, int32_t state, bool full) override;
+    void DrawValueParts(const void* value, int32_t state) override;
 
 private:
     uint32_t ColorOf(const void* value) const;
@@ -35,7 +35,7 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 protected:
-    void DrawValueParts(const void* value, int32_t state, bool full) override;
+    void DrawValueParts(const void* value, int32_t state) override;
 
 private:
     Scale* GetScale() const;  // null for a damaged one

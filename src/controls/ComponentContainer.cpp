@@ -84,7 +84,7 @@ void StdContainer::Draw(void*, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* part) {
         const bool isPlace = part->IsKindOf(kPartClass) && static_cast<Part*>(part)->partID == kContentPart;
         if ((part->IsHidden() && !gPanelState.drawEverything) || (isPlace && embedToken)) return;
-        DrawPart(this, nullptr, part, state, true);
+        DrawPart(this, nullptr, part, state);
     });
     DrawMarks();
 }

@@ -22,7 +22,6 @@ public:
     uint32_t Adopt(BasicObject*, int32_t, int32_t, BasicObject**) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
-    void Blink(void*, uint32_t) override {}
 };
 
 struct ComponentToken {

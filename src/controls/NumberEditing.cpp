@@ -209,20 +209,26 @@ static bool GoToField(const DDO* control, NumericLabel* text, bool forward) {
     return true;
 }
 
-static bool IsAccepted(const DDO* control, const NumericLabel* text, const ActionRecord& record) {
-    const TDImpPtr type = SingleNumberType(control);
-    if (!type || type.HasUnits()) return true;  // with the name of a unit
+bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionRecord& record) {
+    const uint16_t code = record.event.input.virtualKey;
+    if (!IsKey(record.event) || (code >= vkFocusForward && code <= vkAttrFocus)) return true;
     std::string shown;
-    for (const FormatSegment& part : ParseFormatText(NumberFormatOf(text))) {
+    for (const FormatSegment& part : ParseFormatText(format)) {
         shown += part.isText ? part.text : part.display.timeFormat;  // "hours" may stand within a time, too
     }
     std::string_view pasted;
     if (record.event.input.virtualKey == vkPaste && record.text.record) pasted = TextOf(TGetText(record.text.record));
-    for (const FormatSegment& part : ParseFormatText(NumberFormatOf(text))) {
+    for (const FormatSegment& part : ParseFormatText(format)) {
         if (!part.isText && !part.error && part.display.conversion != '.')
             return NumericKeyAllowed(record.event.input, type, part.display, shown, pasted);
     }
     return true;
+}
+
+static bool IsAccepted(const DDO* control, const NumericLabel* text, const ActionRecord& record) {
+    const TDImpPtr type = SingleNumberType(control);
+    return !type || type.HasUnits() ||  // with the name of a unit
+           NumberTakesKey(NumberFormatOf(text), type, record);
 }
 
 static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply) {
@@ -250,8 +256,7 @@ static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply
             record.text.end = field->end;
         }
     }
-    const bool isForFocus = key.virtualKey >= vkFocusForward && key.virtualKey <= vkAttrFocus;
-    if (isKey && !isForFocus && !IsAccepted(control, text, record)) return kReplyTrackOn;
+    if (!IsAccepted(control, text, record)) return kReplyTrackOn;
     const ObjWatcher lives(control);
     reply = LabelPartDoit(control, text, kNumberTextPart, record, reply);
     if (!lives) return reply;

@@ -8,6 +8,7 @@
 
 class DDO;
 class NumericLabel;
+class TDImpPtr;
 
 NumericLabel* NumberTextOf(const DDO* control);  // null when it has none, as damaged ones do
 std::string_view NumberFormatOf(const NumericLabel* text);
@@ -18,6 +19,7 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
 // What a control does with an action, once DDO::Doit has answered.
 uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& record, uint32_t reply);
 
+bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionRecord& record);  // as a part of it
 uint32_t CommitNumberText(DDO* control);  // takes over what its text says, if that is a number
 uint32_t ShowNewNumber(DDO* control);     // that stands in its value already: it is brought into its range, and shown
 uint32_t ShowEnteredNumber(DDO* control);  // the same, also by a text that a program has left empty

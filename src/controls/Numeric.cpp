@@ -291,7 +291,7 @@ static bool HasOverflow(const TDImpPtr& type) {
 }
 constexpr size_t kOverflowByte = 8;  // behind the word of a fixed-point number
 
-void StdNumeric::DrawValueParts(const void* value, int32_t state, bool full) {
+void StdNumeric::DrawValueParts(const void* value, int32_t state) {
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         int16_t face = 0;
@@ -323,21 +323,14 @@ void StdNumeric::DrawValueParts(const void* value, int32_t state, bool full) {
         }
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
         if (hasFaces && id == kNumberTextPart) data = &face;  // the text of a damaged panel can be a picture
-        DrawPart(this, id == kNumberTextPart || hasFaces ? data : nullptr, object, state, full);
+        DrawPart(this, id == kNumberTextPart || hasFaces ? data : nullptr, object, state);
     });
 }
 void StdNumeric::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const void* const value = data ? data : ShownNumber(this);
-    DrawValueParts(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawValueParts(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)));
     DrawMarks();
-}
-void StdNumeric::Blink(void* data, uint32_t event) {
-    constexpr uint32_t kAsUsual = 44;
-    if (ObjIsHidden(this, true)) return;
-    if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
-    const void* const value = data ? data : ShownNumber(this);
-    DrawValueParts(value, event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
 }
 
 uint32_t StdNumeric::DisplayVal(const void* old, const void* value, int32_t form) {

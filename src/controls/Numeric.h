@@ -38,7 +38,6 @@ public:
     uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     bool GetValueRange(ValueRange* out) const override;
     bool CanAcceptTypeCode(uint16_t code) const override;
@@ -55,7 +54,7 @@ public:
 
 protected:
     // Its parts, the last first. Classes with others draw those themselves.
-    virtual void DrawValueParts(const void* value, int32_t state, bool full);
+    virtual void DrawValueParts(const void* value, int32_t state);
 
 private:
     bool MayHaveRange() const;

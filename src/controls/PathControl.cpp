@@ -241,7 +241,7 @@ static void StrikeOut(const Cosmetic* glyph) {
     DMoveTo(r.left, r.bottom - 1 - d);
     DLineTo(r.right - 1, r.top + d);
 }
-void StdPath::DrawPathParts(const void* value, int32_t state, bool full) {
+void StdPath::DrawPathParts(const void* value, int32_t state) {
     ShowPath(value);
     const bool isPath = ShownPath(value).IsAPath();
     ForEachPartFromBack([&](BasicObject* object) {
@@ -249,20 +249,14 @@ void StdPath::DrawPathParts(const void* value, int32_t state, bool full) {
         const bool isGlyph =
             object->IsKindOf(kCosmeticClass) && static_cast<Part*>(object)->partID == kPathValidityPart;
         int16_t look = objFlags & kObjIndicator ? 1 : 0;
-        DrawPart(this, isGlyph && object->IsKindOf(kMultiCosmeticClass) ? &look : nullptr, object, state, full);
+        DrawPart(this, isGlyph && object->IsKindOf(kMultiCosmeticClass) ? &look : nullptr, object, state);
         if (isGlyph && !isPath) StrikeOut(static_cast<const Cosmetic*>(object));
     });
 }
 void StdPath::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    DrawPathParts(data ? data : ShownValueOf(this), ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawPathParts(data ? data : ShownValueOf(this), ObjBlinkDrawState(this, CheckDrawState(heap, mode)));
     DrawMarks();
-}
-void StdPath::Blink(void* data, uint32_t event) {
-    constexpr uint32_t kAsUsual = 44;
-    if (ObjIsHidden(this, true)) return;
-    if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
-    DrawPathParts(data ? data : ShownValueOf(this), event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
 }
 
 // The mouse and the keys.

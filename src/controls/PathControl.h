@@ -25,7 +25,6 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     QXDataPtr BrowseOption(int32_t member) const;  // without data while they are the default ones
 
@@ -35,7 +34,7 @@ private:
     MgErr StorePath(const PathRef& path);
     void ShowPath(const void* value);
     bool ShowsShortPath() const;
-    void DrawPathParts(const void* value, int32_t state, bool full);
+    void DrawPathParts(const void* value, int32_t state);
     uint32_t StdPathTextDoit(ActionRecord& record, uint32_t reply);
     uint32_t CommitPathText(uint32_t reply);
     uint32_t ChooseValidity(Point where);

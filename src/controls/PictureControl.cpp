@@ -162,7 +162,7 @@ void StdPicture::Draw(void* data, int32_t mode) {
             const BarState at = StateOfBar(vertical);
             return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
         }
-        if (id != kContentPart) return DrawPart(this, nullptr, object, state, true);
+        if (id != kContentPart) return DrawPart(this, nullptr, object, state);
         const bool isExact =
             gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
         if (!pixmap && part->objFlags & kCanBeCopied && !isExact) DrawIntoCopy(value, *part);

@@ -12,6 +12,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/Blinking.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
@@ -169,10 +170,10 @@ void MultiSegmentPipe::ShowState(bool flows) {
 void MultiSegmentPipe::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     int16_t face = ObjGetTDR(this).IsBoolean() && Flows(data ? data : ShownValueOf(this));
-    const int32_t state = CheckDrawState(heap, mode);
+    const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden() && !gPanelState.drawEverything) return;
-        DrawPart(this, part->IsKindOf(kBigMultiCosmeticClass) ? &face : nullptr, part, state, true);
+        DrawPart(this, part->IsKindOf(kBigMultiCosmeticClass) ? &face : nullptr, part, state);
     });
     DrawMarks();
 }

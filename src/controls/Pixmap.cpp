@@ -107,7 +107,7 @@ void StdPixMap::Draw(void* data, int32_t mode) {
         }
         int16_t face = id && id == m_toolPart;
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
-        DrawPart(this, hasFaces ? &face : nullptr, object, state, true);
+        DrawPart(this, hasFaces ? &face : nullptr, object, state);
         if (id == kContentPart) {
             DrawImage(*part, value);
             DrawSelection(*part);

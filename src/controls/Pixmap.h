@@ -22,7 +22,6 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
-    void Blink(void*, uint32_t) override {}
 
 private:
     int32_t Depth() const { return type == k256Colors ? 8 : type == kSixteenColors ? 4 : 1; }

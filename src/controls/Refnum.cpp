@@ -197,7 +197,7 @@ void StdRefNum::Draw(void*, int32_t mode) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
         const int32_t id = part ? part->partID : 0;
-        DrawPart(this, nullptr, object, state, true);
+        DrawPart(this, nullptr, object, state);
         if (!part) return;
         DDO* const its = id == kContentPart ? TypeDisplay() : nullptr;
         if (its && !its->IsHidden()) {

@@ -13,7 +13,6 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;  // not after a template
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     uint32_t PrepareGrow(uint32_t options, GrowRecord& grow) override;
-    void Blink(void*, uint32_t) override {}
 
 private:
     bool CanGrow() const;
@@ -24,9 +23,9 @@ class StdRefNum final : public BaseRefNum {
 public:
     BasicObject* ddo;  // shows the type of what it refers to, in the content area; null for none
 
-    DDO* TypeDisplay() const;                              // ddo, unless a damaged file has something else there
-    StdTag* NamePart() const;                              // null when it shows no name
-    LStrHandle CopyName(const void* value) const;          // the caller's; null without a name
+    DDO* TypeDisplay() const;                      // ddo, unless a damaged file has something else there
+    StdTag* NamePart() const;                      // null when it shows no name
+    LStrHandle CopyName(const void* value) const;  // the caller's; null without a name
     MgErr UseTypeOfNames(const TDImpPtr& type) { return UseType(type); }
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 

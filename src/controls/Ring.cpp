@@ -246,7 +246,7 @@ static void GreyDisabledRingItem(const StdRing* ring, const Cosmetic* part, int3
     PaintRectOrGreyOut(r, isOpaque ? part->bgColor : GetObjCanvasColor(ring, 0xFFFFFF), true);
 }
 
-void StdRing::DrawValueParts(const void* value, int32_t state, bool full) {
+void StdRing::DrawValueParts(const void* value, int32_t state) {
     if (value) ShowItemText(value);
     const int32_t item = value ? RingValueIndex(value) : 0;
     const Part* const content = FindPart(this, kContentPart);
@@ -268,7 +268,7 @@ void StdRing::DrawValueParts(const void* value, int32_t state, bool full) {
             DInsetRect(&inner, 1, 1);
             WLimitClipRect(&inner, &before);
         }
-        DrawPart(this, data, part, state, full);
+        DrawPart(this, data, part, state);
         if (part == text || part == pictures) GreyDisabledRingItem(this, static_cast<const Cosmetic*>(part), item);
         if (isClipped) WRestoreClip(&before);
     });

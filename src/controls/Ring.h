@@ -59,7 +59,7 @@ public:
     uint32_t StringsProperty(PropCall& call);
 
 protected:
-    void DrawValueParts(const void* value, int32_t state, bool full) override;
+    void DrawValueParts(const void* value, int32_t state) override;
 
 private:
     int32_t CountShownItems() const;

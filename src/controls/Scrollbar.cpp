@@ -165,7 +165,7 @@ void StdScroll::Draw(void* data, int32_t mode) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         int16_t face = GetTrackedObj() == object;
         const bool hasFaces = object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass);
-        DrawPart(this, hasFaces ? &face : nullptr, object, state, true);
+        DrawPart(this, hasFaces ? &face : nullptr, object, state);
     });
     DrawMarks();
 }

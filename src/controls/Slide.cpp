@@ -285,7 +285,7 @@ bool StdSlide::MoveThumbs(const void* data, bool draw) {
 
 // Drawing.
 
-void StdSlide::DrawValueParts(const void* value, int32_t state, bool full) {
+void StdSlide::DrawValueParts(const void* value, int32_t state) {
     MoveThumbs(value, false);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
@@ -306,7 +306,7 @@ void StdSlide::DrawValueParts(const void* value, int32_t state, bool full) {
                 face = isTracked;
             data = &face;
         }
-        DrawPart(this, data, object, state, full);
+        DrawPart(this, data, object, state);
     });
 }
 // The active one of several thumbs looks different, and one that is held when there is a picture for that.

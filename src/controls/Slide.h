@@ -46,7 +46,7 @@ public:
 
 protected:
     uint32_t SlideProperty(PropCall& call);  // of slides and knobs
-    void DrawValueParts(const void* value, int32_t state, bool full) override;
+    void DrawValueParts(const void* value, int32_t state) override;
 
 private:
     int16_t ThumbFace(const Cosmetic* thumb, bool isTracked) const;

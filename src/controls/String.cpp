@@ -173,7 +173,7 @@ uint32_t StdString::SetStringDisplayStyle(StringDisplay display) {
 }
 
 // What the parts beside the text show, for those that have several looks.
-void StdString::DrawStringParts(const void* value, int32_t state, bool full) {
+void StdString::DrawStringParts(const void* value, int32_t state) {
     if (Label* text = TextPart()) text->ShowText(NameOfValue(ShownValue(value)));
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
@@ -184,21 +184,14 @@ void StdString::DrawStringParts(const void* value, int32_t state, bool full) {
         if (id == kFormatPart) look = int16_t(GetStringDisplayStyle());
         const bool hasLooks = (id == kPathValidityPart || id == kDropDownPart || id == kFormatPart) &&
                               (object->IsKindOf(kMultiCosmeticClass) || object->IsKindOf(kBigMultiCosmeticClass));
-        DrawPart(this, hasLooks ? &look : nullptr, object, state, full);
+        DrawPart(this, hasLooks ? &look : nullptr, object, state);
     });
 }
 void StdString::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const void* const value = data ? data : ShownValueOf(this);
-    DrawStringParts(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawStringParts(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)));
     DrawMarks();
-}
-void StdString::Blink(void* data, uint32_t event) {
-    constexpr uint32_t kAsUsual = 44;
-    if (ObjIsHidden(this, true)) return;
-    if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
-    const void* const value = data ? data : ShownValueOf(this);
-    DrawStringParts(value, event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
 }
 
 // The mouse and the keys.

@@ -18,7 +18,6 @@ public:
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
     void Draw(void* data, int32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     MgErr MakeDragData(DragData& data) override;  // the selected text
 
@@ -56,7 +55,7 @@ private:
     uint32_t DropText(const ActionRecord& record);
     uint32_t EndTextDrag();
 
-    void DrawStringParts(const void* value, int32_t state, bool full);
+    void DrawStringParts(const void* value, int32_t state);
     uint32_t DisplayProperty(PropCall& call);
     uint32_t UpdatesAtOnceProperty(PropCall& call);
     uint32_t WrapProperty(PropCall& call);

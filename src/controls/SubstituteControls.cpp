@@ -33,7 +33,6 @@ public:
         const bool showsValue = object->IsKindOf(kPartClass) && static_cast<Part*>(object)->partID == kValuePart;
         return showsValue && owner ? owner->DataPtr(this, mode) : nullptr;
     }
-    void Blink(void*, uint32_t) override {}
     void Draw(void*, int32_t) override {
         if (!IsToBeDrawn(this)) return;
         DrawShownParts(this, kDrawAll, nullptr);

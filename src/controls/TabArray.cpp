@@ -461,7 +461,7 @@ void TabArray::Draw(void*, int32_t mode) {
         if (id == kFramePart && object->IsKindOf(kCosmeticClass))
             DrawFrame(static_cast<Cosmetic*>(object), mode);
         else if (id == kFramePart || (isArrow && HasArrows(tabs)))
-            DrawPart(this, nullptr, object, mode, true);
+            DrawPart(this, nullptr, object, mode);
     });
     drawAll(true);
 }

@@ -13,6 +13,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/Blinking.h"
 #include "panel/ControlProperties.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyMap.h"
@@ -54,7 +55,8 @@ int16_t Ternary::Face(int32_t id, int32_t state) const {
 
 void Ternary::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const int32_t shown = StateOf(data ? data : ShownValueOf(this)), state = CheckDrawState(heap, mode);
+    const int32_t shown = StateOf(data ? data : ShownValueOf(this)),
+                  state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         const int32_t id = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object)->partID : 0;
@@ -62,7 +64,7 @@ void Ternary::Draw(void* data, int32_t mode) {
         const bool hasFaces = (id == kCheckTextPart && object->IsKindOf(kMultiLabelClass)) ||
                               (id == kCheckBoxPart && object->IsKindOf(kMultiCosmeticClass)) ||
                               (id == kCheckBoxPart && object->IsKindOf(kBigMultiCosmeticClass));
-        DrawPart(this, hasFaces ? &face : nullptr, object, state, true);
+        DrawPart(this, hasFaces ? &face : nullptr, object, state);
     });
     DrawMarks();
 }

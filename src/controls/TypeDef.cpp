@@ -12,6 +12,7 @@
 #include "linker/Above.h"
 #include "linker/HeapLinkRefs.h"
 #include "linker/VILinkObj.h"
+#include "panel/Blinking.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -223,9 +224,10 @@ uint32_t TypeDef::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
 void TypeDef::Draw(void* data, int32_t mode) {
     if (IsHidden() || !ObjNeedsDraw(this)) return;
     DDO* const inner = Inner();
+    const int32_t state = ObjBlinkDrawState(this, mode);
     ForEachPartFromBack([&](BasicObject* part) {
         if (!part->IsHidden() || gPanelState.drawEverything)
-            part->Draw(part == inner && inner->typeDesc ? data : nullptr, mode);
+            part->Draw(part == inner && inner->typeDesc ? data : nullptr, part == inner ? state : mode);
     });
     DrawMarks();
     const VirtualInstrument* const vi = GetReferencedVI();
@@ -237,10 +239,6 @@ void TypeDef::Draw(void* data, int32_t mode) {
             const Part* const text = FindPart(this, id);
             if (text && !ObjIsHidden(text, true)) PaintBackgroundInContainer(this, text->bounds, kCanvasColor, true);
         }
-}
-void TypeDef::Blink(void* data, uint32_t event) {
-    DDO* const inner = IsHidden() || !ObjNeedsDraw(this) ? nullptr : Inner();
-    if (inner) inner->Blink(data, event);
 }
 
 // Actions.

@@ -28,7 +28,6 @@ public:
     uint32_t PrepareGrow(uint32_t options, GrowRecord& grow) override;
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     void Draw(void* data, int32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     VirtualInstrument* GetReferencedVI() override { return objFlags & kHasNoVI ? nullptr : definition; }
     void SetReferencedVI(VirtualInstrument* vi) override;
     TDImpPtr DataType() override { return ObjGetTDR(this); }

@@ -50,7 +50,7 @@ void StdQxVariant::Draw(void* data, int32_t mode) {
     ShowText(value);
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* part) {
-        if (!part->IsHidden() || gPanelState.drawEverything) DrawPart(this, nullptr, part, state, true);
+        if (!part->IsHidden() || gPanelState.drawEverything) DrawPart(this, nullptr, part, state);
     });
     DrawMarks();
     const TDImpPtr type = ObjGetTDR(this);

@@ -53,6 +53,7 @@ struct DialogState {
     DialogProc procedure;  // null once the dialog has ended
     void* data;
     Answer* answer = nullptr;       // while its loop runs
+    uint32_t result = 0;            // which it ends with: the last one that was given
     int32_t focus = 0;              // the item that had the keys when the window lost them
     bool hasTyped = false;          // the user, since it was loaded
     std::vector<uint32_t> follows;  // HowItemFollows of each object, when the user may make the dialog larger
@@ -261,31 +262,32 @@ uint32_t DlgBoxStep(ObjectHeap* dialog) {
 }
 
 MgErr DlgPostQuit(ObjectHeap* dialog, uint32_t result, uint32_t unload) {
-    const DialogState* const state = StateOf(dialog);
+    DialogState* const state = StateOf(dialog);
     const WindHandle window = state ? HeapGetWindow(dialog) : nullptr;
     if (!window) return kErrBadArg;
+    state->result = result;
     WEvent event = {};
     event.what = weDlgQuit;
     event.window = window;
-    event.data[0] = result;
-    event.data[1] = unload;
+    event.data[0] = unload;
     return PostEventToQueue(event, false);
 }
 MgErr DlgQuit(ObjectHeap* dialog, uint32_t result) {
     return DlgPostQuit(dialog, result, false);
 }
 
-static void End(ObjectHeap* dialog, uint32_t result, bool unload) {
+static void End(ObjectHeap* dialog, bool unload) {
     DialogState& state = *StateOf(dialog);
     state.procedure = nullptr;
     if (state.answer) {
-        state.answer->result = result;
+        state.answer->result = state.result;
         state.answer->loop.End();
     }
     DlgHide(dialog);
     if (unload) DlgUnload(dialog);
 }
 
+static MgErr GiveKeys(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo);
 // Windows may lose the keys as soon as they show, when another one has just gone. The item gets them back with the
 // window.
 static void KeepFocus(const WEvent& event, ObjectHeap* dialog, DialogState& state) {
@@ -295,7 +297,7 @@ static void KeepFocus(const WEvent& event, ObjectHeap* dialog, DialogState& stat
     if (!loses && !gets) return;
     const int32_t focus = DlgGetKbdFocus(dialog);
     if (loses && focus) state.focus = focus;
-    if (gets && !focus && state.focus) DlgSetKbdFocus(dialog, state.focus, state.hasTyped ? INT_MAX : 0, INT_MAX);
+    if (gets && !focus && state.focus) GiveKeys(dialog, state.focus, state.hasTyped ? INT_MAX : 0, INT_MAX);
 }
 
 int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
@@ -318,7 +320,7 @@ int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog) {
     if (ask()) return 1;
     const bool isKey = event->what == weKey || event->what == weKeyRepeat;
     if (event->what == weDlgQuit) {
-        End(dialog, uint32_t(event->data[0]), event->data[1]);
+        End(dialog, event->data[0]);
         return 1;
     }
     if (event->what != weCloseBox && (!isKey || event->input.virtualKey != vkEscape)) return 0;
@@ -389,8 +391,20 @@ bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event,
     if (!StateOf(heap)) return false;
     return Tell(heap, weDlgMouse, {ItemOfPath(heap, path), 0, const_cast<WEvent*>(&event), action, path.path});
 }
-bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key) {
-    return StateOf(heap) && Tell(heap, weDlgKey, {DlgGetKbdFocus(heap), 0, const_cast<WEvent*>(&key), 0, nullptr});
+// The procedure hears of one Enter, whichever key was pressed, and may change the key.
+bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
+    if (!StateOf(heap)) return false;
+    constexpr uint32_t kHeld = kOptionModifier | kShiftModifier | kKeypadModifier;
+    InputEvent& input = key->input;
+    const InputEvent before = input;
+    const bool isEnter = input.character == '\n' && !(input.modifiers & kHeld);
+    if (isEnter) {
+        input.virtualKey = vkEnter;
+        input.character = 0;
+    }
+    if (Tell(heap, weDlgKey, {DlgGetKbdFocus(heap), 0, key, 0, nullptr})) return true;
+    if (isEnter && input.virtualKey == vkEnter && !(input.modifiers & kHeld)) input = before;
+    return false;
 }
 
 // Help.
@@ -462,16 +476,14 @@ int32_t DlgGetKbdFocus(ObjectHeap* dialog) {
         if (IsOwnerOf(root->ddoList->At(i), focus)) return i + 1;
     return 0;
 }
-MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo) {
+static MgErr GiveKeys(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo) {
     DDO* const control = DialogItem(dialog, item);
-    if (!control) return kErrBadArg;
-    if (DlgGetKbdFocus(dialog) == item) return kErrNone;
+    if (!control) return kItemRefuses;
     const ObjWatcher lives(control);
-    const WindHandle window = HeapGetWindow(dialog);  // another dialog may be the one that is drawn in
-    const WSetupScope port(window);
+    const WSetupScope port(HeapGetWindow(dialog));  // another dialog may be the one that is drawn in
     FinishKeyFocusEdit(dialog);
     NewDoEventContext context;
-    if (!lives || !ObjBuildDoitPath(control, {})) return kErrBadArg;
+    if (!lives || !ObjBuildDoitPath(control, {})) return kItemRefuses;
     DoitStep last = context.First();
     while (last.Peek() && last.Peek()->kind) last = last.Peek();
     ActionRecord record;
@@ -480,7 +492,13 @@ MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32
     record.event.input.virtualKey = vkHotKeyFocus;
     record.text.start = selectFrom;
     record.text.end = selectTo;
-    return control->Doit(last, kEventAction, record) & (kReplyNotTaken | kReplyFailed) ? kErrBadArg : MgErr{kErrNone};
+    return control->Doit(last, kEventAction, record) & (kReplyNotTaken | kReplyFailed) ? kItemRefuses : MgErr{kErrNone};
+}
+MgErr DlgSetKbdFocus(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo) {
+    if (item > 0 && DlgGetKbdFocus(dialog) == item) return kErrNone;
+    const WindHandle window = HeapGetWindow(dialog);
+    if (DialogItem(dialog, item) && window && WActiveDocWind(0) != window) WActivate(window, true);
+    return GiveKeys(dialog, item, selectFrom, selectTo);
 }
 
 static QXKey KeyOf(const DialogKey& key) {
@@ -493,8 +511,8 @@ void DlgSetHotKey(ObjectHeap* dialog, int32_t item, const DialogKey* key, int32_
     const bool isButton = ObjIsKindOf(control, kBooleanClass);
     const KeyAction wanted = action >= 0 ? KeyAction(action) : isButton ? KeyAction::ToggleAndFocus : KeyAction::Focus;
     BasicObject* const before = KeyMap(dialog).lookupTarget(KeyOf(*key));
-    if (before == control) return;
     KeyMap(dialog).bind(KeyOf(*key), control, wanted);
+    if (before == control) return;
     for (BasicObject* const button : {before, static_cast<BasicObject*>(control)})
         if (button) UpdateAndInvalObj(button);  // the one that Return presses has a ring
 }

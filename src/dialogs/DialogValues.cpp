@@ -70,23 +70,21 @@ static TDImpPtr TypeOfCode(uint32_t code) {
     }
 }
 
-constexpr MgErr kNoValue = 16;
-
 MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void* value) {
     DDO* const control = DialogItem(dialog, item);
-    if (!control || !value) return kNoValue;
+    if (!control || !value) return kItemRefuses;
     // What was typed there is of no use now. Switches keep the keys that have just operated them.
     if (!ObjIsKindOf(control, kBooleanClass) && DlgGetKbdFocus(dialog) == item) ClearKeyFocus(dialog);
     const QXDataPtr to = ValueOf(control);
-    if (!to.data) return kNoValue;
+    if (!to.data) return kItemRefuses;
     if (code != kCTextValue && code != kPStrValue) {
         const TDImpPtr type = TypeOfCode(code);
-        return !type || type.CopyDataConvert(to.type, value, to.data) ? kNoValue : Show(control);
+        return !type || type.CopyDataConvert(to.type, value, to.data) ? kItemRefuses : Show(control);
     }
     const auto* const bytes = static_cast<const char*>(value);
     const std::string text =
         code == kCTextValue ? std::string(bytes) : std::string(bytes + 1, static_cast<const uint8_t*>(value)[0]);
-    MgErr err = kNoValue;
+    MgErr err = kItemRefuses;
     if (to.type.IsPath()) {
         err = PathRef(text, PathRefFormatUnix()).CopyToPath(static_cast<Path*>(to.data));
     } else if (to.type.IsString()) {
@@ -94,14 +92,15 @@ MgErr DlgSetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, const void*
     } else {
         DbgMsg(kDWarnInternal) << "Non string and non tag in string code";
     }
-    return err ? kNoValue : Show(control);
+    return err ? kItemRefuses : Show(control);
 }
 
 MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value) {
     DDO* const control = DialogItem(dialog, item);
     const QXDataPtr from = control ? ValueOf(control) : QXDataPtr();
     if (!from.data || !value) return kErrBadArg;
-    if (code != kCTextValue && code != kPStrValue && code != kStringByAddressValue) {
+    const bool isTyped = code == kStringValue && from.type.IsString();
+    if (code != kCTextValue && code != kPStrValue && code != kStringByAddressValue && !isTyped) {
         const TDImpPtr type = TypeOfCode(code);
         return type ? from.type.CopyDataConvert(type, from.data, value) : MgErr{kErrBadArg};
     }
@@ -110,7 +109,7 @@ MgErr DlgGetCtrlVal(ObjectHeap* dialog, int32_t item, uint32_t code, void* value
         return kErrBadArg;
     }
     const std::string text = DlgGetCtrlValText(dialog, item);
-    if (code == kStringByAddressValue) return SetText(static_cast<LStrHandle*>(value), text);
+    if (code == kStringByAddressValue || isTyped) return SetText(static_cast<LStrHandle*>(value), text);
     if (code == kCTextValue)
         std::memcpy(value, text.c_str(), text.size() + 1);
     else
@@ -243,7 +242,7 @@ MgErr DlgInsertRingItem(ObjectHeap* dialog, int32_t item, ConstPStr text, int32_
 MgErr DlgSetRingFromStringList(ObjectHeap* dialog, int32_t item, int32_t list) {
     if (const MgErr err = DlgClearRingItems(dialog, item)) return err;
     uint8_t text[256];
-    for (int32_t i = 1; MGApp() && !RGetIndString(MGApp()->GetAppResFile(), text, list, i) && text[0]; i++)
+    for (int32_t i = 1; MGApp() && !RGetIndString(MGApp()->GetAppResFile(), text, list, i); i++)
         if (const MgErr err = DlgInsertRingItem(dialog, item, text, INT_MAX, false)) return err;
     return kErrNone;
 }

@@ -13,7 +13,7 @@ class SuperCluster;
 void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRecord* record, uint32_t action);
 // Before the action that a click calls for. True: the dialog took the click.
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action);
-bool DlgDispatchKeyEvent(ObjectHeap* heap, const WEvent& key);  // the same of a key
+bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // the same of a key
 bool PanelFocusOnClick(const ObjectHeap* heap);  // runs as a dialog, where a click gives the focus to any control
 // Before the panel does anything with an event of its window. What isn't 0 is the answer to it.
 int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* heap);
@@ -25,6 +25,7 @@ ObjectHeap* LoadEngineDialog(uint32_t id, DialogProc procedure, void* data);
 DialogItemEvent ItemEventOf(const WEvent& event);
 bool ItemHasChanged(const WEvent& event);  // its value
 constexpr int32_t kAnyDialogPlace = 32767;
+constexpr MgErr kItemRefuses = 16;  // the value, or the keys
 
 SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what is no panel
 DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't

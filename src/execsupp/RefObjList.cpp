@@ -556,8 +556,10 @@ static MgErr DuplicateHeld(const RefObject* source, RefObject** out) {  // with 
         return err;
     RefObject* found = nullptr;
     const MgErr err = FindOrAddStamped(ListAt(source->cookie.refListVectorIndex), AsUserDefinedRefObject(copy), &found);
-    if (err) DropRefObject(copy);
-    *out = found;
+    if (err)
+        DropRefObject(copy);
+    else
+        *out = found;
     return err;
 }
 

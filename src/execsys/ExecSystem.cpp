@@ -60,6 +60,7 @@ struct State {
     // What has been asked for; guarded by the mutex, as is the starting of threads.
     ThMutex mutex = nullptr;
     bool systemUsed[kSystems] = {true, true}, levelUsed[kLevels] = {};
+    bool lacksThreads = false;  // the machine had none left: the next program tries again
 };
 State* gExec;  // while the execution systems run
 
@@ -325,8 +326,8 @@ MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
     const int32_t system = execSystem < 0 ? 1 : execSystem, level = std::clamp(priority, 0, kLevels - 1);
     if (system >= kSystems) return kErrBadArg;
     const ThMutexScope lock(gExec->mutex);
-    if (gExec->systemUsed[system] && gExec->levelUsed[level]) return kErrNone;
-    gExec->systemUsed[system] = gExec->levelUsed[level] = true;
+    if (gExec->systemUsed[system] && gExec->levelUsed[level] && !gExec->lacksThreads) return kErrNone;
+    gExec->systemUsed[system] = gExec->levelUsed[level] = gExec->lacksThreads = true;
     for (int32_t i = 1; i < kPredefinedQueues; i++) {
         if (!gExec->systemUsed[SystemOf(i)] || !gExec->levelUsed[kRows[i].priority]) continue;
         // A queue without threads is served by another, whose system nobody may have asked for.
@@ -334,6 +335,7 @@ MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
         if (!serving) continue;
         if (const MgErr err = StartESystemThreads(serving)) return err;
     }
+    gExec->lacksThreads = false;
     return kErrNone;
 }
 

@@ -41,13 +41,12 @@ public:
     uint32_t MarkForRedraw() override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
-    void Blink(void* data, uint32_t event) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;  // see GraphActions.h
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     bool HasItemScale(const Scale* scale, int32_t marker, std::string* text, double* value) const override;
     uint32_t Property(PropCall& call) override;  // see graphs/GraphProperties.h
-    uint32_t Method(MethodCall& call) override;      // see GraphMethods.cpp
+    uint32_t Method(MethodCall& call) override;  // see GraphMethods.cpp
     int32_t RefClass() const override;
 
     bool IsChart() const { return IsChartType(graphType); }

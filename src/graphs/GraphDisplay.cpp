@@ -146,16 +146,3 @@ uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
     if (bar && !bar->IsHidden() && !(objFlags & kGraphDisplayPending)) oUpdate(bar, 0);
     return reply;
 }
-
-void StdGraph::Blink(void* data, uint32_t event) {
-    constexpr uint32_t kHighlighted = 45;
-    Part* const area = FindPart(this, kContentPart);
-    if (ObjIsHidden(this, true) || !ObjNeedsDraw(this) || !area) return;
-    objFlags |= kGraphRedrawAll;
-    constexpr uint32_t kIsCovered = 0x4;
-    if (area->objFlags & kIsCovered || IsIntensityType(graphType) || !data) {
-        oUpdate(area, 0);
-        return;
-    }
-    DrawGraphData(this, data, true, event == kHighlighted ? kDrawBlinkOn : kDrawBlinkOff, 0);
-}

@@ -13,6 +13,7 @@
 #include "execsupp/TextResults.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ColorRamps.h"
+#include "graphs/IntensityColors.h"
 #include "graphs/ScaleArcs.h"
 #include "graphs/ScalePriv.h"
 #include "heapobjs/Label.h"
@@ -314,6 +315,9 @@ static bool RunsAgainstValues(const ScaleMap& map) {
 }
 static const uint32_t* ColorBeyondEnd(const Scale* scale, int32_t partID) {
     const bool low = RunsAgainstValues(scale->map) == (partID == kColorBelowPart);
+    const StdGraph* const graph = scale->objFlags & Scale::kUsesColorTable ? GraphOfScale(scale) : nullptr;
+    if (const uint32_t* const colors = graph ? ColorTableOf(graph) : nullptr)
+        return &colors[low ? 0 : kIntensityColors - 1];
     return low ? &scale->map.belowColour : &scale->map.aboveColour;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "QXManager/TextRecord.h"
+#include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
@@ -227,6 +228,7 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForLabel = at && label && at.Peek()->object == label;
     const bool isWritten = action == kPropertyAction && record.property && !record.property->IsRead();
     if (!isForLabel || (action != kEventAction && !isWritten)) return Grouper::Doit(at, action, record);
+    if (action == kEventAction && !NumberTakesKey(Format(), GetFloat64TDR(), record)) return kReplyTrackOn;
     const ObjWatcher lives(this), labelLives(label);
     uint32_t reply = label->Doit(at.Peek(), action, record);
     if (!lives || !labelLives) return reply;

@@ -157,7 +157,6 @@ public:
     // A byte copy gets its own of what the source has. This does it for saved texts, lists of texts and paths.
     virtual MgErr CompleteCopy(BasicObject* source, int32_t mode);
     virtual MgErr InspectState() { return kErrNone; }  // makes the data that it keeps beside its value, if it lacks it
-    virtual void Blink(void*, uint32_t) {}             // its data, and the event: 44 on, 45 off
     virtual void PropagateToElements(int32_t) {}
 
     virtual void Draw(void*, int32_t) {}          // its data, and how

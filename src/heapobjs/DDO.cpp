@@ -186,16 +186,6 @@ void DDO::Draw(void*, int32_t mode) {
     DrawParts(nullptr, mode);
     DrawMarks();
 }
-void DDO::Blink(void* data, uint32_t event) {
-    constexpr uint32_t kAsUsual = 44, kHighlighted = 45;
-    if (ObjIsHidden(this, true)) return;
-    if (event == kAsUsual)
-        Draw(data, kDrawAll);
-    else if (event == kHighlighted)
-        oUpdate(this, 0);
-    else
-        DbgMsg(kDWarn) << "Blink called with invalid event type";
-}
 
 // Strings, combo boxes and paths have numbers of their own for the value, the default value, and the value that
 // programs are told of.

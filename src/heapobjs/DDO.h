@@ -57,7 +57,6 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     void DrawOutline(Point offset, uint32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
     bool GetLabelRect(Rect* out) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;

@@ -13,6 +13,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/Blinking.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjMap.h"
 #include "panel/PanelDrawing.h"
@@ -54,11 +55,11 @@ uint32_t SceneGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
 void SceneGraph::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const void* value = data ? data : ShownValueOf(this);
-    const int32_t state = CheckDrawState(heap, mode);
+    const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
     SceneGraphDisplayPart* const display = Display();
     ForEachPartFromBack([&](BasicObject* part) {
         if (part->IsHidden() && !gPanelState.drawEverything) return;
-        if (part != display) return DrawPart(this, nullptr, part, state, true);
+        if (part != display) return DrawPart(this, nullptr, part, state);
         display->Draw(const_cast<uint32_t*>(RefnumOf(this, value)), mode);
     });
     DrawMarks();

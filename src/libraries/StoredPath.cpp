@@ -56,8 +56,17 @@ bool Resolve(CProjectData& document, const std::string& stored, const char* form
 
 }  // namespace
 
+// Items with relative ones are found from the document's folder.
 bool MakeStoredPath(CProjectData& document, const std::string& text, std::string* stored) {
-    return Make(document, text, PathRefFormatDisplay(), stored);
+    std::string whole = text;
+    if (const PathRef& file = document.GetFilePath(); !StaysAsItIs(document, text) && file.Depth()) {
+        TryMgErr([&] {
+            const PathRef path(text, PathRefFormatDisplay());
+            if (path.IsOfRootKind(PathRef::kRelative))
+                whole = file.Parent().Append(path).ToString(PathRefFormatDisplay());
+        });
+    }
+    return Make(document, whole, PathRefFormatDisplay(), stored);
 }
 bool ResolveStoredPath(CProjectData& document, const std::string& stored, std::string* text) {
     return Resolve(document, stored, PathRefFormatDisplay(), text);

@@ -116,6 +116,7 @@ void NetLoopEvent(uint32_t cookie, uint32_t events) {
     }
     ThMutexRelease(gNet->mutex);
     NCRunCompletions(false);
+    if (gNet->completionCount) Occur(gNet->pollOccurrence);  // the other direction's may belong there
 }
 
 void NCPollHandler(void*) {

@@ -5,14 +5,10 @@
 
 #include "context/UserProcTimer.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/ObjWatcher.h"
 #include "mgcore/ConfigManager.h"
-#include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "qxrt/Time.h"
-#include "undo/Transactions.h"
-#include "windows/Windows.h"
 
 // Open panels with objects that blink: a tick looks at no others. One that was closed leaves at the next tick.
 static std::vector<ObjectHeap*> gBlinkingPanels;
@@ -41,37 +37,22 @@ static const ObjList* BlinkListOf(const ObjectHeap* heap) {  // null for none th
     return list && list->count ? list : nullptr;
 }
 
-static void BlinkPanel(ObjectHeap* heap) {
-    constexpr uint32_t kAsUsual = 44, kHighlighted = 45;
-    const WindHandle window = HeapGetWindow(heap);
-    if (!window || !WIsVisible(window)) return;
-    const ObjWatcher panel(HeapExtension(heap));
-    {
-        ObjOperationScope operation(heap);
-        for (int32_t i = 0; panel; i++) {
-            const ObjList* const list = BlinkListOf(heap);
-            if (!list || i >= list->count) break;
-            BasicObject* const object = list->At(i);
-            if (!object || !ObjIsShown(object)) continue;
-            const ObjCoordSystemScope port(object);
-            object->Blink(object->owner ? object->owner->DataPtr(object, 2) : nullptr,
-                          gIsHighlighted ? kHighlighted : kAsUsual);
-        }
+// Where something shows through, or lies in front, that is drawn again, too.
+static void RedrawBlinking(ObjectHeap* heap) {
+    const ObjList* const list = BlinkListOf(heap);
+    for (int32_t i = 0; i < list->count; i++) {
+        BasicObject* const object = list->At(i);
+        if (object && ObjIsShown(object)) oUpdate(object, 0);
     }
-    if (panel && HeapGetWindow(heap) == window) WUpdate(window);
 }
 
 static void StartTicking();
 static void Tick(uint64_t number, uint64_t, uint64_t, uint64_t) {
     if (number != gTick) return;
-    const std::vector<ObjectHeap*> panels = gBlinkingPanels;
-    std::erase_if(gBlinkingPanels, [](ObjectHeap* heap) {
-        return !IsValidObjHeap(heap) || !BlinkListOf(heap) || !HeapGetWindow(heap);
-    });
+    std::erase_if(gBlinkingPanels,
+                  [](ObjectHeap* heap) { return !IsValidObjHeap(heap) || !BlinkListOf(heap) || !HeapGetWindow(heap); });
     gIsHighlighted = !gIsHighlighted && !gBlinkingPanels.empty();
-    for (ObjectHeap* heap : panels) {
-        if (IsValidObjHeap(heap)) BlinkPanel(heap);
-    }
+    for (ObjectHeap* heap : gBlinkingPanels) RedrawBlinking(heap);
     if (!gBlinkingPanels.empty()) StartTicking();
 }
 // Always anew: what was to come is lost when the user interface has ended since.

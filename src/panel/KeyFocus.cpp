@@ -358,7 +358,7 @@ static int32_t EditCommandOf(const InputEvent& key) {
             return 0;
     }
 }
-static uint32_t GiveKey(const WEvent& key, ObjectHeap* heap) {
+static uint32_t GiveKey(WEvent& key, ObjectHeap* heap) {
     const uint16_t code = key.input.virtualKey;
     const BasicObject* const focus = FocusOf(heap);
     ActionRecord record;
@@ -380,7 +380,8 @@ static uint32_t GiveKey(const WEvent& key, ObjectHeap* heap) {
         SendToFocus(heap, kMenuCommandAction, record);
         return 1;
     }
-    if (DlgDispatchKeyEvent(heap, key)) return 0;
+    if (DlgDispatchKeyEvent(heap, &key)) return 0;
+    record.event = key;
     if (boundPanel) return KeyMap(boundPanel).performAction(key, record);
     return focus ? GiveToFocus(heap, record) : GiveToPanel(heap, record);
 }

@@ -35,8 +35,7 @@
 #include "windows/Windows.h"
 
 int32_t CheckDrawState(const ObjectHeap* heap, int32_t state) {
-    const bool isKnown = state == kDrawBlinkOn || state == kDrawBlinkOff || state == kDrawOther ||
-                         (state & ~int32_t{kDrawModifier}) == kDrawAll;
+    const bool isKnown = state == kDrawBlinkOn || state == kDrawOther || (state & ~int32_t{kDrawModifier}) == kDrawAll;
     if (heap->kind != kPanelHeap) return state == kDrawOther ? state : int32_t{kDrawAll};
     if (!isKnown) DbgMsg(kDWarn) << "incorrect value of drawState";
     return state;
@@ -68,12 +67,8 @@ bool IsBlinkPart(const BasicObject* object, int32_t partID) {
     return std::any_of(std::begin(kRows), std::end(kRows),
                        [&](const Row& row) { return has(row.classes, classId) && has(row.parts, partID); });
 }
-void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state, bool full) {
+void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state) {
     const bool showsValue = part->IsKindOf(kPartClass) && IsBlinkPart(object, static_cast<Part*>(part)->partID);
-    if (!full && (state == kDrawBlinkOn || state == kDrawBlinkOff)) {
-        if (showsValue && ObjIsShown(part)) part->Draw(data, state);
-        return;
-    }
     part->Draw(data, showsValue ? state : int32_t{kDrawAll});
 }
 
@@ -96,7 +91,7 @@ static bool DrawsItsPane(const StdCluster* cluster) {
     constexpr uint32_t kOwnerDrawsContent = 0x10000000;
     return !(cluster->objFlags & kOwnerDrawsContent);
 }
-void DrawClusterParts(BasicObject* object, void* data, int32_t state, bool full) {
+void DrawClusterParts(BasicObject* object, void* data, int32_t state) {
     auto* const cluster = static_cast<StdCluster*>(object);
     Pane* const pane = DrawsItsPane(cluster) ? cluster->GetPane() : nullptr;
     bool isPaneDrawn = !pane;
@@ -104,7 +99,7 @@ void DrawClusterParts(BasicObject* object, void* data, int32_t state, bool full)
         if (part->IsHidden() && !gPanelState.drawEverything) return;
         const int32_t partID = part->IsKindOf(kPartClass) ? static_cast<Part*>(part)->partID : 0;
         const bool hasData = partID >= kFirstValuePart && part->TypeDescIndex() && MayShareValue(cluster, part);
-        DrawPart(cluster, hasData ? data : nullptr, part, state, full);
+        DrawPart(cluster, hasData ? data : nullptr, part, state);
         if (partID != kContentPart || isPaneDrawn) return;
         pane->Draw(data, state);
         isPaneDrawn = true;

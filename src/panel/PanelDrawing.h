@@ -6,8 +6,7 @@
 class Pane;
 
 enum DrawState : int32_t {
-    kDrawBlinkOn = 1,  // only the parts that show the value, as the next
-    kDrawBlinkOff = 2,
+    kDrawBlinkOn = 1,  // the parts that show the value are highlighted
     kDrawAll = 4,
     kDrawModifier = 64,  // with kDrawAll
     kDrawOther = 8,
@@ -15,8 +14,7 @@ enum DrawState : int32_t {
 constexpr uint32_t kCanvasColor = 0xE2E2E2;  // where nothing opaque is
 
 int32_t CheckDrawState(const ObjectHeap* heap, int32_t state);  // the one to draw with
-// One part of an object. full: not only for a blinking value.
-void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state, bool full);
+void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state);
 bool IsBlinkPart(const BasicObject* object, int32_t partID);  // shows the object's value
 
 // Whether any of it lies in what is being drawn. The port has the coordinates of the object.
@@ -25,7 +23,7 @@ bool ObjNeedsDraw(BasicObject* object);
 // What lies behind an object: the first opaque colour of its owners. Both outputs may be null.
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap = nullptr,
                            const BasicObject** outObject = nullptr);
-bool IsPaneSeenThrough(const Pane* pane);  // of a panel in a subpanel that shows what lies behind itself
+bool IsPaneSeenThrough(const Pane* pane);               // of a panel in a subpanel that shows what lies behind itself
 uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // of its first pane
 void HighlightPanelWindow(ObjectHeap* heap);            // flashes it, for the user to find it
 // Of an array of records {double value, uint32_t colour}: 1077 when one can't be drawn. Null for none.
@@ -45,7 +43,7 @@ bool HasGreyedAncestor(const BasicObject* object);
 bool MustGreyOut(BasicObject* object);  // greyed itself, not by what it lies in
 
 // Of a cluster: its frame and whatever else it has, and what lies in its pane.
-void DrawClusterParts(BasicObject* cluster, void* data, int32_t state, bool full);
+void DrawClusterParts(BasicObject* cluster, void* data, int32_t state);
 
 // Shows a new value of a running program, when the panel can be seen. Graphs that can't draw all of it later.
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form);

@@ -80,7 +80,7 @@ static std::string PathComponent(IpzOrvel4* provider, const CZDIM& identity) {
     if (!support || support->GetAssemblyName(&name) < 0) return {};
     return TakeWideStr(name) + "__" + GuidToBracedText(identity.type);
 }
-static bool IsTarget(IpzOrvel4* provider, const CZDIM& identity) {
+bool IsTargetIM(IpzOrvel4* provider, const CZDIM& identity) {
     InterfaceRef<IUnknown> face;
     return provider->BindToItem(&identity, face.Var()) >= 0 &&
            InterfaceRef(QueryFor<IqxTargetItemUI>(face.Get(), kIqxTargetItemUIId));
@@ -94,14 +94,14 @@ HResult GetAssemblyItemPath(IpzOrvel4* provider, const CZDIM* item, wchar_t** ou
     ItemIdentifier its;  // modules may know only the GUID
     if (const HResult result = FindItemForIM(provider, *item, above.Var())) return result;
     if (const HResult result = above->GetIM(&its); result < 0) return result;
-    if (IsTarget(provider, its)) return GiveWideStr(kTarget, out);
+    if (IsTargetIM(provider, its)) return GiveWideStr(kTarget, out);
     std::string path = PathComponent(provider, its);
     if (path.empty()) return kHResultFail;
     for (;;) {
         InterfaceRef<IqxProjectItem> parent;
         ItemIdentifier identity;
         if (above->GetParent(parent.Var()) < 0 || !parent || parent->GetIM(&identity) < 0) break;
-        if (IsTarget(provider, identity)) return GiveWideStr(kTarget + (kBetween + path), out);
+        if (IsTargetIM(provider, identity)) return GiveWideStr(kTarget + (kBetween + path), out);
         if (const std::string component = PathComponent(provider, identity); !component.empty())
             path = component + kBetween + path;
         above = std::move(parent);

@@ -14,5 +14,7 @@ HResult CreateAssemblyHostEndPoint(uint32_t flags, const wchar_t* address, IqxAs
 HResult GetTargetAddress(IqxProjectItem* target, std::string* address);
 // The item that the framework object's project has for an identifier. 0x80004005 for none.
 HResult FindItemForIM(IUnknown* provider, const CZDIM& identity, IqxProjectItem** out);
+// Whether its face is that of a machine, which its type may not say.
+bool IsTargetIM(IpzOrvel4* provider, const CZDIM& identity);
 // By which name its host knows an item: those of all that stand above it in its machine, and its own.
 HResult GetAssemblyItemPath(IpzOrvel4* provider, const CZDIM* item, wchar_t** out);

@@ -76,7 +76,7 @@ HResult RunProcessingSteps(Run& run, CBaseDeployFramework& framework, bool* fail
 }
 
 HResult Fail(const char* where, HResult result) {
-    DbgMsg(kDWarn) << "Deployment failed in " << where;
+    DbgMsg(kDWarnInternal) << "Deployment failed in " << where;
     return result;
 }
 
@@ -183,8 +183,10 @@ HResult FindTargets(const DeployRequest& request, Undeployed* out) {
         InterfaceRef<IqxProjectItem> its, target;
         ItemIdentifier machine;
         if (const HResult result = FindItemForIM(request.orvel, item, its.Var())) return result;
-        if (its->GetTarget(target.Var()) < 0 || !target || target->GetIM(&machine) < 0) {
-            DbgMsg(kDWarnInternal) << "Trying to undeploy something that doesn't belong to a target!";
+        const bool isBelow = its->GetTarget(target.Var()) >= 0 && target;
+        const HResult named = (isBelow ? target : its)->GetIM(&machine);
+        if (named < 0 || (!isBelow && !IsTargetIM(request.orvel, machine))) {
+            DbgMsg(kDWarn) << "Trying to undeploy something that doesn't belong to a target!";
             return kHResultFail;
         }
         if (StaysThere(request.orvel, machine, item)) continue;

@@ -213,7 +213,8 @@ CUndeployFramework::CUndeployFramework(const std::vector<std::string>& names,
         known.push_back(target);
         Host host;
         m_context->GetEndPoint(&target, host.endPoint.Var());
-        if (host.endPoint && host.endPoint->Lock() < 0) DbgMsg(kDWarn) << "Unable to acquire the lock for the endpoint";
+        if (host.endPoint && host.endPoint->Lock() < 0)
+            DbgMsg(kDWarnInternal) << "Unable to acquire the lock for the endpoint";
         m_hosts.push_back(std::move(host));
     }
     std::vector<CopyExpert> experts;
@@ -272,7 +273,7 @@ HResult CUndeployFramework::DoStep(bool, DeployStep* step) {
 }
 HResult CUndeployFramework::EndDeployment(uint32_t) {
     for (const Host& host : std::exchange(m_hosts, {}))
-        if (host.endPoint && host.endPoint->Unlock() < 0) DbgMsg(kDWarn) << "Unable to unlock for the endpoint";
+        if (host.endPoint && host.endPoint->Unlock() < 0) DbgMsg(kDWarnInternal) << "Unable to unlock for the endpoint";
     m_context->ReleaseEndPoints();
     return kHResultOK;
 }

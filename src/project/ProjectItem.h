@@ -153,10 +153,8 @@ public:
     // It may be refused: see kItemIsRefused.
     static CProjectItem* CreateChildItem(CProjectItem& parent, const CProjectDataItem::Ref& element,
                                          const ChildOptions& options);
-    // All items for an element and what is below it; for null, what is below the parent's. constructOnly: they are
-    // completed later. Null when the item was refused.
-    static CProjectItem* BuildItemTree(CProjectItem& parent, const CProjectDataItem::Ref& element, bool constructOnly,
-                                       bool loadsMembers);
+    // Items for all that the document has below the parent's element. They are completed later.
+    static void BuildItemTree(CProjectItem& parent);
     virtual void CreationComplete();
     virtual void DeleteItem();  // with what is below it
     void DeleteThroughItemUI();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "archives/PseudoPaths.h"
 #include "context/AppState.h"
 #include "libraries/ItemTypeNames.h"
 #include "linker/LinkIdentity.h"
@@ -22,10 +23,7 @@
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
-#include "project/ProjectServerSite.h"
 #include "windows/EventQueue.h"
-
-constexpr MgErr kErrFileIsInTarget = 56000;
 
 CProjectItem::CProjectItem() : m_life(std::make_shared<CProjectItem*>(this)) {}
 
@@ -103,7 +101,7 @@ CProjectItem* CProjectItem::CreateChildItem(CProjectItem& parent, const CProject
     return *life;  // whoever hears of it may remove it
 }
 
-// The path stands in the file relative to the project's, since the user wants it so.
+// To the project's folder, since the user wants it so: it moves with the project.
 static void MakePathRelative(const CProject& project, CProjectDataItem& element) {
     bool isRelative = false;
     std::string url;
@@ -111,30 +109,20 @@ static void MakePathRelative(const CProject& project, CProjectDataItem& element)
         return;
     PathRef path;
     if (TryMgErr([&] { path = PathRef(url, PathRefFormatDisplay()); })) return;
-    if (!path.IsOfRootKind(PathRef::kAbsolute) || !project.GetPath().Depth()) return;
-    if (path.Rebase(project.GetPath().Parent(), PathRef(PathRef::kRelative), PathRef::kExact))
-        element.SetURL(path.ToString(PathRefFormatDisplay()));
+    const PathRef& file = project.GetPath();
+    if (!path.IsOfRootKind(PathRef::kAbsolute) || GetPseudoPathType(path) >= 0) return;
+    if (!file.IsOfRootKind(PathRef::kAbsolute) || !file.Depth()) return;
+    path = file.Parent().GetRelativePathFromThisToThat(path, PathRef::kExact);
+    element.SetURL(path.ToString(PathRefFormatDisplay()));
 }
 
-CProjectItem* CProjectItem::BuildItemTree(CProjectItem& parent, const CProjectDataItem::Ref& element,
-                                          bool constructOnly, bool loadsMembers) {
-    CProjectItem* item = &parent;
-    if (element) {
-        MakePathRelative(*parent.m_project, *element);
-        item = constructOnly ? CreateFromDataItem(parent, element, true) : CreateChildItem(parent, element, {});
-        if (!item) return nullptr;
-        if (item->TestFlags(kItemIsRefused)) {
-            element->RemoveAllChildren();
-            CProjectServerSite* const site = item->GetServerSite();
-            item->Destroy();
-            if (site) site->RecordError(kErrFileIsInTarget);
-            return nullptr;
-        }
+void CProjectItem::BuildItemTree(CProjectItem& parent) {
+    const CProjectDataItem::List children = parent.m_element->GetChildren();
+    for (const CProjectDataItem::Ref& child : *children) {
+        if (FromDataItem(child.get())) continue;
+        MakePathRelative(*parent.m_project, *child);
+        BuildItemTree(*CreateFromDataItem(parent, child, true));
     }
-    const CProjectDataItem::List children = item->m_element->GetChildren();
-    for (const CProjectDataItem::Ref& child : *children)
-        if (!FromDataItem(child.get())) BuildItemTree(*item, child, constructOnly, loadsMembers);
-    return item;
 }
 
 void CProjectItem::CreationComplete() {

@@ -21,6 +21,7 @@ using zd::pemso::Utf8String;
 
 CProjectItemUI::CProjectItemUI(const ItemUIMaking& making)
     : m_identity(making.item),
+      m_kind(making.kind),
       m_hasParent(making.parent),
       m_provider(InterfaceRef<CpzProvider>::Share(&making.provider)) {
     CProjectItem* const item = FindProjectItemByGUID(making.item.id);
@@ -125,7 +126,7 @@ std::string CProjectItemUI::GetIconName(bool isOpen) const {
                   {kItemTypePropertyDefinition, "PropFolder.png", "OpenPropFolder.png"},
                   {kItemTypePropertyFolder, "PropFolder.png", "OpenPropFolder.png"}};
     for (const auto& one : kIcons)
-        if (QXGuidEqual(one.type, m_identity.type)) return isOpen && one.openIcon ? one.openIcon : one.icon;
+        if (QXGuidEqual(one.type, m_kind)) return isOpen && one.openIcon ? one.openIcon : one.icon;
     CProjectItem* const item = GetItem();
     const bool follows = item && (item->IsAutoPopulatingFolder() || item->IsAutoPopulatedSubfolder());
     if (follows) return isOpen ? "SyncOpenFolderStar.png" : "SyncFolderStar.png";
@@ -326,7 +327,7 @@ HResult CProjectItemUI::IsPropertyFlagSet(const wchar_t* name) {
 namespace {
 
 template <class Class>
-std::vector<InterfaceMapEntry> FacesOfAllItems() {
+std::vector<InterfaceMapEntry> FacesForTheFramework() {
     return {FaceOf<Class, IpzItemUI5>(kIpzItemUIId),
             FaceOf<Class, IpzItemUI5>(kIpzItemUI2Id),
             FaceOf<Class, IpzItemUI5>(kIpzItemUI3Id),
@@ -346,18 +347,18 @@ std::vector<InterfaceMapEntry> FacesOfAllItems() {
             FaceOf<Class, IpzPopupMenu>(kIpzPopupMenuId),
             FaceOf<Class, IpzMenu>(kIpzMenuId),
             FaceOf<Class, IpzToolbar>(kIpzToolbarId),
-            FaceOf<Class, IpzStatusbar>(kIpzStatusbarId),
-            FaceOf<Class, IpzProjectItemUI>(kIpzProjectItemUIId),
-            FaceOf<Class, IpzProjectItemValidator>(kIpzProjectItemValidatorId),
-            FaceOf<Class, IqxProjectPropertyBag>(kIqxProjectPropertyBagId),
-            FaceOf<Class, IqxProjectCutCopyPaste3>(kIqxProjectCutCopyPasteId),
-            FaceOf<Class, IqxProjectCutCopyPaste3>(kIqxProjectCutCopyPaste2Id),
-            FaceOf<Class, IqxProjectCutCopyPaste3>(kIqxProjectCutCopyPaste3Id),
-            FaceOf<Class, IqxProjectInternalItemUI>(kIqxProjectInternalItemUIId)};
+            FaceOf<Class, IpzStatusbar>(kIpzStatusbarId)};
 }
 template <class Class>
 const std::vector<InterfaceMapEntry>& MakeMap(std::initializer_list<InterfaceMapEntry> more) {
-    auto* const map = new std::vector<InterfaceMapEntry>(FacesOfAllItems<Class>());
+    auto* const map = new std::vector<InterfaceMapEntry>(FacesForTheFramework<Class>());
+    map->insert(map->end(), {FaceOf<Class, IpzProjectItemUI>(kIpzProjectItemUIId),
+                             FaceOf<Class, IpzProjectItemValidator>(kIpzProjectItemValidatorId),
+                             FaceOf<Class, IqxProjectPropertyBag>(kIqxProjectPropertyBagId),
+                             FaceOf<Class, IqxProjectCutCopyPaste3>(kIqxProjectCutCopyPasteId),
+                             FaceOf<Class, IqxProjectCutCopyPaste3>(kIqxProjectCutCopyPaste2Id),
+                             FaceOf<Class, IqxProjectCutCopyPaste3>(kIqxProjectCutCopyPaste3Id),
+                             FaceOf<Class, IqxProjectInternalItemUI>(kIqxProjectInternalItemUIId)});
     map->insert(map->end(), more);
     map->push_back(kNoMoreFaces);
     return *map;
@@ -400,6 +401,20 @@ public:
     using CProjectItemUI::CProjectItemUI;
     static const InterfaceMapEntry* GetInterfaceMap() {
         static const std::vector<InterfaceMapEntry>& map = MakeMap<PlainItemUI>({});
+        return map.data();
+    }
+};
+
+// Of the provider itself, which is no item of a project.
+class GlobalItemUI : public CProjectItemUI {
+public:
+    using CProjectItemUI::CProjectItemUI;
+    static const InterfaceMapEntry* GetInterfaceMap() {
+        static const std::vector<InterfaceMapEntry>& map = *[] {
+            auto* const faces = new std::vector<InterfaceMapEntry>(FacesForTheFramework<GlobalItemUI>());
+            faces->push_back(kNoMoreFaces);
+            return faces;
+        }();
         return map.data();
     }
 };
@@ -581,11 +596,12 @@ Make FindMaker(const QXGuidType& type) {
     if (QXGuidEqual(type, kItemTypeFunctionBlock)) return MakeItemUI<FunctionBlockItemUI>;
     if (QXGuidEqual(type, kItemTypeDummy)) return MakeItemUI<DummyItemUI>;
     if (QXGuidEqual(type, kItemTypeProject)) return MakeItemUI<ProjectRootItemUI>;
+    if (QXGuidEqual(type, kItemTypeGlobal)) return MakeItemUI<GlobalItemUI>;
     return MakeItemUI<PlainItemUI>;
 }
 
 }  // namespace
 
 HResult NewItemUI(const ItemUIMaking& making, IUnknown* outer, IUnknown** out) {
-    return TryMgErr([&] { *out = FindMaker(making.item.type)(making, outer); }) ? kHResultNoMemory : kHResultOK;
+    return TryMgErr([&] { *out = FindMaker(making.kind)(making, outer); }) ? kHResultNoMemory : kHResultOK;
 }

@@ -15,6 +15,7 @@ struct ItemUIMaking {
     const CZDIM& item;
     IUnknown* parent;  // the face of the item above; may be null
     CpzProvider& provider;
+    QXGuidType kind = item.type;  // the engine's type for it, if a module has one of its own
 };
 
 // What every kind has. Functions that have no meaning for items of the engine answer as their framework expects it.
@@ -179,6 +180,7 @@ private:
     static HResult ContributeNothing(const IpzMenuSite* site) { return site ? kHResultOK : kHResultNullPointer; }
 
     const ItemIdentifier m_identity;
+    const QXGuidType m_kind;
     const bool m_hasParent;
     const InterfaceRef<CpzProvider> m_provider;
     std::shared_ptr<CProjectItem*> m_life;

@@ -133,7 +133,7 @@ MgErr CProject::CreateInternalObjectsFromDOM(const std::shared_ptr<CProjectData>
     if (m_name.empty()) DbgMsg(kDWarn) << "failure loading project";
     return TryMgErr([this] {
         const ChangeSuspension isNoChange(*m_document);
-        BuildItemTree(*this, nullptr, true, true);
+        BuildItemTree(*this);
         FindTargetItem();
         ReadPersistentIDs();
     });

@@ -133,9 +133,7 @@ HResult CProjectQXProvider::CreateItemUIForItem(const CZDIM* item, IUnknown* out
         const auto isIt = [&](const QXGuidType& one) { return QXGuidEqual(one, type); };
         if (std::ranges::none_of(kTypes, isIt) || (isIt(kItemTypeGlobal) && !QXGuidEqual(item->id, kProviderID)))
             continue;
-        ItemIdentifier its(*item);
-        its.type = type;
-        return NewItemUI({its, parent, *this}, outer, out);
+        return NewItemUI({*item, parent, *this, type}, outer, out);
     }
     return 1;
 }

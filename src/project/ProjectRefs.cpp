@@ -157,10 +157,11 @@ static CProjectItem* FindOtherMember(const CProjectItem& member, const QXGuidTyp
 static MgErr GiveNamedItem(AppRefCore& application, CProjectDataItem& element, const std::string& name, QxVariant** out,
                            CProjectItem* member) {
     std::string id;
-    QXGuidType guid;
+    QXGuidType guid = {};
     if (element.GetRef(name, &id)) return kErrBadArg;
-    CProjectItem* item = TakeGuid(id, &guid) ? FindProjectItemByGUID(guid) : nullptr;
-    if (!item && member && !id.empty()) item = FindOtherMember(*member, guid);
+    const bool isNamed = TakeGuid(id, &guid);
+    CProjectItem* item = isNamed ? FindProjectItemByGUID(guid) : nullptr;
+    if (!item && isNamed && member) item = FindOtherMember(*member, guid);
     QxVariant value;
     if (!item) return QxVariant::CopyInto(&value, out);
     const uint32_t refnum = NewItemRefnum(application, item);

@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "archives/ArchiveReading.h"
@@ -21,12 +20,14 @@
 #include "mgcore/VersionText.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
+#include "saveload/VIFileInfo.h"
 #include "tdcore/QXData.h"
 
 namespace {
 
-std::optional<PathRef> gInstallation;
+std::map<uint32_t, PathRef> gInstallations;  // by version; not-a-path for none
 
+constexpr const char* kDatabaseName = "objFileDB.vidb";
 constexpr MgErr kErrNoObject = 1580, kErrDatabase = 42, kErrDamagedDatabase = 1588;
 
 MgErr ErrorOf(int result) {
@@ -169,13 +170,17 @@ std::map<std::string, std::unique_ptr<Database>>& Databases() {
     return all;
 }
 
-PathRef FolderOfVersion(PathRef root) {
-    return root.Append("VIObjCache").Append(VersionToString(kRunningVersion, kVersionComplete));
+PathRef FolderOfVersion(PathRef root, uint32_t version = kRunningVersion) {
+    return root.Append("VIObjCache").Append(VersionToString(version, kVersionComplete));
+}
+PathRef UserFolder() {
+    AutoPath user(PathRef(PathRef::kAbsolute));
+    if (const MgErr err = FGetSpecialDir(kSpecialDirUserData, user)) ThrowMgErr(err, "no folder of the user");
+    return PathRef(user.Get());
 }
 // Beside the folder of the program, in the one that the setting names, or in that of the user.
-MgErr FindDatabase(PathRef* file) {
+PathRef DatabaseOfUser() {
     const AutoPath set(PathRef(PathRef::kNotAPath)), program(PathRef(PathRef::kNotAPath));
-    AutoPath user(PathRef(PathRef::kAbsolute));
     PathRef folder;
     int32_t isBeside = 0;
     CfgGetDefault(FourCC("Bool"), "ObjCacheNextToDist", &isBeside);
@@ -183,28 +188,23 @@ MgErr FindDatabase(PathRef* file) {
         folder = FolderOfVersion(PathRef(program.Get()).Parent().Parent());
     else if (!CfgGetDefault(FourCC("Path"), "CompiledObjCacheRoot", set.Get()) && set.Get()->Depth())
         folder = PathRef(set.Get()).Append(VersionToString(kRunningVersion, kVersionComplete));
-    else if (const MgErr err = FGetSpecialDir(kSpecialDirUserData, user))
-        return err;
     else
-        folder = FolderOfVersion(PathRef(user.Get()));
-    *file = folder.Append("objFileDB.vidb");
-    return kErrNone;
+        folder = FolderOfVersion(UserFolder());
+    return folder.Append(kDatabaseName);
 }
 
 // Where the VIs lie that were installed with their code. A text file beside the user's database says it.
-const PathRef& Installation() {
-    if (gInstallation) return *gInstallation;
-    gInstallation.emplace(PathRef::kNotAPath);
-    AutoPath user(PathRef(PathRef::kAbsolute));
+const PathRef& Installation(uint32_t version) {
+    const auto [at, isNew] = gInstallations.try_emplace(version, PathRef::kNotAPath);
+    PathRef& folder = at->second;
     AutoDSHandle<> bytes;
-    if (FGetSpecialDir(kSpecialDirUserData, user) ||
-        ReadWholeFile(AutoPath(FolderOfVersion(PathRef(user.Get())).Append("qxDistPath.txt")), bytes.Var()))
-        return *gInstallation;
+    if (!isNew || ReadWholeFile(AutoPath(FolderOfVersion(UserFolder(), version).Append("qxDistPath.txt")), bytes.Var()))
+        return folder;
     std::string text(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())));
     if (!text.empty()) text.pop_back();  // the end of the line
-    const MgErr err = TryMgErr([&] { gInstallation.emplace(text, PathRefFormatDisplay()); });
+    const MgErr err = TryMgErr([&] { folder = PathRef(text, PathRefFormatDisplay()); });
     if (err) DbgMsg(kDWarn) << "qxDistPath.txt names no folder: " << text.c_str();
-    return *gInstallation;
+    return folder;
 }
 
 MgErr FindIn(const PathRef& database, const PathRef& vi, CompiledObject* out) {
@@ -216,6 +216,34 @@ MgErr FindIn(const PathRef& database, const PathRef& vi, CompiledObject* out) {
         its = std::move(opened);
     }
     return its->Find(vi.ToString(PathRefFormatCommandLine()), out);
+}
+
+PathRef Below(const PathRef& folder, const PathRef& vi) {
+    return folder.GetRelativePathFromThisToThat(vi, PathRef::kExact);
+}
+bool IsInstalled(const PathRef& vi, uint32_t version) {
+    const PathRef& installed = Installation(version);
+    return installed.Depth() && vi.IsWithin(installed);
+}
+MgErr FindInstalled(const PathRef& vi, uint32_t version, CompiledObject* out) {
+    const PathRef& installed = Installation(version);
+    const PathRef file = FolderOfVersion(installed, version).Append(kDatabaseName);
+    return file.IsFile() ? FindIn(file, Below(installed, vi), out) : MgErr{kErrNoObject};
+}
+MgErr FindNow(const PathRef& vi, CompiledObject* out) {
+    const MgErr err = IsInstalled(vi, kRunningVersion) ? FindInstalled(vi, kRunningVersion, out) : MgErr{kErrNoObject};
+    if (err != kErrNoObject) return err;
+    const PathRef file = DatabaseOfUser();
+    return file.Parent().IsFolder() ? FindIn(file, vi, out) : MgErr{kErrNoObject};
+}
+// By the version that has saved the VI, and nobody since.
+MgErr FindOfOtherVersion(const PathRef& vi, CompiledObject* out) {
+    uint32_t version = 0;
+    const AutoPath path(vi);
+    if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObject;
+    if (IsInstalled(vi, version)) return FindInstalled(vi, version, out);
+    const PathRef file = FolderOfVersion(UserFolder(), version).Append(kDatabaseName);
+    return file.IsFile() ? FindIn(file, vi, out) : MgErr{kErrNoObject};
 }
 
 // Dates of files come in steps of some seconds on some systems.
@@ -230,24 +258,17 @@ MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, Compile
     *out = {};
     return TryMgErr([&]() -> MgErr {
         const PathRef path = RealPath(vi);
-        const auto below = [&](const PathRef& folder) {
-            return folder.GetRelativePathFromThisToThat(path, PathRef::kExact);
-        };
-        if (database) return FindIn(*database, below(database->Parent()), out);
-        PathRef file;
-        if (const PathRef& installed = Installation(); installed.Depth() && path.IsWithin(installed)) {
-            file = FolderOfVersion(installed).Append("objFileDB.vidb");
-            const MgErr err = file.IsFile() ? FindIn(file, below(installed), out) : MgErr{kErrNoObject};
-            if (err != kErrNoObject) return err;
-        }
-        if (const MgErr err = FindDatabase(&file)) return err;
-        return file.Parent().IsFolder() ? FindIn(file, path, out) : MgErr{kErrNoObject};
+        if (database) return FindIn(*database, Below(database->Parent(), path), out);
+        const MgErr err = FindNow(path, out);
+        constexpr MgErr kErrFile = 6;
+        const bool mayBeElsewhere = err == kErrNoObject || err == kErrFile || err == kErrDatabase;
+        return mayBeElsewhere && !FindOfOtherVersion(path, out) ? MgErr{kErrNone} : err;
     });
 }
 
 void CloseVIObjCache() {
     Databases().clear();
-    gInstallation.reset();
+    gInstallations.clear();
 }
 
 bool KeepsCodeApart() {

@@ -406,7 +406,7 @@ void BaseTable::FitAllRows() {
 
 // Drawing.
 
-void BaseTable::DrawTableParts(int32_t state, bool full) {
+void BaseTable::DrawTableParts(int32_t state) {
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         const auto* const part = object->IsKindOf(kPartClass) ? static_cast<const Part*>(object) : nullptr;
@@ -414,21 +414,14 @@ void BaseTable::DrawTableParts(int32_t state, bool full) {
         if (id == kHorizontalBarPart || id == kVerticalBarPart) {
             const bool vertical = id == kVerticalBarPart;
             const BarState at = StateOfBar(vertical);
-            if (full) DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
-            return;
+            return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
         }
         const void* const data = id == kValueDisplayPart ? DataOfIndexDisplay(part->partOrder) : nullptr;
-        DrawPart(this, const_cast<void*>(data), object, state, full);
+        DrawPart(this, const_cast<void*>(data), object, state);
     });
 }
 void BaseTable::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    DrawTableParts(ObjBlinkDrawState(this, CheckDrawState(heap, mode)), true);
+    DrawTableParts(ObjBlinkDrawState(this, CheckDrawState(heap, mode)));
     DrawMarks();
-}
-void BaseTable::Blink(void*, uint32_t event) {
-    constexpr uint32_t kAsUsual = 44;
-    if (ObjIsHidden(this, true)) return;
-    if (ObjOrOwnerIsGreyed(this, true)) return oUpdate(this, 0);
-    DrawTableParts(event == kAsUsual ? kDrawBlinkOff : kDrawBlinkOn, false);
 }

@@ -54,7 +54,6 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
-    void Blink(void* data, uint32_t event) override;
     bool GetScrollPosition(int32_t* right, int32_t* down) override;
     uint32_t Property(PropCall& call) override;
     uint32_t CountInViewProperty(bool rows, PropCall& call);
@@ -111,7 +110,7 @@ protected:
     bool IsDivider(CellIndex cell, CellZone zone) const;  // the user may move the line there
 
 private:
-    void DrawTableParts(int32_t state, bool full);
+    void DrawTableParts(int32_t state);
     uint32_t TrackScrollBar(bool vertical, ActionRecord& record);
     uint32_t TakeTextEvent(ActionRecord& record, uint32_t reply);
     uint32_t EditPositionProperty(bool onlyNow, PropCall& call);

@@ -10,6 +10,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
+#include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/DataMenu.h"
 #include "panel/PanelDrawing.h"
@@ -27,7 +28,8 @@ public:
         last = *static_cast<const double*>(value);
         return answers;
     }
-    int32_t shown;
+    void Draw(void*, int32_t mode) override { drawn = mode; }
+    int32_t shown, drawn;
     double last;
     uint32_t answers;
 };
@@ -98,6 +100,22 @@ struct Numbers {
     uint8_t flag;
     double first, second;
 };
+
+TEST_F(ClusterTest, BlinksWithItsElements) {
+    auto* const cluster = AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetFloat64TDR()).Canonical());
+    auto* const element = AddElement<NotingControl>(cluster, kNotingClass, {30, 5, 45, 45});
+    Open();
+    const auto becomes = [element](int32_t state) {
+        return WindowsFixture::PumpUntil([&] { return element->drawn == state; });
+    };
+    EXPECT_EQ(kDrawAll, element->drawn);
+    SetObjBlink(cluster, true);
+    EXPECT_TRUE(becomes(kDrawBlinkOn));
+    EXPECT_TRUE(becomes(kDrawAll));
+    EXPECT_TRUE(becomes(kDrawBlinkOn));
+    SetObjBlink(cluster, false);
+    EXPECT_TRUE(becomes(kDrawAll));
+}
 
 TEST_F(ClusterTest, ElementsGetTheValuesThatHaveChanged) {
     auto* const cluster = AddCluster<StdCluster>(

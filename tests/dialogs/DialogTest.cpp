@@ -148,6 +148,42 @@ TEST_F(DialogThreadTest, AnItemGetsTheKeysBackWithTheWindow) {
     }
 }
 
+// As a program's procedure uses them: it may change its mind, and its keys.
+TEST_F(DialogThreadTest, ProceduresDecideLast) {
+    static std::vector<int32_t> keys;
+    keys.clear();
+    const DialogProc decide = [](WEvent* event, ObjectHeap* dialog, void*) {
+        if (event->what != weDlgKey) return 0;
+        const InputEvent& key = static_cast<const WEvent*>(ItemEventOf(*event).record)->input;
+        keys.push_back(key.virtualKey);
+        if (key.virtualKey != vkEnter) return 0;
+        DlgQuit(dialog, 1);
+        DlgQuit(dialog, 2);
+        return 1;
+    };
+    DlgUnload(dialog);
+    dialog = LoadEngineDialog(1800, decide, nullptr);
+    DlgSetKbdFocus(dialog, kName, 0, INT_MAX);
+    Answer([](WindHandle window) {
+        for (const KeySym key : {XK_b, XK_Return}) SendKey(window, key), WindowsFixture::Pump();
+    });
+    EXPECT_EQ(2u, DlgBoxLoop(dialog));
+    EXPECT_EQ((std::vector<int32_t>{vkAscii, vkEnter}), keys);
+}
+
+TEST_F(DialogThreadTest, TheItemThatGetsTheKeysBringsItsWindow) {
+    const Rect place = {70, 60, 90, 80};
+    DlgShow(dialog, true);
+    const WindHandle other = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &place, 0, 1, 0, 0);
+    WDestroy(other);
+    WActivate(HeapGetWindow(dialog), false);
+    EXPECT_EQ(0, DlgSetKbdFocus(dialog, kName, 0, INT_MAX));
+    EXPECT_EQ(HeapGetWindow(dialog), WActiveDocWind(0));
+    DlgGrayControl(dialog, kFolder, 2);
+    EXPECT_EQ(16, DlgSetKbdFocus(dialog, kFolder, 0, INT_MAX));
+    EXPECT_EQ(16, DlgSetKbdFocus(dialog, 99, 0, INT_MAX));
+}
+
 TEST_F(DialogThreadTest, EndsWhenItsWindowOrItsVIGoes) {
     Answer([](WindHandle window) { WDestroy(window); });
     EXPECT_EQ(0u, DlgBoxLoop(dialog));

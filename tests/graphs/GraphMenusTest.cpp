@@ -13,6 +13,7 @@
 #include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/IntensityColors.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/ScaleLegend.h"
 #include "menus/MenuItems.h"
@@ -204,6 +205,10 @@ TEST_F(GraphMenusThreadTest, TheRangeEndsWithTheMarkersWhenTheColorTableGoes) {
     (*z->map.markers)->markers[1] = {60, 0xFF00};
     Choose(kColorTableItem);
     EXPECT_TRUE(z->objFlags & Scale::kUsesColorTable);
+    const std::vector<uint32_t> own(kIntensityColors, 0x123456);
+    ASSERT_TRUE(SetColorTable(graph, own.data(), kIntensityColors));
+    for (const int16_t box : {kColorAbovePart, kColorBelowPart})
+        EXPECT_EQ(0x123456u, *static_cast<uint32_t*>(z->DataPtr(AddPart<Cosmetic>(z, kCosmeticClass, box, {}), 0)));
     z->map.maximum = 500;
     Choose(kColorTableItem);
     EXPECT_FALSE(z->objFlags & Scale::kUsesColorTable);

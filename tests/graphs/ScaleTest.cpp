@@ -151,7 +151,7 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
         Key(XK_KP_Enter);
         EXPECT_EQ(Scale::kNoMarker, scale->activeMarker);
     };
-    type(kUpperMarker, "25");
+    type(kUpperMarker, "2x5");  // which no number has
     EXPECT_EQ("25 0 ", Labels(scale));
     type(kLowerMarker, "5");
     EXPECT_EQ(5, scale->map.minimum);

@@ -38,6 +38,7 @@ public:
         EXPECT_TRUE(IsDone(20000));
         return m_result;
     }
+    const NCEvt& Last() const { return m_result; }
     uint32_t connection = 0;
 
 private:

@@ -57,8 +57,7 @@ TEST_F(ConnectThreadTest, ALineThatComesInPieces) {
     std::string text(100, '?');
     uint32_t size = 100;
     Ended read;
-    ASSERT_EQ(kNCInProgress,
-              NCRead2(server, text.data(), &size, 20000, Ended::Done, read.Refcon(), kNCReadCRLF));
+    ASSERT_EQ(kNCInProgress, NCRead2(server, text.data(), &size, 20000, Ended::Done, read.Refcon(), kNCReadCRLF));
     for (const char* piece : {"a", "b\r"}) {
         uint32_t done = 0, requested = 0, before = 0;
         ASSERT_EQ(0, NCGetReadStatus(server, &before, &requested));
@@ -93,8 +92,10 @@ TEST_F(ConnectThreadTest, ClosingEndsWhatWaits) {
     EXPECT_EQ(kNCBusy, NCSetOption(client, kNCOptionNoDelay, 1));
     static int32_t cleaned;
     cleaned = 0;
-    EXPECT_EQ(0, NCSetConnCleanUpCallBack(client, [](uint64_t by) { cleaned += static_cast<int32_t>(by); }, 7));
-    EXPECT_EQ(kErrGeneric, NCSetConnCleanUpCallBack(client, [](uint64_t) {}, 0));
+    EXPECT_EQ(0, NCSetConnCleanUpCallBack(
+                     client, [](uint64_t by) { cleaned += static_cast<int32_t>(by); }, 7));
+    EXPECT_EQ(kErrGeneric, NCSetConnCleanUpCallBack(
+                               client, [](uint64_t) {}, 0));
     EXPECT_EQ(0, NCClose(client));
     EXPECT_EQ(7, cleaned);
     EXPECT_EQ(kErrBadArg, NCClose(client));
@@ -276,6 +277,38 @@ TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
     NCAddr local = {};
     EXPECT_EQ(0, NCGetLocalIP(client, &local.ip));
     EXPECT_EQ(kLoopback, local.ip);
+
+    // Also while another thread waits for the same connection. The peer's end is used without the manager, whose
+    // operations deliver what they find.
+    server = wait.Last().connection;
+    ASSERT_EQ(0, ThThreadCreate(
+                     &thread,
+                     [](void* connection) -> void* {
+                         EXPECT_EQ("x", Read(*static_cast<uint32_t*>(connection), 1, kNCReadStandard));
+                         return nullptr;
+                     },
+                     &server, "reader"));
+    uint32_t done, requested = 0;
+    while (NCGetReadStatus(server, &done, &requested) || !requested) ThSleep(1);
+    const std::string sent(8 << 20, 'a');
+    auto size = static_cast<uint32_t>(sent.size());
+    Ended write;
+    ASSERT_EQ(kNCInProgress, NCWrite2(server, sent.data(), &size, -1, Ended::Done, write.Refcon()));
+    int32_t peers = -1;
+    ASSERT_EQ(0, NCGetRawNetObject(client, &peers));
+    std::string part(1 << 16, 0);
+    for (size_t left = sent.size(); left;) {
+        const ssize_t got = recv(peers, part.data(), part.size(), 0);
+        left -= got > 0 ? static_cast<size_t>(got) : 0;
+    }
+    bool isDone = false;
+    for (int i = 0; i < 2000 && !isDone; i++) {
+        OccServiceCurrentThread();
+        isDone = write.IsDone(1);
+    }
+    EXPECT_TRUE(isDone);
+    EXPECT_EQ(1, send(peers, "x", 1, 0));
+    ThThreadDestroy(thread);
 }
 
 TEST_F(ConnectThreadTest, NoMoreSocketsThanAllowed) {
@@ -368,9 +401,9 @@ TEST_F(ConnectThreadTest, NamesWithoutAResolver) {
         MgErr err;
         uint32_t ip;
     } cases[] = {
-        {"10.0.0.1", 0, 0x0A000001},       {"LOCALHOST", 0, kLoopback}, {"localhost2", kNCBadAddress, 0},
-        {"192.168.1.300", kNCBadAddress, 0}, {"1.2.3.4.5", kNCBadAddress, 0},
-        {"192.168.001.010", 0, 0xC0A8010A},  {"1.2..4", kNCBadAddress, 0},
+        {"10.0.0.1", 0, 0x0A000001},         {"LOCALHOST", 0, kLoopback},     {"localhost2", kNCBadAddress, 0},
+        {"192.168.1.300", kNCBadAddress, 0}, {"1.2.3.4.5", kNCBadAddress, 0}, {"192.168.001.010", 0, 0xC0A8010A},
+        {"1.2..4", kNCBadAddress, 0},
     };
     uint8_t text[256];
     for (const auto& c : cases) {

@@ -178,6 +178,26 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
         EXPECT_EQ(shown->GetIconWithOverlays(0, &withOverlays), 0);
         EXPECT_TRUE(withOverlays);
     }
+
+    // A module's own type may be one of the engine's, too; the face is known by what the module called it.
+    ItemIdentifier identity;
+    CProjectItem* const vi = project->FindDescendantByName("Main.vi");
+    vi->GetIdentity(&identity);
+    CpzProvider* const provider = CpzProvider::FindProvider(&identity);
+    ASSERT_TRUE(provider);
+    vi->SetItemUI(nullptr);
+    CZDIM described = identity;
+    QXGuidType engines = identity.type;
+    described.type = MakeGuid(1, 2, 3, 4);
+    described.moreTypes = &engines;
+    described.moreTypeCount = 1;
+    InterfaceRef<IUnknown> made;
+    ASSERT_EQ(provider->CreateItemUIForItem(&described, nullptr, nullptr, made.Var()), kHResultOK);
+    EXPECT_TRUE(InterfaceRef(QueryFor<IUnknown>(made.Get(), kIqxScriptConfigurationId)));
+    EXPECT_EQ(CpzProvider::FindProvider(&described), provider);
+    made.Reset();
+    EXPECT_EQ(CpzProvider::FindProvider(&described), nullptr);
+
     const InterfaceRef keeps(QueryFor<IpzItemUI>(project->FindDescendantByName("Parts")->GetItemUI(), kIpzItemUIId));
     project->StartNormalLifetimeManagement();
     project->EndCreation();

@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "SmallProject.h"
+#include "libraries/ProjectDataWriter.h"
 #include "project/PluginModel.h"
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectItemPropertyBag.h"
@@ -56,6 +57,29 @@ TEST(ProjectItem, StandsInTheTreeOfTheDocument) {
     EXPECT_EQ(project.Find("Tools")->GetFirstChildOtherThan(sub), nullptr);
     EXPECT_EQ(FindProjectItemByGUID(sub->GetGUID()), sub);
     EXPECT_EQ(FindProjectItemByGUID(project->GetGUID()), &*project);
+}
+
+TEST(ProjectItem, KeepsItsPlaceBesideTheProjectWhenToldSo) {
+    const auto relative = [](const char* name, const char* url) {
+        return std::string("<Item Name=\"") + name + "\" Type=\"VI\" URL=\"" + url +
+               "\"><Property Name=\"ZD.PreserveRelativePath\" Type=\"Bool\">true</Property></Item>";
+    };
+    const struct {
+        const char *stored, *url, *path;
+    } cases[] = {{"../A.vi", "A.vi", "/lab/rig/A.vi"},
+                 {"../../shared/B.vi", "../shared/B.vi", "/lab/shared/B.vi"},
+                 {"/&lt;vilib&gt;/C.vi", "/<vilib>/C.vi", nullptr}};
+    for (const auto& c : cases) {
+        SmallProject project(relative("It.vi", c.stored), PathRef("/lab/rig/p.qxproj", PathRefFormatDisplay()));
+        const CProjectItem* const item = project.Find("It.vi");
+        std::string url, text;
+        EXPECT_EQ(item->GetURL(&url), kHResultOK);
+        EXPECT_EQ(url, c.url);
+        const std::string path = item->GetResolvedPath().ToString(PathRefFormatDisplay());
+        EXPECT_EQ(path, c.path ? c.path : path);
+        EXPECT_EQ(WriteDocument(*project->GetDocument(), 0x22308000, &text), kHResultOK);
+        EXPECT_NE(text.find(std::string("URL=\"") + c.stored + '"'), text.npos) << text;
+    }
 }
 
 TEST(ProjectItem, MovesToWhereItsKindStands) {

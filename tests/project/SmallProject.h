@@ -27,7 +27,7 @@ public:
         const std::string text = "<Project Type=\"Project\" QXVersion=\"22308000\">" + items + "</Project>";
         EXPECT_EQ(LoadDomFromBuffer(file, text, &document), kErrNone);
         EXPECT_EQ(m_project->AttachDocument(document), kErrNone);
-        CProjectItem::BuildItemTree(*m_project, nullptr, true, true);
+        CProjectItem::BuildItemTree(*m_project);
         EXPECT_EQ(m_project->CallAllCreationComplete(), kErrNone);
         m_guid = m_project->GetGUID();
     }

@@ -12,6 +12,7 @@
 #include "linker/LinkIds.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
+#include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 
 namespace {
@@ -34,7 +35,11 @@ const auto kRight = static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*
 
 class VIObjCacheTest : public ConfigTest {
 protected:
-    ~VIObjCacheTest() override { CloseVIObjCache(); }
+    VIObjCacheTest() { GetResourceManagerService()->Acquire(); }
+    ~VIObjCacheTest() override {
+        CloseVIObjCache();
+        GetResourceManagerService()->Release();
+    }
     MgErr Find(const std::string& name, std::string* bytes, bool inOwn = true) {
         const PathRef own = P(database);
         CompiledObject found;
@@ -71,8 +76,8 @@ TEST_F(VIObjCacheTest, ADamagedDatabaseIsMadeAnew) {
 
 TEST_F(VIObjCacheTest, VIsOfTheInstallationHaveTheirCodeThere) {
     const std::string version = "VIObjCache/22.3.0r0/", user = folder / "user/" + version,
-                      installed = folder / "installed/" + version;
-    for (const std::string& one : {user, installed}) {
+                      installed = folder / "installed/" + version, before = folder / "user/VIObjCache/22.2.0r0/";
+    for (const std::string& one : {user, installed, before}) {
         std::filesystem::create_directories(one);
         std::string bytes;
         const PathRef file = P(one + "objFileDB.vidb");
@@ -82,6 +87,10 @@ TEST_F(VIObjCacheTest, VIsOfTheInstallationHaveTheirCodeThere) {
     std::ofstream(user + "qxDistPath.txt") << (folder / "installed") << "\n";
     AddCode(installed + "objFileDB.vidb", 1, "vi.lib/a.vi", "", "", kRight);
     AddCode(user + "objFileDB.vidb", 1, folder / "installed/b.vi", "", "", kRight);
+    AddCode(before + "objFileDB.vidb", 1, folder / "older.vi", "", "", kRight);
+    OpenResFile older;
+    EXPECT_EQ(0, older.Add("QXSR", 0, std::string("\x22\x20\x80\0", 4)));
+    folder.Write("older.vi", older.Image());
     CloseVIObjCache();
     Put("[testRT]\n" + GetConfigTokenName(357) + "=" + (folder / "user") + "\n");
     ASSERT_EQ(0, InitDefaultPaths());
@@ -89,6 +98,7 @@ TEST_F(VIObjCacheTest, VIsOfTheInstallationHaveTheirCodeThere) {
     EXPECT_EQ(0, Find("installed/vi.lib/a.vi", &bytes, false));
     EXPECT_EQ(0, Find("installed/b.vi", &bytes, false)) << "the user has compiled it";
     EXPECT_EQ(1580, Find("installed/c.vi", &bytes, false));
+    EXPECT_EQ(0, Find("older.vi", &bytes, false)) << "where the version has it that saved the VI";
     ForgetDefaultPaths();
 }
 
