@@ -145,7 +145,8 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
             err = copy ? FCopy(&from, &to) : FMove(&from, &to);
         if (err) return err;
     }
-    return SetPermissions(AsPath(target), info.permissions);
+    if ((err = SetPermissions(AsPath(target), info.permissions))) return err;
+    return copy ? kErrNone : FRemove(AsPath(source));  // unless somebody has written more into it meanwhile
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
@@ -155,8 +156,7 @@ MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, 
     if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
     if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
         return kErrNone;  // at once, on the same disk
-    const MgErr err = CopyOrMoveFolderContents(source, target, copy, replace);
-    return err || copy ? err : FPDeleteWithContents(AsPath(source), 1);
+    return CopyOrMoveFolderContents(source, target, copy, replace);
 }
 
 // The target becomes where the file or folder went.
