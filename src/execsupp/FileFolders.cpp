@@ -132,9 +132,11 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
     if (err == kErrDuplicatePath && replace && target.IsFolder())
         err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
     if (err) return err;
+    bool stays = copy;
     for (const Entry& entry : entries) {
         PathRef from = source, to = target;
         if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
+        stays |= to.Compare(source, PathRef::kExact);  // "a/a/a" goes to "a": what it has comes into itself
         if (entry.isFolder && !entry.isLink)
             err = CopyOrMoveFolderContents(from, to, copy, replace);
         else if (to.Exists() && replace)
@@ -146,7 +148,7 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
         if (err) return err;
     }
     if ((err = SetPermissions(AsPath(target), info.permissions))) return err;
-    return copy ? kErrNone : FRemove(AsPath(source));  // unless somebody has written more into it meanwhile
+    return stays ? kErrNone : FRemove(AsPath(source));  // unless somebody has written more into it meanwhile
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {

@@ -160,6 +160,12 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_EQ(0, Run(FPMove, "a", "moved"));
     EXPECT_EQ("1", m_folder.Read("moved/f"));
 
+    Folder("n/n/n/n");
+    m_folder.Write("n/n/n/n/f", "5");
+    EXPECT_EQ(0, Run(FPMove, "n/n/n", "n", 1));
+    EXPECT_EQ("5", m_folder.Read("n/n/n/f")) << "what it has got itself stays in it";
+    EXPECT_FALSE(Exists("n/n/n/n"));
+
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) return;  // only root can mount one
     EXPECT_EQ(0, Run(FPMove, "moved", "disk"));
