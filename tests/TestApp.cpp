@@ -2,7 +2,11 @@
 // application.
 #include "TestApp.h"
 
+#include <dlfcn.h>
+#include <link.h>
+
 #include <cstdlib>
+#include <cstring>
 
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathManager.h"
@@ -27,3 +31,12 @@ const bool gListening = [] {
 }();
 
 }  // namespace
+
+// The software driver of OpenGL never frees its table of the processor's caches. It isn't unloaded, or that table
+// would count as lost.
+extern "C" __attribute__((visibility("default"))) int dlclose(void* library) {
+    static const auto close = reinterpret_cast<int (*)(void*)>(dlsym(RTLD_NEXT, "dlclose"));
+    link_map* map = nullptr;
+    const bool isKept = !dlinfo(library, RTLD_DI_LINKMAP, &map) && std::strstr(map->l_name, "_dri.so");
+    return isKept ? 0 : close(library);
+}

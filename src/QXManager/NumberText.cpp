@@ -63,9 +63,9 @@ long double Convert(std::string_view number, char decimalPoint) {
     if (!strncasecmp(plain.data() + start, "inf", 3))
         return negative ? -std::numeric_limits<long double>::infinity() : std::numeric_limits<long double>::infinity();
     if (!strncasecmp(plain.data() + start, "nan", 3)) return std::numeric_limits<long double>::quiet_NaN();
-    PackedDecimal decimal;
-    TextToPackedDecimal(plain.data(), static_cast<int32_t>(plain.size()), &decimal, decimalPoint);
-    return PackedDecimalToX87(decimal);
+    long double value;
+    TextToReal(plain.data(), static_cast<int32_t>(plain.size()), &value, decimalPoint);
+    return value;
 }
 
 bool OnlyBlanks(std::string_view text) {

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;          // the seconds from Julian day 0 to 1904
-constexpr int64_t kUnixEpoch = 2082844800, kLibraryEnd = 4228765200;  // 1970, and 2038-01-01 01:00
+constexpr int64_t kUnixEpoch = 2082844800;                            // 1970
 
 // Of a date of the Gregorian calendar; 0 for one that cannot be.
 int64_t JulianDay(int64_t year, int64_t month, int64_t day) {
@@ -49,7 +49,8 @@ int64_t SecondsOf(const tm& fields) {  // of UTC
     return fields.tm_sec + 60 * (fields.tm_min + int64_t{60} * fields.tm_hour) + kDay * julian - kFromDayZero;
 }
 
-// A year that the C library knows, with the same weekdays and the same place in the row of leap years.
+// The C library has no rules for years before 1904: one that it knows, with the same weekdays and the same place in the
+// row of leap years. Later years are its own matter, since places have changed their rules and even their zone.
 int MappedYear(int64_t year) {
     static constexpr int16_t kYears[7][4] = {
         {2006, 2017, 1995, 2012}, {2018, 2001, 2007, 1996}, {2002, 2013, 1991, 2008}, {2014, 1997, 2003, 1992},
@@ -62,7 +63,7 @@ int MappedYear(int64_t year) {
 
 MgErr BreakDownLocal(int64_t seconds, tm* fields) {
     int64_t moved = 0;
-    if (seconds < 0 || seconds > kLibraryEnd) {
+    if (seconds < 0) {
         if (const MgErr err = BreakDownUTC(seconds, fields)) return err;
         const int year = fields->tm_year + 1900;
         moved = year - MappedYear(year);
@@ -127,8 +128,6 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
         *time = {fraction, SecondsOf(fields)};
         return kErrNone;
     }
-    // The years around the ends of what the library handles are mapped too, where their first or last hours lie
-    // outside.
     tm mapped = fields;
     if (year == 1903 || year == 1904) {  // many places had a time of their own then
         const time_t own = mktime(&mapped);
@@ -138,7 +137,7 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
         }
         mapped = fields;
     }
-    if (year < 1905 || year > 2036) mapped.tm_year = MappedYear(year) - 1900;
+    if (year < 1905) mapped.tm_year = MappedYear(year) - 1900;
     const int64_t days = JulianDay(year, fields.tm_mon + 1, fields.tm_mday) -
                          JulianDay(mapped.tm_year + int64_t{1900}, fields.tm_mon + 1, fields.tm_mday);
     const time_t seconds = mktime(&mapped);

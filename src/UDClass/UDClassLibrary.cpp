@@ -399,10 +399,19 @@ static LinkIdentity PrivateDataIdentity(const LinkIdentity& udClass) {
     return LinkIdentity::Intern(name, udClass.GetContext(), path.IsAPath() ? AutoPath(path).Get() : nullptr);
 }
 
+// The file has been renamed or copied: its versions are those of another class.
+void UDClassLibrary::StartHistoryAnew() {
+    std::ranges::copy(std::initializer_list<uint16_t>{1, 0, 0, 0}, version);
+    lowestCompatibleVersion = {1, 0, 0, 0};
+    m_genealogy.clear();
+}
+
 LibraryToItemRef* UDClassLibrary::NewMemberRef(const LinkIdentity& identity, LibraryItem& item) {
     if (IsPrivateDataItem(item)) {
         item.SetScope(ItemScope::kPrivate);
-        return new PrivateDataRef(PrivateDataIdentity(GetIdentity()), *this, kClassToPrivateData, &item);
+        const LinkIdentity its = PrivateDataIdentity(GetIdentity());
+        if (identity.GetName() != its.GetName()) StartHistoryAnew();
+        return new PrivateDataRef(its, *this, kClassToPrivateData, &item);
     }
     if (item.kind == LibraryItemKind::kVI) return new ClassMemberRef(identity, *this, kClassToMemberVI, &item);
     return QXLibrary::NewMemberRef(identity, item);

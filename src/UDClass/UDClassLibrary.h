@@ -91,6 +91,7 @@ private:
     bool FindOwnErrors() override;
     bool MayUseProtected(const LinkObj* accessor) const override;
     MgErr TakeSavedTypes(const std::string& bytes);
+    void StartHistoryAnew();
     bool HasDataDefinition() const { return GetPrivateDataControl() || m_savedType; }
     LinkObj* LoadPrivateData(const LinkIdentity& identity, MgErr* err);
     // It and those that one comes to from it, each once: interfaces may be reached in very many ways.

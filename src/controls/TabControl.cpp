@@ -370,8 +370,11 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     // A key that leads to something on another page shows that page, if it can be chosen. Others, as those that end an
     // edit there, may come when a program has just chosen this one.
     const uint16_t key = record.event.input.virtualKey;
-    const bool comesHere = isKey && next->part != kObjectItself && (key == vkHotKeyFocus || key == vkAttrFocus) &&
-                           PageAt(CurrentPage()) != page && !ObjIsHidden(this, true);
+    const bool leadsHere = isKey && next->part != kObjectItself && (key == vkHotKeyFocus || key == vkAttrFocus);
+    const bool operates = leadsHere || action == kToggleAction || action == kStepUpAction || action == kStepDownAction;
+    const bool isEnabled = HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true));
+    if (operates && !isEnabled) return kReplyNotTaken;  // keys do no more there than the mouse
+    const bool comesHere = leadsHere && PageAt(CurrentPage()) != page && !ObjIsHidden(this, true);
     if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
     if (!self) return shown;

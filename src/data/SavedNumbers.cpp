@@ -17,10 +17,8 @@ std::string_view WithoutBlanks(std::string_view text) {
 }
 
 bool ReadExtended(std::string_view text, long double* value) {
-    PackedDecimal decimal;
-    if (text.empty() || text.size() > INT32_MAX || !TextToPackedDecimal(text.data(), static_cast<int32_t>(text.size()), &decimal, '.')) return false;
-    *value = PackedDecimalToX87(decimal);
-    return true;
+    return !text.empty() && text.size() <= INT32_MAX &&
+           TextToReal(text.data(), static_cast<int32_t>(text.size()), value, '.');
 }
 
 template <class T>

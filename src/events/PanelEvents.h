@@ -54,6 +54,11 @@ bool RaiseValueChange(BasicObject* control);
 // A program has given a part of a control the value that it had, and wants that to be heard: the part and the clusters
 // between both tell of it.
 void RaiseRepeatedValue(BasicObject* part);
+// The same of a cluster that gets a value: its elements that keep theirs, listed before that and told of afterwards.
+// Those that change are told of with the cluster.
+std::vector<BasicObject*> ListRepeatedElements(const BasicObject* control, const TDImpPtr& type, const void* before,
+                                               const void* now);
+void RaiseRepeatedElements(const BasicObject* control, const std::vector<BasicObject*>& elements);
 bool IsValueChangeRegistered(const BasicObject* control);  // or that of something in it
 bool RaiseControlNotifyEvent(ObjectHeap* heap, const BasicObject* control, uint32_t type);  // without data
 bool OpenDocumentApplicationEvent(Path document);

@@ -143,10 +143,21 @@ int64_t RTStrToNum64(const char** text, int64_t length, int32_t type, int32_t ra
 
 int32_t RTSciStrToNum(const char** text, int32_t length, int32_t localise, int32_t typeAndSI, void* value) {
     std::string_view rest(*text, static_cast<size_t>(std::max(length, 0)));
-    const long double number = ReadRealWithPrefix(&rest, DecimalPoint(localise), typeAndSI >> 16 ? kPrefix : kNoPrefix);
+    const std::string_view whole = rest;
+    const char point = DecimalPoint(localise);
+    const long double number = ReadRealWithPrefix(&rest, point, typeAndSI >> 16 ? kPrefix : kNoPrefix);
     *text = rest.data();
     alignas(16) uint8_t unused[32];
-    return StoreReal(number, typeAndSI & 0xFFFF, value ? value : unused);
+    if (!value) value = unused;
+    const int32_t type = typeAndSI & 0xFFFF;
+    // By way of an extended number a double would be rounded twice.
+    const size_t taken = whole.size() - rest.size();
+    if (double exact; type == kNumDouble && taken && taken == NumberLength(whole, point) &&
+                      ReadDouble(whole.substr(0, taken), point, &exact)) {
+        std::memcpy(value, &exact, sizeof exact);
+        return 1;
+    }
+    return StoreReal(number, type, value);
 }
 
 MgErr RTStrToNumTDR(const char** text, int32_t length, int32_t code, int32_t localise, const DSTM* types, uint32_t type,

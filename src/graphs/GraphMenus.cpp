@@ -22,6 +22,9 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleMenus.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/OHExtension.h"
+#include "panel/PanelQueries.h"
+#include "vi/VI.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -101,12 +104,16 @@ public:
         AddScaleItems(isChart);
         AddVisibleItems(isImage, isChart);
         AddShortcutSeparator(m_record);
-        AddShortcutItem(m_record, isChart ? kClearChartItem : kClearGraphItem);
+        if (isChart)
+            AddShortcutItem(m_record, kClearChartItem);
+        else
+            AddShortcutItem(m_record, kClearGraphItem, !ShowsLoggedData());
         if (!isChart) {
             AddShortcutItem(m_record, kNewAnnotationItem);
             AddShortcutItem(m_record, kDeleteAnnotationsItem, ItemCount(m_graph->graphData->annotations) > 0);
         }
         AddShortcutSeparator(m_record);
+        if (!ScaleThere()) AddFitItems();
         if (const Scale* const z = isImage ? FindScale(m_graph, kZScalePart) : nullptr) {
             AddShortcutItem(m_record, kColorTableItem, true, z->objFlags & Scale::kUsesColorTable);
             AddShortcutItem(m_record, kInterpolatesItem, true, !(z->objFlags & Scale::kDiscreteColors));
@@ -265,6 +272,10 @@ private:
         });
         return found;
     }
+    bool ShowsLoggedData() const {  // what it shows then is no value of its own
+        const VirtualInstrument* const vi = HeapGetVI(m_graph->heap);
+        return vi && vi->GetInstrState() & viShowsLoggedData;
+    }
     void AddScaleItems(bool isChart) const {
         Scale* const scale = ScaleThere();
         if (!scale) return;
@@ -287,8 +298,23 @@ private:
         if (!isDigital) AddScaleMenuItems(scale, m_record);
         AddShortcutSeparator(m_record);
     }
+    // Elsewhere the scales can be fitted of which there is but one.
+    void AddFitItems() const {
+        for (const int32_t item : {kFitXItem, kFitYItem, kFitZItem}) {
+            const Scale* const scale = FindScale(m_graph, KindToFit(item));
+            if (!scale) continue;
+            bool isLocked = false;
+            GetScaleEntryFlag(scale, kLocked, &isLocked);
+            AddShortcutItem(m_record, item, !FindScale(m_graph, KindToFit(item), 1), isLocked);
+        }
+        AddShortcutSeparator(m_record);
+    }
+    static int32_t KindToFit(int32_t item) {  // 0: another item
+        return item == kFitXItem ? kXScalePart : item == kFitYItem ? kYScalePart : item == kFitZItem ? kZScalePart : 0;
+    }
     uint32_t DoWithScale(int32_t item) const {
-        Scale* const scale = ScaleThere();
+        Scale* scale = ScaleThere();
+        if (!scale && KindToFit(item)) scale = FindScale(m_graph, KindToFit(item));
         if (!scale) return 0;
         if (item >= kXNameItem) return ToggleScaleNameLabel(scale);
         if (item >= kLooseXItem) return ToggleScaleLooseFit(scale);

@@ -81,7 +81,7 @@ void SceneGraph::DropExternalRefs() {
 
 static constexpr PropRow kRows[] = {{0x50F27400, 0x50F2740C, kPropAnyType, kPropStateFlags}};
 static constexpr PropRow kMethods[] = {{0x50F27000, 0x50F2700A, kPropAnyType, kPropStateFlags}};
-static const PropRows gProperties(118, kRows), gMethods(118, kMethods, true);
+static const PropRows gProperties(100, kRows), gMethods(100, kMethods, true);
 
 namespace {
 enum SceneProperty : uint32_t {

@@ -40,6 +40,26 @@ LibraryItem::~LibraryItem() {
 const std::string& LibraryItem::GetName() const {
     return member && IsFile() ? member->GetIdentity().GetName() : m_name;
 }
+
+static constexpr const char *kShortName = "ZD.ClassItem.Property.ShortName",
+                            *kLongName = "ZD.ClassItem.Property.LongName";
+
+static bool HasLongName(const LibraryItem& folder, const std::string& name) {
+    return std::ranges::any_of(folder.GetChildren(), [&name](const auto& child) {
+        const auto its = child->GetProperties().find(kLongName);
+        return (its != child->GetProperties().end() && its->second.GetText() == name) || HasLongName(*child, name);
+    });
+}
+// A property of a class that is called like its folder stays so, unless another one has that name.
+void LibraryItem::SetName(const std::string& name) {
+    for (const char* const key : {kShortName, kLongName}) {
+        const auto its = GetProperties().find(key);
+        if (its == GetProperties().end() || its->second.GetText() != m_name) continue;
+        if (key == kShortName || !HasLongName(library.root, name)) GetBag()->SetString(key, name, true);
+    }
+    m_name = name;
+}
+
 const std::shared_ptr<LibraryItem*>& LibraryItem::GetLife() {
     if (!m_life) m_life = std::make_shared<LibraryItem*>(this);
     return m_life;

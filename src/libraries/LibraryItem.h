@@ -51,7 +51,7 @@ public:
     void MakeIdentifierUnique();
 
     const std::string& GetName() const;  // of files as they are called now
-    void SetName(const std::string& name) { m_name = name; }
+    void SetName(const std::string& name);
     LibraryItem* GetParent() const { return m_parent; }  // null for the library's root
     const std::vector<std::unique_ptr<LibraryItem>>& GetChildren() const { return m_children; }
     bool IsFolder() const {

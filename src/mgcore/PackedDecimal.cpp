@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatingPointConstants.h"
@@ -511,6 +512,13 @@ public:
         out->digitField = static_cast<int16_t>(m_beyondZeros ? m_stored : 1);
         return valid;
     }
+    // After Scan, when digits other than 0 found no place in its result; else null.
+    const char* AllDigits() {
+        if (m_further.find_first_not_of('0') == std::string::npos) return nullptr;
+        const int64_t exponent = m_power + m_exponent - static_cast<int64_t>(m_further.size());
+        m_further = (m_negative ? "-" : "") + std::to_string(m_digits) + m_further + "E" + std::to_string(exponent);
+        return m_further.c_str();
+    }
 
 private:
     bool ScanAll() {
@@ -566,6 +574,7 @@ private:
             m_power += step;
         } else {
             m_power += step + 1;
+            m_further += *m_at;
         }
     }
 
@@ -597,6 +606,7 @@ private:
     char m_separator;
     uint64_t m_digits = 0;
     int32_t m_stored = 0;
+    std::string m_further;   // digits behind the stored ones
     int64_t m_power = 0;     // of the last stored digit, but for the exponent
     int32_t m_exponent = 0;  // as written
     int16_t m_special = 0;
@@ -609,4 +619,12 @@ private:
 
 int32_t TextToPackedDecimal(const char* text, int32_t length, PackedDecimal* out, char separator) {
     return Scanner(text, length, separator).Scan(out);
+}
+int32_t TextToReal(const char* text, int32_t length, long double* out, char separator) {
+    Scanner scanner(text, length, separator);
+    PackedDecimal decimal;
+    const bool valid = scanner.Scan(&decimal);
+    const char* const digits = scanner.AllDigits();
+    *out = digits ? strtold(digits, nullptr) : PackedDecimalToX87(decimal);
+    return valid;
 }

@@ -29,6 +29,8 @@ int32_t RealToText(double value, int32_t n, int32_t code, char* buffer, int32_t 
 
 // 1 when the whole text is a number; else the number holds what was read. A full stop counts as separator, too.
 int32_t TextToPackedDecimal(const char* text, int32_t length, PackedDecimal* out, char separator);
+// The same text as a number to which all of its digits count, not only the first 18.
+int32_t TextToReal(const char* text, int32_t length, long double* out, char separator);
 
 // Writes value with exactly count digits.
 void WriteDigits(char* out, uint64_t value, int32_t count);

@@ -21,6 +21,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
+#include "panel/ObjectTips.h"
 #include "panel/PaneHierarchy.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -244,6 +245,7 @@ uint32_t HelpTextProperty(BasicObject* control, ObjText which, PropCall& call) {
     if (const MgErr err = SetObjDescriptionString(control, text ? *text : nullptr, which)) return call.Fail(err);
     SetHeapDocMod(control->heap, kTextsForHelpChanged);
     RefreshContextHelp(control);
+    if (which == kTipStripText) RefreshObjectTip(control);
     return 0;
 }
 

@@ -102,9 +102,13 @@ static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* dat
         status = PinToRange(modes, range.least, range.most, &value);
     }
     if (std::fabs(range.increment) >= kNoIncrement && std::isfinite(value)) {
+        // Without a least value of the control's own steps count from 0: tens are 10 and 20, not 2 and 12.
+        double origin = double(range.least), leastOfType, mostOfType;
+        NumericTypeRange(type, &leastOfType, &mostOfType);
+        if (origin == leastOfType) origin = 0;
         uint32_t onGrid = 0;
         const double stepped =
-            CoerceToIncrement(modes, &onGrid, GridTolerance(type), double(range.least), range.increment, double(value));
+            CoerceToIncrement(modes, &onGrid, GridTolerance(type), origin, range.increment, double(value));
         status |= onGrid;
         if (onGrid & kCoerced) {
             value = stepped;

@@ -71,7 +71,7 @@ MgErr DDOHelpMethAllocDesc(BasicObject* control, std::string* text) {
         DbgMsg(kDWarnInternal) << "The default DDO help string is empty.";
         return kErrNotFound;
     }
-    const MgErr err = KeyMap(control->heap).describeBindings(control, text);
+    const MgErr err = KeyMap(control->heap).describeBindings(inner ? inner : control, text);
     if (err) text->clear();
     return err;
 }

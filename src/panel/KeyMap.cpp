@@ -352,7 +352,7 @@ void KeyMap::normalizeKey(QXKey* key) const {
     const bool isEnter = (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
                          (key->code == vkAscii && (key->character == '\r' || key->character == '\n'));
     if (!isEnter) return;
-    const BasicObject* const focus = FocusOf(m_heap);
+    const BasicObject* const focus = FindKeyNavigationOwner(m_heap);
     if (ObjIsKindOf(focus, kBooleanClass)) {  // which they press, as the desktop's buttons but not its other switches
         const BooleanLook look = BooleanSystemLook(focus);
         if (look != kSystemRadioButton && look != kSystemCheckBox) return;
@@ -399,7 +399,7 @@ uint32_t BoundAction::Send(BasicObject* object, uint32_t action, ActionRecord& r
     const bool isNested = top != m_heap;
     NewDoEventContext context;
     const ObjWatcher lives(object);
-    if (!ObjBuildDoitPath(object, {.includeSubPanels = isNested})) return kReplyFailed;
+    if (!ObjBuildDoitPath(object, {.includeSubPanels = true})) return kReplyFailed;
     record.heap = m_heap;
     uint32_t reply = 0;
     if (isNested)
@@ -407,7 +407,7 @@ uint32_t BoundAction::Send(BasicObject* object, uint32_t action, ActionRecord& r
     else
         reply = continues ? HeapDoit(m_heap, context.First(), action, record)
                           : HeapDoitEx(m_heap, context.First(), action, record);
-    if (lives && m_lives && (action != kEventAction || FocusOf(m_heap) == object))
+    if (lives && m_lives && (action != kEventAction || FocusOf(object->heap) == object))
         DlgDispatchEvent(m_heap, context.First(), reply, &record, toldAction);
     return reply;
 }
@@ -429,13 +429,15 @@ void BoundAction::ReturnFocus(BasicObject* object, int32_t start, int32_t end) {
 }
 
 // A control that has the focus keeps it, and its text is taken over first: the program may need both.
-// What was selected there is so again.
+// What was selected there is so again. It may be in a subpanel.
 uint32_t BoundAction::Toggle(bool continues) {
     if (!m_object->IsKindOf(kBooleanClass) && !m_object->IsKindOf(kTernaryClass)) {
         DbgMsg(kDWarnInternal) << "Toggle only works on boolean or ternary controls";
         return kReplyFailed;
     }
-    BasicObject* const focus = FocusOf(HeapGetTop(m_heap));
+    ObjectHeap* const top = HeapGetTop(m_heap);
+    BasicObject* const innermost = FindKeyNavigationOwner(top);
+    BasicObject* const focus = innermost ? innermost : FocusOf(top);
     const uint32_t uid = focus ? focus->uid : 0;
     ObjectHeap* const focusHeap = focus ? focus->heap : nullptr;
     int32_t start = 0, end = INT_MAX;

@@ -68,6 +68,14 @@ void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move) {
 void ShowObjectTip(ObjectHeap* heap) {
     if (gPending.IsThere() && gPending.Window() == HeapGetWindow(heap)) Show(gPending);
 }
+void RefreshObjectTip(const BasicObject* object) {
+    if (!gShown.IsFor(object) || !WTipStripOwner() || WTipStripOwner() != gShown.Window()) return;
+    const Tip tip = gShown;
+    const LStr* const text = GetObjDescriptionString(object, kTipStripText);
+    if (text && text->cnt > 0) return Show(tip);
+    WMenuBarState();
+    gShown = {};
+}
 void EndObjectTip() {
     if (const WindHandle window = gPending.Window()) WKillTimer(window, kObjectTipTimer);
     if (gShown.IsThere() && WTipStripOwner() && WTipStripOwner() == gShown.Window()) WMenuBarState();

@@ -3,6 +3,7 @@
 #include "heapobjs/Actions.h"
 
 void FollowTips(ObjectHeap* heap, DoitStep path, const WEvent& move);  // the mouse has moved to what the path leads to
-constexpr int32_t kObjectTipTimer = 12;  // of the panel's window
-void ShowObjectTip(ObjectHeap* heap);    // when that is over
-void EndObjectTip();                     // the mouse does something else, or has left the panel
+constexpr int32_t kObjectTipTimer = 12;            // of the panel's window
+void ShowObjectTip(ObjectHeap* heap);              // when that is over
+void RefreshObjectTip(const BasicObject* object);  // its text has changed
+void EndObjectTip();                               // the mouse does something else, or has left the panel

@@ -131,17 +131,41 @@ bool RaiseValueChange(BasicObject* control) {
     data->Release();
     return isRaised;
 }
+static void RaiseSameValue(BasicObject* control) {
+    const void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    if (value) RaiseEvent<ValueChangedD>(EventsOfControl(control), kValueChangeEvent, value, value, ObjGetTDR(control));
+}
 void RaiseRepeatedValue(BasicObject* part) {
     const BasicObject* const controller = FindDCOOwner(part);
     const BasicObject* const whole =
         ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->ddo : nullptr;
     if (!whole) return;
     const ObjWatcher lives(part);
-    for (BasicObject* one = part; lives && one && one != whole && one != GetWrappedDDO(whole); one = one->owner) {
-        const void* const value =
-            one == part || ObjIsKindOf(one, kClusterClass) ? one->owner->DataPtr(one, 0) : nullptr;
-        if (value) RaiseEvent<ValueChangedD>(EventsOfControl(one), kValueChangeEvent, value, value, ObjGetTDR(one));
-    }
+    for (BasicObject* one = part; lives && one && one != whole && one != GetWrappedDDO(whole); one = one->owner)
+        if (one == part || ObjIsKindOf(one, kClusterClass)) RaiseSameValue(one);
+}
+std::vector<BasicObject*> ListRepeatedElements(const BasicObject* control, const TDImpPtr& type, const void* before,
+                                               const void* now) {
+    if (const BasicObject* const wrapped = GetWrappedDDO(control))
+        return ListRepeatedElements(wrapped, type, before, now);
+    std::vector<BasicObject*> repeated;
+    uint32_t i = 0;
+    if (!type.IsCluster()) return repeated;
+    AnyElement(control, [&](BasicObject* element) {
+        if (i >= type.NumElts()) return true;
+        const uint32_t offset = type.EltOffset(i);
+        const TDImpPtr its = GetEltTDR(type, i++);
+        const bool isSame = !its.IsCluster() && !CompareDataTDR(its, static_cast<const uint8_t*>(before) + offset,
+                                                                static_cast<const uint8_t*>(now) + offset, 0, 0);
+        if (isSame && IsEventRegistered(EventsOfControl(element), kValueChangeEvent)) repeated.push_back(element);
+        return false;
+    });
+    return repeated;
+}
+void RaiseRepeatedElements(const BasicObject* control, const std::vector<BasicObject*>& elements) {
+    const ObjWatcher lives(control);
+    for (BasicObject* const element : elements)
+        if (lives) RaiseSameValue(element);
 }
 
 // Keys.

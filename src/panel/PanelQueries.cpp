@@ -272,7 +272,9 @@ bool CanOperateForAction(const BasicObject* object, uint32_t action, const Actio
     constexpr int32_t kFirstStepUp = 4, kFirstStepDown = 5;
     const bool isFirstStep =
         action == kTrackAction && (record.step.state == kFirstStepUp || record.step.state == kFirstStepDown);
-    if (action != kEventAction && action != kToggleAction && !isFirstStep) return true;
+    const bool isByKey = action == kEventAction || action == kToggleAction || action == kStepUpAction ||
+                         action == kStepDownAction;
+    if (!isByKey && !isFirstStep) return true;
     if (ObjIsHidden(object, true)) return false;
     return !ObjIsDisabled(object, true) || HeapTakesAllInput(object->heap);
 }

@@ -1,6 +1,7 @@
 // The value of a control, for programs: a property that is the value itself, or a variant with it. Of those that can be
 // written, some raise an event, as if the user had entered it.
 #include <array>
+#include <vector>
 
 #include "controls/RadioCluster.h"
 #include "editor/osupport.h"
@@ -116,6 +117,8 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
                                 raisesEvent, call);
     if (options & (kRaisesEvent | kKeepsUndo))
         if (const MgErr err = BkUpDSObject(control->heap, control, 0)) return call.Fail(err);
+    std::vector<BasicObject*> repeated;
+    if (raisesEvent) repeated = ListRepeatedElements(control, value.type, data, value.data);
     if (const MgErr err = value.type.CopyDataConvert(value.type, value.data, data)) return call.Fail(err);
     if (chart)
         if (const MgErr err = AddToChartHistory(chart, data)) return call.Fail(err);
@@ -127,7 +130,8 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     if (!lives) return 0;
     call.partID = control->partID;
     call.partOrder = control->partOrder;
-    if (raisesEvent && isRepeated) RaiseRepeatedValue(control);
+    RaiseRepeatedElements(control, repeated);
+    if (lives && raisesEvent && isRepeated) RaiseRepeatedValue(control);
     return lives ? reply : 0;
 }
 uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {

@@ -215,12 +215,8 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
             return call.Give(IsSettingOn(*folder, "ZD.ClassItem.Deprecated"));
         case 0x435C0003:
             return call.Give(IsSettingOn(*folder, "ZD.ClassItem.RerunWithDefaultValue"));
-        case 0x435C0004:
-            return call.Give(TextSetting(*folder, kShortName));
-        case 0x435C0005:
-            return call.Give(TextSetting(*folder, kLongName));
-        default: {  // what a node shows
-            const std::string name = TextSetting(*folder, kLongName);
+        default: {  // the short name, the long one, or what a node shows
+            const std::string name = TextSetting(*folder, call.entry.id == 0x435C0004 ? kShortName : kLongName);
             return call.Give(name.empty() ? folder->GetName() : name);
         }
     }

@@ -299,8 +299,10 @@ void Grid::FitEditor() {
     if (!IsEditing()) return;
     Label* const editor = Editor();
     Rect bounds, visible, place;
-    if (!PlaceOf({labelPosRow, labelPosCol}, &bounds, &visible)) {  // it stays, and is seen again when the cell is
-        return PutEditor({bounds.top, bounds.left, PinnedAdd16(bounds.top, 20), PinnedAdd16(bounds.left, 20)});
+    if (!PlaceOf({labelPosRow, labelPosCol}, &bounds, &visible)) {
+        // It is seen again when the cell is. Until then it lies above the cells, where no click finds it.
+        const Rect cells = CellArea();
+        return PutEditor({PinnedAdd16(cells.top, -20), cells.left, cells.top, PinnedAdd16(cells.left, 20)});
     }
     const uint32_t flags = TGetFlags(editor->textRec);
     BasicCell* const cell = owner->GetCellInfo(labelPosRow, labelPosCol);

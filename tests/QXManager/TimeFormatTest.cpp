@@ -49,11 +49,27 @@ TEST(TimeManager, DatesFrom1600To9999) {
     EXPECT_EQ(0, date.fraction);
 }
 
-TEST(TimeManager, LocalRulesServeYearsThatTheLibraryLacks) {
+TEST(TimeManager, LocalRulesServeLaterYears) {
     const Zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
     EXPECT_EQ("2040-07-01 14:00:00", Text("%Y-%m-%d %H:%M:%S", At(2040, 7, 1, 12), false));
     EXPECT_EQ("2140-01-01 13:00:00", Text("%Y-%m-%d %H:%M:%S", At(2140, 1, 1, 12), false));
     EXPECT_EQ("01:00:00 CET", Text("%z %Z", At(2020, 1, 1), false));
+}
+
+// These places changed their zone or gave up changing clocks lately; one went to the other side of the date line.
+TEST(TimeManager, LaterYearsHaveTheRulesOfToday) {
+    for (const char* place : {"Europe/Istanbul", "America/Sao_Paulo", "Pacific/Apia"}) {
+        const Zone zone(place);
+        for (const int year : {2037, 2038, 2047}) {
+            const ATime128 time = At(year, 1, 20, 12);
+            EXPECT_EQ(Text("%z", At(2024, 1, 20, 12), false), Text("%z", time, false)) << place << year;
+            QXDateRec date;
+            ATime128 again;
+            EXPECT_EQ(0, ATime128ToQXDateRec(&time, 0, &date));
+            EXPECT_EQ(0, QXDateRecToATime128(&date, 0, &again));
+            EXPECT_EQ(time.seconds, again.seconds) << place << year;
+        }
+    }
 }
 
 TEST(TimeManager, TheFirstTimeStampComesBackEverywhere) {

@@ -103,6 +103,48 @@ TEST_F(UDClassLibraryTest, AClassFileMayBeRenamed) {
     EXPECT_EQ(dog, GetOwningLibrary(*controls[0]->GetVI()));
 }
 
+// The versions of its data are those of the other class.
+TEST_F(UDClassLibraryTest, ACopyOfAClassFileStartsItsHistoryAnew) {
+    SaveClass(folder, "Dog",
+              {.data = Number(),
+               .more = SavedProperty("ZD.Lib.Version", "Str", "1.0.0.7") +
+                       SavedProperty("ZD.QXClass.LowestCompatibleVersion", "Str", "1.0.0.5") +
+                       SavedProperty("ZD.QXClass.Geneology", "Str", "history")});
+    std::filesystem::copy(folder / "Dog.qxclass", folder / "Fox.qxclass");
+    for (const bool isCopy : {false, true}) {
+        const UDClassLibrary* const one = Load(isCopy ? "Fox" : "Dog");
+        ASSERT_TRUE(one && one->GetClassObject());
+        EXPECT_EQ(isCopy ? 0 : 7, one->GetClassVersion().build);
+        EXPECT_EQ(isCopy ? 0 : 5, one->lowestCompatibleVersion.build);
+        EXPECT_EQ(isCopy ? "" : "history", one->GetGenealogy());
+    }
+}
+
+TEST_F(UDClassLibraryTest, PropertiesAreRenamedWithTheirFolders) {
+    const auto property = [](const std::string& name, const char* shortName, const char* longName) {
+        return "<Item Name=\"" + name + "\" Type=\"Property Definition\">" +
+               SavedProperty("ZD.ClassItem.Property.ShortName", "Str", shortName) +
+               SavedProperty("ZD.ClassItem.Property.LongName", "Str", longName) + "</Item>";
+    };
+    SaveClass(folder, "Dog",
+              {.data = Number(), .more = property("Age", "Age", "Age") + property("Size", "Size", "Whole size")});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog);
+    LibraryItem* const age = dog->root.FindChild(LibraryItemKind::kFolder, "Age");
+    LibraryItem* const size = dog->root.FindChild(LibraryItemKind::kFolder, "Size");
+    ASSERT_TRUE(age && size);
+    const auto names = [](const LibraryItem& item) {
+        return item.GetProperties().at("ZD.ClassItem.Property.ShortName").GetText() + ", " +
+               item.GetProperties().at("ZD.ClassItem.Property.LongName").GetText();
+    };
+    size->SetName("Height");
+    EXPECT_EQ("Height, Whole size", names(*size));
+    age->SetName("Years");
+    EXPECT_EQ("Years, Years", names(*age));
+    age->SetName("Whole size");
+    EXPECT_EQ("Whole size, Years", names(*age)) << "another one has that name";
+}
+
 TEST_F(UDClassLibraryTest, ABuiltApplicationHasOnlyTheTypes) {
     SaveClass(folder, "Animal", {.data = Number(), .hasControl = false});
     SaveClass(folder, "Dog",

@@ -205,6 +205,15 @@ TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {
     number->objFlags |= kObjIndicator;
     double value = 12;
     EXPECT_EQ(0u, CoerceVal(number, &value));
+
+    StdNumeric* const integer = Add(GetInt32TDR(), {40, 10, 60, 110}, "%d");
+    SetRange(integer, INT32_MIN, INT32_MAX, 10);
+    integer->dsw = kStepsToNearest;
+    for (const auto& [typed, becomes] : {std::pair{10, 10}, {12, 10}, {-14, -10}, {-16, -20}}) {
+        int32_t count = typed;
+        CoerceVal(integer, &count);
+        EXPECT_EQ(becomes, count) << typed;
+    }
 }
 
 TEST_F(NumericThreadTest, StepsEndAtTheLimits) {

@@ -1,9 +1,11 @@
 #include "controls/SubPanel.h"
 
+#include "controls/Boolean.h"
 #include "controls/Slide.h"
 #include "controls/String.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
@@ -366,6 +368,41 @@ TEST_F(SubPanelThreadTest, KeysOfThePanelInItWork) {
     EXPECT_EQ("a", TextIn(text));
     Key(XK_F5);
     EXPECT_EQ(nullptr, HeapExtension(text->heap)->keyFocus);
+}
+
+// Whichever panel the key belongs to.
+TEST_F(SubPanelThreadTest, AKeyThatTogglesLeavesTheFocusInIt) {
+    const auto addButton = [](SuperCluster* to, Rect place) {
+        auto* const button = AddControl<StdBool>(to, kBooleanClass, GetBooleanTDR(), place);
+        AddPart<MultiCosmetic>(button, kMultiCosmeticClass, kButtonPart, place);
+        return button;
+    };
+    StdBool* const outside = addButton(panel, {5, 5, 15, 25});
+    StdBool* const inside =
+        addButton(static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root), {35, 20, 45, 50});
+    const auto isOn = [](BasicObject* button) {
+        return *static_cast<uint8_t*>(button->owner->DataPtr(button, 0)) != 0;
+    };
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, KeyMap(outside->heap).bind({vkF5, 0, 0}, outside, KeyAction::Toggle));
+    ASSERT_EQ(0, KeyMap(inside->heap).bind({vkF6, 0, 0}, inside, KeyAction::Toggle));
+    ASSERT_EQ(0, KeyMap(inside->heap).bind({vkF7, 0, 0}, inside, KeyAction::ToggleAndFocus));
+    ASSERT_EQ(0, KeyMap(outside->heap).bind({vkReturn, 0, 0}, outside, KeyAction::Focus));
+    ClickAt(60, 40);
+    Type("a");
+    Key(XK_F5);
+    EXPECT_TRUE(isOn(outside));
+    Type("b");
+    Key(XK_F6);
+    EXPECT_TRUE(isOn(inside));
+    Type("c");
+    Key(XK_F7);
+    EXPECT_FALSE(isOn(inside));
+    EXPECT_EQ("abc", TextIn(StringOf(*other)));
+    EXPECT_EQ(inside, HeapExtension(inside->heap)->keyFocus);
+    Key(XK_KP_Enter);  // the button there has the focus, and takes it
+    EXPECT_EQ(inside, HeapExtension(inside->heap)->keyFocus);
 }
 
 TEST_F(SubPanelThreadTest, EitherPanelMayGoFirst) {

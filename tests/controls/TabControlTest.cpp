@@ -275,6 +275,22 @@ TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
     EXPECT_EQ("abc", TextIn(text));
 }
 
+TEST_F(TabControlThreadTest, KeysDoNothingOnDisabledPages) {
+    StdString* const text = OpenTwoPages(0);
+    StdBool* const button = static_cast<StdBool*>(
+        static_cast<FPDCO*>(static_cast<const Page*>(tabs->PageAt(0))->zPlaneList->At(0))->ddo);
+    KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
+    KeyMap(panel->heap).bind({vkF6, 0, 0}, button, KeyAction::Toggle);
+    constexpr uint32_t kFlags[] = {PageInfo::kDisabled, PageInfo::kGreyed, 0};
+    for (const uint32_t flag : kFlags) {
+        tabs->Pages()[0].flags = flag;
+        Key(XK_F6);
+        EXPECT_EQ(!flag, Value(button)) << flag;
+        Key(XK_F5);
+        EXPECT_EQ(flag ? nullptr : text, HeapExtension(tabs->heap)->keyFocus) << flag;
+    }
+}
+
 TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds) {
     StdString* const text = OpenTwoPages(0);
     for (const bool isShown : {false, true}) {  // the panel may learn of the new value later

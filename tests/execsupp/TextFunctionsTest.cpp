@@ -218,6 +218,11 @@ TEST(NumberRoutinesTest, FieldsAndBack) {
     EXPECT_TRUE(RTSciStrToNum(&at, 4, 0, 1 << 16 | kNumDouble, &out));
     EXPECT_EQ(1500, out);
     EXPECT_EQ(real.data() + 4, at);
+    const std::string tie = "1.00000000000000011102230246251565404236316680908203126";  // a bit above the middle of two
+    at = tie.data();
+    EXPECT_TRUE(RTSciStrToNum(&at, static_cast<int32_t>(tie.size()), 0, kNumDouble, &out));
+    EXPECT_EQ(1.0000000000000002, out);
+    EXPECT_EQ(tie.data() + tie.size(), at);
     at = digits.data();
     EXPECT_EQ(0, RTStrToNumTDR(&at, 4, 64, 0, &types, integer, &five));
     EXPECT_EQ(-12, five);

@@ -15,7 +15,10 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/ScaleLegend.h"
+#include "menus/MenuItems.h"
+#include "panel/PanelQueries.h"
 #include "panel/WindowPicture.h"
+#include "server/VIFlagWords.h"
 #include "tables/Tree.h"
 #include "windows/EventQueue.h"
 
@@ -49,6 +52,17 @@ protected:
         PostUserProcEvent(press, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
                           [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
     }
+    bool Offers(int32_t item) const {
+        BaseMenu* menu = nullptr;
+        EXPECT_EQ(0, NewListMenu(&menu, nullptr, 0));
+        ActionRecord record;
+        record.popUp.menus[0] = menu;
+        graph->InternalPopUp(record);
+        const int32_t position = MenuFindItem(menu, uint64_t(item));
+        const bool offers = position > 0 && MenuGetItem(menu, position)->IsEnabled();
+        DisposeMenu(menu);
+        return offers;
+    }
     uint32_t Choose(int32_t item) const {
         ActionRecord record;
         record.popUp.section = -1;
@@ -60,6 +74,29 @@ protected:
 private:
     AppTexts m_texts;
 };
+
+TEST_F(GraphMenusThreadTest, RecordsOfALogAreNotCleared) {
+    constexpr int32_t kClearGraph = 156;
+    EXPECT_TRUE(Offers(kClearGraph));
+    SetVIFlagWord(*vi, vi->GetInstrState() | viShowsLoggedData, VIWord::kInstrState);
+    EXPECT_FALSE(Offers(kClearGraph));
+}
+
+// Also away from the scale. Of several scales the user has to click the one that he means.
+TEST_F(GraphMenusThreadTest, TheOnlyScaleIsFitted) {
+    constexpr int32_t kFitX = 151, kFitY = 152;
+    const auto isFitted = [this](int32_t scale) {
+        return bool(ItemAt(graph->graphData->scales, scale)->flags & ScaleAttrEntry::kLocked);
+    };
+    EXPECT_FALSE(isFitted(0) || isFitted(1));
+    EXPECT_TRUE(Offers(kFitX) && Offers(kFitY));
+    Choose(kFitX);
+    EXPECT_TRUE(isFitted(0));
+    EXPECT_FALSE(isFitted(1));
+    AddScale(graph, {0, 250, 120, 269}, kScaleFlags, kYScalePart)->partOrder = 1;
+    EXPECT_TRUE(Offers(kFitX));
+    EXPECT_FALSE(Offers(kFitY));
+}
 
 TEST_F(GraphMenusThreadTest, AnAnnotationIsDeletedInItsMenu) {
     NewAnnotation annotation;

@@ -78,6 +78,20 @@ TEST(PackedDecimalTest, ReadsText) {
     EXPECT_EQ(1.5e-400L, PackedDecimalToX87(Scanned("15e-401")));
 }
 
+TEST(PackedDecimalTest, AllDigitsOfATextCount) {
+    const struct { const char* text; int32_t valid; long double value; } cases[] = {
+        {"3.14159265358979323846264338", 1, 3.14159265358979323846264338L},
+        {"-0.00123456789012345678987654e5", 1, -123.456789012345678987654L},
+        {"36893488147419103233", 1, 0x1p65L}, {"36893488147419103234.1", 1, 36893488147419103236.0L},
+        {"100000000000000000000000", 1, 1e23L}, {"12345678901234567899x", 0, 12345678901234567899.0L},
+    };
+    for (const auto& c : cases) {
+        long double value;
+        EXPECT_EQ(c.valid, TextToReal(c.text, static_cast<int32_t>(strlen(c.text)), &value, '.')) << c.text;
+        EXPECT_EQ(c.value, value) << c.text;
+    }
+}
+
 TEST(PackedDecimalTest, ReportsDamage) {
     DebugCapture capture;
     PackedDecimal number = Scanned("12");

@@ -1,6 +1,7 @@
 #include "panel/ObjectTips.h"
 
 #include "heapobjs/ObjNames.h"
+#include "heapobjs/PropCallHelper.h"
 #include "panel/EventPanel.h"
 #include "windows/TipStrips.h"
 
@@ -35,6 +36,24 @@ TEST_F(ObjectTipsThreadTest, ATipShowsWhereTheMouseRests) {
     MoveTo(on);
     MoveTo({on.v, int16_t(on.h + 8)});
     EXPECT_EQ(left + 8, leftOfTip()) << "where the mouse has come to rest";
+    PropRequest tip(GetStringTDR());
+    const auto width = [&] {
+        Rect place = {};
+        if (WTipStripOwner()) WGetContentRect(WTipStripWindow(), &place);
+        return RectWidth(&place);
+    };
+    const int32_t before = width();
+    tip.value.SetString("A longer text that a program has just written");
+    tip.Write(boolean, {0x6332014});
+    EXPECT_GT(width(), before + 50);
+    tip.value.SetString("");
+    tip.Write(boolean, {0x6332014});
+    EXPECT_EQ(nullptr, WTipStripOwner());
+    tip.value.SetString("Stop");
+    tip.Write(boolean, {0x6332014});
+    MoveTo(beside);
+    MoveTo(on);
+    EXPECT_GT(leftOfTip(), 0);
     ClosePanel(Panel());  // with its tip
     WindowsFixture::Pump();
     EXPECT_EQ(nullptr, WTipStripOwner());

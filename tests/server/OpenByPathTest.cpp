@@ -1,3 +1,4 @@
+#include <fstream>
 #include <thread>
 
 #include "QXManager/PrintManager.h"
@@ -33,7 +34,7 @@ protected:
         request.open = options;
         request.type = type;
         const AutoPath path(P(folder / name));
-        EXPECT_EQ(expected, ApplicationOf(*context)->OpenVIRefByPath(path, request));
+        EXPECT_EQ(expected, ApplicationOf(*context)->OpenVIRefByPath(path, request)) << name;
         return request.ref ? request.ref->refnum : 0;
     }
     void AddResources(const char* name, const std::vector<std::pair<uint32_t, std::string>>& resources) {
@@ -70,6 +71,14 @@ TEST_F(OpenByPathThreadTest, AVIThatWasLoadedForARefusedReferenceGoesAgain) {
     EXPECT_TRUE(IsInMemory());
     EXPECT_EQ(0, VIRefRelease(refnum));
     EXPECT_FALSE(IsInMemory());
+}
+
+TEST_F(OpenByPathThreadTest, OtherFilesAreRefusedAsSuch) {
+    constexpr MgErr kOtherKindOfFile = 1059;
+    std::ofstream(folder / "notes.vi") << "What I did today, in so many words that it could be more than a header.";
+    std::ofstream(folder / "empty.vi");
+    std::ofstream(folder / "notes.txt") << "more";
+    for (const char* name : {"notes.vi", "empty.vi", "notes.txt"}) Open(name, kOtherKindOfFile);
 }
 
 TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {

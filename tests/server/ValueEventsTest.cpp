@@ -21,13 +21,16 @@ protected:
         EventPanelTest::TearDown();
     }
     void Write(uint32_t id, uint8_t value, BasicObject* control = nullptr) {
+        Write(id, GetBooleanTDR(), &value, control);
+    }
+    void Write(uint32_t id, const TDImpPtr& type, void* value, BasicObject* control) {
         uint32_t refnum = 0;
         ASSERT_EQ(0, GetObjRefnum(control ? control : boolean, 0, -1, 0, nullptr, &refnum));
         PropEntry entry;
         entry.flags = 0;
         entry.id = id;
-        entry.type = GetBooleanTDR();
-        entry.data = &value;
+        entry.type = type;
+        entry.data = value;
         VectorRequest request;
         request.entries = &entry;
         request.count = 1;
@@ -84,6 +87,10 @@ TEST_F(ValueEventsThreadTest, ElementsOfClustersAreWrittenByThemselves) {
     Write(kSignalValue, 1, elements[1]);
     EXPECT_EQ(1, value[1]);
     for (const int32_t expected : {1, 2, -43}) EXPECT_EQ(expected, events.TakeAndFinish());
+    uint8_t whole[] = {0, 1};
+    Write(kSignalValue, type, whole, cluster);
+    for (const int32_t expected : {1, 2, -43})
+        EXPECT_EQ(expected, events.TakeAndFinish()) << "also the element that keeps its value";
     EndProgram();
 }
 

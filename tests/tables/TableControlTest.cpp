@@ -153,6 +153,22 @@ TEST_F(TableControlThreadTest, ScrollsByItsBarsAndTheWheel) {
     EXPECT_EQ(0, table->indexPosCol) << "all columns are in view";
 }
 
+TEST_F(TableControlThreadTest, ACellThatIsScrolledAwayTakesNoClicks) {
+    Fill(100, 3);
+    Open();
+    ClickCell(0, 0);
+    Key(XK_End);
+    Type("a");
+    table->ScrollToCell({50, 0}, true);
+    WindowsFixture::Pump();
+    ClickAt(14, 14);  // the corner of the first cell in view
+    EXPECT_EQ((CellIndex{48, 0}), table->EditedCell());
+    Type("b");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("0-0a", table->CellText({0, 0}));
+    EXPECT_EQ("b48-0", table->CellText({48, 0}));
+}
+
 TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
     Fill(3, 3);
     table->objFlags |= BaseTable::kShowsColumnHeaders;
