@@ -10,6 +10,7 @@ namespace {
 
 constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;          // the seconds from Julian day 0 to 1904
 constexpr int64_t kUnixEpoch = 2082844800;                            // 1970
+constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;            // years that the fields can hold
 
 // Of a date of the Gregorian calendar; 0 for one that cannot be.
 int64_t JulianDay(int64_t year, int64_t month, int64_t day) {
@@ -23,7 +24,6 @@ bool IsLeapYear(int64_t year) {
 }
 
 MgErr BreakDownUTC(int64_t seconds, tm* fields) {
-    constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;  // years that the fields can hold
     if (seconds < -kFromDayZero || seconds > kLatest) return kErrBadArg;
     const int64_t sinceDayZero = seconds + kFromDayZero;
     const int64_t julian = sinceDayZero / kDay;
@@ -63,6 +63,7 @@ int MappedYear(int64_t year) {
 
 MgErr BreakDownLocal(int64_t seconds, tm* fields) {
     int64_t moved = 0;
+    if (seconds > kLatest) return kErrBadArg;
     if (seconds < 0) {
         if (const MgErr err = BreakDownUTC(seconds, fields)) return err;
         const int year = fields->tm_year + 1900;

@@ -348,11 +348,11 @@ void IndexArray::DrawCells(const void* array, int32_t mode) {
     {
         const PanelStateScope drawing(gPanelState.arrayElement, static_cast<BasicObject*>(this));
         const PanelStateScope focus(gPanelState.noFocusFrames, true);
-        if (tracked) SetTrackedObj(nullptr);
+        if (tracked) LookTracked(nullptr);
         for (Point at = from; at.v <= to.v; at.v++)
             for (at.h = from.h; at.h <= to.h; at.h++)
                 if (at.v != own.v || at.h != own.h) DrawCell(array, at, mode);
-        if (tracked) SetTrackedObj(tracked);
+        if (tracked) LookTracked(tracked);
     }
     GoToCell(own);
     DoEditText(heap, its);  // which lies there

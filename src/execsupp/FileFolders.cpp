@@ -132,9 +132,11 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
     if (err == kErrDuplicatePath && replace && target.IsFolder())
         err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
     if (err) return err;
+    bool stays = copy;
     for (const Entry& entry : entries) {
         PathRef from = source, to = target;
         if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
+        stays |= to.Compare(source, PathRef::kExact);  // "a/a/a" goes to "a": what it has comes into itself
         if (entry.isFolder && !entry.isLink)
             err = CopyOrMoveFolderContents(from, to, copy, replace);
         else if (to.Exists() && replace)
@@ -145,7 +147,8 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
             err = copy ? FCopy(&from, &to) : FMove(&from, &to);
         if (err) return err;
     }
-    return SetPermissions(AsPath(target), info.permissions);
+    if ((err = SetPermissions(AsPath(target), info.permissions))) return err;
+    return stays ? kErrNone : FRemove(AsPath(source));  // unless somebody has written more into it meanwhile
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
@@ -155,8 +158,7 @@ MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, 
     if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
     if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
         return kErrNone;  // at once, on the same disk
-    const MgErr err = CopyOrMoveFolderContents(source, target, copy, replace);
-    return err || copy ? err : FPDeleteWithContents(AsPath(source), 1);
+    return CopyOrMoveFolderContents(source, target, copy, replace);
 }
 
 // The target becomes where the file or folder went.

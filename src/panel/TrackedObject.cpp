@@ -45,8 +45,11 @@ static void TellProgramElsewhere(const BasicObject* button) {
     if (vi) FPSendSetTrackingObj(*vi, button->uid);
 }
 
-void SetTrackedObj(BasicObject* object) {
+void LookTracked(BasicObject* object) {
     Tracked() = KeptObject(object);
+}
+void SetTrackedObj(BasicObject* object) {
+    LookTracked(object);
     if (object && ObjClassId(object) != kBooleanClass) return;
     SetObjTrackedElsewhere(nullptr, object);
     TellProgramElsewhere(object);

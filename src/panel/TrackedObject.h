@@ -6,6 +6,7 @@ class VirtualInstrument;
 
 void SetTrackedObj(BasicObject* object);  // null: none any more
 BasicObject* GetTrackedObj();
+void LookTracked(BasicObject* object);  // the same while something is drawn: nobody hears of it
 // What somebody holds on another machine, who sees the panel there.
 void SetObjTrackedElsewhere(const void* who, BasicObject* object);
 // Whether the user is pressing this Boolean; from any thread. A latched one isn't reset meanwhile.

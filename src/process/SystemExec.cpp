@@ -124,7 +124,7 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     std::string text = command.text;
     if (!command.wait) {
         TrimForBackground(&text);
-        text += " >/dev/null 2>/dev/null &";
+        text = "{ :\n" + text + "\n\n} >/dev/null 2>/dev/null &";  // all of its commands; it may end with a backslash
     }
     if (!command.folder.empty()) text = "cd " + QuotedForShell(command.folder) + " 2>/dev/null\n" + text;
     Pipe pipes[3];

@@ -911,7 +911,7 @@ bool ProxyApp::IsSameApp(const AppRefCore& other) const {
     // A machine has several names.
     const auto address = [](const ProxyApp& one) {
         const std::lock_guard lock(one.m_mutex);
-        return one.m_isLost || !one.m_port ? 0 : uint64_t{one.m_ip} << 16 | one.m_port;
+        return one.m_isLost || !one.m_ip || !one.m_port ? 0 : uint64_t{one.m_ip} << 16 | one.m_port;
     };
     const auto* const its = dynamic_cast<const ProxyApp*>(&other);
     const uint64_t own = address(*this);

@@ -54,6 +54,9 @@ TEST(TimeManager, LocalRulesServeLaterYears) {
     EXPECT_EQ("2040-07-01 14:00:00", Text("%Y-%m-%d %H:%M:%S", At(2040, 7, 1, 12), false));
     EXPECT_EQ("2140-01-01 13:00:00", Text("%Y-%m-%d %H:%M:%S", At(2140, 1, 1, 12), false));
     EXPECT_EQ("01:00:00 CET", Text("%z %Z", At(2020, 1, 1), false));
+    const ATime128 farthest = {0, 67768036191676799 + 2082844800 - 86400};  // for the C library, but not for an int
+    QXDateRec date;
+    EXPECT_EQ(1, ATime128ToQXDateRec(&farthest, 0, &date));
 }
 
 // These places changed their zone or gave up changing clocks lately; one went to the other side of the date line.

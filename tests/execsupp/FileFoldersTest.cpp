@@ -3,6 +3,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <fstream>
+#include <thread>
+
 #include "execsupp/Files.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDSubString.h"
@@ -156,6 +160,12 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_EQ(0, Run(FPMove, "a", "moved"));
     EXPECT_EQ("1", m_folder.Read("moved/f"));
 
+    Folder("n/n/n/n");
+    m_folder.Write("n/n/n/n/f", "5");
+    EXPECT_EQ(0, Run(FPMove, "n/n/n", "n", 1));
+    EXPECT_EQ("5", m_folder.Read("n/n/n/f")) << "what it has got itself stays in it";
+    EXPECT_FALSE(Exists("n/n/n/n"));
+
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) return;  // only root can mount one
     EXPECT_EQ(0, Run(FPMove, "moved", "disk"));
@@ -164,6 +174,29 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     m_folder.Write("b/large", std::string(100000, 'x'));
     EXPECT_EQ(9, Run(FPMove, "b", "disk"));
     EXPECT_EQ(100000u, m_folder.Read("b/large").size());
+}
+
+// A program goes on writing into a folder while another moves it, file by file.
+TEST_F(FileFolders, WhatComesMeanwhileIsNotLost) {
+    Folder("from");
+    Folder("to/from");
+    std::atomic<bool> ends{false};
+    int written = 0;
+    std::thread writer([&] {
+        for (; !ends; written++) {
+            std::ofstream file(m_folder / ("from/" + std::to_string(written)));
+            if (!file) break;
+        }
+    });
+    while (!Exists("from/500")) std::this_thread::yield();
+    const MgErr err = Run(FPMove, "from", "to", 1);
+    ends = true;
+    writer.join();
+    EXPECT_EQ(err != 0, Exists("from"));
+    int lost = 0;
+    for (int i = 0; i < written; i++)
+        lost += !Exists("from/" + std::to_string(i)) && !Exists("to/from/" + std::to_string(i));
+    EXPECT_EQ(0, lost) << "of " << written;
 }
 
 using FilePaths = FileRoutines;

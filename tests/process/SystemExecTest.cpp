@@ -56,11 +56,13 @@ TEST(SystemExecTest, RunsInAFolderWhateverItsName) {
 TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     const TempFolder folder;
     SystemCommandResult result;
-    SystemCommand command{"sleep 0.05; echo x > done & ", folder.Path(), {}, false};
+    const std::string waits = "for i in $(seq 300); do [ -e go ] && break; sleep 0.01; done";
+    SystemCommand command{waits + "; [ -e go ] || touch late; touch done & ", folder.Path(), {}, false};
     EXPECT_EQ(0, SystemExec(command, &result));
     EXPECT_EQ("", result.output);
-    for (int i = 0; i < 2000 && folder.Count() < 1; i++) ThSleep(5);
-    EXPECT_EQ(1, folder.Count());
+    folder.Write("go", "");
+    for (int i = 0; i < 2000 && !std::filesystem::exists(folder / "done"); i++) ThSleep(5);
+    EXPECT_EQ(2, folder.Count()) << "none of it was waited for";
 
     // Its children end with it.
     int32_t process = 0;
