@@ -65,6 +65,20 @@ TEST_F(GraphToolsThreadTest, ARectangleShows) {
     EXPECT_EQ(before, Picture());
 }
 
+// The plot areas of mixed-signal graphs reach beyond what shows of them.
+TEST_F(GraphToolsThreadTest, ItShowsInTheViewportAlone) {
+    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {10, 50, 60, 250});
+    graph->graphType = kMixedSignalGraph;
+    graph->graphCursor = kZoomXTool;
+    const uint32_t within = ColorAt(150, 40), below = ColorAt(150, 90);
+    Hold(weMouseDown, {30, 100});
+    Hold(weMouseMove, {30, 151});  // its right edge is the pixel before
+    EXPECT_NE(within, ColorAt(150, 40));
+    EXPECT_EQ(below, ColorAt(150, 90));
+    Hold(weMouseMove, {30, 100});
+    Hold(weMouseUp, {30, 100});
+}
+
 // A path isn't cleared before objects are asked: what lies behind its end names nothing that lives.
 TEST_F(GraphToolsThreadTest, AnswersWithoutAPartThatWasHit) {
     static const uintptr_t kGone[] = {0, ~uintptr_t{}, 0, 0};
