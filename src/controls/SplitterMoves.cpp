@@ -95,6 +95,7 @@ struct Drag {
     int32_t grabbed = 0;  // how far from the bar's centre
     int32_t offset = 0;
     bool isDrawn = false;
+    bool hasMoved = false;  // the outline, over the panes
 } gDrag;
 
 }  // namespace
@@ -137,13 +138,19 @@ static void FlipOutline(Splitter* splitter) {
 
 uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
     const int32_t event = record.event.what;
-    if (event == weMouseDown) gDrag = {splitter->uid, Along(splitter, record.where) - BarCentre(splitter), 0, false};
+    if (event == weMouseDown)
+        gDrag = {splitter->uid, Along(splitter, record.where) - BarCentre(splitter), 0, false, false};
     if (gDrag.uid != splitter->uid) return 0;
     const bool ends = event == weMouseUp || event == weAbortTrack;
     const int32_t offset = event == weAbortTrack ? 0 : OffsetAt(splitter, record.where);
     if (gDrag.isDrawn && (ends || offset != gDrag.offset)) FlipOutline(splitter);
     gDrag.offset = offset;
-    if (ends) return offset ? (MoveSplitter(splitter, offset) & kReplyFailed) | kReplyLookChanged : 0;
+    gDrag.hasMoved |= offset != 0;
+    if (ends && offset) return (MoveSplitter(splitter, offset) & kReplyFailed) | kReplyLookChanged;
+    if (ends) {
+        if (gDrag.hasMoved) oUpdate(splitter, 0);  // controls that have drawn themselves meanwhile have pieces of it
+        return 0;
+    }
     if (!gDrag.isDrawn) FlipOutline(splitter);
     return kReplyTrackOn;
 }

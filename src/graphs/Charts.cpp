@@ -12,6 +12,7 @@
 #include "editor/osupport.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphActions.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScales.h"
@@ -502,6 +503,21 @@ bool PlotAreasNeedDraw(const StdGraph* chart) {
     return any;
 }
 
+// What the user draws out over the plots inverts them: it goes before some of them are painted, and comes back.
+class WithoutToolFeedback {
+public:
+    explicit WithoutToolFeedback(const StdGraph* chart) : m_chart(DDrawsPixels() ? chart : nullptr) { Invert(); }
+    ~WithoutToolFeedback() { Invert(); }
+    WithoutToolFeedback(const WithoutToolFeedback&) = delete;
+    WithoutToolFeedback& operator=(const WithoutToolFeedback&) = delete;
+
+private:
+    void Invert() const {
+        if (m_chart) DrawToolFeedback(m_chart);
+    }
+    const StdGraph* const m_chart;
+};
+
 bool ScrollWindow(const StdGraph* chart, const Rect& inner, int32_t pixels) {
     Rect r = inner;
     ObjLocalToGlobalRect(const_cast<StdGraph*>(chart), &r);
@@ -559,6 +575,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
                span.last - picture->newest >= XRange(x).Width();
 
     const bool hasPixmap = chart->cachedImage && DDrawsPixels() && !gBlinkingPlot;
+    const WithoutToolFeedback plotsAlone(chart);
     ChartPainter painter(chart, history, how.inner, picture, hasPixmap);
     if (!isWhole && move.pixels && !hasPixmap) isWhole = !ScrollWindow(chart, how.inner, move.pixels);
     // Without a pixmap the window has lost what it wants to be drawn.

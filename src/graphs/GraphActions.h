@@ -35,6 +35,6 @@ uint32_t TrackLegendEdge(StdGraph* graph, const ActionRecord& record);
 uint32_t TrackSplitBar(StdGraph* graph, int32_t bar, const ActionRecord& record);
 int32_t CursorOfTool(const StdGraph* graph, uint32_t modifiers);  // the shape of the pointer; 0: the arrow
 
-// The rectangle that the user is drawing lies over the plots: what draws these draws it again.
+// The rectangle that the user is drawing lies over the plots: what draws these draws it again. Twice removes it.
 void DrawToolFeedback(const StdGraph* graph);
 void DrawGraphBar(StdGraph* graph, const Part* bar);  // its horizontal scroll bar

@@ -8,6 +8,7 @@
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphSplitBar.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -40,6 +41,7 @@ bool DrawsRectangle(const StdGraph* graph) {
 
 // Drawing it a second time removes it.
 void DrawRectangle(const StdGraph* graph) {
+    const ClipScope visible(PlotsViewOf(graph));
     if (graph->graphCursor != kZoomXTool) return DrawZoomFeedback(gTool.anchor, gTool.anchor, gTool.last);
     for (int32_t i = 0; const Part* const area = FindPart(graph, kContentPart, i); i++) {
         const auto top = int16_t(area->bounds.top + 1), bottom = int16_t(area->bounds.bottom - 1);

@@ -34,6 +34,10 @@ Tree* FirstTree(const StdGraph* graph) {
 
 }  // namespace
 
+Rect PlotsViewOf(const StdGraph* graph) {
+    const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
+    return viewport ? viewport->bounds : graph->bounds;
+}
 BarState StateOfViewport(const StdGraph* graph) {
     Rect room;
     int32_t top = INT32_MAX, bottom = INT32_MIN;

@@ -6,6 +6,8 @@
 
 class StdGraph;
 
+// Where plots show, and what is drawn over them: in other graphs all of the graph.
+Rect PlotsViewOf(const StdGraph* graph);
 BarState StateOfViewport(const StdGraph* graph);    // up and down, in pixels
 BarState StateOfLegendArea(const StdGraph* graph);  // to the side
 void ScrollViewport(StdGraph* graph, int32_t to);   // as far as there is something

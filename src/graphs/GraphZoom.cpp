@@ -135,17 +135,20 @@ MgErr ShiftGraphScales(StdGraph* graph, int32_t dh, int32_t dv, int32_t plotArea
 
 void DrawZoomFeedback(Point anchor, Point oldCorner, Point newCorner) {
     constexpr uint16_t kInverts = 2;
-    const PenScope pen;
     PenState state = {};
     state.fore = 0xFFFFFF;
     state.mode = kInverts;
-    DSetPenState(gPlotPen, kPenAll, &state);
-    DSelectPen(gPlotPen, 0, 0xFFFFFF);
-    for (const Point corner : {oldCorner, newCorner}) {
-        const Rect r = {std::min(anchor.v, corner.v), std::min(anchor.h, corner.h), std::max(anchor.v, corner.v),
-                        std::max(anchor.h, corner.h)};
-        if (!DEmptyRect(&r)) DFrameRect(&r);
+    const int32_t pen = DNewPen(-1, kPenFore | kPenBack | kPenMode, &state);  // plots and grids share the others
+    {
+        const PenScope before;
+        DSelectPen(pen, 0xFFFFFF, 0);
+        for (const Point corner : {oldCorner, newCorner}) {
+            const Rect r = {std::min(anchor.v, corner.v), std::min(anchor.h, corner.h), std::max(anchor.v, corner.v),
+                            std::max(anchor.h, corner.h)};
+            if (!DEmptyRect(&r)) DFrameRect(&r);
+        }
     }
+    DDestroyPen(pen);
 }
 
 Point ClampPointToRect(Point point, const Rect& r, bool withEdges) {

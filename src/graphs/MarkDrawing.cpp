@@ -13,6 +13,7 @@
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphMarks.h"
+#include "graphs/GraphViewport.h"
 #include "graphs/PlotLines.h"
 #include "graphs/Scale.h"
 #include "heapobjs/OHExtension.h"
@@ -230,8 +231,7 @@ bool FixedMarksLieBehind() {
 void DrawGraphMarks(StdGraph* graph, GraphTypeObject* plots, MarkPass pass) {
     if (!MarksOf(graph, kCursorMarks) && !MarksOf(graph, kAnnotationMarks)) return;
     const PenScope pen;
-    const Part* const viewport = graph->graphType == kMixedSignalGraph ? FindPart(graph, kViewportPart) : nullptr;
-    const ClipScope visible(viewport ? viewport->bounds : graph->bounds);
+    const ClipScope visible(PlotsViewOf(graph));
     AutoPlotTypes own;
     for (const MarkType type : {kAnnotationMarks, kCursorMarks}) {
         const GraphList<CursorData> marks = MarksOf(graph, type);

@@ -367,7 +367,8 @@ void BaseTable::FitRow(int32_t row) {
     if (!(tableFlags & kRowsFitText)) return;
     if (row < kHeaderIndex) return FitAllRows();
     const CellLooks& looks = Cells().looks;
-    const int32_t margin = tableFlags & kNoRowLines ? 1 : 3 + (row == kHeaderIndex);
+    const bool isAboveDoubleLine = row == kHeaderIndex && IsKindOf(kTableControlClass);
+    const int32_t margin = (tableFlags & kNoRowLines ? 1 : 3 + isAboveDoubleLine) + 2 * isAboveDoubleLine;
     int32_t height = 0;
     const auto raise = [&](CellIndex cell, const std::string& text) {
         const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
@@ -383,7 +384,7 @@ void BaseTable::FitRow(int32_t row) {
         const std::string text = CellText({row, col});
         if (HasLineEnd(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))) raise({row, col}, text);
     }
-    if (height == looks.At({item, kEveryIndex}).height) return;
+    if (!height || height == looks.At({item, kEveryIndex}).height) return;
     CellLook look;
     look.cells = {item, kEveryIndex};
     look.attributes = kCellHeight;

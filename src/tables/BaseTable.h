@@ -107,6 +107,11 @@ protected:
     virtual bool NextCell(uint16_t key, CellIndex* cell) const;  // for Tab and Return; false: the key is for the text
     virtual const void* DataOfIndexDisplay(int32_t) const { return nullptr; }
     virtual uint32_t TrackCells(ActionRecord& record);    // the mouse is held on a cell; this one moves lines
+    // Those that Shift gives the same size as this row, or column. kEveryIndex: all.
+    struct SizedLines {
+        int32_t first, last;
+    };
+    virtual SizedLines LinesSizedWith(int32_t, bool) const { return {kEveryIndex, kEveryIndex}; }
     bool IsDivider(CellIndex cell, CellZone zone) const;  // the user may move the line there
 
 private:

@@ -173,17 +173,21 @@ uint32_t BaseTable::TrackCells(ActionRecord& record) {
     // Beside a list nothing changes, nor would a column go.
     const bool isInPlace = size > 1 && DPtInRect(PackPoint(record.where), &grid->bounds);
     if (!isInPlace && ObjIsKindOf(this, kBaseListboxClass)) size = gDivider.size;
-    CellLook look;
-    if (gDivider.isOfRow) {
-        look.cells.row = ofAll ? kEveryIndex : ItemOfCell(gDivider.cell).row;
-        look.attributes = kCellHeight;
-        look.height = size;
-    } else {
-        look.cells.col = ofAll ? kEveryIndex : gDivider.cell.col;
-        look.attributes = kCellWidth;
-        look.width = size;
+    const int32_t dragged = gDivider.isOfRow ? gDivider.cell.row : gDivider.cell.col;
+    const SizedLines lines = ofAll ? LinesSizedWith(dragged, gDivider.isOfRow) : SizedLines{dragged, dragged};
+    for (int32_t line = lines.first; event != weAbortTrack && line <= lines.last; line++) {
+        CellLook look;
+        if (gDivider.isOfRow) {
+            look.cells.row = line == kEveryIndex ? line : ItemOfCell({line, 0}).row;
+            look.attributes = kCellHeight;
+            look.height = size;
+        } else {
+            look.cells.col = line;
+            look.attributes = kCellWidth;
+            look.width = size;
+        }
+        SetCellLook(look);
     }
-    if (event != weAbortTrack) SetCellLook(look);
     const bool isOver = event == weMouseUp || event == weAbortTrack;
     return isOver ? kReplyLookChanged : uint32_t{kReplyLookChanged | kReplyTrackOn};
 }

@@ -157,6 +157,13 @@ uint32_t SelectingTable::TrackCells(ActionRecord& record) {
     return reply;
 }
 
+// The selected ones, when it is one of them.
+BaseTable::SizedLines SelectingTable::LinesSizedWith(int32_t line, bool rows) const {
+    const int32_t first = rows ? minDataSel.row : minDataSel.col, last = rows ? maxDataSel.row : maxDataSel.col;
+    const bool isSelected = objFlags & kShowsSelection && first >= 0 && line >= first && line <= last;
+    return isSelected ? SizedLines{first, last} : BaseTable::LinesSizedWith(line, rows);
+}
+
 SelectingTable::Block SelectingTable::Selected() const {
     const auto range = [](int32_t first, int32_t last, int32_t count, int32_t* from, int32_t* length) {
         *from = first == kEveryIndex ? 0 : std::clamp(first, 0, count);

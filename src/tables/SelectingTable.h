@@ -28,6 +28,7 @@ protected:
     virtual uint32_t EditCommand(int32_t command) = 0;  // kCutCommand and so on; there is a selection
     virtual CellIndex CellToSelect(Point where, bool isDragged) const;
     uint32_t TrackCells(ActionRecord& record) override;
+    SizedLines LinesSizedWith(int32_t line, bool rows) const override;
     // Tab goes through the cells that can be seen. False: it has passed the last of them, or the first, and starts
     // anew.
     bool GoByTab(bool isBackward, CellIndex* cell) const;

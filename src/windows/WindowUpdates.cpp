@@ -259,8 +259,9 @@ void WFlashRect(WindHandle window, const Rect* r, uint32_t color, int32_t areaLi
     const int32_t steps = isLarge ? 1 : 16, stepMs = isLarge ? 400 : 25;
     PenState state = {};
     state.fore = color;
-    state.mode = 2;  // xor: the same again takes it away
-    const int32_t pen = DNewPen(-1, kPenFore | kPenMode, &state);
+    state.back = color == 0xFFFFFF ? 0 : 0xFFFFFF;  // with the same as the other one nothing would show
+    state.mode = 2;                                 // xor: the same again takes it away
+    const int32_t pen = DNewPen(-1, kPenFore | kPenBack | kPenMode, &state);
     Rect flash = *r;
     if (!isLarge) DInsetRect(&flash, -steps, -steps);
     const Rect all = flash;

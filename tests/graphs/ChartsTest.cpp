@@ -280,6 +280,31 @@ TEST_F(ChartsThreadTest, WhatIsAddedLooksLikeTheWhole) {
     }
 }
 
+// Values come while the user draws out a rectangle. It stays, and leaves nothing behind.
+TEST_F(ChartsThreadTest, ARectangleStaysWhileValuesCome) {
+    AddChart(kStripChart, GetFloat64TDR());
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    OpenChart();
+    for (const int16_t kind : {kStripChart, kScopeChart, kSweepChart}) {
+        SCOPED_TRACE(kind);
+        graph->graphType = kind;
+        graph->graphCursor = kZoomToRectTool;
+        Write(std::vector<double>(60, 5));
+        Display();
+        Hold(weMouseDown, {20, 60});
+        Hold(weMouseMove, {90, 240});
+        const auto isInverted = [this](int32_t h) { return (ColorAt(h, 89) & 0xFF0000) != 0; };
+        for (int32_t i = 0; i < 5; i++) {
+            EXPECT_TRUE(isInverted(70) && isInverted(230)) << i;
+            Write({5, 5, 5});
+            Display();
+        }
+        Hold(weMouseMove, {20, 60});
+        EXPECT_FALSE(isInverted(70) || isInverted(230));
+        Hold(weMouseUp, {20, 60});
+    }
+}
+
 TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
     const TDImpPtr waveform = MakeFloat64WaveformTD();
     AddChart(kStripChart, MakeArrayTD(1, waveform));

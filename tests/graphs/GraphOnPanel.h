@@ -1,14 +1,18 @@
 // A graph on a panel that shows: a frame, a plot area of 200 by 100 pixels, and a scale on two of its sides.
 #pragma once
 #include "graphs/Graph.h"
+#include "graphs/GraphActions.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScales.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleOnPanel.h"
+#include "panel/CoordSystems.h"
+#include "panel/TrackedObject.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
 #include "vi/FPDCODataInterface.h"
+#include "windows/EventQueue.h"
 
 class GraphOnPanelTest : public ScaleOnPanelTest {
 protected:
@@ -69,6 +73,18 @@ protected:
         SendButton(window, ButtonPress, first.h, first.v, 1);
         for (const Point& at : way) SendMotion(at, state);
         SendButton(window, ButtonRelease, last.h, last.v, 1);
+        WindowsFixture::Pump();
+    }
+    // The mouse is held, and nobody waits until it is let go.
+    void Hold(int32_t event, Point at) const {
+        ActionRecord record;
+        record.event.what = event;
+        record.where = at;
+        {
+            const ObjCoordSystemScope port(graph);
+            TrackGraphTool(graph, 0, record);
+        }
+        if (event == weMouseUp) SetTrackedObj(nullptr);
         WindowsFixture::Pump();
     }
     void SendMotion(Point at, unsigned state) const {

@@ -3,6 +3,7 @@
 
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphZoom.h"
+#include "panel/PanelDrawing.h"
 #include "tdcore/TDArray.h"
 
 namespace {
@@ -43,6 +44,39 @@ TEST_F(GraphToolsThreadTest, ADragZoomsPansOrDoesNothing) {
         }
         EXPECT_EQ(one.after, Shown()) << one.tool;
     }
+}
+
+// The rectangle shows while it is drawn out, and new data don't wipe it away.
+TEST_F(GraphToolsThreadTest, ARectangleShows) {
+    graph->graphCursor = kZoomToRectTool;
+    const std::vector<uint32_t> before = Picture();
+    Hold(weMouseDown, {20, 60});
+    Hold(weMouseMove, {90, 240});
+    const std::vector<uint32_t> shown = Picture();
+    EXPECT_NE(before, shown);
+    {
+        const ObjCoordSystemScope port(graph);
+        oDisplayVal(graph, nullptr, Value().data, 0);
+    }
+    WindowsFixture::Pump();
+    EXPECT_EQ(shown, Picture());
+    Hold(weMouseMove, {20, 60});
+    Hold(weMouseUp, {20, 60});
+    EXPECT_EQ(before, Picture());
+}
+
+// The plot areas of mixed-signal graphs reach beyond what shows of them.
+TEST_F(GraphToolsThreadTest, ItShowsInTheViewportAlone) {
+    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {10, 50, 60, 250});
+    graph->graphType = kMixedSignalGraph;
+    graph->graphCursor = kZoomXTool;
+    const uint32_t within = ColorAt(150, 40), below = ColorAt(150, 90);
+    Hold(weMouseDown, {30, 100});
+    Hold(weMouseMove, {30, 151});  // its right edge is the pixel before
+    EXPECT_NE(within, ColorAt(150, 40));
+    EXPECT_EQ(below, ColorAt(150, 90));
+    Hold(weMouseMove, {30, 100});
+    Hold(weMouseUp, {30, 100});
 }
 
 // A path isn't cleared before objects are asked: what lies behind its end names nothing that lives.

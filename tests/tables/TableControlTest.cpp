@@ -187,6 +187,23 @@ TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
     WindowsFixture::Pump();
     EXPECT_EQ(kColumnWidth + 30, table->Cells().looks.At({kEveryIndex, 0}).width);
     EXPECT_EQ(kColumnWidth, table->Cells().looks.At({kEveryIndex, 1}).width);
+
+    table->objFlags |= BaseTable::kShowsSelection;
+    table->minDataSel = {0, 0};
+    table->maxDataSel = {2, 1};
+    SendButton(window, ButtonPress, kLine + 30, 20);
+    XEvent release = {};
+    release.type = ButtonRelease;
+    release.xbutton.window = WGetXWindow(window);
+    release.xbutton.state = Button1Mask | ShiftMask;
+    release.xbutton.button = 1;
+    release.xbutton.x = kLine + 5;
+    release.xbutton.y = 20;
+    XSendEvent(gDisplay, release.xbutton.window, 0, 0, &release);
+    WindowsFixture::Pump();
+    for (const int32_t column : {0, 1, 2})
+        EXPECT_EQ(kColumnWidth + (column < 2 ? 5 : 0), table->Cells().looks.At({kEveryIndex, column}).width)
+            << "the selected ones together";
 }
 
 // Headers select their row or column; what is cut comes back where it is pasted.
