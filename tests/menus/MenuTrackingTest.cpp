@@ -375,6 +375,22 @@ TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
     EXPECT_EQ("60:4:104", Press(4));
 }
 
+TEST_F(MenuBarTest, AMenuWithoutItemsDoesNotOpen) {
+    BaseMenu* const empty = List(63, "_Tool");
+    MenuDeleteItem(empty, 1);
+    MenuSetItemSubMenu(m_bar, 4, empty);
+    Wait(30);
+    Do([&] {
+        EXPECT_EQ(nullptr, empty->window);
+        Move(Title(2));
+    });
+    Until([&] { return m_edit->window != nullptr; });
+    Do([&] { Click(Title(2)); });
+    EXPECT_EQ("none", Press(4));
+    Do([&] { Button(ButtonRelease, Title(4)); });
+    EXPECT_EQ("none", Press(4));
+}
+
 TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {
     Until([&] { return m_file->window != nullptr; });
     Do([&] {
