@@ -16,6 +16,7 @@
 #include "QXManager/PostScriptPriv.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/support.h"
+#include "mgcore/MemoryManager.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -147,6 +148,20 @@ bool ToPrinterText(const std::string& text, std::string* out) {
     return *out = converted, true;
 }
 
+// Two colours of what was drawn on a pixmap of the window's kind: on others there are no smooth fonts, and the letters
+// would be those of whatever font the display has. 0 when there is no memory.
+int32_t ToBitmap(int32_t drawn, const Rect& bounds) {
+    int32_t depth = 1, bitmap = 0;
+    Rect r = bounds;
+    uint32_t rowBytes = 0, size = 0;
+    if (IGetHostBits(drawn, 0, &depth, &r, &rowBytes, &size, nullptr, nullptr)) return 0;
+    const AutoDSPtr<uint8_t> bits(DSNewPClr(size));
+    if (!bits || IGetHostBits(drawn, 0, &depth, &r, &rowBytes, &size, bits.Get(), nullptr)) return 0;
+    if (ICreatePixmap(gCurWind, &bounds, 1, &bitmap, 0)) return 0;
+    if (!IPutHostBits(bitmap, 0, 1, &bounds, rowBytes, bits.Get())) return bitmap;
+    IRelease(bitmap);
+    return 0;
+}
 // Letters of up to this many times their size are drawn into a bitmap, and that on the page.
 void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int32_t font, Point32 size, uint32_t color,
                  TextTurn turn) {
@@ -159,11 +174,11 @@ void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int
     const bool isLevel = turn == TextTurn::kNone;
     const int32_t width = isLevel ? size.h : size.v, height = isLevel ? size.v : size.h;
     const Rect fine = {0, 0, int16_t(height * finer), int16_t(width * finer)};
-    int32_t image = 0;
-    if (ICreatePixmap(gCurWind, &fine, 1, &image, 0)) return;
+    int32_t drawn = 0;
+    if (ICreatePixmap(gCurWind, &fine, 0, &drawn, 0)) return;
     const int32_t large = TModifyFont(TRetainFont(font), nullptr, int16_t(points * finer), 0, 0, kChangeSize);
     {
-        const ImagePort port(image);
+        const ImagePort port(drawn);
         DSelectNormPen(0xFFFFFF, 0xFFFFFF);
         DPaintRect(&fine);
         const uint32_t flags = isLevel                        ? 0
@@ -172,6 +187,9 @@ void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int
         DDrawTextInRect(&fine, flags, bytes, length, large, kBlackOnWhite);
     }
     TDisposeFont(large);
+    const int32_t image = ToBitmap(drawn, fine);
+    IRelease(drawn);
+    if (!image) return;
     Rect to = {0, 0, int16_t(height), int16_t(width)};
     switch (turn) {
         case TextTurn::kNone:

@@ -140,7 +140,8 @@ void MenuBar::DrawBar(const Rect& r, int32_t highlighted) {
 // In use.
 
 int32_t MenuBar::Choose(int32_t title, int32_t* chosenMenu, int32_t* chosenItem) const {
-    const bool canBe = At(title) && At(title)->IsEnabled();
+    const BaseMenuItem* const item = At(title);
+    const bool canBe = item && item->IsEnabled() && !item->GetSubMenu();
     *chosenMenu = canBe ? menuID : 0;
     *chosenItem = canBe ? title : 0;
     return 0;
@@ -196,8 +197,9 @@ bool MenuBar::TrackBar(int32_t title, How how, int32_t* chosenMenu, int32_t* cho
         *chosenItem = 0;
         const BaseMenuItem* const item = At(title);
         const bool isEnabled = item && item->IsEnabled();
-        BaseMenu* const submenu = item ? item->GetSubMenu() : nullptr;
+        BaseMenu* submenu = item ? item->GetSubMenu() : nullptr;
         if (submenu && !isEnabled) return false;
+        if (submenu && !submenu->Count()) submenu = nullptr;  // there is nothing to open, but the mouse may go on
         DrawTitle(title, isEnabled ? kLookHighlighted | kLookOverOthers : uint32_t{kLookOverOthers});
         int32_t code = 0;
         if (submenu) {

@@ -8,9 +8,6 @@ class QXSocket;
 // A connected socket becomes a connection, which owns it from then on, also when this fails.
 bool NCIsConnection(uint32_t connection);  // or a listener, that is open
 MgErr NCAcceptConn(QXSocket* socket, uint32_t* connection);
-// As NCCreateListener2; reuse takes an address that was in use a moment ago.
-MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut,
-                          bool reuse);
 MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address);
 
 // As NCIPToStr2, without waiting for the resolver: a thread does. The callback may be called at once. What cannot be

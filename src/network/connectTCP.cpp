@@ -335,8 +335,10 @@ uint32_t NCPeerSilenceMs(uint32_t connection) {
     return getsockopt(conn->socket->Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size) ? 0 : info.tcpi_last_ack_recv;
 }
 
-MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut,
-                          bool reuse) {
+// Connections that a server has closed occupy its port for a minute, also when its process has ended. They must not keep
+// the next one from listening there. Where another one still listens, this system refuses the port all the same.
+MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
+    constexpr bool kReuse = true;
     if (!local || !listener) return kErrBadArg;
     *listener = 0;
     if (const MgErr err = CheckKind(*local)) return err;
@@ -345,7 +347,7 @@ MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMon
     NConnInfo* conn;
     if (const MgErr err = NCNewConnInfo(kTCP, onMonitorThread, &conn)) return err;
     conn->accepted = new (std::nothrow) std::deque<AcceptedConn>;
-    MgErr err = conn->accepted ? NewNetObject(conn, reuse) : MgErr{kErrNoMemory};
+    MgErr err = conn->accepted ? NewNetObject(conn, kReuse) : MgErr{kErrNoMemory};
     if (!err) err = BindSocket(*conn->socket, local->ip, local->port);
     NCAddr bound = {};
     if (!err && portOut) err = GetBoundAddress(*conn->socket, &bound);
@@ -360,10 +362,6 @@ MgErr NCCreateListenerLow(const NCAddr* local, uint32_t* listener, int32_t onMon
     *listener = conn->cookie;
     return kErrNone;
 }
-MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
-    return NCCreateListenerLow(local, listener, onMonitorThread, portOut, false);
-}
-
 static MgErr AcceptOne(const NConnInfo* listener, AcceptedConn* out) {
     sockaddr_in address = {};
     std::unique_ptr<QXSocket> socket;

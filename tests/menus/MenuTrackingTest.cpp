@@ -373,6 +373,19 @@ TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
     EXPECT_EQ("none", Press(3)) << "it is disabled";
     Do([&] { Button(ButtonRelease, Title(4)); });
     EXPECT_EQ("60:4:104", Press(4));
+
+    BaseMenu* const empty = List(63, "_Tool");
+    MenuDeleteItem(empty, 1);
+    MenuSetItemSubMenu(m_bar, 4, empty);
+    {
+        const WSetupScope setup(m_window);
+        Bar().DrawBar(m_place, 0);
+    }
+    Do([&] {
+        EXPECT_EQ(nullptr, empty->window) << "it has no items";
+        Button(ButtonRelease, Title(4));
+    });
+    EXPECT_EQ("none", Press(4));
 }
 
 TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {
