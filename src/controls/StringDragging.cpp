@@ -152,8 +152,7 @@ uint32_t StdString::DropText(const ActionRecord& record) {
     Replace(label, text);
     const ObjWatcher self(this);
     const uint32_t reply = CommitStringText(0);
-    if (self && TextPart() && LabelIsEdited(TextPart()))
-        SelectPlain(TextPart(), place, place + dropped.size());
+    if (self && TextPart() && LabelIsEdited(TextPart())) SelectPlain(TextPart(), place, place + dropped.size());
     return reply;
 }
 

@@ -516,8 +516,8 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
         IGetRect(cell.symbol, &size);
         cell.symbolSize = {int16_t(RectHeight(&size)), int16_t(RectWidth(&size))};
     }
-    cell.hasFocus = isData && !index.col && index.row == focusRow && listboxFlags & kShowsFocus &&
-                    !gPanelState.noFocusFrames;
+    cell.hasFocus =
+        isData && !index.col && index.row == focusRow && listboxFlags & kShowsFocus && !gPanelState.noFocusFrames;
     cell.focusOnWholeCell = listboxFlags & kHighlightsRow;
     cell.highlight = kNoColor;
     cell.own = {cell.textColor, cell.backColor};
