@@ -250,6 +250,7 @@ MgErr TSetTextAsCodes(const uint8_t* bytes, int32_t length, TextRecord* text) {
         return kErrNoMemory;
     }
     const int32_t size = int32_t(std::min<size_t>(codes.size(), INT32_MAX));
+    if (r.Length() == size && !std::memcmp(r.Bytes(), codes.data(), size_t(size))) return kErrNone;  // it shows them
     for (int end = 0; end < 2; end++)
         if (wanted[end] >= length) ends[end] = size;
     if (MgErr err = TSetText(text, reinterpret_cast<const uint8_t*>(codes.data()), size)) return err;

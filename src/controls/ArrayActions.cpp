@@ -90,6 +90,15 @@ static uint32_t FollowElement(IndexArray* array, uint32_t reply) {
     if (!(reply & kReplyResized)) return reply;
     return (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged | ArraySizeContentToElement(array);
 }
+// Lists, tables and graphs are scrolled, sorted and zoomed in all cells at once.
+static bool ChangesAllCells(DoitStep path, uint32_t action, const ActionRecord& record) {
+    if (action == kPropertyAction) return record.property && !record.property->IsRead();
+    if (record.event.what == weMouseIdle) return false;
+    for (; path && path->kind; path = path.Peek())
+        for (const int32_t classId : {kBaseTableClass, kGraphClass, kArrayClass})
+            if (ObjIsKindOf(path->object, classId)) return true;
+    return false;
+}
 uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& record) {
     const int64_t columns = lastCell.h + 1, number = at->index;
     const DoitStep next = at.Peek();
@@ -104,10 +113,11 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
         const uint32_t done = DoKey(record, &isDone);
         if (isDone) return done;
     }
-    const bool wasThere = DataPtr(element, 3);
+    const bool wasThere = DataPtr(element, 3), changesAll = ChangesAllCells(next, action, record);
     uint32_t reply = element->Doit(next, action, record);
     if (!self || reply & kReplyFailed) return reply;
-    if (!wasThere && DataPtr(element, 3)) oUpdate(this, 0);
+    const bool isNew = !wasThere && (DataPtr(element, 3) || record.event.what == weMouseDown);  // no longer grey
+    if (changesAll || isNew) oUpdate(this, 0);
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     return self ? FollowElement(this, reply) : reply;
 }

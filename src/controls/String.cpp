@@ -113,10 +113,11 @@ MgErr StdString::StoreText(const uint8_t* text, int32_t length) {
     return QXDataPtr{type, value}.SetString(std::string(reinterpret_cast<const char*>(text), size_t(length)));
 }
 
-static std::string WithoutCodes(const LStr& text) {
+std::string TextWithoutCodes(const LStr& text, int32_t limit) {
     std::string plain;
     const char *at = reinterpret_cast<const char*>(text.str), *const end = at + text.cnt;
-    while (at < end) {
+    const char* const last = at + std::clamp(limit, 0, text.cnt);
+    while (at < last) {
         const size_t length = MBCharLength(at, size_t(end - at));
         if (*at == '\\') {
             plain += ParseFormatEscape(&at, end);
@@ -133,7 +134,7 @@ uint32_t StdString::CommitStringText(uint32_t reply) {
     const LStr& typed = **label->GetText();
     MgErr err;
     if (label->objFlags & kBackslashCodes) {
-        const std::string plain = WithoutCodes(typed);
+        const std::string plain = TextWithoutCodes(typed);
         err = StoreTyped(reinterpret_cast<const uint8_t*>(plain.data()), int32_t(plain.size()));
     } else {
         err = StoreTyped(typed.str, typed.cnt);

@@ -7,6 +7,9 @@ class Label;
 
 enum class StringDisplay : int32_t { kNormal = 0, kCodes = 1, kPassword = 2, kHex = 3 };  // as programs know them
 
+// The plain bytes of what begins before the limit in a text with backslash codes.
+std::string TextWithoutCodes(const LStr& text, int32_t limit = INT32_MAX);
+
 class StdString : public DDO {  // combo boxes and names of instruments derive from it
 public:
     BasicObject* Init(Point place, int16_t templateId) override;

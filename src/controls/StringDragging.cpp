@@ -1,4 +1,7 @@
-// Text that the user drags out of a string, and into one. What is dragged is what is selected while the text is edited.
+// Text that the user drags out of a string, and into one. What is dragged is what is selected while the text is edited:
+// its plain bytes, as those of the value, also where it shows with backslash codes.
+#include <algorithm>
+
 #include "QXManager/TextRecord.h"
 #include "actions/DragManager.h"
 #include "controls/ObjectState.h"
@@ -24,9 +27,29 @@ DraggedText& Dragged() {
     static auto& dragged = *new DraggedText;  // panels may go after static objects
     return dragged;
 }
-std::string TextOf(Label* label) {
+std::string TextOf(const Label* label) {
     const LStr& text = **label->GetText();
+    if (label->objFlags & kBackslashCodes) return TextWithoutCodes(text);
     return {reinterpret_cast<const char*>(text.str), size_t(text.cnt)};
+}
+size_t PlainOffset(const Label* label, int32_t shown) {
+    const LStr& text = **label->GetText();
+    shown = std::clamp(shown, 0, text.cnt);
+    return label->objFlags & kBackslashCodes ? TextWithoutCodes(text, shown).size() : size_t(shown);
+}
+int32_t ShownOffset(const Label* label, size_t plain) {
+    int32_t low = 0, high = (*label->GetText())->cnt;
+    while (low < high) {
+        const int32_t middle = high - (high - low) / 2;
+        if (PlainOffset(label, middle) <= plain)
+            low = middle;
+        else
+            high = middle - 1;
+    }
+    return low;
+}
+void SelectPlain(Label* label, size_t start, size_t end) {
+    SelectTextRange(label, ShownOffset(label, start), ShownOffset(label, end));
 }
 void Replace(Label* label, const std::string& text) {
     InterpretLabel(label, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
@@ -74,9 +97,10 @@ MgErr StdString::MakeDragData(DragData& data) {
     int32_t start = 0, end = 0;
     if (!label || !TGetSelection(label->textRec, &start, &end)) return kErrBadArg;
     if (start > end) std::swap(start, end);
-    const std::string text = TextOf(label).substr(size_t(start), size_t(end - start));
+    const size_t from = PlainOffset(label, start);
+    const std::string text = TextOf(label).substr(from, PlainOffset(label, end) - from);
     if (MgErr err = data.AddText(text)) return err;
-    Dragged() = {KeptObject(this), start, text};
+    Dragged() = {KeptObject(this), int32_t(from), text};
     data.operations = PartIsOperable(this) ? DragOperations::kCopyOrMove : DragOperations::kCopy;
     return kErrNone;
 }
@@ -114,7 +138,7 @@ uint32_t StdString::DropText(const ActionRecord& record) {
         TDropCaretEnd();
     }
     std::string text = TextOf(label);
-    auto place = std::min(size_t(std::max(TPointToOffset(label->textRec, record.where), 0)), text.size());
+    size_t place = PlainOffset(label, TPointToOffset(label->textRec, record.where));
     if (DragsOwnData(this) && !gDragRecord->copies) {
         const size_t from = PlaceOfDragged(text), length = Dragged().text.size();
         if (from != std::string::npos && place >= from && place <= from + length) return kReplyFailed;  // onto itself
@@ -124,14 +148,11 @@ uint32_t StdString::DropText(const ActionRecord& record) {
         }
         Dragged().isMoved = true;
     }
-    if (label->objFlags & kBackslashCodes)
-        for (size_t i = 0; (i = dropped.find('\\', i)) != std::string::npos; i += 2) dropped.insert(i, 1, '\\');
     text.insert(place, dropped);
     Replace(label, text);
     const ObjWatcher self(this);
     const uint32_t reply = CommitStringText(0);
-    if (self && TextPart() && LabelIsEdited(TextPart()))
-        SelectTextRange(TextPart(), int32_t(place), int32_t(place + dropped.size()));
+    if (self && TextPart() && LabelIsEdited(TextPart())) SelectPlain(TextPart(), place, place + dropped.size());
     return reply;
 }
 
@@ -148,7 +169,7 @@ uint32_t StdString::EndTextDrag() {
     Replace(label, text);
     const ObjWatcher self(this);
     const uint32_t reply = CommitStringText(0);
-    if (self && TextPart() && LabelIsEdited(TextPart())) SelectTextRange(TextPart(), int32_t(from), int32_t(from));
+    if (self && TextPart() && LabelIsEdited(TextPart())) SelectPlain(TextPart(), from, from);
     return reply;
 }
 

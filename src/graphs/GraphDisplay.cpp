@@ -1,5 +1,6 @@
 // How graphs show themselves, and new values.
 #include <algorithm>
+#include <utility>
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
@@ -27,6 +28,7 @@
 #include "panel/PanelState.h"
 #include "panel/TrackedObject.h"
 #include "windows/ClipScope.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -57,7 +59,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
         case kXScalePart:
         case kYScalePart: {
             const ClipScope clipped(inside);
-            part->Draw(graph->DataPtr(nullptr, 0), kDrawAll);
+            part->Draw(graph->DataPtr(nullptr, 2), kDrawAll);
             return;
         }
         case kContentPart:
@@ -68,7 +70,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
         }
         case kTreeLegendPart: {
             const ClipScope clipped(TreeLegendArea(graph));
-            if (void* const data = graph->DataPtr(part, 0)) part->Draw(data, kDrawAll);
+            if (void* const data = graph->DataPtr(part, 2)) part->Draw(data, kDrawAll);
             return DrawTreeLegendSamples(graph, part);
         }
         case kHorizontalBarPart:
@@ -84,7 +86,7 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
             return;
         }
         default: {
-            void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 0) : nullptr;
+            void* const data = part->partID >= kFirstValuePart ? graph->DataPtr(part, 2) : nullptr;
             if (part->partID < kFirstValuePart || data) part->Draw(data, kDrawAll);
             if (part->partID == kPlotLegendPart && data) DrawPlotLegendSamples(graph, part);
             if (part->partID == kScaleLegendPart && data) DrawScaleLegendImages(graph, part);
@@ -92,6 +94,23 @@ void DrawPartOfGraph(StdGraph* graph, Part* part, const Rect& inside) {
                 DrawCursorLegendSamples(graph, part);
         }
     }
+}
+
+bool IsArrayElement(const BasicObject* object) {
+    while (object && !object->IsKindOf(kArrayClass) && !object->IsKindOf(kFPDCOClass)) object = object->owner;
+    return object && object->IsKindOf(kArrayClass);
+}
+// One graph stands for all elements of an array: in each cell its scales fit the data there. That is how the cell is
+// drawn, and no reason to draw it again.
+void FitInCell(StdGraph* graph, const void* data) {
+    const WindHandle window = HeapGetWindow(HeapGetTop(graph->heap));
+    graph->lastAutoScale = 0;
+    if (!window) return FitGraphToData(graph, data);
+    const Rect collected = (*window)->collectedRect;
+    const uint32_t collects = std::exchange((*window)->collectsInvalidations, 1);
+    FitGraphToData(graph, data);
+    (*window)->collectsInvalidations = collects;
+    (*window)->collectedRect = collected;
 }
 
 }  // namespace
@@ -108,7 +127,10 @@ void StdGraph::Draw(void* data, int32_t mode) {
     const Part* const viewport = graphType == kMixedSignalGraph ? FindPart(this, kViewportPart) : nullptr;
     const Rect inFrame = frame ? frame->bounds : bounds, inView = viewport ? viewport->bounds : inFrame;
 
-    if (objFlags & kGraphDisplayPending && data && !IsChart()) FitGraphToData(this, data);
+    if (data && !IsChart() && IsArrayElement(this))
+        FitInCell(this, data);
+    else if (objFlags & kGraphDisplayPending && data && !IsChart())
+        FitGraphToData(this, data);
     const BasicObject* const lastArea = FrontmostPlotArea(this);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
@@ -139,7 +161,7 @@ uint32_t StdGraph::DisplayVal(const void*, const void* value, int32_t) {
     if (!area) return 0;
     const uint32_t reply = DrawGraphData(this, value, false, ObjBlinkDrawState(this, kDrawAll), kMayFitScales);
     for (int32_t i = 0; Part* const display = IsChart() ? FindPart(this, kValueDisplayPart, i) : nullptr; i++) {
-        const void* const shown = display->IsHidden() ? nullptr : DataPtr(display, 0);
+        const void* const shown = display->IsHidden() ? nullptr : DataPtr(display, 2);
         if (shown) display->DisplayVal(nullptr, shown, 0);
     }
     Part* const bar = FindPart(this, kHorizontalBarPart);

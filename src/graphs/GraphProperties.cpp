@@ -248,7 +248,7 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
         if (call.IsRead()) return call.Give(value);
         if (call.TakeBool() == value) return 0;
         data.flags ^= GraphPrivateData::kTransposed;
-        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 0) : nullptr};
+        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr};
         ClearChart(graph);
         if (shown.data) WriteChartHistory(graph, shown);
         RedrawWhole(graph);

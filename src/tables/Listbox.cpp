@@ -21,6 +21,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
 #include "panel/TypedValues.h"
 #include "panel/loaddata.h"
 #include "qxrt/Drawing.h"
@@ -515,7 +516,8 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
         IGetRect(cell.symbol, &size);
         cell.symbolSize = {int16_t(RectHeight(&size)), int16_t(RectWidth(&size))};
     }
-    cell.hasFocus = isData && !index.col && index.row == focusRow && listboxFlags & kShowsFocus;
+    cell.hasFocus =
+        isData && !index.col && index.row == focusRow && listboxFlags & kShowsFocus && !gPanelState.noFocusFrames;
     cell.focusOnWholeCell = listboxFlags & kHighlightsRow;
     cell.highlight = kNoColor;
     cell.own = {cell.textColor, cell.backColor};

@@ -88,6 +88,20 @@ TEST_F(TextDragThreadTest, SelectedTextMovesToAnotherString) {
     EXPECT_EQ("three", TextIn(to));
 }
 
+TEST_F(TextDragThreadTest, TextWithCodesKeepsItsBytes) {
+    StdString* const from = Add({10, 10, 30, 190}, "a\nb\\c");
+    StdString* const to = Add({40, 10, 60, 190}, "x\ty");
+    for (StdString* const one : {from, to}) one->SetStringDisplayStyle(StringDisplay::kCodes);
+    Open();
+    ClickAt(20, 20);
+    Key(XK_a, ControlMask);
+    ASSERT_TRUE(LabelIsEdited(from->TextPart()));
+    SelectTextRange(from->TextPart(), 1, 3);
+    Drag(window, {20, 20}, {50, 180});
+    EXPECT_EQ("ab\\c", TextIn(from));
+    EXPECT_EQ("x\ty\n", TextIn(to));
+}
+
 // That panel may go while its text is over another one.
 TEST_F(TextDragThreadTest, TextLeavesThePanelInASubpanel) {
     std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));

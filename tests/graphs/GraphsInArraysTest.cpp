@@ -1,0 +1,96 @@
+// An array of clusters with a graph in each: one graph draws all of them.
+#include <algorithm>
+
+#include "controls/Array.h"
+#include "controls/Cluster.h"
+#include "graphs/GraphInMemory.h"
+#include "graphs/GraphOnPanel.h"
+#include "panel/WindowPicture.h"
+#include "tdcore/TDCluster.h"
+
+namespace {
+
+class GraphsInArraysThreadTest : public GraphOnPanelTest {
+protected:
+    static constexpr int16_t kCellHeight = 70;
+
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(GraphOnPanelTest::SetUp());
+        const TDImpPtr plot = MakeArrayTD(1, GetFloat64TDR()), element = (MakeClusterTD() << plot).Canonical();
+        const Rect cells = {10, 10, 10 + 2 * kCellHeight, 130}, cell = {10, 10, 10 + kCellHeight, 130};
+        array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, element), cells);
+        AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, cells);
+        array->lastCell = {1, 0};
+        auto* const cluster = Make<StdCluster>(kClusterClass, array, element, cell);
+        array->element = cluster;
+        AddPart<Cosmetic>(cluster, kCosmeticClass, kContentPart, cell);
+        auto* const pane = static_cast<Pane*>(NewObject(panel->heap, 0, kPaneClass));
+        pane->owner = cluster;
+        pane->bounds = cell;
+        pane->zPlaneList = NewObjList(panel->heap, 0);
+        cluster->paneHierarchy = pane;
+        cluster->ddoList = NewObjList(panel->heap, 0);
+
+        graph = Make<StdGraph>(kGraphClass, pane, plot, {0, 0, 65, 115});
+        for (ObjList** const list : {&cluster->ddoList, &pane->zPlaneList})
+            ASSERT_EQ(0, ObjListInsert(list, graph, ObjList::kAtEnd));
+        graph->graphType = kWaveformGraph;
+        AddScale(graph, {42, 20, 62, 110}, kScaleFlags | Scale::kHorizontal, kXScalePart);
+        AddScale(graph, {0, 0, 46, 30}, kScaleFlags, kYScalePart);
+        AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {4, 31, 42, 108})->bgColor = kBlack;
+        AddPart<Cosmetic>(graph, kCosmeticClass, kFramePart, graph->bounds)->bgColor = kBlack;
+        ASSERT_EQ(0, EnsureGraphData(graph));
+        ASSERT_EQ(2, SyncScaleTables(graph));
+        for (int32_t i = 0; i < 2; i++) {
+            ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, i);
+            entry->partID = int16_t(i ? kYScalePart : kXScalePart);
+            entry->flags = ScaleAttrEntry::kFits;
+        }
+        graph->objFlags |= kGraphFitX | kGraphFitY | kGraphDisplayPending;
+        ASSERT_EQ(0, PlaceGraphScales(graph));
+    }
+    template <class T>
+    T* Make(int32_t classId, BasicObject* owner, const TDImpPtr& type, Rect place) const {
+        auto* const control = static_cast<T*>(NewObject(panel->heap, 0, classId));
+        control->owner = owner;
+        control->bounds = place;
+        control->typeDesc = AddTypeToVI(panel->heap, type);
+        return control;
+    }
+    void SetPlots(const std::vector<std::vector<double>>& plots) {
+        ASSERT_EQ(0, Plots().SetArraySize(int32_t(plots.size())));
+        for (int32_t i = 0; i < int32_t(plots.size()); i++) {
+            const std::vector<double>& its = plots[size_t(i)];
+            ASSERT_EQ(0, Plots().Element(i).Element(0).SetNumericArray(kTCFloat64, its.data(), int32_t(its.size())));
+        }
+    }
+    QXDataPtr Plots() const { return {ObjGetTDR(array), array->owner->DataPtr(array, 0)}; }
+
+    IndexArray* array = nullptr;
+};
+
+TEST_F(GraphsInArraysThreadTest, EmptyCellsAddNoElements) {
+    SetPlots({{1, 2, 3}});
+    Open();
+    PixelsLeftBehind(window);
+    EXPECT_EQ(1, Plots().ArrayElementCount());
+}
+
+TEST_F(GraphsInArraysThreadTest, ScalesFitTheDataOfTheirCell) {
+    SetPlots({{0, 10, 0}, {0, 90, 0}});
+    Open();
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    const std::vector<uint32_t> picture = PictureOf(window);
+    const auto plot = [&](int cell) {  // what is drawn in the plot area
+        std::vector<uint32_t> pixels;
+        for (int v = 0; v < 36; v++)
+            for (int h = 0; h < 75; h++)
+                pixels.push_back(picture[size_t((15 + cell * kCellHeight + v) * 280 + 42 + h)]);
+        return pixels;
+    };
+    const std::vector<uint32_t> upper = plot(0);
+    EXPECT_LT(50, std::count(upper.begin(), upper.end(), kWhite));
+    EXPECT_EQ(upper, plot(1));
+}
+
+}  // namespace
