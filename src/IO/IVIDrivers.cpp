@@ -4,6 +4,7 @@
 
 #include "IO/Visa.h"
 #include "execsupp/RefObjectPtrValidityChecker.h"
+#include "extcode/LibraryNames.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
@@ -24,7 +25,9 @@ IVIClass IVIClassOf(const TDImpPtr& type) {
 MgErr IVIDriver::Load(const std::string& prefix, const std::string& library, const std::string& getter,
                       const std::string& setter, std::shared_ptr<const IVIDriver>* out) {
     const auto driver = std::make_shared<IVIDriver>();
-    if (const MgErr err = LoadExternalLib(library.c_str(), &driver->m_library, nullptr)) {
+    std::string file = library;
+    ExpandLibraryName(&file);
+    if (const MgErr err = LoadExternalLib(file.c_str(), &driver->m_library, nullptr)) {
         driver->m_library = nullptr;
         return err;
     }
@@ -223,7 +226,6 @@ MgErr IVIAttribute(uint32_t operation, RefObject* refnum, LStrHandle channel, co
             return IVIDriver::Load(each[0], each[1], each[2], each[3], out);
         },
         &found);
-    if (status == kViInvalidObject) return status;
     std::string details;
     if (!status)
         status = TryMgErr([&] {

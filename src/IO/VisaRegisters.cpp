@@ -89,6 +89,7 @@ static MgErr MapWindow(RefObject* refnum, uint16_t space, uint64_t offset, uint3
     if (record.window) return kViWindowMapped;
     const MgErr status = VisaCall(Visa().*function, record.session, space, offset, uint64_t{size},
                                   uint16_t((access & 0xFF) != 0), wanted, &record.window);
+    if (status < 0) record.window = nullptr;  // whatever the library left there
     if (status) return status;
     record.isMapped = true;
     record.windowSize = size;
@@ -326,7 +327,11 @@ MgErr VisaMemAlloc(RefObject* refnum, uint32_t size, uint32_t* offset, const DST
     return kViOffsetNotSupported;
 }
 MgErr VisaMemAllocEx(RefObject* refnum, uint32_t size, uint64_t* offset, const DSTM* types, uint32_t index) {
-    return CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viMemAllocEx, uint64_t{size}, offset);
+    uint64_t at = 0;
+    const MgErr status =
+        CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viMemAllocEx, uint64_t{size}, &at);
+    Store(offset, at);
+    return status;
 }
 MgErr VisaMemFree(RefObject* refnum, uint32_t offset, const DSTM* types, uint32_t index) {
     return CallWithSession(refnum, TypeAt(types, index), &VisaFunctions::viMemFree, uint64_t{offset});

@@ -121,7 +121,9 @@ uint32_t StdCluster::DisplayVal(const void* old, const void* value, int32_t form
         DbgMsg(kDWarn) << "StdCluster::DisplayVal: no execute data";
         return kReplyFailed;
     }
-    return ObjIsShown(this) && FindPart(this, kContentPart) ? ShowElements(old, value, form) : 0;
+    if (ObjIsShown(this)) return FindPart(this, kContentPart) ? ShowElements(old, value, form) : 0;
+    if (!gPanelState.displayUnchanged) MarkGraphsForDisplay(this);
+    return 0;
 }
 MgErr StdCluster::InspectState() {
     MgErr err = DDO::InspectState();

@@ -232,7 +232,7 @@ uint32_t StdRamp::ValueAtPointer(const ActionRecord& record) {
     alignas(16) uint8_t value[16] = {};
     StoreNumber(type, wanted, value);
     if (!std::memcmp(value, data, type.DataSize())) return kReplyTrackOn;
-    if (event == weMouseDown && BkUpDSObject(heap, this, 0)) return kReplyFailed;
+    if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     std::memcpy(data, value, type.DataSize());
     return kReplyTrackOn | ShowNewNumber(this);
 }

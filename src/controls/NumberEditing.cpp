@@ -9,6 +9,7 @@
 #include "actions/EventContexts.h"
 #include "controls/Numeric.h"
 #include "controls/ObjectState.h"
+#include "controls/Ring.h"
 #include "controls/TextBoxes.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
@@ -76,7 +77,8 @@ uint32_t CommitNumberText(DDO* control) {
     if (!text || !type || !shown) return kReplyFailed;
     alignas(16) uint8_t typed[32] = {};
     if (type.DataSize() > sizeof typed) return kReplyFailed;
-    if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, shown, typed, control)) {
+    if (ScanDataFromDisplay(NumberFormatOf(text), TextOf(text->GetText()), type, shown, typed, control) ||
+        (control->IsKindOf(kRingClass) && !static_cast<const StdRing*>(control)->MayBeTyped(typed))) {
         constexpr int32_t kIfThere = 3;  // no array grows for that
         return control->owner->DataPtr(control, kIfThere) ? ShowNewNumber(control) & ~uint32_t{kReplyValueChanged}
                                                           : DisplayObjNow(control, nullptr, shown, 0);

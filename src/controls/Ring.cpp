@@ -127,6 +127,13 @@ int32_t StdRing::RingValueIndex(const void* value) const {
     return !showsAnItem ? kOtherValue : number < 0 && type.IsSigned() ? 0 : count - 1;
 }
 
+bool StdRing::MayBeTyped(const void* value) const {
+    if (objFlags & kTakesOtherValues) return true;
+    if (itemValues) return RingValueIndex(value) != kOtherValue;
+    const long double number = std::nearbyint(NumberAt(SingleNumberType(this), value));
+    return number >= 0 && number < RingItemCount();
+}
+
 SaveLoadErr StdRing::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
     if (tag.id == SaveTag("ringSparseValues")) {
         const TDImpPtr type = SingleNumberType(this);

@@ -49,6 +49,7 @@ public:
     MgErr DisableItem(int32_t item, bool disabled);
     const void* RingItemValue(int32_t item) const;    // null when it has none of its own
     int32_t RingValueIndex(const void* value) const;  // kOtherValue for none
+    bool MayBeTyped(const void* value) const;         // it is an item's, or the ring takes others, too
     uint32_t RingSelectItem(int32_t item);            // as the user does; what has changed
     uint32_t StepItem(ActionRecord& record);          // see panel/IncDec.h
 

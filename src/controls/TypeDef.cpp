@@ -105,7 +105,10 @@ void* TypeDef::DataPtr(BasicObject* object, int32_t mode) {
 uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
     constexpr uint16_t kIsOutOfRange = 0x2000, kRangeState = 0xC;
     constexpr uint32_t kDrawsAll = 0x4;
-    if (!ObjIsShown(this)) return 0;
+    if (!ObjIsShown(this)) {
+        if (!gPanelState.displayUnchanged) MarkGraphsForDisplay(this);
+        return 0;
+    }
     DDO* const inner = Inner();
     if (!inner) {
         DbgMsg(kDWarn) << "TypeDef::DisplayVal: TypeDefODisplayVal: no ddo";

@@ -103,12 +103,10 @@ void SetUpPage(ObjectHeap* heap) {
 void Print(ObjectHeap* heap) {
     PrintWindow(HeapGetVI(heap), heap, 0);
 }
-constexpr MgErr kCancelled = 43;
 void LogNow(ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     FinishKeyFocusEdit(heap);  // the record has what was typed
-    if (!panel) return;
-    if (const MgErr err = LogFrontPanelData(*HeapGetVI(heap), false); err != kCancelled) ErrDialog(err);
+    if (panel) LogForUser(*HeapGetVI(heap));
 }
 void Retrieve(ObjectHeap* heap) {
     VirtualInstrument& vi = *HeapGetVI(heap);
@@ -261,7 +259,10 @@ int32_t DoAppMenuCommand(int32_t menuID, int32_t position, uint32_t number, Obje
     const PathRef document = menuID && !number ? MenuItemPath(MenuMgrGetMenu(menuID), position) : PathRef();
     if (document.IsAPath()) {
         RememberMenuLaunchVI(heap);
-        return !PostOpenDocument(document, 0, context);
+        MgErr err = HelpOpenDocument(document, "", context);  // there are pages and books in the help menu, too
+        if (err == kErrNotSupported) err = PostOpenDocument(document, 0, context);
+        if (err) ErrDialog(err, &document);
+        return 1;
     }
     for (const auto& command : kCommands) {
         if (command.number != number) continue;

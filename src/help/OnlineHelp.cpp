@@ -197,7 +197,7 @@ bool ResolveHelpPath(PathRef* document, const PathRef& base) {
     return document->IsFile() || SplitAnchor(*document, &anchor).IsFile();
 }
 
-MgErr HelpOpenDocument(const PathRef& document, const std::string& topic) {
+MgErr HelpOpenDocument(const PathRef& document, const std::string& topic, uint64_t context) {
     if (!document.IsAPath()) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         std::string anchor, launched;
@@ -205,7 +205,7 @@ MgErr HelpOpenDocument(const PathRef& document, const std::string& topic) {
         const std::string name = file.ElementName();
         if (LauncherURLOf(document, &launched) || LauncherURLOf(file, &launched))
             return OpenWithDesktop(WithTopic(launched, topic));
-        if (EndsWith(name, {".vi"})) return PostOpenDocument(file, 0);
+        if (EndsWith(name, {".vi"})) return PostOpenDocument(file, 0, context);
         if (EndsWith(name, {".pdf"})) return OpenWithDesktop(UrlOfFile(file));
         if (!IsPage(name)) return kErrNotSupported;
         if (!file.IsFile()) return kErrNotFound;

@@ -17,8 +17,8 @@ MgErr OpenOnlineHelp(const OnlineHelp& help);
 enum class HelpTopics : int32_t { kNodes, kErrors, kDialogs, kOtherNodes };
 MgErr GetAltHelpTagFromRsc(std::string* tag, int32_t id, HelpTopics kind);
 
-// In the user's browser or, for a VI, as a program. 53 for files of other types.
-MgErr HelpOpenDocument(const PathRef& document, const std::string& topic);
+// In the user's browser or, for a VI, as a program of that context. 53 for files of other types.
+MgErr HelpOpenDocument(const PathRef& document, const std::string& topic, uint64_t context = 0);
 // Documents that may have been installed for the engine itself, in the application's help folder: by their places in
 // two lists of the application's texts, from 0, which is that of the menu. Not-a-path for what isn't there.
 enum class HelpList : int32_t { kUsual = 30001, kRunTime = 30004 };

@@ -14,6 +14,7 @@
 #include "controls/Containers.h"
 #include "controls/ObjectState.h"
 #include "controls/SubPanel.h"
+#include "controls/TypeDef.h"
 #include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"
@@ -295,15 +296,12 @@ void GreyOutObj(BasicObject* object) {
 // New values.
 
 static constexpr uint32_t kDisplayPending = 0x800000;  // of graphs
-void MarkGraphsForDisplay(BasicObject* cluster) {
-    const ObjList* elements = static_cast<StdCluster*>(cluster)->ddoList;
-    for (int32_t i = 0; elements && i < elements->count; i++) {
-        BasicObject* element = elements->At(i);
-        if (ObjIsKindOf(element, kGraphClass))
-            element->objFlags |= kDisplayPending;
-        else if (ObjIsKindOf(element, kClusterClass) && element->owner == cluster)
-            MarkGraphsForDisplay(element);
-    }
+void MarkGraphsForDisplay(BasicObject* control) {
+    if (ObjIsKindOf(control, kGraphClass)) control->objFlags |= kDisplayPending;
+    if (ObjIsKindOf(control, kTypeDefClass)) MarkGraphsForDisplay(static_cast<TypeDef*>(control)->Inner());
+    if (!ObjIsKindOf(control, kClusterClass)) return;
+    const auto* const cluster = static_cast<StdCluster*>(control);
+    for (int32_t i = 0; i < cluster->ElementCount(); i++) MarkGraphsForDisplay(cluster->ElementAt(i));
 }
 static bool HasWideFrame(const BasicObject* control) {  // buttons that Return presses, and what has the focus
     return control && (control->objFlags & kObjHasFocus || ObjIsKindOf(control, kBooleanClass));
@@ -435,9 +433,7 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     const WindHandle window = HeapGetWindow(object->heap);
     const bool isSeen = window && WIsVisible(window) && WGetWindowState(window) != kMinimizedWindow;
     if (!isSeen && !(object->heap->flags & kDisplaysAlways)) {
-        BasicObject* const control = ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object;
-        if (ObjIsKindOf(control, kGraphClass)) control->objFlags |= kDisplayPending;
-        if (ObjIsKindOf(control, kClusterClass)) MarkGraphsForDisplay(control);
+        MarkGraphsForDisplay(ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object);
         return 0;
     }
     const uint32_t reply =

@@ -47,4 +47,4 @@ void DrawClusterParts(BasicObject* cluster, void* data, int32_t state);
 
 // Shows a new value of a running program, when the panel can be seen. Graphs that can't draw all of it later.
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form);
-void MarkGraphsForDisplay(BasicObject* cluster);
+void MarkGraphsForDisplay(BasicObject* control);  // those in it, or itself: a value came that wasn't shown

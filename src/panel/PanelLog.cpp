@@ -205,6 +205,7 @@ bool HasFolder(const PathRef& log) {
 
 constexpr int32_t kLogTexts = 701;
 enum LogText : int32_t {
+    kHasNoValues = 1,
     kCannotLog = 5,
     kChooseFile = 6,
     kIsOtherFile = 7,
@@ -282,6 +283,17 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     return err;
 }
 
+static void TellOfLostLog(VirtualInstrument& vi, MgErr err) {
+    SetLogPath(vi, nullptr);
+    ErrDialogStd(err, GetAppIndString(kLogTexts, err == kErrNotADatalog ? kIsOtherFile : kCannotLog));
+}
+void LogForUser(VirtualInstrument& vi) {
+    if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});
+    const AskedVI asked(vi);
+    const MgErr err = LogFrontPanelData(vi, false);
+    if (err && err != kErrCancelled && asked) TellOfLostLog(vi, err);
+}
+
 void LogAtCompletion(VirtualInstrument& vi) {
     if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1) return;
     const AskedVI asked(vi);
@@ -289,9 +301,9 @@ void LogAtCompletion(VirtualInstrument& vi) {
     if (!err || !asked) return;
     if (gDebugSwitches.unattended)  // nobody chooses another file: the next run may find this one
         return void(DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err);
+    if (err != kErrCancelled) return TellOfLostLog(vi, err);
     SetLogPath(vi, nullptr);
-    if (err == kErrCancelled) return void(LogOf(vi).isRefused = true);
-    ErrDialogStd(err, GetAppIndString(kLogTexts, err == kErrNotADatalog ? kIsOtherFile : kCannotLog));
+    LogOf(vi).isRefused = true;
 }
 
 static bool LogsAtCompletion(const VirtualInstrument& vi) {

@@ -21,6 +21,7 @@
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
+#include "tables/DigitalTable.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -59,9 +60,11 @@ bool MayRun(const Target& target) {
 bool MayStop(const Target& target) {
     return HasRun(*target.vi) && target.vi->Execution().IsRunning() && !(target.vi->hiddenButtons & kNoAbortButton);
 }
-bool EditsText(const Target& target) {
+// A text, or the selected cells of a table.
+bool MayEdit(const Target& target) {
     const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
-    return focus && HeapExtension(focus->heap)->editObject;
+    return focus && (HeapExtension(focus->heap)->editObject || ObjIsKindOf(focus, kTableControlClass) ||
+                     ObjIsKindOf(focus, kDigitalTableClass));
 }
 bool MayMaximize(const Target& target) {
     return WGetStyle(target.window) & kResizableStyle;
@@ -113,10 +116,10 @@ constexpr struct MenuCommand {
     void (*carryOut)(const Target& target);
     bool (*isChecked)(const Target& target) = nullptr;
 } kCommands[] = {
-    {667, EditsText, Cut},
-    {668, EditsText, Copy},
-    {669, EditsText, Paste},
-    {670, EditsText, Delete},
+    {667, MayEdit, Cut},
+    {668, MayEdit, Copy},
+    {669, MayEdit, Paste},
+    {670, MayEdit, Delete},
     {735, MayRun, Run},
     {737, MayStop, Stop},
     {743, MayChangeValues, ResetValues},

@@ -9,8 +9,8 @@ protected:
     static TDImpPtr Type(const char* driver) { return MakeCanonicalRefnumTD(MakeCanonicalIVIOMId(driver)); }
     MgErr Attribute(uint32_t operation, RefObject* refnum, void* value, uint32_t typeCode,
                     ErrorCluster* error = nullptr) {
-        return IVIAttribute(operation, refnum, nullptr, "IviDmm\0libIviDmm.so", 1, value, typeCode, error, 0, nullptr,
-                            0, 0, 0);
+        return IVIAttribute(operation, refnum, nullptr, "IviDmm\0libIviDmm.*", 1, value, typeCode, error, 0, nullptr, 0,
+                            0, 0);
     }
 };
 
@@ -36,7 +36,10 @@ TEST_F(IVITest, AttributesGoThroughTheDriver) {
     EXPECT_EQ(-5, error.code);
     EXPECT_NE(std::string::npos, StrOf(error.source).find(" <ERR>\nBad range\n\nbelow 0"));
     DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
-    EXPECT_EQ(kViInvalidObject, Attribute(0, Instrument("PXI0::1::INSTR"), &session, kTCInt32));
+    error = {};
+    EXPECT_EQ(kViInvalidObject, Attribute(0, Instrument("PXI0::1::INSTR"), &session, kTCInt32, &error));
+    EXPECT_EQ(kViInvalidObject, error.code) << "programs look there alone";
+    DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
 }
 
 TEST_F(IVITest, ASessionOfTheClassHasOneOfTheInstrument) {

@@ -7,6 +7,8 @@
 #include "controls/RadioCluster.h"
 #include "controls/TypeDef.h"
 #include "editor/AppMenusPriv.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphData.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
@@ -51,6 +53,10 @@ protected:
     T* AddCluster(int32_t classId, const TDImpPtr& type) {
         const Rect place = {10, 20, 110, 120}, inner = {15, 25, 105, 115};
         T* const cluster = AddControl<T>(panel, classId, type, place);
+        AddContent(cluster, place, inner);
+        return cluster;
+    }
+    static void AddContent(StdCluster* cluster, const Rect& place, const Rect& inner) {
         Part* const content = AddPart<Part>(cluster, kPartClass, kContentPart, inner);
         content->masterPart = kFramePart;
         content->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
@@ -61,7 +67,6 @@ protected:
         pane->zPlaneList = NewObjList(cluster->heap, 0);
         cluster->paneHierarchy = pane;
         cluster->ddoList = NewObjList(cluster->heap, 0);
-        return cluster;
     }
     template <class T>
     static T* AddElement(StdCluster* cluster, int32_t classId, Rect place) {
@@ -140,6 +145,21 @@ TEST_F(ClusterTest, ElementsGetTheValuesThatHaveChanged) {
     cluster->objFlags |= kObjHidden;
     DisplayObjNow(cluster, nullptr, &now, 0);
     EXPECT_EQ(1, first->shown);
+}
+
+TEST_F(ClusterTest, GraphsInItFitTheirScalesToWhatCameWhileTheyWereHidden) {
+    const TDImpPtr plot = MakeArrayTD(1, GetFloat64TDR()), nested = (MakeClusterTD() << plot).Canonical();
+    auto* const cluster = AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << nested).Canonical());
+    auto* const inner = AddElement<StdCluster>(cluster, kClusterClass, {5, 5, 80, 80});
+    AddContent(inner, inner->bounds, inner->bounds);
+    auto* const graph = AddElement<StdGraph>(inner, kGraphClass, {0, 0, 60, 60});
+    const auto isPending = [&] { return (std::exchange(graph->objFlags, 0) & kGraphDisplayPending) != 0; };
+    const uint64_t value = 0;
+    oDisplayVal(cluster->owner, nullptr, &value, 0);
+    EXPECT_TRUE(isPending()) << "the panel is closed";
+    cluster->objFlags |= kObjHidden;
+    cluster->owner->DisplayVal(nullptr, &value, 0);
+    EXPECT_TRUE(isPending()) << "the cluster is hidden";
 }
 
 TEST_F(ClusterTest, AClickChangesOneElement) {

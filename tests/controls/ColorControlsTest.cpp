@@ -1,3 +1,4 @@
+#include "actions/DragMouse.h"
 #include "controls/ColorBox.h"
 #include "controls/Pipe.h"
 #include "controls/Pixmap.h"
@@ -10,6 +11,7 @@
 #include "panel/Leaver.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDArray.h"
+#include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -65,6 +67,19 @@ TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     color.Read(ramp, {kValueColor});
     EXPECT_EQ(0x80007Fu, uint32_t(color.value.GetInt32()));
     EXPECT_EQ(0x80007Fu, swatch->bgColor);
+
+    // What is dragged from where it was can be taken back, too.
+    const auto value = [&] { return *static_cast<const double*>(ramp->owner->DataPtr(ramp, 0)); };
+    ClickAt(70, 10);
+    const double before = value();
+    EXPECT_NE(5, before);
+    SendMouse(window, ButtonPress, 70, 10);
+    SendMouse(window, MotionNotify, 70, 18);
+    SendMouse(window, ButtonRelease, 70, 18);
+    WindowsFixture::Pump();
+    EXPECT_NE(before, value());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(before, value());
 }
 
 // A click turns the flow on and off. Width and flanges depend on each other.

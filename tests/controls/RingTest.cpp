@@ -142,6 +142,15 @@ TEST_F(RingThreadTest, AnotherValueIsTyped) {
     EXPECT_EQ(7, Value(ring));
     EXPECT_EQ("<7.00>", Shown(ring));
     EXPECT_TRUE(NumberTextOf(ring)->IsHidden());
+
+    for (const auto& [typed, value] : {std::pair{"8", 7}, {"1", 1}, {"2", 1}}) {
+        ring->objFlags |= StdRing::kTakesOtherValues;
+        ChooseLast(50, 20);
+        ring->objFlags &= ~uint32_t{StdRing::kTakesOtherValues};
+        Type(typed);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(value, Value(ring)) << "items alone may be typed now, not " << typed;
+    }
 }
 
 TEST_F(RingThreadTest, ProgramsGiveItemsValuesOfTheirOwn) {

@@ -7,6 +7,7 @@
 #include "../mgcore/ResFiles.h"
 #include "../panel/EventPanel.h"
 #include "DebugCapture.h"
+#include "FakeDesktop.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
@@ -73,11 +74,17 @@ TEST_F(DocumentsThreadTest, AProgramMayAskFromWhoseMenuItWasOpened) {
     const std::string folder = testing::TempDir() + "/guides";
     std::filesystem::create_directories(folder);
     std::ofstream(folder + "/guide.chm") << "x";
+    std::ofstream(folder + "/start.html") << "x";
+    std::ofstream(folder + "/start.txt") << "First steps";
     DocumentMenuOptions options;
     options.helpDocuments = true;
-    EXPECT_EQ(1, InsertDocuments(PathRef(folder, PathRefFormatUnix()), MenuMgrGetMenu(kHelpMenu), 0, options));
-    EXPECT_EQ(1, DoAppMenuCommand(kHelpMenu, 1, 0, Panel()));
+    EXPECT_EQ(2, InsertDocuments(PathRef(folder, PathRefFormatUnix()), MenuMgrGetMenu(kHelpMenu), 0, options));
+    EXPECT_EQ(1, DoAppMenuCommand(kHelpMenu, 2, 0, Panel()));
     EXPECT_EQ("Test.vi", GetMenuLaunchVI().name);
+
+    const FakeDesktop desktop;
+    EXPECT_EQ(1, DoAppMenuCommand(kHelpMenu, 1, 0, Panel()));
+    EXPECT_NE(std::string::npos, desktop.OpenedPage().find("start.html")) << "pages are for the browser";
     EndProgram();
 }
 

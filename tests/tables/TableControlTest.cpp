@@ -67,6 +67,16 @@ TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
     const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
     EXPECT_EQ("1-1\n2-1\n", TextOf(copied.Get()));
+
+    // By the menu, which has the keys where there is one.
+    table->maxDataSel = {1, 1};
+    WEvent choice = {};
+    choice.what = weMenuSelect;
+    choice.window = window;
+    MenuEventOf(choice).command = kCopyCommand;
+    EXPECT_EQ(1, WSendEvent(&choice));
+    EXPECT_EQ(0, TGetClipboard(copied.Get()));
+    EXPECT_EQ("1-1\n", TextOf(copied.Get()));
 }
 
 TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
