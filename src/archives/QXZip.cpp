@@ -350,6 +350,11 @@ MgErr ZipListDir(const PathRef& path, UHandle names, UHandle records) {
         const bool isInZip = ZipPathInZip(AutoPath(path));
         const DividedPath parts(path);
         const OpenedZip zip(isInZip ? parts.zip : path);
+        if (zip.Error() == kErrNotFound && !isInZip && names && records && ZipIsEmpty(path)) {
+            if (const MgErr err = DSSetHandleSize(names, sizeof(int32_t))) return err;
+            *reinterpret_cast<int32_t*>(*names) = 0;
+            return DSSetHandleSize(records, 0);
+        }
         return zip.Error() ? zip.Error()
                            : ZipListFolderEntries(zip.Reader(), isInZip ? parts.inner : PathRef(PathRef::kAbsolute),
                                                   names, records);

@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <string_view>
 #include <vector>
 
 #include "archives/ArchiveEditing.h"
@@ -160,23 +162,13 @@ MgErr RebuildWithArchive(ZipReader from, const PathRef& archive, const std::stri
     return result == UNZ_END_OF_LIST_OF_FILE ? kErrNone : kErrWriting;
 }
 
-// A zip without entries, which cannot be read as one.
-bool IsEmptyZip(const FExtInfoRec& info) {
-    return !info.folder && (info.size == 0 || info.size == 22);
-}
-
 MgErr WriteEntry(const PathRef& path) {
     PathRef zip(PathRef::kAbsolute), inner(PathRef::kRelative);
     if (const MgErr err = ZipDividePath(path, &zip, &inner)) return err;
     const std::string name = inner.ToString(PathRefFormatPlatformIndependent());
     const OpenedZip old(zip);
     const bool isReadable = !old.Error();
-    if (!isReadable) {
-        FExtInfoRec info = {};
-        if (old.Error() != kErrNotFound) return old.Error();
-        if (const MgErr err = FGetExtendedInfo(AutoPath(zip), &info, 0)) return err;
-        if (!IsEmptyZip(info)) return kErrNotFound;
-    }
+    if (!isReadable && !(old.Error() == kErrNotFound && ZipIsEmpty(zip))) return old.Error();
     PathRef archive;  // the parent, when it is one
     if (isReadable && inner.Depth() > 1) {
         const PathRef parent = inner.Parent();
@@ -204,6 +196,18 @@ MgErr WriteEntry(const PathRef& path) {
 }
 
 }  // namespace
+
+bool ZipIsEmpty(const PathRef& zip) {
+    constexpr std::string_view kEndOfZip = "PK\5\6";
+    constexpr size_t kEndSize = 22;
+    char bytes[kEndSize + 1];
+    FILE* const file = std::fopen(zip.ToString(PathRefFormatCommandLine()).c_str(), "rbe");
+    if (!file) return false;
+    const size_t size = std::fread(bytes, 1, sizeof bytes, file);
+    const bool isRead = !std::ferror(file);
+    std::fclose(file);
+    return isRead && (!size || (size == kEndSize && std::string_view(bytes, size).starts_with(kEndOfZip)));
+}
 
 MgErr ZipCreateDir(const PathRef& path) {
     return TryMgErr([&]() -> MgErr {

@@ -30,6 +30,9 @@ private:
     MgErr m_error;
 };
 
+// Whether the file is a zip without entries, which ZipOpen can't read, or has no bytes yet.
+bool ZipIsEmpty(const PathRef& zip);
+
 struct ZipEntry {
     unz_file_info64 info = {};
     std::string name;

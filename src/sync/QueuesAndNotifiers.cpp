@@ -354,7 +354,8 @@ MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, Rela
     if (lastSeen && unit.buffer.Count()) *lastSeen = unit.lastSequence;
     if (!isThere) return kErrNone;
     const MgErr err = unit.buffer.TakeFront(element, record->nonConsuming != 0);
-    unit.writers.WakeOne(refnum);
+    // Who only looked has made no room: waking a producer in vain would cost it its place and its time-out.
+    if (!record->nonConsuming) unit.writers.WakeOne(refnum);
     return err;
 }
 

@@ -230,11 +230,14 @@ TEST_F(QXZipTest, MakesFolders) {
     EXPECT_EQ("deeper:128 ", List("p.zip/new"));
 
     MakeZip("empty.zip", {});
+    EXPECT_EQ("", List("empty.zip"));
     EXPECT_EQ(0, ZipCreateDir(In("empty.zip/new")));
     EXPECT_EQ("new:128 ", List("empty.zip"));
-    m_folder.Write("text.zip", "my only copy");
+    const std::string text = "my only copy, no other";  // as long as an empty zip
+    m_folder.Write("text.zip", text);
     EXPECT_EQ(7, ZipCreateDir(In("text.zip/new")));
-    EXPECT_EQ("my only copy", m_folder.Read("text.zip"));
+    EXPECT_EQ("error 7", List("text.zip"));
+    EXPECT_EQ(text, m_folder.Read("text.zip"));
     EXPECT_EQ(1, ZipCreateDir(In("none.zip/new")));
 }
 

@@ -351,6 +351,24 @@ TEST_F(SyncObjectsThreadTest, ProducersDoNotWaitWhileThereIsRoom) {
     EXPECT_EQ(4, gDone);
 }
 
+TEST_F(SyncObjectsThreadTest, WhoOnlyLooksLeavesWaitingProducersInOrder) {
+    Start("execThreadsPerQueue=0\n");
+    const uint32_t queue = Queue("", 1);
+    int32_t value = 7;
+    EXPECT_EQ(0, QueueLossyEnqueue(nullptr, queue, &value, nullptr, 0));
+    Worker first(Worker::Produce, queue, 1, NoTimeout), second(Worker::Produce, queue, 2, NoTimeout);
+    for (const Worker* worker : {&first, &second}) EnQRunQ(&worker->program->topQE);
+    RunElements(GetCurrentEContext(), false);
+    RelaunchData record = {};
+    for (const int32_t expected : {7, 1, 2}) {
+        for (const int32_t looks : {1, 0}) {
+            EXPECT_EQ(kDidNotWait, QueueFetchNoWait(nullptr, queue, &value, 0, &record, looks));
+            EXPECT_EQ(expected, value);
+            RunElements(GetCurrentEContext(), false);
+        }
+    }
+}
+
 // Sends to either notifier and time-outs come at once; each wait ends once, and the clump runs on one thread at a time.
 struct Double {
     static uint32_t refnums[2];
