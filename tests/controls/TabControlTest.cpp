@@ -601,4 +601,16 @@ TEST_F(TabControlThreadTest, NothingStaysWhereTheyWere) {
     }
 }
 
+TEST_F(TabControlThreadTest, WhatProgramsChangeOnAHiddenPageDrawsNothing) {
+    StdBool* const shown = AddPage("one");
+    StdBool* const hidden = AddPage("two");
+    Open();
+    constexpr uint32_t kVisible = 0x6332000;
+    QXLocalValue off(GetBooleanTDR());
+    EXPECT_EQ(0, WriteProperty(hidden, kVisible, off));
+    EXPECT_FALSE((*window)->updateRegion);
+    EXPECT_EQ(0, WriteProperty(shown, kVisible, off));
+    EXPECT_TRUE((*window)->updateRegion);
+}
+
 }  // namespace
