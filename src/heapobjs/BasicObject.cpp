@@ -18,6 +18,7 @@
 #include "panel/DataMenu.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
 #include "tdcore/TDImpPtr.h"
 #include "typedesc/ITypeDesc.h"
 #include "typedesc/ObjectClasses.h"
@@ -155,7 +156,7 @@ void oUpdate(BasicObject* object, int32_t mode) {
     if (!object->IsKindOf(kCosmeticClass) || !static_cast<Part*>(object)->partID) PlacesHaveChanged();
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
-    if (!window || !WIsVisible(window)) return;
+    if (!window || !WIsVisible(window) || !ObjOnShownTabPages(object)) return;
     const ObjCoordSystemScope coordinates(object, kNoPort);
     object->Invalidate(mode);
 }
