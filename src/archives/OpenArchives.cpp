@@ -1,6 +1,5 @@
 #include "archives/OpenArchives.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <map>
@@ -90,9 +89,7 @@ MgErr WriteBack(Path copy, Path archive) {
 }
 
 FileState StateOf(Path archive) {
-    const AutoDescriptor file(
-        open(PathRef(archive).ToString(PathRefFormatUnix()).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    return file ? FileState::Of(file) : FileState();
+    return FileState::Of(PathRef(archive).ToString(PathRefFormatUnix()));
 }
 
 MgErr FlushReader(OpenOne* one) {

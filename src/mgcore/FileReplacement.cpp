@@ -79,6 +79,11 @@ FileState FileState::Of(int fd) {
     if (fstat(fd, &status)) return {};
     return {status.st_nlink != 0, status.st_size, status.st_mtim};
 }
+FileState FileState::Of(const std::string& name) {
+    struct stat status;
+    if (stat(name.c_str(), &status)) return {};
+    return {true, status.st_size, status.st_mtim};
+}
 bool FileState::IsOtherThan(const FileState& before) const {
     return size != before.size || IsLater(modified, before.modified);
 }

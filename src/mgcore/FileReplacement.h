@@ -38,6 +38,7 @@ struct FileState {
     int64_t size = 0;
     timespec modified{};
     static FileState Of(int fd);
+    static FileState Of(const std::string& name);
     bool IsOtherThan(const FileState& before) const;  // by size or date
 };
 
