@@ -321,6 +321,7 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
+    flock(FDescriptor(file.Get()), LOCK_UN);  // what keeps its place is locked by who writes over it
     if (!err) err = fresh.Finish();
     if (err) return err;
     if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;

@@ -139,17 +139,20 @@ TEST_F(Datalog, TwoRefnumsShareALog) {
 }
 
 TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
-    MagicCookie first, second;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
-    EXPECT_EQ(0, Append(second, Names(0, 3)));
-    const uint8_t marks[] = {1, 0, 1};
-    EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 3));
-    EXPECT_EQ(0, Append(second, {"later"}));
-    EXPECT_EQ("record 1", Next(first));
-    EXPECT_EQ("later", Next(first));
-    EXPECT_EQ("4", Next(first));
-    for (const MagicCookie refnum : {first, second}) EXPECT_EQ(0, RTFPClose(refnum));
+    for (const bool hasTwoNames : {false, true}) {  // such a file keeps its place
+        MagicCookie first, second;
+        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &first));
+        if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");
+        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
+        EXPECT_EQ(0, Append(second, Names(0, 3)));
+        const uint8_t marks[] = {1, 0, 1};
+        EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 3));
+        EXPECT_EQ(0, Append(second, {"later"}));
+        EXPECT_EQ("record 1", Next(first));
+        EXPECT_EQ("later", Next(first));
+        EXPECT_EQ("4", Next(first));
+        for (const MagicCookie refnum : {first, second}) EXPECT_EQ(0, RTFPClose(refnum));
+    }
 }
 
 TEST_F(Datalog, TwoProcessesShareALog) {
