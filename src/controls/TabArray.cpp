@@ -449,13 +449,13 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
 }
 // Held, or without a page to lead to. Those of a row from top to bottom have looks of their own, if there are any.
 void TabArray::DrawArrow(BasicObject* arrow, int32_t mode) {
-    if (!HasLooks(arrow)) return DrawPart(this, nullptr, arrow, mode, true);
+    if (!HasLooks(arrow)) return DrawPart(this, nullptr, arrow, mode);
     constexpr int16_t kLooks = 3, kHeld = 1, kLeadsNowhere = 2;
     const auto* const looks = static_cast<const MultiCosmetic*>(arrow);
     const bool leads = NextPage(looks->partID == kIncrementPart ? 1 : -1, false) != Owner()->CurrentPage();
     int16_t look = !leads ? kLeadsNowhere : GetTrackedObj() == arrow ? kHeld : int16_t{0};
     if (!(objFlags & kLevel) && looks->count > kLooks) look += kLooks;
-    DrawPart(this, &look, arrow, mode, true);
+    DrawPart(this, &look, arrow, mode);
 }
 void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
