@@ -173,7 +173,7 @@ uint32_t oTraverse(BasicObject* object, ObjTraversal& walk) {
     return reply;
 }
 
-// Of an external control only its program says what its shortcut menu is like inside.
+// A control made of VIs is one control to its user: its own items come before those of what was clicked inside.
 static BasicObject* OutermostExternalControl(const BasicObject* object) {
     BasicObject* outermost = nullptr;
     for (BasicObject* host = HeapGetHost(object->heap); host; host = HeapGetHost(host->heap)) {
@@ -197,7 +197,7 @@ uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
     const int32_t phase = record.popUp.phase, itemID = record.popUp.itemID;
     if (phase < kItemChosen) {
         const ObjWatcher self(object);
-        control->InternalPopUp(record);
+        if (!record.popUp.section) PopUpOf(control, record);  // once, also when a wrapper hands on the menu
         if (!self) return 0;
         record.popUp.phase = kBuildMenuForRunning;
     } else {
