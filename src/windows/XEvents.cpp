@@ -340,6 +340,8 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
     const uint32_t start = MilliSecs();
     const OutOfExecScope programsGoOn;
     for (;;) {
+        // Before the next event: a mouse that never rests must not keep programs waiting.
+        const bool worked = gTracking.state == Tracking::kRuns && DoPostedWork();
         if (gTracking.state != Tracking::kRuns || !gTracking.window || IsQuitRequested()) {
             gTracking.state = Tracking::kAborted;
             *event = MakeEvent(weAbortTrack, gTracking.window);
@@ -356,9 +358,9 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
             if (!isFiltered && TrackXEvent(&xEvent, event)) break;
             continue;
         }
-        const bool worked = DoPostedWork() || WUpdateAll();
+        const bool isBusy = worked || WUpdateAll();
         const uint32_t past = MilliSecs() - start;
-        if (worked && (timeoutMs == kNoTimeout || past < timeoutMs)) continue;  // there may always be some
+        if (isBusy && (timeoutMs == kNoTimeout || past < timeoutMs)) continue;  // there may always be some
         if (gTracking.state != Tracking::kRuns) continue;  // that work may have destroyed the window
         if (timeoutMs != kNoTimeout && past >= timeoutMs) {
             MakeIdle(event);
