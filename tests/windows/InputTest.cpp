@@ -221,16 +221,21 @@ TEST_F(InputTest, TheTrackerGetsTheMouse) {
     WStartTracking(window, false);
     EXPECT_TRUE(WIsTracking());
     EXPECT_EQ(1, WRootLevelDepth());
-    static bool isDone;
-    isDone = false;
-    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isDone = true; }, 0, 0, 0, 0);
     for (int x = 1; x < 4; x++) Send(other, Button(other, MotionNotify, 0, Button1Mask, 10, x));
     XSync(gDisplay, 0);
     const WEvent move = next(1000);
-    EXPECT_TRUE(isDone) << "programs don't wait until the mouse rests";
     EXPECT_EQ(weMouseMove, move.what) << "only the last one";
     EXPECT_EQ(window, move.window);
     EXPECT_EQ(63, move.input.where.h) << "in the tracked window";
+    static bool isDone;
+    isDone = false;
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isDone = true; }, 0, 0, 0, 0);
+    for (int x = 1; x < 6; x++) {
+        Send(other, Button(other, MotionNotify, 0, Button1Mask, 10, x));
+        XSync(gDisplay, 0);
+        EXPECT_EQ(weMouseMove, next(1000).what);
+    }
+    EXPECT_TRUE(isDone) << "programs don't wait until the mouse rests";
     EXPECT_EQ(weMouseIdle, next(0).what);
     Key(window, KeyPress, XK_Escape, 0, 20);
     XSync(gDisplay, 0);
