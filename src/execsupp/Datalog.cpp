@@ -146,15 +146,6 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
     return err;
 }
 
-}  // namespace
-
-struct LogWriters {
-    std::recursive_mutex mutex;
-    bool isReplaced = false;  // guarded by it: the log was written anew, and its path leads to another file
-};
-
-namespace {
-
 // Keeps other threads and processes from changing a log meanwhile, also through refnums of their own: each would take
 // the same place for its records. Readers need nothing of the kind, because the header tells only of what is complete.
 class LogChange {
@@ -163,35 +154,39 @@ public:
         for (;;) {
             if (!file->logWriters) file->logWriters = WritersOf(file.Get());
             m_writers = file->logWriters;
-            m_writers->mutex.lock();
-            m_error = m_writers->isReplaced ? OpenNewOne(file) : LockWhole(FDescriptor(file.Get()));
+            m_writers->lock();
+            m_error = LockWhole(FDescriptor(file.Get()));
+            if (!m_error && IsReplaced(file)) m_error = OpenNewOne(file);
             if (m_error || m_writers == file->logWriters) return;
-            m_writers->mutex.unlock();
+            m_writers->unlock();
         }
     }
     ~LogChange() {
         if (const File open = m_file.Get()) flock(FDescriptor(open), LOCK_UN);
-        m_writers->mutex.unlock();
+        m_writers->unlock();
     }
     LogChange(const LogChange&) = delete;
     LogChange& operator=(const LogChange&) = delete;
     MgErr Error() const { return m_error; }
 
 private:
-    using Writers = std::shared_ptr<LogWriters>;
+    using Writers = std::shared_ptr<std::recursive_mutex>;
     static Writers WritersOf(File file) {
         static std::mutex guard;
-        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>> logs;
+        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<std::recursive_mutex>> logs;
         struct stat status;
         if (fstat(FDescriptor(file), &status)) ThrowMgErr(ErrnoToMgErr(-1), "data log");
         const std::lock_guard<std::mutex> lock(guard);
         std::erase_if(logs, [](const auto& log) { return log.second.expired(); });
         auto& known = logs[{status.st_dev, status.st_ino}];
         Writers writers = known.lock();
-        if (!writers) known = writers = std::make_shared<LogWriters>();
+        if (!writers) known = writers = std::make_shared<std::recursive_mutex>();
         return writers;
     }
-    // What went into the old file would be lost.
+    // Somebody has written the log anew, and its path leads to another file: what went into this one would be lost.
+    static bool IsReplaced(const OpenFile& file) {
+        return !FileState::Of(FDescriptor(file.Get())).hasName && FExists(file->path) == 1;
+    }
     static MgErr OpenNewOne(const OpenFile& file) {
         File again;
         DatalogHeader header;
@@ -212,7 +207,7 @@ private:
 };
 
 // An empty log in the file that will take the place of another one.
-MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& record, MagicCookie* refnum) {
+MgErr NewLogIn(const FileReplacement& replacement, const TDImpPtr& record, MagicCookie* refnum) {
     AutoDescriptor copy(dup(replacement.Descriptor()));
     File file;
     uint32_t format = 0;
@@ -220,7 +215,8 @@ MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& re
     if (const MgErr err = FOpenDescriptor(copy, kOpenReadWrite, &file)) return err;
     copy.Release();
     MgErr err = WriteNewDatalog(file, record, &format);
-    if (!err) err = NewFileRefNum(path, file, refnum, kOpenReadWrite, format);
+    // The path leads to the other one still.
+    if (!err) err = NewFileRefNum(AutoPath(PathRef()), file, refnum, kOpenReadWrite, format);
     if (err) FMClose(file);
     return err;
 }
@@ -317,14 +313,13 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     FileReplacement fresh;
     MagicCookie freshLog;
     if (const MgErr err = fresh.Begin(old.Get()->ToString(PathRefFormatUnix()), info.permissions)) return err;
-    if (const MgErr err = NewLogIn(fresh, file->path, log.record, &freshLog)) return err;
+    if (const MgErr err = NewLogIn(fresh, log.record, &freshLog)) return err;
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-    flock(FDescriptor(file.Get()), LOCK_UN);  // what keeps its place is locked by who writes over it
+    if (fresh.KeepsPlace()) flock(FDescriptor(file.Get()), LOCK_UN);  // who writes over it locks it
     if (!err) err = fresh.Finish();
     if (err) return err;
-    if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
     FMClose(file.Exchange(nullptr));
     File again;
     if ((err = FMOpen(&again, old, access, deny))) {

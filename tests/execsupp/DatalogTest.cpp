@@ -155,6 +155,28 @@ TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
     }
 }
 
+TEST_F(Datalog, WhoHasALogOpenGoesOnWhenAnotherProcessWritesItAnew) {
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, Append(refnum, Names(0, 3)));
+    const auto removeTwo = [this] {
+        constexpr uint8_t kMarks[] = {1, 0, 1};
+        MagicCookie its;
+        const MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &its);
+        return err || RemoveDatalogRecords(its, kMarks, 3) || RTFPClose(its);
+    };
+    const pid_t child = fork();
+    if (!child) _exit(removeTwo());
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, Append(refnum, {"later"}));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
+    for (const char* const expected : {"record 1", "later", "4"}) EXPECT_EQ(expected, Next(refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 TEST_F(Datalog, TwoProcessesShareALog) {
     constexpr int kEach = 300;
     MagicCookie refnum;
