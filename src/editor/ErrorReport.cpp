@@ -16,7 +16,6 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "server/CallVI.h"
-#include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"

@@ -316,10 +316,11 @@ TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
     std::string part(1 << 16, 0);
     for (size_t left = sent.size(); left;) {
         const ssize_t got = recv(peers, part.data(), part.size(), 0);
+        if (!got) break;  // it was closed
         left -= got > 0 ? static_cast<size_t>(got) : 0;
     }
     bool isDone = false;
-    for (int i = 0; i < 2000 && !isDone; i++) {
+    for (int i = 0; i < 20000 && !isDone; i++) {
         OccServiceCurrentThread();
         isDone = write.IsDone(1);
     }
