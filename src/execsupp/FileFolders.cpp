@@ -168,8 +168,12 @@ MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, 
     if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
     if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
     if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
-    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
-        return kErrNone;  // at once, on the same disk
+    if (!copy && !target.Exists()) {
+        if (!FMove(AsPath(source), AsPath(target))) return kErrNone;  // at once, on the same disk
+        int32_t isLink = 0;  // what it leads to stays where it is
+        if (const MgErr err = FIsShortcut(AsPath(source), &isLink)) return err;
+        if (isLink) return CopyOrMoveLink(source, target, false);
+    }
     return CopyOrMoveFolderContents(source, target, copy, replace);
 }
 

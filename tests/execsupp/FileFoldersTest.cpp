@@ -179,6 +179,11 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_EQ(0, Run(FPMove, "moved", "disk"));
     EXPECT_EQ("1", m_folder.Read("disk/moved/f"));
     EXPECT_FALSE(Exists("moved"));
+    std::filesystem::create_directory_symlink(m_folder / "b", m_folder / "link");
+    EXPECT_EQ(0, Run(FPMove, "link", "disk"));
+    EXPECT_TRUE(std::filesystem::is_symlink(m_folder / "disk/link"));
+    EXPECT_FALSE(Exists("link"));
+    EXPECT_EQ("4", m_folder.Read("b/inner/kept")) << "only the link moves";
     m_folder.Write("b/large", std::string(100000, 'x'));
     EXPECT_EQ(9, Run(FPMove, "b", "disk"));
     EXPECT_EQ(100000u, m_folder.Read("b/large").size());
