@@ -8,6 +8,7 @@
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Files.h"
 #include "qxrt/Time.h"
 #include "saveload/LoadScope.h"
@@ -135,6 +136,22 @@ private:
     BIMGLoader& m_loader;
     const uint32_t m_goal;
 };
+
+namespace {
+
+// An image has what it needs: who misses a file outside of it isn't shown the search.
+class NoProgressDialog {
+public:
+    NoProgressDialog() { SetSetting("ShowLoadProgressDialog", false); }
+    ~NoProgressDialog() { SetSetting("ShowLoadProgressDialog", m_before); }
+    NoProgressDialog(const NoProgressDialog&) = delete;
+    NoProgressDialog& operator=(const NoProgressDialog&) = delete;
+
+private:
+    const int32_t m_before = GetSetting("ShowLoadProgressDialog");
+};
+
+}  // namespace
 
 BIMGLoader::BIMGLoader(const LinkIdentity& identity)
     : m_identity(identity),
@@ -292,6 +309,7 @@ MgErr BIMGLoader::LoadAndWait(const LinkIdentity& item, LoadState& load, bool* f
     const uint32_t start = MilliSecs();
     {
         const RegisterLoadInProgress scope(&load);
+        const NoProgressDialog quiet;
         m_item = item;
         m_load = &load;
         Allow(kBeforeUI | kAllInMemory);

@@ -89,10 +89,17 @@ private:
     bool m_isUTF16 = false, m_isMultiByte = false;
 };
 
+// As many on each line, whatever fonts the text has.
 int32_t HexBytesPerLine(const TextRecord& r, int32_t width) {
-    Point32 blank;
-    TMeasureText(reinterpret_cast<const uint8_t*>(" \0"), TIsUTF16Font(r.style.font) ? 2 : 1, r.style.font, &blank);
-    const int32_t bytes = 2 * width / std::max(5 * blank.h, 1) & ~1;
+    int32_t widest = 1;
+    const auto addFont = [&widest](int32_t font) {
+        Point32 blank;
+        TMeasureText(reinterpret_cast<const uint8_t*>(" \0"), TIsUTF16Font(font) ? 2 : 1, font, &blank);
+        widest = std::max(widest, blank.h);
+    };
+    if (r.runs.empty()) addFont(r.style.font);
+    for (const FontRun& run : r.runs) addFont(run.font);
+    const int32_t bytes = 2 * width / (5 * widest) & ~1;
     return std::max(bytes, 1);
 }
 
@@ -165,7 +172,9 @@ void MeasureLine(const TextRecord& r, TextLine& line, int32_t end) {
 void MakeLines(TextRecord& r, int32_t width, bool words) {
     std::vector<TextLine> old;
     size_t kept = 0;
-    const bool everything = !r.laidOut || r.changeStart < 0 || r.lines.empty();
+    const bool hasNewHexLines = r.flags & kHexText && width && r.lines.size() > 1 &&  // by another font
+                                r.lines[1].start != HexBytesPerLine(r, width);
+    const bool everything = !r.laidOut || r.changeStart < 0 || r.lines.empty() || hasNewHexLines;
     if (!everything) {
         const auto behind = std::upper_bound(r.lines.begin(), r.lines.end(), r.changeStart,
                                              [](int32_t at, const TextLine& line) { return at < line.start; });
@@ -370,7 +379,8 @@ void TSetRectInternal(TextRecord& r, const Rect& outer) {
     if (r.IsRotated()) DRotateRect(&r.frame);
 
     const int32_t margin = TTextMargin(r), width = RectWidth(&r.frame), room = std::max(width - 1 - 2 * margin, 1);
-    const int32_t contentWidth = r.Layout() == kUnwrapped ? std::max(Width(r.content), room) : room;
+    const bool mayBeWider = r.Layout() == kUnwrapped || r.Layout() == kUnwrappedLimited;
+    const int32_t contentWidth = mayBeWider ? std::max(Width(r.content), room) : room;
     int32_t left = FrameLeft(r);
     if (r.flags & kAlignRight) {
         left = left + room - contentWidth;

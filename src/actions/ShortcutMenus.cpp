@@ -397,12 +397,17 @@ uint32_t ShowShortcutMenu(ObjectHeap* heap, DoitStep path, ActionRecord& record)
     BasicObject* const owner = control ? GetShortcutMenuOwner(control) : nullptr;
     ProgramMenu own;
     if (LoadOwnMenu(owner, &own)) UseOwnMenu(own, *click);
-    if (OffersNothing(innermost, owner)) MenuDeleteAllItems(click->menu);
-    AddRemoteMenu(heap, *click);
     click->clicked = control ? EventsOfControl(control) : EventsOfPanel(innermost);
     click->target = owner ? EventsOfControl(owner) : click->clicked;
-    for (const BasicObject* host = HeapGetHost(innermost); host; host = HeapGetHost(host->heap))
-        if (ObjClassId(host) == kDIderedaClass) click->around.push_back(EventsOfControl(host));
+    const BasicObject* outermost = nullptr;
+    for (const BasicObject* host = HeapGetHost(innermost); host; host = HeapGetHost(host->heap)) {
+        if (ObjClassId(host) != kDIderedaClass) continue;
+        click->around.push_back(EventsOfControl(host));
+        outermost = host;
+    }
+    if (outermost ? OffersNothing(outermost->heap, outermost) : OffersNothing(innermost, owner))
+        MenuDeleteAllItems(click->menu);
+    AddRemoteMenu(heap, *click);
     const bool isPartOfGroup = control && ObjClassId(control) == kGrouperClass;
     if (!isPartOfGroup) click->ask = WhomToAsk(heap, path, click->where);
     return OpenWhenAllowed(click);

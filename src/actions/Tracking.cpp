@@ -9,7 +9,6 @@
 #include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
 #include "actions/TrackingPriv.h"
-#include "controls/Containers.h"
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
@@ -22,6 +21,7 @@
 #include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
+#include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/Time.h"
@@ -117,12 +117,6 @@ public:
 
 }  // namespace
 
-static bool IsOnHiddenPage(const BasicObject* object) {
-    for (; object; object = HeapGetHost(object->heap))
-        for (const BasicObject* at = object; at; at = at->owner)
-            if (ObjClassId(at) == kPageClass && !IsCurrentPage(at)) return true;
-    return false;
-}
 // What the control answered last.
 static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, ActionRecord& record) {
     BasicObject* const object = record.track.object;
@@ -137,7 +131,7 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
         if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
         FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
         if (!isThere()) break;
-        if (IsOnHiddenPage(object)) record.event.what = weAbortTrack;  // a program shows another one
+        if (!ObjOnShownTabPages(object)) record.event.what = weAbortTrack;  // a program shows another one
         if (record.event.what == weAbortTrack)
             oUpdate(object, 0);
         else if (!IsKey(record.event.what))

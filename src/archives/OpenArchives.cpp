@@ -13,6 +13,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -34,6 +35,7 @@ struct OpenOne {
     Path path = nullptr;
     bool hasDates = false;
     uint32_t dates[2] = {};
+    FileState copied;  // the archive, when the copy was made
 };
 
 std::recursive_mutex gMutex;
@@ -86,6 +88,10 @@ MgErr WriteBack(Path copy, Path archive) {
     return err;
 }
 
+FileState StateOf(Path archive) {
+    return FileState::Of(PathRef(archive).ToString(PathRefFormatUnix()));
+}
+
 MgErr FlushReader(OpenOne* one) {
     if (one->users > 1) DbgMsg(kDPrintf) << "Multiple people are referencing an archive being flushed.";
     MgErr err = kErrNone;
@@ -114,7 +120,10 @@ MgErr FlushWriter(OpenOne* one, bool keep) {
     }
     if (keep && !ROpenFile(copy, 0, &one->refNum, nullptr, nullptr)) return err;
     if (one->mode == OpenOne::kChanged) {
-        const MgErr written = WriteBack(copy, one->path);
+        const FileState now = StateOf(one->path);
+        const bool isOther = now.hasName && now.IsOtherThan(one->copied);  // of another process, say
+        if (isOther) Rescue(copy, one->path);
+        const MgErr written = isOther ? MgErr{kErrFileBusy} : WriteBack(copy, one->path);
         if (!err) err = written;
     } else {
         RemoveCopy(copy);
@@ -249,9 +258,11 @@ MgErr OpenArchive(Path path, uint32_t* refNum, uint32_t mode) {
     } else {
         err = TakeWriter(&one);
         if (!err) err = TemporaryPath(*one, copy.Var());
+        const FileState copied = StateOf(path);
         if (!err) err = CopyArchive(path, copy);
         if (!err) {
             err = Open(one, path, copy, mode);
+            one->copied = copied;
             if (err) RemoveCopy(copy);
         } else if (FExists(path) == 2) {
             err = kErrNotFound;

@@ -14,6 +14,7 @@
 #include "archives/QXZipPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
@@ -40,7 +41,9 @@ public:
     WorkingCopy(const WorkingCopy&) = delete;
     WorkingCopy& operator=(const WorkingCopy&) = delete;
     const PathRef& Path() const { return m_path; }
-    MgErr Replace(const PathRef& zip) {
+    // before: as the zip was when its entries were read. Others may have added some.
+    MgErr Replace(const PathRef& zip, const FileState& before) {
+        if (FileState::Of(zip.ToString(PathRefFormatUnix())).IsOtherThan(before)) return kErrFileBusy;
         const MgErr err = FCopyThenRemove(AutoPath(m_path), AutoPath(zip));
         if (err) DbgMsg(kDWarn) << "The changes of " << zip << " are in " << m_path;
         m_name.clear();
@@ -166,6 +169,7 @@ MgErr WriteEntry(const PathRef& path) {
     PathRef zip(PathRef::kAbsolute), inner(PathRef::kRelative);
     if (const MgErr err = ZipDividePath(path, &zip, &inner)) return err;
     const std::string name = inner.ToString(PathRefFormatPlatformIndependent());
+    const FileState before = FileState::Of(zip.ToString(PathRefFormatUnix()));
     const OpenedZip old(zip);
     const bool isReadable = !old.Error();
     if (!isReadable && !(old.Error() == kErrNotFound && ZipIsEmpty(zip))) return old.Error();
@@ -192,7 +196,7 @@ MgErr WriteEntry(const PathRef& path) {
                                 : WriteFolder(writer.Zip(), name);
     const MgErr closed = writer.Close();
     if (!err) err = closed;
-    return err ? err : copy.Replace(zip);
+    return err ? err : copy.Replace(zip, before);
 }
 
 }  // namespace

@@ -390,6 +390,10 @@ uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isInside = into && into->kind == FourCC("SUBP");
     if (action == kRemoteChangeAction && !isInside) return TakeAnswer();
     const ObjWatcher self(this);
+    if (action == kPopUpAction && isInside) {  // its own items come before those of what was clicked in its facade
+        const uint32_t reply = DDO::Doit(at, action, record);
+        if (!self || !record.popUp.section) return reply;
+    }
     const uint32_t reply = StdSubPanel::Doit(at, action, record);
     const bool isBlink = action == kEventAction && record.event.input.virtualKey == vkFlashCaret;
     if (self && isInside && !isBlink) TellFacade(0);

@@ -20,6 +20,7 @@
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
@@ -446,6 +447,16 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     }
     if (isGreyed) PaintRectOrGreyOut(tab.place, GetObjCanvasColor(this, kCanvasColor), true);
 }
+// Held, or without a page to lead to. Those of a row from top to bottom have looks of their own, if there are any.
+void TabArray::DrawArrow(BasicObject* arrow, int32_t mode) {
+    if (!HasLooks(arrow)) return DrawPart(this, nullptr, arrow, mode);
+    constexpr int16_t kLooks = 3, kHeld = 1, kLeadsNowhere = 2;
+    const auto* const looks = static_cast<const MultiCosmetic*>(arrow);
+    const bool leads = NextPage(looks->partID == kIncrementPart ? 1 : -1, false) != Owner()->CurrentPage();
+    int16_t look = !leads ? kLeadsNowhere : GetTrackedObj() == arrow ? kHeld : int16_t{0};
+    if (!(objFlags & kLevel) && looks->count > kLooks) look += kLooks;
+    DrawPart(this, &look, arrow, mode);
+}
 void TabArray::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const std::vector<Tab> tabs = FitParts();
@@ -460,8 +471,10 @@ void TabArray::Draw(void*, int32_t mode) {
         const bool isArrow = id == kIncrementPart || id == kDecrementPart;
         if (id == kFramePart && object->IsKindOf(kCosmeticClass))
             DrawFrame(static_cast<Cosmetic*>(object), mode);
-        else if (id == kFramePart || (isArrow && HasArrows(tabs)))
+        else if (id == kFramePart)
             DrawPart(this, nullptr, object, mode);
+        else if (isArrow && HasArrows(tabs))
+            DrawArrow(object, mode);
     });
     drawAll(true);
 }
@@ -541,13 +554,20 @@ uint32_t TabArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     constexpr uint32_t kFirstRepeatMs = 1280, kRepeatMs = 384;
     static uint32_t dueMs;
     const bool isPress = record.event.what == weMouseDown;
-    if (record.event.what == weMouseUp || record.event.what == weAbortTrack) return 0;
+    if (record.event.what == weMouseUp || record.event.what == weAbortTrack) {
+        BasicObject* const held = GetTrackedObj();
+        SetTrackedObj(nullptr);
+        if (held && held->owner == this) oUpdate(held, 0);
+        return 0;
+    }
     int32_t page = isPress ? TabAt(record.where) : -1;
     const bool isArrow = page < 0;
     if (!isPress && int32_t(MilliSecs() - dueMs) < 0) return kReplyTrackOn;
     if (isArrow) {
-        const Part* const up = FindPart(this, kIncrementPart);
-        page = NextPage(up && DPtInRect(PackPoint(record.track.where), &up->bounds) ? 1 : -1, false);
+        Part* const up = FindPart(this, kIncrementPart);
+        const bool isUp = up && DPtInRect(PackPoint(record.track.where), &up->bounds);
+        page = NextPage(isUp ? 1 : -1, false);
+        if (isPress) SetTrackedObj(isUp ? up : FindPart(this, kDecrementPart));
         dueMs = MilliSecs() + (isPress ? kFirstRepeatMs : kRepeatMs);
     }
     const uint32_t reply = CanBeChosen(control, page) ? control->SelectPage(page) : 0;

@@ -117,6 +117,7 @@ private:
     void UseColorsOf(int32_t page, Cosmetic* part) const;
     void DrawFrame(Cosmetic* frame, int32_t mode);
     void DrawTab(const Tab& tab, int32_t mode);
+    void DrawArrow(BasicObject* arrow, int32_t mode);
     void PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const;
 };
 

@@ -20,6 +20,13 @@ static std::string Text(ConstPStr text) {
     return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string();
 }
 
+// Rows go with their symbols, and new ones can all be chosen.
+static void ReplaceRows(Listbox* list, ItemTexts rows) {
+    if (const int32_t count = list->ItemCount()) list->Cells().looks.Move({0, 0}, -count, 0);
+    list->Data().disabled.clear();
+    list->ReplaceItems(std::move(rows));
+}
+
 int32_t DlgGetListRowCount(ObjectHeap* dialog, int32_t item) {
     const Listbox* const list = ListOf(dialog, item);
     return list ? list->ItemCount() : 0;
@@ -28,7 +35,7 @@ void DlgDeleteList(ObjectHeap* dialog, int32_t item) {
     Listbox* const list = ListOf(dialog, item);
     if (!list) return;
     list->StoreSelection({});
-    list->ReplaceItems({});
+    ReplaceRows(list, {});
 }
 MgErr DlgInsertListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPStr text, int32_t symbol) {
     Listbox* const list = ListOf(dialog, item);
@@ -42,7 +49,8 @@ MgErr DlgReplaceListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPSt
     Listbox* const list = ListOf(dialog, item);
     if (!list || row < 0 || row >= list->ItemCount()) return kErrBadArg;
     list->SetCellText({row, 0}, Text(text));
-    list->SetSymbol({row, 0}, symbol);
+    constexpr int32_t kLine = -1, kNumber = 0xFFFFFF;  // the number's flags are set apart
+    list->SetSymbol({row, 0}, symbol == kLine ? symbol : symbol & kNumber);
     return kErrNone;
 }
 void DlgDeleteListItem(ObjectHeap* dialog, int32_t item, int32_t row) {
@@ -113,7 +121,7 @@ int32_t DlgGetDoubleClickListItem(ObjectHeap* dialog, int32_t item, int32_t* row
 
 void DlgClearList(ObjectHeap* dialog, int32_t item, uint32_t reset) {
     if (reset) return DlgDeleteList(dialog, item);
-    if (Listbox* const list = ListOf(dialog, item)) list->ReplaceItems({});
+    if (Listbox* const list = ListOf(dialog, item)) ReplaceRows(list, {});
 }
 MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts) {
     Listbox* const list = ListOf(dialog, item);
@@ -124,7 +132,7 @@ MgErr DlgReplaceList(ObjectHeap* dialog, int32_t item, CPStrHandle texts) {
         const uint8_t* next = (*texts)->str;
         for (int32_t row = 0; row < (*texts)->cnt; row++, next += next[0] + 1) rows.At(row, 0) = Text(next);
     }
-    list->ReplaceItems(std::move(rows));
+    ReplaceRows(list, std::move(rows));
     return kErrNone;
 }
 int32_t DlgSetListItemGlyphFlags(ObjectHeap* dialog, int32_t item, int32_t row, uint32_t flags) {

@@ -393,7 +393,7 @@ void FileChooser::AcceptName() {
         path = m_folder;
         if (path.AppendName(ChosenFilter().Complete(name))) return;
     }
-    if (!MayUse(path)) return;
+    if (!MayUse(path)) return FocusOnChoice();  // for another one
     if (!m_folder.Depth() && Has(kForSaving) && !Has(kChoosesFolders)) return Tell(22, m_folder);
     m_chosen = {path};
     DlgQuit(m_dialog, kErrNone);

@@ -1,6 +1,7 @@
 // Data logs as programs use them: opened, checked, converted, written and read record by record.
 #include "execsupp/Datalog.h"
 
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -145,34 +146,69 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
     return err;
 }
 
-// Keeps other threads from changing a log meanwhile, also through refnums of their own: each would take the same place
-// for its records. Readers need nothing of the kind, because the header tells only of what is complete.
+}  // namespace
+
+struct LogWriters {
+    std::recursive_mutex mutex;
+    bool isReplaced = false;  // guarded by it: the log was written anew, and its path leads to another file
+};
+
+namespace {
+
+// Keeps other threads and processes from changing a log meanwhile, also through refnums of their own: each would take
+// the same place for its records. Readers need nothing of the kind, because the header tells only of what is complete.
 class LogChange {
 public:
-    explicit LogChange(const OpenFile& file) {
-        if (!file->logWriters) file->logWriters = WritersOf(file.Get());
-        m_writers = file->logWriters;
-        m_writers->lock();
+    explicit LogChange(const OpenFile& file) : m_file(file) {
+        for (;;) {
+            if (!file->logWriters) file->logWriters = WritersOf(file.Get());
+            m_writers = file->logWriters;
+            m_writers->mutex.lock();
+            m_error = m_writers->isReplaced ? OpenNewOne(file) : LockWhole(FDescriptor(file.Get()));
+            if (m_error || m_writers == file->logWriters) return;
+            m_writers->mutex.unlock();
+        }
     }
-    ~LogChange() { m_writers->unlock(); }
+    ~LogChange() {
+        if (const File open = m_file.Get()) flock(FDescriptor(open), LOCK_UN);
+        m_writers->mutex.unlock();
+    }
     LogChange(const LogChange&) = delete;
     LogChange& operator=(const LogChange&) = delete;
+    MgErr Error() const { return m_error; }
 
 private:
-    using Writers = std::shared_ptr<std::recursive_mutex>;
+    using Writers = std::shared_ptr<LogWriters>;
     static Writers WritersOf(File file) {
         static std::mutex guard;
-        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<std::recursive_mutex>> logs;
+        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>> logs;
         struct stat status;
         if (fstat(FDescriptor(file), &status)) ThrowMgErr(ErrnoToMgErr(-1), "data log");
         const std::lock_guard<std::mutex> lock(guard);
         std::erase_if(logs, [](const auto& log) { return log.second.expired(); });
         auto& known = logs[{status.st_dev, status.st_ino}];
         Writers writers = known.lock();
-        if (!writers) known = writers = std::make_shared<std::recursive_mutex>();
+        if (!writers) known = writers = std::make_shared<LogWriters>();
         return writers;
     }
+    // What went into the old file would be lost.
+    static MgErr OpenNewOne(const OpenFile& file) {
+        File again;
+        DatalogHeader header;
+        if (const MgErr err = FMOpen(&again, file->path, file->access, kDenyNeither)) return err;
+        if (const MgErr err = ReadDatalogHeader(again, &header)) {
+            FMClose(again);
+            return err;
+        }
+        FMClose(file.Exchange(again));
+        file->logWriters = nullptr;
+        file->logType = nullptr;
+        file->dataVersion = DatalogDataVersion(header.format);
+        return kErrNone;
+    }
+    const OpenFile& m_file;
     Writers m_writers;
+    MgErr m_error = kErrNone;
 };
 
 // An empty log in the file that will take the place of another one.
@@ -285,8 +321,10 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
+    flock(FDescriptor(file.Get()), LOCK_UN);  // what keeps its place is locked by who writes over it
     if (!err) err = fresh.Finish();
     if (err) return err;
+    if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
     FMClose(file.Exchange(nullptr));
     File again;
     if ((err = FMOpen(&again, old, access, deny))) {
@@ -308,6 +346,7 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
     if (!file) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         const LogChange change(file);
+        if (change.Error()) return change.Error();
         DatalogType log;
         if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
         if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
@@ -319,6 +358,7 @@ MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t coun
     if (!file) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
         const LogChange change(file);
+        if (change.Error()) return change.Error();
         DatalogType log;
         if (const MgErr err = LoadLog(file, &log)) return err;
         return RewriteLog(file, refnum, kOpenReadWrite, kDenyWriteOnly, log, {marks, count}, nullptr);
@@ -354,6 +394,7 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
     const OpenFile file(refnum);
     if (!file || !record || !type || !data) return kErrBadArg;
     const LogChange change(file);
+    if (change.Error()) return change.Error();
     DatalogType log;
     if (const MgErr err = LoadLog(file, &log)) return err;
     const uint32_t before = log.header.count;
@@ -426,6 +467,7 @@ MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
     const LogChange change(file);
+    if (change.Error()) return change.Error();
     DatalogType log;
     if (const MgErr err = LoadLog(file, &log)) return err;
     if (count >= log.header.count) return count == log.header.count ? kErrNone : kErrBadArg;

@@ -102,25 +102,44 @@ MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
     return copy ? kErrNone : FRemove(AsPath(source));
 }
 
-// What the file was replaced by is complete before the old one goes. A folder is replaced by no file.
+// In one step, so that there is always a whole file, whoever looks and whatever ends the process. A folder is replaced
+// by no file.
 MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     int32_t isLink = 0;
     if (const MgErr err = FIsShortcut(AsPath(given), &isLink)) return err;
     if (given.IsFile() || !isLink)
         if (const MgErr err = CanOpenForWrite(AsPath(given))) return err;
-    AutoPath folder;  // the way there may lead through the link that is replaced
+    AutoPath folder, real;  // the way there may lead through the link that is replaced
     const PathRef parent = given.Parent();
     if (const MgErr err = FGetCanonicalPath(AsPath(parent), folder.Var())) return err;
-    PathRef target = *folder.Get(), aside = target;
+    if (const MgErr err = FGetCanonicalPath(AsPath(source), real.Var())) return err;
+    PathRef target = *folder.Get(), fresh;
     if (const MgErr err = target.AppendName(given.ElementName())) return err;
-    aside.MakeUniquePath("tmp", "old", "");
-    if (const MgErr err = FMove(AsPath(target), &aside)) return err;
-    const auto place = copy ? FCopy : FMove;
-    const MgErr err = source.IsFolder() || !source.Exists() ? CopyOrMoveLink(source, target, copy)
-                                                            : place(AsPath(source), AsPath(target));
-    if (!err) return FPDeleteWithContents(&aside, 1);
-    FRemove(AsPath(target));
-    FMove(&aside, AsPath(target));
+    if (target.Compare(*real.Get(), PathRef::kExact)) return kErrDuplicatePath;  // a link would lead to itself
+
+    const std::filesystem::path from = source.ToString(PathRefFormatUnix()), to = target.ToString(PathRefFormatUnix());
+    std::error_code error;
+    const auto rename = [&](const std::filesystem::path& name) {
+        std::filesystem::rename(name, to, error);
+        AsPath(source)->FlushCache();
+        target.FlushCache();
+        return error ? ErrnoToMgErr(error.value()) : MgErr{kErrNone};
+    };
+    if (!copy) {
+        const bool isFile = !isLink && std::filesystem::is_regular_file(std::filesystem::symlink_status(from, error));
+        if (isFile && std::filesystem::equivalent(from, to, error)) return FRemove(AsPath(source));  // it has two names
+        const MgErr err = rename(from);
+        if (error != std::errc::cross_device_link) return err;
+    }
+    MgErr err;
+    do {
+        fresh = *folder.Get();
+        fresh.MakeUniquePath("tmp", "new", "");
+        const bool takesLink = source.IsFolder() || !source.Exists();
+        err = takesLink ? CopyOrMoveLink(source, fresh, copy) : (copy ? FCopy : FMove)(AsPath(source), &fresh);
+    } while (err == kErrDuplicatePath);
+    if (!err) err = rename(fresh.ToString(PathRefFormatUnix()));
+    if (err) copy ? FRemove(&fresh) : FMove(&fresh, AsPath(source));
     return err;
 }
 
@@ -168,12 +187,11 @@ MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, 
     if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
     if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
     if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
-    if (!copy && !target.Exists()) {
-        if (!FMove(AsPath(source), AsPath(target))) return kErrNone;  // at once, on the same disk
-        int32_t isLink = 0;  // what it leads to stays where it is
-        if (const MgErr err = FIsShortcut(AsPath(source), &isLink)) return err;
-        if (isLink) return CopyOrMoveLink(source, target, false);
-    }
+    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
+        return kErrNone;  // at once, on the same disk
+    int32_t isLink = 0;
+    if (const MgErr err = FIsShortcut(AsPath(source), &isLink)) return err;
+    if (isLink && !copy && !target.Exists()) return CopyOrMoveLink(source, target, false);  // as on the same disk
     return CopyOrMoveFolderContents(source, target, copy, replace);
 }
 
@@ -191,7 +209,8 @@ MgErr MoveOrCopy(const PathRef& source, PathRef* target, bool copy, bool replace
     }
     if (target->Parent().IsFile()) return kErrBadArg;
     if (info.folder) return MoveOrCopyFolder(source, *target, copy, replace);
-    return copy ? FCopy(AsPath(source), target) : FMove(AsPath(source), target);
+    const MgErr err = copy ? FCopy(AsPath(source), target) : FMove(AsPath(source), target);
+    return err == kErrDuplicatePath && replace ? ReplaceFile(source, *target, copy) : err;  // somebody was faster
 }
 
 MgErr MoveOrCopy(Path source, Path target, Path* newPath, bool copy, bool replace, Path* failedPath) {

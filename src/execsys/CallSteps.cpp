@@ -22,7 +22,7 @@ namespace {
 enum SiteFlags : uint32_t {
     kSiteIsOpenedWith = 1 << 19,
     kSiteClosesAfter = 1 << 22,
-    kSiteClosesIfClosed = 1 << 23,
+    kSiteShowsIfClosed = 1 << 23,  // and closes it again
     kSiteIsModal = 1 << 24,
     kSiteSuspends = 1 << 28,
     kSiteKeepsFocus = 1 << 29,
@@ -45,9 +45,8 @@ enum PanelOptions : uint8_t {
 uint8_t OptionsOf(uint32_t flags, uint8_t ofVI) {
     const auto bit = [flags](uint32_t flag, uint8_t option) { return flags & flag ? option : uint8_t{0}; };
     uint8_t options = static_cast<uint8_t>((ofVI & ~kUpdatesPanel) | bit(kSiteShowsPanel, kShows));
-    if (options & kShows)
-        options |=
-            flags & kSiteClosesAfter ? uint8_t{kCloses} : bit(kSiteClosesIfClosed, kOnlyIfClosed | kCloses | kShows);
+    options |=
+        options & kShows ? bit(kSiteClosesAfter, kCloses) : bit(kSiteShowsIfClosed, kOnlyIfClosed | kCloses | kShows);
     return options | bit(kSiteKeepsFocus, kKeepsFocus) | bit(kSiteIsOpenedWith, kOpensWith) |
            bit(kSiteIsModal, kIsModal);
 }
@@ -70,7 +69,7 @@ bool ApplyCallOptions(DSHeader* program) {
             program->callOptions = OptionsOf(flags, panel);
             program->suspendsCall = flags & kSiteSuspends || suspends;
             if (program->suspendsCall) program->callOptions |= kShows | kCloses;
-            program->showsWrites = shows || flags & (kSiteShowsPanel | kSiteSuspends | kSiteClosesIfClosed) ||
+            program->showsWrites = shows || flags & (kSiteShowsPanel | kSiteSuspends | kSiteShowsIfClosed) ||
                                    program->callOptions & kShows || program->suspendsCall;
             Debuggee::EnterSubVI(program);
             if (flags & kSiteGivesBackMemory) FlagAnxiousDeallocVarProc(program);

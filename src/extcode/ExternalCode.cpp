@@ -22,6 +22,8 @@
 namespace {
 
 constexpr char kEngineName[] = "Qarnix";
+// Hosts may use it in place of a library that they have no functions of.
+ExtLib_t* const kEmptyLibrary = reinterpret_cast<ExtLib_t*>(1);
 void* gProgram;  // the engine's own library, while the service runs
 
 std::string EngineFolder() {
@@ -60,7 +62,8 @@ MgErr Classify(const std::string& error, const std::string& name) {
     if (has("unknown file type") || has("invalid ELF header") || has("file too short")) return kErrNotALibrary;
     if (has("undefined symbol") || has("symbol not found")) return kErrLibraryLacksSomething;
     // The loader names what it did not find first.
-    return !has("No such file or directory") || error.starts_with(name) ? kErrNoLibrary : kErrLibraryLacksSomething;
+    return !has("No such file or directory") || error.starts_with(name + ':') ? kErrNoLibrary
+                                                                              : kErrLibraryLacksSomething;
 }
 
 MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::string* opened) {
@@ -216,6 +219,7 @@ MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function) {
     // "_Init@8" is what another platform makes of "Init".
     if (const size_t at = plain.rfind('@'); plain.starts_with('_') && at != std::string::npos)
         plain = plain.substr(1, at - 1);
+    if (library == kEmptyLibrary) library = nullptr;
     *function = library ? reinterpret_cast<ExtProc>(dlsym(library, plain.c_str())) : nullptr;
     if (*function) return kErrNone;
     const bool isOptional =
@@ -226,7 +230,7 @@ MgErr LoadExternalFunc(const char* name, ExtLib_t* library, ExtProc* function) {
 }
 
 void UnloadExternalLib(ExtLib_t* library) {
-    if (!library || library == gProgram) return;
+    if (!library || library == kEmptyLibrary || library == gProgram) return;
     if (dlclose(library)) DbgMsg(kDPrintf) << dlerror();
 }
 

@@ -224,10 +224,7 @@ uint32_t TrackLegendEdge(StdGraph* graph, const ActionRecord& record) {
 uint32_t TrackSplitBar(StdGraph* graph, int32_t number, const ActionRecord& record) {
     const Part* const bar = FindPart(graph, kPlotSplitBarPart, number);
     if (!ObjIsKindOf(bar, kGraphSplitBarClass)) return 0;
-    const int32_t above = static_cast<const GraphSplitBar*>(bar)->cRectAbove;
-    return FollowEdge(record, [&](Point by) {
-        if (by.v) MovePlotAreaEdge(graph, above, by.v);
-    });
+    return FollowEdge(record, [&](Point by) { MoveSplitBar(graph, *static_cast<const GraphSplitBar*>(bar), by.v); });
 }
 
 uint32_t PressPaletteButton(StdGraph* graph, int32_t id, ActionRecord& record) {

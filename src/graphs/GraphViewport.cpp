@@ -6,6 +6,7 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphBuses.h"
+#include "graphs/GraphSplitBar.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
@@ -139,6 +140,28 @@ void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32
     const BarState at = StateOfViewport(graph);
     const int32_t room = at.visible - at.total;
     GrowViewport(graph, wider, room > 0 ? -room : higher > 0 ? higher : 0);
+    ScrollViewport(graph, StateOfViewport(graph).value);
+}
+
+// Plot areas fill at least the viewport: where nothing is hidden below, the area under the bar takes the room.
+void MoveSplitBar(StdGraph* graph, const GraphSplitBar& bar, int32_t by) {
+    Part* const above = FindPart(graph, kContentPart, bar.cRectAbove);
+    Part* const below = bar.cRectBelow < 0 ? nullptr : FindPart(graph, kContentPart, bar.cRectBelow);
+    if (!above || !by) return;
+    const BarState at = StateOfViewport(graph);
+    if (!below) by = std::max(by, std::min(at.visible - at.total, 0));
+    if (below && by < 0 && at.total + by < at.visible) {
+        constexpr int32_t kLeastHeight = 5;
+        by = std::max(by, std::min(kLeastHeight - RectHeight(&above->bounds), 0));
+        for (Part* const area : {above, below}) {
+            Rect r = area->bounds;
+            int16_t& edge = area == below ? r.top : r.bottom;
+            edge = PinnedAdd16(edge, by);
+            area->Size(&r, 0);
+        }
+        return SettlePlotAreas(graph);
+    }
+    MovePlotAreaEdge(graph, bar.cRectAbove, by);
     ScrollViewport(graph, StateOfViewport(graph).value);
 }
 

@@ -4,6 +4,7 @@
 #include "heapobjs/Actions.h"
 #include "panel/BarTracking.h"
 
+class GraphSplitBar;
 class StdGraph;
 
 // Where plots show, and what is drawn over them: in other graphs all of the graph.
@@ -14,6 +15,7 @@ void ScrollViewport(StdGraph* graph, int32_t to);   // as far as there is someth
 void ScrollLegendArea(StdGraph* graph, int32_t to);
 void GrowViewport(StdGraph* graph, int32_t wider, int32_t higher);  // and the graph around it
 void SizeStackedPlotArea(StdGraph* graph, int32_t plotArea, int32_t width, int32_t height);
+void MoveSplitBar(StdGraph* graph, const GraphSplitBar& bar, int32_t by);
 void ScrollViewportTowards(StdGraph* graph, Point where);  // which lies near its upper or lower edge, or beyond
 
 // The bars have the parts kLegendVerticalBarPart, of the viewport, and kLegendHorizontalBarPart.

@@ -18,6 +18,7 @@
 #include "panel/DataMenu.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
+#include "panel/PanelQueries.h"
 #include "tdcore/TDImpPtr.h"
 #include "typedesc/ITypeDesc.h"
 #include "typedesc/ObjectClasses.h"
@@ -155,7 +156,7 @@ void oUpdate(BasicObject* object, int32_t mode) {
     if (!object->IsKindOf(kCosmeticClass) || !static_cast<Part*>(object)->partID) PlacesHaveChanged();
     if (!IsValidObjHeap(object->heap)) return;
     const WindHandle window = HeapGetWindow(object->heap);
-    if (!window || !WIsVisible(window)) return;
+    if (!window || !WIsVisible(window) || !ObjOnShownTabPages(object)) return;
     const ObjCoordSystemScope coordinates(object, kNoPort);
     object->Invalidate(mode);
 }
@@ -172,7 +173,7 @@ uint32_t oTraverse(BasicObject* object, ObjTraversal& walk) {
     return reply;
 }
 
-// Of an external control only its program says what its shortcut menu is like inside.
+// A control made of VIs is one control to its user: its own items come before those of what was clicked inside.
 static BasicObject* OutermostExternalControl(const BasicObject* object) {
     BasicObject* outermost = nullptr;
     for (BasicObject* host = HeapGetHost(object->heap); host; host = HeapGetHost(host->heap)) {
@@ -196,7 +197,7 @@ uint32_t oInternalPopUp(BasicObject* object, ActionRecord& record) {
     const int32_t phase = record.popUp.phase, itemID = record.popUp.itemID;
     if (phase < kItemChosen) {
         const ObjWatcher self(object);
-        control->InternalPopUp(record);
+        if (!record.popUp.section) PopUpOf(control, record);  // once, also when a wrapper hands on the menu
         if (!self) return 0;
         record.popUp.phase = kBuildMenuForRunning;
     } else {

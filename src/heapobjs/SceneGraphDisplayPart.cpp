@@ -159,9 +159,14 @@ MgErr SceneGraphDisplayPart::CompleteCopy(BasicObject* source, int32_t mode) {
     if (err) return err;
     if (from->saved) saved = new SceneSettings(*from->saved);
     if (!from->stage) return kErrNone;
-    stage =
-        SceneStage::OffScreen(Extent(RectWidth(&bounds)), Extent(RectHeight(&bounds)), &from->stage->View()).release();
-    return stage ? kErrNone : MgErr{kErrNoMemory};
+    SceneView& view = from->stage->View();
+    stage = SceneStage::OffScreen(Extent(RectWidth(&bounds)), Extent(RectHeight(&bounds)), &view).release();
+    if (!stage) return kErrNoMemory;
+    const ScnLock hold;
+    uint16_t mouseMode = 0;  // the library's clones leave it out
+    view.Get(SceneView::kMouseMode, &mouseMode, sizeof mouseMode);
+    stage->View().Set(SceneView::kMouseMode, &mouseMode, sizeof mouseMode);
+    return kErrNone;
 }
 uint32_t SceneGraphDisplayPart::Size(const Rect* r, int32_t changedPart) {
     const Rect old = bounds;

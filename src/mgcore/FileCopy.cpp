@@ -13,6 +13,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
 #include "mgcore/FileReplacement.h"
+#include "mgcore/FileStreamPriv.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 
@@ -25,6 +26,8 @@ constexpr size_t kMostAtOnce = size_t{1} << 30;  // that the system copies itsel
 MgErr OpenSource(const char* name, AutoDescriptor* source, struct stat* status) {
     source->Reset(open(name, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if (!*source || fstat(*source, status)) return ErrnoToMgErr(-1);
+    FileStream::WriteWaitingTo(*status);
+    if (fstat(*source, status)) return ErrnoToMgErr(-1);
     return S_ISREG(status->st_mode) ? kErrNone : kErrIO;
 }
 
@@ -55,23 +58,36 @@ int RenameToFreeName(const char* from, const char* to) {
 // Some file systems, as those of memory sticks, keep no permissions: that is no reason to fail.
 void Allow(int /* result */) {}
 
-// To a free name. synced: the data are on the disk before it returns, because the source goes next.
-MgErr Copy(const char* from, const char* to, bool synced) {
+// To a free name, which the copy gets when it is whole where the file system has nameless files. moves: the source goes
+// next, so the data are on the disk before it returns, and who has written into the source meanwhile gets error 5.
+MgErr Copy(const char* from, const char* to, bool moves) {
     if (IsThere(to)) return kErrDuplicatePath;
     AutoDescriptor in(-1);
     struct stat status;
     if (MgErr err = OpenSource(from, &in, &status)) return err;
-    AutoDescriptor out(open(to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, status.st_mode & kPermissionBits));
+    const FileState before = FileState::Of(in);
+    const mode_t permissions = status.st_mode & kPermissionBits;
+    const std::string place(to), folder = place.substr(0, place.rfind('/') + 1);
+    AutoDescriptor out(open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, permissions));
+    bool isNamed = !out;
+    if (isNamed) out.Reset(open(to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
     if (!out) return ErrnoToMgErr(-1);
     int64_t copied;
     MgErr err = CopyData(in, out, to, &copied);
     if (!err) {
         const timespec times[2] = {status.st_atim, status.st_mtim};
-        Allow(fchmod(out, status.st_mode & kPermissionBits));
+        Allow(fchmod(out, permissions));
         Allow(futimens(out, times));
-        if ((synced && fsync(out)) || !out.Close()) err = WriteErrorOf(errno, kErrIO);
+        if (moves && fsync(out)) err = WriteErrorOf(errno, kErrIO);
     }
-    if (err) unlink(to);
+    if (!err && moves && FileState::Of(in).IsOtherThan(before)) err = kErrFileBusy;
+    if (!err && !isNamed) {
+        const std::string link = "/proc/self/fd/" + std::to_string(int{out});
+        isNamed = !linkat(AT_FDCWD, link.c_str(), AT_FDCWD, to, AT_SYMLINK_FOLLOW);
+        if (!isNamed) err = WriteErrorOf(errno, ErrnoToMgErr(-1));
+    }
+    if (!out.Close() && !err) err = WriteErrorOf(errno, kErrIO);
+    if (err && isNamed) unlink(to);
     return err;
 }
 

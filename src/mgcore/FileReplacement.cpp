@@ -25,17 +25,6 @@ std::string FolderOf(const std::string& fileName) {
     return fileName.substr(0, fileName.rfind('/') + 1);
 }
 
-// 5 when somebody keeps the lock for long.
-MgErr LockWhole(int fd) {
-    constexpr int kTries = 5000;  // a millisecond each; replacing a file takes a few
-    for (int i = 0; flock(fd, LOCK_EX | LOCK_NB); i++) {
-        if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
-        if (i == kTries) return kErrFileBusy;
-        usleep(1000);
-    }
-    return kErrNone;
-}
-
 // Some file systems, as those of memory sticks, keep no rights: that is no reason to fail.
 void Allow(int /* result */) {}
 
@@ -59,6 +48,16 @@ bool IsLater(const timespec& a, const timespec& b) {
 
 }  // namespace
 
+MgErr LockWhole(int fd) {
+    constexpr int kTries = 5000;  // a millisecond each; replacing a file takes a few
+    for (int i = 0; flock(fd, LOCK_EX | LOCK_NB); i++) {
+        if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
+        if (i == kTries) return kErrFileBusy;
+        usleep(1000);
+    }
+    return kErrNone;
+}
+
 MgErr FolderLock::Take(const std::string& fileName) {
     const std::string folder = FolderOf(fileName);
     m_folder.Reset(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -79,6 +78,14 @@ FileState FileState::Of(int fd) {
     struct stat status;
     if (fstat(fd, &status)) return {};
     return {status.st_nlink != 0, status.st_size, status.st_mtim};
+}
+FileState FileState::Of(const std::string& name) {
+    struct stat status;
+    if (stat(name.c_str(), &status)) return {};
+    return {true, status.st_size, status.st_mtim};
+}
+bool FileState::IsOtherThan(const FileState& before) const {
+    return size != before.size || IsLater(modified, before.modified);
 }
 
 // ---- The new file
@@ -158,8 +165,7 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
     if (const MgErr err = MakeNew(&status, 0)) return err;
     if (m_keepsPlace)  // its other names may lie in other folders
         if (const MgErr err = LockWhole(former)) return err;
-    const FileState now = FileState::Of(former);
-    if (now.size != known.size || IsLater(now.modified, known.modified)) return kErrFileBusy;
+    if (FileState::Of(former).IsOtherThan(known)) return kErrFileBusy;
     const AutoDescriptor source(open(link.c_str(), O_RDONLY | O_CLOEXEC));  // a position of its own
     int64_t copied;
     return source ? CopyData(source, m_new, m_target.c_str(), &copied) : ErrnoToMgErr(-1);

@@ -15,6 +15,9 @@
 
 struct stat;
 
+// Waits for other processes that have locked the open file likewise; flock() ends it. 5 when somebody keeps it for long.
+MgErr LockWhole(int fd);
+
 // Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
 class FolderLock {
 public:
@@ -35,6 +38,8 @@ struct FileState {
     int64_t size = 0;
     timespec modified{};
     static FileState Of(int fd);
+    static FileState Of(const std::string& name);
+    bool IsOtherThan(const FileState& before) const;  // by size or date
 };
 
 class FileReplacement {

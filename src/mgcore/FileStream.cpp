@@ -21,6 +21,9 @@ namespace {
 // One for several files, so that a reader may now and then read again what has not changed.
 constexpr size_t kCounters = 256;
 std::atomic<uint32_t> gChanges[kCounters];
+std::atomic<uint32_t>* ChangesOf(const struct stat& file) {
+    return &gChanges[(file.st_ino ^ file.st_dev) % kCounters];
+}
 
 std::mutex gListMutex;  // before that of a file
 FileStream* gOpenFiles;
@@ -87,7 +90,7 @@ FileStream::FileStream(int fd, uint32_t openMode)
     struct stat status;
     if (!fstat(fd, &status)) {
         m_isRegular = S_ISREG(status.st_mode);
-        m_changes = &gChanges[(status.st_ino ^ status.st_dev) % kCounters];
+        m_changes = ChangesOf(status);
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
     static const int atFork = pthread_atfork(HoldForFork, LetGoAfterFork, GoOnAfterFork);
@@ -154,6 +157,15 @@ void FileStream::WriteWaiting() {
         return nullptr;
     };
     while (FileStream* const file = takeNext()) {
+        file->FlushLocked();
+        file->m_mutex.unlock();
+    }
+}
+
+void FileStream::WriteWaitingTo(const struct stat& status) {
+    const std::lock_guard<std::mutex> list(gListMutex);
+    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        if (!file->m_isRegular || file->m_changes != ChangesOf(status) || !file->m_mutex.try_lock()) continue;
         file->FlushLocked();
         file->m_mutex.unlock();
     }

@@ -36,6 +36,7 @@ public:
     // Whoever waits for a pipe or a device, or would have to, gets ECANCELED from now on.
     void EndWaiting();
     static void WriteWaiting();  // of all open files
+    static void WriteWaitingTo(const struct stat& status);  // of those that are open to this file
 
 private:
     friend void FlushOpenFiles();

@@ -42,6 +42,14 @@ bool ObjIsShown(const BasicObject* object) {
     }
     return true;
 }
+bool ObjOnShownTabPages(const BasicObject* object) {
+    for (; object; object = HeapGetHost(object->heap)) {
+        for (const BasicObject* at = object; at; at = at->owner) {
+            if (IsExactly(at, kPageClass) && !IsCurrentPage(at)) return false;
+        }
+    }
+    return true;
+}
 bool ObjOnEnabledTabPages(const BasicObject* object) {
     for (; object; object = object->owner) {
         if (IsExactly(object, kPageClass) && !(IsCurrentPage(object) && IsPageEnabled(object))) return false;

@@ -12,6 +12,7 @@ constexpr uint64_t viPanelIsEdited = 0x80000;
 
 // Neither it nor what contains it is hidden, up to the window, and all pages that it is on are those that show.
 bool ObjIsShown(const BasicObject* object);
+bool ObjOnShownTabPages(const BasicObject* object);  // the latter alone
 bool ObjOnEnabledTabPages(const BasicObject* object);
 
 BasicObject* FindOwningArray(const BasicObject* object);       // of which it is the element, or in that

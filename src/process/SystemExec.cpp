@@ -71,10 +71,11 @@ BrokenPipeScope::~BrokenPipeScope() {
 
 namespace {
 
-// Feeds the input and collects both outputs until the command has closed them.
+// Feeds the input and collects both outputs until the command has closed them. One that writes into files has closed
+// them long before it has read everything.
 void Exchange(Pipe* pipes, std::string_view input, SystemCommandResult* result) {
     fcntl(pipes[0].write, F_SETFL, O_NONBLOCK);
-    while (pipes[1].read >= 0 || pipes[2].read >= 0) {
+    while (pipes[1].read >= 0 || pipes[2].read >= 0 || !input.empty()) {
         if (input.empty()) Pipe::Close(&pipes[0].write);
         pollfd ends[] = {{pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}};
         if (poll(ends, 3, -1) < 0) {
@@ -139,6 +140,7 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
         Pipe::Close(&pipes[2].write);
         const BrokenPipeScope scope;
         Exchange(pipes, command.input, result);
+        Pipe::Close(&pipes[0].write);  // it may wait for the end
     }
     int status = 0;
     while (waitpid(id, &status, 0) < 0 && errno == EINTR) {

@@ -193,6 +193,7 @@ struct Tracking {
     uint64_t number = 0;
     enum { kRuns, kAbortRequested, kAborted } state = kRuns;
     std::deque<WEvent> kept;  // were sent to the window by other code
+    int32_t inARow = 0;       // X events since posted work was looked for
 } gTracking;
 
 // Programs of the user interface run although one of them waits here.
@@ -326,7 +327,7 @@ TrackingPause::~TrackingPause() {
 
 void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
     constexpr uint32_t kNoTimeout = 0xFFFFFFFF;
-    constexpr int32_t kIdleMs = 20;
+    constexpr int32_t kIdleMs = 20, kMostInARow = 3;
     if (!event) {
         DbgMsg(kDWarn) << "Bad event argument passed to WGetTrackEvent";
         return;
@@ -340,6 +341,10 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
     const uint32_t start = MilliSecs();
     const OutOfExecScope programsGoOn;
     for (;;) {
+        if (gTracking.state == Tracking::kRuns && gTracking.inARow >= kMostInARow) {
+            gTracking.inARow = 0;
+            DoPostedWork();  // a mouse that never rests must not keep programs waiting
+        }
         if (gTracking.state != Tracking::kRuns || !gTracking.window || IsQuitRequested()) {
             gTracking.state = Tracking::kAborted;
             *event = MakeEvent(weAbortTrack, gTracking.window);
@@ -353,9 +358,11 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
         XEvent xEvent;
         bool isFiltered;
         if (NextXEvent(&xEvent, &isFiltered)) {
+            gTracking.inARow++;
             if (!isFiltered && TrackXEvent(&xEvent, event)) break;
             continue;
         }
+        gTracking.inARow = 0;
         const bool worked = DoPostedWork() || WUpdateAll();
         const uint32_t past = MilliSecs() - start;
         if (worked && (timeoutMs == kNoTimeout || past < timeoutMs)) continue;  // there may always be some

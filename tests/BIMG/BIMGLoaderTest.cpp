@@ -23,6 +23,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "panel/LoadInRunTime.h"
 #include "qxrt/ResourceLists.h"
 #include "qxrt/Time.h"
@@ -88,12 +89,14 @@ TEST_F(BIMGLoaderThreadTest, TheUserMayStopWhileAnApplicationLoads) {
     const BIMGLoaderManagerUser user;
     int32_t steps = 1;
     const auto step = [](void* left, LoadStep, const LinkIdentity&, const PathRef&) {
+        EXPECT_FALSE(GetSetting("ShowLoadProgressDialog")) << "only those who asked for it are told";
         return (*static_cast<int32_t*>(left))-- ? int32_t{kNothingStops} : int32_t{kStopLoad};
     };
     ASSERT_TRUE(InstallProgressProc(step, &steps));
     bool fallback = true;
     EXPECT_EQ(kErrLoadStopped, Load("bench", &fallback));
     RemoveProgressProc();
+    EXPECT_TRUE(GetSetting("ShowLoadProgressDialog"));
     EXPECT_FALSE((*context)->firstVI);
 }
 

@@ -127,6 +127,26 @@ TEST_F(TextRecordTest, LaysOutOnlyWhatChangedAndGetsTheSameLines) {
     }
 }
 
+TEST_F(TextRecordTest, LongLinesCanStillBeScrolledWhenTheTextHasMoved) {
+    for (const uint32_t layout : {kUnwrapped, kUnwrappedLimited}) {
+        Make(std::string(40, 'x'), layout, {0, 0, 40, 100});
+        TXCalText(*m_text);
+        const Rect moved = {5, 5, 60, 105};
+        TSetRect(m_text, &moved);
+        EXPECT_TRUE(TScrollToOffset(m_text, 40, false)) << layout;
+    }
+}
+
+TEST_F(TextRecordTest, LinesOfHexDigitsHaveAsManyBytesInAllFonts) {
+    Make(std::string(40, 'x'), kWrapWords | kHexText, {0, 0, 100, 121});
+    EXPECT_EQ((std::vector<int32_t>{0, 8, 16, 24, 32}), LineStarts(*m_text));
+    const int32_t larger = Font("-misc-fixed-medium-r-normal--20-200-75-75-c-100-iso8859-1", 20);
+    Select(30, 32);
+    TSetFont(m_text, larger, kChangeAll, false);
+    EXPECT_EQ((std::vector<int32_t>{0, 4, 8, 12, 16, 20, 24, 28, 32, 36}), LineStarts(*m_text));
+    TDisposeFont(larger);
+}
+
 TEST_F(TextRecordTest, KeepsStylesWithTheirLetters) {
     Make("0123456789", kEdit);
     Select(3, 6);

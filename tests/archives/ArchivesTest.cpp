@@ -292,6 +292,26 @@ TEST_F(ArchivesTest, RescuesWhatCannotBeWritten) {
     EXPECT_EQ(0, FRemove(&copy));
 }
 
+// Two processes add to an archive: what the second one writes has to hold what the first one wrote.
+TEST_F(ArchivesTest, KeepsWhatOthersHaveWrittenMeanwhile) {
+    const std::string name = "shared-test" + std::to_string(getpid()) + ".vpk";
+    PathRef shared = P(m_folder / name), copy;
+    AddNow("theirs", "new");
+    const std::string changed = m_folder.Read("a.vpk");
+    EXPECT_EQ(0, CreateArchive(&shared, false));
+    uint32_t archive = 0;
+    EXPECT_EQ(0, OpenArchive(&shared, &archive, kOpenArchiveToWrite));
+    Add(archive, "ours", "precious");
+    m_folder.Write(name, changed);
+    EXPECT_EQ(5, CloseArchive(archive, 0));
+    EXPECT_TRUE(changed == m_folder.Read(name));
+    Path temp = &copy;
+    EXPECT_EQ(0, FTempDirPath(&temp));
+    copy.Append(name);
+    EXPECT_EQ(0, FileInArchive(&copy, ShortText("ours"), nullptr));
+    EXPECT_EQ(0, FRemove(&copy));
+}
+
 TEST_F(ArchivesTest, FourMayBeChangedAtOnce) {
     uint32_t archives[5] = {};
     for (int i = 0; i < 5; i++) {

@@ -30,6 +30,7 @@
 #include "tdcore/QxVariant.h"
 #include "typedesc/Table.h"
 #include "vi/VIFactory.h"
+#include "vi/VIState.h"
 
 namespace {
 
@@ -265,6 +266,30 @@ TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     FindEventQueue(ofPanel)->Done();  // an event that is still handled stays, and would outlive the memory manager
     DestroyEventQueue(ofPanel);
     DestroyEventQueue(ofFacade);
+    CleanUpRTMenus();
+    ShutDownQXMenuMgr();
+}
+
+// Wherever in its facade the click was.
+TEST_F(DIderedaThreadTest, ItsShortcutMenuIsThatOfAControl) {
+    const AppTexts texts;
+    ShutDownQXMenuMgr();  // other tests have menus without texts
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+    facade->vi.windowFlags |= kNoShortcutMenus;  // of what it is made of
+    Open();
+    Enter(7);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 7; }));
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    vi->SetExecState(kVIRuns);
+    const auto reinitialize = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        for (const KeySym key : {XK_Home, XK_Return}) SendKey(reinterpret_cast<WindHandle>(its), key);
+    };
+    PostUserProcEvent(reinitialize, reinterpret_cast<uint64_t>(window), 0, 0, 0, false,
+                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); });
+    Click(window, 50, 30, 3);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return Value() == 0 && gSeen == 0; }));
+    vi->SetExecState(kVIIsIdle);
     CleanUpRTMenus();
     ShutDownQXMenuMgr();
 }

@@ -336,6 +336,46 @@ TEST_F(TabControlThreadTest, TabsWithoutRoomScrollOrMakeRows) {
     }
 }
 
+TEST_F(TabControlThreadTest, ArrowsShowWhetherTheyLeadAnywhere) {
+    for (int i = 0; i < 9; i++) AddPage(("page " + std::to_string(i)).c_str());
+    MultiCosmetic* arrows[2];
+    for (const int32_t id : {kDecrementPart, kIncrementPart}) {
+        Part* const plain = FindPart(row, id);
+        const Rect place = plain->bounds;
+        EXPECT_TRUE(ObjListRemove(row->partsList, plain));
+        auto* const arrow = arrows[id == kIncrementPart] = AddPart<MultiCosmetic>(row, kMultiCosmeticClass, id, place);
+        arrow->entries = new MultiCosmetic::Entry[6]{};
+        arrow->count = 6;
+    }
+    Open();
+    const auto looks = [&] {
+        WindowsFixture::Pump();
+        return std::pair(arrows[0]->index, arrows[1]->index);
+    };
+    EXPECT_EQ(std::pair(int16_t{2}, int16_t{0}), looks());
+    tabs->SelectPage(4);
+    EXPECT_EQ(std::pair(int16_t{0}, int16_t{0}), looks());
+    struct {
+        WindHandle window;
+        const MultiCosmetic* arrow;
+        int whileHeld;
+    } its = {window, arrows[1], 0};
+    const UserProc letGo = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        auto* const all = reinterpret_cast<decltype(its)*>(test);
+        all->whileHeld = all->arrow->index;
+        SendButton(all->window, ButtonRelease, 185, 20);
+    };
+    ASSERT_EQ(0, PostUserProcAfterDelay(100, letGo, reinterpret_cast<uint64_t>(&its)));
+    SendButton(window, ButtonPress, 185, 20);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return its.whileHeld; }));
+    EXPECT_EQ(1, its.whileHeld);
+    EXPECT_EQ(std::pair(int16_t{0}, int16_t{0}), looks());
+    row->MoveTo(TabArray::kAtLeft);
+    EXPECT_EQ(std::pair(int16_t{3}, int16_t{3}), looks());
+    tabs->SelectPage(8);
+    EXPECT_EQ(5, looks().second);
+}
+
 TEST_F(TabControlThreadTest, KeysChoosePagesAndGoRoundOnThem) {
     StdBool* const first = AddPage("one");
     AddPage("two");
@@ -599,6 +639,18 @@ TEST_F(TabControlThreadTest, NothingStaysWhereTheyWere) {
         EXPECT_EQ(0, WriteProperty(tabs, id, wanted));
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << id << ' ' << value;
     }
+}
+
+TEST_F(TabControlThreadTest, WhatProgramsChangeOnAHiddenPageDrawsNothing) {
+    StdBool* const shown = AddPage("one");
+    StdBool* const hidden = AddPage("two");
+    Open();
+    constexpr uint32_t kVisible = 0x6332000;
+    QXLocalValue off(GetBooleanTDR());
+    EXPECT_EQ(0, WriteProperty(hidden, kVisible, off));
+    EXPECT_FALSE((*window)->updateRegion);
+    EXPECT_EQ(0, WriteProperty(shown, kVisible, off));
+    EXPECT_TRUE((*window)->updateRegion);
 }
 
 }  // namespace

@@ -266,7 +266,12 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     ASSERT_TRUE(files);
     const UHandle names = DSNewHClr(4 + 8);
     std::memcpy(*names, "\3\0\0\0\1a\2bc\2de", 12);
+    EXPECT_EQ(0, DlgInsertListItem(files, kFiles, -1, AsPStr("before"), 0x1000007));
+    EXPECT_EQ(7, DlgGetListItemGlyph(files, kFiles, 0));
+    DlgEnableListItem(files, kFiles, 0, 0);
     EXPECT_EQ(0, DlgReplaceList(files, kFiles, reinterpret_cast<CPStrHandle>(names)));
+    EXPECT_EQ(0, DlgGetListItemGlyph(files, kFiles, 0)) << "that was the row before";
+    EXPECT_TRUE(DlgIsListItemEnabled(files, kFiles, 0));
     DSDisposeHandle(names);
     EXPECT_EQ(3, DlgGetListRowCount(files, kFiles));
     const int32_t wanted[] = {2, 1, 7, 2}, symbols[] = {5, 6};

@@ -149,6 +149,22 @@ TEST_F(FileDialogThreadTest, AfterMakingAFolderTheUserTypesTheName) {
     EXPECT_EQ(folder / "New Folder/new.txt", chosen.ToString());
 }
 
+TEST_F(FileDialogThreadTest, WhoKeepsAFileTypesAnotherName) {
+    request.options = kChoosesFiles | kChangesFolder | kForSaving;
+    Answer([this](WindHandle window) {
+        for (const auto& [symbol, state] : Typed("a.txt")) SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+        AnswerNext(window, [](WindHandle question) { Press(question, vkEscape); });
+        Press(window, vkReturn, '\r');
+        for (const auto& [symbol, state] : Typed("new.txt")) SendKey(window, symbol, state);
+        WindowsFixture::Pump();
+        Press(window, vkReturn, '\r');
+    });
+    PathRef chosen;
+    EXPECT_EQ(0, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(folder / "new.txt", chosen.ToString());
+}
+
 TEST_F(FileDialogThreadTest, RelativePathsBeginWhereTheUserWas) {
     ASSERT_EQ(0, SetDefaultDialogDirectory(request.start));
     request.options = kChoosesFiles | kChangesFolder;

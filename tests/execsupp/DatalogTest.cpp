@@ -138,6 +138,48 @@ TEST_F(Datalog, TwoRefnumsShareALog) {
     for (const MagicCookie refnum : {first, second, reader}) EXPECT_EQ(0, RTFPClose(refnum));
 }
 
+TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
+    for (const bool hasTwoNames : {false, true}) {  // such a file keeps its place
+        MagicCookie first, second;
+        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &first));
+        if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");
+        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
+        EXPECT_EQ(0, Append(second, Names(0, 3)));
+        const uint8_t marks[] = {1, 0, 1};
+        EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 3));
+        EXPECT_EQ(0, Append(second, {"later"}));
+        EXPECT_EQ("record 1", Next(first));
+        EXPECT_EQ("later", Next(first));
+        EXPECT_EQ("4", Next(first));
+        for (const MagicCookie refnum : {first, second}) EXPECT_EQ(0, RTFPClose(refnum));
+    }
+}
+
+TEST_F(Datalog, TwoProcessesShareALog) {
+    constexpr int kEach = 300;
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    const auto write = [&](const char* text) {
+        MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &refnum);
+        for (int i = 0; i < kEach && !err; i++) err = Append(refnum, {text});
+        return err ? err : RTFPClose(refnum);
+    };
+    const pid_t child = fork();
+    if (!child) _exit(write("theirs") != 0);
+    EXPECT_EQ(0, write("ours"));
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
+    int counts[2] = {};
+    for (int i = 0; i < 2 * kEach; i++) counts[Next(refnum) == "theirs"]++;
+    EXPECT_EQ(kEach, counts[0]);
+    EXPECT_EQ(kEach, counts[1]);
+    EXPECT_EQ("4", Next(refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 using DatalogThread = Datalog;
 TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
     constexpr int kEach = 200;

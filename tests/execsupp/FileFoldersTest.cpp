@@ -111,6 +111,43 @@ TEST_F(FileFolders, FilesAreCopiedAndMoved) {
     EXPECT_EQ("new", m_folder.Read("d/F"));
 }
 
+TEST_F(FileFolders, NoFileIsReplacedByALinkToItself) {
+    for (const Change change : {FPCopy, FPMove}) {
+        m_folder.Write("f", "only");
+        std::filesystem::create_symlink("f", m_folder / "link");
+        EXPECT_EQ(10, Run(change, "link", "f", 1));
+        EXPECT_EQ("only", m_folder.Read("f"));
+        EXPECT_EQ(0, Run(change, "f", "link", 1));
+        EXPECT_EQ("only", m_folder.Read("link"));
+        std::filesystem::remove(m_folder / "link");
+    }
+    m_folder.Write("f", "only");
+    std::filesystem::create_hard_link(m_folder / "f", m_folder / "same");
+    EXPECT_EQ(0, Run(FPMove, "f", "same", 1));
+    EXPECT_EQ("only", m_folder.Read("same"));
+    EXPECT_FALSE(Exists("f"));
+    EXPECT_EQ(1, m_folder.Count());
+}
+
+// Programs read a file while another one replaces it.
+TEST_F(FileFolders, ThereIsAlwaysAWholeFile) {
+    const std::string texts[] = {std::string(200000, 'a'), std::string(100000, 'b')};
+    for (int i = 0; i < 2; i++) m_folder.Write(std::to_string(i), texts[i]);
+    m_folder.Write("f", texts[0]);
+    std::atomic<bool> ends{false};
+    std::thread writer([&] {
+        for (int i = 0; i < 300; i++) EXPECT_EQ(0, FPCopy(At(std::to_string(i % 2)), At("f"), nullptr, 1, nullptr));
+        ends = true;
+    });
+    int broken = 0;
+    while (!ends) {
+        const std::string text = m_folder.Read("f");
+        broken += text != texts[0] && text != texts[1];
+    }
+    writer.join();
+    EXPECT_EQ(0, broken);
+}
+
 // Who may not look into a folder may still leave something there.
 TEST_F(FileFolders, FilesGoWhereNobodyMayList) {
     if (geteuid()) GTEST_SKIP() << "only root can be two users";
@@ -179,11 +216,11 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_EQ(0, Run(FPMove, "moved", "disk"));
     EXPECT_EQ("1", m_folder.Read("disk/moved/f"));
     EXPECT_FALSE(Exists("moved"));
-    std::filesystem::create_directory_symlink(m_folder / "b", m_folder / "link");
-    EXPECT_EQ(0, Run(FPMove, "link", "disk"));
-    EXPECT_TRUE(std::filesystem::is_symlink(m_folder / "disk/link"));
-    EXPECT_FALSE(Exists("link"));
-    EXPECT_EQ("4", m_folder.Read("b/inner/kept")) << "only the link moves";
+    std::filesystem::create_directory_symlink(m_folder / "b", m_folder / "way");
+    EXPECT_EQ(0, Run(FPMove, "way", "disk"));
+    EXPECT_EQ("3", m_folder.Read("b/inner/g")) << "only the link goes";
+    EXPECT_EQ("3", m_folder.Read("disk/way/inner/g"));
+    EXPECT_FALSE(Exists("way"));
     m_folder.Write("b/large", std::string(100000, 'x'));
     EXPECT_EQ(9, Run(FPMove, "b", "disk"));
     EXPECT_EQ(100000u, m_folder.Read("b/large").size());

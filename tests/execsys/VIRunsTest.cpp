@@ -664,4 +664,24 @@ TEST_F(VIRunsThreadTest, ExtraSystemsHaveAThreadOfTheirOwn) {
     EXPECT_EQ(1, StopExtraESystem(5));
 }
 
+TEST_F(VIRunsThreadTest, ANodeSaysHowThePanelOpensForItsCall) {
+    LoadedVI callee([](DSHeader*, QE*, int64_t) -> int64_t { return kEndOfDiagram; }, {}, {}, {}, "Callee.vi");
+    callee.Init();
+    CallSite node = {};
+    QE caller = {};
+    caller.owner = callee.Get();
+    caller.callSite = &node;
+    constexpr uint32_t kAny = 1, kShows = 1u << 31, kClosesAfter = 1 << 22, kShowsIfClosed = 1 << 23;
+    const std::pair<uint32_t, uint8_t> cases[] = {
+        {kAny | kShows, 1}, {kAny | kShows | kClosesAfter, 3}, {kAny | kShowsIfClosed, 0x43}, {kAny | kClosesAfter, 0}};
+    for (const auto& [flags, options] : cases) {
+        node.flags = flags;
+        callee->caller = &caller;
+        callee->entryQE.stage = kCallOptions;
+        EXPECT_EQ(kGoesOn, PrepareCall(callee.Get()));
+        EXPECT_EQ(options, callee->callOptions) << flags;
+        callee->caller = nullptr;
+    }
+}
+
 }  // namespace

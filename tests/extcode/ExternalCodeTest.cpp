@@ -36,6 +36,10 @@ TEST(ExternalCodeTest, FindsLibrariesUnderOtherNames) {
         EXPECT_EQ(nullptr, function);
         UnloadExternalLib(library);
     }
+    ExtLib_t* const empty = reinterpret_cast<ExtLib_t*>(1);  // a host has no functions there
+    ExtProc none;
+    EXPECT_EQ(kErrNoFunction, LoadExternalFunc("twice", empty, &none));
+    UnloadExternalLib(empty);
 
     CPStrHandle names = nullptr;
     LStrArrayHandle symbols = nullptr;

@@ -1,5 +1,6 @@
 #include "graphs/TreeLegend.h"
 
+#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphInMemory.h"
@@ -8,6 +9,7 @@
 #include "graphs/GraphViewport.h"
 #include "graphs/PlotBuses.h"
 #include "graphs/PlotLegend.h"
+#include "heapobjs/ObjList.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
@@ -213,6 +215,26 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
         for (const int32_t area : {0, 1}) SizeStackedPlotArea(graph, area, 200, height);
     EXPECT_EQ(60, RectHeight(&second->bounds));
     EXPECT_EQ(0, graph->bounds.top);
+}
+
+TEST_F(TreeLegendThreadTest, TheBarBetweenPlotAreasFollowsTheMouse) {
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, MakeFloat64WaveformTD()) << MakeDigitalWaveformTD()).Canonical());
+    AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 40, 150, 262});
+    auto* const bar = AddPart<GraphSplitBar>(graph, kGraphSplitBarClass, kPlotSplitBarPart, {110, 50, 115, 250});
+    bar->cRectBelow = 1;
+    ObjListBringToFront(graph->partsList, bar);
+    graph->objFlags |= kObjIndicator;
+    Show();
+    const Part *const upper = FindPart(graph, kContentPart), *const lower = FindPart(graph, kContentPart, 1);
+    Drag({{112, 150}, {102, 150}, {92, 150}});
+    EXPECT_EQ(90, upper->bounds.bottom);
+    EXPECT_EQ(95, lower->bounds.top);
+    EXPECT_EQ(145, lower->bounds.bottom) << "it takes the room";
+    EXPECT_EQ(90, bar->bounds.top);
+    Drag({{92, 150}, {122, 150}});
+    EXPECT_EQ(120, upper->bounds.bottom);
+    EXPECT_EQ(125, lower->bounds.top);
+    EXPECT_EQ(175, lower->bounds.bottom) << "which can be scrolled to";
 }
 
 TEST_F(TreeLegendThreadTest, PlotMenusOfferPlotAreasOfTheirKindAndFreeOnes) {

@@ -3,6 +3,7 @@
 #include "IO/Instruments.h"
 #include "actions/DragMouse.h"
 #include "context/Contexts.h"
+#include "heapobjs/ObjTrees.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/SaveTags.h"
 #include "panel/TextOnPanel.h"
@@ -75,6 +76,13 @@ TEST_F(SceneGraphTest, ShowsTheSceneOfItsValueAndLetsTheMouseTurnIt) {
     takeLog();
     ClickAt(20, 10);
     EXPECT_STREQ(takeLog(), "mouse 0 0 20 10\nmouse 2 0 20 10\n");
+
+    auto* const copy = static_cast<SceneGraphDisplayPart*>(CopyObjectTree(display->heap, display));
+    ASSERT_TRUE(copy && copy->View());
+    uint16_t itsMode = 0;
+    copy->View()->Get(SceneView::kMouseMode, &itsMode, sizeof itsMode);
+    EXPECT_EQ(itsMode, 1) << "a copy can be turned, too";
+    DisposeObjectTree(copy);
 }
 
 TEST_F(SceneGraphTest, AnswersForItsViewAndItsArea) {

@@ -52,6 +52,24 @@ TEST_F(FileCopyTest, MovesWithoutReplacing) {
     EXPECT_EQ("kept", m_folder.Read("taken"));
 }
 
+// Programs copy and move files that they have open still.
+TEST_F(FileCopyTest, TakesWhatWasJustWritten) {
+    const SmallDisk disk(m_folder / "disk");
+    const struct {
+        MgErr (*change)(Path, Path);
+        const char* target;
+    } cases[] = {{FCopy, "copy"}, {FMove, "disk/moved"}, {FCopyThenRemove, "changed"}};
+    for (const auto& [change, target] : cases) {
+        File file;
+        uint32_t written;
+        EXPECT_EQ(0, FCreateAlways(&file, At("f"), 0666, kOpenReadWrite, kDenyNeither, nullptr));
+        EXPECT_EQ(0, FMWrite(file, 3, &written, "new"));
+        EXPECT_EQ(0, change(At("f"), At(target)));
+        EXPECT_EQ("new", m_folder.Read(target)) << target;
+        EXPECT_EQ(0, FMClose(file));
+    }
+}
+
 TEST_F(FileCopyTest, CopyThenRemoveKeepsOneOfTheFiles) {
     m_folder.Write("a", "new");
     m_folder.Write("b", "old and longer");

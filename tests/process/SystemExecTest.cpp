@@ -28,6 +28,7 @@ TEST(SystemExecTest, ExchangesAllData) {
         {"tee /dev/stderr", large, large, large, 0},
         {"true", large, "", "", 0},  // does not read it
         {"head -c 5", large, "xxxxx", "", 0},
+        {"exec >/dev/null 2>&1; sleep 0.05; test $(wc -c) = 300000", large, "", "", 0},
         {"kill -9 $$", "", "", "", 137},
         {"echo 'a  b' >&2", "", "", "a  b\n", 0},
     };

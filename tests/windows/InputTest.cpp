@@ -3,6 +3,7 @@
 #include <X11/keysym.h>
 
 #include "WindowsFixture.h"
+#include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 
 namespace {
@@ -226,6 +227,15 @@ TEST_F(InputTest, TheTrackerGetsTheMouse) {
     EXPECT_EQ(weMouseMove, move.what) << "only the last one";
     EXPECT_EQ(window, move.window);
     EXPECT_EQ(63, move.input.where.h) << "in the tracked window";
+    static bool isDone;
+    isDone = false;
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isDone = true; }, 0, 0, 0, 0);
+    for (int x = 1; x < 6; x++) {
+        Send(other, Button(other, MotionNotify, 0, Button1Mask, 10, x));
+        XSync(gDisplay, 0);
+        EXPECT_EQ(weMouseMove, next(1000).what);
+    }
+    EXPECT_TRUE(isDone) << "programs don't wait until the mouse rests";
     EXPECT_EQ(weMouseIdle, next(0).what);
     Key(window, KeyPress, XK_Escape, 0, 20);
     XSync(gDisplay, 0);

@@ -233,6 +233,7 @@ struct View final : Element<SceneView> {
     SceneView* Clone(uint32_t itsWidth, uint32_t itsHeight, bool) override {
         auto* const copy = new View(itsWidth, itsHeight);
         copy->values = values;
+        copy->values.erase(kMouseMode);
         copy->SetRoot(root);
         return copy;
     }
