@@ -1,4 +1,5 @@
 // Folders for programs: listed, made, deleted, moved and copied.
+#include <algorithm>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -142,6 +143,13 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     return err;
 }
 
+// Whether the source has a folder where it lies itself in the target.
+bool ComesIntoItself(const PathRef& source, const PathRef& target) {
+    if (!source.IsWithin(target)) return false;
+    PathRef inner = source;
+    inner.Append(target.GetRelativePathFromThisToThat(source, PathRef::kExact));
+    return inner.IsFolder();
+}
 MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, bool copy, bool replace) {
     FExtInfoRec info;
     std::vector<Entry> entries;
@@ -151,11 +159,15 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
     if (err == kErrDuplicatePath && replace && target.IsFolder())
         err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
     if (err) return err;
-    bool stays = copy;
+    // "a/a/a" goes to "a": what comes into itself mustn't take the place of what has yet to leave it.
+    const bool stays = copy || ComesIntoItself(source, target);
+    std::stable_partition(entries.begin(), entries.end(), [&](const Entry& entry) {
+        PathRef to = target;
+        return to.AppendName(entry.name) || !source.IsWithin(to);
+    });
     for (const Entry& entry : entries) {
         PathRef from = source, to = target;
         if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
-        stays |= to.Compare(source, PathRef::kExact);  // "a/a/a" goes to "a": what it has comes into itself
         if (entry.isFolder && !entry.isLink)
             err = CopyOrMoveFolderContents(from, to, copy, replace);
         else if (to.Exists() && replace)

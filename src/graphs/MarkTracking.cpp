@@ -147,8 +147,7 @@ private:
     bool Change(EventD&, WEvent* event) override {
         event->what = weMouseDownRepost;
         gMayBeGrabbed = m_cursor;
-        if (IsButtonDown() || HasHeldEvent(m_panel)) return true;
-        return !PostEventToQueue(MissedReleaseOf(*event), false);
+        return true;
     }
     const CursorOfGraph m_cursor;
 };

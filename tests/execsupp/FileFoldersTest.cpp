@@ -198,10 +198,18 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_EQ("1", m_folder.Read("moved/f"));
 
     Folder("n/n/n/n");
-    m_folder.Write("n/n/n/n/f", "5");
+    m_folder.Write("n/n/n/n/z", "5");
+    m_folder.Write("n/n/n/z", "6");
     EXPECT_EQ(0, Run(FPMove, "n/n/n", "n", 1));
-    EXPECT_EQ("5", m_folder.Read("n/n/n/f")) << "what it has got itself stays in it";
+    EXPECT_EQ("5", m_folder.Read("n/n/n/z")) << "what it has got itself stays in it";
+    EXPECT_EQ("6", m_folder.Read("n/n/z"));
     EXPECT_FALSE(Exists("n/n/n/n"));
+    Folder("o/p/o/p/o");
+    m_folder.Write("o/p/o/p/o/f", "7");
+    m_folder.Write("o/p/o/f", "8");
+    EXPECT_EQ(0, Run(FPMove, "o/p/o", "", 1));
+    EXPECT_EQ("7", m_folder.Read("o/p/o/f"));
+    EXPECT_EQ("8", m_folder.Read("o/f"));
 
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) return;  // only root can mount one
