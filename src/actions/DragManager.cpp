@@ -456,7 +456,8 @@ void Drag::Run() {
         return event.what == weMouseMove || event.what == weMouseIdle || event.what == weMouseUp;
     };
     WStartTracking(window, false);
-    bool hasMoved = true, isReleased = false, isCancelled = !IsButtonDown();
+    constexpr WEvent kAnyPress = {};
+    bool hasMoved = true, isReleased = false, isCancelled = !WIsHeldDown(kAnyPress);
     uint32_t releasedAt = 0;
     while (!isCancelled && !m_end) {
         if (m_asked == Asked::kNobody && (hasMoved || isReleased)) {

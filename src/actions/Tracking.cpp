@@ -39,10 +39,6 @@ static void UpdateWindowOf(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(heap)) WUpdate(window);
 }
 
-bool IsButtonDown() {
-    return WIsHeldDown({});
-}
-
 // A click that comes while its panel is being changed waits until that is over: who changes it may have opened a
 // dialog, and handles events meanwhile. What the user does on the panel after it waits, too.
 
