@@ -127,6 +127,8 @@ TEST_F(XMLDataReaderTest, ElementsServeForRelatedTypes) {
         {Val("I8", ""), GetInt8TDR(), "1108"},
         {Val("DBL", "1e999"), GetFloat64TDR(), "1108"},
         {Val("DBL", "1e-999"), GetFloat64TDR(), "0.00000000000000"},
+        {Val("DBL", "-1.79769313486232E+308"), GetFloat64TDR(), "-1.79769313486232E+308"},  // the largest, as it is written
+        {Val("DBL", "1.7976931348624E+308"), GetFloat64TDR(), "1108"},
         {Val("DBL", "-inf"), GetFloat64TDR(), "-Inf"},
         {Val("Boolean", "2"), GetBooleanTDR(), "1"},
         {Val("DAQChannel", "a&amp;lt;&quot;"), GetStringTDR(), "a&amp;lt;&amp;quot;"},
