@@ -183,7 +183,7 @@ public:
     using Writers = std::shared_ptr<LogWriters>;
     static Writers WritersOf(File file) {
         static std::mutex guard;
-        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>> logs;
+        static auto& logs = *new std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>>;  // for ending processes
         struct stat status;
         if (fstat(FDescriptor(file), &status)) ThrowMgErr(ErrnoToMgErr(-1), "data log");
         const std::lock_guard<std::mutex> lock(guard);

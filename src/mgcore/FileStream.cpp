@@ -36,6 +36,7 @@ std::mutex gThreadMutex, gPassMutex;  // in this order before that of the list; 
 pthread_t gThread;
 sem_t gWakeThread;
 std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
+std::atomic<bool> gProcessEnds;  // nothing waits any more: nobody would write it
 
 void* WriteSoon(void*) {
     pthread_setname_np(pthread_self(), "FileWriter");
@@ -121,6 +122,7 @@ int FileStream::Close() {
 // A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
 [[gnu::destructor]] void FlushOpenFiles() {
     constexpr int kPatienceMs = 2000;
+    gProcessEnds = true;
     EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
@@ -343,7 +345,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     if (!m_canWrite) return EBADF;
     ForgetLocked();
     // A device that answers gets everything at once, and its answers stay in the buffer.
-    const bool waits = count < kLeastBuffer && !m_isSynchronous && (m_canSeek || !m_canRead);
+    const bool waits = count < kLeastBuffer && !m_isSynchronous && !gProcessEnds && (m_canSeek || !m_canRead);
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
     if (!waits) {
