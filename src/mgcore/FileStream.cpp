@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <climits>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <new>
@@ -53,9 +54,12 @@ void* WriteSoon(void*) {
     return nullptr;
 }
 
+[[gnu::destructor]] void EndWaitingOfFiles();
+
 void StartThread() {
     const std::lock_guard<std::mutex> lock(gThreadMutex);
     if (gHasThread) return;
+    [[maybe_unused]] static const int atEnd = atexit(EndWaitingOfFiles);  // before threads meet what is gone, and crash
     sem_init(&gWakeThread, 0, 0);
     sigset_t all, before;  // signals are for the program's threads
     sigfillset(&all);
@@ -120,9 +124,8 @@ int FileStream::Close() {
 }
 
 // A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
-[[gnu::destructor]] void FlushOpenFiles() {
+void FlushOpenFiles() {
     constexpr int kPatienceMs = 2000;
-    gProcessEnds = true;
     EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
@@ -137,6 +140,13 @@ int FileStream::Close() {
         file->m_mutex.unlock();
     }
 }
+
+namespace {
+void EndWaitingOfFiles() {
+    gProcessEnds = true;
+    FlushOpenFiles();
+}
+}  // namespace
 
 // The list is free while a file is written: a slow disk holds up nobody who opens another one. The file stays, because
 // whoever closes it needs its mutex first.
