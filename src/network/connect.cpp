@@ -93,8 +93,9 @@ void CheckTimes(NConnInfo* conn) {
 }
 
 // After closing, the system goes on sending what was written, unless something comes that nobody can read any more: then
-// it forgets the rest. So such a socket stays for a while, under a cookie that nobody knows, and what comes is dropped.
-constexpr int32_t kLookAgainMs = 50, kMostLeavingMs = 60000;
+// it forgets the rest. So such a socket stays while the peer takes some of it, under a cookie that nobody knows, and what
+// comes is dropped.
+constexpr int32_t kLookAgainMs = 50, kPauseMs = 10000;
 
 bool DropInput(int descriptor) {  // false: nothing more will come
     static uint8_t sink[0x10000];
@@ -107,7 +108,11 @@ void GoOnLeaving(NConnInfo* conn) {
     const int descriptor = conn->socket->Descriptor();
     const int64_t now = MonotonicMs();
     int underway = 0;
-    if (!DropInput(descriptor) || ioctl(descriptor, SIOCOUTQ, &underway) || !underway || now >= conn->pbRead.dueMs) {
+    const bool isKnown = DropInput(descriptor) && !ioctl(descriptor, SIOCOUTQ, &underway);
+    NCParamBlock& rest = conn->pbRead;
+    if (static_cast<uint32_t>(underway) < rest.requested) rest.dueMs = now + kPauseMs;
+    rest.requested = static_cast<uint32_t>(underway);
+    if (!isKnown || !underway || now >= rest.dueMs) {
         NCCloseLow(conn->cookie);
         return;
     }
@@ -128,7 +133,7 @@ void CloseSocket(NConnInfo* conn) {
         if (socket.IsSecure()) socket.Close();  // that keeps the descriptor
         rest->socket = std::make_unique<QXSocket>(socket);
         rest->state = kLeaving;
-        rest->pbRead.dueMs = MonotonicMs() + kMostLeavingMs;
+        rest->pbRead.requested = UINT32_MAX;
         shutdown(descriptor, SHUT_WR);
         GoOnLeaving(rest);
         return;
