@@ -151,6 +151,7 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
 struct LogWriters {
     std::recursive_mutex mutex;
     bool isReplaced = false;  // guarded by it: the log was written anew, and its path leads to another file
+    bool isFresh = false;     // it will take the place of the one that its path leads to
 };
 
 namespace {
@@ -164,7 +165,9 @@ public:
             if (!file->logWriters) file->logWriters = WritersOf(file.Get());
             m_writers = file->logWriters;
             m_writers->mutex.lock();
-            m_error = m_writers->isReplaced ? OpenNewOne(file) : LockWhole(FDescriptor(file.Get()));
+            m_error = LockWhole(FDescriptor(file.Get()));
+            if (!m_error && (m_writers->isReplaced || (!m_writers->isFresh && OthersReplaced(file))))
+                m_error = OpenNewOne(file);
             if (m_error || m_writers == file->logWriters) return;
             m_writers->mutex.unlock();
         }
@@ -177,11 +180,10 @@ public:
     LogChange& operator=(const LogChange&) = delete;
     MgErr Error() const { return m_error; }
 
-private:
     using Writers = std::shared_ptr<LogWriters>;
     static Writers WritersOf(File file) {
         static std::mutex guard;
-        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>> logs;
+        static auto& logs = *new std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>>;  // for ending processes
         struct stat status;
         if (fstat(FDescriptor(file), &status)) ThrowMgErr(ErrnoToMgErr(-1), "data log");
         const std::lock_guard<std::mutex> lock(guard);
@@ -190,6 +192,19 @@ private:
         Writers writers = known.lock();
         if (!writers) known = writers = std::make_shared<LogWriters>();
         return writers;
+    }
+
+private:
+    // By another process, with a log of the same type: another file at that place is not the program's.
+    static bool OthersReplaced(const OpenFile& file) {
+        File now;
+        if (FileState::Of(FDescriptor(file.Get())).hasName || FMOpen(&now, file->path, kOpenReadOnly, kDenyNeither))
+            return false;
+        DatalogType old, fresh;
+        const bool isSame = !LoadLog(file, &old) && !ReadDatalogHeaderAndType(now, 0, &fresh) &&
+                            !fresh.record.CmpTD(old.record, kCompareStored);
+        FMClose(now);
+        return isSame;
     }
     // What went into the old file would be lost.
     static MgErr OpenNewOne(const OpenFile& file) {
@@ -221,8 +236,14 @@ MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& re
     copy.Release();
     MgErr err = WriteNewDatalog(file, record, &format);
     if (!err) err = NewFileRefNum(path, file, refnum, kOpenReadWrite, format);
-    if (err) FMClose(file);
-    return err;
+    if (err) {
+        FMClose(file);
+        return err;
+    }
+    const OpenFile made(*refnum);
+    made->logWriters = LogChange::WritersOf(file);
+    made->logWriters->isFresh = true;
+    return kErrNone;
 }
 
 MgErr MayConvert(Path path) {
@@ -321,8 +342,7 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-    flock(FDescriptor(file.Get()), LOCK_UN);  // what keeps its place is locked by who writes over it
-    if (!err) err = fresh.Finish();
+    if (!err) err = fresh.Finish(true, true);  // others wait until they can see that the log was replaced
     if (err) return err;
     if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
     FMClose(file.Exchange(nullptr));
