@@ -146,6 +146,16 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
     return err;
 }
 
+}  // namespace
+
+struct LogWriters {
+    std::recursive_mutex mutex;
+    bool isReplaced = false;  // guarded by it: the log was written anew, and its path leads to another file
+    bool isFresh = false;     // it will take the place of the one that its path leads to
+};
+
+namespace {
+
 // Keeps other threads and processes from changing a log meanwhile, also through refnums of their own: each would take
 // the same place for its records. Readers need nothing of the kind, because the header tells only of what is complete.
 class LogChange {
@@ -154,39 +164,49 @@ public:
         for (;;) {
             if (!file->logWriters) file->logWriters = WritersOf(file.Get());
             m_writers = file->logWriters;
-            m_writers->lock();
+            m_writers->mutex.lock();
             m_error = LockWhole(FDescriptor(file.Get()));
-            if (!m_error && IsReplaced(file)) m_error = OpenNewOne(file);
+            if (!m_error && (m_writers->isReplaced || (!m_writers->isFresh && OthersReplaced(file))))
+                m_error = OpenNewOne(file);
             if (m_error || m_writers == file->logWriters) return;
-            m_writers->unlock();
+            m_writers->mutex.unlock();
         }
     }
     ~LogChange() {
         if (const File open = m_file.Get()) flock(FDescriptor(open), LOCK_UN);
-        m_writers->unlock();
+        m_writers->mutex.unlock();
     }
     LogChange(const LogChange&) = delete;
     LogChange& operator=(const LogChange&) = delete;
     MgErr Error() const { return m_error; }
 
-private:
-    using Writers = std::shared_ptr<std::recursive_mutex>;
+    using Writers = std::shared_ptr<LogWriters>;
     static Writers WritersOf(File file) {
         static std::mutex guard;
-        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<std::recursive_mutex>> logs;
+        static auto& logs = *new std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>>;  // for ending processes
         struct stat status;
         if (fstat(FDescriptor(file), &status)) ThrowMgErr(ErrnoToMgErr(-1), "data log");
         const std::lock_guard<std::mutex> lock(guard);
         std::erase_if(logs, [](const auto& log) { return log.second.expired(); });
         auto& known = logs[{status.st_dev, status.st_ino}];
         Writers writers = known.lock();
-        if (!writers) known = writers = std::make_shared<std::recursive_mutex>();
+        if (!writers) known = writers = std::make_shared<LogWriters>();
         return writers;
     }
-    // Somebody has written the log anew, and its path leads to another file: what went into this one would be lost.
-    static bool IsReplaced(const OpenFile& file) {
-        return !FileState::Of(FDescriptor(file.Get())).hasName && FExists(file->path) == 1;
+
+private:
+    // By another process, with a log of the same type: another file at that place is not the program's.
+    static bool OthersReplaced(const OpenFile& file) {
+        File now;
+        if (FileState::Of(FDescriptor(file.Get())).hasName || FMOpen(&now, file->path, kOpenReadOnly, kDenyNeither))
+            return false;
+        DatalogType old, fresh;
+        const bool isSame = !LoadLog(file, &old) && !ReadDatalogHeaderAndType(now, 0, &fresh) &&
+                            !fresh.record.CmpTD(old.record, kCompareStored);
+        FMClose(now);
+        return isSame;
     }
+    // What went into the old file would be lost.
     static MgErr OpenNewOne(const OpenFile& file) {
         File again;
         DatalogHeader header;
@@ -207,7 +227,7 @@ private:
 };
 
 // An empty log in the file that will take the place of another one.
-MgErr NewLogIn(const FileReplacement& replacement, const TDImpPtr& record, MagicCookie* refnum) {
+MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& record, MagicCookie* refnum) {
     AutoDescriptor copy(dup(replacement.Descriptor()));
     File file;
     uint32_t format = 0;
@@ -215,10 +235,15 @@ MgErr NewLogIn(const FileReplacement& replacement, const TDImpPtr& record, Magic
     if (const MgErr err = FOpenDescriptor(copy, kOpenReadWrite, &file)) return err;
     copy.Release();
     MgErr err = WriteNewDatalog(file, record, &format);
-    // The path leads to the other one still.
-    if (!err) err = NewFileRefNum(AutoPath(PathRef()), file, refnum, kOpenReadWrite, format);
-    if (err) FMClose(file);
-    return err;
+    if (!err) err = NewFileRefNum(path, file, refnum, kOpenReadWrite, format);
+    if (err) {
+        FMClose(file);
+        return err;
+    }
+    const OpenFile made(*refnum);
+    made->logWriters = LogChange::WritersOf(file);
+    made->logWriters->isFresh = true;
+    return kErrNone;
 }
 
 MgErr MayConvert(Path path) {
@@ -313,13 +338,13 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     FileReplacement fresh;
     MagicCookie freshLog;
     if (const MgErr err = fresh.Begin(old.Get()->ToString(PathRefFormatUnix()), info.permissions)) return err;
-    if (const MgErr err = NewLogIn(fresh, log.record, &freshLog)) return err;
+    if (const MgErr err = NewLogIn(fresh, file->path, log.record, &freshLog)) return err;
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-    if (fresh.KeepsPlace()) flock(FDescriptor(file.Get()), LOCK_UN);  // who writes over it locks it
-    if (!err) err = fresh.Finish();
+    if (!err) err = fresh.Finish(true, true);  // others wait until they can see that the log was replaced
     if (err) return err;
+    if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
     FMClose(file.Exchange(nullptr));
     File again;
     if ((err = FMOpen(&again, old, access, deny))) {

@@ -9,6 +9,7 @@
 #include "tdcore/TDImpPtr.h"
 
 class Endianizer;
+struct LogWriters;
 
 constexpr MgErr kErrNotAbsolute = 1430;
 
@@ -21,7 +22,7 @@ struct FileRefNumInfo {
     uint16_t access = 0;
     TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
-    std::shared_ptr<std::recursive_mutex> logWriters;  // shared by all that this process has open on a data log
+    std::shared_ptr<LogWriters> logWriters;            // shared by all that this process has open on a data log
     std::atomic<bool> disposed = false;                // who still uses it is the last
     std::recursive_mutex busy;
     std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells it to

@@ -155,28 +155,6 @@ TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
     }
 }
 
-TEST_F(Datalog, WhoHasALogOpenGoesOnWhenAnotherProcessWritesItAnew) {
-    MagicCookie refnum;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
-    EXPECT_EQ(0, Append(refnum, Names(0, 3)));
-    const auto removeTwo = [this] {
-        constexpr uint8_t kMarks[] = {1, 0, 1};
-        MagicCookie its;
-        const MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &its);
-        return err || RemoveDatalogRecords(its, kMarks, 3) || RTFPClose(its);
-    };
-    const pid_t child = fork();
-    if (!child) _exit(removeTwo());
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(0, status);
-    EXPECT_EQ(0, Append(refnum, {"later"}));
-    EXPECT_EQ(0, RTFPClose(refnum));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
-    for (const char* const expected : {"record 1", "later", "4"}) EXPECT_EQ(expected, Next(refnum));
-    EXPECT_EQ(0, RTFPClose(refnum));
-}
-
 TEST_F(Datalog, TwoProcessesShareALog) {
     constexpr int kEach = 300;
     MagicCookie refnum;
@@ -200,6 +178,31 @@ TEST_F(Datalog, TwoProcessesShareALog) {
     EXPECT_EQ(kEach, counts[1]);
     EXPECT_EQ("4", Next(refnum));
     EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+TEST_F(Datalog, NoRecordIsLostWhileAnotherProcessWritesTheLogAnew) {
+    constexpr int kRecords = 300;
+    for (const bool hasTwoNames : {false, true}) {
+        MagicCookie refnum;
+        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+        if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");
+        const pid_t child = fork();
+        if (!child) {
+            MagicCookie own;
+            MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &own);
+            for (int i = 0; i < 40 && !err; i++) err = RemoveDatalogRecords(own, nullptr, 0);
+            _exit(err != 0);
+        }
+        for (int i = 0; i < kRecords; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+        EXPECT_EQ(0, RTFPClose(refnum));
+        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
+        for (int i = 0; i < kRecords; i++) ASSERT_EQ("record " + std::to_string(i), Next(refnum));
+        EXPECT_EQ("4", Next(refnum));
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
 }
 
 using DatalogThread = Datalog;

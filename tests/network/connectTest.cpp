@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <string>
 #include <vector>
@@ -172,6 +173,28 @@ TEST_F(ConnectThreadTest, WritingToAPeerThatHasGone) {
     MgErr err = 0;
     for (int i = 0; i < 20000 && !err; i++) err = Write(client, "x");
     EXPECT_EQ(kNCClosed, err);
+}
+
+TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
+    for (const bool before : {true, false}) {  // the closing
+        uint32_t client, server;
+        Connect(&client, &server);
+        if (before) Write(client, "a request that nobody reads");
+        const std::string block(1 << 20, 'x');
+        size_t written = 0, received = 0;
+        for (MgErr err = 0; !err;) {  // as much as the system takes
+            auto size = static_cast<uint32_t>(block.size());
+            err = NCWriteSync(server, block.data(), &size, 0);
+            written += size;
+        }
+        EXPECT_EQ(0, NCClose(server));
+        for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x'))) {
+            if (!before) Write(client, "another request");
+            got = Read(client, 50000, kNCReadImmediate);  // the last bytes come with the error
+        }
+        EXPECT_EQ(written, received) << before;
+        EXPECT_EQ(0, NCClose(client));
+    }
 }
 
 TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
