@@ -183,16 +183,17 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
-    AutoPath from, to;  // links may lead from one into the other
-    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
-    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
-    if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
-    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
-        return kErrNone;  // at once, on the same disk
     int32_t isLink = 0;
     if (const MgErr err = FIsShortcut(AsPath(source), &isLink)) return err;
-    if (isLink && !copy && !target.Exists()) return CopyOrMoveLink(source, target, false);  // as on the same disk
-    return CopyOrMoveFolderContents(source, target, copy, replace);
+    const bool movesLink = isLink && !copy;  // what it leads to stays
+    AutoPath from, to;                       // links may lead from one into the other
+    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
+    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
+    if (!movesLink && to.Get()->IsWithin(*from.Get())) return kErrBadArg;
+    if (movesLink && replace && target.Exists()) return ReplaceFile(source, target, false);
+    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
+        return kErrNone;  // at once, on the same disk
+    return movesLink ? CopyOrMoveLink(source, target, false) : CopyOrMoveFolderContents(source, target, copy, replace);
 }
 
 // The target becomes where the file or folder went.
