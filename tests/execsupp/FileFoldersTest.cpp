@@ -245,6 +245,12 @@ TEST_F(FileFolders, WhatALinkLeadsToStaysWhenItMoves) {
     EXPECT_EQ(0, Run(FPCopy, "to/links/way", "to", 1));
     EXPECT_EQ("only", m_folder.Read("to/way/f"));
     EXPECT_EQ("only", m_folder.Read("data/f"));
+
+    Folder("deep/a/a/a");
+    Folder("to/deep");
+    std::filesystem::create_directory_symlink(m_folder / "deep/a/a/a", m_folder / "to/deep/a");
+    EXPECT_EQ(1, Run(FPCopy, "deep", "to", 1)) << "would come into itself, without an end";
+    EXPECT_TRUE(std::filesystem::is_empty(m_folder / "deep/a/a/a"));
 }
 
 // A program goes on writing into a folder while another moves it, file by file.
