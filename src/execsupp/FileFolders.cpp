@@ -150,13 +150,20 @@ bool ComesIntoItself(const PathRef& source, const PathRef& target) {
     inner.Append(target.GetRelativePathFromThisToThat(source, PathRef::kExact));
     return inner.IsFolder();
 }
+// Links may lead from one into the other, and what is copied into itself has no end.
+MgErr CheckIsOutside(const PathRef& target, const PathRef& source) {
+    AutoPath from, to;
+    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
+    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
+    return to.Get()->IsWithin(*from.Get()) ? kErrBadArg : kErrNone;
+}
 MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, bool copy, bool replace) {
     FExtInfoRec info;
     std::vector<Entry> entries;
     if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
     if (const MgErr err = ListEntries(AsPath(source), nullptr, &entries)) return err;
     MgErr err = FNewDir(AsPath(target), info.permissions | kOwnerRights);
-    if (err == kErrDuplicatePath && replace && target.IsFolder())
+    if (err == kErrDuplicatePath && replace && target.IsFolder() && !(err = CheckIsOutside(target, source)))
         err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
     if (err) return err;
     // "a/a/a" goes to "a": what comes into itself mustn't take the place of what has yet to leave it.
@@ -183,16 +190,15 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
-    AutoPath from, to;  // links may lead from one into the other
-    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
-    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
-    if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
-    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
-        return kErrNone;  // at once, on the same disk
     int32_t isLink = 0;
     if (const MgErr err = FIsShortcut(AsPath(source), &isLink)) return err;
-    if (isLink && !copy && !target.Exists()) return CopyOrMoveLink(source, target, false);  // as on the same disk
-    return CopyOrMoveFolderContents(source, target, copy, replace);
+    const bool movesLink = isLink && !copy;  // what it leads to stays
+    if (!movesLink)
+        if (const MgErr err = CheckIsOutside(target, source)) return err;
+    if (movesLink && replace && target.Exists()) return ReplaceFile(source, target, false);
+    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
+        return kErrNone;  // at once, on the same disk
+    return movesLink ? CopyOrMoveLink(source, target, false) : CopyOrMoveFolderContents(source, target, copy, replace);
 }
 
 // The target becomes where the file or folder went.

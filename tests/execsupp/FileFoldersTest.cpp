@@ -226,6 +226,33 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_EQ(100000u, m_folder.Read("b/large").size());
 }
 
+TEST_F(FileFolders, WhatALinkLeadsToStaysWhenItMoves) {
+    Folder("data");
+    m_folder.Write("data/f", "only");
+    for (const char* const folder : {"links", "to/links", "to/way"}) Folder(folder);
+    for (const char* const link : {"way", "links/way"})
+        std::filesystem::create_directory_symlink(m_folder / "data", m_folder / link);
+    EXPECT_NE(0, Run(FPMove, "way", "to", 1)) << "a link replaces no folder";
+    EXPECT_TRUE(Exists("way"));
+    EXPECT_TRUE(std::filesystem::is_empty(m_folder / "to/way"));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+    EXPECT_EQ(0, Run(FPMove, "links", "to", 1));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+    EXPECT_EQ(0, Run(FPMove, "way", "to/links", 1)) << "but another link";
+    EXPECT_FALSE(Exists("way"));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+    EXPECT_EQ("only", m_folder.Read("to/links/way/f"));
+    EXPECT_EQ(0, Run(FPCopy, "to/links/way", "to", 1));
+    EXPECT_EQ("only", m_folder.Read("to/way/f"));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+
+    Folder("deep/a/a/a");
+    Folder("to/deep");
+    std::filesystem::create_directory_symlink(m_folder / "deep/a/a/a", m_folder / "to/deep/a");
+    EXPECT_EQ(1, Run(FPCopy, "deep", "to", 1)) << "would come into itself, without an end";
+    EXPECT_TRUE(std::filesystem::is_empty(m_folder / "deep/a/a/a"));
+}
+
 // A program goes on writing into a folder while another moves it, file by file.
 TEST_F(FileFolders, WhatComesMeanwhileIsNotLost) {
     Folder("from");
