@@ -456,7 +456,9 @@ void Drag::Run() {
         return event.what == weMouseMove || event.what == weMouseIdle || event.what == weMouseUp;
     };
     WStartTracking(window, false);
-    bool hasMoved = true, isReleased = false, isCancelled = !IsButtonDown();
+    // What the user dragged while a program had the panel arrives now, with its release.
+    const bool isHeld = IsButtonDown() || (m_takesPart && IsReleaseHeld(panel.Get()));
+    bool hasMoved = true, isReleased = false, isCancelled = !isHeld;
     uint32_t releasedAt = 0;
     while (!isCancelled && !m_end) {
         if (m_asked == Asked::kNobody && (hasMoved || isReleased)) {

@@ -196,6 +196,10 @@ bool HasAnsweredEvent(const ObjectHeap* panel) {
 bool HasHeldEvent(const ObjectHeap* panel) {
     return FindHeld(panel) != gHeld.end();
 }
+bool IsReleaseHeld(const ObjectHeap* panel) {
+    return std::any_of(gHeld.begin(), gHeld.end(),
+                       [panel](const HeldEvent& one) { return one.panel == panel && one.event.what == weMouseUp; });
+}
 void DiscardHeldEvents(const ObjectHeap* panel) {
     std::erase_if(gHeld, [panel](const HeldEvent& one) { return one.panel == panel; });
 }
@@ -226,8 +230,7 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
     constexpr uint32_t kLongestMs = 1000;  // until the user gets the other windows back, although a program still works
     if (PressScope::TakeMissedRelease(panel, event)) return;
     std::optional<uint32_t> releasedAt;
-    for (const HeldEvent& one : gHeld)
-        if (one.panel == panel && one.event.what == weMouseUp) releasedAt = MilliSecs();
+    if (IsReleaseHeld(panel)) releasedAt = MilliSecs();
     HeapWatcher watcher;
     InitHeapWatcher(&watcher, panel, 0);
     while (!PopHeldEvent(panel, event)) {

@@ -21,6 +21,7 @@ MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst = false
 MgErr PushAnsweredEvent(ObjectHeap* panel, const WEvent& event);
 bool HasHeldEvent(const ObjectHeap* panel);
 bool HasAnsweredEvent(const ObjectHeap* panel);
+bool IsReleaseHeld(const ObjectHeap* panel);  // of a mouse button
 void DiscardHeldEvents(const ObjectHeap* panel);
 void TakeHeldInput();  // soon: each panel that is no longer held
 
