@@ -237,7 +237,8 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
         WGetTrackEvent(event, intervalMs);
         const bool isThere = HeapWatcherGetHeap(&watcher);
         if (!isThere) event->what = weAbortTrack;
-        if (event->what == weAbortTrack || !IsPanelLocked(panel)) break;
+        // Programs may have given the panel back just now: then this comes behind what waits.
+        if (event->what == weAbortTrack || !(IsPanelLocked(panel) || HasHeldEvent(panel))) break;
         if (event->what != weMouseIdle) PushHeldEvent(panel, *event);
         if (event->what == weMouseUp) releasedAt = MilliSecs();
         if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {
