@@ -26,7 +26,7 @@ struct PanelLocks {
     uint64_t last = 0;
     std::unordered_map<uint64_t, std::vector<const ObjectHeap*>> locks;  // each with the panels that it holds
     std::unordered_map<const ObjectHeap*, uint32_t> counts;              // of the panels that are locked
-    std::unordered_set<uint64_t> forViewers;  // of the locks
+    std::unordered_set<uint64_t> forViewers;                             // of the locks
 };
 PanelLocks& Locks() {
     static PanelLocks& locks = *new PanelLocks;  // programs may still run while the process ends

@@ -142,8 +142,7 @@ TEST_F(TrackedEventsThreadTest, ProgramsHearWhatHappensWhileAControlFollowsTheMo
 
 TEST_F(TrackedEventsThreadTest, WhatWaitsComesBeforeWhatTheUserDidAfterIt) {
     boolean->objFlags |= StdBool::kOnRelease;
-    EventStructure events(Header(),
-                          {{1, 0, kKeyDownEvent, kOfVI, 0}, {2, 0, kMouseUpEvent, kOfControl, boolean->uid}});
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}, {2, 0, kMouseUpEvent, kOfControl, boolean->uid}});
     const UserProc typeAndLetGo = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
         const auto& its = *reinterpret_cast<TrackedEventsThreadTest*>(test);
         WEvent key = {};
