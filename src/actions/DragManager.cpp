@@ -457,7 +457,9 @@ void Drag::Run() {
     };
     WStartTracking(window, false);
     constexpr WEvent kAnyPress = {};
-    bool hasMoved = true, isReleased = false, isCancelled = !WIsHeldDown(kAnyPress);
+    // What the user dragged while a program had the panel arrives now, with its release.
+    const bool isHeld = WIsHeldDown(kAnyPress) || (m_takesPart && IsReleaseHeld(panel.Get()));
+    bool hasMoved = true, isReleased = false, isCancelled = !isHeld;
     uint32_t releasedAt = 0;
     while (!isCancelled && !m_end) {
         if (m_asked == Asked::kNobody && (hasMoved || isReleased)) {

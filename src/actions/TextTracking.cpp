@@ -6,6 +6,7 @@
 #include "actions/Tracking.h"
 #include "actions/TrackingPriv.h"
 #include "dialogs/Dialogs.h"
+#include "events/PanelEvents.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -66,6 +67,15 @@ static void PasteSelection(ObjectHeap* heap, DoitStep path, const ActionRecord& 
     TDispose(own);
 }
 
+// A text's scroll bar follows the mouse by itself, and fetches nothing that waits for its panel. When the press had to
+// wait, the button may be up again.
+static void TellBarOfRelease(TextRecord* text, Point where, const WEvent& press) {
+    const int32_t part = TFindPart(text, where);
+    const bool isOfUser = press.reserved;
+    if ((part == kInVerticalBar || part == kInHorizontalBar) && isOfUser && !WIsHeldDown(press))
+        PostEventToQueue(MissedReleaseOf(press), false);
+}
+
 void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     if (!record.text.heap || !record.text.object || record.event.what != weMouseDown) return;
     const ObjWatcher root(HeapExtension(heap)->root), clicked(record.text.object);
@@ -93,6 +103,7 @@ void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {
     int32_t pressed;
     {
         const ObjCoordSystemScope port(label);
+        TellBarOfRelease(label->textRec, where, record.event);
         pressed = TPress(label->textRec, where, record.event.input.modifiers);
         if (isThere()) RedrawWhatCovers(label);
     }

@@ -26,7 +26,7 @@ struct PanelLocks {
     uint64_t last = 0;
     std::unordered_map<uint64_t, std::vector<const ObjectHeap*>> locks;  // each with the panels that it holds
     std::unordered_map<const ObjectHeap*, uint32_t> counts;              // of the panels that are locked
-    std::unordered_set<uint64_t> forViewers;  // of the locks
+    std::unordered_set<uint64_t> forViewers;                             // of the locks
 };
 PanelLocks& Locks() {
     static PanelLocks& locks = *new PanelLocks;  // programs may still run while the process ends
@@ -196,6 +196,10 @@ bool HasAnsweredEvent(const ObjectHeap* panel) {
 bool HasHeldEvent(const ObjectHeap* panel) {
     return FindHeld(panel) != gHeld.end();
 }
+bool IsReleaseHeld(const ObjectHeap* panel) {
+    return std::any_of(gHeld.begin(), gHeld.end(),
+                       [panel](const HeldEvent& one) { return one.panel == panel && one.event.what == weMouseUp; });
+}
 void DiscardHeldEvents(const ObjectHeap* panel) {
     std::erase_if(gHeld, [panel](const HeldEvent& one) { return one.panel == panel; });
 }
@@ -226,15 +230,15 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
     constexpr uint32_t kLongestMs = 1000;  // until the user gets the other windows back, although a program still works
     if (PressScope::TakeMissedRelease(panel, event)) return;
     std::optional<uint32_t> releasedAt;
-    for (const HeldEvent& one : gHeld)
-        if (one.panel == panel && one.event.what == weMouseUp) releasedAt = MilliSecs();
+    if (IsReleaseHeld(panel)) releasedAt = MilliSecs();
     HeapWatcher watcher;
     InitHeapWatcher(&watcher, panel, 0);
     while (!PopHeldEvent(panel, event)) {
         WGetTrackEvent(event, intervalMs);
         const bool isThere = HeapWatcherGetHeap(&watcher);
         if (!isThere) event->what = weAbortTrack;
-        if (event->what == weAbortTrack || !IsPanelLocked(panel)) break;
+        // Programs may have given the panel back just now: then this comes behind what waits.
+        if (event->what == weAbortTrack || !(IsPanelLocked(panel) || HasHeldEvent(panel))) break;
         if (event->what != weMouseIdle) PushHeldEvent(panel, *event);
         if (event->what == weMouseUp) releasedAt = MilliSecs();
         if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {

@@ -21,6 +21,7 @@ MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst = false
 MgErr PushAnsweredEvent(ObjectHeap* panel, const WEvent& event);
 bool HasHeldEvent(const ObjectHeap* panel);
 bool HasAnsweredEvent(const ObjectHeap* panel);
+bool IsReleaseHeld(const ObjectHeap* panel);  // of a mouse button
 void DiscardHeldEvents(const ObjectHeap* panel);
 void TakeHeldInput();  // soon: each panel that is no longer held
 
@@ -43,6 +44,6 @@ private:
 };
 
 // For loops that follow the mouse over a panel, in place of WGetTrackEvent: while the panel is locked they get nothing
-// but weAbortTrack, which also comes when the button has been up for a second and the panel is still locked. The panel may
-// be gone afterwards.
+// but weAbortTrack, which also comes when the button has been up for a second and the panel is still locked. The panel
+// may be gone afterwards.
 void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs);

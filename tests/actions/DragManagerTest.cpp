@@ -7,6 +7,7 @@
 #include "actions/DragMouse.h"
 #include "controls/String.h"
 #include "controls/SubPanel.h"
+#include "events/Above.h"
 #include "events/EventQueue.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Annex.h"
@@ -179,7 +180,11 @@ TEST_F(ListDragThreadTest, RowsMoveWithinAListAndToAnother) {
     Drag(window, row(0, 20), row(3, 20));  // in front of the last one
     EXPECT_EQ("bcad", ItemsOf(left));
     EXPECT_EQ(std::vector<int32_t>{2}, left->SelectedRows());
+    const uint64_t lock = LockPanelForEvent(panel->heap);  // a program works, and the user doesn't wait
     Drag(window, row(1, 20), row(0, 80));
+    EXPECT_EQ("bcad", ItemsOf(left));
+    UnlockPanelOfEvent(lock);
+    WindowsFixture::Pump();
     EXPECT_EQ("bad", ItemsOf(left));
     EXPECT_EQ("cx", ItemsOf(right));
 }

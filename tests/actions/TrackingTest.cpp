@@ -2,9 +2,15 @@
 
 #include <new>
 
+#include "QXManager/TextRecordPriv.h"
 #include "actions/EventContexts.h"
+#include "controls/String.h"
+#include "editor/AppEvents.h"
+#include "events/Above.h"
 #include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
+#include "panel/PanelLocks.h"
+#include "panel/TextOnPanel.h"
 #include "undo/Transactions.h"
 #include "windows/TrackingLoop.h"
 
@@ -132,6 +138,49 @@ TEST_F(TrackedEventsThreadTest, ProgramsHearWhatHappensWhileAControlFollowsTheMo
     EXPECT_EQ(1, events.TakeAndFinish());
     EXPECT_EQ(2, events.TakeAndFinish());
     EXPECT_EQ(-43, events.TakeAndFinish());
+}
+
+TEST_F(TrackedEventsThreadTest, WhatWaitsComesBeforeWhatTheUserDidAfterIt) {
+    boolean->objFlags |= StdBool::kOnRelease;
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}, {2, 0, kMouseUpEvent, kOfControl, boolean->uid}});
+    const UserProc typeAndLetGo = [](uint64_t test, uint64_t, uint64_t, uint64_t) {
+        const auto& its = *reinterpret_cast<TrackedEventsThreadTest*>(test);
+        WEvent key = {};
+        key.what = weKey;
+        key.window = its.window;
+        key.input.virtualKey = 27;
+        PushHeldEvent(its.Panel(), key);  // as when a program has just given the panel back
+        SendButton(its.window, ButtonRelease, 25, 15);
+    };
+    const DeferProc untilItIsHeld = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !WIsTracking(); };
+    PostUserProcEvent(typeAndLetGo, reinterpret_cast<uintptr_t>(this), 0, 0, 0, false, untilItIsHeld);
+    InstallAppEvents();  // what waits does so until nothing is tracked
+    SendButton(window, ButtonPress, 25, 15);
+    EXPECT_TRUE(Ends());
+    RemoveAppEvents();
+    EXPECT_EQ(1, events.TakeAndFinish());
+    EXPECT_EQ(2, events.TakeAndFinish());
+}
+
+TEST_F(TrackedEventsThreadTest, AScrollBarOfATextIsLetGoAfterAClickThatWaited) {
+    constexpr Rect kPlace = {40, 10, 90, 94};
+    auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kStringClass,
+                                             GetStringTDR(), kPlace);
+    TextRecord* const record = AddText(text, kTextPart, kPlace, kWrapWords | kEditable | kVerticalBar)->textRec;
+    const std::string lines(20, '\n');
+    LStrFromPtr(static_cast<LStrHandle*>(text->owner->DataPtr(text, 0)), int32_t(lines.size()),
+                reinterpret_cast<const uint8_t*>(lines.data()));
+    oUpdate(text, 0);
+    WindowsFixture::Pump();
+    const int before = record->content.top;
+    const uint64_t lock = LockPanelForEvent(Panel());
+    Click(window, 85, 82);
+    WindowsFixture::Pump();
+    UnlockPanelOfEvent(lock);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(WIsTracking());
+    EXPECT_GT(before, record->content.top) << "it has scrolled";
+    EndProgram();
 }
 
 TEST_F(TrackedEventsThreadTest, KeysStayBehindAClickThatWaits) {
