@@ -125,13 +125,13 @@ int FileStream::Close() {
 
 // A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
 void FlushOpenFiles() {
-    constexpr int kPatienceMs = 2000;
+    static int patienceMs = 2000;  // for each file that a thread holds; the second time it has had it
     EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         file->EndWaiting();
         bool isOurs = file->m_mutex.try_lock();
-        for (int i = 0; !isOurs && !gIsForked && i < kPatienceMs; i++) {
+        for (int i = 0; !isOurs && !gIsForked && i < patienceMs; i++) {
             usleep(1000);
             isOurs = file->m_mutex.try_lock();
         }
@@ -139,6 +139,7 @@ void FlushOpenFiles() {
         file->FlushLocked();
         file->m_mutex.unlock();
     }
+    patienceMs = 0;
 }
 
 namespace {

@@ -129,7 +129,7 @@ void CloseSocket(NConnInfo* conn) {
     if (conn->kind == kTCP && !(conn->state & (kConnecting | kListening)) && DropInput(descriptor) &&
         !(conn->state & kLeaving) && !gNet->ends && !ioctl(descriptor, SIOCOUTQNSD, &unsent) && unsent)
         NCNewConnInfo(kTCP, true, &rest);
-    if (rest && !StartNotify(descriptor, rest->cookie)) {
+    if (rest && !StartNotify(descriptor, rest->cookie, true)) {
         if (socket.IsSecure()) socket.Close();  // that keeps the descriptor
         rest->socket = std::make_unique<QXSocket>(socket);
         rest->state = kLeaving;

@@ -64,14 +64,6 @@ protected:
         socket->Release();
         while (client.references > 1) ThSleep(1);  // the thread that has told it of news may hold both a little longer
     }
-    uint32_t Accept(uint32_t listener) {
-        uint32_t server = 0;
-        Ended accepted;
-        NCAddr peer;
-        if (NCWaitOnListen(listener, 20000, Ended::Done, accepted.Refcon(), &server, &peer) == kNCInProgress)
-            server = accepted.Wait().connection;
-        return server;
-    }
     IZDAsyncSocket* const socket = static_cast<IZDAsyncSocket*>(NewAsyncSocket());
     Client client{socket};
 };

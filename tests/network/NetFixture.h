@@ -66,21 +66,26 @@ protected:
         EXPECT_EQ(0, NCCreateListener2(&local, &listener, onMonitorThread, port));
         return listener;
     }
+    static uint32_t Accept(uint32_t listener) {
+        uint32_t server = 0;
+        Ended accepted;
+        NCAddr peer;
+        MgErr err = NCWaitOnListen(listener, 20000, Ended::Done, accepted.Refcon(), &server, &peer);
+        if (err == kNCInProgress) {
+            const NCEvt& event = accepted.Wait();
+            err = event.err;
+            server = event.connection;
+        }
+        EXPECT_EQ(0, err);
+        return server;
+    }
     // Both ends of a new connection.
     void Connect(uint32_t* client, uint32_t* server) {
         uint16_t port = 0;
         const uint32_t listener = Listen(&port);
         const NCAddr remote = At(port);
         EXPECT_EQ(0, NCConnectSync(nullptr, &remote, 20000, client));
-        Ended accepted;
-        NCAddr peer;
-        MgErr err = NCWaitOnListen(listener, 20000, Ended::Done, accepted.Refcon(), server, &peer);
-        if (err == kNCInProgress) {
-            const NCEvt& event = accepted.Wait();
-            err = event.err;
-            *server = event.connection;
-        }
-        EXPECT_EQ(0, err);
+        *server = Accept(listener);
         EXPECT_EQ(0, NCClose(listener));
     }
     static MgErr Write(uint32_t connection, const std::string& text) {

@@ -363,6 +363,31 @@ TEST_F(ConnectThreadTest, NoMoreSocketsThanAllowed) {
     EXPECT_EQ(kNCTooManySockets, NCCreateListener2(&local, &listener, 1, nullptr));
 }
 
+TEST_F(ConnectThreadTest, ClosedConnectionsTakeNobodysPlace) {
+    GetConnectionManagerService()->Release();
+    Put("[testRT]\nMax_Sockets=4\n");
+    ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port);
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(kLoopback);
+    address.sin_port = htons(port);
+    const std::string block(1 << 20, 'x');
+    int peers[5];
+    for (int& peer : peers) {  // that take nothing
+        peer = socket(AF_INET, SOCK_STREAM, 0);
+        ASSERT_EQ(0, connect(peer, reinterpret_cast<const sockaddr*>(&address), sizeof address));
+        const uint32_t server = Accept(listener);
+        for (MgErr err = 0; !err;) {  // as much as the system takes
+            auto size = static_cast<uint32_t>(block.size());
+            err = NCWriteSync(server, block.data(), &size, 0);
+        }
+        EXPECT_EQ(0, NCClose(server));
+    }
+    for (const int peer : peers) close(peer);
+}
+
 TEST_F(ConnectThreadTest, Statistics) {
     double values[15];
     uint32_t count = 0;
