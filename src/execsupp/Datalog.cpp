@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -150,7 +151,8 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
 
 struct LogWriters {
     std::recursive_mutex mutex;
-    bool isReplaced = false;  // guarded by it: the log was written anew, and its path leads to another file
+    std::atomic<bool> isReplaced = false;  // the log was written anew, and its path leads to another file
+    bool isOfNewLog = false;               // that has no name yet; its path is that of the old one
 };
 
 namespace {
@@ -164,9 +166,11 @@ public:
             if (!file->logWriters) file->logWriters = WritersOf(file.Get());
             m_writers = file->logWriters;
             m_writers->mutex.lock();
-            m_error = m_writers->isReplaced ? OpenNewOne(file) : LockWhole(FDescriptor(file.Get()));
-            if (m_error || m_writers == file->logWriters) return;
+            m_error = LockWhole(FDescriptor(file.Get()));
+            if (m_error || !(m_writers->isReplaced || HasNewOne(file))) return;
+            if ((m_error = OpenNewOne(file))) return;
             m_writers->mutex.unlock();
+            m_writers = nullptr;  // the next file may get the old one's number
         }
     }
     ~LogChange() {
@@ -188,8 +192,21 @@ private:
         std::erase_if(logs, [](const auto& log) { return log.second.expired(); });
         auto& known = logs[{status.st_dev, status.st_ino}];
         Writers writers = known.lock();
-        if (!writers) known = writers = std::make_shared<LogWriters>();
+        const bool isOfFormerFile = writers && writers->isReplaced && status.st_nlink;  // which had the same number
+        if (!writers || isOfFormerFile) known = writers = std::make_shared<LogWriters>();
         return writers;
+    }
+    // Another process, or a refnum that is closed again, has written the log anew.
+    static bool HasNewOne(const OpenFile& file) {
+        struct stat status;
+        if (file->logWriters->isOfNewLog || fstat(FDescriptor(file.Get()), &status) || status.st_nlink) return false;
+        DatalogType log;
+        File named;
+        if (LoadLog(file, &log) || FMOpen(&named, file->path, kOpenReadOnly, kDenyNeither)) return false;
+        DatalogCheck check;
+        const MgErr err = CheckDatalogType(named, log.record, 0, &check);
+        FMClose(named);
+        return !err;
     }
     // What went into the old file would be lost.
     static MgErr OpenNewOne(const OpenFile& file) {
@@ -200,6 +217,7 @@ private:
             FMClose(again);
             return err;
         }
+        flock(FDescriptor(file.Get()), LOCK_UN);
         FMClose(file.Exchange(again));
         file->logWriters = nullptr;
         file->logType = nullptr;
@@ -220,8 +238,13 @@ MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& re
     if (const MgErr err = FOpenDescriptor(copy, kOpenReadWrite, &file)) return err;
     copy.Release();
     MgErr err = WriteNewDatalog(file, record, &format);
+    const auto writers = std::make_shared<LogWriters>();
+    writers->isOfNewLog = true;
     if (!err) err = NewFileRefNum(path, file, refnum, kOpenReadWrite, format);
-    if (err) FMClose(file);
+    if (err)
+        FMClose(file);
+    else
+        OpenFile(*refnum)->logWriters = writers;
     return err;
 }
 
@@ -321,10 +344,11 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-    flock(FDescriptor(file.Get()), LOCK_UN);  // what keeps its place is locked by who writes over it
+    if (fresh.KeepsPlace()) flock(FDescriptor(file.Get()), LOCK_UN);  // it is locked by who writes over it
     if (!err) err = fresh.Finish();
     if (err) return err;
     if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
+    flock(FDescriptor(file.Get()), LOCK_UN);  // a child of this process may have it open, too
     FMClose(file.Exchange(nullptr));
     File again;
     if ((err = FMOpen(&again, old, access, deny))) {

@@ -18,6 +18,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
+#include "qxrt/Time.h"
 
 namespace {
 
@@ -49,11 +50,13 @@ bool IsLater(const timespec& a, const timespec& b) {
 }  // namespace
 
 MgErr LockWhole(int fd) {
-    constexpr int kTries = 5000;  // a millisecond each; replacing a file takes a few
-    for (int i = 0; flock(fd, LOCK_EX | LOCK_NB); i++) {
+    constexpr uint32_t kPatienceMs = 5000;  // replacing a file takes a few
+    constexpr useconds_t kPause = 50;       // who locks it again and again lets go only for moments
+    const uint32_t start = MilliSecs();
+    while (flock(fd, LOCK_EX | LOCK_NB)) {
         if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
-        if (i == kTries) return kErrFileBusy;
-        usleep(1000);
+        if (MilliSecs() - start >= kPatienceMs) return kErrFileBusy;
+        usleep(kPause);
     }
     return kErrNone;
 }

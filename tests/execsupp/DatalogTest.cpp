@@ -180,6 +180,42 @@ TEST_F(Datalog, TwoProcessesShareALog) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
+TEST_F(Datalog, NobodyAddsToAFileThatIsGone) {
+    MagicCookie first, late;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &late));
+    EXPECT_EQ(0, Append(first, Names(0, 2)));
+    const uint8_t marks[] = {1, 0};
+    EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 2));
+    EXPECT_EQ(0, RTFPClose(first));
+    EXPECT_EQ(0, Append(late, {"later"}));
+    EXPECT_EQ(0, RTFPClose(late));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &first));
+    EXPECT_EQ("record 1", Next(first));
+    EXPECT_EQ("later", Next(first));
+    EXPECT_EQ(0, RTFPClose(first));
+}
+
+TEST_F(Datalog, OneProcessAddsWhileAnotherWritesTheLogAnew) {
+    constexpr int kAll = 300;
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    const pid_t child = fork();
+    if (!child) {
+        MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &refnum);
+        for (int i = 0; i < kAll && !err; i++) err = Append(refnum, Names(i, 1));
+        _exit(err || RTFPClose(refnum));
+    }
+    int status = -1;
+    while (!waitpid(child, &status, WNOHANG)) EXPECT_EQ(0, RemoveDatalogRecords(refnum, nullptr, 0));
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, Seek(refnum, 0, nullptr));
+    int kept = 0;
+    while (Next(refnum) == "record " + std::to_string(kept)) kept++;
+    EXPECT_EQ(kAll, kept);
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 using DatalogThread = Datalog;
 TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
     constexpr int kEach = 200;
