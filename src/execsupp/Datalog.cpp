@@ -1,7 +1,6 @@
 // Data logs as programs use them: opened, checked, converted, written and read record by record.
 #include "execsupp/Datalog.h"
 
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -174,7 +173,7 @@ public:
         }
     }
     ~LogChange() {
-        if (const File open = m_file.Get()) flock(FDescriptor(open), LOCK_UN);
+        if (const File open = m_file.Get()) UnlockWhole(FDescriptor(open));
         m_writers->mutex.unlock();
     }
     LogChange(const LogChange&) = delete;
@@ -217,7 +216,7 @@ private:
             FMClose(again);
             return err;
         }
-        flock(FDescriptor(file.Get()), LOCK_UN);
+        UnlockWhole(FDescriptor(file.Get()));
         FMClose(file.Exchange(again));
         file->logWriters = nullptr;
         file->logType = nullptr;
@@ -344,11 +343,11 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-    if (fresh.KeepsPlace()) flock(FDescriptor(file.Get()), LOCK_UN);  // it is locked by who writes over it
+    if (fresh.KeepsPlace()) UnlockWhole(FDescriptor(file.Get()));  // it is locked by who writes over it
     if (!err) err = fresh.Finish();
     if (err) return err;
     if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
-    flock(FDescriptor(file.Get()), LOCK_UN);  // a child of this process may have it open, too
+    UnlockWhole(FDescriptor(file.Get()));  // a child of this process may have it open, too
     FMClose(file.Exchange(nullptr));
     File again;
     if ((err = FMOpen(&again, old, access, deny))) {
