@@ -29,7 +29,7 @@ static void ShowMembers(uint32_t count) {
                       "</Project>",
                       &document);
     project->AttachDocument(document);
-    CProjectItem::BuildItemTree(*project, nullptr, true, true);
+    CProjectItem::BuildItemTree(*project);
     SynchronizeWithLibrary(*AsLibraryItem(project->FindDescendantByName("Many.qxlib")), *library);
     Keep(project->CountItems());
     project->RemoveProject();

@@ -49,7 +49,7 @@ CProject* Open(const std::string& text) {
     auto* const project = new CProject;
     project->InitCProject();
     project->AttachDocument(Read(text));
-    CProjectItem::BuildItemTree(*project, nullptr, true, true);
+    CProjectItem::BuildItemTree(*project);
     project->CallAllCreationComplete();
     return project;
 }

@@ -28,7 +28,7 @@ struct OpenedProject {
         std::shared_ptr<CProjectData> document;
         LoadDomFromBuffer(PathRef(), text + "</Project>", &document);
         project->AttachDocument(document);
-        CProjectItem::BuildItemTree(*project, nullptr, true, true);
+        CProjectItem::BuildItemTree(*project);
         application = ApplicationOf(context);
     }
     ~OpenedProject() {

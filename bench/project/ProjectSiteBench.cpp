@@ -102,7 +102,7 @@ BENCH(FindItemsByPath, "10000 paths among 50000 items of a project") {
     std::shared_ptr<CProjectData> document;
     LoadDomFromBuffer(PathRef(), text + "</Project>", &document);
     project->AttachDocument(document);
-    CProjectItem::BuildItemTree(*project, nullptr, true, true);
+    CProjectItem::BuildItemTree(*project);
     CProjectServerSite* const site = CProjectServerSite::New();
     site->AttachProject(project);
 

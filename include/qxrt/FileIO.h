@@ -30,7 +30,8 @@ enum { /* operations */
 };
 /* Access and deny modes are those of qxrt/Files.h. index names the record type of a data log; null types: a file of
  * bytes. -1: this old data log must be converted before records can be written; the refnum is good, and a second call
- * with it and convert does that. After any other error the refnum is 0. */
+ * with it and convert does that. After any other error the refnum is 0. dataSpace is the program's: without it
+ * logs that hold objects of classes answer 71. */
 QX_EXPORT MgErr RTFPOpen(Path path, uint16_t operation, uint16_t access, uint16_t deny, const DSTM* types,
                          uint32_t index, MagicCookie* refnum, int32_t convert, const void* dataSpace);
 /* Without a refnum it only tells whether the file can be opened so. */

@@ -102,7 +102,9 @@ QX_EXPORT MgErr TCPReadCover(uint32_t connection, int32_t bytes, int32_t timeout
 QX_EXPORT MgErr TCPWriteCover(uint32_t connection, const LStrHandle* data, int32_t timeoutMs, TCPWriteNode* record,
                               uint32_t mode);
 QX_EXPORT MgErr TCPCloseConCover(uint32_t connection);
-QX_EXPORT MgErr TCPUDPAbortCover(NetworkNode* record); /* ends what waits */
+/* Ends what waits, and closes its connection. An aborted program waits on for its peer unless the clump has registered
+ * this with its record, before the call, by RTSetCleanupProc and kCleanOnClumpAbort. */
+QX_EXPORT MgErr TCPUDPAbortCover(NetworkNode* record);
 
 QX_EXPORT MgErr UDPOpenCover(UDPOpenNode* record, int32_t timeoutMs, LStrHandle* serviceName, uint16_t localPort,
                              uint32_t* connection, uint16_t* portOut);

@@ -114,9 +114,11 @@ static MgErr MakeEventRefnum(const std::string& name, ViSession event, const TDI
 
 MgErr VisaWaitOnEvent(RefObject* refnum, uint32_t type, uint32_t timeoutMs, const DSTM* types, uint32_t index,
                       uint32_t* outType, RefObject** eventRefnum, VisaAsyncRecord* record) {
-    const bool polls = record && record->phase >= 1 && record->phase <= 3;
+    constexpr int32_t kAborts = 3;
+    const bool polls = record && (record->phase == 1 || record->phase == 2);
     if (record) record->pending = 0;
     if (eventRefnum) *eventRefnum = nullptr;
+    if (record && record->phase == kAborts) return kViTimeout;  // nobody would close the event
     if (const MgErr err = VisaLoadLibrary()) return err;
     if (!refnum) return kErrBadArg;
     const EnabledSession enabled = CopySession(refnum, GetNullTDR());
@@ -133,7 +135,7 @@ MgErr VisaWaitOnEvent(RefObject* refnum, uint32_t type, uint32_t timeoutMs, cons
     if (polls && status == kViTimeout) {
         if (record->phase == 1) record->deadline = timeoutMs > INT32_MAX ? kViForever : MilliSecs() + timeoutMs;
         const bool isLate = record->deadline != kViForever && MillisecCmp(MilliSecs(), record->deadline) >= 0;
-        if (record->phase == 3 || isLate) return kViTimeout;
+        if (isLate) return kViTimeout;
         record->pending = 1;
         return kErrNone;
     }

@@ -5,6 +5,7 @@
 #include "UDClass/ClassLibraryRefs.h"
 #include "UDClass/UDClassLibrary.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/PropertyNames.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDContainer.h"
@@ -94,7 +95,7 @@ private:
     }
 
     bool IsBadProperty(const LibraryItem& property) {
-        const auto longName = property.GetProperties().find("ZD.ClassItem.Property.LongName");
+        const auto longName = property.GetProperties().find(kPropertyLongName);
         const std::string text =
             longName == property.GetProperties().end() ? std::string() : longName->second.GetText();
         const std::string name = "long name of property is " + (text.empty() ? property.GetName() : text);

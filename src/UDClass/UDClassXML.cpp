@@ -87,9 +87,9 @@ public:
     }
     // The elements are found by their names.
     size_t ReadLevelData(const TDImpPtr& type, void* data) override {
-        const size_t before = m_reader.Position();
+        const size_t before = m_reader.Left();
         m_reader.ReadClusterByName(type, data, nullptr);
-        return m_reader.Position() - before;
+        return before - m_reader.Left();
     }
     void ReadBytes(void*, size_t count) override { m_reader.Skip(uint32_t(count)); }
     MgErr Status() const override { return m_reader.GetError(); }

@@ -123,7 +123,7 @@ private:
     void LeaveObjects();
     void Leave();
     void Drop();
-    bool DropOnObjects();
+    DragResult DropOnObjects();
     void End(DragResult result);
 
     bool RaiseAtTarget(uint32_t type, Asked asked);
@@ -392,17 +392,17 @@ void Drag::SourceAnswered(uint32_t wanted) {
 }
 
 // Text and list boxes take the data, and say in their answer when they couldn't.
-bool Drag::DropOnObjects() {
+DragResult Drag::DropOnObjects() {
     BasicObject* const target = m_target.Get();
-    if (!target) return false;
+    if (!target) return DragResult::kNothing;
     DragRecord drag = {&data, Source(), target, ResultFor(true) == DragResult::kCopied};
     if (ObjClassId(target) != kTreeClass) EraseDropHighlight(target, nullptr);
-    return !(Send(kGrabAction, drag) & kReplyFailed);
+    if (Send(kGrabAction, drag) & kReplyFailed) return DragResult::kNothing;
+    return drag.copies ? DragResult::kCopied : DragResult::kMoved;
 }
 void Drag::Drop() {
     if (RaiseAtTarget(kDropQuestion, Asked::kDropTarget)) return LeaveObjects();
-    const bool accepted = m_result != DragResult::kNothing && !m_isEntered && DropOnObjects();
-    m_end = ResultFor(accepted);
+    m_end = m_result != DragResult::kNothing && !m_isEntered ? DropOnObjects() : DragResult::kNothing;
 }
 
 void Drag::End(DragResult result) {
@@ -456,7 +456,8 @@ void Drag::Run() {
         return event.what == weMouseMove || event.what == weMouseIdle || event.what == weMouseUp;
     };
     WStartTracking(window, false);
-    bool hasMoved = true, isReleased = false, isCancelled = !IsButtonDown();
+    constexpr WEvent kAnyPress = {};
+    bool hasMoved = true, isReleased = false, isCancelled = !WIsHeldDown(kAnyPress);
     uint32_t releasedAt = 0;
     while (!isCancelled && !m_end) {
         if (m_asked == Asked::kNobody && (hasMoved || isReleased)) {

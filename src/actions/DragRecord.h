@@ -3,7 +3,7 @@
 //
 // An object that can use what is dragged says so in Mouse: it answers kDragOverAction and makes itself the target. It
 // then gets that action for each move of the mouse, until another object does or the drag leaves, and kGrabAction when
-// the button goes up.
+// the button goes up. When it can't hold all of what it is given, it says that it copies: else the rest would be lost.
 #pragma once
 #include "heapobjs/BasicObject.h"
 

@@ -1,7 +1,5 @@
 #include "actions/MouseDispatch.h"
 
-#include <cstring>
-
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "actions/ShortcutMenus.h"
@@ -157,32 +155,6 @@ static void DoClick(const Click& click) {
     }
 }
 
-namespace {
-
-// A program has let a press pass after the button was up again, and the panel didn't wait for the answer. Whoever
-// follows the mouse from now on learns that it is up.
-class MissedRelease {
-public:
-    MissedRelease(ObjectHeap* panel, const WEvent& press) : m_panel(panel), m_event(MissedReleaseOf(press)) {
-        if (press.what != wePostFilterMouseDown || IsButtonDown() || HasHeldEvent(panel)) return;
-        m_isHeld = !PushHeldEvent(panel, m_event, true);
-    }
-    ~MissedRelease() {
-        WEvent first;
-        if (m_isHeld && PopHeldEvent(m_panel, &first) && std::memcmp(&first, &m_event, sizeof first))
-            PushHeldEvent(m_panel, first, true);
-    }
-    MissedRelease(const MissedRelease&) = delete;
-    MissedRelease& operator=(const MissedRelease&) = delete;
-
-private:
-    ObjectHeap* const m_panel;
-    const WEvent m_event;
-    bool m_isHeld = false;
-};
-
-}  // namespace
-
 uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     const OHExtension* extension = HeapExtension(heap);
     if (!extension || !extension->root) return kNoAction;
@@ -221,7 +193,7 @@ uint32_t DoMouse(WEvent* event, ObjectHeap* heap, bool eventsOnly) {
     if (!root) return action;  // a menu ends what was being typed
     if (event->what != weMouseDownRepost && RaiseControlMouseEvents(heap, context.First(), *event)) return action;
     if (!root || eventsOnly || DlgDispatchMouseEvent(heap, context.First(), seen, action)) return action;
-    const MissedRelease release(heap, *event);
+    const PressScope press(heap, *event);
     DoClick({heap, context.First(), action, record});
     return action;
 }

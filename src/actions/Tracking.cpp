@@ -11,6 +11,7 @@
 #include "actions/TrackingPriv.h"
 #include "dialogs/Dialogs.h"
 #include "editor/osupport.h"
+#include "events/Above.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -39,23 +40,24 @@ static void UpdateWindowOf(ObjectHeap* heap) {
 }
 
 // A click that comes while its panel is being changed waits until that is over: who changes it may have opened a
-// dialog, and handles events meanwhile. When the button is up again by then, the control learns that too.
-
-bool IsButtonDown() {  // what an event says of the buttons was so before it
-    const WEvent& last = gXLastMouseEvent;
-    return last.what == weMouseDown || (last.what != weMouseUp && last.input.modifiers & kLeftButton);
-}
+// dialog, and handles events meanwhile. What the user does on the panel after it waits, too.
 
 namespace {
 
 struct WaitingClick {
-    explicit WaitingClick(ObjectHeap* heap, const WEvent& click) : event(click) { InitHeapWatcher(&panel, heap, 0); }
-    ~WaitingClick() { ReleaseHeapWatcher(&panel); }
+    WaitingClick(ObjectHeap* heap, const WEvent& click) : event(click), lock(LockPanelForEvent(heap)) {
+        InitHeapWatcher(&panel, heap, 0);
+    }
+    ~WaitingClick() {
+        ReleaseHeapWatcher(&panel);
+        if (lock) UnlockPanelOfEvent(lock);
+    }
     WaitingClick(const WaitingClick&) = delete;
     WaitingClick& operator=(const WaitingClick&) = delete;
 
     HeapWatcher panel;
-    WEvent event;
+    const WEvent event;
+    const uint64_t lock;
 };
 std::list<WaitingClick>& gWaitingClicks = *new std::list<WaitingClick>;  // panels may go after static objects
 
@@ -73,13 +75,13 @@ static void ClickAgain(uint64_t click, uint64_t, uint64_t, uint64_t) {
     });
     ObjectHeap* const heap = HeapWatcherGetHeap(&waiting->panel);
     const WindHandle window = heap ? HeapGetWindow(heap) : nullptr;
-    WEvent event = waiting->event;
+    if (window) {
+        WEvent event = waiting->event;
+        event.what = weMouseDownRepost;
+        event.window = event.input.target = window;
+        PushHeldEvent(heap, event, true);
+    }
     gWaitingClicks.erase(waiting);
-    if (!window) return;
-    event.what = weMouseDownRepost;
-    event.window = event.input.target = window;
-    if (!IsButtonDown()) PostEventToQueue(MissedReleaseOf(event), false);
-    WSendEvent(&event);
 }
 void ClickLater(ObjectHeap* heap, const WEvent& click) {
     const WaitingClick& waiting = gWaitingClicks.emplace_back(heap, click);

@@ -5,7 +5,6 @@
 // The control gets kTrackAction for each event of the mouse and the keys, until it answers without kReplyTrackOn or the
 // button is up.
 void TrackControl(ObjectHeap* heap, DoitStep path, ActionRecord& record);
-bool IsButtonDown();
 void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record);
 // What the pointer looks like where it rests, and how far that holds.
 void ApplyIdleResult(ObjectHeap* heap, ActionRecord& record);

@@ -103,6 +103,13 @@ uint32_t StdColor::SetColor(uint32_t color) {
     StoreNumber(type, color, data);
     return ShowNewNumber(this);
 }
+uint32_t StdColor::TakeValue(const TDImpPtr& type, const void* value) {
+    if (!(objFlags & kAllowsTransparent) && value && type.IsNumeric() && NumberAt(type, value) == kNoColor) {
+        WBeep();
+        return 0;
+    }
+    return StdNumeric::TakeValue(type, value);
+}
 static int32_t TakeChoice(uint32_t fore, uint32_t, uint32_t flags, void* choice) {
     if (flags & kColorFinal && flags & kPicksForeground) *static_cast<uint32_t*>(choice) = fore;
     return 0;

@@ -17,6 +17,7 @@ public:
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t TakeValue(const TDImpPtr& type, const void* value) override;
 
 protected:
     void DrawValueParts(const void* value, int32_t state) override;

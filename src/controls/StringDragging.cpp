@@ -148,6 +148,7 @@ uint32_t StdString::DropText(const ActionRecord& record) {
         }
         Dragged().isMoved = true;
     }
+    if (gDragRecord->data->HasOtherTexts()) gDragRecord->copies = true;
     text.insert(place, dropped);
     Replace(label, text);
     const ObjWatcher self(this);

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "mgcore/Numerics.h"
 #include "mgcore/PackedDecimal.h"
@@ -31,9 +32,11 @@ bool Read(std::string_view text, void* value) {
         if constexpr (std::is_integral_v<T>) {
             return false;
         } else {
+            // The largest numbers may be written with fewer digits than they have, which rounds them up.
+            constexpr T kLargest = std::numeric_limits<T>::max();
             long double wide;
-            if (!ReadExtended(text, &wide) || std::fabs(wide) > 1) return false;
-            number = static_cast<T>(wide);
+            if (!ReadExtended(text, &wide) || std::fabs(wide) > kLargest * (1 + 1e-14L)) return false;
+            number = std::fabs(wide) > 1 ? std::copysign(kLargest, static_cast<T>(wide)) : static_cast<T>(wide);
         }
     }
     std::memcpy(value, &number, sizeof number);

@@ -50,7 +50,8 @@ public:
     // For what else stands in the text of a class instance.
     uint32_t ElementLength();       // of the next element, all inside included; 0 and an error when there is none
     void Skip(uint32_t byteCount);  // moves on
-    size_t Position() const { return m_cursor; }
+    // Behind the cursor. What lies before it may have been rewritten to other lengths.
+    size_t Left() const { return Text().size() - m_cursor; }
     // The text of an element that holds nothing else, without blanks around it; "<name/>" is an empty one.
     bool ReadTextElement(std::string_view name, std::string_view* text);
 

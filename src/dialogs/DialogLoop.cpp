@@ -288,6 +288,7 @@ static void End(ObjectHeap* dialog, bool unload) {
 }
 
 static MgErr GiveKeys(ObjectHeap* dialog, int32_t item, int32_t selectFrom, int32_t selectTo);
+
 // Windows may lose the keys as soon as they show, when another one has just gone. The item gets them back with the
 // window.
 static void KeepFocus(const WEvent& event, ObjectHeap* dialog, DialogState& state) {

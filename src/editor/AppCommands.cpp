@@ -37,8 +37,8 @@
 
 namespace {
 
-// Where the panel lives whose menu it is.
 constexpr uint32_t kOpenItem = 634;
+// Where the panel lives whose menu it is.
 void Open(ObjectHeap* heap) {
     const uint64_t context = RouteMenuCommand(GetCommandContext(heap, nullptr), kOpenItem, 0);
     int32_t result;

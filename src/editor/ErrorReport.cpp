@@ -1,7 +1,6 @@
 // Tells the user of an error that no program has handled. He may stop the program that had it.
 #include "QXManager/Alerts.h"
 #include "archives/SpecialDirs.h"
-#include "dataformats/JSONTree.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/Above.h"
 #include "execsupp/CallChain.h"
@@ -17,7 +16,6 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "server/CallVI.h"
-#include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
@@ -30,17 +28,6 @@ bool UserSeesErrors() {
     return GetFrontPanelExec() && !gDebugSwitches.unattended;
 }
 
-// In the texts each %s stands for the next of these.
-static std::string Filled(std::string text, std::initializer_list<std::string> parts) {
-    size_t at = 0;
-    for (const std::string& part : parts) {
-        at = text.find("%s", at);
-        if (at == text.npos) break;
-        text.replace(at, 2, part);
-        at += part.size();
-    }
-    return text;
-}
 // With all that called it.
 static void StopProgramOf(VirtualInstrument* vi) {
     if (!vi->Execution().DataBlock()) return;
@@ -72,48 +59,13 @@ static bool TellByProgram(const UnhandledError& error, bool* stops) {
     *stops = isStopped;
     return !err;
 }
-// A source may say more behind a tag, or hold several errors that a program has merged.
-static std::string WhatHappened(const std::string& code, const std::string& source) {
-    constexpr int32_t kWhere = 1, kMostShown = 5;
-    const auto one = [](const std::string& number, std::string_view text) {
-        int32_t start, end;
-        const bool hasTag = FindErrorSourceTag(text, &start, &end) != ErrorSourceTag::kNone;
-        const std::string place(text.substr(0, hasTag ? size_t(start) : text.npos));
-        return Filled(GetAppIndString(kTexts, kWhere), {number, place}) +
-               std::string(hasTag ? text.substr(end + 1) : "");
-    };
-    JSONTree errors;
-    if (!source.starts_with("<JSONError") || !errors.Parse(std::string_view(source).substr(source.find('>') + 1)))
-        return one(code, source);
-    const JSONNode* error = errors.Root();
-    int32_t left = 1;
-    if (error->isNumbers) return one(code, source);
-    if (error->kind == JSONNode::kArray) {
-        left = int32_t(error->length);
-        error = errors.First(*error);
-    }
-    std::string all;
-    for (int32_t shown = 0; left; left--, error = errors.Next(*error)) {
-        if (shown++ == kMostShown) return all + "\n\n...";
-        const auto text = [&](const char* name) {
-            std::string buffer;
-            const JSONNode* const value = error->kind == JSONNode::kObject ? errors.Member(*error, name) : nullptr;
-            if (!value) return buffer;
-            return std::string(value->kind == JSONNode::kString ? errors.String(*value, &buffer) : errors.Text(*value));
-        };
-        const std::string detail = text("substitutionText");
-        all += (all.empty() ? "" : "\n\n") + one(text("code"), text("source")) + (detail.empty() ? "" : "\n") + detail;
-    }
-    return all.empty() ? one(code, source) : all;
-}
-
 // He sits at another machine: nobody here may see the report, and the program would wait for ever.
 static bool IsOperatedElsewhere(VirtualInstrument& vi) {
     const RemoteFPObserver* const viewer = FindRemoteObserverOfCallers(vi, nullptr);
     return viewer && !viewer->connection.isDebugging;
 }
 void ShowAutomaticErrorReport(const UnhandledError& error) {
-    enum Text : int32_t { kProgram = 2, kContinue = 3, kStop = 4 };
+    enum Text : int32_t { kWhere = 1, kProgram, kContinue, kStop };
     const auto text = [](int32_t i) { return GetAppIndString(kTexts, i); };
     DbgMsg(kDWarn) << "Error " << error.code << " in " << error.callers.c_str() << ": " << error.source.c_str();
     if (IsValidVI(error.vi) && IsOperatedElsewhere(*error.vi)) return;
@@ -124,8 +76,8 @@ void ShowAutomaticErrorReport(const UnhandledError& error) {
     }
     uint8_t meaning[256];
     GetErrorTextOrUnspecified(error.code, meaning);
-    const std::string message = WhatHappened(std::to_string(error.code), error.source) + "\n\n" +
-                                PStrToStdString(meaning) + "\n\n" + Filled(text(kProgram), {error.callers});
+    const std::string message = ErrorInWords(text(kWhere), error.code, error.source) + "\n\n" +
+                                PStrToStdString(meaning) + "\n\n" + FillText(text(kProgram), {error.callers});
     // It goes on when the alert is closed: a program may hold a machine in a safe state.
     constexpr int32_t kFirstButton = 1, kStopButton = 2;
     const int32_t answer = AskUser(message, {text(kContinue), text(kStop)}, kFirstButton);

@@ -17,10 +17,12 @@
 namespace {
 
 constexpr int32_t kMaxToken = 219, kFullPathsToken = 220, kFilesToken = 221, kProjectsToken = 468;
+constexpr int32_t kListTokens[] = {kFilesToken, kProjectsToken};
 constexpr uint32_t kUsualLength = 10;
 
 struct Lists {
     RecentFileList lists[2];
+    std::list<PathRef> stored[2];  // as the settings had them last; other processes add to them
     int32_t maxLength = kUsualLength, fullPaths = 0;
 };
 
@@ -34,9 +36,11 @@ Lists& All() {
     isLoaded = true;
     CfgGetDefault(FourCC("Bool"), Key(kFullPathsToken).c_str(), &all.fullPaths);
     CfgGetDefault(FourCC("I32 "), Key(kMaxToken).c_str(), &all.maxLength);
-    for (RecentFileList& list : all.lists) list.SetMaxLength(uint32_t(all.maxLength));
-    all.lists[kRecentFiles].Load(Key(kFilesToken));
-    all.lists[kRecentProjects].Load(Key(kProjectsToken));
+    for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
+        all.lists[which].SetMaxLength(uint32_t(all.maxLength));
+        all.lists[which].Load(Key(kListTokens[which]));
+        all.stored[which] = all.lists[which].Paths();
+    }
     return all;
 }
 
@@ -87,10 +91,18 @@ void RecentFileList::Add(const PathRef& path) {
     m_paths.push_front(added);
     Trim();
 }
+static auto Find(const std::list<PathRef>& paths, const PathRef& path) {
+    return std::ranges::find_if(paths, [&](const PathRef& one) { return one.Compare(path, PathRef::kExact); });
+}
 void RecentFileList::Remove(const PathRef& path) {
-    const auto same = [&](const PathRef& other) { return other.Compare(path, PathRef::kExact); };
-    const auto found = std::find_if(m_paths.begin(), m_paths.end(), same);
+    const auto found = Find(m_paths, path);
     if (found != m_paths.end()) m_paths.erase(found);
+}
+void RecentFileList::AddNew(const std::list<PathRef>& theirs, const std::list<PathRef>& before) {
+    const auto behind = m_paths.empty() ? m_paths.end() : std::next(m_paths.begin());
+    for (const PathRef& path : theirs)
+        if (Find(before, path) == before.end() && Find(m_paths, path) == m_paths.end()) m_paths.insert(behind, path);
+    Trim();
 }
 void RecentFileList::Clear() {
     m_paths.clear();
@@ -122,12 +134,18 @@ void UpdateRecentFileMenus() {
 }
 MgErr RecentFilesHaveChanged() {
     if (MGGetIsBoundApp(nullptr)) return kErrNone;  // its menus have none, and its settings file is the application's
+    Lists& all = All();
+    for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
+        RecentFileList theirs;
+        if (!theirs.Load(Key(kListTokens[which]))) all.lists[which].AddNew(theirs.Paths(), all.stored[which]);
+    }
     UpdateRecentFileMenus();
-    const Lists& all = All();
-    const auto& files = all.lists[kRecentFiles].Paths();
-    const auto& projects = all.lists[kRecentProjects].Paths();
-    MgErr err = Keep(FourCC("PRfL"), kFilesToken, files, files.empty());
-    if (!err) err = Keep(FourCC("PRfL"), kProjectsToken, projects, projects.empty());
+    MgErr err = kErrNone;
+    for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
+        const std::list<PathRef>& paths = all.lists[which].Paths();
+        if (!err) err = Keep(FourCC("PRfL"), kListTokens[which], paths, paths.empty());
+        if (!err) all.stored[which] = paths;
+    }
     if (!err) err = Keep(FourCC("Bool"), kFullPathsToken, all.fullPaths, !all.fullPaths);
     return err ? err : Keep(FourCC("I32 "), kMaxToken, all.maxLength, all.maxLength == int32_t(kUsualLength));
 }

@@ -15,6 +15,8 @@ public:
     void SetMaxLength(uint32_t length);
     void Add(const PathRef& path);  // or moves it to the front
     void Remove(const PathRef& path);
+    // Takes over what is in theirs and was not there before, behind the newest one.
+    void AddNew(const std::list<PathRef>& theirs, const std::list<PathRef>& before);
     void Clear();
     MgErr Load(const std::string& key);  // nothing is stored: none
     MgErr Save(const std::string& key) const;

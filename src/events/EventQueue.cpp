@@ -103,28 +103,59 @@ void ApplyAnswer(const EventPtr& event, bool discard) {
 LoopKind LoopOf(const Event& question) {
     return question.action && question.action->IsWithinTracking() ? LoopKind::kAny : LoopKind::kNotTracking;
 }
-// The answer travels on its own: the queue that it comes from may end before it arrives.
+// The answer travels on its own: the queue that it comes from may end before it arrives, and so may the engine.
 struct Answer {
     EventPtr event;
     uint32_t queue;  // 0 for a callback
     uint32_t sequence;
     bool discards;
 };
-// Others are asked now; on the UI thread, where all questions are asked.
-void GoOnAsking(uint64_t posted, uint64_t, uint64_t, uint64_t) {
-    const std::unique_ptr<Answer> answer(reinterpret_cast<Answer*>(posted));
-    const bool goesOn = !answer->discards && answer->queue && OccurEvent(answer->event);
-    EventQueue* const queue = answer->queue ? FindEventQueue(answer->queue) : nullptr;
-    if (queue) queue->AnswerIsCarriedOut(answer->sequence);
-    if (!goesOn) ApplyAnswer(answer->event, answer->discards);
+struct PostedAnswers {
+    std::mutex mutex;
+    uint64_t last = 0;
+    std::unordered_map<uint64_t, Answer> answers;
+};
+PostedAnswers& Posted() {
+    static PostedAnswers& posted = *new PostedAnswers;  // programs may still run while the process ends
+    return posted;
+}
+Answer TakePosted(uint64_t number) {  // without an event: the engine has ended meanwhile
+    PostedAnswers& posted = Posted();
+    const std::lock_guard hold(posted.mutex);
+    const auto node = posted.answers.extract(number);
+    return node ? std::move(node.mapped()) : Answer{};
+}
+MgErr Post(UserProc function, Answer its, LoopKind loop) {
+    PostedAnswers& posted = Posted();
+    uint64_t number;
+    {
+        const std::lock_guard hold(posted.mutex);
+        number = ++posted.last;
+        posted.answers.emplace(number, std::move(its));
+    }
+    const MgErr err = PostUserProcEvent(function, number, 0, 0, 0, false, nullptr, loop);
+    if (err) TakePosted(number);
+    return err;
+}
+void ApplyPosted(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    const Answer answer = TakePosted(number);
+    if (answer.event) ApplyAnswer(answer.event, answer.discards);
+}
+// Others are asked now; on the UI thread, where all questions are asked. What the user did before he took the mouse is
+// carried out when he lets go. Programs don't wait for that: the panel may be locked until they handle what is next.
+void GoOnAsking(uint64_t number, uint64_t, uint64_t, uint64_t) {
+    const Answer answer = TakePosted(number);
+    if (!answer.event) return;
+    const bool goesOn = !answer.discards && answer.queue && OccurEvent(answer.event);
+    const LoopKind loop = LoopOf(*answer.event);
+    const bool waits = !goesOn && loop != LoopKind::kAny && WIsTracking() && !Post(ApplyPosted, answer, loop);
+    EventQueue* const queue = answer.queue ? FindEventQueue(answer.queue) : nullptr;
+    if (queue) queue->AnswerIsCarriedOut(answer.sequence);
+    if (!goesOn && !waits) ApplyAnswer(answer.event, answer.discards);
 }
 MgErr PostAnswer(Answer its) {
-    const LoopKind loop = LoopOf(*its.event);
-    auto held = std::make_unique<Answer>(std::move(its));
-    const MgErr err =
-        PostUserProcEvent(GoOnAsking, reinterpret_cast<uintptr_t>(held.get()), 0, 0, 0, false, nullptr, loop);
-    if (!err) (void)held.release();
-    return err;
+    const LoopKind loop = IsUIThreadContext() ? LoopOf(*its.event) : LoopKind::kAny;
+    return Post(GoOnAsking, std::move(its), loop);
 }
 
 struct CallbackDelivery {
@@ -683,6 +714,11 @@ MgErr FlushEvents(std::span<const uint32_t> queues, const FlushTest& test, uint3
 }
 
 void DisposeEventQueues() {
+    std::unordered_map<uint64_t, Answer> unheard;
+    {
+        const std::lock_guard hold(Posted().mutex);
+        unheard.swap(Posted().answers);
+    }
     EventOracle& oracle = TheEventOracle();
     std::vector<std::vector<EventRegistrant>> gone;
     const std::unique_lock lock(oracle.mutex);

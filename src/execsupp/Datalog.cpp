@@ -151,7 +151,7 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
 struct LogWriters {
     std::recursive_mutex mutex;
     std::atomic<bool> isReplaced = false;  // the log was written anew, and its path leads to another file
-    bool isOfNewLog = false;               // that has no name yet; its path is that of the old one
+    bool isFresh = false;                  // it will take the place of the one that its path leads to
 };
 
 namespace {
@@ -166,8 +166,9 @@ public:
             m_writers = file->logWriters;
             m_writers->mutex.lock();
             m_error = LockWhole(FDescriptor(file.Get()));
-            if (m_error || !(m_writers->isReplaced || HasNewOne(file))) return;
-            if ((m_error = OpenNewOne(file))) return;
+            if (!m_error && (m_writers->isReplaced || (!m_writers->isFresh && OthersReplaced(file))))
+                m_error = OpenNewOne(file);
+            if (m_error || m_writers == file->logWriters) return;
             m_writers->mutex.unlock();
             m_writers = nullptr;  // the next file may get the old one's number
         }
@@ -180,11 +181,10 @@ public:
     LogChange& operator=(const LogChange&) = delete;
     MgErr Error() const { return m_error; }
 
-private:
     using Writers = std::shared_ptr<LogWriters>;
     static Writers WritersOf(File file) {
         static std::mutex guard;
-        static std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>> logs;
+        static auto& logs = *new std::map<std::pair<dev_t, ino_t>, std::weak_ptr<LogWriters>>;  // for ending processes
         struct stat status;
         if (fstat(FDescriptor(file), &status)) ThrowMgErr(ErrnoToMgErr(-1), "data log");
         const std::lock_guard<std::mutex> lock(guard);
@@ -195,17 +195,18 @@ private:
         if (!writers || isOfFormerFile) known = writers = std::make_shared<LogWriters>();
         return writers;
     }
-    // Another process, or a refnum that is closed again, has written the log anew.
-    static bool HasNewOne(const OpenFile& file) {
-        struct stat status;
-        if (file->logWriters->isOfNewLog || fstat(FDescriptor(file.Get()), &status) || status.st_nlink) return false;
-        DatalogType log;
-        File named;
-        if (LoadLog(file, &log) || FMOpen(&named, file->path, kOpenReadOnly, kDenyNeither)) return false;
-        DatalogCheck check;
-        const MgErr err = CheckDatalogType(named, log.record, 0, &check);
-        FMClose(named);
-        return !err;
+
+private:
+    // By another process, with a log of the same type: another file at that place is not the program's.
+    static bool OthersReplaced(const OpenFile& file) {
+        File now;
+        if (FileState::Of(FDescriptor(file.Get())).hasName || FMOpen(&now, file->path, kOpenReadOnly, kDenyNeither))
+            return false;
+        DatalogType old, fresh;
+        const bool isSame = !LoadLog(file, &old) && !ReadDatalogHeaderAndType(now, 0, &fresh) &&
+                            !fresh.record.CmpTD(old.record, kCompareStored);
+        FMClose(now);
+        return isSame;
     }
     // What went into the old file would be lost.
     static MgErr OpenNewOne(const OpenFile& file) {
@@ -237,14 +238,15 @@ MgErr NewLogIn(const FileReplacement& replacement, Path path, const TDImpPtr& re
     if (const MgErr err = FOpenDescriptor(copy, kOpenReadWrite, &file)) return err;
     copy.Release();
     MgErr err = WriteNewDatalog(file, record, &format);
-    const auto writers = std::make_shared<LogWriters>();
-    writers->isOfNewLog = true;
     if (!err) err = NewFileRefNum(path, file, refnum, kOpenReadWrite, format);
-    if (err)
+    if (err) {
         FMClose(file);
-    else
-        OpenFile(*refnum)->logWriters = writers;
-    return err;
+        return err;
+    }
+    const OpenFile made(*refnum);
+    made->logWriters = LogChange::WritersOf(file);
+    made->logWriters->isFresh = true;
+    return kErrNone;
 }
 
 MgErr MayConvert(Path path) {
@@ -343,8 +345,7 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     file->record = 0;
     MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
-    if (fresh.KeepsPlace()) UnlockWhole(FDescriptor(file.Get()));  // it is locked by who writes over it
-    if (!err) err = fresh.Finish();
+    if (!err) err = fresh.Finish(true, true);  // others wait until they can see that the log was replaced
     if (err) return err;
     if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
     UnlockWhole(FDescriptor(file.Get()));  // a child of this process may have it open, too

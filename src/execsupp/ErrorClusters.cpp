@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <new>
 
+#include "dataformats/JSONTree.h"
 #include "execsupp/CallChain.h"
 #include "execsupp/TextResults.h"
 #include "execsys/ExecObservers.h"
@@ -64,6 +65,40 @@ std::string FillText(std::string_view text, std::initializer_list<std::string_vi
         text.remove_prefix(place + 2);
     }
     return filled.append(text);
+}
+
+std::string ErrorInWords(std::string_view sentence, int32_t code, const std::string& source) {
+    constexpr int32_t kMostShown = 5;
+    const auto one = [sentence](const std::string& number, std::string_view text) {
+        int32_t start, end;
+        const bool hasTag = FindErrorSourceTag(text, &start, &end) != ErrorSourceTag::kNone;
+        const std::string_view place = text.substr(0, hasTag ? size_t(start) : text.npos);
+        return FillText(sentence, {number, place}) + std::string(hasTag ? text.substr(size_t(end) + 1) : "");
+    };
+    JSONTree errors;
+    if (!source.starts_with("<JSONError") || !errors.Parse(std::string_view(source).substr(source.find('>') + 1)))
+        return one(std::to_string(code), source);
+    const JSONNode* error = errors.Root();
+    int32_t left = 1;
+    if (error->isNumbers) return one(std::to_string(code), source);
+    if (error->kind == JSONNode::kArray) {
+        left = int32_t(error->length);
+        error = errors.First(*error);
+    }
+    std::string all;
+    for (int32_t shown = 0; left; left--, error = errors.Next(*error)) {
+        if (shown++ == kMostShown) return all + "\n\n...";
+        const auto text = [&](const char* name) {
+            std::string buffer;
+            const JSONNode* const value = error->kind == JSONNode::kObject ? errors.Member(*error, name) : nullptr;
+            if (!value) return buffer;
+            return std::string(value->kind == JSONNode::kString ? errors.String(*value, &buffer) : errors.Text(*value));
+        };
+        const std::string detail = text("substitutionText");
+        all += (all.empty() ? "" : "\n\n") + one(text("code"), text("source")) +
+               (detail.empty() || detail.front() == '\n' ? "" : "\n") + detail;
+    }
+    return all.empty() ? one(std::to_string(code), source) : all;
 }
 
 std::string NodeName(int32_t list, int32_t argument) {

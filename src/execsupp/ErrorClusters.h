@@ -17,6 +17,10 @@ std::string NodeName(int32_t list, int32_t argument);
 // Each "%s" of the text gets the next argument, whatever that holds.
 std::string FillText(std::string_view text, std::initializer_list<std::string_view> arguments);
 
+// For users. The sentence has a "%s" for the code and one for where the error comes from. What the source says behind a
+// tag follows it; of several errors that a program has merged each gets a sentence.
+std::string ErrorInWords(std::string_view sentence, int32_t code, const std::string& source);
+
 MgErr SetErrorIOClustWithAppendInfo(ErrorCluster* cluster, uint32_t status, int32_t code, int32_t sourceKind,
                                     const void* source, LStrHandle appended, DSHeader* dataSpace, uint32_t trace,
                                     bool addsDetail);

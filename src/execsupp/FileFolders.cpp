@@ -1,4 +1,5 @@
 // Folders for programs: listed, made, deleted, moved and copied.
+#include <algorithm>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -142,20 +143,38 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     return err;
 }
 
+// Whether the source has a folder where it lies itself in the target.
+bool ComesIntoItself(const PathRef& source, const PathRef& target) {
+    if (!source.IsWithin(target)) return false;
+    PathRef inner = source;
+    inner.Append(target.GetRelativePathFromThisToThat(source, PathRef::kExact));
+    return inner.IsFolder();
+}
+// Links may lead from one into the other, and what is copied into itself has no end.
+MgErr CheckIsOutside(const PathRef& target, const PathRef& source) {
+    AutoPath from, to;
+    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
+    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
+    return to.Get()->IsWithin(*from.Get()) ? kErrBadArg : kErrNone;
+}
 MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, bool copy, bool replace) {
     FExtInfoRec info;
     std::vector<Entry> entries;
     if (const MgErr err = FGetExtendedInfo(AsPath(source), &info, UINT32_MAX)) return err;
     if (const MgErr err = ListEntries(AsPath(source), nullptr, &entries)) return err;
     MgErr err = FNewDir(AsPath(target), info.permissions | kOwnerRights);
-    if (err == kErrDuplicatePath && replace && target.IsFolder())
+    if (err == kErrDuplicatePath && replace && target.IsFolder() && !(err = CheckIsOutside(target, source)))
         err = SetPermissions(AsPath(target), info.permissions | kOwnerRights);
     if (err) return err;
-    bool stays = copy;
+    // "a/a/a" goes to "a": what comes into itself mustn't take the place of what has yet to leave it.
+    const bool stays = copy || ComesIntoItself(source, target);
+    std::stable_partition(entries.begin(), entries.end(), [&](const Entry& entry) {
+        PathRef to = target;
+        return to.AppendName(entry.name) || !source.IsWithin(to);
+    });
     for (const Entry& entry : entries) {
         PathRef from = source, to = target;
         if ((err = from.AppendName(entry.name)) || (err = to.AppendName(entry.name))) return err;
-        stays |= to.Compare(source, PathRef::kExact);  // "a/a/a" goes to "a": what it has comes into itself
         if (entry.isFolder && !entry.isLink)
             err = CopyOrMoveFolderContents(from, to, copy, replace);
         else if (to.Exists() && replace)
@@ -171,16 +190,15 @@ MgErr CopyOrMoveFolderContents(const PathRef& source, const PathRef& target, boo
 }
 
 MgErr MoveOrCopyFolder(const PathRef& source, const PathRef& target, bool copy, bool replace) {
-    AutoPath from, to;  // links may lead from one into the other
-    if (const MgErr err = FGetCanonicalPath(AsPath(source), from.Var())) return err;
-    if (const MgErr err = FGetCanonicalPath(AsPath(target), to.Var())) return err;
-    if (to.Get()->IsWithin(*from.Get())) return kErrBadArg;
-    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
-        return kErrNone;  // at once, on the same disk
     int32_t isLink = 0;
     if (const MgErr err = FIsShortcut(AsPath(source), &isLink)) return err;
-    if (isLink && !copy && !target.Exists()) return CopyOrMoveLink(source, target, false);  // as on the same disk
-    return CopyOrMoveFolderContents(source, target, copy, replace);
+    const bool movesLink = isLink && !copy;  // what it leads to stays
+    if (!movesLink)
+        if (const MgErr err = CheckIsOutside(target, source)) return err;
+    if (movesLink && replace && target.Exists()) return ReplaceFile(source, target, false);
+    if (!copy && !target.Exists() && !FMove(AsPath(source), AsPath(target)))
+        return kErrNone;  // at once, on the same disk
+    return movesLink ? CopyOrMoveLink(source, target, false) : CopyOrMoveFolderContents(source, target, copy, replace);
 }
 
 // The target becomes where the file or folder went.

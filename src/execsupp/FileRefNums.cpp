@@ -28,7 +28,8 @@ constexpr MgErr kErrIsFolder = 1059, kErrNotWholeSectors = 1544, kErrNotAligned 
 constexpr int32_t kUnbuffered = kOpenSynchronous;
 constexpr uint16_t kMostAccess = 7;
 
-RefCountedCookieJar<FileRefNumInfo*> gJar;
+// It stays until the process has ended: threads may write as long.
+RefCountedCookieJar<FileRefNumInfo*>& gJar = *new RefCountedCookieJar<FileRefNumInfo*>;
 std::atomic<int32_t> gOpenCount;
 
 void Free(FileRefNumInfo* info) {

@@ -327,16 +327,17 @@ MgErr StartThreadsFor(int32_t priority, int32_t execSystem) {
     if (system >= kSystems) return kErrBadArg;
     const ThMutexScope lock(gExec->mutex);
     if (gExec->systemUsed[system] && gExec->levelUsed[level] && !gExec->lacksThreads) return kErrNone;
-    gExec->systemUsed[system] = gExec->levelUsed[level] = gExec->lacksThreads = true;
+    gExec->systemUsed[system] = gExec->levelUsed[level] = true;
+    gExec->lacksThreads = false;
     for (int32_t i = 1; i < kPredefinedQueues; i++) {
         if (!gExec->systemUsed[SystemOf(i)] || !gExec->levelUsed[kRows[i].priority]) continue;
         // A queue without threads is served by another, whose system nobody may have asked for.
         const int32_t serving = gExec->systems[i].alias;
-        if (!serving) continue;
-        if (const MgErr err = StartESystemThreads(serving)) return err;
+        if (serving && StartESystemThreads(serving)) gExec->lacksThreads = true;
     }
-    gExec->lacksThreads = false;
-    return kErrNone;
+    // Others may lack some: a program runs as long as its own queue has one.
+    const int32_t own = gExec->priorityTable[level][system];
+    return !own || gExec->systems[own].queue->Context(0)->thread ? kErrNone : MgErr{kErrNoMemory};
 }
 
 // True when a context is on a path without a lock.

@@ -226,7 +226,7 @@ Move FollowNewest(const StdGraph* chart, Scale* x, bool isTimed, double newest) 
     if (!IsStrip(chart)) {
         const double by = std::ceil((newest - range.upper) / width) * width;
         ShiftRange(x, by);
-        return {!IsSweep(chart)};
+        return {true};  // the marks and their grid lines needn't come where they were
     }
     const double by = newest - range.upper, old = FirstPixel(map), next = FirstPixel(map, by);
     if (map.mappingMode == kLogarithmicMapping || !(std::fabs(old) < kMostPixels && std::fabs(next) < kMostPixels))
@@ -592,20 +592,13 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
         int32_t from = PixelAt(map, picture->newest), to = PixelAt(map, span.last + (history.IsTimed() ? 0 : 1));
         if (isIntensity) to = std::max(to, PixelAt(map, double(history.End())));
         if (hasPixmap) painter.Scroll(move.pixels);
-        const bool isWrapped = IsSweep(chart) && picture->newest < XRange(x).lower;
-        if (isWrapped) {  // the end of the sweep before, and the beginning of this one
-            const int32_t old = PixelAt(map, picture->newest + XRange(x).Width());
-            const bool runsRight = (map.pixelStart < map.pixelEnd) != map.IsInverted();
-            err = runsRight ? painter.PaintColumns(old - reach, right) : painter.PaintColumns(left, old + reach + 1);
-            from = runsRight ? left : right;
-        }
         if (from > to) std::swap(from, to);
         from -= reach;
         to += reach + 1;
         if (move.pixels > 0) to = right, from = std::min(from, right - move.pixels);
         if (move.pixels < 0) from = left, to = std::max(to, left - move.pixels);
-        if (!err) err = painter.PaintColumns(from, to);
-        if (!move.pixels && !how.isRedrawn && !isWrapped) left = from, right = to;
+        err = painter.PaintColumns(from, to);
+        if (!move.pixels && !how.isRedrawn) left = from, right = to;
     }
     painter.Show(left, right);
 

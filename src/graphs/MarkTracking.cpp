@@ -5,7 +5,6 @@
 #include <memory>
 #include <utility>
 
-#include "actions/Tracking.h"
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
@@ -18,7 +17,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/Settings.h"
 #include "panel/CoordSystems.h"
-#include "panel/PanelLocks.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Time.h"
@@ -147,8 +145,7 @@ private:
     bool Change(EventD&, WEvent* event) override {
         event->what = weMouseDownRepost;
         gMayBeGrabbed = m_cursor;
-        if (IsButtonDown() || HasHeldEvent(m_panel)) return true;
-        return !PostEventToQueue(MissedReleaseOf(*event), false);
+        return true;
     }
     const CursorOfGraph m_cursor;
 };

@@ -71,7 +71,7 @@ public:
 
     // As if the user had entered it: shown, and with kReplyValueChanged on its way to the program. A value that is
     // something else leaves the control as it is, and sounds.
-    uint32_t TakeValue(const TDImpPtr& type, const void* value);
+    virtual uint32_t TakeValue(const TDImpPtr& type, const void* value);
 
     void TakeFocusAfterClick();  // in panels where clicks give it to any control
 

@@ -164,10 +164,8 @@ public:
         }
         uint32_t more = size - *got;
         const NCCallback never = [](const NCEvt*, uint32_t) { return int32_t{0}; };  // it doesn't wait
-        const MgErr err =
-            more ? NCRead2(connection, static_cast<uint8_t*>(buffer) + *got, &more, 0, never, 0, kNCReadImmediate)
-                 : MgErr{0};
-        if (!err) *got += more;
+        if (more) NCRead2(connection, static_cast<uint8_t*>(buffer) + *got, &more, 0, never, 0, kNCReadImmediate);
+        *got += more;  // also with an error: what came before the peer closed
         if (waitsAgain) WaitForData();
         return kHResultOK;
     }

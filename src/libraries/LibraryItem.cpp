@@ -4,6 +4,7 @@
 
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryData.h"
+#include "libraries/PropertyNames.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkRef.h"
 
@@ -41,21 +42,18 @@ const std::string& LibraryItem::GetName() const {
     return member && IsFile() ? member->GetIdentity().GetName() : m_name;
 }
 
-static constexpr const char *kShortName = "ZD.ClassItem.Property.ShortName",
-                            *kLongName = "ZD.ClassItem.Property.LongName";
-
 static bool HasLongName(const LibraryItem& folder, const std::string& name) {
     return std::ranges::any_of(folder.GetChildren(), [&name](const auto& child) {
-        const auto its = child->GetProperties().find(kLongName);
+        const auto its = child->GetProperties().find(kPropertyLongName);
         return (its != child->GetProperties().end() && its->second.GetText() == name) || HasLongName(*child, name);
     });
 }
 // A property of a class that is called like its folder stays so, unless another one has that name.
 void LibraryItem::SetName(const std::string& name) {
-    for (const char* const key : {kShortName, kLongName}) {
+    for (const char* const key : {kPropertyShortName, kPropertyLongName}) {
         const auto its = GetProperties().find(key);
         if (its == GetProperties().end() || its->second.GetText() != m_name) continue;
-        if (key == kShortName || !HasLongName(library.root, name)) GetBag()->SetString(key, name, true);
+        if (key == kPropertyShortName || !HasLongName(library.root, name)) GetBag()->SetString(key, name, true);
     }
     m_name = name;
 }

@@ -218,12 +218,12 @@ MgErr FileReplacement::GiveName() {
 
 // All that may fail for want of room comes before the first byte is written over. Meanwhile the new content has a name
 // of its own where the folder takes one: it is whole whatever happens to the process or the disk.
-MgErr FileReplacement::WriteOver(bool synced) {
+MgErr FileReplacement::WriteOver(bool synced, bool isLocked) {
     AutoDescriptor opened(m_former < 0 ? open(m_target.c_str(), O_RDWR | O_CLOEXEC) : -1);
     const int to = m_former < 0 ? int{opened} : m_former;
     struct stat before, made;
     if (to < 0 || fstat(to, &before) || fstat(m_new, &made)) return ErrnoToMgErr(-1);
-    if (const MgErr err = m_former < 0 ? LockWhole(to) : MgErr{kErrNone}) return err;
+    if (const MgErr err = m_former < 0 && !isLocked ? LockWhole(to) : MgErr{kErrNone}) return err;
     const int noRoom = ReserveSpace(to, made.st_size);
     if (noRoom && noRoom != EINVAL && noRoom != EOPNOTSUPP) {  // which come from file systems that reserve nothing
         // Nobody has changed the file: its owner may try again.
@@ -251,8 +251,8 @@ MgErr FileReplacement::WriteOver(bool synced) {
     return fsync(to) && errno != EINVAL ? WriteErrorOf(errno, kErrIO) : MgErr{kErrNone};
 }
 
-MgErr FileReplacement::Finish(bool synced) {
-    if (m_keepsPlace) return WriteOver(synced);
+MgErr FileReplacement::Finish(bool synced, bool isLocked) {
+    if (m_keepsPlace) return WriteOver(synced, isLocked);
     if (synced && fsync(m_new)) return WriteErrorOf(errno, kErrIO);
     if (const MgErr err = GiveName()) return err;
     if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);

@@ -56,14 +56,15 @@ public:
     MgErr BeginWithCopy(int former, const FileState& known);
     int Descriptor() const { return m_new; }  // of the new file; another one, which knows its name, after Finish
     void SetPermissions(uint32_t permissions);
-    MgErr Finish(bool synced = true);         // synced: it is on the disk then
+    // synced: it is on the disk then. isLocked: the caller has locked what is replaced, by LockWhole.
+    MgErr Finish(bool synced = true, bool isLocked = false);
     bool KeepsPlace() const { return m_keepsPlace; }
 
 private:
     MgErr MakeNew(const struct stat* former, uint32_t permissions);
     void CopyRights(const struct stat& former);
     MgErr GiveName();
-    MgErr WriteOver(bool synced);
+    MgErr WriteOver(bool synced, bool isLocked);
 
     FolderLock m_lock;
     AutoDescriptor m_new;

@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <climits>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <new>
@@ -36,6 +37,7 @@ std::mutex gThreadMutex, gPassMutex;  // in this order before that of the list; 
 pthread_t gThread;
 sem_t gWakeThread;
 std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
+std::atomic<bool> gProcessEnds;  // nothing waits any more: nobody would write it
 
 void* WriteSoon(void*) {
     pthread_setname_np(pthread_self(), "FileWriter");
@@ -52,9 +54,12 @@ void* WriteSoon(void*) {
     return nullptr;
 }
 
+[[gnu::destructor]] void EndWaitingOfFiles();
+
 void StartThread() {
     const std::lock_guard<std::mutex> lock(gThreadMutex);
     if (gHasThread) return;
+    [[maybe_unused]] static const int atEnd = atexit(EndWaitingOfFiles);  // before threads meet what is gone, and crash
     sem_init(&gWakeThread, 0, 0);
     sigset_t all, before;  // signals are for the program's threads
     sigfillset(&all);
@@ -119,7 +124,7 @@ int FileStream::Close() {
 }
 
 // A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
-[[gnu::destructor]] void FlushOpenFiles() {
+void FlushOpenFiles() {
     constexpr int kPatienceMs = 2000;
     EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
@@ -135,6 +140,13 @@ int FileStream::Close() {
         file->m_mutex.unlock();
     }
 }
+
+namespace {
+void EndWaitingOfFiles() {
+    gProcessEnds = true;
+    FlushOpenFiles();
+}
+}  // namespace
 
 // The list is free while a file is written: a slow disk holds up nobody who opens another one. The file stays, because
 // whoever closes it needs its mutex first.
@@ -357,7 +369,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     if (!m_canWrite) return EBADF;
     ForgetLocked();
     // A device that answers gets everything at once, and its answers stay in the buffer.
-    const bool waits = count < kLeastBuffer && !m_isSynchronous && (m_canSeek || !m_canRead);
+    const bool waits = count < kLeastBuffer && !m_isSynchronous && !gProcessEnds && (m_canSeek || !m_canRead);
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
     if (!waits) {

@@ -3,8 +3,6 @@
 #include <cstring>
 #include <string>
 
-#include "mgcore/StringUtils.h"
-
 // One digit in each half byte: two of the major version, minor, fix, the stage, three of the build.
 std::string VersionToString(uint32_t version, int32_t style) {
     const auto digit = [&](int position) { return version >> (28 - 4 * position) & 15; };
@@ -27,10 +25,6 @@ std::string VersionToString(uint32_t version, int32_t style) {
     if (digit(5) || digit(6)) put(digit(6));
     put(digit(7));
     return text;
-}
-
-void VersionToPStr(uint32_t version, PStr text) {
-    StdStringToPStr(VersionToString(version, kVersionShort), text);
 }
 
 int32_t BuildVersionString(uint32_t version, int32_t style, char* buffer, int32_t size) {

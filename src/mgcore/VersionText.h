@@ -6,4 +6,3 @@
 #include "qxrt/Application.h"
 
 std::string VersionToString(uint32_t version, int32_t style);
-void VersionToPStr(uint32_t version, PStr text);  // in the short style; the buffer has 256 bytes

@@ -10,7 +10,7 @@
 #include "network/connect.h"
 #include "network/socket.h"
 
-enum ConnState : uint16_t { kConnecting = 1, kListening = 2, kReading = 4, kWriting = 8 };
+enum ConnState : uint16_t { kConnecting = 1, kListening = 2, kReading = 4, kWriting = 8, kLeaving = 16 };
 enum ConnEvent : uint16_t { kReadable = 1, kWritable = 2, kReadTimeout = 0x100, kWriteTimeout = 0x200 };
 enum ConnKind : uint16_t { kTCP = 1, kUDP = 2 };
 

@@ -3,6 +3,9 @@
 // after the connection mutex was let go.
 #include "network/connect.h"
 
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cstring>
@@ -31,6 +34,7 @@ struct Completion {
 struct ConnectionManager {
     ThMutex mutex = nullptr;  // the connection mutex: of all connections and of what follows
     enum { kNew, kReady, kFailed } state = kNew;
+    bool ends = false;  // no connection is left to itself any more
     MgErr initError = kErrNone;
     NCConfig config;
     CookieJar<NConnInfo*> connections;
@@ -88,6 +92,56 @@ void CheckTimes(NConnInfo* conn) {
     if (conn->state & kListening) ModifyNotify(conn->cookie, kWatchReadable);  // it may pause after a failure
 }
 
+// After closing, the system goes on sending what was written, unless something comes that nobody can read any more: then
+// it forgets the rest. So such a socket stays while the peer takes some of it, under a cookie that nobody knows, and what
+// comes is dropped.
+constexpr int32_t kLookAgainMs = 50, kPauseMs = 10000;
+
+bool DropInput(int descriptor) {  // false: nothing more will come
+    static uint8_t sink[0x10000];
+    ssize_t got = 1;
+    for (int i = 0; i < 16 && got > 0; i++) got = recv(descriptor, sink, sizeof sink, MSG_DONTWAIT);
+    return got > 0 || (got < 0 && (errno == EAGAIN || errno == EINTR));
+}
+
+void GoOnLeaving(NConnInfo* conn) {
+    const int descriptor = conn->socket->Descriptor();
+    const int64_t now = MonotonicMs();
+    int underway = 0;
+    const bool isKnown = DropInput(descriptor) && !ioctl(descriptor, SIOCOUTQ, &underway);
+    NCParamBlock& rest = conn->pbRead;
+    if (static_cast<uint32_t>(underway) < rest.requested) rest.dueMs = now + kPauseMs;
+    rest.requested = static_cast<uint32_t>(underway);
+    if (!isKnown || !underway || now >= rest.dueMs) {
+        NCCloseLow(conn->cookie);
+        return;
+    }
+    ModifyNotify(conn->cookie, kWatchReadable);
+    NotifyAt(conn->cookie, now + kLookAgainMs);
+}
+
+void CloseSocket(NConnInfo* conn) {
+    if (!conn->IsOpen()) return;
+    QXSocket& socket = *conn->socket;
+    const int descriptor = socket.Descriptor();
+    int unsent = 0;
+    NConnInfo* rest = nullptr;
+    if (conn->kind == kTCP && !(conn->state & (kConnecting | kListening)) && DropInput(descriptor) &&
+        !(conn->state & kLeaving) && !gNet->ends && !ioctl(descriptor, SIOCOUTQNSD, &unsent) && unsent)
+        NCNewConnInfo(kTCP, true, &rest);
+    if (rest && !StartNotify(descriptor, rest->cookie)) {
+        if (socket.IsSecure()) socket.Close();  // that keeps the descriptor
+        rest->socket = std::make_unique<QXSocket>(socket);
+        rest->state = kLeaving;
+        rest->pbRead.requested = UINT32_MAX;
+        shutdown(descriptor, SHUT_WR);
+        GoOnLeaving(rest);
+        return;
+    }
+    if (rest) NCCloseLow(rest->cookie);
+    socket.Close();
+}
+
 // The monitor's call.
 void NetLoopEvent(uint32_t cookie, uint32_t events) {
     ThMutexAcquire(gNet->mutex);
@@ -97,6 +151,11 @@ void NetLoopEvent(uint32_t cookie, uint32_t events) {
         ThMutexRelease(gNet->mutex);
         DbgMsg(kDPrintf) << "NetLoopEvent: nc=0x" << DbgFmtHex("%x", cookie) << ", no ncp, events="
                          << (events & kNotifyReadable ? "R" : "r") << (events & kNotifyWritable ? "W" : "w") << "e";
+        return;
+    }
+    if (conn->state & kLeaving) {
+        GoOnLeaving(conn);
+        ThMutexRelease(gNet->mutex);
         return;
     }
     if (conn->state & (kConnecting | kListening)) {
@@ -288,6 +347,9 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
     }
     MgErr Uninitialize() override {
         if (gNet->state == ConnectionManager::kReady) {
+            ThMutexAcquire(gNet->mutex);
+            gNet->ends = true;
+            ThMutexRelease(gNet->mutex);
             // Listeners and callbacks may make new ones meanwhile.
             for (int turn = 0; turn < 10 && gNet->connections.JarSize(); turn++) {
                 CookieList open;
@@ -422,7 +484,10 @@ MgErr NCTransfer(NConnInfo** var, ConnState direction, NCParamBlock* block) {
     if (lets) ThMutexAcquire(gNet->mutex);
     conn->busy &= ~direction;
     if (!conn->isClosed) return err;
-    if (!conn->busy) delete conn;
+    if (!conn->busy) {
+        CloseSocket(conn);
+        delete conn;
+    }
     *var = nullptr;
     return err == kNCInProgress ? MgErr{kNCClosed} : err;
 }
@@ -444,7 +509,7 @@ MgErr NCCloseLow(uint32_t cookie) {
         // peer of the room that it makes, and leave him waiting.
         shutdown(conn->socket->Descriptor(), SHUT_WR);
     } else {
-        if (conn->IsOpen()) conn->socket->Close();
+        CloseSocket(conn);
         delete conn;
     }
     return err;

@@ -1,6 +1,7 @@
 #include "panel/DataMenu.h"
 
 #include "actions/ShortcutMenus.h"
+#include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/Label.h"
@@ -54,14 +55,10 @@ static void ExplainError(DDO* control) {
     constexpr int32_t kErrorTexts = 12060, kErrorAt = 1, kWarningAt = 2;
     ShownError error;
     if (!ErrorIn(control, &error)) return;
-    std::string text = GetAppIndString(kErrorTexts, error.isError ? kErrorAt : kWarningAt);
-    for (const std::string& part : {std::to_string(error.code), error.source}) {
-        const size_t place = text.find("%s");
-        if (place != text.npos) text.replace(place, 2, part);
-    }
+    const std::string sentence = GetAppIndString(kErrorTexts, error.isError ? kErrorAt : kWarningAt);
     uint8_t explanation[256];
     GetErrorTextOrUnspecified(error.code, explanation);
-    ShowText(control, text + "\n\n" + PStrToStdString(explanation));
+    ShowText(control, ErrorInWords(sentence, error.code, error.source) + "\n\n" + PStrToStdString(explanation));
 }
 
 // The value of an indicator can only be copied.

@@ -144,6 +144,16 @@ bool DragData::GetText(std::string* text) const {
     *text = LStrHandleToStdString(copy.Get());
     return true;
 }
+bool DragData::HasOtherTexts() const {
+    const QXLocalValue row(TypeOfDragKind(kDragListRow));
+    if (Get(kDragListRow, row.data)) return false;
+    const QXDataPtr texts = row.Element(0);
+    for (int32_t i = 1; i < texts.ArrayElementCount(); i++) {
+        const LStrHandle text = *static_cast<const LStrHandle*>(texts.Element(i).data);
+        if (text && (*text)->cnt) return true;
+    }
+    return false;
+}
 MgErr DragData::GetNames(UHandle* names) const {
     *names = nullptr;
     const QXDataPtr out{TypeOfTexts(), names};

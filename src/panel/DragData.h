@@ -32,6 +32,7 @@ struct DragData {
     MgErr Get(const std::string& name, const TDImpPtr& type, void* value) const;  // converted
     MgErr Get(DragKind kind, void* value) const;                                  // 1 when there is none of this kind
     bool GetText(std::string* text) const;
+    bool HasOtherTexts() const;  // a row of a list, of which that is the first column
 
     int32_t Count() const;
     UHandle Array() const { return m_array; }  // as programs get it: clusters of name and variant. Null: empty

@@ -50,9 +50,12 @@ void HeldWindowEvent::CarryOut(EventD& answer) {
     const auto isThere = [&] { return WIsWindow(window) && WGetRefCon(window) == reinterpret_cast<uint64_t>(m_panel); };
     WEvent event = m_event;
     if (!isThere() || !Change(answer, &event) || !isThere()) return;
-    // Whoever follows the mouse there fetches it. A press comes before what has waited since.
-    if (WTrackingWindow() == window || (event.what == weMouseDownRepost && HasHeldEvent(m_panel)))
-        PushHeldEvent(m_panel, event, true);
+    // Whoever follows the mouse there fetches it. A press comes before what has waited since. What the user did later
+    // may hold the panel by now: then it waits, and what he typed behind it, too.
+    const bool isPress = event.what == wePostFilterMouseDown || event.what == weMouseDownRepost;
+    const bool waits = (isPress && (IsPanelLocked(m_panel) || HasHeldEvent(m_panel))) || HasAnsweredEvent(m_panel);
+    if (WTrackingWindow() == window || waits)
+        PushAnsweredEvent(m_panel, event);
     else
         WSendEvent(&event);
 }

@@ -10,12 +10,14 @@
 #include <vector>
 
 #include "events/Above.h"
+#include "events/PanelEvents.h"
 #include "execsys/EContext.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
+#include "windows/TrackingLoop.h"
 
 namespace {
 
@@ -174,6 +176,23 @@ MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst) try {
     return kErrNoMemory;
 }
 
+static bool IsAnswered(const HeldEvent& one) {
+    const int32_t what = one.event.what;
+    return (what >= wePostFilterCloseBox && what <= wePostFilterMenuSelect) || what == weMouseDownRepost;
+}
+MgErr PushAnsweredEvent(ObjectHeap* panel, const WEvent& event) try {
+    gHeld.insert(std::find_if(gHeld.begin(), gHeld.end(),
+                              [panel](const HeldEvent& one) { return one.panel == panel && !IsAnswered(one); }),
+                 {panel, event});
+    if (!IsPanelHeld(panel)) TakeHeldSoon(panel);
+    return kErrNone;
+} catch (const std::bad_alloc&) {
+    return kErrNoMemory;
+}
+bool HasAnsweredEvent(const ObjectHeap* panel) {
+    return std::any_of(gHeld.begin(), gHeld.end(),
+                       [panel](const HeldEvent& one) { return one.panel == panel && IsAnswered(one); });
+}
 bool HasHeldEvent(const ObjectHeap* panel) {
     return FindHeld(panel) != gHeld.end();
 }
@@ -181,9 +200,34 @@ void DiscardHeldEvents(const ObjectHeap* panel) {
     std::erase_if(gHeld, [panel](const HeldEvent& one) { return one.panel == panel; });
 }
 
+PressScope::PressScope(const ObjectHeap* panel, const WEvent& event)
+    : m_panel(panel),
+      m_press(event),
+      m_isLate(event.what == wePostFilterMouseDown || event.what == weMouseDownRepost),
+      m_outer(s_innermost) {
+    s_innermost = this;
+}
+PressScope::~PressScope() {
+    s_innermost = m_outer;
+}
+bool PressScope::TakeMissedRelease(const ObjectHeap* panel, WEvent* release) {
+    PressScope* const its = s_innermost;
+    if (!its || !its->m_isLate || its->m_panel != panel || WIsHeldDown(its->m_press)) return false;
+    const auto isItsRelease = [&](const HeldEvent& one) {
+        return one.panel == panel && WIsReleaseOf(one.event, its->m_press);
+    };
+    if (std::any_of(gHeld.begin(), gHeld.end(), isItsRelease)) return false;
+    its->m_isLate = false;
+    *release = MissedReleaseOf(its->m_press);
+    return true;
+}
+
 void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
     constexpr uint32_t kLongestMs = 1000;  // until the user gets the other windows back, although a program still works
+    if (PressScope::TakeMissedRelease(panel, event)) return;
     std::optional<uint32_t> releasedAt;
+    for (const HeldEvent& one : gHeld)
+        if (one.panel == panel && one.event.what == weMouseUp) releasedAt = MilliSecs();
     HeapWatcher watcher;
     InitHeapWatcher(&watcher, panel, 0);
     while (!PopHeldEvent(panel, event)) {

@@ -17,9 +17,30 @@ void ForgetPanelLocks(const ObjectHeap* panel);  // which goes
 bool HoldPanelInput(ObjectHeap* panel, const WEvent& event);
 bool PopHeldEvent(ObjectHeap* panel, WEvent* event);  // false when none waits, or the panel is locked
 MgErr PushHeldEvent(ObjectHeap* panel, const WEvent& event, bool asFirst = false);
+// Programs have let it pass: it comes before what they don't know of yet.
+MgErr PushAnsweredEvent(ObjectHeap* panel, const WEvent& event);
 bool HasHeldEvent(const ObjectHeap* panel);
+bool HasAnsweredEvent(const ObjectHeap* panel);
 void DiscardHeldEvents(const ObjectHeap* panel);
 void TakeHeldInput();  // soon: each panel that is no longer held
+
+// Around what the mouse does. A press may come late: programs were asked, or its panel was being changed. Whoever then
+// follows the mouse gets its release all the same, once, also when that has been and gone.
+class PressScope {
+public:
+    PressScope(const ObjectHeap* panel, const WEvent& event);
+    ~PressScope();
+    PressScope(const PressScope&) = delete;
+    PressScope& operator=(const PressScope&) = delete;
+    static bool TakeMissedRelease(const ObjectHeap* panel, WEvent* release);
+
+private:
+    const ObjectHeap* const m_panel;
+    const WEvent m_press;
+    bool m_isLate;
+    PressScope* const m_outer;
+    static inline PressScope* s_innermost;
+};
 
 // For loops that follow the mouse over a panel, in place of WGetTrackEvent: while the panel is locked they get nothing
 // but weAbortTrack, which also comes when the button has been up for a second and the panel is still locked. The panel may

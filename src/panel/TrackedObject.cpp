@@ -9,7 +9,6 @@
 #include "panel/Above.h"
 #include "panel/KeptObjects.h"
 #include "qxrt/Time.h"
-#include "vi/VISet.h"
 
 static KeptObject& Tracked() {  // its panel may close while the button is held
     static KeptObject& tracked = *new KeptObject;

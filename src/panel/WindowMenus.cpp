@@ -60,11 +60,14 @@ bool MayRun(const Target& target) {
 bool MayStop(const Target& target) {
     return HasRun(*target.vi) && target.vi->Execution().IsRunning() && !(target.vi->hiddenButtons & kNoAbortButton);
 }
-// A text, or the selected cells of a table.
-bool MayEdit(const Target& target) {
+bool EditsText(const Target& target) {
     const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
-    return focus && (HeapExtension(focus->heap)->editObject || ObjIsKindOf(focus, kTableControlClass) ||
-                     ObjIsKindOf(focus, kDigitalTableClass));
+    return focus && HeapExtension(focus->heap)->editObject;
+}
+// A text, or the selected cells of a table, which the Delete key leaves as they are.
+bool MayCutAndPaste(const Target& target) {
+    const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
+    return EditsText(target) || ObjIsKindOf(focus, kTableControlClass) || ObjIsKindOf(focus, kDigitalTableClass);
 }
 bool MayMaximize(const Target& target) {
     return WGetStyle(target.window) & kResizableStyle;
@@ -116,10 +119,10 @@ constexpr struct MenuCommand {
     void (*carryOut)(const Target& target);
     bool (*isChecked)(const Target& target) = nullptr;
 } kCommands[] = {
-    {667, MayEdit, Cut},
-    {668, MayEdit, Copy},
-    {669, MayEdit, Paste},
-    {670, MayEdit, Delete},
+    {667, MayCutAndPaste, Cut},
+    {668, MayCutAndPaste, Copy},
+    {669, MayCutAndPaste, Paste},
+    {670, EditsText, Delete},
     {735, MayRun, Run},
     {737, MayStop, Stop},
     {743, MayChangeValues, ResetValues},

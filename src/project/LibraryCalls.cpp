@@ -8,6 +8,7 @@
 #include "context/QXContext.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
+#include "libraries/PropertyNames.h"
 #include "libraries/QXLibrary.h"
 #include "libraries/VariantProperty.h"
 #include "linker/LinkRef.h"
@@ -207,7 +208,6 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
 
 // Of the folders in which classes have their properties.
 MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
-    constexpr char kShortName[] = "ZD.ClassItem.Property.ShortName", kLongName[] = "ZD.ClassItem.Property.LongName";
     const LibraryItem* const folder = call.item.GetLibraryMembership();
     if (!folder || !call.item.IsOfType(kItemTypePropertyDefinition)) return kErrBadArg;
     switch (call.entry.id) {
@@ -216,7 +216,8 @@ MgErr AccessPropertyDefinition(const ItemPropertyCall& call) {
         case 0x435C0003:
             return call.Give(IsSettingOn(*folder, "ZD.ClassItem.RerunWithDefaultValue"));
         default: {  // the short name, the long one, or what a node shows
-            const std::string name = TextSetting(*folder, call.entry.id == 0x435C0004 ? kShortName : kLongName);
+            const char* const which = call.entry.id == 0x435C0004 ? kPropertyShortName : kPropertyLongName;
+            const std::string name = TextSetting(*folder, which);
             return call.Give(name.empty() ? folder->GetName() : name);
         }
     }

@@ -97,8 +97,10 @@ void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
     BaseMenu* const bar = GetVIRunTimeMenu(&vi);
     const int32_t position = bar ? MenuFindItemByTag(bar, text, true, &owner) : 0;
     if (!owner) owner = bar;
-    const bool mayChoose = position && vi.Execution().IsRunning() && !IsVIMenuTrackingBlocked(&vi) &&
-                           MenuGetItem(owner, position)->IsEnabled();
+    const BaseMenuItem* const item = position ? MenuGetItem(owner, position) : nullptr;
+    // A menu without items may look like an item there.
+    const bool isOffered = item && item->IsEnabled() && !item->GetSubMenu();
+    const bool mayChoose = isOffered && vi.Execution().IsRunning() && !IsVIMenuTrackingBlocked(&vi);
     if (mayChoose) HandleRunTimeMenuSelection(&vi, owner, position, false);
 }
 

@@ -161,7 +161,10 @@ uint32_t SelectingTable::TrackCells(ActionRecord& record) {
 BaseTable::SizedLines SelectingTable::LinesSizedWith(int32_t line, bool rows) const {
     const int32_t first = rows ? minDataSel.row : minDataSel.col, last = rows ? maxDataSel.row : maxDataSel.col;
     const bool isSelected = objFlags & kShowsSelection && first >= 0 && line >= first && line <= last;
-    return isSelected ? SizedLines{first, last} : BaseTable::LinesSizedWith(line, rows);
+    if (!isSelected) return BaseTable::LinesSizedWith(line, rows);
+    // Programs may select more than there is.
+    const int32_t inView = (rows ? indexPosRow : indexPosCol) + CountWholeInView(rows);
+    return {first, std::min(last, std::max({line, inView, DataSize(rows) - 1}))};
 }
 
 SelectingTable::Block SelectingTable::Selected() const {

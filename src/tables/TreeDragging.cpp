@@ -262,6 +262,7 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
     } else {
         item.texts.resize(1);
         if (!drag.data->GetText(&item.texts[0])) return kReplyFailed;
+        if (drag.data->HasOtherTexts()) gDragRecord->copies = true;
     }
     InsertItem(target.item, item);
     return kReplyLookChanged | kReplyRedrawn | SelectItems({Items().At(target.item).tag});

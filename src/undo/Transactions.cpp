@@ -270,6 +270,15 @@ VirtualInstrument* VIToUndo(ObjectHeap* panel, UndoMode mode) {
     return HeapGetVI(found);
 }
 
+// Else what is undone first would be forgotten with the next step that another panel's VI still has open.
+static void EndTransactionsOfWindow(ObjectHeap* panel) {
+    std::vector<VirtualInstrument*> open;
+    for (const auto& [heap, history] : Histories())
+        if (history.open && HeapGetTop(const_cast<ObjectHeap*>(heap)) == HeapGetTop(panel))
+            open.push_back(HeapGetVI(heap));
+    for (VirtualInstrument* const vi : open) EndTransaction(vi);
+}
+
 // What is undone last is redone first, so a group is taken over from its end.
 MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
     if (ObjectHeap* const panel = vi->GetFPHeap()) {
@@ -279,7 +288,7 @@ MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
         if (!kept.Get()) return kErrBadArg;
         if (isTyped && !CurTransactionHasChanges(vi)) return kErrNone;  // it was no value, and the old one shows again
     }
-    EndTransaction(vi);
+    if (vi->GetFPHeap()) EndTransactionsOfWindow(vi->GetFPHeap());
     UndoHistory* const history = HistoryOf(vi);
     std::string name;
     if (!NameOfStep(history, mode, &name)) {

@@ -465,6 +465,20 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     return true;
 }
 
+// Presses have numbers, which their releases share. Those that programs make have none.
+static uint32_t gPresses;
+
+static bool IsButtonDown() {  // what an event says of the buttons was so before it
+    const WEvent& last = gXLastMouseEvent;
+    return last.what == weMouseDown || (last.what != weMouseUp && last.input.modifiers & kLeftButton);
+}
+bool WIsHeldDown(const WEvent& press) {
+    return IsButtonDown() && (!press.reserved || press.reserved == gPresses);
+}
+bool WIsReleaseOf(const WEvent& release, const WEvent& press) {
+    return release.what == weMouseUp && release.reserved == press.reserved;
+}
+
 bool WHandleButton(XEvent* xEvent, WEvent* out) {
     const bool isMotion = xEvent->type == MotionNotify, isPress = xEvent->type == ButtonPress;
     const WindHandle window = WFindWindowForXWindow(xEvent->xany.window);
@@ -531,6 +545,8 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
         event.input.where = event.input.globalWhere;
         WGlobalToLocal(tracked, &event.input.where);
     }
+    if (isPress && !isWheel) gPresses++;
+    if (!isWheel) event.reserved = gPresses;
     gXLastMouseEvent = event;
     if (out) {
         *out = event;

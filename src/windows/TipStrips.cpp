@@ -235,6 +235,9 @@ MgErr WShowHelpTip(WindHandle owner, const uint8_t* text, int32_t length, const 
                    uint32_t timeoutMs) {
     constexpr uint32_t kNoTimeout = 0xFFFFFFFF;
     if (!gManagerSettings.showsTips || IsMenuTracked()) return kErrNone;
+    // It would stay over a window that gets no mouse events.
+    if (gWM.frontModal && gWM.frontModal != owner && !(WGetStyle(owner) & (kFloaterStyle | kOnTopStyle)))
+        return kErrNone;
     if (!WStartUserInterface()) return kErrNoMemory;
     WMenuBarState();
     SetText(text, length);

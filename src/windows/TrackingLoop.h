@@ -6,6 +6,9 @@ void WStartTracking(WindHandle window, bool modeless);  // null: in the window t
 void WAbortTracking();                                  // the next event says so
 WindHandle WTrackingWindow();                           // null: nothing is tracked
 bool WIsTracking();
+// Whether the button is still down that the press is of, by the events that have been taken so far.
+bool WIsHeldDown(const WEvent& press);
+bool WIsReleaseOf(const WEvent& release, const WEvent& press);
 uint64_t WTrackingNumber();  // each one has its own; 0 for none
 
 // While the user is asked something: the question gets the mouse, and its controls may track it. Whoever had it before

@@ -54,8 +54,8 @@ public:
     bool callersAdapt = false;         // of a packed library
     bool hasLibrary = false;           // with all VIs: that of a packed library has its name, others libraryName
     static constexpr const char* libraryName = "Tank.qxlib";
-    std::string controls;  // the library of an application, when it makes controls or is a class; with the VIs that are
-                           // named so
+    std::string controls;  // the library of an application, when it has some of the VIs: those that are named so. It
+                           // makes controls, or is a class or a plain one
     std::map<std::string, std::string> properties;  // of that library, all of the type "Bin"
     // Changes the contents of the section at this place in the file, before it is compressed.
     std::map<int, std::function<void(std::string*)>> damage;
@@ -87,7 +87,8 @@ public:
             for (const auto& [type, list] : vi) table += Code(type) + Word(static_cast<uint32_t>(list.size()));
         }
         std::string exported = Word(static_cast<uint32_t>(exports.size()));
-        for (const std::string& name : exports) exported += FlatPath(name) + Short(Qualified(name));
+        for (const std::string& name : exports)
+            exported += FlatPath(IsOfControls(name) ? name.substr(name.find(':') + 1) : name) + Short(Qualified(name));
         std::string needed = Word(static_cast<uint32_t>(refees.size()));
         for (const std::string& path : refees) needed += FlatPath(path) + Word(0);
         const std::string misc =
@@ -195,15 +196,15 @@ public:
                    Word(static_cast<uint32_t>(inner.size())) + Word(!properties.empty()) +
                    Word(static_cast<uint32_t>(properties.size())) + inner + properties;
         };
-        const bool isClass = controls.ends_with(".qxclass");
+        const bool isClass = controls.ends_with(".qxclass"), isPlain = controls.empty() || controls.ends_with(".qxlib");
         std::string members;
         uint32_t count = 0;
         for (const std::string& name : m_vis) {
             if (!controls.empty() && !IsOfControls(name)) continue;
             const std::string own = name.substr(name.find(':') + 1), role = own.substr(0, own.find('.'));
             const std::string says = Word(Text("ZD.XItem.Name")) + '\1' + Word(Text(role));
-            members += Long(controls.empty() || isClass ? element(3, name, kVIType, "", 0)
-                                                        : element(3, name, kRoleType, "", 0, Long(says)));
+            members += Long(isPlain || isClass ? element(3, name, kVIType, "", 0)
+                                               : element(3, name, kRoleType, "", 0, Long(says)));
             count++;
         }
         if (isClass) {
@@ -214,9 +215,9 @@ public:
         std::string own;
         for (const auto& [name, bytes] : properties) own += Long(Word(Text(name)) + '\3' + Long(bytes));
         return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
-               (controls.empty() ? element(9, NameOfLibrary(), kLibraryType, members, count)
-                : isClass        ? element(5, controls, kClassType, members, count, own)
-                                 : element(6, controls, kControlsType, members, count, own));
+               (isPlain   ? element(9, NameOfLibrary(), kLibraryType, members, count)
+                : isClass ? element(5, controls, kClassType, members, count, own)
+                          : element(6, controls, kControlsType, members, count, own));
     }
 
 private:

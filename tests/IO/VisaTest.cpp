@@ -186,6 +186,13 @@ TEST_F(VisaTest, EventsLocksAndAttributes) {
     MgErr status = 0;
     while (record.pending) status = VisaWaitOnEvent(refnum, kTrigger, 10, &types, 0, &type, &event, &record);
     EXPECT_EQ(kViTimeout, status);
+    EXPECT_EQ(0, VisaAssertTrigger(refnum, 0, &types, 0));
+    record.phase = 3;  // the program has been aborted, and leaves the event to the next one
+    EXPECT_EQ(kViTimeout, VisaWaitOnEvent(refnum, kTrigger, 10, &types, 0, &type, &event, &record));
+    EXPECT_EQ(nullptr, event);
+    record.phase = 0;
+    EXPECT_EQ(0, VisaWaitOnEvent(refnum, kTrigger, 10, &types, 0, &type, &event, &record));
+    EXPECT_EQ(0, VisaClose(event));
     EXPECT_EQ(0, VisaDisableEvent(refnum, kViAllEnabledEvents, kQueue, &types, 0));
     EXPECT_EQ(kViNotEnabled, VisaWaitOnEvent(refnum, kViAllEnabledEvents, 0, &types, 0, &type, nullptr, nullptr));
 

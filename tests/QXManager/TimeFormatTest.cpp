@@ -63,6 +63,7 @@ TEST(TimeManager, LocalRulesServeLaterYears) {
 TEST(TimeManager, LaterYearsHaveTheRulesOfToday) {
     for (const char* place : {"Europe/Istanbul", "America/Sao_Paulo", "Pacific/Apia"}) {
         const Zone zone(place);
+        EXPECT_NE("00:00:00", Text("%z", At(2024, 1, 20, 12), false)) << place << " isn't known here";
         for (const int year : {2037, 2038, 2047}) {
             const ATime128 time = At(year, 1, 20, 12);
             EXPECT_EQ(Text("%z", At(2024, 1, 20, 12), false), Text("%z", time, false)) << place << year;

@@ -26,6 +26,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDDataType.h"
+#include "tdcore/TDMeasureData.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/BuiltinTypes.h"
@@ -261,6 +262,24 @@ TEST_F(UDClassInstTest, PicturesComeBackFromXML) {
     EXPECT_EQ(0, UnFlattenFromXML(text.Get(), a->InstanceTD(), &read, nullptr, 0));
     EXPECT_EQ(TextAt(value, 0), TextAt(read, 0));
     EXPECT_EQ("text", TextAt(read, 8));
+}
+
+TEST_F(UDClassInstTest, OldWaveformsInObjectsComeBackFromXML) {
+    const StartWaveforms waveforms;
+    const TDImpPtr wave = GetMDTClass(kMDTFloat64Waveform)->GetTDR();
+    MadeClass a("A.qxclass", {.data = (MakeClusterTD() << wave << GetStringTDR()).Canonical()}),
+        b("B.qxclass", {.parents = {&a}, .data = Number()});
+    const size_t text = a->LevelTD().EltOffset(1), number = size_t(b->LevelOffset());
+    Inst value(*b), read(*b);
+    SetText(value, text, "behind it");
+    value.At<int64_t>(number) = 258;
+    AutoDSHandle<LStrHandle> xml;
+    ASSERT_EQ(0, FlattenToXML(xml.Var(), b->InstanceTD(), &value, 0, false));
+    const std::string old = WithOldWaveform(LStrHandleToStdString(xml.Get()), "2.5");
+    ASSERT_EQ(0, UnFlattenFromXML(LongText(old).Get(), b->InstanceTD(), &read, nullptr, 0)) << old;
+    EXPECT_EQ(2, read.At<ATime128>(0).seconds);
+    EXPECT_EQ("behind it", TextAt(read, text));
+    EXPECT_EQ(258, read.At<int64_t>(number));
 }
 
 TEST_F(UDClassInstTest, DataOfEarlierVersionsBecomeTodays) {

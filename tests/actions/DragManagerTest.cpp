@@ -184,6 +184,24 @@ TEST_F(ListDragThreadTest, RowsMoveWithinAListAndToAnother) {
     EXPECT_EQ("cx", ItemsOf(right));
 }
 
+// Which has room for the first one only.
+TEST_F(ListDragThreadTest, ARowWithSeveralTextsStaysWhenAStringTakesIt) {
+    Listbox* const list = Add({10, 10, 90, 60}, {"a", "b"});
+    ItemTexts& texts = list->Data().texts;
+    texts.Resize(2, 2);
+    texts.At(0, 1) = "more";
+    constexpr Rect kPlace = {10, 70, 30, 170};
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+    AddText(text, kTextPart, kPlace);
+    AddPart<Annex>(text, kAnnexClass, 66, {})->annexDDOFlag = Annex::kDropText;
+    Open();
+    Drag(window, {14, 20}, {20, 80});
+    EXPECT_EQ("a", TextIn(text));
+    EXPECT_EQ("ab", ItemsOf(list));
+    Drag(window, {10 + kRowHeight + 4, 20}, {20, 80});
+    EXPECT_EQ("a", ItemsOf(list)) << "this one has no more";
+}
+
 TEST_F(ListDragThreadTest, ProgramsAddRowsMeanwhile) {
     Listbox* const left = Add({10, 10, 90, 60}, {"b", "a", "c", "b"});
     Listbox* const right = Add({10, 70, 90, 120}, {"x"});

@@ -134,4 +134,15 @@ TEST_F(TrackedEventsThreadTest, ProgramsHearWhatHappensWhileAControlFollowsTheMo
     EXPECT_EQ(-43, events.TakeAndFinish());
 }
 
+TEST_F(TrackedEventsThreadTest, KeysStayBehindAClickThatWaits) {
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
+    program->vi.flags3 |= vi3InTransaction;
+    Click(window, 25, 15);
+    SendKey(window, XK_a);
+    WindowsFixture::Pump();
+    EXPECT_EQ(-43, events.TakeAndFinish());
+    program->vi.flags3 &= ~vi3InTransaction;
+    EXPECT_TRUE(Ends());
+}
+
 }  // namespace

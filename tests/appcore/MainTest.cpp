@@ -375,6 +375,28 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
     EXPECT_EQ(1, gRuns);
 }
 
+TEST_F(MainThreadTest, TheProgramOfABuiltApplicationMayBelongToALibrary) {
+    constexpr char kLab[] = "Lab.qxlib";
+    program = folder / "bench";
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    {
+        SavedImage image;
+        image.controls = kLab;
+        image.hasLibrary = true;
+        SavedMore more;
+        more.links = 1;
+        more.addLinks = [&](SavedLinks& links) { links.AddBasic("VILB", kLab, 0); };
+        more.owner = kLab;
+        image.SaveWith("Lab.qxlib:first.vi",
+                       [&] { SaveVI<CountsItsRuns>(image.Folder(), "first.vi", 1, nullptr, 0, true, true, more); });
+        image.exports = {"Lab.qxlib:first.vi"};
+        WriteProgramFile(program, image.Bytes());
+    }
+    StopEngineCore();
+    EXPECT_EQ(0, MainWithUser({}));
+    EXPECT_EQ(1, gRuns);
+}
+
 // Controls without parts of their own, or one that a facade shows.
 std::string PanelOf(int32_t heapClass, int32_t count) {
     HeapStream out;

@@ -49,6 +49,8 @@ TEST_F(ColorControlsThreadTest, ABoxShowsItsColourAndWhatIsTransparent) {
     constexpr uint32_t kAllows = 0x6332C04;
     allows.Write(box, {kAllows});
     EXPECT_EQ(0u, ValueOf(box));
+    EXPECT_EQ(0u, box->TakeValue(GetUInt32TDR(), &transparent));  // pasted
+    EXPECT_EQ(0u, ValueOf(box));
 }
 
 TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {

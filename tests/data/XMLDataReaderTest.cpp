@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "../InterfaceToData/Interfaces.h"
+#include "../mdt/StartWaveforms.h"
 #include "../tdcore/Sessions.h"
 #include "DebugCapture.h"
 #include "Fuzz.h"
@@ -126,6 +127,8 @@ TEST_F(XMLDataReaderTest, ElementsServeForRelatedTypes) {
         {Val("I8", ""), GetInt8TDR(), "1108"},
         {Val("DBL", "1e999"), GetFloat64TDR(), "1108"},
         {Val("DBL", "1e-999"), GetFloat64TDR(), "0.00000000000000"},
+        {Val("DBL", "-1.79769313486232E+308"), GetFloat64TDR(), "-1.79769313486232E+308"},  // the largest, as it is written
+        {Val("DBL", "1.7976931348624E+308"), GetFloat64TDR(), "1108"},
         {Val("DBL", "-inf"), GetFloat64TDR(), "-Inf"},
         {Val("Boolean", "2"), GetBooleanTDR(), "1"},
         {Val("DAQChannel", "a&amp;lt;&quot;"), GetStringTDR(), "a&amp;lt;&amp;quot;"},
@@ -331,21 +334,12 @@ TEST_F(XMLDataReaderTest, ArraysBehindInterfacesAreRead) {
 
 TEST_F(XMLDataReaderTest, OldWaveformsBecomeNewOnes) {
     Value wave(GetMDTClass(kMDTFloat64Waveform)->GetTDR());
-    const std::string current = TextAt(wave.Type(), wave.Data());
-    // As it was: a number of seconds first, and a sixth element.
-    std::string old = current;
-    const auto replace = [&old](const std::string& from, const std::string& to) { old.replace(old.find(from), from.size(), to); };
-    const size_t start = old.find("<Timestamp>"), end = old.find("</Timestamp>\n");
-    old.replace(start, end + 13 - start, Val("DBL", "2.5"));
-    replace("<NumElts>5", "<NumElts>6");
-    old.insert(old.rfind("</Cluster>"), "<Cluster><Name>hi res t0</Name><NumElts>0</NumElts></Cluster>");
-    replace("<DBLWaveform>", "<WDT>");
-    replace("</DBLWaveform>", "</WDT>");
+    std::string old = WithOldWaveform(TextAt(wave.Type(), wave.Data()), "2.5");
     ASSERT_EQ(0, Read(old, wave.Type(), wave.Data()));
     const auto t0 = wave.As<ATime128>();
     EXPECT_EQ(2, t0.seconds);
     EXPECT_EQ(uint64_t{1} << 63, t0.fraction);
-    replace("hi res t0", "another");
+    old.replace(old.find("hi res t0"), 9, "another");
     EXPECT_EQ(1106, Read(old, wave.Type(), wave.Data()));
 }
 
@@ -356,7 +350,7 @@ TEST_F(XMLDataReaderTest, ClustersOfOtherVersionsMatchByName) {
         XMLDataReader reader(text.data(), text.size(), kRunningVersion, 0);
         const MgErr err = reader.ReadClusterByName(type, value.Data(), nullptr);
         EXPECT_EQ(err, reader.GetError());
-        EXPECT_TRUE(err || reader.Position() == text.size());
+        EXPECT_TRUE(err || !reader.Left());
         return err;
     };
     const std::string a = "<I32><Name>a</Name><Val>5</Val></I32>", b = "<String><Name>b</Name><Val>x</Val></String>";

@@ -20,6 +20,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "panel/VIWindows.h"
 
 namespace {
@@ -67,6 +68,28 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     ASSERT_EQ(1u, GetRecentFiles(kRecentFiles).Paths().size());
     EXPECT_EQ("measured.tdx", GetRecentFiles(kRecentFiles).Paths().front().ElementName());
     GetRecentFiles(kRecentFiles).Clear();
+    EndProgram();
+}
+
+TEST_F(DocumentsThreadTest, RecentFilesOfOtherProcessesStay) {
+    constexpr int32_t kFilesToken = 221;
+    const std::string key = GetConfigTokenName(kFilesToken);
+    RecentFileList& ours = GetRecentFiles(kRecentFiles);
+    RecentFileList theirs, saved;
+    ours.Clear();
+    EXPECT_EQ(0, RecentFilesHaveChanged());
+    theirs.Add(PathRef("/x/theirs.vi", PathRefFormatUnix()));
+    EXPECT_EQ(0, theirs.Save(key));
+    ours.Add(PathRef("/x/ours.vi", PathRefFormatUnix()));
+    EXPECT_EQ(0, RecentFilesHaveChanged());
+    EXPECT_EQ(0, saved.Load(key));
+    for (const RecentFileList* const list : {&ours, &saved}) {
+        ASSERT_EQ(2u, list->Paths().size());
+        EXPECT_EQ("ours.vi", list->Paths().front().ElementName());
+        EXPECT_EQ("theirs.vi", list->Paths().back().ElementName());
+    }
+    ours.Clear();
+    EXPECT_EQ(0, RecentFilesHaveChanged());
     EndProgram();
 }
 

@@ -180,6 +180,31 @@ TEST_F(Datalog, TwoProcessesShareALog) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
+TEST_F(Datalog, NoRecordIsLostWhileAnotherProcessWritesTheLogAnew) {
+    constexpr int kRecords = 300;
+    for (const bool hasTwoNames : {false, true}) {
+        MagicCookie refnum;
+        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+        if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");
+        const pid_t child = fork();
+        if (!child) {
+            MagicCookie own;
+            MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &own);
+            for (int i = 0; i < 40 && !err; i++) err = RemoveDatalogRecords(own, nullptr, 0);
+            _exit(err != 0);
+        }
+        for (int i = 0; i < kRecords; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+        EXPECT_EQ(0, RTFPClose(refnum));
+        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
+        for (int i = 0; i < kRecords; i++) ASSERT_EQ("record " + std::to_string(i), Next(refnum));
+        EXPECT_EQ("4", Next(refnum));
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
+}
+
 TEST_F(Datalog, NobodyAddsToAFileThatIsGone) {
     MagicCookie first, late;
     EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
@@ -194,26 +219,6 @@ TEST_F(Datalog, NobodyAddsToAFileThatIsGone) {
     EXPECT_EQ("record 1", Next(first));
     EXPECT_EQ("later", Next(first));
     EXPECT_EQ(0, RTFPClose(first));
-}
-
-TEST_F(Datalog, OneProcessAddsWhileAnotherWritesTheLogAnew) {
-    constexpr int kAll = 300;
-    MagicCookie refnum;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
-    const pid_t child = fork();
-    if (!child) {
-        MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &refnum);
-        for (int i = 0; i < kAll && !err; i++) err = Append(refnum, Names(i, 1));
-        _exit(err || RTFPClose(refnum));
-    }
-    int status = -1;
-    while (!waitpid(child, &status, WNOHANG)) EXPECT_EQ(0, RemoveDatalogRecords(refnum, nullptr, 0));
-    EXPECT_EQ(0, status);
-    EXPECT_EQ(0, Seek(refnum, 0, nullptr));
-    int kept = 0;
-    while (Next(refnum) == "record " + std::to_string(kept)) kept++;
-    EXPECT_EQ(kAll, kept);
-    EXPECT_EQ(0, RTFPClose(refnum));
 }
 
 using DatalogThread = Datalog;

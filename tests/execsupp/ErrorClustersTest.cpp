@@ -4,6 +4,7 @@
 
 #include "AppTexts.h"
 #include "Texts.h"
+#include "data/ErrorMerge.h"
 #include "mgcore/StringUtils.h"
 
 namespace {
@@ -77,6 +78,19 @@ TEST_F(ErrorClustersTest, ANodeWithoutANameTellsTheArgument) {
     block.failedProperty = 2;
     EXPECT_EQ(0, SetErrorIOClustForPropNode(&error, 1, 1, 0, &block, nullptr, 0));
     EXPECT_EQ("unnamed node (arg 2)", Source());
+}
+
+TEST_F(ErrorClustersTest, UsersReadWhatProgramsHaveMerged) {
+    constexpr char kSentence[] = "Error %s at %s";
+    ErrorCluster other = {0, 0, nullptr};
+    const LongText why("why %s");
+    EXPECT_EQ(0, SetErrorIOClustWithAppendInfo(&error, 1, 7, kSourceIsCStr, "Open", why.Get(), nullptr, 0, false));
+    EXPECT_EQ("Error 7 at Open\nwhy %s", ErrorInWords(kSentence, 7, Source()));
+    EXPECT_EQ(0, SetErrorIOClust(&other, 1, 8, kSourceIsCStr, "\"Close\"", nullptr, 0));
+    EXPECT_EQ(0, MergeErrorClusters(&error, &other));
+    EXPECT_EQ("Error 7 at Open\nwhy %s\n\nError 8 at \"Close\"", ErrorInWords(kSentence, 7, Source()));
+    EXPECT_EQ("Error 1 at <JSONErrorMultiple_1.0>[", ErrorInWords(kSentence, 1, "<JSONErrorMultiple_1.0>["));
+    SetErrorIOClust(&other, 0, 0, 0, nullptr, nullptr, 0);
 }
 
 }  // namespace

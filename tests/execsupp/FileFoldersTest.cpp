@@ -198,10 +198,18 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     EXPECT_EQ("1", m_folder.Read("moved/f"));
 
     Folder("n/n/n/n");
-    m_folder.Write("n/n/n/n/f", "5");
+    m_folder.Write("n/n/n/n/z", "5");
+    m_folder.Write("n/n/n/z", "6");
     EXPECT_EQ(0, Run(FPMove, "n/n/n", "n", 1));
-    EXPECT_EQ("5", m_folder.Read("n/n/n/f")) << "what it has got itself stays in it";
+    EXPECT_EQ("5", m_folder.Read("n/n/n/z")) << "what it has got itself stays in it";
+    EXPECT_EQ("6", m_folder.Read("n/n/z"));
     EXPECT_FALSE(Exists("n/n/n/n"));
+    Folder("o/p/o/p/o");
+    m_folder.Write("o/p/o/p/o/f", "7");
+    m_folder.Write("o/p/o/f", "8");
+    EXPECT_EQ(0, Run(FPMove, "o/p/o", "", 1));
+    EXPECT_EQ("7", m_folder.Read("o/p/o/f"));
+    EXPECT_EQ("8", m_folder.Read("o/f"));
 
     const SmallDisk disk(m_folder / "disk");
     if (!disk.IsMounted()) return;  // only root can mount one
@@ -216,6 +224,33 @@ TEST_F(FileFolders, FoldersAreCopiedAndMoved) {
     m_folder.Write("b/large", std::string(100000, 'x'));
     EXPECT_EQ(9, Run(FPMove, "b", "disk"));
     EXPECT_EQ(100000u, m_folder.Read("b/large").size());
+}
+
+TEST_F(FileFolders, WhatALinkLeadsToStaysWhenItMoves) {
+    Folder("data");
+    m_folder.Write("data/f", "only");
+    for (const char* const folder : {"links", "to/links", "to/way"}) Folder(folder);
+    for (const char* const link : {"way", "links/way"})
+        std::filesystem::create_directory_symlink(m_folder / "data", m_folder / link);
+    EXPECT_NE(0, Run(FPMove, "way", "to", 1)) << "a link replaces no folder";
+    EXPECT_TRUE(Exists("way"));
+    EXPECT_TRUE(std::filesystem::is_empty(m_folder / "to/way"));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+    EXPECT_EQ(0, Run(FPMove, "links", "to", 1));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+    EXPECT_EQ(0, Run(FPMove, "way", "to/links", 1)) << "but another link";
+    EXPECT_FALSE(Exists("way"));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+    EXPECT_EQ("only", m_folder.Read("to/links/way/f"));
+    EXPECT_EQ(0, Run(FPCopy, "to/links/way", "to", 1));
+    EXPECT_EQ("only", m_folder.Read("to/way/f"));
+    EXPECT_EQ("only", m_folder.Read("data/f"));
+
+    Folder("deep/a/a/a");
+    Folder("to/deep");
+    std::filesystem::create_directory_symlink(m_folder / "deep/a/a/a", m_folder / "to/deep/a");
+    EXPECT_EQ(1, Run(FPCopy, "deep", "to", 1)) << "would come into itself, without an end";
+    EXPECT_TRUE(std::filesystem::is_empty(m_folder / "deep/a/a/a"));
 }
 
 // A program goes on writing into a folder while another moves it, file by file.

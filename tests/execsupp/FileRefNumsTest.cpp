@@ -1,11 +1,14 @@
 #include "execsupp/FileRefNums.h"
 
+#include <sys/mman.h>
+
 #include <atomic>
 #include <chrono>
 #include <future>
 #include <thread>
 
 #include "DebugCapture.h"
+#include "execsupp/FileText.h"
 #include "execsupp/Files.h"
 
 namespace {
@@ -178,6 +181,32 @@ TEST_F(FileRefNumsThread, ClosingWaitsForThoseWhoUseTheFile) {
         second.join();
     }
     EXPECT_EQ(0u, m_folder.Read("f").size() % 3);
+}
+
+TEST_F(FileRefNums, WhatIsWrittenWhileTheProcessEndsStays) {
+    void* const page = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(MAP_FAILED, page);
+    auto& written = *new (page) std::atomic<uint32_t>(0);
+    for (int run = 0; run < 8; run++) {
+        written = 0;
+        const pid_t child = fork();
+        if (!child) {
+            const MagicCookie refnum = Open("f", kFileReplaceOrCreate);
+            std::thread([&] {
+                const LongText text("abc");
+                const LStrHandle data = text.Get();
+                while (!FPWriteTextToByteStream(refnum, &data, GetStringTDR(), false)) written++;
+                for (;;) pause();
+            }).detach();
+            while (written < 100) usleep(100);
+            exit(0);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+        EXPECT_LE(3 * written, m_folder.Read("f").size());
+    }
+    munmap(page, 4096);
 }
 
 }  // namespace

@@ -205,6 +205,24 @@ TEST_F(ExecSystemThreadTest, AUnitHasOneUserOrSeveralThatShare) {
     WaitFor(42);
 }
 
+TEST_F(ExecSystemThreadTest, WhoHasThreadsRunsWhileOthersGetNone) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    std::vector<ThThread> ended;  // which keep their places
+    for (ThThread one; !ThThreadCreate(&one, [](void*) -> void* { return nullptr; }, nullptr, "");) ended.push_back(one);
+    EXPECT_EQ(2, StartThreadsFor(1, 3));
+    EXPECT_EQ(0, StartThreadsFor(1, 1));
+    for (const ThThread one : ended) ThThreadDestroy(one);
+    EXPECT_EQ(0, StartThreadsFor(1, 3));
+    const RunProc code = [](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone++;
+        return 0;
+    };
+    Program program({code}, 1, 3);
+    EnQRunQ(&program->topQE);
+    WaitFor(1);
+}
+
 TEST_F(ExecSystemThreadTest, TheMainLoopRunsItsOwnElements) {
     Start("execThreadsPerQueue=0\n");
     const RunProc code = [](DSHeader*, QE*, int64_t) -> int64_t {

@@ -280,6 +280,24 @@ TEST_F(ChartsThreadTest, WhatIsAddedLooksLikeTheWhole) {
     }
 }
 
+// A new sweep begins at another value, where the marks needn't come to the same places.
+TEST_F(ChartsThreadTest, GridLinesOfNewSweepsLieAtTheirMarks) {
+    AddChart(kSweepChart, GetFloat64TDR());
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    x->map.maximum = 47;
+    x->map.start = 0;
+    x->map.increment = 10;
+    OpenChart();
+    Write(std::vector<double>(45, 5));
+    Display();
+    for (int32_t i = 0; i < 4; i++) {
+        Write({5, 5});
+        Display();
+    }
+    EXPECT_EQ(47, x->map.LowerEnd());
+    EXPECT_EQ(0u, PixelsOffWhole());
+}
+
 // Values come while the user draws out a rectangle. It stays, and leaves nothing behind.
 TEST_F(ChartsThreadTest, ARectangleStaysWhileValuesCome) {
     AddChart(kStripChart, GetFloat64TDR());

@@ -6,7 +6,6 @@
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
 #include "panel/WindowPicture.h"
-#include "tdcore/TDCluster.h"
 
 namespace {
 

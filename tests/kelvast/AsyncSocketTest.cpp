@@ -21,10 +21,10 @@ public:
     uint32_t Release() override { return --references; }
     void OnConnected(HResult error) override { Log("connected", error); }
     void OnDataAvailable(HResult error) override {
-        char bytes[3];
+        while (isHeldUp) ThSleep(1);
+        std::string bytes(readSize, '?'), all;
         uint32_t got;
-        std::string all;
-        while (!m_socket->Read(bytes, sizeof bytes, &got) && got) all.append(bytes, got);
+        while (!m_socket->Read(bytes.data(), readSize, &got) && got) all.append(bytes, 0, got);
         if (all == "reply") {  // more than the system takes at once, and what has to wait for it
             m_socket->Write(kLong.data(), uint32_t(kLong.size()), 20000);
             m_socket->Write("yes", 3, 20000);
@@ -39,6 +39,8 @@ public:
         return std::exchange(m_log, "");
     }
     std::atomic<uint32_t> references{1};
+    std::atomic<bool> isHeldUp{false};  // before it reads
+    uint32_t readSize = 3;
 
 private:
     void Log(const std::string& what, HResult error) {
@@ -62,6 +64,14 @@ protected:
         socket->Release();
         while (client.references > 1) ThSleep(1);  // the thread that has told it of news may hold both a little longer
     }
+    uint32_t Accept(uint32_t listener) {
+        uint32_t server = 0;
+        Ended accepted;
+        NCAddr peer;
+        if (NCWaitOnListen(listener, 20000, Ended::Done, accepted.Refcon(), &server, &peer) == kNCInProgress)
+            server = accepted.Wait().connection;
+        return server;
+    }
     IZDAsyncSocket* const socket = static_cast<IZDAsyncSocket*>(NewAsyncSocket());
     Client client{socket};
 };
@@ -71,11 +81,7 @@ TEST_F(AsyncSocketThreadTest, TellsItsClientOfNews) {
     const uint32_t listener = Listen(&port);
     EXPECT_EQ(0, ConnectTo("127.0.0.1:" + std::to_string(port)));
     EXPECT_EQ("connected;", client.WaitFor("connected;"));
-    uint32_t server = 0;
-    Ended accepted;
-    NCAddr peer;
-    if (NCWaitOnListen(listener, 20000, Ended::Done, accepted.Refcon(), &server, &peer) == kNCInProgress)
-        server = accepted.Wait().connection;
+    const uint32_t server = Accept(listener);
     for (const char* text : {"hello", "again"}) {
         EXPECT_EQ(0, Write(server, text));
         EXPECT_EQ(std::string(text) + ";", client.WaitFor(std::string(text) + ";"));
@@ -89,6 +95,22 @@ TEST_F(AsyncSocketThreadTest, TellsItsClientOfNews) {
     EXPECT_EQ("abc", Read(server, 3, kNCReadStandard));
     EXPECT_EQ(0, NCClose(server));
     EXPECT_EQ("closed 66;", client.WaitFor("closed 66;"));
+    EXPECT_EQ(0, NCClose(listener));
+    End();
+}
+
+TEST_F(AsyncSocketThreadTest, WhatCameBeforeThePeerClosedIsRead) {
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port);
+    client.readSize = 20000;
+    client.isHeldUp = true;
+    EXPECT_EQ(0, ConnectTo("127.0.0.1:" + std::to_string(port)));
+    const uint32_t server = Accept(listener);
+    const std::string sent(10000, 'a');
+    EXPECT_EQ(0, Write(server, sent));
+    EXPECT_EQ(0, NCClose(server));
+    client.isHeldUp = false;
+    EXPECT_EQ("connected;" + sent + ";closed 66;", client.WaitFor("closed 66;"));
     EXPECT_EQ(0, NCClose(listener));
     End();
 }

@@ -1,5 +1,7 @@
 #include "network/connectTLS.h"
 
+#include <algorithm>
+
 #include "NetFixture.h"
 #include "TLSFixture.h"
 #include "network/QXSSLAPI.h"
@@ -132,6 +134,26 @@ TEST_F(SecuredThreadTest, AWriteThatRanOutOfTimeGoesOnWithTheSameBytesOnly) {
     MgErr err = 0;
     for (int i = 0; i < 1000 && !err; i++) err = Write(client, "nobody is there");
     EXPECT_EQ(kNCClosed, err);
+    EXPECT_EQ(0, NCClose(client));
+}
+
+TEST_F(SecuredThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
+    Connect(&client, &server);
+    ASSERT_EQ(std::pair(0, 0), Secure(identity.Configuration(false, true), identity.Configuration(true, false), false));
+    EXPECT_EQ(0, Write(client, "a request that nobody reads"));
+    const std::string block(1 << 20, 'x');
+    size_t written = 0, received = 0;
+    for (MgErr err = 0; !err;) {  // as much as the system takes
+        auto size = static_cast<uint32_t>(block.size());
+        err = NCWriteSync(server, block.data(), &size, 0);
+        written += size;
+    }
+    EXPECT_EQ(0, NCClose(server));
+    for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x'))) {
+        Write(client, "another request");
+        got = Read(client, 50000, kNCReadImmediate);
+    }
+    EXPECT_EQ(written, received);
     EXPECT_EQ(0, NCClose(client));
 }
 

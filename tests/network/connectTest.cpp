@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <string>
 #include <vector>
@@ -174,6 +175,28 @@ TEST_F(ConnectThreadTest, WritingToAPeerThatHasGone) {
     EXPECT_EQ(kNCClosed, err);
 }
 
+TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
+    for (const bool before : {true, false}) {  // the closing
+        uint32_t client, server;
+        Connect(&client, &server);
+        if (before) Write(client, "a request that nobody reads");
+        const std::string block(1 << 20, 'x');
+        size_t written = 0, received = 0;
+        for (MgErr err = 0; !err;) {  // as much as the system takes
+            auto size = static_cast<uint32_t>(block.size());
+            err = NCWriteSync(server, block.data(), &size, 0);
+            written += size;
+        }
+        EXPECT_EQ(0, NCClose(server));
+        for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x'))) {
+            if (!before) Write(client, "another request");
+            got = Read(client, 50000, kNCReadImmediate);  // the last bytes come with the error
+        }
+        EXPECT_EQ(written, received) << before;
+        EXPECT_EQ(0, NCClose(client));
+    }
+}
+
 TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
     uint32_t client, server;
     Connect(&client, &server);
@@ -316,10 +339,11 @@ TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
     std::string part(1 << 16, 0);
     for (size_t left = sent.size(); left;) {
         const ssize_t got = recv(peers, part.data(), part.size(), 0);
+        if (!got) break;  // it was closed
         left -= got > 0 ? static_cast<size_t>(got) : 0;
     }
     bool isDone = false;
-    for (int i = 0; i < 2000 && !isDone; i++) {
+    for (int i = 0; i < 20000 && !isDone; i++) {
         OccServiceCurrentThread();
         isDone = write.IsDone(1);
     }

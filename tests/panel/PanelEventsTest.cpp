@@ -5,6 +5,7 @@
 #include "context/Above.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/TypeDef.h"
+#include "editor/AppEvents.h"
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
@@ -224,6 +225,29 @@ TEST_F(PanelEventsThreadTest, AClickMayBeAnsweredAfterItsRelease) {
     EXPECT_TRUE(Ends());
     EXPECT_EQ(2, events.TakeAndFinish());
     EXPECT_EQ(-43, events.Take()) << "it was released once";
+}
+
+// Nor does the click wait for ever for what locks the panel by then, and the key stays behind it.
+TEST_F(PanelEventsThreadTest, AClickAnsweredLateComesBeforeWhatWasTypedAfterIt) {
+    EventStructure events(Header(), {{1, 0, kMouseDownQuestion, kOfControl, boolean->uid},
+                                     {2, kLocksPanel, kKeyDownQuestion, kOfVI, 0},
+                                     {3, 0, kMouseDownEvent, kOfControl, boolean->uid},
+                                     {4, 0, kKeyDownEvent, kOfVI, 0}});
+    boolean->objFlags |= StdBool::kOnRelease;
+    InstallAppEvents();  // most answers wait while something is tracked
+    ::Click(window, 25, 15);
+    ::SendKey(window, XK_a);
+    WindowsFixture::Pump();
+    std::thread other([&] {
+        for (const int32_t expected : {1, 2, 3}) {
+            int32_t which;
+            while ((which = events.TakeAndFinish()) < 0) SignalBGTask();
+            EXPECT_EQ(expected, which);
+        }
+    });
+    EXPECT_TRUE(Ends());
+    other.join();
+    RemoveAppEvents();
 }
 
 // While the user holds the mouse, too: the answer comes where the mouse is followed.

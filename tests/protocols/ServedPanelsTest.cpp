@@ -501,8 +501,11 @@ TEST_F(ServedPanelsThreadTest, ViewersChooseWhatMenusOffer) {
     {
         EventStructure events(vi->Execution().DataBlock()->Header(), {{8, 0, kUserMenuSelectionEvent, kOfVI, 0}});
         MenuChange insertion{MenuChange::kInsertion, kAfterMenuTag};
-        insertion.count = 2;
-        insertion.items = std::string("\0\0\4More\1m\4Less\1l", 16);
+        insertion.count = 3;
+        insertion.items = std::string("\0\0\4More\1m\4Less\1l\4List\1s", 23);
+        ApplyMenuChange(*vi, insertion);
+        insertion.count = 1;
+        insertion.items = std::string("\0\1s\3One\1o", 9);
         ApplyMenuChange(*vi, insertion);
         BaseMenu* const bar = GetVIRunTimeMenu(vi);
         BaseMenu* owner = nullptr;
@@ -510,7 +513,7 @@ TEST_F(ServedPanelsThreadTest, ViewersChooseWhatMenusOffer) {
         const int32_t position = MenuFindItemByTag(bar, tag, true, &owner);
         ASSERT_TRUE(position);
         MenuDisableItem(owner ? owner : bar, position);
-        for (const char* const one : {"m", "l"})
+        for (const char* const one : {"m", "s", "l"})
             viewer.Send(kFPClientRTMHandleMenuSelection, viKey, std::make_shared<FPName>(one));
         EXPECT_TRUE(PumpFor([&] { return events.Take() == 8; }));
         EXPECT_EQ("l", TextOf(events.Event<MenuSelectedD>().tag.Get()));

@@ -1,3 +1,5 @@
+#include <climits>
+
 #include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
@@ -200,20 +202,25 @@ TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
 
     table->objFlags |= BaseTable::kShowsSelection;
     table->minDataSel = {0, 0};
-    table->maxDataSel = {2, 1};
-    SendButton(window, ButtonPress, kLine + 30, 20);
-    XEvent release = {};
-    release.type = ButtonRelease;
-    release.xbutton.window = WGetXWindow(window);
-    release.xbutton.state = Button1Mask | ShiftMask;
-    release.xbutton.button = 1;
-    release.xbutton.x = kLine + 5;
-    release.xbutton.y = 20;
-    XSendEvent(gDisplay, release.xbutton.window, 0, 0, &release);
-    WindowsFixture::Pump();
-    for (const int32_t column : {0, 1, 2})
-        EXPECT_EQ(kColumnWidth + (column < 2 ? 5 : 0), table->Cells().looks.At({kEveryIndex, column}).width)
-            << "the selected ones together";
+    int line = kLine + 30;
+    for (const int32_t last : {1, INT_MAX}) {
+        table->maxDataSel = {2, last};
+        SendButton(window, ButtonPress, line, 20);
+        XEvent release = {};
+        release.type = ButtonRelease;
+        release.xbutton.window = WGetXWindow(window);
+        release.xbutton.state = Button1Mask | ShiftMask;
+        release.xbutton.button = 1;
+        release.xbutton.x = line = last == 1 ? kLine + 5 : kLine + 7;
+        release.xbutton.y = 20;
+        XSendEvent(gDisplay, release.xbutton.window, 0, 0, &release);
+        WindowsFixture::Pump();
+        for (const int32_t column : {0, 1, 2})
+            EXPECT_EQ(kColumnWidth + (column > last ? 0 : line - kLine),
+                      table->Cells().looks.At({kEveryIndex, column}).width)
+                << "the selected ones together";
+    }
+    EXPECT_GT(100u, table->Cells().looks.List().size()) << "a program may select more than there is";
 }
 
 // Headers select their row or column; what is cut comes back where it is pasted.

@@ -40,6 +40,17 @@ TEST_F(TipStripsTest, LieBesideTheirTarget) {
     EXPECT_EQ(nullptr, WTipStripWindow());
 }
 
+TEST_F(TipStripsTest, DontComeOverWindowsBehindADialog) {
+    const WindHandle owner = Make('a', kDecoratedStyle, {20, 20, 220, 300});
+    const WindHandle dialog = Make('M', kModalStyle | kDecoratedStyle, {100, 100, 180, 200});
+    const WindHandle floater = Make('f', kFloaterStyle, {20, 320, 60, 400});
+    Pump();
+    for (const WindHandle window : {owner, dialog, floater}) {
+        ASSERT_EQ(0, Help(window, "Tip", {40, 100, 60, 160}));
+        EXPECT_EQ(window != owner, WMenuBarState());
+    }
+}
+
 TEST_F(TipStripsTest, ShowTheirTextUntilTheirTimeIsOver) {
     const WindHandle owner = Make('a', 4, {20, 20, 220, 300});
     Pump();

@@ -112,8 +112,9 @@ public:
     }
     void Close(Status* status) override {
         const std::lock_guard lock(m_mutex);
-        CloseFile();
+        const MgErr err = CloseFile();  // what was written last may not have reached the file before
         ResetOpenState(status);
+        if (err && !status->IsError()) Fail(status, err, __LINE__);
     }
 
     void Read(void* value, ATime128* time, Status* status) override {
@@ -151,12 +152,11 @@ private:
         const bool isKnown = access && access <= kReadWrite;
         const MgErr err = isKnown ? FMOpen(&opened, AutoPath(m_path), kModes[access], kDenyNeither) : MgErr{kErrBadArg};
         if (err) return Fail(status, err, __LINE__);
-        CloseFile();
+        const MgErr closed = CloseFile();
         m_file = opened;
+        if (closed) Fail(status, closed, __LINE__);
     }
-    void CloseFile() {
-        if (m_file) FMClose(std::exchange(m_file, nullptr));
-    }
+    MgErr CloseFile() { return m_file ? FMClose(std::exchange(m_file, nullptr)) : MgErr{kErrNone}; }
     MgErr ReadNew(LStrHandle* text) {
         uint64_t end = 0;
         if (const MgErr err = FGetEOF64(m_file, &end)) return err;

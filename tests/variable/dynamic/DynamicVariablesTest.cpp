@@ -8,6 +8,7 @@
 #include "Texts.h"
 #include "execsys/DSHeader.h"
 #include "mdt/StartWaveforms.h"
+#include "mgcore/FilesForTests.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
 #include "tdcore/QxVariant.h"
@@ -158,6 +159,17 @@ TEST_F(DynamicVariablesThreadTest, AProgramReadsAndWritesTheFilesOfAFolder) {
     EXPECT_EQ(1, zd_variable_dynamic_VariableObject_TagBatch(log, 0, 1, 0, 3, batch));
     EXPECT_EQ(1, batch[2].result);
     LStrArraySetSize(&found, 0);
+}
+
+TEST_F(DynamicVariablesThreadTest, ClosingTellsWhenTheDiskIsFull) {
+    const SmallDisk disk(folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    folder.Write("disk/log.txt", "");
+    folder.Write("disk/filler", std::string(100000, 'x'));
+    uint32_t log = 0;
+    ASSERT_EQ(0, Open(URLOf(folder / "disk/log.txt"), "Variable", &log));
+    EXPECT_EQ(0, Write(log, "abc"));
+    EXPECT_EQ(9, zd_variable_dynamic_VariableObject_TagClose(log));
 }
 
 TEST_F(DynamicVariablesThreadTest, WhatCannotBeOpenedSaysWhy) {
