@@ -1,11 +1,11 @@
 // Data logs as programs use them: opened, checked, converted, written and read record by record.
 #include "execsupp/Datalog.h"
 
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -150,8 +150,8 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
 
 struct LogWriters {
     std::recursive_mutex mutex;
-    bool isReplaced = false;  // guarded by it: the log was written anew, and its path leads to another file
-    bool isFresh = false;     // it will take the place of the one that its path leads to
+    std::atomic<bool> isReplaced = false;  // the log was written anew, and its path leads to another file
+    bool isFresh = false;                  // it will take the place of the one that its path leads to
 };
 
 namespace {
@@ -170,10 +170,11 @@ public:
                 m_error = OpenNewOne(file);
             if (m_error || m_writers == file->logWriters) return;
             m_writers->mutex.unlock();
+            m_writers = nullptr;  // the next file may get the old one's number
         }
     }
     ~LogChange() {
-        if (const File open = m_file.Get()) flock(FDescriptor(open), LOCK_UN);
+        if (const File open = m_file.Get()) UnlockWhole(FDescriptor(open));
         m_writers->mutex.unlock();
     }
     LogChange(const LogChange&) = delete;
@@ -190,7 +191,8 @@ public:
         std::erase_if(logs, [](const auto& log) { return log.second.expired(); });
         auto& known = logs[{status.st_dev, status.st_ino}];
         Writers writers = known.lock();
-        if (!writers) known = writers = std::make_shared<LogWriters>();
+        const bool isOfFormerFile = writers && writers->isReplaced && status.st_nlink;  // which had the same number
+        if (!writers || isOfFormerFile) known = writers = std::make_shared<LogWriters>();
         return writers;
     }
 
@@ -215,6 +217,7 @@ private:
             FMClose(again);
             return err;
         }
+        UnlockWhole(FDescriptor(file.Get()));
         FMClose(file.Exchange(again));
         file->logWriters = nullptr;
         file->logType = nullptr;
@@ -345,6 +348,7 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     if (!err) err = fresh.Finish(true, true);  // others wait until they can see that the log was replaced
     if (err) return err;
     if (!fresh.KeepsPlace()) file->logWriters->isReplaced = true;
+    UnlockWhole(FDescriptor(file.Get()));  // a child of this process may have it open, too
     FMClose(file.Exchange(nullptr));
     File again;
     if ((err = FMOpen(&again, old, access, deny))) {

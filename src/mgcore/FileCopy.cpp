@@ -60,7 +60,7 @@ void Allow(int /* result */) {}
 
 // To a free name, which the copy gets when it is whole where the file system has nameless files. moves: the source goes
 // next, so the data are on the disk before it returns, and who has written into the source meanwhile gets error 5.
-MgErr Copy(const char* from, const char* to, bool moves) {
+MgErr Copy(const char* from, const char* to, bool moves, bool isNamelessFirst = true) {
     if (IsThere(to)) return kErrDuplicatePath;
     AutoDescriptor in(-1);
     struct stat status;
@@ -68,7 +68,7 @@ MgErr Copy(const char* from, const char* to, bool moves) {
     const FileState before = FileState::Of(in);
     const mode_t permissions = status.st_mode & kPermissionBits;
     const std::string place(to), folder = place.substr(0, place.rfind('/') + 1);
-    AutoDescriptor out(open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, permissions));
+    AutoDescriptor out(isNamelessFirst ? open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, permissions) : -1);
     bool isNamed = !out;
     if (isNamed) out.Reset(open(to, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
     if (!out) return ErrnoToMgErr(-1);
@@ -84,7 +84,8 @@ MgErr Copy(const char* from, const char* to, bool moves) {
     if (!err && !isNamed) {
         const std::string link = "/proc/self/fd/" + std::to_string(int{out});
         isNamed = !linkat(AT_FDCWD, link.c_str(), AT_FDCWD, to, AT_SYMLINK_FOLLOW);
-        if (!isNamed) err = WriteErrorOf(errno, ErrnoToMgErr(-1));
+        if (!isNamed && errno != EEXIST) return Copy(from, to, moves, false);  // some give no names later
+        if (!isNamed) err = kErrDuplicatePath;
     }
     if (!out.Close() && !err) err = WriteErrorOf(errno, kErrIO);
     if (err && isNamed) unlink(to);

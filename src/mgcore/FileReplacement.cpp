@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -18,6 +19,7 @@
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
+#include "qxrt/Time.h"
 
 namespace {
 
@@ -46,16 +48,31 @@ bool IsLater(const timespec& a, const timespec& b) {
     return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
 }
 
+// There it would be a lock of the data: readers would fail, and the locks of deny modes, even our own, be in its way.
+bool IsOnNetworkDisk(int fd) {
+    constexpr uint32_t kNFS = 0x6969, kSMB = 0x517B, kCIFS = 0xFF534D42, kSMB2 = 0xFE534D42;
+    struct statfs disk;
+    if (fstatfs(fd, &disk)) return false;
+    const auto type = static_cast<uint32_t>(disk.f_type);
+    return type == kNFS || type == kSMB || type == kCIFS || type == kSMB2;
+}
+
 }  // namespace
 
 MgErr LockWhole(int fd) {
-    constexpr int kTries = 5000;  // a millisecond each; replacing a file takes a few
-    for (int i = 0; flock(fd, LOCK_EX | LOCK_NB); i++) {
+    if (IsOnNetworkDisk(fd)) return kErrNone;
+    constexpr uint32_t kPatienceMs = 5000;  // replacing a file takes a few
+    constexpr useconds_t kPause = 50;       // who locks it again and again lets go only for moments
+    const uint32_t start = MilliSecs();
+    while (flock(fd, LOCK_EX | LOCK_NB)) {
         if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
-        if (i == kTries) return kErrFileBusy;
-        usleep(1000);
+        if (MilliSecs() - start >= kPatienceMs) return kErrFileBusy;
+        usleep(kPause);
     }
     return kErrNone;
+}
+void UnlockWhole(int fd) {
+    if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
 }
 
 MgErr FolderLock::Take(const std::string& fileName) {
@@ -250,5 +267,5 @@ MgErr FileReplacement::Finish(bool synced, bool isLocked) {
 
 FileReplacement::~FileReplacement() {
     if (!m_temporary.empty()) unlink(m_temporary.c_str());
-    if (m_keepsPlace && m_former >= 0) flock(m_former, LOCK_UN);
+    if (m_keepsPlace && m_former >= 0) UnlockWhole(m_former);
 }

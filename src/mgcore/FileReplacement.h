@@ -15,8 +15,10 @@
 
 struct stat;
 
-// Waits for other processes that have locked the open file likewise; flock() ends it. 5 when somebody keeps it for long.
+// Waits for other processes that have locked the open file likewise. 5 when somebody keeps it for long. Disks of other
+// machines have no such locks.
 MgErr LockWhole(int fd);
+void UnlockWhole(int fd);
 
 // Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
 class FolderLock {

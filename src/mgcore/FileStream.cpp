@@ -176,9 +176,23 @@ void FileStream::WriteWaiting() {
 }
 
 void FileStream::WriteWaitingTo(const struct stat& status) {
-    const std::lock_guard<std::mutex> list(gListMutex);
-    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
-        if (!file->m_isRegular || file->m_changes != ChangesOf(status) || !file->m_mutex.try_lock()) continue;
+    constexpr int kMostOpen = 16;  // who writes without a rest must not keep others here
+    const auto isSame = [&status](int fd) {
+        struct stat own;
+        return !fstat(fd, &own) && own.st_ino == status.st_ino && own.st_dev == status.st_dev;
+    };
+    const auto takeNext = [&]() -> FileStream* {
+        const std::lock_guard<std::mutex> list(gListMutex);
+        for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+            if (!file->m_isRegular || file->m_changes != ChangesOf(status) || !file->m_mutex.try_lock()) continue;
+            if (file->m_isDirty && !file->m_hasFailed && isSame(file->m_fd)) return file;
+            file->m_mutex.unlock();
+        }
+        return nullptr;
+    };
+    for (int i = 0; i < kMostOpen; i++) {
+        FileStream* const file = takeNext();
+        if (!file) return;
         file->FlushLocked();
         file->m_mutex.unlock();
     }

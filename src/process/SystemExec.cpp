@@ -71,14 +71,22 @@ BrokenPipeScope::~BrokenPipeScope() {
 
 namespace {
 
+bool HasEnded(pid_t process) {
+    siginfo_t info = {};
+    return !waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOHANG | WNOWAIT) && info.si_pid;
+}
+
 // Feeds the input and collects both outputs until the command has closed them. One that writes into files has closed
-// them long before it has read everything.
-void Exchange(Pipe* pipes, std::string_view input, SystemCommandResult* result) {
+// them long before it has read everything; what it leaves running may keep the input open and never read it.
+void Exchange(pid_t process, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
+    constexpr int kAskAgainMs = 50;
     fcntl(pipes[0].write, F_SETFL, O_NONBLOCK);
-    while (pipes[1].read >= 0 || pipes[2].read >= 0 || !input.empty()) {
+    for (;;) {
+        const bool hasOutputs = pipes[1].read >= 0 || pipes[2].read >= 0;
+        if (!hasOutputs && (input.empty() || HasEnded(process))) return;
         if (input.empty()) Pipe::Close(&pipes[0].write);
         pollfd ends[] = {{pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}};
-        if (poll(ends, 3, -1) < 0) {
+        if (poll(ends, 3, hasOutputs ? -1 : kAskAgainMs) < 0) {
             if (errno == EINTR) continue;
             return;
         }
@@ -139,7 +147,7 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
         Pipe::Close(&pipes[1].write);
         Pipe::Close(&pipes[2].write);
         const BrokenPipeScope scope;
-        Exchange(pipes, command.input, result);
+        Exchange(id, pipes, command.input, result);
         Pipe::Close(&pipes[0].write);  // it may wait for the end
     }
     int status = 0;

@@ -205,6 +205,22 @@ TEST_F(Datalog, NoRecordIsLostWhileAnotherProcessWritesTheLogAnew) {
     }
 }
 
+TEST_F(Datalog, NobodyAddsToAFileThatIsGone) {
+    MagicCookie first, late;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &late));
+    EXPECT_EQ(0, Append(first, Names(0, 2)));
+    const uint8_t marks[] = {1, 0};
+    EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 2));
+    EXPECT_EQ(0, RTFPClose(first));
+    EXPECT_EQ(0, Append(late, {"later"}));
+    EXPECT_EQ(0, RTFPClose(late));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &first));
+    EXPECT_EQ("record 1", Next(first));
+    EXPECT_EQ("later", Next(first));
+    EXPECT_EQ(0, RTFPClose(first));
+}
+
 using DatalogThread = Datalog;
 TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
     constexpr int kEach = 200;

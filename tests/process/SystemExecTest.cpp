@@ -29,6 +29,7 @@ TEST(SystemExecTest, ExchangesAllData) {
         {"true", large, "", "", 0},  // does not read it
         {"head -c 5", large, "xxxxx", "", 0},
         {"exec >/dev/null 2>&1; sleep 0.05; test $(wc -c) = 300000", large, "", "", 0},
+        {"exec 3<&0 >/dev/null 2>&1; sleep 1000 <&3 &", large, "", "", 0},  // nor does what it leaves running
         {"kill -9 $$", "", "", "", 137},
         {"echo 'a  b' >&2", "", "", "a  b\n", 0},
     };
@@ -37,6 +38,7 @@ TEST(SystemExecTest, ExchangesAllData) {
         int32_t process = 0;
         EXPECT_EQ(0, SystemExec({c.command, "", c.input}, &result, &process)) << c.command;
         EXPECT_LT(0, process);
+        SystemExecAbortProc(&process);
         EXPECT_TRUE(c.output == result.output) << c.command;
         EXPECT_TRUE(c.errors == result.errors) << c.command;
         EXPECT_EQ(c.exitCode, result.exitCode) << c.command;
