@@ -68,12 +68,14 @@ static void PasteSelection(ObjectHeap* heap, DoitStep path, const ActionRecord& 
 }
 
 // A text's scroll bar follows the mouse by itself, and fetches nothing that waits for its panel. When the press had to
-// wait, the button may be up again.
+// wait, the button may be up again, and the user may have gone to another window: the one with the keys tracks the mouse.
 static void TellBarOfRelease(TextRecord* text, Point where, const WEvent& press) {
     const int32_t part = TFindPart(text, where);
     const bool isOfUser = press.reserved;
-    if ((part == kInVerticalBar || part == kInHorizontalBar) && isOfUser && !WIsHeldDown(press))
-        PostEventToQueue(MissedReleaseOf(press), false);
+    if ((part != kInVerticalBar && part != kInHorizontalBar) || !isOfUser || WIsHeldDown(press)) return;
+    WEvent release = MissedReleaseOf(press);
+    if (const WindHandle focus = WGetFocusWindow()) release.window = focus;
+    PostEventToQueue(release, false);
 }
 
 void TrackTextSelection(ObjectHeap* heap, DoitStep path, ActionRecord& record) {

@@ -179,7 +179,20 @@ TEST_F(TrackedEventsThreadTest, AScrollBarOfATextIsLetGoAfterAClickThatWaited) {
     UnlockPanelOfEvent(lock);
     WindowsFixture::Pump();
     EXPECT_FALSE(WIsTracking());
-    EXPECT_GT(before, record->content.top) << "it has scrolled";
+    const int once = record->content.top;
+    EXPECT_GT(before, once) << "it has scrolled";
+
+    const uint64_t again = LockPanelForEvent(Panel());
+    Click(window, 85, 82);
+    WindowsFixture::Pump();
+    constexpr Rect kOther = {200, 200, 260, 300};
+    const WindHandle other = WCreateEx(kDecoratedStyle, nullptr, nullptr, &kOther, 0, 1, 0, 0);
+    WSetFocus(other);  // the user doesn't wait
+    UnlockPanelOfEvent(again);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(WIsTracking());
+    EXPECT_GT(once, record->content.top);
+    WDestroy(other);
     EndProgram();
 }
 
