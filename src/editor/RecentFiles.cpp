@@ -37,9 +37,9 @@ Lists& All() {
     CfgGetDefault(FourCC("Bool"), Key(kFullPathsToken).c_str(), &all.fullPaths);
     CfgGetDefault(FourCC("I32 "), Key(kMaxToken).c_str(), &all.maxLength);
     for (const RecentFiles which : {kRecentFiles, kRecentProjects}) {
-        all.lists[which].SetMaxLength(uint32_t(all.maxLength));
         all.lists[which].Load(Key(kListTokens[which]));
-        all.stored[which] = all.lists[which].Paths();
+        all.stored[which] = all.lists[which].Paths();  // all of them, or those cut off would come back as new ones
+        all.lists[which].SetMaxLength(uint32_t(all.maxLength));
     }
     return all;
 }

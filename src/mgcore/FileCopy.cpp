@@ -84,7 +84,10 @@ MgErr Copy(const char* from, const char* to, bool moves, bool isNamelessFirst = 
     if (!err && !isNamed) {
         const std::string link = "/proc/self/fd/" + std::to_string(int{out});
         isNamed = !linkat(AT_FDCWD, link.c_str(), AT_FDCWD, to, AT_SYMLINK_FOLLOW);
-        if (!isNamed && errno != EEXIST) return Copy(from, to, moves, false);  // some give no names later
+        if (!isNamed && errno != EEXIST) {  // some give no names later
+            out.Close();                    // else the disk needs room for two copies
+            return Copy(from, to, moves, false);
+        }
         if (!isNamed) err = kErrDuplicatePath;
     }
     if (!out.Close() && !err) err = WriteErrorOf(errno, kErrIO);

@@ -125,7 +125,7 @@ int FileStream::Close() {
 
 // A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
 void FlushOpenFiles() {
-    static int patienceMs = 2000;  // for each file that a thread holds; the second time it has had it
+    static int patienceMs = 2000;  // for each file that a thread holds; at the process's end once
     EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
@@ -139,7 +139,7 @@ void FlushOpenFiles() {
         file->FlushLocked();
         file->m_mutex.unlock();
     }
-    patienceMs = 0;
+    if (gProcessEnds) patienceMs = 0;
 }
 
 namespace {

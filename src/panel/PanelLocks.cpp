@@ -234,6 +234,7 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
     HeapWatcher watcher;
     InitHeapWatcher(&watcher, panel, 0);
     while (!PopHeldEvent(panel, event)) {
+        if (releasedAt) WLeavePresses();
         WGetTrackEvent(event, intervalMs);
         const bool isThere = HeapWatcherGetHeap(&watcher);
         if (!isThere) event->what = weAbortTrack;
@@ -246,5 +247,6 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
             break;
         }
     }
+    if (event->what == weMouseUp) WLeavePresses();  // a drag may go on until its program has answered
     ReleaseHeapWatcher(&watcher);
 }

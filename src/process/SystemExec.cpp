@@ -77,19 +77,18 @@ bool HasEnded(pid_t process) {
 }
 
 // Feeds the input and collects both outputs until the command has closed them. One that writes into files has closed
-// them long before it has read everything; what it leaves running may keep the input open and never read it.
+// them long before it has read everything; what it leaves running may read on, or keep the input open and not read it.
 void Exchange(pid_t process, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
     constexpr int kAskAgainMs = 50;
     fcntl(pipes[0].write, F_SETFL, O_NONBLOCK);
     for (;;) {
         const bool hasOutputs = pipes[1].read >= 0 || pipes[2].read >= 0;
-        if (!hasOutputs && (input.empty() || HasEnded(process))) return;
+        if (!hasOutputs && input.empty()) return;
         if (input.empty()) Pipe::Close(&pipes[0].write);
         pollfd ends[] = {{pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}};
-        if (poll(ends, 3, hasOutputs ? -1 : kAskAgainMs) < 0) {
-            if (errno == EINTR) continue;
-            return;
-        }
+        const int ready = poll(ends, 3, hasOutputs ? -1 : kAskAgainMs);
+        if (ready < 0 && errno == EINTR) continue;
+        if (ready < 0 || (!ready && HasEnded(process))) return;
         if (ends[0].revents) {
             const ssize_t count = write(pipes[0].write, input.data(), input.size());
             if (count > 0)

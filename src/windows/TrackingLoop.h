@@ -4,7 +4,9 @@
 
 void WStartTracking(WindHandle window, bool modeless);  // null: in the window that has the keys
 void WAbortTracking();                                  // the next event says so
-WindHandle WTrackingWindow();                           // null: nothing is tracked
+// Once the button is up: what the user presses from then on reaches its own window, when the tracking is over.
+void WLeavePresses();
+WindHandle WTrackingWindow();  // null: nothing is tracked
 bool WIsTracking();
 // Whether the button is still down that the press is of, by the events that have been taken so far.
 bool WIsHeldDown(const WEvent& press);

@@ -7,6 +7,7 @@
 #include "windows/Above.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
+#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
@@ -192,6 +193,7 @@ struct Tracking {
     bool isModeless = false;
     uint64_t number = 0;
     enum { kRuns, kAbortRequested, kAborted } state = kRuns;
+    bool leavesPresses = false;
     std::deque<WEvent> kept;  // were sent to the window by other code
     int32_t inARow = 0;       // X events since posted work was looked for
 } gTracking;
@@ -209,6 +211,13 @@ public:
 private:
     bool m_isUI, m_before;
 };
+
+bool IsPressNext() {
+    if (!gDisplay || !XPending(gDisplay)) return false;
+    XEvent next;
+    XPeekEvent(gDisplay, &next);
+    return next.type == ButtonPress;
+}
 
 bool IsClick(const WEvent& event, uint64_t) {
     return event.what == weMouseDown || event.what == wePopupClick || event.what == weMouseDownRepost;
@@ -307,6 +316,9 @@ void WAbortTracking() {
 void WAbortIfTracking(WindHandle window) {
     if (gTracking.window && gTracking.window == WRealWind(window)) WAbortTracking();
 }
+void WLeavePresses() {
+    gTracking.leavesPresses = true;
+}
 void WEndTrack() {
     gTracking = {};
     SignalBGTask();  // what came meanwhile
@@ -357,7 +369,8 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
         }
         XEvent xEvent;
         bool isFiltered;
-        if (NextXEvent(&xEvent, &isFiltered)) {
+        const bool isForLater = gTracking.leavesPresses && IsPressNext();  // and what follows it, too
+        if (!isForLater && NextXEvent(&xEvent, &isFiltered)) {
             gTracking.inARow++;
             if (!isFiltered && TrackXEvent(&xEvent, event)) break;
             continue;
@@ -373,7 +386,8 @@ void WGetTrackEvent(WEvent* event, uint32_t timeoutMs) {
             break;
         }
         const uint32_t left = timeoutMs == kNoTimeout ? kIdleMs : timeoutMs - past;
-        WaitForWork(left < kIdleMs ? static_cast<int32_t>(left) : kIdleMs);
+        const int32_t waitMs = left < kIdleMs ? static_cast<int32_t>(left) : kIdleMs;
+        isForLater ? WorkWhileWaiting(waitMs) : WaitForWork(waitMs);
     }
 }
 

@@ -162,6 +162,39 @@ TEST_F(TrackedEventsThreadTest, WhatWaitsComesBeforeWhatTheUserDidAfterIt) {
     EXPECT_EQ(2, events.TakeAndFinish());
 }
 
+TEST_F(TrackedEventsThreadTest, AClickElsewhereWhileAReleaseWaitsIsNotLost) {
+    boolean->objFlags |= StdBool::kOnRelease;
+    const Rect place = {10, 20, 30, 80};
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    auto* const other = AddControl<StdBool>(MakeFullPanel(*vi), kBooleanClass, GetBooleanTDR(), place);
+    AddPart<MultiCosmetic>(other, kMultiCosmeticClass, kButtonPart, place);
+    OpenFrontPanel(vi.get(), true);
+    WindowsFixture::Pump();
+
+    static ObjectHeap* locked;
+    static WindHandle windows[2];
+    static uint64_t lock;
+    locked = Panel();
+    windows[0] = window;
+    windows[1] = HeapGetWindow(vi->GetFPHeap());
+    const UserProc letGo = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        lock = LockPanelForEvent(locked);
+        SendButton(windows[0], ButtonRelease, 25, 15);
+        Click(windows[1], 25, 15);
+        XSync(gDisplay, 0);
+        const UserProc unlock = [](uint64_t, uint64_t, uint64_t, uint64_t) { UnlockPanelOfEvent(lock); };
+        PostUserProcEvent(unlock, 0, 0, 0, 0);
+    };
+    const DeferProc untilItIsHeld = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !WIsTracking(); };
+    PostUserProcEvent(letGo, 0, 0, 0, 0, false, untilItIsHeld);
+    InstallAppEvents();
+    SendButton(window, ButtonPress, 25, 15);
+    EXPECT_TRUE(Ends()) << "the first one has got its release";
+    WindowsFixture::Pump();
+    RemoveAppEvents();
+    EXPECT_TRUE(*static_cast<uint8_t*>(other->owner->DataPtr(other, 0)));
+}
+
 TEST_F(TrackedEventsThreadTest, AScrollBarOfATextIsLetGoAfterAClickThatWaited) {
     constexpr Rect kPlace = {40, 10, 90, 94};
     auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kStringClass,

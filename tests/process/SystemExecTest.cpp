@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <thread>
 
@@ -43,6 +44,12 @@ TEST(SystemExecTest, ExchangesAllData) {
         EXPECT_TRUE(c.errors == result.errors) << c.command;
         EXPECT_EQ(c.exitCode, result.exitCode) << c.command;
     }
+    // What a command leaves running may go on reading when its shell has ended.
+    SystemCommandResult result;
+    EXPECT_EQ(0, SystemExec({"exec 3<&0 >/dev/null 2>&1; cat <&3 >left &", folder / "", large}, &result));
+    for (int i = 0; i < 1000 && folder.Read("left").size() < large.size(); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_TRUE(large == folder.Read("left"));
 }
 
 TEST(SystemExecTest, RunsInAFolderWhateverItsName) {
