@@ -68,7 +68,7 @@ static void PasteSelection(ObjectHeap* heap, DoitStep path, const ActionRecord& 
 }
 
 // A text's scroll bar follows the mouse by itself, and fetches nothing that waits for its panel. When the press had to
-// wait, the button may be up again, and the user may have gone to another window: the one with the keys tracks the mouse.
+// wait, the button may be up again. The mouse is tracked in the window with the keys, where the user may have gone.
 static void TellBarOfRelease(TextRecord* text, Point where, const WEvent& press) {
     const int32_t part = TFindPart(text, where);
     const bool isOfUser = press.reserved;
