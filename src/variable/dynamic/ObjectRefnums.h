@@ -4,6 +4,8 @@
 //
 //     if (const auto object = gObjects.Find(refnum)) object->Read(...);
 #pragma once
+#include <unistd.h>
+
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -17,6 +19,19 @@ class ObjectRefnums {
     struct Slot {
         std::shared_mutex lock;  // guards the object
         std::shared_ptr<T> object;
+        std::atomic<int32_t> waitAlone = 0;
+
+        void LockAlone() {
+            waitAlone++;
+            lock.lock();
+            waitAlone--;
+        }
+        // Calls without a rest must not keep out who closes: new ones let him go first. Not for ever, as they may come
+        // from inside of a call for which he waits.
+        void LockShared() {
+            for (int i = 0; i < 20 && waitAlone; i++) usleep(50);
+            lock.lock_shared();
+        }
     };
 
 public:
@@ -24,7 +39,7 @@ public:
     public:
         Use(Slot* slot, bool isAlone) : m_slot(slot), m_isAlone(isAlone) {
             if (!m_slot) return;
-            m_isAlone ? m_slot->lock.lock() : m_slot->lock.lock_shared();
+            m_isAlone ? m_slot->LockAlone() : m_slot->LockShared();
             if (!m_slot->object) Drop();
         }
         ~Use() {
@@ -62,8 +77,9 @@ public:
         }
         const uint32_t refnum = m_free.back();
         Slot* const slot = At(refnum);
-        const std::unique_lock alone(slot->lock);
+        slot->LockAlone();
         slot->object = std::move(object);
+        slot->lock.unlock();
         m_free.pop_back();
         return refnum;
     }
@@ -73,8 +89,9 @@ public:
         Slot* const slot = At(refnum);
         std::shared_ptr<T> removed;
         if (slot) {
-            const std::unique_lock alone(slot->lock);
+            slot->LockAlone();
             removed.swap(slot->object);
+            slot->lock.unlock();
         }
         if (removed) {
             const std::lock_guard lock(m_mutex);
