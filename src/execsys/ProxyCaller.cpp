@@ -1,6 +1,7 @@
 #include "execsys/ProxyCaller.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <new>
 #include <optional>
 #include <utility>
@@ -22,6 +23,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDArray.h"
@@ -79,9 +81,10 @@ ProxyCaller::~ProxyCaller() {
     });
 }
 
-std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* callee, bool dispatches) try {
+std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* callee, bool dispatches,
+                                               uint32_t reference) try {
     std::unique_ptr<ProxyCaller> proxy(new ProxyCaller);
-    *err = proxy->Init(callee, dispatches);
+    *err = proxy->Init(callee, dispatches, reference);
     return *err ? nullptr : std::move(proxy);
 } catch (const std::bad_alloc&) {
     *err = kErrNoMemory;
@@ -100,7 +103,19 @@ void ProxyCaller::ReserveMethods(VirtualInstrument* callee) {
     }
 }
 
-MgErr ProxyCaller::Init(VirtualInstrument* callee, bool dispatches) {
+static LinkIdentity IdentityOfCaller(const VirtualInstrument& callee, bool dispatches, uint32_t reference) {
+    char kind[40];
+    std::snprintf(kind, sizeof kind,
+                  reference    ? ".ACBRProxyCaller.%x"
+                  : dispatches ? ".DynDispProxyCaller"
+                               : ".ProxyCaller",
+                  reference);
+    QualifiedName name;
+    return name.Insert(GetVIDisplayName(&callee) + kind, 0) ? callee.Identity()
+                                                            : callee.Identity().WithQualifiedName(name);
+}
+
+MgErr ProxyCaller::Init(VirtualInstrument* callee, bool dispatches, uint32_t reference) {
     DataSpace* target = callee->Execution().DataBlock();
     if (!target || !callee->GetExecState()) return kErrNotExecutable;
     MgErr err = kErrNone;
@@ -109,7 +124,7 @@ MgErr ProxyCaller::Init(VirtualInstrument* callee, bool dispatches) {
         if (err) return err;
         target = m_clone->Space();
     }
-    m_vi = std::make_unique<PxCallerVI>(callee->Identity());
+    m_vi = std::make_unique<PxCallerVI>(IdentityOfCaller(*callee, dispatches, reference));
     VISettingsRecord& settings = m_vi->Settings();
     settings.conPaneType = callee->Settings().conPaneType;
     settings.priority = callee->Settings().priority;

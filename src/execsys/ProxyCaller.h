@@ -17,7 +17,9 @@ public:
     // The callee has been made ready to run, and outlives its callers; a reentrant one gets a clone for this. 1003: it
     // cannot be called. Made and destroyed on the UI thread.
     // dispatches: the callee is the method of a class, and the one of the value's own class runs.
-    static std::unique_ptr<ProxyCaller> Make(MgErr* err, VirtualInstrument* callee, bool dispatches = false);
+    // reference: that of asynchronous calls, 0 for others; it stands in the name that ends call chains.
+    static std::unique_ptr<ProxyCaller> Make(MgErr* err, VirtualInstrument* callee, bool dispatches = false,
+                                             uint32_t reference = 0);
     ~ProxyCaller();
     ProxyCaller(const ProxyCaller&) = delete;
     ProxyCaller& operator=(const ProxyCaller&) = delete;
@@ -49,7 +51,7 @@ private:
     friend int64_t ProxyStep(DSHeader* proxy, QE* element);
     friend void EndProxyCall(DSHeader* proxy, MgErr err);
     ProxyCaller();
-    MgErr Init(VirtualInstrument* callee, bool dispatches);
+    MgErr Init(VirtualInstrument* callee, bool dispatches, uint32_t reference);
     void ReserveMethods(VirtualInstrument* callee);
     MgErr ChooseMethod();
     void BindTerminals();

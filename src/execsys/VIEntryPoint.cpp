@@ -6,8 +6,8 @@
 #include "execsys/EContext.h"
 #include "windows/MainLoop.h"
 
-std::unique_ptr<VIEntryPoint> VIEntryPoint::Make(MgErr* err, VirtualInstrument* vi) {
-    std::unique_ptr<VIEntryPoint> entry(new (std::nothrow) VIEntryPoint(vi));
+std::unique_ptr<VIEntryPoint> VIEntryPoint::Make(MgErr* err, VirtualInstrument* vi, uint32_t reference) {
+    std::unique_ptr<VIEntryPoint> entry(new (std::nothrow) VIEntryPoint(vi, reference));
     *err = entry ? kErrNone : MgErr{kErrNoMemory};
     if (!entry) return nullptr;
     entry->Grow();
@@ -33,7 +33,7 @@ void VIEntryPoint::Add(size_t count) {
     MgErr err = kErrNone;
     const size_t all = m_callers.size() + count;
     for (size_t i = 0; i < count && !err; i++) {
-        std::unique_ptr<ProxyCaller> caller = ProxyCaller::Make(&err, m_vi);
+        std::unique_ptr<ProxyCaller> caller = ProxyCaller::Make(&err, m_vi, false, m_reference);
         for (int32_t terminal = 0; caller && terminal < caller->Terminals(); terminal++)
             caller->SetGiven(terminal, true);
         const std::lock_guard hold(m_mutex);

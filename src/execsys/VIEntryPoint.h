@@ -12,7 +12,8 @@ constexpr MgErr kErrNoEntryPoint = 1018;
 class VIEntryPoint {
 public:
     // Made and destroyed on the UI thread, the latter when all callers have been given back. The VI outlives it.
-    static std::unique_ptr<VIEntryPoint> Make(MgErr* err, VirtualInstrument* vi);
+    // reference: as a ProxyCaller has it.
+    static std::unique_ptr<VIEntryPoint> Make(MgErr* err, VirtualInstrument* vi, uint32_t reference = 0);
     ~VIEntryPoint();
     VIEntryPoint(const VIEntryPoint&) = delete;
     VIEntryPoint& operator=(const VIEntryPoint&) = delete;
@@ -28,11 +29,12 @@ public:
     int32_t CountCallers() const { return static_cast<int32_t>(m_callers.size()); }
 
 private:
-    explicit VIEntryPoint(VirtualInstrument* vi) : m_vi(vi) {}
+    VIEntryPoint(VirtualInstrument* vi, uint32_t reference) : m_vi(vi), m_reference(reference) {}
     void Grow();  // as many again, and one or two more
     void Add(size_t count);
 
     VirtualInstrument* const m_vi;
+    const uint32_t m_reference;
     std::mutex m_mutex;  // guards what follows; the UI thread alone adds callers
     std::condition_variable m_changed;
     std::vector<std::unique_ptr<ProxyCaller>> m_callers;

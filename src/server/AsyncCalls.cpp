@@ -78,7 +78,7 @@ void* HandlerArgument(MagicCookie handler) {
 
 Held<AsyncCallPool> AsyncCallPool::Make(MgErr* err, VirtualInstrument* vi, uint32_t refnum, bool collects) {
     auto pool = Held<AsyncCallPool>::Adopt(new AsyncCallPool(refnum, collects));
-    pool->m_entry = VIEntryPoint::Make(err, vi);
+    pool->m_entry = VIEntryPoint::Make(err, vi, refnum);
     return *err ? Held<AsyncCallPool>() : pool;
 }
 void AsyncCallPool::Close() {

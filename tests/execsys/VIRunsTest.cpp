@@ -602,6 +602,25 @@ TEST_F(VIRunsThreadTest, ACallFromOutsideLearnsOfErrors) {
     host.join();
 }
 
+TEST_F(VIRunsThreadTest, CallChainsTellCallsFromOutside) {
+    static std::string chain;
+    const Diagram looks = [](DSHeader* program, QE*, int64_t) -> int64_t {
+        chain = CallChainText(program);
+        return kEndOfDiagram;
+    };
+    LoadedVI program(looks, kInAndOut, {}, {}, "Called.vi");
+    program.Init();
+    for (const auto& [reference, expected] :
+         {std::pair(0u, "Called.vi->Called.vi.ProxyCaller"),
+          std::pair(0x1AB0000Cu, "Called.vi->Called.vi.ACBRProxyCaller.1ab0000c")}) {
+        MgErr err = -1;
+        const auto proxy = ProxyCaller::Make(&err, &program.vi, false, reference);
+        ASSERT_EQ(0, err);
+        EXPECT_EQ(0, proxy->Call());
+        EXPECT_EQ(expected, chain);
+    }
+}
+
 TEST_F(VIRunsThreadTest, CompiledCodeBringsItsProcedures) {
     // mov rax, (the function); jmp rax
     void (*const init)(CProcs**) = [](CProcs** holder) {
