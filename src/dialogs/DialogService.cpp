@@ -123,12 +123,12 @@ MgErr StorePaths(const std::vector<PathRef>& paths, void* list) {
 }
 
 // When the program has gone meanwhile, its block has, too.
-uint32_t AskForFile(PostedProcBlock* posted) {
+uint32_t AskForFileFrom(Path start, PostedProcBlock* posted) {
     auto* const block = static_cast<FileBlock*>(posted);
     PostedProcRecord* const record = posted->record;
     FileDialogRequest request;
     if ((block->err = OptionsOf(*block, &request.options))) return 0;
-    if (block->start) request.start = PathRef(block->start);
+    if (start) request.start = PathRef(start);
     request.prompt = LStrHandleToStdString(block->prompt);
     request.buttonText = ButtonOf(*block);
     request.patternLabel = LStrHandleToStdString(block->patternLabel);
@@ -155,15 +155,21 @@ uint32_t AskForFile(PostedProcBlock* posted) {
     return 0;
 }
 
-// Asks for a file only when the program has none, and whether one that is there may be replaced.
+uint32_t AskForFile(PostedProcBlock* posted) {
+    return AskForFileFrom(static_cast<const FileBlock*>(posted)->start, posted);
+}
+
+// Asks for a file only when the program has none, and whether one that is there may be replaced. Path controls that
+// nobody has filled in give an empty path, which is none.
 uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     constexpr int32_t kPathTexts = 11500, kReplaceFile = 7, kUseAnyway = 41;
     constexpr MgErr kExistsAlready = 10;
     auto* const block = static_cast<FileBlock*>(posted);
     PostedProcRecord* const record = posted->record;
-    const bool wasGiven = block->start && PathRef(block->start).IsAPath();
+    const PathRef given(block->start);
+    const bool wasGiven = block->start && given.IsAPath() && given.Depth();
     if (!wasGiven) {
-        AskForFile(posted);
+        AskForFileFrom(nullptr, posted);
         if (!PostedProcRecIsValid(record) || block->err) return 0;
     }
     const PathRef path(wasGiven ? block->start : *block->chosen);

@@ -393,8 +393,9 @@ TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
     block.start = start;
     Program program({LoadedVI::Run});
     block.caller = &program->topQE;
+    int32_t procedure = 0;
     const auto ask = [&](const std::function<void(WindHandle)>& answer) {
-        EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &block, 0, 0));
+        EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &block, procedure, 0));
         if (answer) Answer(answer);
         WindowsFixture::Pump();
         return block.err;
@@ -409,6 +410,21 @@ TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
               }));
     EXPECT_TRUE(block.exists);
     EXPECT_EQ("b.vi", PathRef(one).ElementName());
+
+    constexpr int32_t kAsksWhenThereIsNone = 13;
+    const AutoPath empty{PathRef(PathRef::kAbsolute)};
+    procedure = kAsksWhenThereIsNone;
+    block.hasSelectMode = false;
+    block.start = empty;
+    EXPECT_EQ(0, ask([](WindHandle window) {
+                  SendKey(window, XK_c);
+                  WindowsFixture::Pump();
+                  Press(window, vkReturn, '\r');
+              }));
+    EXPECT_EQ("c.txt", PathRef(one).ElementName());
+    procedure = 0;
+    block.hasSelectMode = true;
+    block.start = start;
 
     constexpr int32_t kSeveralFiles = 18;
     QXLocalArray several(MakeArrayTD(1, GetPathTDR()));
