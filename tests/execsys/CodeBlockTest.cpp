@@ -84,13 +84,16 @@ TEST_F(CodeBlockTest, EveryKindOfHole) {
         std::memcpy(&value, code->Start() + 64 + offset, size);
         return value;
     };
+    std::string start = Entry(0x30008D, {{1, 24, 0}});
+    start.replace(4, 4, 4, '\0');  // one hole for the start of the code
     std::string patches =
-        Patches({Entry(0x30008D, {{2, 0, 0}, {10, 4, 0}}, 0x101)}, Entry(16, {{24, 8, 3}, {1, 16, -1}}));
+        Patches({Entry(0x30008D, {{2, 0, 0}, {10, 4, 0}}, 0x101), start}, Entry(16, {{24, 8, 3}, {1, 16, -1}}));
     EXPECT_EQ(0, Patch(patches, *code));
     EXPECT_EQ(7 + 0x100 - 64u, at(0, 4));
     EXPECT_EQ(static_cast<uint32_t>(base + 0x100), at(4, 4));
     EXPECT_EQ(static_cast<uint64_t>(16 + 3 - 72), at(8, 8));
     EXPECT_EQ(base + 15, at(16, 8));
+    EXPECT_EQ(base, at(24, 8));
     EXPECT_EQ(0, Patch(patches, *code, false));
     EXPECT_EQ(7u, at(0, 8));
     EXPECT_EQ(0u, at(16, 8));
