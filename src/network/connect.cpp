@@ -92,9 +92,9 @@ void CheckTimes(NConnInfo* conn) {
     if (conn->state & kListening) ModifyNotify(conn->cookie, kWatchReadable);  // it may pause after a failure
 }
 
-// After closing, the system goes on sending what was written, unless something comes that nobody can read any more: then
-// it forgets the rest. So such a socket stays while the peer takes some of it, under a cookie that nobody knows, and what
-// comes is dropped.
+// After closing, the system goes on sending what was written, and sends again what was lost on the way, unless something
+// comes that nobody can read any more: then it forgets the rest. So such a socket stays while the peer takes some of it,
+// under a cookie that nobody knows, and what comes is dropped.
 constexpr int32_t kLookAgainMs = 50, kPauseMs = 10000;
 
 bool DropInput(int descriptor) {  // false: nothing more will come
@@ -124,10 +124,10 @@ void CloseSocket(NConnInfo* conn) {
     if (!conn->IsOpen()) return;
     QXSocket& socket = *conn->socket;
     const int descriptor = socket.Descriptor();
-    int unsent = 0;
+    int underway = 0;
     NConnInfo* rest = nullptr;
     if (conn->kind == kTCP && !(conn->state & (kConnecting | kListening)) && DropInput(descriptor) &&
-        !(conn->state & kLeaving) && !gNet->ends && !ioctl(descriptor, SIOCOUTQNSD, &unsent) && unsent)
+        !(conn->state & kLeaving) && !gNet->ends && !ioctl(descriptor, SIOCOUTQ, &underway) && underway)
         NCNewConnInfo(kTCP, true, &rest);
     if (rest && !StartNotify(descriptor, rest->cookie, true)) {
         if (socket.IsSecure()) socket.Close();  // that keeps the descriptor

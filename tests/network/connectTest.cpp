@@ -1,12 +1,15 @@
 #include "network/connect.h"
 
 #include <netinet/in.h>
+#include <sched.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "DebugCapture.h"
@@ -195,6 +198,29 @@ TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
         EXPECT_EQ(written, received) << before;
         EXPECT_EQ(0, NCClose(client));
     }
+}
+
+TEST_F(ConnectThreadTest, WhatIsLostOnTheWayIsSentAgainAfterClosing) {
+    bool isSlow = false;
+    std::thread other([&] {  // with a network of its own: a slow line that forgets what is too much for it
+        isSlow = !unshare(CLONE_NEWNET) &&
+                 !system("ip link set lo up mtu 1500 && tc qdisc add dev lo root tbf rate 4mbit burst 3k limit 5000");
+        const std::string text(13000, 'x');
+        for (int i = 0; isSlow && i < 10; i++) {
+            uint32_t client, server;
+            Connect(&client, &server);
+            EXPECT_EQ(0, Write(server, text));
+            EXPECT_EQ(0, NCClose(server));
+            Write(client, "another request");
+            size_t received = 0;
+            for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x')))
+                got = Read(client, 50000, kNCReadImmediate);
+            EXPECT_EQ(text.size(), received);
+            EXPECT_EQ(0, NCClose(client));
+        }
+    });
+    other.join();
+    if (!isSlow) GTEST_SKIP() << "only root can make such a line";
 }
 
 TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
