@@ -324,6 +324,23 @@ MgErr NCInitLocked() {
     return gNet->initError;
 }
 
+// Those that only send the rest of their data stay unless they are to go, too.
+void CloseAll(bool withLeaving) {
+    const auto stays = [withLeaving](uint32_t cookie) {
+        const ThMutexScope lock(gNet->mutex);
+        NConnInfo* conn = nullptr;
+        return !withLeaving && !gNet->connections.GetCookieInfo(cookie, &conn) && conn->state & kLeaving;
+    };
+    // Listeners and callbacks may make new ones meanwhile.
+    for (int turn = 0; turn < 10 && gNet->connections.JarSize(); turn++) {
+        CookieList open;
+        gNet->connections.GetCookieList(&open);
+        for (int32_t i = 0; i < CookieListCount(&open); i++)
+            if (const uint32_t cookie = CookieListGetAt(&open, i); !stays(cookie)) NCClose(cookie);
+        CookieListDispose(&open);
+    }
+}
+
 class ConnectionManager_Service final : public RefcountedServiceObject_T<ConnectionManager_Service> {
     const char* GetName() const override { return "ConnectionManager"; }
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetOccurrenceManagerService()); }
@@ -347,16 +364,14 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
     }
     MgErr Uninitialize() override {
         if (gNet->state == ConnectionManager::kReady) {
+            CloseAll(false);
+            constexpr int64_t kLongestMs = 2000;
+            for (const int64_t start = MonotonicMs(); gNet->connections.JarSize() && MonotonicMs() - start < kLongestMs;)
+                ThSleep(5);  // what programs have sent is on its way
             ThMutexAcquire(gNet->mutex);
             gNet->ends = true;
             ThMutexRelease(gNet->mutex);
-            // Listeners and callbacks may make new ones meanwhile.
-            for (int turn = 0; turn < 10 && gNet->connections.JarSize(); turn++) {
-                CookieList open;
-                gNet->connections.GetCookieList(&open);
-                for (int32_t i = 0; i < CookieListCount(&open); i++) NCClose(CookieListGetAt(&open, i));
-                CookieListDispose(&open);
-            }
+            CloseAll(true);
             NCRunCompletions(true);
             UninitNotify();
             FinishNameLookUps();

@@ -200,6 +200,17 @@ TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
     }
 }
 
+// Sends on and on, and answers how much has come when nothing more does.
+size_t ReceiveWhileSending(int peer) {
+    size_t received = 0;
+    for (char got[1000];;) {
+        send(peer, "another request", 15, MSG_NOSIGNAL | MSG_DONTWAIT);
+        const ssize_t size = recv(peer, got, sizeof got, MSG_DONTWAIT);
+        if (!size || (size < 0 && errno != EAGAIN)) return received;
+        received += size > 0 ? static_cast<size_t>(size) : 0;
+        if (size < 0) usleep(2000);
+    }
+}
 TEST_F(ConnectThreadTest, WhatIsLostOnTheWayIsSentAgainAfterClosing) {
     bool isSlow = false;
     std::thread other([&] {  // with a network of its own: a slow line that forgets what is too much for it
@@ -207,16 +218,26 @@ TEST_F(ConnectThreadTest, WhatIsLostOnTheWayIsSentAgainAfterClosing) {
                  !system("ip link set lo up mtu 1500 && tc qdisc add dev lo root tbf rate 4mbit burst 3k limit 5000");
         const std::string text(13000, 'x');
         for (int i = 0; isSlow && i < 10; i++) {
-            uint32_t client, server;
-            Connect(&client, &server);
+            const bool quits = i % 2;
+            uint16_t port = 0;
+            const uint32_t listener = Listen(&port);
+            const int peer = socket(AF_INET, SOCK_STREAM, 0);
+            const sockaddr_in address = {AF_INET, htons(port), {htonl(kLoopback)}, {}};
+            ASSERT_EQ(0, connect(peer, reinterpret_cast<const sockaddr*>(&address), sizeof address));
+            const uint32_t server = Accept(listener);
+            EXPECT_EQ(0, NCClose(listener));
             EXPECT_EQ(0, Write(server, text));
-            EXPECT_EQ(0, NCClose(server));
-            Write(client, "another request");
             size_t received = 0;
-            for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x')))
-                got = Read(client, 50000, kNCReadImmediate);
-            EXPECT_EQ(text.size(), received);
-            EXPECT_EQ(0, NCClose(client));
+            std::thread receiver([&] { received = ReceiveWhileSending(peer); });
+            if (quits) {
+                GetConnectionManagerService()->Release();
+                EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
+            } else {
+                EXPECT_EQ(0, NCClose(server));
+            }
+            receiver.join();
+            close(peer);
+            EXPECT_EQ(text.size(), received) << (quits ? "and the engine ends" : "");
         }
     });
     other.join();
