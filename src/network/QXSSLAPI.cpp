@@ -58,6 +58,7 @@ MgErr LoadEntries(Binding& binding) {
     unsigned long (*version)() = nullptr;
     binding.table.isVersion3 = !Resolve("OpenSSL_version_num", binding.openSSL, &version) && version() >> 28 >= 3;
     Resolve("SSL_CTX_set_options", binding.openSSL, &binding.table.SSL_CTX_set_options);
+    Resolve("SSL_shutdown", binding.openSSL, &binding.table.SSL_shutdown);
     return kErrNone;
 }
 

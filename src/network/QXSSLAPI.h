@@ -82,6 +82,7 @@ struct QXSSLAPI {
     QX_OPENSSL_ENTRIES(X)
 #undef X
     uint64_t (*SSL_CTX_set_options)(ssl_ctx_st*, uint64_t);  // null before 1.1, where SSL_CTX_ctrl does it
+    int (*SSL_shutdown)(ssl_st*);                            // may be missing, too
     bool isVersion3;                                         // whose error codes have another layout
 };
 

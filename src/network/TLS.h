@@ -54,6 +54,7 @@ struct TLSConn {
 };
 MgErr TLSConn_Create(TLSConn** out, const TLSConf* conf, int descriptor, bool verify, const LStrHandle* host);
 MgErr TLSConn_Destroy(TLSConn* conn);
+void TLSConn_TellEnd(TLSConn* conn);  // else the peer takes what was sent for cut off
 int TLSConn_Read(TLSConn* conn, void* buffer, size_t length);
 int TLSConn_Write(TLSConn* conn, const void* buffer, size_t length);
 MgErr TLSConn_GetError(TLSConn* conn, int result);  // right after the call that gave the result

@@ -203,6 +203,10 @@ MgErr TLSConn_Destroy(TLSConn* conn) {
     return kErrNone;
 }
 
+void TLSConn_TellEnd(TLSConn* conn) {
+    Run([&](const QXSSLAPI& api) { return api.SSL_shutdown ? api.SSL_shutdown(conn->ssl) : 0; });
+}
+
 int TLSConn_Read(TLSConn* conn, void* buffer, size_t length) {
     const int size = static_cast<int>(std::min<size_t>(length, INT_MAX));
     return Run([&](const QXSSLAPI& api) { return api.SSL_read(conn->ssl, buffer, size); });

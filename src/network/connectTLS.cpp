@@ -1,5 +1,6 @@
 // Securing connections. A secured one has another socket, which takes over the descriptor; the handshake is a connect.
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <mutex>
 #include <utility>
@@ -26,7 +27,11 @@ public:
     }
     ~QXSSLSocket() override { Close(); }
 
-    int Close() override { return m_conn ? TLSConn_Destroy(std::exchange(m_conn, nullptr)) : 0; }  // keeps the descriptor
+    int Close() override {  // keeps the descriptor
+        if (!m_conn) return 0;
+        if (m_begun.empty() && (!m_lastError || m_lastError == EAGAIN)) TLSConn_TellEnd(m_conn);
+        return TLSConn_Destroy(std::exchange(m_conn, nullptr));
+    }
     MgErr Handshake(MgErr) override {
         const MgErr err = m_isServer ? TLSConn_Accept(m_conn) : TLSConn_Connect(m_conn);
         if (err == kNCInProgress) return err;

@@ -1,5 +1,7 @@
 #include "network/connectTLS.h"
 
+#include <sys/socket.h>
+
 #include <algorithm>
 
 #include "NetFixture.h"
@@ -134,6 +136,19 @@ TEST_F(SecuredThreadTest, AWriteThatRanOutOfTimeGoesOnWithTheSameBytesOnly) {
     MgErr err = 0;
     for (int i = 0; i < 1000 && !err; i++) err = Write(client, "nobody is there");
     EXPECT_EQ(kNCClosed, err);
+    EXPECT_EQ(0, NCClose(client));
+}
+
+TEST_F(SecuredThreadTest, PeersLearnThatNothingWasCutOff) {
+    Connect(&client, &server);
+    ASSERT_EQ(std::pair(0, 0), Secure(identity.Configuration(false, true), identity.Configuration(true, false), false));
+    EXPECT_EQ(0, NCClose(server));
+    int32_t descriptor;
+    ASSERT_EQ(0, NCGetRawNetObject(client, &descriptor));
+    constexpr uint8_t kAlert = 21;
+    uint8_t record[100] = {};
+    for (int i = 0; i < 2000 && recv(descriptor, record, sizeof record, 0) < 0; i++) ThSleep(1);
+    EXPECT_EQ(kAlert, record[0]);
     EXPECT_EQ(0, NCClose(client));
 }
 
