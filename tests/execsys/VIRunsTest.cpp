@@ -690,6 +690,8 @@ TEST_F(VIRunsThreadTest, ANodeSaysHowThePanelOpensForItsCall) {
     QE caller = {};
     caller.owner = callee.Get();
     caller.callSite = &node;
+    IFrontPanelExec* const panels = GetFrontPanelExec();  // others in this process may have left them
+    SetFrontPanelExec(nullptr);
     constexpr uint32_t kAny = 1, kShows = 1u << 31, kClosesAfter = 1 << 22, kShowsIfClosed = 1 << 23;
     const std::pair<uint32_t, uint8_t> cases[] = {
         {kAny | kShows, 1}, {kAny | kShows | kClosesAfter, 3}, {kAny | kShowsIfClosed, 0x43}, {kAny | kClosesAfter, 0}};
@@ -701,6 +703,7 @@ TEST_F(VIRunsThreadTest, ANodeSaysHowThePanelOpensForItsCall) {
         EXPECT_EQ(options, callee->callOptions) << flags;
         callee->caller = nullptr;
     }
+    SetFrontPanelExec(panels);
 }
 
 }  // namespace
