@@ -113,7 +113,8 @@ MgErr CINSetArraySize(UHandle data, const void* td, int32_t element, int32_t cou
     const TDImpPtr& held = GetEltTDR(type, static_cast<uint32_t>(element));
     if (held.IsArrayBase())
         return SetArraySizeFromTDR(GetEltTDRFromContainer(held), ArrayNumDims(held), &data, count, true);
-    if (held.IsStringBase()) return DSSetHandleSize(data, static_cast<size_t>(count) + sizeof(int32_t));
+    if (held.IsStringBase() && !held.IsPath())  // a path is no handle
+        return DSSetHandleSize(data, static_cast<size_t>(count) + sizeof(int32_t));
     DbgMsg(kDWarnInternal) << "CINSetArraySize: non-array detected, type=" << DbgFmtNum("0x%04x", held.TypeCode());
     return kErrBadArg;
 }

@@ -16,6 +16,7 @@
 #include "qxrt/Time.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/TDTable.h"
 #include "typedesc/TypeText.h"
@@ -89,6 +90,7 @@ RowTexts TextsOf(const Row& row) {
 // An event structure with the queues that it reads.
 struct Group {
     const DSHeader* program;
+    uint64_t context;
     std::string name;
     std::vector<uint32_t> queues;
     std::vector<Row> past, waiting;
@@ -103,7 +105,7 @@ std::vector<Group> FindGroups(EventOracle& oracle) {
         if (reader.program && (reader.runs || !reader.name.empty()) && !known.contains(reader.program)) {
             if (reader.runs) reader.name = NameOfNode(reader.program);
             known.emplace(reader.program, groups.size());
-            groups.push_back({reader.program, reader.name, {}, {}, {}});
+            groups.push_back({reader.program, reader.context, reader.name, {}, {}, {}});
         }
         const DSHeader* const program = reader.lookedFrom && reader.lookedFrom < oracle.queues.size()
                                             ? readerOf(reader.lookedFrom).program
@@ -187,6 +189,7 @@ void Fill(const Group& group, bool withTimeouts, GroupData* data) {
         texts[6] = std::move(its.data);
     };
     constexpr const char* kReference = "%08x";
+    const RefnumConversionContext names(group.context);
     std::vector<const Row*> past;
     for (const Row& row : group.past)
         if (withTimeouts || row.event->Data().type != kTimeoutEvent) past.push_back(&row);
@@ -230,7 +233,7 @@ void NoteEventNode(uint32_t id, const DSHeader* program, const void* node) {
     if (id >= oracle.queues.size()) return;
     EventQueueReader& reader = EventQueues::Reader(oracle.queues[id]);
     if (node)
-        reader = {program, node, 0, true, {}};
+        reader = {program, node, 0, true, {}, DataSpaceContext(program)};
     else if (AreEventsWatched())
         reader.name = NameOfNode(reader.program);
     else

@@ -129,6 +129,7 @@ struct EventQueueReader {
     uint32_t lookedFrom = 0;  // of a registration: the queue of the event structure that looked here last
     bool runs = false;
     std::string name;
+    uint64_t context = 0;  // of the program, which may have gone
 };
 
 class EventQueue {

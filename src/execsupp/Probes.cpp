@@ -36,6 +36,7 @@
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Slices.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDContainerRefnum.h"
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/DSTM.h"
 #include "vi/Above.h"
@@ -186,6 +187,7 @@ void ShowLatest(VirtualInstrument* vi, uint64_t, uint64_t) {
         (*probe)->isPosted = false;
     }
     if (!value.its.data) return;
+    const RefnumConversionContext names(DataSpaceContext(probed->Header()));
     if (const MgErr err = ShowProbedValue(*vi, value.its)) ReportError(err, probed->Header());
 }
 
@@ -599,6 +601,8 @@ MgErr GetToProbeString(const VirtualInstrument* probe, const DSTM* types, uint32
     if (!maximum) return kErrBadArg;
     const TDPrint* const printer = TDPrint::GetSingletonInstance();
     if (!printer) return kErrNoPrinter;
+    DataSpace* const probed = GetProbedDataSpace(*probe);
+    const RefnumConversionContext names(probed ? DataSpaceContext(probed->Header()) : ContextOfVI(probe));
     const MgErr err = printer->ConvertToString(types->Get(index).type, data, &printed, maximum);
     return err ? err : StdStringToLStrHandleSafe(printed, text);
 }

@@ -151,6 +151,18 @@ MgErr CompareFlatTypes(const AppCall& call) {
     call.given.Give(0, result);
     return kErrNone;
 }
+// A saved value and its type string, to the form of version 4 or back. Either is converted alone when that is all that
+// is wired.
+MgErr ConvertTypeString(const AppCall& call) {
+    UHandle *const type = call.given.Numbers(2, sizeof(int16_t)), *const newType =
+                                                                      call.given.Numbers(4, sizeof(int16_t));
+    const QXDataPtr value = call.given.Value(3), newValue = call.given.Value(5);
+    if (!call.given.Has(1) || !type || !value.data || !value.type.IsString()) return kErrBadArg;
+    const bool givesValue = newValue.data && newValue.type.IsString();
+    if (!newType && !givesValue) return kErrNone;
+    return ConvertOldFlatData(*type, newType, *static_cast<const LStrHandle*>(value.data),
+                              givesValue ? static_cast<LStrHandle*>(newValue.data) : nullptr, call.given.Bool(1));
+}
 MgErr GetTypeWidth(const AppCall& call) {
     const QxVariant* const variant = call.given.Variant(1);
     call.given.Give(0, variant && variant->Type() ? static_cast<int32_t>(variant->Type().DataSize()) : 0);
@@ -290,10 +302,10 @@ constexpr struct {
     uint32_t id;
     AppMethod run;
 } kMethods[] = {
-    {2024, FindRegisteredVI}, {2025, RegisterVI},         {2026, UnregisterVI},    {2027, UnregisterName},
-    {2028, CompareFlatTypes}, {2029, GiveSelectionImage}, {2040, ExchangeNumbers}, {2058, EncodeImage},
-    {2074, SelectMenuItem},   {2186, ShowStatus},         {2187, GetTypeWidth},    {2390, NotSupported},
-    {2407, FlushArchives},    {2425, FindInstanceVI},     {2446, DoesVICall},
+    {2018, ConvertTypeString}, {2024, FindRegisteredVI}, {2025, RegisterVI},         {2026, UnregisterVI},
+    {2027, UnregisterName},    {2028, CompareFlatTypes}, {2029, GiveSelectionImage}, {2040, ExchangeNumbers},
+    {2058, EncodeImage},       {2074, SelectMenuItem},   {2186, ShowStatus},         {2187, GetTypeWidth},
+    {2390, NotSupported},      {2407, FlushArchives},    {2425, FindInstanceVI},     {2446, DoesVICall},
 };
 
 }  // namespace

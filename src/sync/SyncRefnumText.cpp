@@ -12,7 +12,7 @@
 
 namespace {
 
-enum Texts { kNoName = 13000, kNoRefnum, kInvalid, kReleased, kQueueCount, kNotifierCount };
+enum Texts { kNoName = 13000, kNoRefnum, kInvalid, kOfOtherContext, kQueueCount, kNotifierCount };
 
 std::string CountText(int32_t id, int32_t count) {
     std::string text = GetAppStrResource(id);
@@ -50,7 +50,6 @@ const SyncRefnumNodes gNodes;
 }  // namespace
 
 MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t context, LStrHandle* text, bool withCounts) {
-    constexpr MgErr kErrReleased = 1491, kErrReleasedMeanwhile = 1492;
     if (!refnum) return StdStringToLStrHandleSafe(GetAppStrResource(kNoRefnum), text);
     int32_t count = 0, countText = kQueueCount;
     MgErr err = kErrBadArg;
@@ -66,8 +65,8 @@ MgErr RefnumToDisplayText(const TDImpPtr& type, uint32_t refnum, uint64_t contex
     std::string shown;
     if (err == kErrBadArg)
         shown = GetAppStrResource(kInvalid);
-    else if (err == kErrReleased || err == kErrReleasedMeanwhile)
-        shown = GetAppStrResource(kReleased);
+    else if (err == kErrQueueOfOtherContext || err == kErrNotifierOfOtherContext)
+        shown = GetAppStrResource(kOfOtherContext);
     else if (err)
         return err;
     else

@@ -56,7 +56,10 @@ MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t tag, const void* sour
 
 static thread_local uint64_t gConversionContext;
 uint64_t GetRefnumConversionContext() { return gConversionContext; }
-void SetRefnumConversionContext(uint64_t context) { gConversionContext = context; }
+RefnumConversionContext::RefnumConversionContext(uint64_t context) : m_before(gConversionContext) {
+    gConversionContext = context;
+}
+RefnumConversionContext::~RefnumConversionContext() { gConversionContext = m_before; }
 
 // The kinds.
 

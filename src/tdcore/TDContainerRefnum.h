@@ -112,6 +112,16 @@ TDOMIdWrite<TDOMIdImp> GetOMIdTDW(const TDImpPtr& type);                     // 
 using ContainerRefnumNameProc = MgErr (*)(const TDImpPtr& type, uint64_t context, const void* source, void* destination);
 void SetContainerRefnumNameHook(ContainerRefnumNameProc hook);  // at start-up
 MgErr ContainerRefnumToName(const TDImpPtr& type, uint64_t context, const void* source, void* destination);
-// The application context in which values become names on this thread; 0 when none is set. Who sets it restores it.
+// The application context in which values become names on this thread; 0 when none is set. Queues and notifiers of other
+// contexts have no name there, so whoever makes texts for people sets that of the program whose values they are.
 uint64_t GetRefnumConversionContext();
-void SetRefnumConversionContext(uint64_t context);
+class RefnumConversionContext {  // for as long as it lives
+public:
+    explicit RefnumConversionContext(uint64_t context);
+    ~RefnumConversionContext();
+    RefnumConversionContext(const RefnumConversionContext&) = delete;
+    RefnumConversionContext& operator=(const RefnumConversionContext&) = delete;
+
+private:
+    const uint64_t m_before;
+};

@@ -1,10 +1,19 @@
 #include "execsupp/Probes.h"
 
+#include "../tdcore/Values.h"
+#include "AppTexts.h"
+#include "Texts.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/Above.h"
 #include "execsys/NodesOfPrograms.h"
 #include "execsys/RunningVIs.h"
+#include "qxrt/Probes.h"
+#include "sync/SyncObjects.h"
+#include "sync/SyncRefnumText.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainerRefnum.h"
+#include "tdutils/tdprint/TDPrint.h"
+#include "typedesc/DSTM.h"
 #include "vi/FPDCODataInterface.h"
 
 namespace {
@@ -97,6 +106,38 @@ TEST_F(ProbesThreadTest, AWindowShowsTheLatestValueAndWhatWasKept) {
     RunUntilIdle(program);
     waitFor(5);
     shown->Release();
+}
+
+TEST_F(ProbesThreadTest, QueuesAreShownByTheirNames) {
+    StartTypes start;
+    AppTexts texts;
+    ASSERT_EQ(0, GetQueuesAndNotifiersService()->Acquire());
+    ASSERT_EQ(0, TDPrint::CreateSingletonInstance());
+    ASSERT_EQ(0, RegisterSyncRefnumNodes());
+    LoadedVI other(CountToFive, {}, {}, {}, "Other.vi", 5),  // of an application of its own
+        probe(SeeValue, {{GetBooleanTDR(), true}, {GetInt32TDR(), false}}, {}, {}, "Probe.vi");
+    MakeDebuggable(other, 4);
+    other.Init();
+    probe.Init();
+    ASSERT_EQ(0, HookProbe(probe.vi, *other.space, 1, 1));
+
+    const LongText name("jobs");
+    const LStrHandle nameHandle = name.Get();
+    uint32_t queue = 0, number = 0, type = 0;
+    DSTM types;
+    EXPECT_EQ(0, types.AddTD(GetInt32TDR(), 0, &number));
+    EXPECT_EQ(0, types.AddTD(MakeContainerRefnumTDW(kRefnumQueue, GetInt32TDR()).Canonical(), 0, &type));
+    QE* const element = &other.space->Header()->entryQE;
+    EXPECT_EQ(0, QueueObtain(element, &nameHandle, &types, static_cast<int32_t>(number), 1, nullptr, &queue, -1, 0));
+    LongText shown;
+    EXPECT_EQ(0, GetToProbeString(&probe.vi, &types, type, &queue, 100, shown.Var()));
+    EXPECT_EQ(0u, shown.Str().find("jobs")) << shown.Str();
+
+    EXPECT_EQ(0, QueueRelease1(element, queue, 0, nullptr, &types, -1, nullptr, 0));
+    UnHookProbe(probe.vi);
+    UnregisterSyncRefnumNodes();
+    TDPrint::DisposeSingletonInstance();
+    GetQueuesAndNotifiersService()->Release();
 }
 
 TEST_F(ProbesThreadTest, AnAbortEndsTheProbeThatTheProgramWaitsFor) {

@@ -19,6 +19,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/Values.h"
 #include "typedesc/CompatibilityTypes.h"
+#include "typedesc/OldTD.h"
 #include "typedesc/Table.h"
 #include "vi/TagDataTable.h"
 #include "windows/MainLoop.h"
@@ -68,6 +69,25 @@ TEST_F(AppToolMethodsTest, PicturesBecomeFiles) {
     EXPECT_EQ(0, std::memcmp(png.Element(1).data, "PNG", 3));
     its.right = 20000;
     EXPECT_EQ(1, Call(kEncode, {{png.type, png.data}, {image.type, image.data}}));
+}
+
+TEST_F(AppToolMethodsTest, SavedValuesChangeBetweenVersions) {
+    constexpr uint32_t kConvert = 2018;
+    uint8_t to4 = true;
+    QXLocalValue words(MakeArrayTD(1, GetInt16TDR()).Canonical()), newWords(words.type), value(GetStringTDR()),
+        newValue(GetStringTDR());
+    ASSERT_EQ(0, TDRToOldTDHandle(GetBooleanTDR(), static_cast<UHandle*>(words.data), false));
+    value.SetString("\1"s);
+    const std::vector<MethodParameter> all = {{},
+                                              {GetBooleanTDR(), &to4},
+                                              {words.type, words.data},
+                                              {value.type, value.data},
+                                              {newWords.type, newWords.data},
+                                              {newValue.type, newValue.data}};
+    EXPECT_EQ(0, Call(kConvert, all));
+    EXPECT_EQ("\x80\0"s, StrOf(*static_cast<LStrHandle*>(newValue.data)));
+    EXPECT_EQ(2, newWords.ArrayElementCount());
+    EXPECT_EQ(1, Call(kConvert, {all[0], all[1], all[2]}));
 }
 
 TEST_F(AppToolMethodsTest, FilesTellTheirTags) {

@@ -114,10 +114,12 @@ TEST_F(TDContainerRefnumTest, QueuesBecomeTheirNames) {
     const TDImpPtr queue = MakeContainerRefnumTDW(kRefnumQueue, GetInt32TDR());
     const uint32_t value = 7;
     Value name(GetStringTDR());
-    SetRefnumConversionContext(3);
-    EXPECT_EQ(0, queue.CopyDataConvert(GetStringTDR(), &value, name.Data(), 4));
+    {
+        const RefnumConversionContext context(3);
+        EXPECT_EQ(0, queue.CopyDataConvert(GetStringTDR(), &value, name.Data(), 4));
+    }
     EXPECT_EQ("queue 3/7", StrOf(name.As<LStrHandle>()));
-    SetRefnumConversionContext(0);
+    EXPECT_EQ(0u, GetRefnumConversionContext());
     SetContainerRefnumNameHook(nullptr);
     EXPECT_EQ(kErrNotSupported, queue.CopyDataConvert(GetStringTDR(), &value, name.Data(), 4));
     DebugCapture capture;

@@ -3,6 +3,7 @@
 #include "../tdcore/Values.h"
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "mgcore/PathRef.h"
 
 using namespace std::string_literals;
 
@@ -100,6 +101,9 @@ TEST_F(TypeRecordsTest, ArraysChangeTheirSize) {
     EXPECT_EQ(kErrBadArg, CINSetArraySize(string.Get(), m_cluster.data(), 2, 3));
     EXPECT_EQ(kErrBadArg, CINSetArraySize(string.Get(), m_cluster.data(), 3, 3));
     EXPECT_TRUE(capture.Has(kDWarnInternal, "CINSetArraySize: non-array detected, type=0x0021"));
+    const AutoPath path(FEmptyPath(nullptr));
+    EXPECT_EQ(kErrBadArg, CINSetArraySize(reinterpret_cast<UHandle>(path.Get()),
+                                          "\x0E\0\x50\0\1\0\x08\0\x32\0\xFF\xFF\xFF\xFF", 0, 3));
     EXPECT_TRUE(capture.Has(kDWarnInternal, "CINSetArraySize: elmtNum 3 out of range 0 <= elmtNum < 3"));
 }
 
