@@ -54,7 +54,7 @@ QX_EXPORT MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* con
 QX_EXPORT MgErr QXClassPathFromInstance(UDClassInst* const* value, Path* path);
 QX_EXPORT MgErr QXClassNameFromInstance(UDClassInst* const* value, LStrHandle* name);
 QX_EXPORT MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDClassInst** value);
-/* Loads the class; on the UI thread. 1059: there is no such file, or it defines no class. */
+/* Loads the class, which the UI thread does. 1059: there is no such file, or it defines no class. */
 QX_EXPORT MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value);
 /* What the class's data were in earlier versions: an array of clusters, the present version last. The other way is not
  * supported: 53. */

@@ -96,8 +96,11 @@ static void FinishAll(LoadState* load) {
     for (const UDClassLibrary* const library : waiting)
         if (library) CheckMethods(*library);
     PublishMethods(waiting);
-    for (size_t i = 0; i < waiting.size(); i++) {
-        if (waiting[i]) UpdateInterfaces(*waiting[i]);
+    std::unordered_set<const UDClassLibrary*> done;
+    for (size_t i = 0, count = waiting.size(); i < waiting.size(); i++) {
+        if (count != waiting.size()) done.clear();  // those above the one that has come have another method now
+        count = waiting.size();
+        if (waiting[i]) UpdateInterfaces(*waiting[i], &done);
         if (waiting[i]) waiting[i]->TestBroken();
     }
     waiting.clear();

@@ -11,6 +11,7 @@
 #include "execsys/Above.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
+#include "execsys/UIThreadCall.h"
 #include "execsys/VIRuns.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/FileLocator.h"
@@ -226,10 +227,8 @@ MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDCl
     return GiveDefaultInstance(*udClass, value);
 }
 
-MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
+static MgErr LoadDefaultInstance(Path path, uint64_t context, uint32_t options, UDClassInst** value) {
     constexpr MgErr kErrNoClassFile = 1059;
-    const uint64_t context = ContextOfAppRefnum(application);
-    if (!context) return kErrNoApplication;
     return TryMgErr([&]() -> MgErr {
         const PathRef file(path);
         if (!file.IsAPath() || !file.Depth()) return kErrNotFound;
@@ -244,4 +243,9 @@ MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t o
         if (err) CloseUnusedLibraries();
         return err;
     });
+}
+MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
+    const uint64_t context = ContextOfAppRefnum(application);
+    if (!context) return kErrNoApplication;
+    return CallOnUIThread([&] { return LoadDefaultInstance(path, context, options, value); });
 }

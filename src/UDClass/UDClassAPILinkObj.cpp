@@ -95,12 +95,9 @@ void UDClassAPILinkObj::FindImplementations(std::vector<LinkIdentity>* all) cons
     if (!own) return;
     all->push_back(own->GetIdentity());
     if (!IsDispatching(GetKind())) return;
-    std::vector<const UDClassLibrary*> below{m_ownerClass};
-    for (size_t i = 0; i < below.size(); i++) {
-        for (const UDClassLibrary* const child : below[i]->GetChildren())
-            if (std::find(below.begin(), below.end(), child) == below.end()) below.push_back(child);
+    for (const UDClassLibrary* const below : m_ownerClass->ListRelated(&UDClassLibrary::GetChildren)) {
         // A class that implements an interface may have the method from its parent.
-        const LibraryToItemRef* const one = below[i]->FindInheritedMemberVILinkRef(GetItemName());
+        const LibraryToItemRef* const one = below->FindInheritedMemberVILinkRef(GetItemName());
         if (one && std::none_of(all->begin(), all->end(),
                                 [&](const auto& known) { return known.Matches(one->GetIdentity()); }))
             all->push_back(one->GetIdentity());
@@ -132,13 +129,14 @@ const VirtualInstrument* GetMethodVI(const LinkObj& object) {
     return object.GetType() == kInterfaceLink ? static_cast<const UDClassAPILinkObj&>(object).GetMemberVI() : nullptr;
 }
 
-void UpdateInterfaces(const UDClassLibrary& library) {
+void UpdateInterfaces(const UDClassLibrary& library, std::unordered_set<const UDClassLibrary*>* done) {
     std::vector<const UDClassLibrary*> above{&library};
     for (size_t i = 0; i < above.size(); i++) {
+        if (!done->insert(above[i]).second) continue;
         const std::vector<UDClassAPILinkObj*> interfaces = above[i]->GetInterfaces();
         for (UDClassAPILinkObj* const one : interfaces) one->Update();
-        for (const UDClassLibrary* const parent : above[i]->GetParents())
-            if (std::find(above.begin(), above.end(), parent) == above.end()) above.push_back(parent);
+        const std::vector<UDClassLibrary*> parents = above[i]->GetParents();
+        above.insert(above.end(), parents.begin(), parents.end());
     }
 }
 

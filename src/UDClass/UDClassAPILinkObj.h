@@ -7,6 +7,7 @@
 // For the UI thread.
 #pragma once
 #include <string>
+#include <unordered_set>
 
 #include "linker/LinkObj.h"
 
@@ -56,7 +57,8 @@ private:
     UDClassLibrary* m_ownerClass;
 };
 
-void UpdateInterfaces(const UDClassLibrary& library);  // its own, and those of the classes above it
+// Its own, and those of the classes above it, but for the classes that are done.
+void UpdateInterfaces(const UDClassLibrary& library, std::unordered_set<const UDClassLibrary*>* done);
 
 UDClassLibrary* LoadUDClassLibrary(const LinkIdentity& udClass, LoadState& load);  // null for none
 // The one in memory, or made for a class that is loaded. 7: there is no such class, or it has no such item.

@@ -546,7 +546,6 @@ void UDClassLibrary::MemberChanged(const LibraryToItemRef& member) {
     if (member.GetType() != kClassToMemberVI) return;
     if (member.GetRefee()) return ClassToFinish(*this);
     if (m_object) m_object->RebuildDispatch();  // it is gone at once
-    UpdateInterfaces(*this);
 }
 
 // Its end. Values need their class, wherever they are, though not its methods.

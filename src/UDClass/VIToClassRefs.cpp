@@ -79,7 +79,8 @@ bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {
     if (!type) return hasChanged;
     constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | 0x200;
     const uint32_t detail = GetIdentity().IsInPackedLibrary() ? kCmpTerminalsOnly : kCmpNames;
-    return (m_referType && std::exchange(m_referType, type).CmpTD(type, kSameTerminals | detail)) || hasChanged;
+    const TDImpPtr compiledFor = std::exchange(m_referType, type);
+    return (compiledFor && compiledFor.CmpTD(type, kSameTerminals | detail)) || hasChanged;
 }
 
 // Those of VIs.

@@ -87,7 +87,9 @@ uint32_t UDClassDDO::Property(PropCall& call) {
 }
 
 static void RedrawClassObject(BasicObject* object) {
-    if (ObjIsKindOf(object, kObjectRefClass)) oUpdate(object, 0);
+    if (!ObjIsKindOf(object, kObjectRefClass)) return;
+    BasicObject* const array = FindOwningArray(object);  // it stands for all elements
+    oUpdate(array ? array : object, 0);
 }
 void RedrawClassObjects(VirtualInstrument& vi, const std::vector<int32_t>& uids) {
     ObjectHeap* const heap = vi.GetFPHeap();

@@ -201,6 +201,11 @@ bool QXLibrary::IsFriend(const LinkIdentity& identity) const {
     return !owner.IsNull() && FindLinkRef(GetHeldLinkRefs(), owner, kLibraryToFriendLibrary);
 }
 
+QXLibrary::Lock QXLibrary::GetLock() const {
+    if (hasPassword) return Lock::kPassword;
+    return isLocked || image || GetIdentity().IsInPackedLibrary() ? Lock::kLocked : Lock::kOpen;
+}
+
 bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
     const bool isInside = accessor && GetIdentity().IsPrefixOf(accessor->GetIdentity(), false) &&
                           !accessor->GetIdentity().Matches(GetIdentity());

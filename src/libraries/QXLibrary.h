@@ -37,7 +37,7 @@ public:
     PathRef GetFile() const;  // in which it lies; not-a-path for none
 
     enum class Lock { kOpen = 1, kLocked = 2, kPassword = 3 };
-    Lock GetLock() const { return hasPassword ? Lock::kPassword : isLocked ? Lock::kLocked : Lock::kOpen; }
+    Lock GetLock() const;  // packed ones are locked, with all in them
     bool isLocked = false, hasPassword = false;
 
     LinkRef* GetOwnerRef() const;                 // to the library that this one belongs to; null for none

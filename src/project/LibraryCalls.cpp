@@ -327,9 +327,7 @@ MgErr DoLibraryMethod(const ItemMethodCall& call) {
         case 0x4D10E403: {
             const QXLibrary* const library = GetLibraryOfItem(call.item);
             if (!library) return kErrBadArg;
-            const bool isOpen = library->GetLock() == QXLibrary::Lock::kOpen;
-            call.given.Give(0, static_cast<int32_t>(isOpen && IsPackedLibrary(*library) ? QXLibrary::Lock::kLocked
-                                                                                        : library->GetLock()));
+            call.given.Give(0, static_cast<int32_t>(library->GetLock()));
             call.given.Give(1, false);
             return kErrNone;
         }

@@ -279,6 +279,52 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
 }
 
+// It knows the class above alone, and loads another one's file while it runs.
+const TempFolder* gPlugIns;
+uint32_t gApplication;
+int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    Inst value;
+    const AutoPath path(P(*gPlugIns / "Dog.qxclass"));
+    EXPECT_EQ(0, QXClassDefaultInstanceFromPath(path, gApplication, kLoadSearchesNot, &value.value));
+    int32_t index;
+    DataSpace* method = nullptr;
+    UDClassInstGetDispatchIndex(&value.value, kSpeak, &index, nullptr);
+    EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(&value.value, index, &method, 1, program));
+    if (!method) return kEndOfDiagram;
+    EXPECT_TRUE(method->Header()->IsReserved());
+    gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
+    return kEndOfDiagram;
+}
+TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) {
+    const TempFolder folder;
+    SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", DynamicPane(), 11);
+    SaveMethod(folder, "Dog", "Dog-Speak/Speak.vi", DynamicPane(), 12);
+    SaveClass(folder, "Animal", {.methods = {{.name = "Speak.vi", .folder = "Animal-Speak/"}}});
+    SaveClass(folder, "Dog",
+              {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
+    const SavedMore uses{InstanceOf("Animal.qxclass", *context), 1, [&](SavedLinks& links) {
+                             AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi");
+                         }};
+    SaveVI<LoadsAPlugIn>(folder, "main.vi", 1, nullptr, 0, false, false, uses);
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    gPlugIns = &folder;
+    gApplication = application->selfRefnum;
+    MgErr err;
+    const LinkIdentity main = LinkId("main.vi", *context, (folder / "main.vi").c_str());
+    VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(vi) << err;
+    EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
+    for (int run = 0; run < 2; run++) {
+        gHeard = 0;
+        RunUntilIdle(*vi);
+        EXPECT_EQ(12, gHeard);
+    }
+    for (const VirtualInstrument* const method : vi->Settings().callees.All())
+        EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
+    EXPECT_TRUE(TryClose(*vi));
+}
+
 // Callers go by what the class says. Which clones a reentrant method has is its own matter.
 TEST_F(ClassProgramsThreadTest, AMethodIsAsItsClassSays) {
     constexpr VIFlags5 kIsOther = MakeVIFlags5(0x8000000);

@@ -16,6 +16,8 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
+#include "qxrt/Application.h"
+#include "tdcore/QxVariant.h"
 #include "vi/BadVI.h"
 #include "vi/TagDataTable.h"
 #include "vi/VIDisposal.h"
@@ -71,6 +73,32 @@ TEST_F(UDClassLibraryTest, AClassComesWithItsParents) {
     EXPECT_TRUE(dog->GetClassObject()->IsDescendantOf(animal));
     EXPECT_EQ(8, dog->GetClassObject()->LevelOffset());
     EXPECT_EQ(0, dog->CheckInstantiable());
+}
+
+// By the numbers of runtime_ueh, from a variant with an object.
+TEST_F(UDClassLibraryTest, ProgramsAskForTheFileOfAnObjectsClass) {
+    SaveClass(folder, "Dog", {.data = Number()});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    const auto ask = [](int32_t selector, QxVariant* variant, void* out) {
+        return runtime_ueh(selector, 0, reinterpret_cast<uint64_t>(&variant), reinterpret_cast<uint64_t>(out));
+    };
+    AutoPath path;
+    uint8_t isFree = 0;
+    QxVariant object;
+    EXPECT_EQ(1109, ask(3, nullptr, path.Var()));
+    EXPECT_EQ(1109, ask(5, &object, &isFree));
+    EXPECT_EQ(1, ask(3, &object, nullptr));
+    ASSERT_EQ(0, object.SetContents(nullptr, dog->GetClassObject()->InstanceTD()));
+    EXPECT_EQ(0, ask(3, &object, path.Var()));
+    EXPECT_EQ(folder / "Dog.qxclass", TextOf(PathRef(path.Get())));
+    EXPECT_EQ(0, ask(5, &object, &isFree));
+    EXPECT_EQ(1, isFree);
+    ASSERT_EQ(0, object.SetContents(nullptr, GetRootUDClassInstTD()));
+    EXPECT_EQ(0, ask(3, &object, path.Var()));
+    EXPECT_EQ("/", TextOf(PathRef(path.Get())));
+    ASSERT_EQ(0, object.SetContents(nullptr, GetInt32TDR()));
+    EXPECT_EQ(1373, ask(3, &object, path.Var()));
 }
 
 // As a class without interfaces has it: the way from its own file.
