@@ -286,7 +286,9 @@ uint32_t BaseListbox::MoveCell(uint16_t key) {
 }
 
 uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
-    const InputEvent& key = record.event.input;
+    InputEvent key = record.event.input;
+    if (key.virtualKey == vkFocusInto) key.virtualKey = vkDown;  // what Control makes of the arrows
+    if (key.virtualKey == vkFocusOutOf) key.virtualKey = vkUp;
     if (listboxFlags & kHighlightsCell) return MoveCell(key.virtualKey);
     if (TheListStyle() == ListStyle::kWithoutFocus) return TakeKeyWithoutFocus(key);
     if (TheListStyle() != ListStyle::kUsual) return TakeKeyPlain(key);
@@ -340,7 +342,8 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
         return reply | kReplyTrackOn;  // the next keys are for the list
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
-    if (!self || !isForList || reply & (kReplyFailed | kReplyNotTaken) || !PartIsOperable(this)) return reply;
+    const bool leaves = reply & kReplyNotTaken && record.event.input.virtualKey != vkFocusOutOf;
+    if (!self || !isForList || reply & kReplyFailed || leaves || !PartIsOperable(this)) return reply;
     ForgetLaterEdit();
     return reply | TakeKey(record);
 }
