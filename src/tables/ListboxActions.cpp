@@ -332,6 +332,13 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     return Select({row});
 }
 
+static bool IsInContainer(const BasicObject* list) {  // which takes the keys when they leave the list
+    const BasicObject* const panel = HeapExtension(list->heap)->root;
+    for (const BasicObject* at = list->owner; at && at != panel; at = at->owner)
+        if (at->IsKindOf(kDDOClass) && !at->IsKindOf(kTypeDefClass)) return true;
+    return false;
+}
+
 uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
@@ -342,8 +349,10 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
         return reply | kReplyTrackOn;  // the next keys are for the list
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
-    const bool leaves = reply & kReplyNotTaken && record.event.input.virtualKey != vkFocusOutOf;
-    if (!self || !isForList || reply & kReplyFailed || leaves || !PartIsOperable(this)) return reply;
+    if (!self || !isForList || reply & kReplyFailed || !PartIsOperable(this)) return reply;
+    constexpr uint32_t kLeaves = kReplyNotTaken | kReplyKeyUsed;
+    const bool goesOut = record.event.input.virtualKey == vkFocusOutOf;
+    if (reply & kReplyNotTaken && (!goesOut || IsInContainer(this))) return reply;
     ForgetLaterEdit();
-    return reply | TakeKey(record);
+    return (reply & ~kLeaves) | TakeKey(record);
 }
