@@ -84,6 +84,33 @@ void HollowDisc(Patches* out) {
 void Plate(Patches* out) {
     AddEdged(out, kSquare, Rounded({0, 0}, {0.3f, 0.3f}));
 }
+// A plate that is open at the bottom, where its page begins.
+void Tab(Patches* out) {
+    constexpr float kEdge = 0.3f;
+    const Curve profile = Rounded({0, 0}, {kEdge, kEdge});
+    const auto add = [out](auto pointAt) {  // of the row, and the way along it
+        SolidPatch& patch = out->emplace_back();
+        for (size_t i = 0; i < 16; i++) pointAt(i / 4, float(i % 4) / 3, &patch.x[i], &patch.y[i], &patch.z[i]);
+    };
+    for (const float side : {-1.f, 1.f}) {
+        add([&](size_t row, float t, float* x, float* y, float* z) {
+            const float up = side < 0 ? 1 - t : t;
+            *x = side * (1 - profile[row].a);
+            *y = -1 + up * (2 - profile[row].a);
+            *z = profile[row].b;
+        });
+    }
+    add([&](size_t row, float t, float* x, float* y, float* z) {
+        *x = (1 - profile[row].a) * (1 - 2 * t);
+        *y = 1 - profile[row].a;
+        *z = profile[row].b;
+    });
+    add([&](size_t row, float t, float* x, float* y, float* z) {
+        *x = (1 - kEdge) * (1 - 2 * t);
+        *y = 1 - kEdge - float(row) / 3 * (2 - kEdge);
+        *z = kEdge;
+    });
+}
 void FlatPlate(Patches* out) {
     AddEdged(out, kSquare, Line({0, 0}, {0.12f, 0.04f}));
 }
@@ -193,7 +220,7 @@ constexpr Row kRows[] = {
     /* 35 */ {Arrow, false, 0.7f, 0, 0},
     {Well, true, 0.7f, 9, W},
     {FlatWell, true, 0.7f, 0, 0},
-    {Plate, false, 0.4f, 9, 9},
+    {Tab, false, 0.4f, 9, 9},
     {Well, false, 0.7f, 11, 11},
     /* 40 */ {Lever, false, 0.8f, 0, 0, 3.8f, 3.8f},
     {Plate, true, 0.4f, 5, 27},

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "QXManager/Fonts.h"
+#include "QXManager/Images.h"
 #include "QXManager/TextRecord.h"
 #include "controls/ObjectState.h"
 #include "controls/RingMenus.h"
@@ -77,7 +78,25 @@ uint32_t TabArray::Size(const Rect* r, int32_t changedPart) {
 
 // Where the tabs are.
 
-static constexpr int32_t kOverlap = 2;  // the chosen tab is larger than its place, on each side
+// The chosen tab is larger than its place, and lies over the frame of its page.
+static constexpr int32_t kOverlap = 2;
+Rect TabArray::PlaceOfChosen(const Rect& tab) const {
+    constexpr uint32_t kRenderedLook = 2;
+    const Part* const frame = FindPart(this, kFramePart);
+    const int32_t image = ObjIsKindOf(frame, kCosmeticClass) ? static_cast<const Cosmetic*>(frame)->image : 0;
+    const int32_t onPage = image && IQueryProcImage(image) == kRenderedLook ? 2 : 1;  // as wide as its frame
+    const auto by = [&](uint32_t sideOfRow) { return (objFlags & kSides) == sideOfRow ? onPage : kOverlap; };
+    return {PinnedAdd16(tab.top, -by(kAtBottom)), PinnedAdd16(tab.left, -by(kAtRight)),
+            PinnedAdd16(tab.bottom, by(kOnTop)), PinnedAdd16(tab.right, by(kAtLeft))};
+}
+Rect TabArray::RoomForTabs() const {
+    Rect room = frontRow;
+    if (objFlags & kLevel)
+        DInsetRect(&room, kOverlap, 0);
+    else
+        DInsetRect(&room, 0, kOverlap);
+    return room;
+}
 
 static Label* CaptionPart(const TabArray* tabs) {
     Part* const part = FindPart(tabs, kTabCaptionPart);
@@ -133,7 +152,8 @@ Rect TabArray::PlaceOfImage(const Rect& tab, int32_t page) const {
 // One beside the other from the row's beginning on. What is spare is shared among them.
 void TabArray::PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const {
     const bool isLevel = objFlags & kLevel;
-    int32_t at = isLevel ? frontRow.left : frontRow.top;
+    const Rect room = RoomForTabs();
+    int32_t at = isLevel ? room.left : room.top;
     for (size_t i = from; i < to; i++) {
         const int32_t share = spare / int32_t(to - i);
         spare -= share;
@@ -156,8 +176,8 @@ std::vector<TabArray::Tab> TabArray::Layout() {
     const std::vector<PageInfo>& pages = control->Pages();
     const int32_t current = control->CurrentPage();
     const bool isLevel = objFlags & kLevel;
-    const int32_t begin = isLevel ? frontRow.left : frontRow.top, end = isLevel ? frontRow.right : frontRow.bottom;
-    const int32_t room = end - begin;
+    const Rect whole = RoomForTabs();
+    const int32_t room = isLevel ? RectWidth(&whole) : RectHeight(&whole), end = isLevel ? whole.right : whole.bottom;
     int32_t longest = 0;
     size_t selected = 0;
     for (size_t i = 0; i < pages.size(); i++) {
@@ -201,7 +221,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
         return tabs;
     }
     // As many as there is room for beside the arrows, with the selected one.
-    const int32_t arrows = LengthOfArrows();
+    const int32_t arrows = tabs.size() > 1 ? LengthOfArrows() : 0;
     int32_t space = room - arrows - tabs[selected].place.right;
     size_t first = selected, last = selected;
     const auto takes = [&](size_t i) {
@@ -219,7 +239,7 @@ std::vector<TabArray::Tab> TabArray::Layout() {
     if (space > 0 && last + 1 < tabs.size()) {  // the beginning of the next one shows, too
         const Rect& before = tabs[last].place;
         Tab& next = tabs[last + 1];
-        next.place = frontRow;
+        next.place = whole;
         (isLevel ? next.place.left : next.place.top) = isLevel ? before.right : before.bottom;
         next.isCutOff = true;
     }
@@ -262,7 +282,7 @@ std::vector<TabArray::Tab> TabArray::FitParts() {
     for (const Tab& tab : tabs) {
         Rect place = tab.place;
         if (DEmptyRect(&place)) continue;
-        if (tab.page == Owner()->CurrentPage()) DInsetRect(&place, -kOverlap, -kOverlap);
+        if (tab.page == Owner()->CurrentPage()) place = PlaceOfChosen(place);
         DUnionRect(&place, &all);
     }
     for (const int32_t id : {kIncrementPart, kDecrementPart})
@@ -406,8 +426,7 @@ void TabArray::DrawTab(const Tab& tab, int32_t mode) {
     const bool isSelected = tab.page == control->CurrentPage(), isGreyed = page.flags & PageInfo::kGreyed;
     const int32_t side = objFlags & kOnTop ? 0 : objFlags & kAtLeft ? 1 : objFlags & kAtBottom ? 2 : 3;
     constexpr int32_t kLooks = 6;
-    Rect place = tab.place;
-    if (isSelected) DInsetRect(&place, -kOverlap, -kOverlap);
+    const Rect place = isSelected ? PlaceOfChosen(tab.place) : tab.place;
     Part* const part = FindPart(this, kTabStripPart);
     if (auto* const face = ObjIsKindOf(part, kCosmeticClass) ? static_cast<Cosmetic*>(part) : nullptr) {
         const Rect before = face->bounds;

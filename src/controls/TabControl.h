@@ -118,6 +118,8 @@ private:
     void DrawFrame(Cosmetic* frame, int32_t mode);
     void DrawTab(const Tab& tab, int32_t mode);
     void DrawArrow(BasicObject* arrow, int32_t mode);
+    Rect PlaceOfChosen(const Rect& tab) const;
+    Rect RoomForTabs() const;  // of a row
     void PlaceRow(std::vector<Tab>& tabs, size_t from, size_t to, int32_t end, int32_t spare) const;
 };
 

@@ -33,14 +33,14 @@ uint32_t Shadow(uint32_t color, double light, double dark) {
 }
 
 // What a model looks like where nothing can render it.
-enum class FlatShape : uint8_t { kNone, kLamp, kDisc, kDish, kPlate, kWell, kArrow, kPointer, kRocker, kToggle };
+enum class FlatShape : uint8_t { kNone, kLamp, kDisc, kDish, kPlate, kWell, kArrow, kPointer, kRocker, kToggle, kTab };
 FlatShape ShapeOf(uint32_t model) {
     using enum FlatShape;
     static constexpr FlatShape shapes[] = {
         kLamp,  kDisc, kDish,  kLamp,  kDisc,   kDish,  kRocker, kWell,    kPlate,  kArrow,  kToggle, kDisc,   // 0
         kWell,  kWell, kLamp,  kPlate, kDish,   kDisc,  kDish,   kRocker,  kRocker, kRocker, kWell,   kDisc,   // 12
         kPlate, kWell, kPlate, kPlate, kPlate,  kPlate, kWell,   kPointer, kWell,   kPlate,  kWell,   kArrow,  // 24
-        kWell,  kWell, kPlate, kWell,  kToggle, kPlate, kWell,   kPlate,   kPlate,                             // 36
+        kWell,  kWell, kTab,   kWell,  kToggle, kPlate, kWell,   kPlate,   kPlate,                             // 36
     };
     return model < std::size(shapes) ? shapes[model] : kPlate;
 }
@@ -83,6 +83,19 @@ void DrawFlat(const Rect& r, uint32_t color, uint32_t key) {
         }
         case FlatShape::kToggle:
             return DrawToggle(&r, edge, fill, Turned(kUpShape, key));
+        case FlatShape::kTab: {  // open at its page
+            DrawRect(&r, edge, fill, kRaised, bevel, 0);
+            const uint32_t side = Turned(kDownShape, key);
+            Rect opening = InsetRect(r, bevel);
+            if (side == kDownShape) opening = {opening.bottom, opening.left, r.bottom, opening.right};
+            if (side == kUpShape) opening = {r.top, opening.left, opening.top, opening.right};
+            if (side == kRightShape) opening = {opening.top, opening.right, opening.bottom, r.right};
+            if (side == kLeftShape) opening = {opening.top, r.left, opening.bottom, opening.left};
+            if (fill == kNoColor || DEmptyRect(&opening)) return;
+            const PenScope pen;
+            DSelectNormPen(fill, fill);
+            return DPaintRect(&opening);
+        }
     }
 }
 

@@ -111,7 +111,7 @@ bool AdjustRectForResize(const Rect& oldRef, const Rect& newRef, const Rect& r, 
 // Where texts say how they lie beside what they belong to, that decides; otherwise the nearer edge does.
 
 static constexpr uint32_t kAtStart = kMoveWithLeft, kAtEnd = kMoveWithRight, kAtBoth = kAtStart | kAtEnd;
-static constexpr uint32_t kPlaceMask = 0x300000, kBelow = 0x100000, kAbove = 0x200000, kSideMask = 0x30;
+static constexpr uint32_t kSideMask = 0x30;
 
 static uint32_t NearerEdge(const Span& ref, const Span& other) {
     const int32_t middle = (ref.start + ref.end) >> 1;
@@ -121,21 +121,21 @@ static uint32_t NearerEdge(const Span& ref, const Span& other) {
 }
 // As if it were horizontal. *style changes for the other direction.
 static uint32_t VerticalAnchor(const Rect& ref, const Rect& other, uint32_t* style) {
-    const uint32_t place = *style & kPlaceMask, side = *style & kSideMask;
-    if (!place) return NearerEdge(Vertical(ref), Vertical(other));
+    const uint32_t side = *style & kSideMask;
+    if (!(*style & kRotatedText)) return NearerEdge(Vertical(ref), Vertical(other));
     if (side == 0x30) return 0;
     if (side == 0x20) {
         if (other.top >= ref.bottom) return kAtEnd;
         return other.bottom > ref.top ? kAtBoth : kAtStart;
     }
     const bool isAside = other.left >= ref.right || other.right <= ref.left;
-    const bool swaps = place & kAbove, startsAbove = swaps == (side == 0);
+    const bool swaps = *style & kRotatedText2, startsAbove = swaps == (side == 0);
     if (swaps) *style = side ? 0 : 0x10;
     if (startsAbove) return isAside || other.bottom > ref.top ? kAtEnd : kAtStart;
     return !isAside && other.top >= ref.bottom ? kAtEnd : kAtStart;
 }
 static uint32_t HorizontalAnchor(const Rect& ref, const Rect& other, uint32_t style) {
-    if (!style || (style & kPlaceMask) == kPlaceMask) return NearerEdge(Horizontal(ref), Horizontal(other));
+    if (!style || style & kRotatedText) return NearerEdge(Horizontal(ref), Horizontal(other));
     const bool isRight = other.left >= ref.right, isLeft = other.right <= ref.left;
     const bool isBeside = other.top < ref.bottom && other.bottom > ref.top;
     switch (style & kSideMask) {

@@ -203,10 +203,11 @@ std::string DigitalTable::CellText(CellIndex cell) const {
     return DigitalGroupText(states ? states + lines.first : none.data(), lines.count, kCodes[ShownFormat()]);
 }
 
-// A letter stands for all lines of its cell. Lines that are compared stay so when a number is typed.
+// A letter stands for all lines of its cell. Lines that are compared stay so when a number is typed, unless the cell is
+// that of a single line: there 0 and 1 are states like the others.
 static bool TakeStates(const std::string& text, int32_t code, uint8_t* states, int32_t count) {
     uint32_t number = 0;
-    const bool isNumber = TextToNum(text, kNumU32, &number, code, '.');
+    const bool isNumber = code != kBinaryCode && TextToNum(text, kNumU32, &number, code, '.');
     if (isNumber && (count >= 32 || !(number >> count))) {
         for (int32_t i = count - 1; i >= 0; i--, number >>= 1) {
             const bool isCompared = states[i] == kStateL || states[i] == kStateH;

@@ -510,7 +510,7 @@ void BaseListbox::FillCell(ListboxCell& cell, CellIndex index, CellState state) 
     constexpr uint32_t kNoRoomWithoutSymbol = 0x80;  // of tableFlags
     cell.keepsSymbolRoom = showsSymbol && !(tableFlags & kNoRoomWithoutSymbol);
     cell.indent = listboxFlags & kIndents && showsSymbol ? (symbol >> 16) * kIndentPixels : 0;
-    cell.symbolSize = {16, 16};
+    cell.symbolSize = partID == kTreeLegendPart ? Point{19, 29} : Point{16, 16};  // a plot needs more room
     if (cell.symbol && listboxFlags & kOwnSymbolSizes && Data().symbols.At(int16_t(symbol))) {
         Rect size = {};
         IGetRect(cell.symbol, &size);

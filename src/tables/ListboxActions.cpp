@@ -286,7 +286,9 @@ uint32_t BaseListbox::MoveCell(uint16_t key) {
 }
 
 uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
-    const InputEvent& key = record.event.input;
+    InputEvent key = record.event.input;
+    if (key.virtualKey == vkFocusInto) key.virtualKey = vkDown;  // what Control makes of the arrows
+    if (key.virtualKey == vkFocusOutOf) key.virtualKey = vkUp;
     if (listboxFlags & kHighlightsCell) return MoveCell(key.virtualKey);
     if (TheListStyle() == ListStyle::kWithoutFocus) return TakeKeyWithoutFocus(key);
     if (TheListStyle() != ListStyle::kUsual) return TakeKeyPlain(key);
@@ -330,6 +332,13 @@ uint32_t BaseListbox::TakeKey(const ActionRecord& record) {
     return Select({row});
 }
 
+static bool IsInContainer(const BasicObject* list) {  // which takes the keys when they leave the list
+    const BasicObject* const panel = HeapExtension(list->heap)->root;
+    for (const BasicObject* at = list->owner; at && at != panel; at = at->owner)
+        if (at->IsKindOf(kDDOClass) && !at->IsKindOf(kTypeDefClass)) return true;
+    return false;
+}
+
 uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == kDDOKind;
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
@@ -340,7 +349,10 @@ uint32_t BaseListbox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (mayEndText && self && !IsCellEdited() && !SetKeyFocus(heap, this, 0, nullptr))
         return reply | kReplyTrackOn;  // the next keys are for the list
     if (self && isForItself && !(reply & kReplyFailed) && gDragRecord) return reply | DoDragAction(action, record);
-    if (!self || !isForList || reply & (kReplyFailed | kReplyNotTaken) || !PartIsOperable(this)) return reply;
+    if (!self || !isForList || reply & kReplyFailed || !PartIsOperable(this)) return reply;
+    constexpr uint32_t kLeaves = kReplyNotTaken | kReplyKeyUsed;
+    const bool goesOut = record.event.input.virtualKey == vkFocusOutOf;
+    if (reply & kReplyNotTaken && (!goesOut || IsInContainer(this))) return reply;
     ForgetLaterEdit();
-    return reply | TakeKey(record);
+    return (reply & ~kLeaves) | TakeKey(record);
 }

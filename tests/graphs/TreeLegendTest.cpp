@@ -81,6 +81,8 @@ TEST_F(TreeLegendThreadTest, ClosedBusesHideTheirPlotsAndTheScaleFollows) {
     EXPECT_NE(0u, edit.TakeOver());
     EXPECT_EQ((std::vector<int32_t>{4, 3, 0, 0, 2, 1}), Rows());
     EXPECT_EQ(upper - 2, y->map.maximum);
+    const Rect sample = static_cast<const ListboxCell*>(tree->GetCellInfo(0, 0))->SymbolRect();
+    EXPECT_EQ(29, RectWidth(&sample)) << "a line of a plot needs more room than a symbol";
 }
 
 TEST_F(TreeLegendThreadTest, RowsThatAreDroppedElsewhereMovePlotsBetweenBuses) {

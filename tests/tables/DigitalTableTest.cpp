@@ -103,6 +103,8 @@ TEST_F(DigitalTableThreadTest, TypingChangesStatesAndAddsRows) {
     EXPECT_FALSE(table->StoreCellText({1, kHeaderIndex}, "20") & kReplyFailed);
     EXPECT_FALSE(table->StoreCellText({2, 4}, "x") & kReplyFailed);
     EXPECT_EQ("10: 1 1 1 0 0\n20: H L H L 0\n21: 0 0 0 0 X\n", Shown());
+    EXPECT_FALSE(table->StoreCellText({1, 1}, "1") & kReplyFailed);
+    EXPECT_EQ("1", table->CellText({1, 1})) << "a line by itself gets what was typed";
 }
 
 // Whole rows and whole lines are cut; what is pasted goes over as many states.

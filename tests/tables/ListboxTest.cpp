@@ -111,6 +111,15 @@ TEST_F(ListboxThreadTest, ChoosesSeveral) {
     EXPECT_EQ(Rows{}, Selected());
     Key(XK_a, ControlMask);
     EXPECT_EQ((Rows{0, 1, 3, 4}), Selected());
+    ClickRow(1);
+    Key(XK_Down, ControlMask);
+    Key(XK_Down, ControlMask);
+    Key(XK_space, ControlMask);
+    EXPECT_EQ((Rows{1, 3}), Selected()) << "with Control the focus moves alone";
+    Key(XK_Up, ControlMask);
+    Key(XK_Up, ControlMask);
+    Key(XK_space, ControlMask);
+    EXPECT_EQ(Rows{3}, Selected());
     listbox->listboxFlags |= BaseListbox::kAtLeastOne;
     ClickRow(0);
     ClickRow(0, ControlMask);
