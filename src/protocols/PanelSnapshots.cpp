@@ -41,7 +41,7 @@ public:
 
     // With the lock of the cache.
     enum { kIsMade, kIsThere, kHasFailed } state = kIsMade;
-    int64_t madeMs = 0;  // a time of MonotonicMs()
+    int64_t madeMs = 0;      // a time of MonotonicMs()
     VIAccessList allowedBy;  // the list that was asked last
 };
 

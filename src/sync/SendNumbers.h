@@ -1,6 +1,6 @@
-// The numbers of all sends of notifiers, by which a program knows what it has seen. It keeps 32 bits of one, but there may
-// be more sends than that in a month: a kept number is the latest one with these bits, and one that is kept again and
-// again doesn't get older than half of them.
+// The numbers of all sends of notifiers, by which a program knows what it has seen. It keeps 32 bits of one, but there
+// may be more sends than that in a month: a kept number is the latest one with these bits, and one that is kept again
+// and again doesn't get older than half of them.
 #pragma once
 #include <algorithm>
 #include <atomic>
