@@ -64,7 +64,16 @@ public:
         std::construct_at(&buffer, type, maximum, lossy);
         lastSequence = 0;
     }
-    bool Has(uint32_t refnum) const { return std::find(refnums.begin(), refnums.end(), refnum) != refnums.end(); }
+    // Some programs obtain an object in a loop and release none: then the first refnums and the last ones are in use.
+    auto Find(uint32_t refnum) const {
+        for (auto first = refnums.begin(), last = refnums.end(); first != last; ++first) {
+            if (*first == refnum) return first;
+            if (*--last == refnum) return last;
+            if (first == last) break;
+        }
+        return refnums.end();
+    }
+    bool Has(uint32_t refnum) const { return Find(refnum) != refnums.end(); }
 
     ThMutex mutex = nullptr;  // guards all that follows
     uint64_t context = 0;
@@ -297,7 +306,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
             unit->refnums.clear();
         } else {
             closed.push_back(refnum);
-            std::erase(unit->refnums, refnum);
+            unit->refnums.erase(unit->Find(refnum));
         }
         const bool ends = unit->refnums.empty();
         outcome = ends ? SyncOutcome::kDestroyed : SyncOutcome::kReleased;
