@@ -30,7 +30,7 @@ static MgErr GetCurrentTagList(uint64_t context, const TagListFilter& filter, bo
     TagList* const list = *out = FindOrMakeTagList(filter, target, true, &isNew);
     if (!list) return kNoList;
     const bool showAll = filter.bits & TagListFilter::kShowAll;
-    const bool isDue = isNew || (rescan && (MillisecCmp(MilliSecs(), list->lastScan + 500) > 0 || filter.rescan ||
+    const bool isDue = isNew || (rescan && (MilliSecs() - list->lastScan > 500 || filter.rescan ||
                                             (target.empty() && HaveSessionsChanged(*list))));
     bool changed = isNew;
     if (target.empty() && isDue) {

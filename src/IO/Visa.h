@@ -46,6 +46,8 @@ MgErr CallWithSession(RefObject* refnum, const TDImpPtr& type,
 
 MgErr VisaOpenCore(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const TDImpPtr& type, RefObject** out,
                    bool duplicate);
+uint32_t VisaDeadline(uint32_t timeoutMs);  // a MilliSecs() tick; kViForever for the longest
+
 // A session that somebody else has opened gets a refnum: that of the name, or a numbered one when it is in use. Null
 // name: the given refnum. The caller has no mutex.
 MgErr VNewSesnCore(const LStr* name, ViSession session, RefObject** refnum, const TDImpPtr& type);

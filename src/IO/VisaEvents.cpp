@@ -133,7 +133,7 @@ MgErr VisaWaitOnEvent(RefObject* refnum, uint32_t type, uint32_t timeoutMs, cons
                              ? WaitOnAny(enabled, waitMs, &found, &event)
                              : VisaCall(Visa().viWaitOnEvent, enabled.session, type, waitMs, &found, &event);
     if (polls && status == kViTimeout) {
-        if (record->phase == 1) record->deadline = timeoutMs > INT32_MAX ? kViForever : MilliSecs() + timeoutMs;
+        if (record->phase == 1) record->deadline = VisaDeadline(timeoutMs);
         const bool isLate = record->deadline != kViForever && MillisecCmp(MilliSecs(), record->deadline) >= 0;
         if (isLate) return kViTimeout;
         record->pending = 1;

@@ -231,13 +231,15 @@ static MgErr Deliver(VisaTransfer& finished, LStrHandle* data, uint32_t* returne
     return TrimData(data, room, finished.returned);
 }
 
+uint32_t VisaDeadline(uint32_t timeoutMs) {
+    const uint32_t deadline = MilliSecs() + timeoutMs;
+    return timeoutMs > INT32_MAX ? kViForever : deadline == kViForever ? 0 : deadline;
+}
 static uint32_t DeadlineOf(ViSession session) {
     uint64_t room[2] = {};
     const MgErr err = VisaCall(Visa().viGetAttribute, session, uint32_t{kViTimeoutValue}, static_cast<void*>(room));
     const auto timeoutMs = uint32_t(room[0]);
-    if (err < 0 || err == kErrNoFunction || timeoutMs > INT32_MAX) return kViForever;
-    const uint32_t deadline = MilliSecs() + timeoutMs;
-    return deadline == kViForever ? 0 : deadline;
+    return err < 0 || err == kErrNoFunction ? kViForever : VisaDeadline(timeoutMs);
 }
 
 static MgErr Begin(VisaTransfers& transfers, ViSession session, LStrHandle* data, uint32_t count,

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <ctime>
@@ -13,7 +14,12 @@
 #include "mgcore/OpSystemInfo.h"
 
 static char gConstantHeader[1024];  // the lines that are the same in every header
-static int64_t gUTCOffsetSeconds;
+
+constexpr int kMostZoneChanges = 41;
+static struct {
+    int64_t from, offset;  // seconds
+} gZoneChanges[kMostZoneChanges];
+static int gZoneChangeCount;
 
 // --- Text
 
@@ -48,11 +54,36 @@ LogText& LogText::Pointer(const void* address) {
 
 // --- Times and headers
 
+static int64_t UTCOffset(time_t at) {
+    tm local = {};
+    localtime_r(&at, &local);
+    return local.tm_gmtoff;
+}
+// Looking them up takes a lock, and the process may run for years.
+static void FindZoneChanges(time_t now) {
+    constexpr time_t kStep = 14 * 86400, kFarthest = 10 * 365 * time_t{86400};
+    int count = 0;
+    gZoneChanges[count++] = {0, UTCOffset(now)};
+    for (time_t at = now; at < now + kFarthest && count < kMostZoneChanges; at += kStep) {
+        const int64_t next = UTCOffset(at + kStep);
+        if (next == gZoneChanges[count - 1].offset) continue;
+        time_t before = at, from = at + kStep;
+        while (from - before > 1) {
+            const time_t middle = before + (from - before) / 2;
+            (UTCOffset(middle) == next ? from : before) = middle;
+        }
+        gZoneChanges[count++] = {from, next};
+    }
+    gZoneChangeCount = count;
+}
+int64_t LogUTCOffset(int64_t seconds) {
+    int i = gZoneChangeCount - 1;
+    while (i > 0 && gZoneChanges[i].from > seconds) i--;
+    return gZoneChanges[std::max(i, 0)].offset;
+}
+
 void PrepareLogText() {
-    const time_t now = time(nullptr);
-    tm local;
-    localtime_r(&now, &local);
-    gUTCOffsetSeconds = local.tm_gmtoff;
+    FindZoneChanges(time(nullptr));
 
     const MGAppInterface* app = MGApp();
     const OpSystemInfo* system = GetOpSystemInfo();
@@ -74,7 +105,7 @@ static void AppendNumber(LogText& text, int64_t number, int digits) {
 void AppendLogTime(LogText& text, bool withMillis) {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
-    const int64_t seconds = now.tv_sec + gUTCOffsetSeconds;
+    const int64_t seconds = now.tv_sec + LogUTCOffset(now.tv_sec);
     // Years that begin in March have their leap day at the end, and 400 of them are one era.
     const int64_t days = seconds / 86400 + 719468;
     const int64_t era = days / 146097;

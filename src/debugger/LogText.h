@@ -34,6 +34,7 @@ private:
 
 void PrepareLogText();  // learns what never changes: not in a signal handler
 
+int64_t LogUTCOffset(int64_t seconds);               // of the local time, at a time since 1970 from the preparation on
 void AppendLogTime(LogText& text, bool withMillis);  // the local date and time
 // How each log and each entry of the failure log begins. Both texts may be null. The two halves are for who still has
 // to find out the end of the description.

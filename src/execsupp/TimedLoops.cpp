@@ -167,8 +167,9 @@ int32_t TimedLoopActivateAlarm(TimedLoopAlarm* alarm, TimedLoopNode* node, int32
         }
     }
     const bool isOfClone = !plainName && node->program && node->program->vi && node->program->vi->IsClone();
-    if (isOfClone)
-        CToLHStr((std::string(TextOf(node->name)) + ":" + std::to_string(alarm->reference)).c_str(), &node->name);
+    const std::string mark = ":" + std::to_string(alarm->reference);
+    if (isOfClone && !TextOf(node->name).ends_with(mark))  // the node may still have it from the last run
+        CToLHStr((std::string(TextOf(node->name)) + mark).c_str(), &node->name);
     using Activate = void(TimedLoopAlarm*, TimedLoopNode*, int32_t, int32_t, int32_t, int32_t);
     Get<Activate>(kActivate)(alarm, node, ModeOf(node->mode), secondary, timingKind, isOfClone);
     return kErrNone;

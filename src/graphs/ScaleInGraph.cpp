@@ -96,7 +96,7 @@ void HoldRange(Scale* scale, double lower, double upper, bool* moveLower, bool* 
     if (lower <= nowLower && upper >= nowUpper) return;
     const auto holdMs = uint32_t(std::clamp(graph->autoScaleDelay, 0.0f, 1e6f) * 1000);
     const uint32_t now = MilliSecs();
-    if (!graph->lastAutoScale || MillisecCmp(graph->lastAutoScale + holdMs, now) <= 0) {
+    if (!graph->lastAutoScale || now - graph->lastAutoScale >= holdMs) {
         graph->lastAutoScale = now ? now : 1;
         return;
     }

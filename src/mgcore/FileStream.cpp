@@ -77,10 +77,13 @@ void EndThread() {
     gHasThread = gThreadEnds = gSomethingWaits = false;
 }
 
-void SayThatSomethingWaits() {
-    if (gSomethingWaits || gSomethingWaits.exchange(true)) return;
+// False while the system has no thread to give.
+bool SayThatSomethingWaits() {
+    if (gSomethingWaits || gSomethingWaits.exchange(true)) return true;
     if (!gHasThread) StartThread();
+    if (!gHasThread) return gSomethingWaits = false;
     sem_post(&gWakeThread);
+    return true;
 }
 
 }  // namespace
@@ -382,7 +385,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     std::memcpy(m_buffer + m_used, from, count);
     m_next = m_used += count;
     m_isDirty = true;
-    if (m_isRegular) SayThatSomethingWaits();
+    if (m_isRegular && !SayThatSomethingWaits()) FlushLocked();  // an error is told by the next call, as always
     *done = count;
     return 0;
 }

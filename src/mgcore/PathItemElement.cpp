@@ -27,14 +27,14 @@ bool PathRef::CachedItem::IsKindOf(const char* className) const {
     return std::string_view("CachedItem") == className;
 }
 bool PathRef::CachedItem::IsExpired() const {
-    return !m_forever && MillisecCmp(MilliSecs(), m_expiry) >= 0;
+    return !m_forever && MonotonicMs() >= m_expiry;
 }
 void PathRef::CachedItem::SetLifetime(uint32_t ms) {
     m_forever = ms == kForever;
-    m_expiry = MilliSecs() + ms;
+    m_expiry = MonotonicMs() + ms;
 }
 uint32_t PathRef::CachedItem::RemainingTime() const {
-    return m_forever ? kForever : IsExpired() ? 0 : m_expiry - MilliSecs();
+    return m_forever ? kForever : static_cast<uint32_t>(std::max<int64_t>(m_expiry - MonotonicMs(), 0));
 }
 bool CachedBool::IsKindOf(const char* className) const {
     return std::string_view("CachedBool") == className || CachedItem::IsKindOf(className);

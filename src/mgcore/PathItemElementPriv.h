@@ -35,7 +35,7 @@ protected:
     explicit CachedItem(bool flushOnInvalidate) : m_flushOnInvalidate(flushOnInvalidate) {}
 
 private:
-    uint32_t m_expiry = 0;  // a MilliSecs() time
+    int64_t m_expiry = 0;  // a time of MonotonicMs(): an item may lie there for months
     bool m_forever = false;
     bool m_flushOnInvalidate;
 };

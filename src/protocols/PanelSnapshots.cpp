@@ -9,10 +9,10 @@
 #include "context/ContextService.h"
 #include "execsys/UIThreadCall.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Time.h"
 #include "panel/VIPanelImage.h"
 #include "protocols/PanelService.h"
 #include "protocols/ServedVIs.h"
-#include "qxrt/Time.h"
 #include "server/Above.h"
 #include "server/WebServer.h"
 #include "vi/VI.h"
@@ -41,7 +41,7 @@ public:
 
     // With the lock of the cache.
     enum { kIsMade, kIsThere, kHasFailed } state = kIsMade;
-    uint32_t madeMs = 0;
+    int64_t madeMs = 0;      // a time of MonotonicMs()
     VIAccessList allowedBy;  // the list that was asked last
 };
 
@@ -57,7 +57,7 @@ ImageCache& TheCache() {
 
 bool IsOld(const ImageSpec& image) {
     return image.state == ImageSpec::kIsThere &&
-           MillisecCmp(MilliSecs(), image.madeMs) > GetWebServerSettings()->snapshotTimeoutMs;
+           MonotonicMs() - image.madeMs > GetWebServerSettings()->snapshotTimeoutMs;
 }
 bool MayBeShown(ImageSpec& image) {
     const VIAccessList now = PanelVIAccess();
@@ -110,7 +110,7 @@ Held<ImageSpec> Get(const Held<ImageSpec>& wanted) {
     MgErr err = CallOnUIThread([&]() -> MgErr { return TryMgErr([&] { return RenderSnapshot(*wanted); }); });
     lock.lock();
     wanted->state = err ? ImageSpec::kHasFailed : ImageSpec::kIsThere;
-    wanted->madeMs = MilliSecs();
+    wanted->madeMs = MonotonicMs();
     if (err) cache.images.remove_if([&](const Held<ImageSpec>& one) { return one.get() == wanted.get(); });
     cache.changed.notify_all();
     return err ? Held<ImageSpec>() : wanted;

@@ -166,7 +166,7 @@ uint32_t NewAppRef(AppRefCore& application) try {
     const auto found = its.applications.find(application.context);
     if (found == its.applications.end()) return 0;
     std::vector<uint32_t>& refnums = found->second.refnums;
-    refnums.reserve(refnums.size() + 1);
+    MakeRoomForOne(refnums);
     const uint32_t refnum = its.NewNumberLocked(&application);
     if (refnum) refnums.push_back(refnum);
     return refnum;

@@ -67,6 +67,11 @@ constexpr VIFlags6 vi6PanelIsReferred = MakeVIFlags6(0x80000);  // references ha
 void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum);
 MgErr CloseVIRefWith(VirtualInstrument& vi, uint32_t refnum);  // when that one stops, and not with the program
 
+template <class T>
+void MakeRoomForOne(std::vector<T>& all) {  // so that adding it can't fail; some programs open very many references
+    if (all.size() == all.capacity()) all.reserve(2 * all.size() + 1);
+}
+
 struct VIRefs {  // what only this component does with references to VIs
     // 2: memory has run out.
     static Held<VIRef> New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint32_t options,

@@ -24,7 +24,7 @@ uint32_t NewTargetRef(AppRefCore& application) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
     std::vector<uint32_t>& all = its.applications[application.context].targets;
-    all.reserve(all.size() + 1);
+    MakeRoomForOne(all);
     ref->refnum = its.NewNumberLocked(ref.get());
     if (ref->refnum) all.push_back(ref->refnum);
     return ref->refnum;

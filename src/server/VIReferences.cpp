@@ -60,7 +60,7 @@ Held<VIRef> VIRefs::New(MgErr* err, VirtualInstrument* vi, uint32_t flags, uint3
         RefTables& its = TheRefs();
         const RefLock lock(its.mutex);
         std::vector<VIRef*>& refs = its.vis[vi].refs;
-        refs.reserve(refs.size() + 1);
+        MakeRoomForOne(refs);
         ref->refnum = its.NewNumberLocked(ref.get());
         if (!ref->refnum) return {};
         refs.push_back(ref.get());

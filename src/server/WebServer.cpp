@@ -365,8 +365,14 @@ MgErr WebServerSetStatus(WebServerKind which, bool on, AsyncRef* requester) {
     kind.requests.push_back({on, Held<AsyncRef>(requester)});
     if (kind.works) return kErrNone;
     if (kind.worker.joinable()) kind.worker.join();  // it has ended
+    try {
+        kind.worker = std::thread(Work, which, std::ref(kind));
+    } catch (const std::system_error&) {  // there are too many threads just now
+        kind.isWanted = !on;
+        kind.requests.clear();
+        return kErrNoMemory;
+    }
     kind.works = true;
-    kind.worker = std::thread(Work, which, std::ref(kind));
     return kErrNone;
 }
 void WebServerWait(WebServerKind which) {

@@ -24,9 +24,9 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
-#include "mgcore/Time.h"
 #include "objmgr/RefnumPredicates.h"
 #include "sync/ElementBuffer.h"
+#include "sync/SendNumbers.h"
 #include "sync/SyncObjects.h"
 #include "sync/SyncTraces.h"
 #include "sync/Waiters.h"
@@ -64,7 +64,16 @@ public:
         std::construct_at(&buffer, type, maximum, lossy);
         lastSequence = 0;
     }
-    bool Has(uint32_t refnum) const { return std::find(refnums.begin(), refnums.end(), refnum) != refnums.end(); }
+    // Some programs obtain an object in a loop and release none: then the first refnums and the last ones are in use.
+    auto Find(uint32_t refnum) const {
+        for (auto first = refnums.begin(), last = refnums.end(); first != last; ++first) {
+            if (*first == refnum) return first;
+            if (*--last == refnum) return last;
+            if (first == last) break;
+        }
+        return refnums.end();
+    }
+    bool Has(uint32_t refnum) const { return Find(refnum) != refnums.end(); }
 
     ThMutex mutex = nullptr;  // guards all that follows
     uint64_t context = 0;
@@ -72,7 +81,7 @@ public:
     CircularQXDataBuffer buffer{GetNullTDR(), 1, false};
     SynchRec readers, writers;
     std::deque<uint32_t> refnums;  // those that are open
-    uint32_t lastSequence = 0;     // of a notifier's last send
+    uint64_t lastSequence = 0;     // of a notifier's last send
     std::atomic<int32_t> cookies{0};
     MechUnit* nextFree = nullptr;  // guarded by the factory's mutex
 };
@@ -174,7 +183,7 @@ private:
     RefCountedCookieJar<MechUnit*> m_jar;
     ThMutex m_mutex = nullptr;      // of the names, and of obtaining and releasing
     ThMutex m_sendMutex = nullptr;  // sends have their effect in the order of their numbers
-    uint32_t m_sequence = 0;
+    SendNumbers m_sends;
     std::map<NameKey, MechUnit*> m_names;
     MechUnit* m_free = nullptr;
 };
@@ -297,7 +306,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
             unit->refnums.clear();
         } else {
             closed.push_back(refnum);
-            std::erase(unit->refnums, refnum);
+            unit->refnums.erase(unit->Find(refnum));
         }
         const bool ends = unit->refnums.empty();
         outcome = ends ? SyncOutcome::kDestroyed : SyncOutcome::kReleased;
@@ -330,9 +339,9 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
     CircularQXDataBuffer& buffer = unit->buffer;
     if (m_isNotifier) {
         const ThMutexScope sends(m_sendMutex);
-        if (!++m_sequence) m_sequence = 1;
-        unit->lastSequence = m_sequence;
-        if (unit->readers.HandOff(buffer.Type(), element, m_sequence, refnum, &unit->refnums)) return done;
+        unit->lastSequence = m_sends.Next();
+        const uint32_t kept = m_sends.Keep(unit->lastSequence);
+        if (unit->readers.HandOff(buffer.Type(), element, kept, refnum, &unit->refnums)) return done;
     } else if (!buffer.Count() && unit->readers.HandOff(buffer.Type(), element, 0, refnum, nullptr)) {
         unit->writers.WakeOne(refnum);
         return done;
@@ -348,10 +357,10 @@ MgErr MechFactory::InsertMech(QE* clump, uint32_t refnum, bool atBack, void* ele
 // Takes or copies the first element; or the record must wait. Under the object's lock.
 MgErr MechFactory::FetchTop(MechUnit& unit, uint32_t refnum, void* element, RelaunchData* record, bool ignorePrevious,
                             uint32_t* lastSeen) {
-    const bool wasSeen = lastSeen && *lastSeen && MillisecCmp(unit.lastSequence, *lastSeen) <= 0;
+    const bool wasSeen = lastSeen && *lastSeen && unit.lastSequence <= m_sends.Whole(*lastSeen);
     const bool isThere = unit.buffer.Count() && !ignorePrevious && !wasSeen;
     record->mustWait = !isThere;
-    if (lastSeen && unit.buffer.Count()) *lastSeen = unit.lastSequence;
+    if (lastSeen && unit.buffer.Count()) *lastSeen = m_sends.Keep(unit.lastSequence);
     if (!isThere) return kErrNone;
     const MgErr err = unit.buffer.TakeFront(element, record->nonConsuming != 0);
     // Who only looked has made no room: waking a producer in vain would cost it its place and its time-out.
@@ -430,7 +439,7 @@ MgErr MechFactory::WaitMany(QE* clump, const uint32_t* refnums, int32_t count, i
             continue;
         }
         seen.emplace_back(refnums[i], sequence);
-        if (sequence && (!newest || MillisecCmp(sequence, newest) > 0)) newest = sequence;
+        if (sequence && (!newest || m_sends.Whole(sequence) > m_sends.Whole(newest))) newest = sequence;
         if (record->mustWait)
             __atomic_store_n(&record->refnum, refnums[i], __ATOMIC_RELAXED);
         else

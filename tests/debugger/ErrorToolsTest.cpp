@@ -293,6 +293,22 @@ TEST_F(ErrorToolsThreadTest, EachMessageIsWrittenWhole) {
     EXPECT_EQ(20, CountInLog("<DEBUG_OUTPUT>"));
 }
 
+// A process runs for years.
+TEST(LogTextTest, KnowsWhenClocksWillBeChanged) {
+    const char* const former = getenv("TZ");
+    const std::string kept = former ? former : "";
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    PrepareLogText();
+    for (time_t at = time(nullptr); at < time(nullptr) + 3 * 366 * 86400; at += 1800) {
+        tm local;
+        ASSERT_EQ(localtime_r(&at, &local)->tm_gmtoff, LogUTCOffset(at)) << at;
+    }
+    former ? setenv("TZ", kept.c_str(), 1) : unsetenv("TZ");
+    tzset();
+    PrepareLogText();
+}
+
 TEST(LogTextTest, TellsTheTimeAsTheCLibraryDoes) {
     PrepareLogText();
     char before[32], after[32];

@@ -282,6 +282,9 @@ TEST_F(ScaleOfGraphThreadTest, ItShrinksNoEarlierThanItsProgramSays) {
     graph->autoScaleDelay = 0;
     EXPECT_EQ(50, show(50));
     graph->autoScaleDelay = 1000;
+    EXPECT_EQ(50, show(20));
+    graph->lastAutoScale = MilliSecs() - 30u * 86400 * 1000;  // after a month that needed no other range
+    EXPECT_EQ(20, show(20));
     const std::array<double, 3> more = {0, 5, 5};
     EXPECT_EQ(0, Value().SetNumericArray(kTCFloat64, more.data(), 3));
     FitGraphScales(graph, true);
