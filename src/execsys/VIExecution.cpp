@@ -120,9 +120,8 @@ MgErr VIExecutionInterface::Abort() {
     return kErrNone;
 }
 
-void VIExecutionInterface::IncDecReservedCount(int16_t delta) {
-    // Some programs open references in a loop and close none: more than it can count never look like none.
-    m_reservedCount = static_cast<uint16_t>(std::clamp(m_reservedCount + delta, 0, UINT16_MAX));
+void VIExecutionInterface::IncDecReservedCount(int32_t delta) {
+    m_reservedCount = std::max(0, m_reservedCount + delta);
 }
 
 void VIExecutionInterface::VIIsReserved(bool running) {

@@ -42,8 +42,9 @@ public:
     bool GetFreeRun() const { return m_freeRun; }  // it runs again and again
     void SetFreeRun(bool on);
 
-    uint16_t ReservedCount() const { return m_reservedCount; }
-    void IncDecReservedCount(int16_t delta);  // never below 0
+    // More than 16 bits: some programs open references in a loop and close none.
+    uint32_t ReservedCount() const { return uint32_t(m_reservedCount); }
+    void IncDecReservedCount(int32_t delta);  // never below 0
     void VIIsReserved(bool running);          // for the first time; running: its data space has been entered or left
     void VIIsReservedClear();
     bool IsSubVINotReservable() const;
@@ -61,7 +62,7 @@ private:
     DataSpace* m_dataBlock = nullptr;
     uint32_t m_state = 0;
     uint32_t m_reservationPass = 0, m_priorityPass = 0;  // the last ones that came by
-    uint16_t m_reservedCount = 0;
+    int32_t m_reservedCount = 0;
     bool m_freeRun = false;
     bool m_isUnreservePending = false;
 };

@@ -126,11 +126,12 @@ TEST_F(VIReferencesThreadTest, AVIMayBeReservedManyTimes) {
     CalledVI program(Twice, *context);
     const uint32_t refnums[] = {Open(program, kOpenReserve), Open(program, kOpenReserve)};
     VIExecutionInterface& execution = program.vi.Execution();
-    for (int i = 0; i < 2; i++) execution.IncDecReservedCount(INT16_MAX);
+    for (int i = 0; i < 3; i++) execution.IncDecReservedCount(INT16_MAX);
     EXPECT_EQ(0, VIRefRelease(refnums[0]));
     Pump();
     EXPECT_NE(kVIIsIdle, program.vi.GetExecState());
-    for (int i = 0; i < 2; i++) execution.IncDecReservedCount(-INT16_MAX);
+    for (int i = 0; i < 3; i++) execution.IncDecReservedCount(-INT16_MAX);
+    EXPECT_EQ(1u, execution.ReservedCount());
     EXPECT_EQ(0, VIRefRelease(refnums[1]));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(program.vi); }));
     EXPECT_EQ(kVIIsIdle, program.vi.GetExecState());
