@@ -72,7 +72,7 @@ MgErr CloseItsPanel(VIRef& ref, MethodRequest&) {
     VirtualInstrument& vi = *ref.TargetVI();
     if (!WindowOf(vi)) return kErrNotOpen;
     ShowDynamicPanelToViewer(vi, false);
-    ClosePanel(HeapGetTop(vi.GetFPHeap()));
+    ClosePanel(vi.GetFPHeap());  // of one in a subpanel that window is somebody else's
     return kErrNone;
 }
 // In a window of the host, whose number is one of the two words.
