@@ -98,7 +98,8 @@ MgErr WriteConverted(const NamedControl& control, const QXDataPtr& from) {
     MgErr err = kErrNone;
     QXLocalValue value(control.Type(), &err);
     if (!err) err = value.InitDefault();
-    if (!err && (variant ? variant->GetContents(value.data, value.type) : value.CopyFrom(from))) err = kErrCannotConvert;
+    if (!err && (variant ? variant->GetContents(value.data, value.type) : value.CopyFrom(from)))
+        err = kErrCannotConvert;
     return err ? err : control.Write(value.data);
 }
 
