@@ -411,6 +411,13 @@ int32_t EnqPrRunQ(int32_t index, QE* element) {
 RunQ* OwnRunQ(int32_t index) {
     return gExec ? gExec->systems[index].queue.get() : nullptr;
 }
+void ForEachContext(void (*visit)(EContext& context)) {
+    for (int32_t index = 0; index < kPredefinedQueues; index++) {
+        RunQ* const queue = OwnRunQ(index);
+        for (int32_t i = 0; queue && i < queue->Contexts(); i++) visit(*queue->Context(i));
+    }
+    ForEachExtraContext(visit);
+}
 
 MgErr ConfigExec(UHandle* array, int32_t operation) {
     constexpr int32_t kValues = 27;
