@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <mutex>
 #include <utility>
 
 #include "execsys/Clumps.h"
@@ -360,10 +359,8 @@ void CheckExecThreads() {
 
 void WaitUntilLeft(const DSHeader* program) {
     constexpr uint32_t kMostMs = 10000;
-    static std::mutex oneAtATime;  // visitors take no argument
-    static const DSHeader* gGoes;
-    static uint32_t gStartMs;
-    const std::lock_guard lock(oneAtATime);
+    static thread_local const DSHeader* gGoes;  // visitors take no argument
+    static thread_local uint32_t gStartMs;
     gGoes = program;
     gStartMs = MilliSecs();
     ForEachContext([](EContext& context) {
