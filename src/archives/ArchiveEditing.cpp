@@ -131,7 +131,8 @@ MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId
     if (!err && IsViOrControl(file.type)) {
         if (isNew) err = AddNameList(archive, id, name);
         if (!err && isNew && !file.noPalette) err = AddPALMEntry(archive, id, file.type, name);
-        if (err == kErrResNotFound) err = kErrNone;  // not every archive has palettes
+        const bool hasNoPalettes = err == kErrResNotFound;  // not every archive has some
+        if (hasNoPalettes) err = kErrNone;
         if (!err) CopyDescription(archive, id, name, file.contents.Get());  // the file matters
     } else if (!err && !isNew) {
         err = RmvPALMEntry(archive, name);

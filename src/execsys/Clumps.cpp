@@ -252,9 +252,9 @@ int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCo
         if (left) return 0;
     }
     if (enqueue) {
-        EnQOnRunQ(system == -1 ? QueueOfClump(*clump, current)
-                               : RunQFromIndex(RunQIndexFor(clump->owner->priority, system)),
-                  clump);
+        EnQOnRunQ(
+            system == -1 ? QueueOfClump(*clump, current) : RunQFromIndex(RunQIndexFor(clump->owner->priority, system)),
+            clump);
         return 0;
     }
     EContext* const context = current ? current->context : clump->context;
