@@ -386,8 +386,12 @@ RunQ* RunQFromIndex(int32_t index) {
     const ESystem& system = gExec->systems[index & 0xFFFF];
     return system.queue ? system.queue.get() : gExec->systems[system.alias].queue.get();
 }
+// The thread from outside on which an element ran last may have gone: nobody serves that queue any more.
+static bool HasGone(const EContext& context) {
+    return context.execSystem == kExtraSystem && !context.queue->Context(0)->threadStarted;
+}
 RunQ* RunQFor(const QE* element) {
-    if (element->context) return element->context->queue;
+    if (element->context && !HasGone(*element->context)) return element->context->queue;
     if (element->runQueue) return element->runQueue;
     const DSHeader& owner = *element->owner;
     return RunQFromIndex(owner.execSystem < 0 ? RunQIndexFor(owner.priority, 1) : owner.dsExecSystemIndex.load());

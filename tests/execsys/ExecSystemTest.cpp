@@ -439,8 +439,10 @@ TEST_F(ExecSystemThreadTest, ParallelCodeFollowsEachCaller) {
     Program inner({parts}, 1, -1, 1), host({calls}), program({calls});
     callee = &inner;
     enqueues = 0;
+    EContext* gone = nullptr;
     std::thread([&] {
         const HostThreadScope thread;
+        gone = thread.Context();
         host->auxQE.callState = kStarted;
         EXPECT_EQ(0, SynchGo(thread.Context(), host.Get(), true));
         EXPECT_EQ(thread.Context()->queueIndex, system);
@@ -450,6 +452,11 @@ TEST_F(ExecSystemThreadTest, ParallelCodeFollowsEachCaller) {
     EnQRunQ(&program->topQE);
     WaitFor(2);
     EXPECT_EQ(OwnRunQ(2)->index, system);
+    inner->topQE.context = gone;
+    inner->topQE.codeOwner = program.Get();
+    inner->topQE.resumeState = 2;
+    EnQRunQ(&inner->topQE);
+    WaitFor(3);
     FinishExec();
 }
 
