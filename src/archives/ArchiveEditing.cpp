@@ -131,6 +131,8 @@ MgErr WriteEntry(uint32_t archive, NewFile& file, ConstPStr name, int32_t* newId
     if (!err && IsViOrControl(file.type)) {
         if (isNew) err = AddNameList(archive, id, name);
         if (!err && isNew && !file.noPalette) err = AddPALMEntry(archive, id, file.type, name);
+        const bool hasNoPalettes = err == kErrResNotFound;  // not every archive has some
+        if (hasNoPalettes) err = kErrNone;
         if (!err) CopyDescription(archive, id, name, file.contents.Get());  // the file matters
     } else if (!err && !isNew) {
         err = RmvPALMEntry(archive, name);
@@ -177,7 +179,9 @@ MgErr CreateArchive(Path path, bool replace) {
     err = directory ? RAdd(directory, archive, FourCC("ADir"), 0, nullptr) : MgErr{kErrNoMemory};
     if (!err) err = CreateArchivePalettes(archive);
     const MgErr closed = RCloseFile(archive);
-    return err ? err : closed;
+    if (!err) err = closed;
+    if (err) FRemove(path);  // half an archive could never be opened
+    return err;
 }
 
 MgErr ArchiveAddMemoryFile(uint32_t archive, UHandle contents, uint32_t modDate, uint32_t creationDate, ConstPStr name,
@@ -288,8 +292,9 @@ MgErr MoveOutOfArchive(Path path, Path destination, int32_t mode, uint32_t* type
     MgErr err = archive.Error();
     const Message what = err ? kCannotOpen : kCannotRemove;
     if (!err) err = ArchiveRemoveFile(archive.RefNum(), parts.name);
-    if (err && mode == kMoveOutOfArchive) FRemove(destination);  // it is in the archive still
-    const MgErr closed = archive.Close();                        // else it may be nowhere else
+    const bool isInside = archive.Error() || !GetADEntryInfo(archive.RefNum(), parts.name, nullptr, nullptr, nullptr);
+    if (err && isInside && mode == kMoveOutOfArchive) FRemove(destination);
+    const MgErr closed = archive.Close();  // it may be nowhere else
     if (!err) err = closed;
     return Tell(err ? what : kNoMessage, err, message);
 }

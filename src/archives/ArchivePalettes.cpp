@@ -136,7 +136,7 @@ MgErr PaletteOf(uint32_t type, const char* caller, int32_t* id) {
 
 MgErr TakeOff(uint32_t archive, int32_t id, ConstPStr name) {
     Palette palette(archive, id);
-    if (palette.error) return palette.error;
+    if (palette.error) return palette.error == kErrResNotFound ? MgErr{kErrNone} : palette.error;
     for (Slot& slot : palette.slots)
         if (slot.ShowsEntry() && slot.name == Named(name)) {
             slot.SetId(0);

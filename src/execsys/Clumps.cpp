@@ -231,6 +231,17 @@ bool IsValidQE(const QE* element) {
            QEFromIdx(element->owner, element->index) == element;
 }
 
+// A clump runs in the system of the one that makes it ready: it may have run for another caller before. What a thread
+// from outside calls has parts that run at once: they go to threads of the engine.
+static RunQ* QueueOfClump(const QE& clump, const QE* current) {
+    if (clump.runQueue) return clump.runQueue;
+    const DSHeader& owner = *clump.owner;
+    if (owner.execSystem >= 0) return RunQFromIndex(owner.dsExecSystemIndex);
+    const EContext* const context = current ? current->context : nullptr;
+    const bool isOfSystem = context && context->execSystem != kExtraSystem;
+    return RunQFromIndex(RunQIndexFor(owner.priority, isOfSystem ? context->execSystem : -1));
+}
+
 int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCode, QE* current) {
     const int32_t count = clump->shortCount;
     if (!count) DbgMsg(kDWarn) << "zero shortCount!! in CondSchedClmp()";
@@ -241,9 +252,9 @@ int32_t CondSchedClmp(QE* clump, int32_t system, int32_t enqueue, int32_t fromCo
         if (left) return 0;
     }
     if (enqueue) {
-        RunQ* const queue =
-            system == -1 ? clump->runQueue : RunQFromIndex(RunQIndexFor(clump->owner->priority, system));
-        EnQOnRunQ(queue ? queue : RunQFor(clump), clump);
+        EnQOnRunQ(
+            system == -1 ? QueueOfClump(*clump, current) : RunQFromIndex(RunQIndexFor(clump->owner->priority, system)),
+            clump);
         return 0;
     }
     EContext* const context = current ? current->context : clump->context;

@@ -22,7 +22,8 @@ struct alignas(64) EContext {
     uint32_t observed = 0;  // see ObservedBits
     int32_t priority = 0;
     uint32_t threadGroup = 0;
-    uint32_t reserved76[3] = {};
+    uint32_t reserved76 = 0;
+    std::atomic<const DSHeader*> code{nullptr};  // whose run procedure is on this thread's stack
     QE* synchronousTarget = nullptr;  // 88: the runner ends with it; changed under the queue's mutex
     int32_t errorWord = 0;            // 96: of compiled code, for its error report
     uint32_t yieldsAll = 0;

@@ -15,6 +15,7 @@
 #include "execsys/Resets.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Time.h"
 #include "qxrt/Occurrences.h"
 #include "vi/VI.h"
 #include "windows/Above.h"
@@ -66,15 +67,18 @@ void RunCurrent(EContext* context) {
     const ObservedRun observed(context);
     context->breakCounter.store(1, std::memory_order_relaxed);
     context->executing.store(1, std::memory_order_relaxed);
+    const DSHeader* const outer = context->code.load(std::memory_order_relaxed);
     int64_t state = context->currentElement->resumeState;
     while (state > 0) {
         // A call or a clump that became ready may have taken the element's place.
         QE* const element = context->currentElement;
         DSHeader* const code = element->codeOwner;
+        context->code.store(code, std::memory_order_relaxed);
         state = code->cprocs->runProcs[state >> kRunProcShift](code, element, state & kStateMask);
         if (context->observed && state > 0) [[unlikely]]
             TellObservers<&ExecutionObserver::OnQueueElementContinue>(context, context->currentElement);
     }
+    context->code.store(outer, std::memory_order_release);
     context->executing.store(0, std::memory_order_relaxed);
     if (state < 0)
         context->currentElement->resumeState = -state;
@@ -351,6 +355,23 @@ void CheckExecThreads() {
     CheckExtraSystems();
     if (breaksAll) ForEachExtraContext([](EContext& context) { context.breakCounter = 0; });
     if (added && gPrintsAddedThreads) DumpExecSystems();
+}
+
+void WaitUntilLeft(const DSHeader* program) {
+    constexpr uint32_t kMostMs = 10000;
+    static thread_local const DSHeader* gGoes;  // visitors take no argument
+    static thread_local uint32_t gStartMs;
+    gGoes = program;
+    gStartMs = MilliSecs();
+    ForEachContext([](EContext& context) {
+        while (context.code.load(std::memory_order_acquire) == gGoes && &context != gCurrentContext) {
+            if (MilliSecs() - gStartMs >= kMostMs) {
+                DbgMsg(kDWarn) << "A program goes while its code runs";
+                return;
+            }
+            ThSleep(1);
+        }
+    });
 }
 
 bool WaitsOnUIThread(const VirtualInstrument& vi) {

@@ -23,6 +23,10 @@ void RequestBreakAll();  // of all running elements, at the next tick
 // it can't end before that has come back. For that thread.
 bool WaitsOnUIThread(const VirtualInstrument& vi);
 
+// Before the memory of a program goes: who has ended its run, or handed it to another thread, may still be on the way
+// back out of its code.
+void WaitUntilLeft(const DSHeader* program);
+
 bool ChangeInExec(bool inExec);  // whether the UI thread runs programs; the previous state
 bool IsInExec();
 void SetUISliceShort(bool isShort);

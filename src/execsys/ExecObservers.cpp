@@ -3,7 +3,6 @@
 #include <mutex>
 
 #include "execsys/ExecSystem.h"
-#include "execsys/ExtraSystems.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Threads.h"
 
@@ -143,14 +142,9 @@ void WaitUntilUnobserved(const DSHeader* program) {
     static const DSHeader* gGoes;
     const std::lock_guard lock(oneAtATime);
     gGoes = program;
-    const auto wait = [](EContext& context) {
+    ForEachContext([](EContext& context) {
         if (context.observedProgram != gGoes) return;
         if (&context == GetCurrentEContext()) return Believe(&context, nullptr);
         while (context.observedProgram == gGoes) ThSleep(1);
-    };
-    for (int32_t index = 0; index < kPredefinedQueues; index++) {
-        RunQ* const queue = OwnRunQ(index);
-        for (int32_t i = 0; queue && i < queue->Contexts(); i++) wait(*queue->Context(i));
-    }
-    ForEachExtraContext(wait);
+    });
 }

@@ -386,8 +386,12 @@ RunQ* RunQFromIndex(int32_t index) {
     const ESystem& system = gExec->systems[index & 0xFFFF];
     return system.queue ? system.queue.get() : gExec->systems[system.alias].queue.get();
 }
+// The thread from outside on which an element ran last may have gone: nobody serves that queue any more.
+static bool HasGone(const EContext& context) {
+    return context.execSystem == kExtraSystem && !context.queue->Context(0)->threadStarted;
+}
 RunQ* RunQFor(const QE* element) {
-    if (element->context) return element->context->queue;
+    if (element->context && !HasGone(*element->context)) return element->context->queue;
     if (element->runQueue) return element->runQueue;
     const DSHeader& owner = *element->owner;
     return RunQFromIndex(owner.execSystem < 0 ? RunQIndexFor(owner.priority, 1) : owner.dsExecSystemIndex.load());
@@ -410,6 +414,13 @@ int32_t EnqPrRunQ(int32_t index, QE* element) {
 
 RunQ* OwnRunQ(int32_t index) {
     return gExec ? gExec->systems[index].queue.get() : nullptr;
+}
+void ForEachContext(void (*visit)(EContext& context)) {
+    for (int32_t index = 0; index < kPredefinedQueues; index++) {
+        RunQ* const queue = OwnRunQ(index);
+        for (int32_t i = 0; queue && i < queue->Contexts(); i++) visit(*queue->Context(i));
+    }
+    ForEachExtraContext(visit);
 }
 
 MgErr ConfigExec(UHandle* array, int32_t operation) {

@@ -18,6 +18,7 @@ void FinishExec();       // on the same; waits for what runs
 int32_t RunQIndexFor(int32_t priority, int32_t execSystem);  // -1 for the standard one
 RunQ* RunQFromIndex(int32_t index);                          // never null while the systems run
 RunQ* OwnRunQ(int32_t index);                                // null when another one serves the index
+void ForEachContext(void (*visit)(EContext& context));       // of all queues; any thread
 RunQ* RunQFor(const QE* element);                            // on which it goes when it is ready
 
 // Starts the threads that a program of this priority and execution system needs; before it is started.

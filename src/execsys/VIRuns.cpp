@@ -13,6 +13,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "execsys/EContext.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/ExecObservers.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/PanelTransfer.h"
@@ -437,6 +438,7 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
 
 void DisposeVIDataSpace(DSHeader* program) {
     if (program->entryTag != DSHeader::kEntryTag) return;
+    WaitUntilLeft(program);
     WaitUntilUnobserved(program);
     UnhookAllProbes(program);
     delete program->clonePool;

@@ -389,6 +389,17 @@ SizeLimits PaneHierCalcSizeRestrictions(BasicObject* object, bool keepsSizing) {
     return {};
 }
 
+Point LeastPanelSize(ObjectHeap* heap, const SizeLimits& limits) {
+    BasicObject* const root = GetPaneHierarchy(heap);
+    Point least = HeapExtension(heap)->minPanelSize;
+    if (IsPane(root)) {
+        const auto* const pane = static_cast<Pane*>(root);
+        if (least.v) least.v = Pinned(least.v + PaneBarThickness(pane, false));
+        if (least.h) least.h = Pinned(least.h + PaneBarThickness(pane, true));
+    }
+    return {std::max(least.v, limits.minimum.v), std::max(least.h, limits.minimum.h)};
+}
+
 void UpdatePanelWindowLimits(ObjectHeap* heap) {
     static constexpr int16_t kLargest = 30000;
     const OHExtension* const extension = HeapExtension(heap);
@@ -397,18 +408,12 @@ void UpdatePanelWindowLimits(ObjectHeap* heap) {
     BasicObject* const root = GetPaneHierarchy(heap);
     if (!window || !root || heap->kind != kPanelHeap) return;
     const SizeLimits limits = PaneHierCalcSizeRestrictions(root, !gBarIsMoving);
-    Point least = extension->minPanelSize;
-    if (IsPane(root)) {
-        const auto* const pane = static_cast<Pane*>(root);
-        if (least.v) least.v = Pinned(least.v + PaneBarThickness(pane, false));
-        if (least.h) least.h = Pinned(least.h + PaneBarThickness(pane, true));
-    }
+    const Point least = LeastPanelSize(heap, limits);
     const auto toWindow = [extension](int32_t height, int32_t width) {
         const FrameSize size = ContentToWindowSize(extension->winFlags, {Pinned(height), Pinned(width)}, true);
         return Point{std::min(size.height, kLargest), std::min(size.width, kLargest)};
     };
-    const Point minimum = toWindow(std::max(least.v, limits.minimum.v), std::max(least.h, limits.minimum.h)),
-                most = toWindow(limits.maximum.v, limits.maximum.h);
+    const Point minimum = toWindow(least.v, least.h), most = toWindow(limits.maximum.v, limits.maximum.h);
     const Point maximum = {std::max(minimum.v, most.v), std::max(minimum.h, most.h)};
     WSetMinMaxSize(window, &minimum, &maximum);
 }

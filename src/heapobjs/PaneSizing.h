@@ -13,7 +13,9 @@ struct SizeLimits {
 // Of a pane, or of all that a splitter bar divides. keepsSizing: areas that keep their size can't change it.
 SizeLimits PaneHierCalcSizeRestrictions(BasicObject* object, bool keepsSizing);
 BasicObject* GetPaneGrowObject(const Pane* pane);  // the control that follows its size; null for none
-void UpdatePanelWindowLimits(ObjectHeap* heap);    // of what the user can make of it
+// What the program has set, with room for the bars that show, or what the panes need when that is more.
+Point LeastPanelSize(ObjectHeap* heap, const SizeLimits& limits);
+void UpdatePanelWindowLimits(ObjectHeap* heap);  // of what the user can make of it
 
 void ResizePanelWindow(ObjectHeap* heap, int32_t wider, int32_t higher);  // an open one, with its corner in its place
 

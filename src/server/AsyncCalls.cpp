@@ -143,7 +143,7 @@ void AsyncCallPool::Ended(ProxyCaller* caller, MgErr err, void* argument) {
     VIRefs::EndCall(refnum);  // the pool may go now
 }
 
-bool AsyncCallPool::AbortAll() {
+void AsyncCallPool::AbortAll() {
     std::vector<ProxyCaller*> running;
     {
         const std::lock_guard lock(m_mutex);
@@ -153,7 +153,6 @@ bool AsyncCallPool::AbortAll() {
     for (ProxyCaller* const caller : running) caller->Abort(kErrCallAborted);
     const std::lock_guard lock(m_mutex);
     m_isAborting = m_isAborted;
-    return !running.empty();
 }
 // One may be about to start, which nobody could stop any more.
 void AsyncCallPool::AbortForGood() {

@@ -22,7 +22,7 @@ public:
     MgErr TakeCaller(ProxyCaller** caller);  // may wait for the UI thread, which makes more
     void GiveBack(ProxyCaller* caller);
     MgErr Start(ProxyCaller* caller);  // the reference counts the call until it has ended
-    bool AbortAll();                   // on the UI thread, as the next three; false: none runs
+    void AbortAll();                   // on the UI thread, as the next three
     void AbortForGood();               // nor does any start later
     MgErr Grow(int32_t callers);       // so many calls can be under way without anybody waiting for memory
     int32_t CountCallers() const;

@@ -91,14 +91,15 @@ private:
 };
 
 MgErr WriteConverted(const NamedControl& control, const QXDataPtr& from) {
-    if (from.type.IsVariant()) {
-        const QxVariant* const variant = *static_cast<QxVariant* const*>(from.data);
-        return variant ? control.WriteVariant(*variant) : MgErr{kErrCannotConvert};
-    }
+    const bool isVariant = from.type.IsVariant();
+    const QxVariant* const variant = isVariant ? *static_cast<QxVariant* const*>(from.data) : nullptr;
+    if (isVariant && !variant) return kErrCannotConvert;
+    if (isVariant && control.Type().IsVariant()) return control.WriteVariant(*variant);
     MgErr err = kErrNone;
     QXLocalValue value(control.Type(), &err);
     if (!err) err = value.InitDefault();
-    if (!err && value.CopyFrom(from)) err = kErrCannotConvert;
+    if (!err && (variant ? variant->GetContents(value.data, value.type) : value.CopyFrom(from)))
+        err = kErrCannotConvert;
     return err ? err : control.Write(value.data);
 }
 

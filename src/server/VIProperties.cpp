@@ -441,16 +441,19 @@ MgErr Bounds(const Access& at) {
     if (at.IsRead()) return at.Give({now.left, now.top, now.right, now.bottom});
     constexpr int32_t kLargest = 30000;
     OHExtension& panel = *at.Panel();
-    const SizeLimits limits = PaneHierCalcSizeRestrictions(GetPaneHierarchy(at.vi.GetFPHeap()), false);
-    const auto fit = [=](int32_t size, int32_t least) { return std::clamp(size, std::min(least, kLargest), kLargest); };
+    ObjectHeap* const heap = at.vi.GetFPHeap();
+    const Point least = LeastPanelSize(heap, PaneHierCalcSizeRestrictions(GetPaneHierarchy(heap), false));
+    const auto fit = [=](int32_t size, int32_t smallest) {
+        return std::clamp(size, std::min(smallest, kLargest), kLargest);
+    };
     // What lies between the wanted rectangle and the content of the panel stays as it is.
     const Rect content = PlaceOf(at, true);
     const int32_t more[] = {content.left - now.left, content.top - now.top, now.right - content.right,
                             now.bottom - content.bottom};
     const int32_t wantedWidth = at.Part(2) - at.Part(0) - more[0] - more[2];
     const int32_t wantedHeight = at.Part(3) - at.Part(1) - more[1] - more[3];
-    const int32_t width = fit(wantedWidth, std::max(limits.minimum.h, panel.minPanelSize.h));
-    const int32_t height = fit(wantedHeight, std::max(limits.minimum.v, panel.minPanelSize.v));
+    const int32_t width = fit(wantedWidth, least.h);
+    const int32_t height = fit(wantedHeight, least.v);
     const auto pin = [](int32_t v) { return int16_t(std::clamp(v, INT16_MIN, INT16_MAX)); };
     const int32_t left = at.Part(0) + more[0], top = at.Part(1) + more[1];
     const Rect wanted = {pin(top), pin(left), pin(top + height), pin(left + width)};
@@ -465,6 +468,16 @@ MgErr Bounds(const Access& at) {
         SetHeapPanelBounds(at.vi.GetFPHeap(), bounds);
     }
     return width == wantedWidth && height == wantedHeight ? MgErr{kErrNone} : MgErr{kErrBadArg};
+}
+// Of the panel: its height in the upper half, its width in the lower one.
+MgErr LeastSize(const Access& at) {
+    Point& least = at.Panel()->minPanelSize;
+    if (at.IsRead()) return at.Give(uint32_t{uint16_t(least.v)} << 16 | uint16_t(least.h));
+    const auto packed = static_cast<uint32_t>(at.TakeNumber());
+    const auto side = [](uint32_t half) { return int16_t(std::min(half & 0xFFFF, uint32_t{INT16_MAX})); };
+    least = {side(packed >> 16), side(packed)};
+    if (at.Window()) UpdatePanelWindowLimits(at.vi.GetFPHeap());
+    return kErrNone;
 }
 // Of the window while the program runs: as it is, a dialog, a palette, or the only one that the user can work in.
 MgErr Appearance(const Access& at) {
@@ -746,6 +759,7 @@ constexpr Property kProperties[] = {
     {598, ControlKind, Write::kNotServed},
     {601, Appearance},
     {608, WindowState, Write::kYes, false, kOfWindow},
+    {613, LeastSize, Write::kYes, false, kOfPanel},
     {614, PaneChecksum, Write::kYes, true},
     {615, XWindowOf, Write::kBad},
     {617, Signature, Write::kYes, true},

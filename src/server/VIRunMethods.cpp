@@ -134,17 +134,15 @@ MgErr AbortVI(VIRef& ref, MethodRequest&) {
     const bool hasOwnMemory = ref.Options() & kOpenForCalls;
     if (!ref.TargetVI()->Execution().Abort()) return kErrNone;
     if (!hasOwnMemory && !ref.VI()->Execution().Abort()) return kErrNone;
-    if (ProxyCallerAsyncRef* const call = ref.CallOfCaller();
-        call && call->GetStage() == ProxyCallerAsyncRef::kRunning) {
-        call->UserCancel();
-        return kErrNone;
-    }
-    if (VIRefs::IsInOwnCall(ref)) {
-        AbortVIRefCall(ref);
-        return kErrNone;
-    }
+    // What was called through the reference may just have ended: that is no error.
+    ProxyCallerAsyncRef* const call = ref.CallOfCaller();
     const Held<AsyncCallPool> pool = VIRefs::PoolOf(ref);
-    return pool && pool->AbortAll() ? MgErr{kErrNone} : MgErr{kErrVIIsBusy};
+    if (call) {
+        call->UserCancel();
+        AbortVIRefCall(ref);
+    }
+    if (pool) pool->AbortAll();
+    return call || pool ? MgErr{kErrNone} : MgErr{kErrVIIsBusy};
 }
 
 MgErr ControlExecution(VIRef& ref, MethodRequest& request) {

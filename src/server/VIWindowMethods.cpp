@@ -64,15 +64,17 @@ MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
     VirtualInstrument& vi = *ref.TargetVI();
     if (MgErr err = EnsurePanel(vi)) return err;
     if (request.id == kOnlyWhenClosed && WindowOf(vi)) return kErrIsOpen;
-    ShowDynamicPanelToViewer(vi, true);
-    return SetPanelWindowState(vi, PanelWindowState(given.Number(2, kPanelNormal)), given.Bool(1, true));
+    const auto state = PanelWindowState(given.Number(2, kPanelNormal));
+    const MgErr err = SetPanelWindowState(vi, state, given.Bool(1, true));
+    if (!err && state <= kPanelMaximized) ShowDynamicPanelToViewer(vi, true);
+    return err;
 }
 MgErr CloseItsPanel(VIRef& ref, MethodRequest&) {
     constexpr MgErr kErrNotOpen = 1149;
     VirtualInstrument& vi = *ref.TargetVI();
     if (!WindowOf(vi)) return kErrNotOpen;
     ShowDynamicPanelToViewer(vi, false);
-    ClosePanel(HeapGetTop(vi.GetFPHeap()));
+    ClosePanel(vi.GetFPHeap());  // of one in a subpanel that window is somebody else's
     return kErrNone;
 }
 // In a window of the host, whose number is one of the two words.

@@ -425,6 +425,28 @@ TEST_F(ArchivesTest, FilesGoInAndOut) {
     EXPECT_EQ(0, PathIsArchivedFile(&inside));
 }
 
+// Archives of other tools may have none.
+TEST_F(ArchivesTest, FilesGoInAndOutWithoutPalettes) {
+    const uint32_t archive = Open(kOpenArchiveToWrite);
+    Add(archive, "a.vi", "program", kVi);
+    for (const int32_t id : {-1, -2})
+        for (const uint32_t type : {FourCC("PLM2"), FourCC("CPST")}) {
+            UHandle data = nullptr;
+            ASSERT_EQ(0, RGet(archive, type, id, &data));
+            EXPECT_EQ(0, RRemove(data, archive));
+            DSDisposeHandle(data);
+        }
+    Add(archive, "c.vi", "another", kVi);
+    Add(archive, "b.txt", "text");
+    Add(archive, "b.txt", "newer text");
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    EXPECT_EQ("newer text", Stored("b.txt"));
+    PathRef inside = P(m_folder / "a.vpk/a.vi"), outside = P(m_folder / "out.vi");
+    EXPECT_EQ(0, MoveOutOfArchive(&inside, &outside, kMoveOutOfArchive, nullptr, nullptr));
+    EXPECT_EQ("program", m_folder.Read("out.vi"));
+    EXPECT_EQ("c.vi b.txt ", Names());
+}
+
 class LibrarynTest : public ArchivesTest {
 protected:
     ~LibrarynTest() override { Run(6, ""); }                                                       // empties the list

@@ -452,6 +452,12 @@ TEST_F(SubPanelThreadTest, WindowsOpenAndCloseAroundIt) {
     ClosePanel(inner);
     WindowsFixture::Pump();
     EXPECT_EQ(window, HeapGetWindow(panel->heap)) << "which could be closed";
+    uint32_t refnum;
+    ASSERT_EQ(0, QXObjGetThisVIRef(other.get(), &refnum));
+    CalledMethod close(1061, {});
+    EXPECT_EQ(0, VIDoMethod(*ResolveVIRef(refnum), close));
+    WindowsFixture::Pump();
+    EXPECT_EQ(window, HeapGetWindow(panel->heap)) << "a program in a subpanel closes only its own panel";
     ClickAt(60, 40);
     Type("a");
     EXPECT_EQ(StringOf(*other), HeapExtension(inner)->keyFocus);

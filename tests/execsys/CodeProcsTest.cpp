@@ -61,6 +61,29 @@ TEST_F(CodeProcsThreadTest, ALoadedProgramRunsItsClumps) {
     NormalVIDisposeProc(program);
 }
 
+// The thread that tells of a run's end may be stopped before it is out of the program's code.
+TEST_F(CodeProcsThreadTest, AProgramStaysUntilItsCodeHasReturned) {
+    Start();
+    vi.Settings().execSystem = 1;
+    ASSERT_EQ(0, DSSetUpRunQueue(space->Header()));
+    ASSERT_EQ(0, InitVIEntry(space->Header()));
+    static std::atomic<bool> hasReturned;
+    hasReturned = false;
+    code.runProcs[0] = [](DSHeader*, QE*, int64_t) -> int64_t {
+        gDone++;
+        ThSleep(50);
+        hasReturned = true;
+        return 0;
+    };
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    space->Header()->topQE.resumeState = 1;
+    EnQRunQ(&space->Header()->topQE);
+    WaitFor(1);
+    space.reset();
+    EXPECT_TRUE(hasReturned);
+    FinishExec();
+}
+
 TEST_F(CodeProcsThreadTest, ClumpsMoveWithTheDataSpace) {
     ASSERT_EQ(0, NormalVIInitProc(space->Header()));
     uint32_t index = 0;

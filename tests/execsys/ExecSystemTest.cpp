@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "DebugCapture.h"
@@ -10,6 +11,7 @@
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ElementRunner.h"
+#include "execsys/ExtraSystems.h"
 #include "execsys/Programs.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/OccurrenceManager.h"
@@ -403,6 +405,58 @@ TEST_F(ExecSystemThreadTest, ASynchronousRunMayEndOnAnotherThread) {
     target = &inner;
     EnQRunQ(&outer->topQE);
     WaitFor(1);
+    FinishExec();
+}
+
+// A part that runs beside others may go on for the thread that calls, or be queued for others. That thread may have
+// gone when it is queued again.
+TEST_F(ExecSystemThreadTest, ParallelCodeFollowsEachCaller) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    static Program* callee;
+    static int32_t enqueues;
+    static std::atomic<uint32_t> system;
+    const RunProc parts = [](DSHeader* program, QE* element, int64_t state) -> int64_t {
+        if (element->index == kFirstClumpQE) {
+            system = GetCurrentEContext()->queueIndex;
+            program->entryQE.resumeState = 4;
+            EnQRunQ(&program->entryQE);
+            return 0;
+        }
+        if (state == 3) return CondSchedClmp(QEFromIdx(program, kFirstClumpQE), -1, enqueues, 1, element) ? 1 : 0;
+        const int64_t next = ReleaseDS(program);
+        return next == kCallerIsQueued ? 0 : reinterpret_cast<const QE*>(next)->resumeState;
+    };
+    const RunProc calls = [](DSHeader*, QE* element, int64_t state) -> int64_t {
+        if (state == 1) {
+            element->resumeState = 2;
+            return EnterDS(callee->Get(), element) ? 3 : 0;
+        }
+        element->callState = kNotCalling;
+        gDone++;
+        return 0;
+    };
+    Program inner({parts}, 1, -1, 1), host({calls}), program({calls});
+    callee = &inner;
+    enqueues = 0;
+    EContext* gone = nullptr;
+    std::thread([&] {
+        const HostThreadScope thread;
+        gone = thread.Context();
+        host->auxQE.callState = kStarted;
+        EXPECT_EQ(0, SynchGo(thread.Context(), host.Get(), true));
+        EXPECT_EQ(thread.Context()->queueIndex, system);
+    }).join();
+    WaitFor(1);
+    enqueues = 1;
+    EnQRunQ(&program->topQE);
+    WaitFor(2);
+    EXPECT_EQ(OwnRunQ(2)->index, system);
+    inner->topQE.context = gone;
+    inner->topQE.codeOwner = program.Get();
+    inner->topQE.resumeState = 2;
+    EnQRunQ(&inner->topQE);
+    WaitFor(3);
     FinishExec();
 }
 

@@ -684,6 +684,7 @@ TEST_F(VIRunsThreadTest, ExtraSystemsHaveAThreadOfTheirOwn) {
 }
 
 TEST_F(VIRunsThreadTest, ANodeSaysHowThePanelOpensForItsCall) {
+    SetFrontPanelExec(nullptr);  // nor one of an engine that ran before
     LoadedVI callee([](DSHeader*, QE*, int64_t) -> int64_t { return kEndOfDiagram; }, {}, {}, {}, "Callee.vi");
     callee.Init();
     CallSite node = {};

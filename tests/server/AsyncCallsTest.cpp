@@ -158,6 +158,11 @@ TEST_F(AsyncCallsThreadTest, ResultsWaitUntilTheyAreCollected) {
         EXPECT_EQ(0, ACBRReturnJoinedDS(refnum, call));
     }
     EXPECT_EQ(14, sum);
+    MethodRequest abort;
+    abort.id = 1004;
+    const Held<VIRef> ref = ResolveVIRef(refnum), other = ResolveVIRef(plain);
+    EXPECT_EQ(0, ref->owner->VIDoMethod(*ref, abort)) << "its calls have ended";
+    EXPECT_EQ(1000, other->owner->VIDoMethod(*other, abort));
     EXPECT_EQ(0, VIRefRelease(refnum));
     Pump();
     EXPECT_TRUE(ResolveVIRef(refnum)) << "somebody still reads results";

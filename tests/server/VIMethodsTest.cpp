@@ -106,6 +106,13 @@ TEST_F(VIMethodsThreadTest, ControlsOfARunningProgramAreSetByTheirNumbers) {
     LStrHandle words = nullptr;
     const ElementRange first = {&indexes[2], 1, 0}, word = {&words, 1, 0};
     EXPECT_EQ(1628, SetControlValuesByIndex(nullptr, refnum, &first, &types, textType, &word, &text));
+    uint32_t variantType;
+    ASSERT_EQ(0, types.AddTD(GetVariantTDR(), 0, &variantType));
+    QxVariant* wrapped = nullptr;
+    ASSERT_EQ(0, QxVariant::SetTypedValueInHolder(&words, GetStringTDR(), &wrapped));
+    const ElementRange inVariant = {&wrapped, 1, 0};
+    EXPECT_EQ(1628, SetControlValuesByIndex(nullptr, refnum, &first, &types, variantType, &inVariant, &text));
+    delete wrapped;
 
     UHandle variants = nullptr;
     EXPECT_EQ(1627, GetControlValuesByIndex(nullptr, refnum, &places, &variants, nullptr));

@@ -61,6 +61,25 @@ TEST_F(PlacedPanelTest, AClosedPanelKeepsItsPlace) {
     EXPECT_EQ((Sides{40, 60, 240, 200}), now) << now.left << "," << now.top << "," << now.right << "," << now.bottom;
 }
 
+TEST_F(PlacedPanelTest, APanelIsNeverSmallerThanItsProgramSays) {
+    constexpr uint32_t kLeastSize = 613;
+    uint32_t least = 150 << 16 | 250;
+    PropEntry entry;
+    entry.flags = 0;
+    entry.id = kLeastSize;
+    entry.type = GetUInt32TDR();
+    entry.data = &least;
+    EXPECT_EQ(0, AccessVIProperty(*open.ref, entry));
+    least = 0;
+    entry.flags = PropEntry::kRead;
+    EXPECT_EQ(0, AccessVIProperty(*open.ref, entry));
+    EXPECT_EQ(150u << 16 | 250, least);
+    Sides small = {40, 60, 140, 160}, now = {};
+    EXPECT_EQ(1, Access(kPanelBounds, &small, 0)) << "it became larger";
+    EXPECT_EQ(0, Access(kPanelBounds, &now, PropEntry::kRead));
+    EXPECT_EQ((Sides{40, 60, 290, 210}), now);
+}
+
 TEST_F(PlacedPanelTest, AnOpenPanelGoesWhereItsRunsAreToBe) {
     constexpr uint32_t kPlaceRuns = 1098, kPicture = 1059;
     ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
