@@ -16,6 +16,7 @@
 #include "graphs/ChartOnPanel.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphClearing.h"
+#include "graphs/GraphExport.h"
 #include "graphs/GraphZoom.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/VIPrinting.h"
@@ -512,6 +513,12 @@ TEST_F(ChartsThreadTest, IntensityChartsShowRowsAsColumns) {
             }
         }
     }
+    // As text they are what the scales show.
+    EmptyChartHistory(graph);
+    for (const double value : {1, 2, 3}) write(1, value);
+    SetScaleRange(x, kExactRange, 1, 50);
+    SetScaleRange(y, kExactRange, 0, 1);
+    EXPECT_EQ("2\t2\t\n3\t3\t\n", GraphDataAsText(graph));
 }
 
 // Of many samples in a column of pixels only some are drawn.
