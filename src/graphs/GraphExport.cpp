@@ -9,6 +9,7 @@
 #include "graphs/ChartHistories.h"
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
@@ -147,8 +148,9 @@ public:
             m_history = std::make_unique<ChartHistory>(graph);
         else
             m_plots = GraphTypeObjectForGraph(graph);
-        const int32_t records = ItemCount(graph->graphData->plots);
-        m_count = std::min(records, m_history ? m_history->PlotCount() : m_plots ? m_plots->PlotCount() : 0);
+        m_count = m_history ? m_history->PlotCount() : m_plots ? m_plots->PlotCount() : 0;
+        const int32_t records = ItemCount(graph->graphData->plots);  // fewer while nobody has drawn them
+        if (m_count > records && SetNumPlots(graph, m_count)) m_count = records;
         TDImpPtr plotted = ObjGetTDR(graph);
         const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
         m_isXY = kind >= kXYPoints && kind <= kMultiComplexXYPlot;
