@@ -4,7 +4,9 @@
 #include "controls/ArrayView.h"
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
+#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "graphs/Scale.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/PropCall.h"
 #include "panel/DisplayText.h"
@@ -19,6 +21,14 @@ IndexArray::Span IndexArray::ShownSpan(int32_t dimension, int32_t size) {
     return {its.selectionStart[size_t(dimension)], its.selectionEnd[size_t(dimension)]};
 }
 
+// Slides have that of their scale. Rings and colour boxes have none.
+static std::string_view FormatOfNumbers(const DDO* control, const TDImpPtr& type) {
+    if (const NumericLabel* const text = NumberTextOf(control)) return NumberFormatOf(text);
+    const Part* const scale = FindPart(control, kScalePart);
+    if (ObjIsKindOf(scale, kScaleClass)) return static_cast<const Scale*>(scale)->Format();
+    return type.IsInteger() ? "%.0f" : "%0.2f";
+}
+
 // Of an array of more than two dimensions those at the indices that are shown.
 MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();
@@ -28,7 +38,8 @@ MgErr IndexArray::DataAsText(std::string* out) {
     if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kHasNoText;
     const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
     if (text && TGetFlags(text->textRec) & kPasswordText) return kHasNoText;
-    const NumericLabel* const number = elementType.IsNumeric() ? NumberTextOf(its) : nullptr;
+    const bool isNumber = elementType.IsNumeric();
+    const std::string format(isNumber ? FormatOfNumbers(its, elementType) : "");
     const UHandle array = value ? *static_cast<const UHandle*>(value) : nullptr;
     if (!array) return kErrNone;
 
@@ -48,8 +59,8 @@ MgErr IndexArray::DataAsText(std::string* out) {
             indices[size_t(dimensions) - 1] = column;
             const void* const element = ElementAt(value, indices);
             cell.clear();
-            if (element && number)
-                FormatDataForDisplay(NumberFormatOf(number), elementType, element, its, &cell);
+            if (element && isNumber)
+                FormatDataForDisplay(format, elementType, element, its, &cell);
             else if (element)
                 cell = TextOf(*static_cast<const LStrHandle*>(element));
             *out += cell;

@@ -9,6 +9,7 @@
 #include "graphs/ChartHistories.h"
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/Graph.h"
+#include "graphs/GraphDrawing.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
@@ -147,8 +148,9 @@ public:
             m_history = std::make_unique<ChartHistory>(graph);
         else
             m_plots = GraphTypeObjectForGraph(graph);
-        const int32_t records = ItemCount(graph->graphData->plots);
-        m_count = std::min(records, m_history ? m_history->PlotCount() : m_plots ? m_plots->PlotCount() : 0);
+        m_count = m_history ? m_history->PlotCount() : m_plots ? m_plots->PlotCount() : 0;
+        const int32_t records = ItemCount(graph->graphData->plots);  // fewer while nobody has drawn them
+        if (m_count > records && SetNumPlots(graph, m_count)) m_count = records;
         TDImpPtr plotted = ObjGetTDR(graph);
         const int32_t kind = ClassifyPlotData(graph->graphType, &plotted);
         m_isXY = kind >= kXYPoints && kind <= kMultiComplexXYPlot;
@@ -208,27 +210,44 @@ private:
     std::string m_text;
 };
 
-// A line for each x, with a value for each y.
-std::string ImageAsText(StdGraph* graph) {
-    const AutoPlotTypes image = GraphTypeObjectForGraph(graph);
+// A line for each x from the first column on, with a value for each y. valueAt(column, row, z) is false behind the end.
+template <class ValueAt>
+std::string CellsAsText(StdGraph* graph, int64_t firstColumn, const ValueAt& valueAt) {
     const Scale *const x = FindScale(graph, kXScalePart), *const y = FindScale(graph, kYScalePart);
-    if (!image || !image->HasData() || !x || !y) return {};
+    if (!x || !y) return {};
     NumberWriter writer(FindScale(graph, kZScalePart));
     const auto first = [](const Scale& scale) {
-        return int32_t(std::clamp(std::ceil(scale.map.LowerEnd()), 0.0, 1e9));
+        return int64_t(std::clamp(std::ceil(scale.map.LowerEnd()), 0.0, 1e15));
     };
     std::string text;
-    for (int32_t column = first(*x); IsWithin(*x, column); column++) {
+    for (int64_t column = std::max(first(*x), firstColumn); IsWithin(*x, double(column)); column++) {
         const size_t start = text.size();
-        for (int32_t row = first(*y); IsWithin(*y, row); row++) {
-            double atX, atY, z;
-            if (image->GetPointValue(row, column, &atX, &atY, &z) != kPointFound) break;
+        double z;
+        for (int64_t row = first(*y); IsWithin(*y, double(row)) && valueAt(column, row, &z); row++)
             writer.Append(z, &text);
-        }
         if (text.size() == start) break;
         text += '\n';
     }
     return text;
+}
+std::string ImageAsText(StdGraph* graph) {
+    if (graph->IsChart()) {
+        const ChartHistory history(graph);
+        const ArrayView rows = history.Rows();
+        const ValueRun values = rows.Run();
+        return CellsAsText(graph, history.First(), [&](int64_t column, int64_t row, double* z) {
+            if (column >= history.End() || row >= rows.sizes[1]) return false;
+            *z = values.Value(int64_t{history.SlotOf(column)} * rows.sizes[1] + row);
+            return true;
+        });
+    }
+    const AutoPlotTypes image = GraphTypeObjectForGraph(graph);
+    if (!image || !image->HasData()) return {};
+    return CellsAsText(graph, 0, [&](int64_t column, int64_t row, double* z) {
+        double x, y;
+        return std::max(column, row) < INT32_MAX &&
+               image->GetPointValue(int32_t(row), int32_t(column), &x, &y, z) == kPointFound;
+    });
 }
 
 }  // namespace

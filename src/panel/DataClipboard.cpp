@@ -48,20 +48,6 @@ bool HoldsPassword(const BasicObject* control) {
         if (HoldsPassword(cluster->ElementAt(i))) return true;
     return false;
 }
-// Passwords stay in their controls: a copy lacks them.
-void RemovePasswords(const BasicObject* control, QXDataPtr value) {
-    if (!value.data || !HoldsPassword(control)) return;
-    if (ObjIsKindOf(control, kTypeDefClass))
-        return RemovePasswords(static_cast<const TypeDef*>(control)->Inner(), value);
-    if (!ObjIsKindOf(control, kClusterClass)) {
-        value.Deflate();
-        value.Clear();
-        return;
-    }
-    const auto* const cluster = static_cast<const StdCluster*>(control);
-    for (int32_t i = 0; i < cluster->ElementCount(); i++) RemovePasswords(cluster->ElementAt(i), value.Element(i));
-}
-
 MgErr Keep(std::unique_ptr<QXLocalValue> copy) {
     if (copy->type.IsString()) TSetClipboard(*static_cast<LStrHandle*>(copy->data));
     gCopied.text = TextOnClipboard();
@@ -84,6 +70,19 @@ bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
 }
 
 }  // namespace
+
+void RemovePasswords(const BasicObject* control, QXDataPtr value) {
+    if (!value.data || !HoldsPassword(control)) return;
+    if (ObjIsKindOf(control, kTypeDefClass))
+        return RemovePasswords(static_cast<const TypeDef*>(control)->Inner(), value);
+    if (!ObjIsKindOf(control, kClusterClass)) {
+        value.Deflate();
+        value.Clear();
+        return;
+    }
+    const auto* const cluster = static_cast<const StdCluster*>(control);
+    for (int32_t i = 0; i < cluster->ElementCount(); i++) RemovePasswords(cluster->ElementAt(i), value.Element(i));
+}
 
 MgErr CopyDataOf(const DDO* control) {
     auto* const self = const_cast<DDO*>(control);

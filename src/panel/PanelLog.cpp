@@ -7,15 +7,19 @@
 #include <set>
 
 #include "QXManager/Alerts.h"
+#include "controls/Cluster.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "panel/DataClipboard.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Files.h"
@@ -167,7 +171,17 @@ MgErr OpenFor(PanelLog& log, const PanelValues& values, bool makesFile) {
     return kErrNone;
 }
 
-MgErr FillRecord(const QXDataPtr& record, const PanelValues& values) {
+const BasicObject* ControlOf(const VirtualInstrument& vi, int32_t index) {  // null without one
+    const ObjectHeap* const heap = vi.GetFPHeap();
+    const OHExtension* const extension = heap ? HeapExtension(heap) : nullptr;
+    if (!extension || !ObjIsKindOf(extension->root, kFrontPanelClass)) return nullptr;
+    const ObjList* const all = static_cast<const StdCluster*>(extension->root)->ddoList;
+    const BasicObject* const controller = all && index < all->count ? all->At(index) : nullptr;
+    return ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->ddo : nullptr;
+}
+
+// Anyone may read the file: it gets no passwords.
+MgErr FillRecord(const QXDataPtr& record, const PanelValues& values, const VirtualInstrument& vi) {
     double now = 0, seconds = 0;
     GetFloat64Time(&now);
     double milliseconds = std::round(std::modf(now, &seconds) * 1000);
@@ -178,8 +192,10 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values) {
     const QXDataPtr time = record.Element(0), all = record.Element(1);
     time.Element(0).SetInt32(int32_t(uint32_t(seconds)));
     time.Element(1).SetInt32(int32_t(milliseconds));
-    for (int32_t i = 0; i < values.Count(); i++)
+    for (int32_t i = 0; i < values.Count(); i++) {
         if (const MgErr err = values.Get(i, all.Element(i))) return err;
+        if (const BasicObject* const control = ControlOf(vi, i)) RemovePasswords(control, all.Element(i));
+    }
     return kErrNone;
 }
 
@@ -276,7 +292,7 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     MgErr err = OpenFor(log, values, true);
     if (!err) {
         const QXLocalValue record(log.type, &err);
-        if (!err) err = FillRecord(record, values);
+        if (!err) err = FillRecord(record, values, vi);
         if (!err) err = WriteDatalogRecords(log.refnum, log.type, record.data, log.type);
     }
     if (err || !keepOpen) log.Close();

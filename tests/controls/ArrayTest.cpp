@@ -499,6 +499,15 @@ TEST_F(ArrayThreadTest, ElementsBecomeText) {
     EXPECT_EQ("4\t5\t\n\t\t\n", text);
     array->View().selectionEnd = {INT32_MAX, INT32_MAX};
     EXPECT_EQ(kErrNoMemory, array->DataAsText(&text));
+
+    // Colour boxes and rings show their numbers without a text.
+    auto* const box = static_cast<DDO*>(NewObject(array->heap, 0, kColorBoxClass));
+    box->owner = array;
+    box->typeDesc = array->Element()->typeDesc;
+    array->element = box;
+    array->objFlags &= ~uint32_t{IndexArray::kShowsSelection};
+    EXPECT_EQ(0, array->DataAsText(&text));
+    EXPECT_EQ("0\t1\t2\t\n3\t4\t5\t\n", text);
 }
 
 }  // namespace

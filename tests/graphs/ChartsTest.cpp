@@ -16,6 +16,7 @@
 #include "graphs/ChartOnPanel.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphClearing.h"
+#include "graphs/GraphExport.h"
 #include "graphs/GraphZoom.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/VIPrinting.h"
@@ -512,6 +513,27 @@ TEST_F(ChartsThreadTest, IntensityChartsShowRowsAsColumns) {
             }
         }
     }
+    // As text they are what the scales show.
+    EmptyChartHistory(graph);
+    for (const double value : {1, 2, 3}) write(1, value);
+    SetScaleRange(x, kExactRange, 1, 50);
+    SetScaleRange(y, kExactRange, 0, 1);
+    EXPECT_EQ("2\t2\t\n3\t3\t\n", GraphDataAsText(graph));
+
+    constexpr uint32_t kHistory = 0x6344006, kUpdateMode = 0x6344005;
+    PropRequest history(MakeArrayTD(2, GetFloat64TDR())), mode(GetInt32TDR());
+    history.Read(graph, {kHistory});
+    ASSERT_EQ(12, history.value.ArrayElementCount());
+    EXPECT_EQ(2, static_cast<double*>(history.value.ArrayElementPtr().data)[4]);
+    ASSERT_EQ(0, history.value.SetArraySize2D(2, 3));
+    for (int32_t i = 0; i < 6; i++) static_cast<double*>(history.value.ArrayElementPtr().data)[i] = i;
+    history.Write(graph, {kHistory});
+    EXPECT_EQ(0, history.error);
+    SetScaleRange(x, kExactRange, 0, 50);
+    EXPECT_EQ("0\t1\t\n3\t4\t\n", GraphDataAsText(graph));
+    mode.value.SetInt32(1);
+    mode.Write(graph, {kUpdateMode});
+    EXPECT_EQ(kIntensityScopeChart, graph->graphType);
 }
 
 // Of many samples in a column of pixels only some are drawn.

@@ -1,3 +1,4 @@
+#include "graphs/CursorLegend.h"
 #include "graphs/GraphDrawing.h"
 
 #include <array>
@@ -21,6 +22,7 @@
 #include "panel/ObjectData.h"
 #include "panel/PanelDrawing.h"
 #include "panel/WindowPicture.h"
+#include "tables/Tree.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureData.h"
@@ -322,7 +324,10 @@ TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
     set("ZD_ExpXDimension", "t");
     const uint8_t isRelative = 0;
     ASSERT_EQ(0, QxVariant::SetAttributeInHolder(attributes, "ZD_ExpIsRelativeTime", &isRelative, GetBooleanTDR()));
+    const auto* const cursors = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
     Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    EXPECT_EQ("Plot 0", cursors->Data().texts.At(1, 0));
     EXPECT_NE("pressure", StrOf(ItemAt(graph->graphData->plots, 0)->plotName));
     ActionRecord usesThem;  // the choice in the menu shows at once
     usesThem.popUp.section = -1;
@@ -332,6 +337,7 @@ TEST_F(GraphDrawingThreadTest, WaveformsNameTheirPlots) {
     WindowsFixture::Pump();
     EXPECT_EQ("pressure", StrOf(ItemAt(graph->graphData->plots, 0)->plotName));
     EXPECT_EQ("pressure", StrOf(ItemAt(graph->graphData->plotLegend, 0)->name));
+    EXPECT_EQ("pressure", cursors->Data().texts.At(1, 0));
     EXPECT_TRUE(WaveformHasChannelName(graph, 0));
     EXPECT_FALSE(WaveformHasChannelName(graph, 1));
     EXPECT_EQ("T", std::string(x->Format()).substr(x->Format().size() - 1));

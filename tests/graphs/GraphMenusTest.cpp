@@ -149,6 +149,32 @@ TEST_F(GraphMenusThreadTest, TheGraphFollowsWhatItsScaleLegendChanges) {
     EXPECT_TRUE(Labels(y).starts_with("100.000 1.000 ")) << Labels(y);
 }
 
+// Its buttons and names are values of an array.
+TEST_F(GraphMenusThreadTest, ScalesFollowTheirLegend) {
+    const auto change = [this](const std::function<void(ScaleLegendRow*)>& rows) {
+        const ScaleLegendEdit edit(graph);
+        rows((*graph->graphData->scaleLegend)->items);
+        edit.TakeOver({});
+        WindowsFixture::Pump();
+    };
+    const auto flags = [this](int32_t scale) { return ItemAt(graph->graphData->scales, scale)->flags; };
+    ASSERT_EQ(2, ItemCount(graph->graphData->scaleLegend));
+    change([](ScaleLegendRow* rows) { rows[1].lockMirror = 1; });
+    EXPECT_TRUE(flags(1) & ScaleAttrEntry::kLocked);
+    EXPECT_FALSE(flags(0) & ScaleAttrEntry::kLocked);
+    const double values[] = {0, 5, 5, 40};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 4));
+    graph->DisplayVal(nullptr, Value().data, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(40, y->map.maximum);
+    change([](ScaleLegendRow* rows) { rows[1].lockMirror = 0; });
+    EXPECT_FALSE(flags(1) & ScaleAttrEntry::kLocked);
+    SetScaleRange(y, kExactRange, 0, 3);
+    change([](ScaleLegendRow* rows) { rows[1].fitMirror = 1; });
+    EXPECT_EQ(40, y->map.maximum);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+
 TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {
     constexpr int32_t kPlotsMenu = 246;
     AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});

@@ -6,11 +6,14 @@
 #include "TempFolder.h"
 #include "Texts.h"
 #include "actions/RunningPanel.h"
+#include "controls/Numeric.h"
+#include "controls/String.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogUser.h"
 #include "execsupp/Datalog.h"
 #include "panel/PanelOfVI.h"
 #include "panel/Retrieval.h"
+#include "panel/TextOnPanel.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
 #include "tdcore/QXDataPtr.h"
@@ -164,6 +167,20 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     EXPECT_EQ("-", Read(0));
     EXPECT_EQ(42, LogFrontPanelData(program->vi, false));
     EXPECT_EQ(empty, folder.Read("other.log"));
+}
+
+TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {
+    Bind(folder / "runs.log");
+    SuperCluster* const panel = MakeFullPanel(program->vi, {0, 0, 100, 100});
+    AddControl<StdNumeric>(panel, kNumericClass, GetInt32TDR(), {0, 0, 20, 40});
+    auto* const text = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {20, 0, 40, 40});
+    Label* const shown = AddText(text, kTextPart, {20, 0, 40, 40});
+    Run();
+    TSetFlags(shown->textRec, TGetFlags(shown->textRec) | kPasswordText, false);
+    Run();
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_EQ("2 ", Read(1));
+    EXPECT_EQ(std::string::npos, folder.Read("runs.log").find("run 2"));
 }
 
 TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {

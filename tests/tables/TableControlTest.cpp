@@ -352,6 +352,9 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     choose(kEmpty, 0, 1);
     EXPECT_EQ(0, table->DataSize(true));
     EXPECT_FALSE(choose(kDeleteRow, 0, 1) & kReplyValueChanged) << "there is none";
+    choose(kToClipboard, 0, 1);
+    EXPECT_EQ(0, TGetClipboard(copied.Get()));
+    EXPECT_EQ("\n", TextOf(copied.Get())) << "not what was copied before";
 }
 
 TEST_F(TableControlThreadTest, ImagesHaveCellsWhereItsBarsAre) {

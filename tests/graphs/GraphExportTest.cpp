@@ -1,0 +1,54 @@
+#include "graphs/GraphExport.h"
+
+#include <limits>
+
+#include "graphs/ChartOnPanel.h"
+#include "tdcore/TDContainer.h"
+
+namespace {
+
+const std::string kOnePlot = " - Plot 0\t - Plot 0\t\n";
+
+class GraphExportThreadTest : public ChartOnPanelTest {
+protected:
+    void TearDown() override { record ? ChartOnPanelTest::TearDown() : GraphOnPanelTest::TearDown(); }
+    std::string TextBetween(double first, double last) const {
+        SetScaleRange(x, kExactRange, first, last);
+        SetScaleRange(y, kExactRange, 0, 9);
+        return GraphDataAsText(graph);
+    }
+    static void Fill(QXDataPtr array, const std::vector<double>& values) {
+        ASSERT_EQ(0, array.SetNumericArray(kTCFloat64, values.data(), int32_t(values.size())));
+    }
+};
+
+TEST_F(GraphExportThreadTest, AChartThatNobodyHasSeenGivesWhatItHasKept) {
+    AddChart(kStripChart, GetFloat64TDR(), 4);
+    Write({1, 2, 3, 4, 5, 6});
+    EXPECT_EQ(kOnePlot + "2\t3\t\n3\t4\t\n4\t5\t\n5\t6\t\n", TextBetween(0, 50));
+    EXPECT_EQ(kOnePlot + "4\t5\t\n5\t6\t\n", TextBetween(4, 50));
+}
+
+// Of waveforms only x counts, of points both.
+TEST_F(GraphExportThreadTest, GraphsGiveThePointsThatTheirScalesShow) {
+    constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+    const TDImpPtr numbers = MakeArrayTD(1, GetFloat64TDR());
+    AddGraph(kWaveformGraph, (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR() << numbers).Canonical());
+    Value().Element(0).SetDouble(0.5);
+    Value().Element(1).SetDouble(0.5);
+    Fill(Value().Element(2), {5, 6, kNaN, 12, 7});
+    EXPECT_EQ(kOnePlot + "1\t6\t\n1.5\tNaN\t\n2\t12\t\n", TextBetween(1, 2));
+
+    AddGraph(kXYGraph, (MakeClusterTD() << numbers << numbers).Canonical());
+    Fill(Value().Element(0), {5, 6, kNaN, 7, 8});
+    Fill(Value().Element(1), {5, 6, 1, kNaN, 12});
+    EXPECT_EQ(kOnePlot + "5\t5\t\n6\t6\t\n", TextBetween(1, 8));
+
+    AddGraph(kWaveformGraph, MakeArrayTD(1, (MakeClusterTD() << numbers).Canonical()));
+    ASSERT_EQ(0, Value().SetArraySize(2));
+    Fill(Value().Element(0).Element(0), {1, 2});
+    Fill(Value().Element(1).Element(0), {4, 5, 6});
+    EXPECT_EQ(" - Plot 0\t - Plot 0\t - Plot 1\t - Plot 1\t\n1\t2\t1\t5\t\n\t\t2\t6\t\n", TextBetween(1, 8));
+}
+
+}  // namespace
