@@ -75,6 +75,15 @@ void RemovePasswords(const BasicObject* control, QXDataPtr value) {
     if (!value.data || !HoldsPassword(control)) return;
     if (ObjIsKindOf(control, kTypeDefClass))
         return RemovePasswords(static_cast<const TypeDef*>(control)->Inner(), value);
+    if (ObjIsKindOf(control, kArrayClass)) {
+        const DDO* const element = static_cast<const IndexArray*>(control)->Element();
+        QXArrayDataPtr one = value.ArrayElementPtr();
+        for (int64_t left = one.data ? value.ArrayElementCount() : 0; left > 0; left--) {
+            RemovePasswords(element, one);
+            one.data = static_cast<uint8_t*>(one.data) + one.stride;
+        }
+        return;
+    }
     if (!ObjIsKindOf(control, kClusterClass)) {
         value.Deflate();
         value.Clear();

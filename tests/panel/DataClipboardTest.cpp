@@ -1,9 +1,14 @@
 #include "panel/DataClipboard.h"
 
+#include "controls/Array.h"
+#include "controls/Cluster.h"
 #include "controls/Numeric.h"
 #include "controls/String.h"
 #include "panel/DataRanges.h"
 #include "panel/TextOnPanel.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
 #include "windows/Selections.h"
 
 namespace {
@@ -69,6 +74,37 @@ TEST_F(DataClipboardThreadTest, PasswordsStayWhereTheyAre) {
     PasteDataInto(to);
     EXPECT_EQ("", TextIn(to));
     EXPECT_EQ("secret", TextIn(secret));
+}
+
+TEST_F(DataClipboardThreadTest, ArraysWithPasswordsLoseNothingElse) {
+    const TDImpPtr type = MakeArrayTD(1, (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical());
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, kPlace);
+    const auto add = [&](int32_t classId, BasicObject* owner) {
+        auto* const made = static_cast<DDO*>(NewObject(owner->heap, 0, classId));
+        made->owner = owner;
+        made->bounds = kPlace;
+        return made;
+    };
+    auto* const account = static_cast<StdCluster*>(add(kClusterClass, array));
+    array->element = account;
+    account->ddoList = NewObjList(panel->heap, 0);
+    for (const uint32_t flags : {0u, uint32_t{kPasswordText}}) {
+        DDO* const text = add(kStringClass, account);
+        AddText(text, kTextPart, kPlace, flags);
+        ASSERT_EQ(0, ObjListInsert(&account->ddoList, text, ObjList::kAtEnd));
+    }
+    const QXLocalValue value(type);
+    ASSERT_EQ(0, QXDataPtr(value).SetArraySize(2));
+    const auto text = [&value](int32_t i) { return value.Element(i / 2).Element(i % 2); };
+    for (int32_t i = 0; i < 4; i++) ASSERT_EQ(0, text(i).SetString(std::to_string(i)));
+    RemovePasswords(array, value);
+    const char* const left[] = {"0", "", "2", ""};
+    for (int32_t i = 0; i < 4; i++) {
+        std::string its;
+        EXPECT_EQ(0, text(i).GetString(&its));
+        EXPECT_EQ(left[i], its) << i;
+    }
 }
 
 }  // namespace
