@@ -173,13 +173,15 @@ MgErr CreateArchive(Path path, bool replace) {
         if (const MgErr err = FlushArchivePath(path)) return err;
     uint32_t archive = 0;
     MgErr err = RCreateFile(path, replace, kArchiveCreator, kArchiveType, FGetDefPerm(0666));
-    if (!err) err = ROpenFile(path, 0, &archive, nullptr, nullptr);
     if (err) return err;
-    UHandle directory = ArchiveDirectory::NewData();
-    err = directory ? RAdd(directory, archive, FourCC("ADir"), 0, nullptr) : MgErr{kErrNoMemory};
-    if (!err) err = CreateArchivePalettes(archive);
-    const MgErr closed = RCloseFile(archive);
-    if (!err) err = closed;
+    err = ROpenFile(path, 0, &archive, nullptr, nullptr);
+    if (!err) {
+        UHandle directory = ArchiveDirectory::NewData();
+        err = directory ? RAdd(directory, archive, FourCC("ADir"), 0, nullptr) : MgErr{kErrNoMemory};
+        if (!err) err = CreateArchivePalettes(archive);
+        const MgErr closed = RCloseFile(archive);
+        if (!err) err = closed;
+    }
     if (err) FRemove(path);  // half an archive could never be opened
     return err;
 }
