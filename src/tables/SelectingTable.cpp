@@ -196,11 +196,8 @@ static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int3
 std::string SelectingTable::TextOfCells(const Block& block) const {
     return TextIn(*this, block.row, block.col, block.rows, block.cols);
 }
-static MgErr CopyLines(const std::string& text) {  // of no cells an empty one, in place of what was copied before
-    return CopyTextToClipboard(text.empty() ? "\n" : text);
-}
 MgErr CopyCellsAsText(const BaseTable& table) {
-    return CopyLines(TextIn(table, 0, 0, table.DataSize(true), table.DataSize(false)));
+    return CopyTextToClipboard(TextIn(table, 0, 0, table.DataSize(true), table.DataSize(false)));
 }
 MgErr SelectingTable::CopySelectedText() const {
     Block block = Selected();
@@ -211,7 +208,7 @@ MgErr SelectingTable::CopySelectedText() const {
     };
     widen(minDataSel.row, DataSize(true), &block.row, &block.rows);
     widen(minDataSel.col, DataSize(false), &block.col, &block.cols);
-    return CopyLines(TextOfCells(block));
+    return CopyTextToClipboard(TextOfCells(block));
 }
 
 uint32_t SelectingTable::SelectionProperty(bool isSize, PropCall& call) {
