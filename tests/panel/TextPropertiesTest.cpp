@@ -66,7 +66,7 @@ TEST_F(TextPropertiesThreadTest, LongerCaptionsDontCoverTheirControl) {
     const struct {
         const char* where;
         Rect place;
-        int16_t Rect::* edge;  // that stays
+        int16_t Rect::*edge;  // that stays
     } cases[] = {{"left", {100, 60, 116, 95}, &Rect::right},
                  {"above", {80, 100, 96, 135}, &Rect::left},
                  {"right", {100, 165, 116, 200}, &Rect::left},
