@@ -200,19 +200,3 @@ MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes,
     if (!err) BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, program->vi, uint32_t(control), 1));
     return err;
 }
-
-bool RefreshControl(DSHeader* program, int32_t control) {
-    constexpr uint8_t kHidden = 1;
-    const FPDCOInfo* const info = GetFPDCOInfo(program, control);
-    FPDCOData* const shown = program->vi->FPData().GetDCORecord(control);
-    if (!info || !shown) return false;
-    const TransferBuffer& buffer = *GetTransferBuffer(program, *info);
-    bool isPending, isHidden;
-    {
-        const ThMutexScope lock(buffer.mutex);
-        isPending = buffer.pendingForPanel;
-        isHidden = buffer.opFlags & kHidden;
-    }
-    if (!isPending) return false;
-    return !ReadDCOTransferData(program, control, shown->operate.data, kReadForPanel, nullptr, nullptr) && !isHidden;
-}

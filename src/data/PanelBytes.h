@@ -41,5 +41,3 @@ MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSiz
 
 // A value from another machine, for panel and program. On an error both keep the old one.
 MgErr SetControlFromBytes(DSHeader* program, int32_t control, const void* bytes, size_t size, uint32_t version);
-// The panel's value becomes what the program has written since. False: there was nothing, or nobody is to see it.
-bool RefreshControl(DSHeader* program, int32_t control);

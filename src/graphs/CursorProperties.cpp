@@ -164,7 +164,6 @@ private:
         m_cursor->flags = on ? m_cursor->flags | flag : m_cursor->flags & ~flag;
         return true;
     }
-    bool Snaps() const { return m_cursor->flags & CursorData::kSnaps; }
     static bool IsBelow(int32_t value, int32_t count) { return value >= 0 && value < count; }
 
     bool StorePlot(int32_t plot) {

@@ -136,6 +136,8 @@ uint32_t Label::Size(const Rect* r, int32_t changedPart) {
     if (r) bounds = *r;
     gPanelState.lastRect = old;
     objFlags |= kObjMoved;
+    // A name that has grown mustn't cover its control.
+    if (!r && partID && ObjIsKindOf(owner, kGrouperClass)) AdjustKeepAway(static_cast<Grouper*>(owner), this);
     return 0;
 }
 

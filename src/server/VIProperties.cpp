@@ -222,8 +222,9 @@ MgErr Zero(const Access& at) {
 
 // What it calls, and what calls it.
 
+// A packed library may keep members for itself.
 bool IsShownToPrograms(const VirtualInstrument* vi) {
-    return vi->GetKind() != kPxCallerVI && vi->GetKind() != kPxCalleeVI;
+    return vi->GetKind() != kPxCallerVI && vi->GetKind() != kPxCalleeVI && !QXLibpVIIsNotExported(*vi);
 }
 MgErr Relatives(const Access& at) {
     enum : uint32_t { kCallers = 544, kCallees = 545, kCalleePaths = 640, kCallerPaths = 641, kInlined = 693 };

@@ -115,7 +115,7 @@ MgErr GetDependencies(VIRef& ref, MethodRequest& request) {
     options.globals = given.Bool(11, true);
     options.controls = given.Bool(12, true);
     options.standard = given.Bool(13, true);
-    options.packed = given.Bool(16);
+    options.hidden = given.Bool(16);
     std::set<LinkIdentity> found;
     if (MgErr err = GetVIDependencies(*object, options, &found, nullptr)) return err;
     std::vector<std::string> names;

@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "archives/QXLibp.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
@@ -13,7 +14,7 @@
 constexpr VIFlags2 vi2NamedByLibrary = MakeVIFlags2(0x8000000);
 
 static bool IncludeByKind(const VirtualInstrument& vi, const DependencyOptions& options, bool viaReference) {
-    if (vi.Identity().IsInPackedLibrary()) return options.packed;
+    if (QXLibpVIIsNotExported(vi)) return options.hidden;
     switch (vi.GetKind()) {
         case kUnsupportedVI:
             return options.unsupported;
@@ -53,7 +54,7 @@ MgErr GetVIDependencies(LinkObj& root, const DependencyOptions& options, std::se
             LinkObj& object = *open[i];
             if (const VirtualInstrument* const vi = object.GetVI())
                 for (const VirtualInstrument* const callee : vi->Settings().callees.All())
-                    if (options.packed || !callee->Identity().IsInPackedLibrary()) visit(callee->linkObj);
+                    if (options.hidden || !QXLibpVIIsNotExported(*callee)) visit(callee->linkObj);
             for (VILinkRefsIterator refs(&object); refs.More(); refs.Next()) {
                 const LinkRef& ref = *refs.Current();
                 LinkObj* const refee = ref.GetRefee();

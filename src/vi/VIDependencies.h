@@ -15,7 +15,7 @@ struct DependencyOptions {
     bool root = false, missing = false;
     // Of the VIs that it names without calling them.
     bool unsupported = false, globals = false, controls = false, standard = false;
-    bool packed = false;  // members of packed libraries
+    bool hidden = false;  // members that packed libraries keep for themselves
     bool others = false;  // libraries and other items, too
 };
 // Missing items are only told by their identities. Either list may be null; 42 when both are.

@@ -25,9 +25,15 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/LoadInRunTime.h"
+#include "qxrt/References.h"
 #include "qxrt/ResourceLists.h"
 #include "qxrt/Time.h"
 #include "saveload/VIFileInfo.h"
+#include "server/MethodCalls.h"
+#include "server/References.h"
+#include "server/VIProperties.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VISet.h"
@@ -159,6 +165,33 @@ TEST_F(BIMGLoaderThreadTest, MenusAndVIsInImagesAreReadByTheirPaths) {
     SetBoundFile(*context, nullptr);
 }
 
+// The names that a property lists, or method 1146.
+std::string ToldNames(VIRef& vi, uint32_t id, bool withHidden = false) {
+    QXLocalValue names(MakeArrayTD(1, GetStringTDR()));
+    if (id == 1146) {
+        std::vector<MethodParameter> given(17);
+        given[1] = {names.type, names.data};
+        uint8_t hidden = withHidden;
+        given[16] = {GetBooleanTDR(), &hidden};
+        CalledMethod ask(id, given);
+        EXPECT_EQ(0, vi.owner->VIDoMethod(vi, ask));
+    } else {
+        PropEntry entry;
+        entry.flags = PropEntry::kRead;
+        entry.id = id;
+        entry.type = names.type;
+        entry.data = names.data;
+        EXPECT_EQ(0, AccessVIProperty(vi, entry));
+    }
+    std::string all;
+    for (int32_t i = 0; i < names.ArrayElementCount(); i++) {
+        std::string name;
+        EXPECT_EQ(0, names.Element(i).GetString(&name));
+        all += name + " ";
+    }
+    return all;
+}
+
 TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     SavedImage image("Tools.qxlibp");
     image.Save<TellsItsNumber>("inner.vi", 1);
@@ -184,6 +217,17 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     EXPECT_FALSE(QXLibpIdentityIsNotExported(tool));
     EXPECT_TRUE(QXLibpIdentityIsNotExported(inner));
     EXPECT_EQ(0, QXLibpCheckCrossLink(inner, tool));
+
+    constexpr uint32_t kCallers = 544, kCallees = 545, kDependencies = 1146;
+    OpenRequest main, called;
+    ASSERT_EQ(0, OpenVIRefCore(*vi, main));
+    ASSERT_EQ(0, OpenVIRefCore(*callee, called));
+    EXPECT_EQ("Tools.qxlibp:tool.vi ", ToldNames(*main.ref, kCallees));
+    EXPECT_EQ("main.vi ", ToldNames(*called.ref, kCallers));
+    EXPECT_EQ("", ToldNames(*called.ref, kCallees)) << "it is the library's own affair what that calls";
+    EXPECT_EQ("Tools.qxlibp:tool.vi ", ToldNames(*main.ref, kDependencies));
+    EXPECT_EQ("Tools.qxlibp:inner.vi Tools.qxlibp:tool.vi ", ToldNames(*main.ref, kDependencies, true));
+    for (const OpenRequest* const open : {&called, &main}) EXPECT_EQ(0, VIRefRelease(open->ref->refnum));
 }
 
 // The others may have none any more.

@@ -86,12 +86,6 @@ TEST_F(PanelBytesThreadTest, DamagedBytesLeaveTheOldValue) {
     EXPECT_EQ(0x102, value());
     EXPECT_NE(0, SetControlFromBytes(program.Get(), 0, bytes, 3, kRunningVersion));
     EXPECT_EQ(0x102, value());
-    const int32_t written = 9;
-    program->showsWrites = 1;
-    WriteDCOTransferData(program.Get(), 0, &written, kWriteFromDiagram, nullptr, nullptr, false);
-    EXPECT_TRUE(RefreshControl(program.Get(), 0));
-    EXPECT_FALSE(RefreshControl(program.Get(), 0));
-    EXPECT_EQ(9, value());
 }
 
 }  // namespace

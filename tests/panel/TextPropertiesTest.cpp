@@ -8,6 +8,7 @@
 #include "heapobjs/LabelLinks.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/RectText.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "tdcore/TDCluster.h"
@@ -54,6 +55,36 @@ TEST_F(TextPropertiesThreadTest, ProgramsChangeTextsButNoNames) {
     EXPECT_EQ("see this", StrOf(comment->GetText()));
     EXPECT_EQ(1012, WriteText(name, "other"));
     EXPECT_EQ("", StrOf(name->GetText()));
+}
+
+TEST_F(TextPropertiesThreadTest, LongerCaptionsDontCoverTheirControl) {
+    constexpr Rect kControl = {100, 100, 120, 160};
+    text->bounds = kControl;
+    Label* const caption = AddText(string, kCaptionPart, {});
+    caption->masterPart = kTextPart;
+    caption->howGrow = 0x1000;  // stays clear of that one
+    const struct {
+        const char* where;
+        Rect place;
+        int16_t Rect::*edge;  // that stays
+    } cases[] = {{"left", {100, 60, 116, 95}, &Rect::right},
+                 {"above", {80, 100, 96, 135}, &Rect::left},
+                 {"right", {100, 165, 116, 200}, &Rect::left},
+                 {"below", {124, 100, 140, 135}, &Rect::top}};
+    for (const auto& [where, place, edge] : cases) {
+        caption->objFlags &= ~uint32_t{kFitsWidth | kFitsHeight};
+        caption->Size(&place, 0);
+        caption->objFlags |= kFitsWidth | kFitsHeight;
+        ASSERT_EQ(0, WriteText(caption, "on")) << where;
+        const Rect before = caption->bounds;
+        ASSERT_EQ(0, WriteText(caption, "switched on by hand\nsince noon")) << where;
+        const Rect& after = caption->bounds;
+        EXPECT_GT(RectWidth(&after), RectWidth(&before) + 40) << where;
+        EXPECT_EQ(before.*edge, after.*edge) << where;
+        Rect common;
+        EXPECT_FALSE(DSectRect(&after, &kControl, &common)) << where;
+    }
+    EXPECT_EQ("100 100 120 160", ::Text(text->bounds));
 }
 
 TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
