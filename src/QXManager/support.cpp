@@ -11,6 +11,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/Random.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 #include "mgcore/Strings.h"
 #include "mgcore/X87.h"
 
@@ -40,7 +41,7 @@ void InitLocale(bool disableUTF8) {
     }
     const size_t suffix = EndsWithNoCase(name, ".UTF-8") ? 6 : EndsWithNoCase(name, ".UTF8") ? 5 : 0;
     gLocaleIsUTF8 = suffix && !disableUTF8;
-    if (!suffix || !disableUTF8) return;
+    if (!suffix || !disableUTF8) return UseUsualCases();
     const std::string plain = name.substr(0, name.size() - suffix);
     setlocale(LC_CTYPE, plain.c_str());
     if (lang) setenv("LANG", plain.c_str(), 1);

@@ -1,5 +1,8 @@
 #include "appcore/Main.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -293,9 +296,18 @@ private:
     const std::terminate_handler m_previous;
 };
 
+void OpenMissingStreams() {
+    for (int stream = 0; stream <= STDERR_FILENO; stream++) {
+        if (fcntl(stream, F_GETFD) >= 0) continue;
+        const int opened = open("/dev/null", O_RDWR);  // without O_CLOEXEC: commands need them as well
+        if (opened > STDERR_FILENO) close(opened);     // a thread of the host's was faster
+    }
+}
+
 int32_t QXRTMain(const char* program, int32_t count, char** words) {
     if (gState != EngineState::kAbsent) return kErrGeneric;  // it goes on as whoever runs it has said
     const TerminateScope terminates;
+    OpenMissingStreams();
     KeepFreedMemory();
     std::vector<char*> own(words, words + (words && count > 0 ? count : 0));
     gDebugSwitches.unattended = 0;

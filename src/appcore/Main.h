@@ -13,3 +13,7 @@ EngineState GetEngineState();  // any thread
 // Until the main loop ends. words: of the command line, or none in a host. started, when it is given, is called as soon
 // as the engine runs, or with the error that kept it from starting, which is also the result.
 int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*started)(MgErr err) = nullptr);
+
+// Whoever starts the engine may have closed the standard streams. The first files that programs open would take their
+// places, and get what libraries write to them.
+void OpenMissingStreams();

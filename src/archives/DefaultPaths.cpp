@@ -66,7 +66,9 @@ static MgErr FindFolders(Folders* folders) {
     if (!(*folders)[kErrorsFolder].IsAPath())
         (*folders)[kErrorsFolder] = Below((*folders)[kSecondSharedFolder], "errors");
 
-    (*folders)[kTempFolder] = Configured(GetConfigTokenName(1), GetSystemDirRef(kTempDir));
+    const PathRef temporary = GetSystemDirRef(kTempDir);  // TMP may name a folder of another machine, or of a past job
+    (*folders)[kTempFolder] =
+        Configured(GetConfigTokenName(1), temporary.IsFolder() ? temporary : FolderFromText("/tmp"));
     return (*folders)[kTempFolder].Exists() ? kErrNone : kErrNotFound;
 }
 

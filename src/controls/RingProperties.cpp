@@ -1,5 +1,6 @@
 // What programs can ask of rings and enumerations, and change in them: above all their items.
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <string>
@@ -67,7 +68,11 @@ static void ForEachText(const MultiLabel* text, const Function& function) {
 // What an item without a text shows: its value.
 static std::string TextOfValue(const TDImpPtr& type, const void* value) {
     const long double number = NumberAt(type, value);
-    if (type.IsReal() || type.IsComplex()) return "<" + std::to_string(double(number)) + ">";
+    if (type.IsReal() || type.IsComplex()) {
+        char text[400];  // whatever decimal point the host has
+        const char* const end = std::to_chars(text, std::end(text), double(number), std::chars_format::fixed, 6).ptr;
+        return "<" + std::string(text, static_cast<size_t>(end - text)) + ">";
+    }
     return "<" + (number < 0 ? std::to_string(int64_t(number)) : std::to_string(uint64_t(number))) + ">";
 }
 static void AppendMissingTexts(const TDImpPtr& type, UHandle values, TextList* texts) {

@@ -1,6 +1,6 @@
 #include "execsys/TypeSignature.h"
 
-#include <cstdio>
+#include <charconv>
 
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
@@ -91,12 +91,16 @@ private:
                Write(array->Elt()) + (isView ? ">" : "]");
     }
     static std::string FixedPoint(const TDFixedPointImp& type) {
-        char text[160];
-        snprintf(text, sizeof text, "%s<%c%c,%u,%d,%g,%g,%g>", type.TypeCode() == kTCComplexFixedPoint ? "cfxp" : "fxp",
-                 type.IsSigned() ? '-' : '+', type.IncludesOverflow() ? 'o' : '_', type.NumBits(),
-                 type.IntegerWordLength(), type.RangeMin().ToDouble(), type.RangeMax().ToDouble(),
-                 type.RangeDelta().ToDouble());
-        return text;
+        std::string text = type.TypeCode() == kTCComplexFixedPoint ? "cfxp<" : "fxp<";
+        text += {type.IsSigned() ? '-' : '+', type.IncludesOverflow() ? 'o' : '_'};
+        text += "," + std::to_string(type.NumBits()) + "," + std::to_string(type.IntegerWordLength());
+        for (const double limit :
+             {type.RangeMin().ToDouble(), type.RangeMax().ToDouble(), type.RangeDelta().ToDouble()}) {
+            char digits[32];  // whatever decimal point the host has
+            const char* const end = std::to_chars(digits, std::end(digits), limit, std::chars_format::general, 6).ptr;
+            text.append(",").append(digits, static_cast<size_t>(end - digits));
+        }
+        return text + ">";
     }
     static std::string ClassName(const TDImpPtr& type) {
         std::string name;

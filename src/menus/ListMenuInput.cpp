@@ -385,12 +385,13 @@ Found FindShortcut(const BaseMenu& menu, const MenuShortcut& key) {
     return first;
 }
 
-// The window brings its menus up to date first.
-Found FindKey(BaseMenu* menu, const MenuShortcut& key, WindHandle window) {
+// The window brings its menus up to date first. other: what the key means as well, when no item has it.
+Found FindKey(BaseMenu* menu, const MenuShortcut& key, WindHandle window, const MenuShortcut* other = nullptr) {
     if (!menu || !ShortcutIsUsable(&key)) return {};
     const MenuLink held(menu);
     if (window) SendMenuActivationEvent(window, 0, 1, false, nullptr);
-    return held ? FindShortcut(*menu, key) : Found{};
+    const Found found = held ? FindShortcut(*menu, key) : Found{};
+    return held && other && !found.position ? FindShortcut(*menu, *other) : found;
 }
 
 }  // namespace
@@ -423,7 +424,11 @@ bool MenuTranslateShortcut(BaseMenu* menu, WEvent* event, const Rect* bar) {
     }
     MenuShortcut key;
     MakeShortcutFromEvent(&key, event);
-    const Found found = FindKey(menu, key, event->window);
+    MenuShortcut latin;
+    const uint32_t letter = WLatinLetterOf(event->input);
+    if (letter) MakeShortcut(&latin, vkAscii, letter, event->input.modifiers);
+    if (letter && !event->input.character) key = latin;  // the user's language hasn't that character
+    const Found found = FindKey(menu, key, event->window, letter ? &latin : nullptr);
     if (!found.position) return false;
     // A disabled item uses the key up.
     event->what = found.isEnabled ? int32_t{weMenuSelect} : int32_t{kNoEvent};

@@ -7,6 +7,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/PathRefPriv.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 #include "mgcore/TrackedMallocFree.h"
 #include "mgcore/UnixUserUtil.h"
 
@@ -20,6 +21,7 @@ class PathManager_Service final : public RefcountedServiceObject_T<PathManager_S
     }
     MgErr Initialize() override {
         setlocale(LC_CTYPE, "");  // the rest, such as the decimal point, is the host's
+        UseUsualCases();
         const char* locale = setlocale(LC_CTYPE, nullptr);
         gMultibytePaths = locale && strcmp(locale, "C") && strcmp(locale, "POSIX");
         return PathRef::Init();

@@ -1,6 +1,10 @@
 #include "mgcore/StringUtilsLocaleCache.h"
 
+#include <langinfo.h>
+
 #include <cctype>
+#include <clocale>
+#include <cstring>
 
 #include "mgcore/ServiceRegistry.h"
 
@@ -18,7 +22,7 @@ namespace {
 class StringUtilsLocaleCache_Service final : public RefcountedServiceObject_T<StringUtilsLocaleCache_Service> {
     const char* GetName() const override { return "StringUtilsLocaleCache"; }
     MgErr Initialize() override {
-        for (int i = 0; i < 256; i++) {
+        for (int i = 128; i < 256; i++) {  // the letters before are the same for everybody
             gCaseTables.lower[i] = static_cast<uint8_t>(tolower(static_cast<int8_t>(i)));
             gCaseTables.upper[i] = static_cast<uint8_t>(toupper(static_cast<int8_t>(i)));
         }
@@ -26,5 +30,9 @@ class StringUtilsLocaleCache_Service final : public RefcountedServiceObject_T<St
     }
 };
 }  // namespace
+
+void UseUsualCases() {
+    if (tolower('I') != 'i' && !strcmp(nl_langinfo(CODESET), "UTF-8")) setlocale(LC_CTYPE, "C.UTF-8");
+}
 
 IServiceObject* GetStringUtilsLocaleCacheService() { return StringUtilsLocaleCache_Service::Instance(); }

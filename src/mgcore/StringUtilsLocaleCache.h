@@ -8,5 +8,9 @@ struct CaseTables {
 };
 extern CaseTables gCaseTables;  // those of the "C" locale before the service starts
 
+// To be called where the process has taken on its user's locale. Turkish has cases of its own for "I" and "i", which
+// would keep "MAIN.VI" from being found as "Main.vi"; then the encoding stays, with everybody else's cases.
+void UseUsualCases();
+
 class IServiceObject;
 IServiceObject* GetStringUtilsLocaleCacheService();

@@ -346,8 +346,10 @@ static uint32_t GiveToFocus(ObjectHeap* heap, ActionRecord& record) {
 // The shortcuts of the menus that panels have no menu bar for; 0 for others.
 static int32_t EditCommandOf(const InputEvent& key) {
     if (key.virtualKey >= vkCut && key.virtualKey <= vkPaste) return kCutCommand + (key.virtualKey - vkCut);
-    if (key.virtualKey != vkAscii || !(key.modifiers & kMenuModifier)) return 0;
-    switch (key.character | 0x20) {  // also with Caps Lock
+    if (!(key.modifiers & kMenuModifier)) return 0;
+    const uint32_t latin = WLatinLetterOf(key);
+    if (key.virtualKey != vkAscii && !latin) return 0;
+    switch ((latin ? latin : key.character) | 0x20) {  // also with Caps Lock
         case 'x':
             return kCutCommand;
         case 'c':

@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <new>
 
 #include "mgcore/DebugStream.h"
@@ -19,7 +20,8 @@
 extern char** environ;
 
 // Its own process group, so that it can be ended with its children. No other file of the engine is left open in it.
-pid_t StartCommand(const std::string& text, const Pipe* pipes) {
+pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
+    constexpr int kExitCode = 3;
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
     posix_spawn_file_actions_init(&files);
@@ -38,10 +40,15 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes) {
     } else {
         posix_spawn_file_actions_addopen(&files, 0, "/dev/null", O_RDONLY, 0);
     }
-    posix_spawn_file_actions_addclosefrom_np(&files, 3);
+    if (exitCode >= 0) posix_spawn_file_actions_adddup2(&files, exitCode, kExitCode);
+    posix_spawn_file_actions_addclosefrom_np(&files, exitCode >= 0 ? kExitCode + 1 : kExitCode);
     char shell[] = "sh", option[] = "-c";
+    // The shell itself would tell of signals.
+    char tells[] = "exec 4>&2 2>/dev/null; (exec sh -c \"$0\" 2>&4 3>&- 4>&-); echo $? >&3";
     std::string command = text;
-    char* const arguments[] = {shell, option, command.data(), nullptr};
+    char* const plain[] = {shell, option, command.data(), nullptr};
+    char* const telling[] = {shell, option, tells, command.data(), nullptr};
+    char* const* const arguments = exitCode >= 0 ? telling : plain;
     pid_t process = 0;
     const int error = posix_spawn(&process, "/bin/sh", &files, &attributes, arguments, environ);
     posix_spawn_file_actions_destroy(&files);
@@ -73,7 +80,22 @@ namespace {
 
 bool HasEnded(pid_t process) {
     siginfo_t info = {};
-    return !waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOHANG | WNOWAIT) && info.si_pid;
+    if (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOHANG | WNOWAIT)) return errno == ECHILD;
+    return info.si_pid;
+}
+
+// Whoever started this process may have had it ignore the end of its children. Then the system forgets how they ended.
+bool ExitCodesAreLost() {
+    struct sigaction now = {};
+    return !sigaction(SIGCHLD, nullptr, &now) && (now.sa_handler == SIG_IGN || now.sa_flags & SA_NOCLDWAIT);
+}
+int32_t ReadExitCode(Pipe* pipe) {
+    Pipe::Close(&pipe->write);
+    std::string text;
+    char c;
+    for (ssize_t count; (count = read(pipe->read, &c, 1)) > 0 || (count < 0 && errno == EINTR);)
+        if (count > 0) text += c;
+    return text.empty() ? 128 + SIGKILL : std::atoi(text.c_str());
 }
 
 // Feeds the input and collects both outputs until the command has closed them. One that writes into files has closed
@@ -138,7 +160,9 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     Pipe pipes[3];
     for (Pipe& one : pipes)
         if (command.wait && !one.Open()) return kErrGeneric;
-    const pid_t id = StartCommand(text, command.wait ? pipes : nullptr);
+    Pipe exitCode;
+    if (command.wait && ExitCodesAreLost() && !exitCode.Open()) return kErrGeneric;
+    const pid_t id = StartCommand(text, command.wait ? pipes : nullptr, exitCode.write);
     if (id < 0) return kErrGeneric;
     if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);  // another thread may wait for it to end the command
     if (command.wait) {
@@ -152,7 +176,9 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     int status = 0;
     while (waitpid(id, &status, 0) < 0 && errno == EINTR) {
     }
-    result->exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    result->exitCode = exitCode.read >= 0    ? ReadExitCode(&exitCode)
+                       : WIFSIGNALED(status) ? 128 + WTERMSIG(status)
+                                             : WEXITSTATUS(status);
     return kErrNone;
 }
 

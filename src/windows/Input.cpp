@@ -419,6 +419,23 @@ void WKeepPointer(WindHandle window) {
 bool WUsesControlAsMeta() {
     return Settings().useControlAsMeta;
 }
+uint32_t WLatinLetterOf(const InputEvent& key) {
+    constexpr unsigned kLayouts = 4, kLayoutShift = 13;
+    const bool isCharacter =
+        key.virtualKey == vkAscii || key.virtualKey == vk2ByteChar || key.virtualKey == vk4ByteChar;
+    if (!gDisplay || !isCharacter || (key.character && key.character < 0x80) || !key.scanCode) return 0;
+    for (unsigned layout = 0; layout < kLayouts; layout++) {
+        XKeyEvent typed = {};
+        typed.type = KeyPress;
+        typed.display = gDisplay;
+        typed.keycode = key.scanCode;
+        typed.state = layout << kLayoutShift;
+        char letter;
+        if (XLookupString(&typed, &letter, 1, nullptr, nullptr) == 1 && letter >= 'a' && letter <= 'z')
+            return static_cast<uint32_t>(letter);
+    }
+    return 0;
+}
 void NoteUserTime(unsigned long time) {
     gUserTime = time;
 }

@@ -1,6 +1,8 @@
 #include "qxrt/Main.h"
 
 #include <X11/Xatom.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -85,6 +87,15 @@ protected:
     TempFolder folder;
     std::string program = "/opt/lab/bench";
 };
+
+TEST(StandardStreamsTest, FilesOfProgramsGetNoMessages) {
+    const auto openFirst = [] {
+        for (const int stream : {0, 1, 2}) close(stream);
+        OpenMissingStreams();
+        _exit(open("/dev/null", O_RDONLY) > 2 && write(2, "x", 1) == 1 ? 0 : 1);
+    };
+    EXPECT_EXIT(openFirst(), testing::ExitedWithCode(0), "");
+}
 
 TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
     EXPECT_EQ(0, MainWithUser({folder / "a.vi"}));

@@ -30,6 +30,7 @@ TEST(SpecialDirsTest, FoldersComeFromTheInstallationTheSettingsAndTheEnvironment
     setenv("HOME", (folder / "home").c_str(), 1);
     setenv("ZD_SHARED_PATH", (folder / "share").c_str(), 1);
     setenv("ZDERRORSDIR", (folder / "none").c_str(), 1);
+    setenv("TMP", (folder / "none").c_str(), 1);  // the engine starts all the same
     ASSERT_EQ(0, StartEngineCore(0, nullptr, (folder / "test.conf").c_str()));
 
     const std::string application = Special(5);
@@ -87,4 +88,5 @@ TEST(SpecialDirsTest, FoldersComeFromTheInstallationTheSettingsAndTheEnvironment
     setenv("HOME", home.c_str(), 1);
     unsetenv("ZD_SHARED_PATH");
     unsetenv("ZDERRORSDIR");
+    unsetenv("TMP");
 }

@@ -446,4 +446,30 @@ TEST_F(MenuBarTest, ShortcutsFindTheirItems) {
     EXPECT_FALSE(MenuTranslateShortcut(m_bar, &event)) << "that is text";
 }
 
+TEST_F(MenuBarTest, ShortcutsAreFoundOnKeyboardsWithAnotherScript) {
+    constexpr KeyCode kFreeKey = 255;
+    KeySym symbols[] = {XK_v, XK_V, XK_Cyrillic_em, XK_Cyrillic_EM};  // of two layouts
+    XChangeKeyboardMapping(gDisplay, kFreeKey, 4, symbols, 1);
+    XSync(gDisplay, 0);
+    while (WEventAvail()) WMainLoop(0, 1);  // the keyboard has changed
+    MenuShortcut key;
+    MakeShortcut(&key, vkAscii, 'v', kMenuModifier);
+    MenuSetItemShortcut(m_edit, 3, &key);
+    const auto itemOf = [&](uint32_t character, uint32_t modifiers) {
+        WEvent event = {weKey, 0, m_window, 0, 0, {}};
+        event.input.virtualKey = character ? vk2ByteChar : vkAscii;
+        event.input.character = character;
+        event.input.scanCode = kFreeKey;
+        event.input.modifiers = modifiers;
+        return MenuTranslateShortcut(m_bar, &event) ? MenuEventOf(event).item : 0;
+    };
+    constexpr uint32_t kTyped = 0xBCD0;
+    EXPECT_EQ(3, itemOf(kTyped, kMenuModifier));
+    EXPECT_EQ(3, itemOf(0, kMenuModifier)) << "the user's language hasn't that character";
+    EXPECT_EQ(0, itemOf(kTyped, 0)) << "that is text";
+    MakeShortcut(&key, vkAscii, kTyped, kMenuModifier);
+    MenuSetItemShortcut(m_edit, 1, &key);
+    EXPECT_EQ(1, itemOf(kTyped, kMenuModifier)) << "it has the character itself";
+}
+
 }  // namespace

@@ -34,15 +34,19 @@ TEST(SystemExecTest, ExchangesAllData) {
         {"kill -9 $$", "", "", "", 137},
         {"echo 'a  b' >&2", "", "", "a  b\n", 0},
     };
-    for (const auto& c : cases) {
-        SystemCommandResult result;
-        int32_t process = 0;
-        EXPECT_EQ(0, SystemExec({c.command, "", c.input}, &result, &process)) << c.command;
-        EXPECT_LT(0, process);
-        SystemExecAbortProc(&process);
-        EXPECT_TRUE(c.output == result.output) << c.command;
-        EXPECT_TRUE(c.errors == result.errors) << c.command;
-        EXPECT_EQ(c.exitCode, result.exitCode) << c.command;
+    for (const auto ofChildren : {SIG_DFL, SIG_IGN}) {  // whoever starts the engine may have it ignore their ends
+        const auto before = std::signal(SIGCHLD, ofChildren);
+        for (const auto& c : cases) {
+            SystemCommandResult result;
+            int32_t process = 0;
+            EXPECT_EQ(0, SystemExec({c.command, "", c.input}, &result, &process)) << c.command;
+            EXPECT_LT(0, process);
+            SystemExecAbortProc(&process);
+            EXPECT_TRUE(c.output == result.output) << c.command;
+            EXPECT_TRUE(c.errors == result.errors) << c.command;
+            EXPECT_EQ(c.exitCode, result.exitCode) << c.command;
+        }
+        std::signal(SIGCHLD, before);
     }
     // What a command leaves running may go on reading when its shell has ended.
     SystemCommandResult result;
