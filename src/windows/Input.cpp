@@ -216,7 +216,8 @@ void SetPoints(WEvent* event, WindHandle window, int x, int y) {
     gLastMousePoint = event->input.globalWhere;
 }
 
-void SendMouseIdle(uint32_t modifiers) {  // so that cursors follow the keys
+void SendMouseIdle(uint32_t modifiers) {  // so that cursors follow the keys, and what is held
+    gXLastMouseEvent.input.modifiers = modifiers;
     if (!gXLastMouseEvent.window || !WIsWindow(gXLastMouseEvent.window)) return;
     WEvent idle = gXLastMouseEvent;
     idle.what = weMouseIdle;
