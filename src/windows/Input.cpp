@@ -453,7 +453,12 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     const HeldWindow held(window);
     const uint32_t released = BitsOfModifierKey(key.keycode);
     const uint32_t modifiers = WXStateToModifiers(key.state) & ~released;
-    if (gXLastMouseEvent.window != window) gXLastMouseEvent = MakeEvent(weMouseIdle, window);
+    if (gXLastMouseEvent.window != window) {  // the mouse stays where it is
+        gXLastMouseEvent.what = weMouseIdle;
+        gXLastMouseEvent.window = gXLastMouseEvent.input.target = window;
+        gXLastMouseEvent.input.where = gXLastMouseEvent.input.globalWhere;
+        WGlobalToLocal(window, &gXLastMouseEvent.input.where);
+    }
     gXLastMouseEvent.input.modifiers = modifiers;
     if (!tracking) {
         if (released & kMenuModifier) StopCycler();
