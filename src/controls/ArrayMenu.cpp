@@ -1,10 +1,12 @@
 // What the shortcut menu of an array offers besides its data: elements come and go where it was opened.
 #include <algorithm>
 
+#include "QXManager/Rectangles.h"
 #include "actions/EventContexts.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
+#include "editor/osupport.h"
 #include "panel/DoitPaths.h"
 #include "panel/ObjectData.h"
 #include "tdcore/QXDataPtr.h"
@@ -107,14 +109,16 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
     record.popUp.section++;
     if (BuildsShortcutMenu(record)) {
         const QXDataPtr value = ValueOf(this);
+        const Part* const content = FindPart(this, kContentPart);  // beside it no element is meant
+        const bool isOnCell = content && DPtInRect(PackPoint(record.where), &content->bounds);
         const int64_t place = IndexInCell(0, cell);
         const bool isList = value.data && value.type.IsArray() && Dimensions() == 1;
-        const bool isElement = isList && place >= 0 && place < value.ArrayElementCount();
+        const bool isElement = isOnCell && isList && place >= 0 && place < value.ArrayElementCount();
         AddShortcutSeparator(record);
         if (PartIsOperable(this)) {
             const bool isFixed = HasFixedSize();
             for (int32_t change = kInsertRow; change <= kDeleteColumn && Dimensions() == 2; change++)
-                AddShortcutItem(record, change, value.data && CanChangeTable(this, value, change));
+                AddShortcutItem(record, change, isOnCell && value.data && CanChangeTable(this, value, change));
             if (Dimensions() == 1) {
                 AddShortcutItem(record, kInsertElement, isElement && !isFixed);
                 AddShortcutItem(record, kDeleteElement, isElement && !isFixed);

@@ -175,8 +175,17 @@ uint32_t StdComboBox::OpenMenu(int32_t menu, Point where) {
     if (menu != kItemsMenu || !text) return StdString::OpenMenu(menu, where);
     const std::vector<TextItem> items = GetComboItems();
     const ObjWatcher self(this);
+    std::vector<std::string> offered;  // programs may change the items while the menu is open
+    for (int32_t i = 0; i < int32_t(items.size()); i++) offered.push_back(ValueOfItem(i, items));
     const int32_t chosen = DoSelLabelMenu(text, items, currentItem);
-    return self && chosen >= 0 ? TakeItem(chosen, items) : 0;
+    if (!self || chosen < 0) return 0;
+    const std::vector<TextItem> now = GetComboItems();
+    const auto count = int32_t(now.size());
+    for (int32_t i = 0; i < count; i++) {
+        const int32_t item = (chosen + i) % count;
+        if (ValueOfItem(item, now) == offered[size_t(chosen)]) return TakeItem(item, now);
+    }
+    return 0;
 }
 uint32_t StdComboBox::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     const uint32_t action = StdString::Mouse(tool, at, record);

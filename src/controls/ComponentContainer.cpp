@@ -1,12 +1,18 @@
 #include "controls/ComponentContainer.h"
 
 #include <memory>
+#include <string>
 #include <utility>
 
+#include "QXManager/Colors.h"
+#include "QXManager/Fonts.h"
+#include "QXManager/Pens.h"
+#include "QXManager/TextRecord.h"
 #include "controls/ObjectState.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -77,13 +83,28 @@ MgErr StdContainer::CompleteCopy(BasicObject* source, int32_t mode) {
 uint32_t StdContainer::Size(const Rect* r, int32_t changedPart) {
     return DDO::Size(r, r && changedPart == kContentPart ? AdjustMaster(this, changedPart) : changedPart);
 }
+// No component can run here: the user is to see that something is missing.
+static void DrawMissing(Rect place) {
+    constexpr int32_t kTexts = 15002, kNotLoaded = 16;
+    constexpr uint32_t kGround = 0xE2E2E2, kBlack = 0;
+    const std::string text = GetAppIndString(kTexts, kNotLoaded);
+    const PenScope pen;
+    DSelectNormPen(kGround, kGround);
+    DPaintRect(&place);
+    DSelectNormPen(kBlack, kGround);
+    DFrameRect(&place);
+    DInsetRect(&place, 1, 1);
+    DDrawTextInRect(&place, kAlignCenter | kCenterVertically, reinterpret_cast<const uint8_t*>(text.data()),
+                    int32_t(text.size()), gStandardFonts.application, kBlack | uint64_t{kNoColor} << 32);
+}
 void StdContainer::Draw(void*, int32_t mode) {
     constexpr uint32_t kIsNotDrawn = 0x400000;
     if (objFlags & kIsNotDrawn || (ObjIsHidden(this, true) && !gPanelState.drawEverything)) return;
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* part) {
         const bool isPlace = part->IsKindOf(kPartClass) && static_cast<Part*>(part)->partID == kContentPart;
-        if ((part->IsHidden() && !gPanelState.drawEverything) || (isPlace && embedToken)) return;
+        if (part->IsHidden() && !gPanelState.drawEverything) return;
+        if (isPlace && embedToken) return DrawMissing(static_cast<Part*>(part)->bounds);
         DrawPart(this, nullptr, part, state);
     });
     DrawMarks();

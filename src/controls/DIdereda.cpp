@@ -330,7 +330,8 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
         control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isCalled = false;
-        if (control->instance->isTold || !control->instance->requests.empty()) control->Schedule();
+        const bool isTold = control->instance->isTold && control->viRefnum;  // without a facade nobody hears it
+        if (isTold || !control->instance->requests.empty()) control->Schedule();
     }
 }
 

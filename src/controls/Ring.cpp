@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
@@ -353,6 +354,20 @@ static void HideAfterEdit(StdRing* ring) {
     ShowHidePart(ring, kNumberTextPart, false);
 }
 
+// By which the items are known: their own values, else their names.
+static std::vector<std::string> KeysOfItems(const StdRing* ring, int32_t count) {
+    std::vector<std::string> keys(static_cast<size_t>(count));
+    const MultiLabel* const text = ring->ItemText();
+    const uint8_t* name = text && text->buf ? (*text->buf)->str : nullptr;
+    for (int32_t i = 0; i < count; i++) {
+        if (const void* const own = ring->RingItemValue(i))
+            keys[size_t(i)].assign(static_cast<const char*>(own), SingleNumberType(ring).DataSize());
+        else if (name && i < text->TextCount())
+            keys[size_t(i)].assign(reinterpret_cast<const char*>(name + 1), name[0]);
+        if (name && i < text->TextCount()) name += name[0] + 1;
+    }
+    return keys;
+}
 uint32_t StdRing::OpenMenu(int32_t part) {
     if (!ItemText() && !ItemPictures()) {
         DbgMsg(kDWarnInternal) << " bad ring";
@@ -360,11 +375,20 @@ uint32_t StdRing::OpenMenu(int32_t part) {
     }
     const void* const value = ShownNumber(this);
     if (!value) return kReplyFailed;
+    const std::vector<std::string> offered = KeysOfItems(this, SelectableCount());
     const ObjWatcher lives(this);
-    const int32_t chosen = RingPopUp(this, SelectableCount(), RingValueIndex(value), part == kSecondaryTextPart);
+    const int32_t chosen = RingPopUp(this, int32_t(offered.size()), RingValueIndex(value), part == kSecondaryTextPart);
     if (!lives || chosen < 0) return 0;
-    if (chosen < SelectableCount()) return RingSelectItem(chosen);
-    return objFlags & kTakesOtherValues ? EditOtherValue() : 0;  // a program may have taken the item away
+    if (size_t(chosen) >= offered.size()) return objFlags & kTakesOtherValues ? EditOtherValue() : 0;
+    // Programs may have changed the items while the menu was open.
+    const std::vector<std::string> now = KeysOfItems(this, SelectableCount());
+    const std::string& wanted = offered[size_t(chosen)];
+    auto item = size_t(chosen);
+    if (item >= now.size() || now[item] != wanted) {
+        const auto found = std::find(now.begin(), now.end(), wanted);
+        if (found != now.end() || itemValues) item = size_t(found - now.begin());  // else it has another name
+    }
+    return item < now.size() && !RingItemDisabled(int32_t(item)) ? RingSelectItem(int32_t(item)) : 0;
 }
 
 static bool OpensMenu(int32_t partID) {

@@ -4,6 +4,7 @@
 
 #include "QXManager/LocaleInfo.h"
 #include "dialogs/Dialogs.h"
+#include "mgcore/ATime128.h"
 #include "mgcore/StringUtils.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -13,8 +14,16 @@ namespace {
 constexpr uint32_t kIsWanted = 1;
 enum Item : int32_t { kDay = 1, kMonth, kYear, kHour, kMinute, kSecond, kNow, kOK, kCancel };
 
-void Show(ObjectHeap* dialog, const ATime128& time) {
+// What the user leaves as it is stays the same time: the fields can't tell the two hours that have one name when clocks
+// go back.
+struct ShownTime {
+    ATime128 time, asFields;
+};
+
+MgErr Take(ObjectHeap* dialog, ATime128* time);
+void Show(ObjectHeap* dialog, const ATime128& time, ShownTime* shown) {
     QXDateRec date;
+    shown->time = shown->asFields = time;
     if (ATime128ToQXDateRec(&time, false, &date)) return;
     const auto set = [dialog](int32_t item, double value) { DlgSetCtrlVal(dialog, item, kNumberValue, &value); };
     set(kDay, date.day);
@@ -23,6 +32,7 @@ void Show(ObjectHeap* dialog, const ATime128& time) {
     set(kHour, date.hour);
     set(kMinute, date.minute);
     set(kSecond, date.second + date.fraction);
+    Take(dialog, &shown->asFields);
 }
 MgErr Take(ObjectHeap* dialog, ATime128* time) {
     const auto get = [dialog](int32_t item) {
@@ -48,7 +58,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
     if (item == kNow) {
         ATime128 now;
         GetCurrentATime128(&now);
-        Show(dialog, now);
+        if (auto* const shown = static_cast<ShownTime*>(DlgGetData(dialog))) Show(dialog, now, shown);
     } else if (item == kOK) {
         DlgQuit(dialog, kIsWanted);
     } else if (item == kCancel || event->what == weDlgCancel) {
@@ -66,11 +76,13 @@ MgErr PickTimeDialog(ATime128* time) {
         DlgInsertRingItem(dialog, kMonth, AsPStr(month), INT_MAX, false);
     const DialogKey returnKey = {vkReturn, 0, 0};
     DlgSetHotKey(dialog, kOK, &returnKey, -1);
-    Show(dialog, *time);
+    ShownTime shown;
+    Show(dialog, *time, &shown);
+    DlgSetData(dialog, &shown);
     DlgSetKbdFocus(dialog, kDay, 0, INT_MAX);
     ATime128 chosen;
     const MgErr err = DlgBoxLoop(dialog) != kIsWanted ? kTimeDialogCancelled : Take(dialog, &chosen);
-    if (!err) *time = chosen;
+    if (!err) *time = Fixed128Compare(chosen, shown.asFields) ? chosen : shown.time;
     DlgUnload(dialog);
     return err;
 }

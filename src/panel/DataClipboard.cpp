@@ -109,7 +109,7 @@ MgErr CopyDataValue(const QXDataPtr& value) {
     return err ? err : Keep(std::move(copy));
 }
 QXDataPtr CopiedDataValue() {
-    return gCopied.value ? QXDataPtr{gCopied.value->type, gCopied.value->data} : QXDataPtr();
+    return IsLatest(TextOnClipboard()) ? QXDataPtr{gCopied.value->type, gCopied.value->data} : QXDataPtr();
 }
 void ForgetCopiedData() {
     gCopied = {};

@@ -382,7 +382,7 @@ uint32_t DigitalTable::EditCommand(int32_t command) {
     part.RemoveLines(lines.first + lines.count, part.lines - lines.first - lines.count);
     part.RemoveLines(0, lines.first);
     const QXLocalValue copy(ObjGetTDR(this));
-    if (part.Store(copy) || CopyDataValue(copy) || CopyTextToClipboard(TextOfCells(block))) return kReplyFailed;
+    if (part.Store(copy) || CopyTextToClipboard(TextOfCells(block)) || CopyDataValue(copy)) return kReplyFailed;
     return command == kCutCommand ? DeleteSelected() : 0;
 }
 

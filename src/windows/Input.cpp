@@ -216,7 +216,8 @@ void SetPoints(WEvent* event, WindHandle window, int x, int y) {
     gLastMousePoint = event->input.globalWhere;
 }
 
-void SendMouseIdle(uint32_t modifiers) {  // so that cursors follow the keys
+void SendMouseIdle(uint32_t modifiers) {  // so that cursors follow the keys, and what is held
+    gXLastMouseEvent.input.modifiers = modifiers;
     if (!gXLastMouseEvent.window || !WIsWindow(gXLastMouseEvent.window)) return;
     WEvent idle = gXLastMouseEvent;
     idle.what = weMouseIdle;
@@ -469,7 +470,12 @@ bool WHandleKeyRelease(XEvent* xEvent, WEvent* out, bool tracking) {
     const HeldWindow held(window);
     const uint32_t released = BitsOfModifierKey(key.keycode);
     const uint32_t modifiers = WXStateToModifiers(key.state) & ~released;
-    if (gXLastMouseEvent.window != window) gXLastMouseEvent = MakeEvent(weMouseIdle, window);
+    if (gXLastMouseEvent.window != window) {  // the mouse stays where it is
+        gXLastMouseEvent.what = weMouseIdle;
+        gXLastMouseEvent.window = gXLastMouseEvent.input.target = window;
+        gXLastMouseEvent.input.where = gXLastMouseEvent.input.globalWhere;
+        WGlobalToLocal(window, &gXLastMouseEvent.input.where);
+    }
     gXLastMouseEvent.input.modifiers = modifiers;
     if (!tracking) {
         if (released & kMenuModifier) StopCycler();

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <thread>
 
+#include "AppTexts.h"
 #include "UDClass/Above.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
@@ -13,6 +14,7 @@
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/ScaleObjects.h"
+#include "menus/MenuItems.h"
 #include "panel/ObjectData.h"
 #include "panel/Replies.h"
 #include "panel/TrackedObject.h"
@@ -384,6 +386,30 @@ TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesElements) {
     EXPECT_EQ(std::vector<int32_t>{}, Numbers());
     EXPECT_EQ(std::vector<int32_t>{0}, array->View().first);
     EXPECT_FALSE(choose(kDelete) & kReplyValueChanged) << "there is none";
+}
+
+TEST_F(ArrayThreadTest, ItsMenuDeletesOnlyWhatTheMousePointsTo) {
+    const AppTexts texts;
+    AddArray(1, 1, 3);
+    const int32_t numbers[] = {1, 2, 3};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    const auto offersToDelete = [this](int16_t x) {
+        constexpr uint64_t kDelete = 376;
+        BaseMenu* menu = nullptr;
+        EXPECT_EQ(0, NewListMenu(&menu, nullptr, 1));
+        ActionRecord record;
+        record.where = {20, x};
+        record.popUp = {{menu, menu}, 1, 0, kBuildMenuForRunning, -1, 0, nullptr};
+        array->InternalPopUp(record);
+        const int32_t at = MenuFindItem(menu, kDelete);
+        EXPECT_LT(0, at);
+        const bool isOffered = at > 0 && MenuGetItem(menu, at)->IsEnabled();
+        DisposeMenu(menu);
+        return isOffered;
+    };
+    EXPECT_TRUE(offersToDelete(60));
+    EXPECT_FALSE(offersToDelete(15)) << "and not the last one that was clicked";
 }
 
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesRowsAndColumns) {

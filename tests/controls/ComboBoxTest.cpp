@@ -8,6 +8,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WhileMenuIsOpen.h"
 #include "tables/Listbox.h"
 #include "tdcore/TDContainer.h"
 #include "windows/EventQueue.h"
@@ -170,6 +171,19 @@ TEST_F(ComboBoxThreadTest, ItsListHasTheNamesOfNewItems) {
     pairs.Write(combo, {0x6347004});
     EXPECT_EQ(-1, combo->currentItem);  // and not the text, which is the combo box's own value
     EXPECT_EQ("2", TextIn(combo));
+}
+
+TEST_F(ComboBoxThreadTest, WhatWasReadInTheListIsChosen) {
+    const std::function<void()> reorder = [this] {
+        PropRequest items(MakeArrayTD(1, GetStringTDR()));
+        items.value.SetArraySize(3);
+        for (int32_t i = 0; i < 3; i++) items.value.Element(i).SetString(std::array{"grey", "red", "green"}[size_t(i)]);
+        items.Write(combo, {0x6347003});
+    };
+    WhileMenuIsOpen(reorder);
+    ChooseLast(120, 15);
+    EXPECT_EQ("grey", TextIn(combo));
+    EXPECT_EQ(0, combo->currentItem);
 }
 
 TEST_F(ComboBoxThreadTest, TypingGoesOnWhileTheListIsOpen) {

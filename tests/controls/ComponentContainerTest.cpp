@@ -54,4 +54,14 @@ TEST_F(ComponentContainerThreadTest, KeepsWhatWasSavedOfItsComponent) {
     EXPECT_EQ(53, CallMethod(control, 0x633A001, {}));
 }
 
+TEST_F(ComponentContainerThreadTest, ShowsThatItsComponentIsMissing) {
+    constexpr Rect kPlace = {10, 10, 60, 190};
+    auto* const control = AddControl<StdContainer>(panel, kActiveXContainerClass, GetInt32TDR(), kPlace);
+    AddPart<Cosmetic>(control, kCosmeticClass, kContentPart, kPlace);
+    control->embedToken = new ComponentToken;
+    Open();
+    EXPECT_EQ(0u, WindowsFixture::PixelAt(window, 10, 10));
+    EXPECT_EQ(0xE2E2E2u, WindowsFixture::PixelAt(window, 12, 12));
+}
+
 }  // namespace

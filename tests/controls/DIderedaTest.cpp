@@ -8,6 +8,7 @@
 #include "abilities/AbilityTypes.h"
 #include "abilities/InterfaceLinkObj.h"
 #include "actions/RunningPanel.h"
+#include "controls/XCtlInstance.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
@@ -499,6 +500,17 @@ TEST_F(DIderedaThreadTest, AFacadeThatCannotBeCalledIsNotTriedForEver) {
     types[1].first.reset();
     WindowsFixture::Pump();
     EXPECT_EQ(0, gCalls);
+}
+
+TEST_F(DIderedaThreadTest, NobodyWaitsForAFacadeThatHasGone) {
+    Open();
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    control->SetLibrary(library);
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    Enter(3);
+    control->Remove();
+    WindowsFixture::Pump();
+    EXPECT_FALSE(control->instance->isWaiting);
 }
 
 TEST_F(DIderedaThreadTest, ItShowsWithinSubpanels) {

@@ -1,5 +1,6 @@
 #include "controls/Ring.h"
 
+#include <array>
 #include <cmath>
 
 #include "controls/NumberEditing.h"
@@ -11,6 +12,7 @@
 #include "panel/PanelImages.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WhileMenuIsOpen.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDNumeric.h"
@@ -82,6 +84,18 @@ TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     Key(XK_Up);
     EXPECT_EQ(2, Value(ring));
     Key(XK_Down);
+    EXPECT_EQ(0, Value(ring));
+}
+
+TEST_F(RingThreadTest, WhatWasReadInTheMenuIsChosen) {
+    StdRing* const ring = Add(GetUInt16TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
+    Set(ring, 1);
+    Open();
+    const std::function<void()> reorder = [&] {
+        for (int32_t i = 0; i < 3; i++) ring->ItemText()->SetEntry(i, std::array{"fast", "off", "slow"}[size_t(i)]);
+    };
+    WhileMenuIsOpen(reorder);
+    ChooseLast(50, 20);
     EXPECT_EQ(0, Value(ring));
 }
 

@@ -4,6 +4,7 @@
 
 #include "AppTexts.h"
 #include "QXManager/Alerts.h"
+#include "QXManager/Zone.h"
 #include "TempFolder.h"
 #include "controls/Ring.h"
 #include "dialogs/DialogUser.h"
@@ -120,6 +121,17 @@ TEST_F(DialogThreadTest, QuestionsComeInFrontOfEveryDialogThatIsOpen) {
     ATime128 time = {};
     EXPECT_EQ(43, PickTimeDialog(&time));
     WDestroy(ofProgram);
+}
+
+TEST_F(DialogThreadTest, ATimeThatNobodyChangesStaysExact) {
+    const Zone berlin("CET-1CEST,M3.5.0,M10.5.0/3");
+    constexpr int64_t kHalfPastTwo = 3718488600;  // for the second time in that night, when the clocks went back
+    constexpr uint64_t kFraction = 0x123456789ABCDEF0;
+    ATime128 time = {kFraction, kHalfPastTwo};
+    Answer([](WindHandle shown) { Press(shown, vkReturn); });
+    EXPECT_EQ(0, PickTimeDialog(&time));
+    EXPECT_EQ(kHalfPastTwo, time.seconds);
+    EXPECT_EQ(kFraction, time.fraction);
 }
 
 TEST_F(DialogThreadTest, MayTakeAWindowThatThereIs) {

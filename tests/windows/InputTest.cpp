@@ -240,6 +240,17 @@ TEST_F(InputTest, TheTrackerGetsTheMouse) {
     Key(window, KeyPress, XK_Escape, 0, 20);
     XSync(gDisplay, 0);
     EXPECT_EQ(vkEscape, next(1000).input.virtualKey);
+    Key(window, KeyPress, XK_Shift_L, Button1Mask, 30);
+    XSync(gDisplay, 0);
+    while (next(0).what != weKey) {
+    }
+    EXPECT_TRUE(next(0).input.modifiers & kShiftModifier) << "also while the mouse rests";
+    const Point held = next(0).input.where;
+    Key(other, KeyRelease, XK_Shift_L, Button1Mask | ShiftMask, 40);
+    XSync(gDisplay, 0);
+    while (next(0).what != weKeyUp) {
+    }
+    EXPECT_EQ(held.h, next(0).input.where.h) << "whichever window has the keys";
     click.what = weMouseWheel;
     WSendEvent(&click);
     EXPECT_EQ(weMouseWheel, next(1000).what) << "what others send to the window, too";
