@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archives/QXLibp.h"
+#include "execsys/CallerPriority.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -156,7 +157,7 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
     if (old && old != GetRefee() && !IsOtherRefToRefee(*old))
         if (VirtualInstrument* callee = old->GetVI()) {
             RemoveCallerLink(*caller, *callee);
-            callee->Execution().UpdatePriority();
+            FollowCallerPriority(*callee, *caller);
         }
     VirtualInstrument* const callee = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (!callee) return kErrNone;
@@ -166,7 +167,7 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
         const bool isNew = callee->Settings().callers.Find(caller) < 0;
         if (const MgErr err = LinkVIs(*caller, *callee)) return err;
         if (isNew && !isFromImage) RefuseIllegalRecursion(*caller, *callee, GetIdentity());
-        callee->Execution().UpdatePriority();
+        FollowCallerPriority(*callee, *caller);
     }
     if (m_isInlined && QXGuidEqual(m_signature, *QXGuidNull())) m_signature = GetVISignature(*callee, kInlineSignature);
     if (!isFromImage && NeedsCompileForInlining())
