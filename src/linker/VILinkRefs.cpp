@@ -142,13 +142,22 @@ uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
 
-// Calls and polymorphic references of one VI to another share its place in the list of callees.
+// Calls and polymorphic references of one VI to another share its place in the list of callees. Thousands may call the
+// same one, and some call thousands: the shorter list tells.
 bool VIToVILinkRef::IsOtherRefToRefee(const LinkObj& refee) const {
     const VirtualInstrument* const caller = GetRefer().GetVI();
-    return std::ranges::any_of(refee.GetReferringLinkRefs(), [&](const LinkRef* ref) {
-        return ref != this && ref->IsKindOf(FourCC("BSVB")) && ref->GetType() != FourCC("BSVR") &&
-               ref->GetRefer().GetVI() == caller;
-    });
+    const auto hasOther = [&](const std::vector<LinkRef*>& refs) {
+        return std::ranges::any_of(refs, [&](const LinkRef* ref) {
+            return ref != this && ref->GetRefee() == &refee && ref->IsKindOf(FourCC("BSVB")) &&
+                   ref->GetType() != FourCC("BSVR") && ref->GetRefer().GetVI() == caller;
+        });
+    };
+    const LinkObj* const whole = GetRefer().GetRealLinkObj();
+    const std::vector<LinkRef*>& users = refee.GetReferringLinkRefs();
+    if (!whole || users.size() <= whole->GetHeldLinkRefs().size()) return hasOther(users);
+    return hasOther(whole->GetHeldLinkRefs()) || std::ranges::any_of(whole->GetParts(), [&](const LinkObj* part) {
+               return hasOther(part->GetHeldLinkRefs());
+           });
 }
 
 MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
