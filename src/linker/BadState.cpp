@@ -28,7 +28,7 @@ void BadStateChange::Watch(LinkObj& object, bool tellAnyway) {
     m_watched.push_back({&object, tellAnyway ? -1 : StateOf(object)});
 }
 
-// The whole items that use it, as far as their state follows; and one that it uses itself.
+// The whole items that use it, as far as their state follows; and one of those that it uses.
 template <class Visit>
 static void ForEachUser(LinkObj& object, Visit visit) {
     const auto visitRefs = [&](const LinkObj& part) {
@@ -51,7 +51,7 @@ static LinkObj* FindUsed(const LinkObj& object, Test test) {
     return found;
 }
 
-static bool IsBadItself(const LinkObj& whole) {
+static bool IsWholeBad(const LinkObj& whole) {
     return whole.IsBroken() || whole.UsesBad();
 }
 
@@ -71,7 +71,7 @@ void BadStateChange::AddBadUse(LinkObj& user, LinkObj& used, const LinkObj* brok
 }
 
 void BadStateChange::AddUse(LinkObj& user, LinkObj* used) {
-    if (used && used != &user && IsBadItself(*used)) AddBadUse(user, *used, nullptr);
+    if (used && used != &user && IsWholeBad(*used)) AddBadUse(user, *used, nullptr);
 }
 
 void BadStateChange::RemoveUse(LinkObj& user, LinkObj* used) {
@@ -95,7 +95,7 @@ void BadStateChange::LoseBadUse(LinkObj& object) {
     }
     for (LinkObj* const item : lost)
         if (!item->m_badUse)
-            if (LinkObj* const bad = FindUsed(*item, IsBadItself)) AddBadUse(*item, *bad, nullptr);
+            if (LinkObj* const bad = FindUsed(*item, IsWholeBad)) AddBadUse(*item, *bad, nullptr);
 }
 
 void BadStateChange::BecameBroken(LinkObj& object) {
