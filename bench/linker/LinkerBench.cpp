@@ -24,8 +24,12 @@ LinkIdentity Named(const std::string& name) {
 
 class Item final : public LinkObj {
 public:
-    explicit Item(const LinkIdentity& identity) : LinkObj(identity) {}
+    explicit Item(const LinkIdentity& identity, bool isBroken) : LinkObj(identity), m_isBroken(isBroken) {}
     uint32_t GetType() const override { return FourCC("item"); }
+
+private:
+    bool FindOwnErrors() override { return m_isBroken; }
+    const bool m_isBroken;
 };
 class Call final : public LinkRef {
 public:
@@ -36,7 +40,7 @@ public:
 
 constexpr int32_t kCalls = 8;
 
-void LinkItems(Bench& bench, int32_t kItems) {
+void LinkItems(Bench& bench, int32_t kItems, bool areBroken = false) {
     static std::vector<LinkIdentity> names;
     for (int32_t i = static_cast<int32_t>(names.size()); i < kItems; i++)
         names.push_back(Named("item" + std::to_string(i) + ".vi"));
@@ -44,7 +48,7 @@ void LinkItems(Bench& bench, int32_t kItems) {
     bench.Ours([=] {
         std::vector<LinkObj*> items;
         for (int32_t i = 0; i < kItems; i++) {
-            items.push_back(new Item(names[i]));
+            items.push_back(new Item(names[i], areBroken));
             items[i]->Complete();
             for (int32_t call = 0; call < kCalls; call++)
                 (new Call(names[calleeOf(i, call)], *items[i]))->Load(nullptr);
@@ -77,6 +81,9 @@ BENCH(LinkProgram, "3000 items with 8 references each, callers first, against a 
 }
 BENCH(LinkLargeProgram, "the same with 64000 items") {
     LinkItems(bench, 64000);
+}
+BENCH(LinkBrokenProgram, "3000 items that are all broken, as when a common one is missing") {
+    LinkItems(bench, 3000, true);
 }
 
 BENCH(FindMovedFiles, "100 moved files in a tree of 3000, against a walk for each") {

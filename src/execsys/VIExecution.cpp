@@ -5,6 +5,7 @@
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "debugger/VIDebugger.h"
+#include "execsys/CallerPriority.h"
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
@@ -184,4 +185,15 @@ void VIExecutionInterface::UpdatePriority(uint32_t pass) {
     StartThreadsFor(priority, program->execSystem);
     if (!isOther) return;  // those below it have followed before
     for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) callee->Execution().UpdatePriority(pass);
+}
+
+// Mostly it makes no difference. Then nobody has to look at the other callers, of which there may be thousands.
+void FollowCallerPriority(VirtualInstrument& callee, const VirtualInstrument& caller) {
+    const DataSpace *const own = callee.Execution().DataBlock(), *const other = caller.Execution().DataBlock();
+    if (!own || !other) return;
+    const DSHeader& program = *own->Header();
+    const uint8_t priority = other->Header()->priority;
+    const bool isLower =
+        priority < program.priority || (priority == program.priority && priority == program.basePriority);
+    if (priority < kSubroutinePriority && !isLower) callee.Execution().UpdatePriority();
 }

@@ -6,6 +6,7 @@
 #include "debugger/PendingNode.h"
 #include "execsys/Above.h"
 #include "execsys/CallSteps.h"
+#include "execsys/CallerPriority.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/ClonePool.h"
 #include "execsys/Clumps.h"
@@ -431,7 +432,7 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
     program->vi->Execution().SetDataBlock(dataSpace);
     if (!program->vi->IsClone())  // what it calls has at least its priority
         for (VirtualInstrument* const callee : program->vi->Settings().callees.All())
-            callee->Execution().UpdatePriority();
+            FollowCallerPriority(*callee, *program->vi);
     KeepValuesIfWanted(*program->vi);
     return kErrNone;
 }

@@ -19,6 +19,8 @@
 #include "libraries/QXLibrary.h"
 #include "libraries/StoredPath.h"
 #include "linker/FileLocator.h"
+#include "linker/TestUsersLater.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
@@ -327,7 +329,15 @@ MgErr LibraryReader::Make(QXLibrary** made) {
         return kErrNone;
     });
     if (!err && m_load.isCancelled) err = kErrLoadStopped;
+    TestUsersLater tests;  // its members may have come before it
+    TryMgErr([&] {
+        for (const LinkRef* const ref : library->GetHeldLinkRefs())
+            if (const LinkObj* const member =
+                    ref->IsKindOf(kLibraryToVI) ? LookupLinkObj(ref->GetIdentity(), kAnyVILink) : nullptr)
+                tests.AddUsersOf(*member);
+    });
     const MgErr incomplete = library->Complete(&m_load);
+    tests.TestNow();
     if (!err) err = incomplete;
     if (!err) err = TryMgErr([&] { return library->ShowData(); });
     if (err) {

@@ -192,13 +192,13 @@ MgErr QXLibrary::AddFriend(const LinkIdentity& identity, bool isLibrary) {
     if (identity.GetContext() != GetIdentity().GetContext()) return kErrOtherContext;
     if (identity.Matches(GetIdentity())) return kErrItself;
     const uint32_t type = isLibrary ? kLibraryToFriendLibrary : kLibraryToFriendVI;
-    if (FindLinkRef(GetHeldLinkRefs(), identity, type)) return kErrNone;
+    if (FindHeldLinkRef(*this, identity, type)) return kErrNone;
     return TryMgErr([&] { (new LibraryToItemRef(identity, *this, type, nullptr))->Load(nullptr); });
 }
 bool QXLibrary::IsFriend(const LinkIdentity& identity) const {
-    if (FindLinkRef(GetHeldLinkRefs(), identity, kLibraryToFriend)) return true;
+    if (FindHeldLinkRef(*this, identity, kLibraryToFriend)) return true;
     const LinkIdentity owner = OwnerIdentity(identity);
-    return !owner.IsNull() && FindLinkRef(GetHeldLinkRefs(), owner, kLibraryToFriendLibrary);
+    return !owner.IsNull() && FindHeldLinkRef(*this, owner, kLibraryToFriendLibrary);
 }
 
 QXLibrary::Lock QXLibrary::GetLock() const {

@@ -1,6 +1,7 @@
 #include "linker/BadStatePriv.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "linker/LinkRef.h"
@@ -8,11 +9,7 @@
 #include "mgcore/QXExcept.h"
 
 static int StateOf(const LinkObj& object) {
-    return int{object.IsBroken()} | int{!object.GetBrokenUses().empty()} << 1;
-}
-
-static bool Has(const std::vector<LinkObj*>& list, const LinkObj* object) {
-    return std::find(list.begin(), list.end(), object) != list.end();
+    return int{object.IsBroken()} | int{object.UsesBad()} << 1;
 }
 
 BadStateChange::~BadStateChange() {
@@ -31,7 +28,7 @@ void BadStateChange::Watch(LinkObj& object, bool tellAnyway) {
     m_watched.push_back({&object, tellAnyway ? -1 : StateOf(object)});
 }
 
-// The whole items that use it, or that it uses, as far as their state follows.
+// The whole items that use it, as far as their state follows; and one of those that it uses.
 template <class Visit>
 static void ForEachUser(LinkObj& object, Visit visit) {
     const auto visitRefs = [&](const LinkObj& part) {
@@ -41,81 +38,89 @@ static void ForEachUser(LinkObj& object, Visit visit) {
     visitRefs(object);
     for (const LinkObj* part : object.GetParts()) visitRefs(*part);
 }
-template <class Visit>
-static void ForEachUsed(LinkObj& object, Visit visit) {
-    const auto visitRefs = [&](const LinkObj& part) {
-        for (LinkRef* ref : part.GetHeldLinkRefs())
-            if (LinkObj* used = ref->MakesReferBad() ? ref->GetRefee()->GetRealLinkObj() : nullptr) visit(*used);
+template <class Test>
+static LinkObj* FindUsed(const LinkObj& object, Test test) {
+    const auto find = [&](const LinkObj& part) -> LinkObj* {
+        for (const LinkRef* const ref : part.GetHeldLinkRefs())
+            if (LinkObj* const used = ref->MakesReferBad() ? ref->GetRefee()->GetRealLinkObj() : nullptr)
+                if (used != &object && test(*used)) return used;
+        return nullptr;
     };
-    visitRefs(object);
-    for (const LinkObj* part : object.GetParts()) visitRefs(*part);
+    LinkObj* found = find(object);
+    for (size_t i = 0; !found && i < object.GetParts().size(); i++) found = find(*object.GetParts()[i]);
+    return found;
 }
 
-void BadStateChange::AddBroken(LinkObj& user, LinkObj& broken) {
-    if (&user == &broken || Has(user.m_brokenUses, &broken)) return;  // mostly, and without memory
-    std::vector<LinkObj*> toVisit{&user};
+static bool IsWholeBad(const LinkObj& whole) {
+    return whole.IsBroken() || whole.UsesBad();
+}
+
+// What is bad already has told its users. broken: for whom they all are bad; a circle may lead back to it.
+void BadStateChange::AddBadUse(LinkObj& user, LinkObj& used, const LinkObj* broken) {
+    std::vector<std::pair<LinkObj*, LinkObj*>> toVisit{{&user, &used}};
     while (!toVisit.empty()) {
-        LinkObj& object = *toVisit.back();
+        const auto [item, bad] = toVisit.back();
         toVisit.pop_back();
-        if (&object == &broken || Has(object.m_brokenUses, &broken)) continue;  // its users know already
-        Watch(object);
-        object.m_brokenUses.push_back(&broken);
-        ForEachUser(object, [&](LinkObj& next) { toVisit.push_back(&next); });
+        const bool isWhole = item->GetRealLinkObj() == item && !(item->GetFlags() & kLinkObjIsRemoved);
+        if (!isWhole || item == bad || item == broken || item->m_badUse) continue;
+        Watch(*item);
+        item->m_badUse = bad;
+        if (!item->m_isBroken)
+            ForEachUser(*item, [&, user = item](LinkObj& next) { toVisit.emplace_back(&next, user); });
     }
 }
 
 void BadStateChange::AddUse(LinkObj& user, LinkObj* used) {
-    if (!used || used == &user) return;
-    if (used->m_isBroken) AddBroken(user, *used);
-    const size_t count = used->m_brokenUses.size();  // a circle may lengthen it
-    for (size_t i = 0; i < count; i++) AddBroken(user, *used->m_brokenUses[i]);
+    if (used && used != &user && IsWholeBad(*used)) AddBadUse(user, *used, nullptr);
 }
 
 void BadStateChange::RemoveUse(LinkObj& user, LinkObj* used) {
-    if (!used || used == &user) return;
-    std::vector<LinkObj*> lost = used->m_brokenUses;
-    if (used->m_isBroken) lost.push_back(used);
-    if (lost.empty()) return;
-    // All that use the user forget them, and then learn anew of those that they still use in another way.
-    const uint64_t isFound = TakeWalkMarks(1);
-    std::vector<LinkObj*> users{&user};
-    user.walkMark = isFound;
-    for (size_t i = 0; i < users.size(); i++) {
-        Watch(*users[i]);
-        std::erase_if(users[i]->m_brokenUses, [&](LinkObj* object) { return Has(lost, object); });
-        ForEachUser(*users[i], [&](LinkObj& next) {
-            if (std::exchange(next.walkMark, isFound) != isFound) users.push_back(&next);
+    if (used && user.m_badUse == used) LoseBadUse(user);
+}
+
+// All that were bad by it alone forget that, and then look whether something else that they use is bad.
+void BadStateChange::LoseBadUse(LinkObj& object) {
+    std::vector<LinkObj*> lost{&object};
+    for (size_t i = 0; i < lost.size(); i++) {
+        LinkObj& item = *lost[i];
+        Watch(item);
+        item.m_badUse = nullptr;
+        if (item.m_isBroken) continue;
+        ForEachUser(item, [&](LinkObj& user) {
+            if (user.m_badUse != &item) return;
+            Watch(user);
+            user.m_badUse = nullptr;  // so that it is found once
+            lost.push_back(&user);
         });
     }
-    for (LinkObj* object : users)
-        ForEachUsed(*object, [&](LinkObj& other) {
-            for (LinkObj* broken : lost)
-                if (broken == &other ? broken->m_isBroken : Has(other.m_brokenUses, broken))
-                    AddBroken(*object, *broken);
-        });
+    for (LinkObj* const item : lost)
+        if (!item->m_badUse)
+            if (LinkObj* const bad = FindUsed(*item, IsWholeBad)) AddBadUse(*item, *bad, nullptr);
 }
 
 void BadStateChange::BecameBroken(LinkObj& object) {
-    ForEachUser(object, [&](LinkObj& user) { AddBroken(user, object); });
+    ForEachUser(object, [&](LinkObj& user) { AddBadUse(user, object, &object); });
 }
 
 void BadStateChange::BecameSound(LinkObj& object) {
-    std::vector<LinkObj*> toVisit{&object};
-    while (!toVisit.empty()) {
-        LinkObj& next = *toVisit.back();
-        toVisit.pop_back();
-        ForEachUser(next, [&](LinkObj& user) {
-            if (!Has(user.m_brokenUses, &object)) return;
-            Watch(user);
-            std::erase(user.m_brokenUses, &object);
-            toVisit.push_back(&user);
-        });
-    }
+    LoseBadUse(object);
 }
 
 bool LinkObj::IsBad(const LinkObj* ignored) const {
     if (m_whole != this) return m_whole && m_whole->IsBad(ignored);
-    return m_isBroken || m_brokenUses.size() > 1 || (!m_brokenUses.empty() && m_brokenUses[0] != ignored);
+    if (m_isBroken || !m_badUse || !ignored) return m_isBroken || m_badUse;
+    std::unordered_set<const LinkObj*> seen{this};
+    std::vector<const LinkObj*> toVisit{this};
+    while (!toVisit.empty()) {
+        const LinkObj& object = *toVisit.back();
+        toVisit.pop_back();
+        const auto isOtherBroken = [&](const LinkObj& used) {
+            if (seen.insert(&used).second) toVisit.push_back(&used);
+            return used.m_isBroken && &used != ignored;
+        };
+        if (FindUsed(object, isOtherBroken)) return true;
+    }
+    return false;
 }
 
 bool LinkObj::MissesRefees() const {

@@ -1,6 +1,6 @@
-// A change of what makes items bad. At its end the items whose state is another one are told. Of each item that is
-// broken itself, everything that uses it, also through others, knows: so an item is good again when the last one is
-// sound.
+// A change of what makes items bad. At its end the items whose state is another one are told. An item that is sound
+// itself, but bad, keeps one item that it uses and that makes it so. From one to the next these lead to a broken item.
+// Who loses his looks for another one, and is good again when there is none.
 #pragma once
 #include <vector>
 
@@ -25,6 +25,7 @@ private:
         LinkObj* object;
         int state;
     };
-    void AddBroken(LinkObj& user, LinkObj& broken);
+    void AddBadUse(LinkObj& user, LinkObj& used, const LinkObj* broken);
+    void LoseBadUse(LinkObj& object);
     std::vector<Watched> m_watched;
 };

@@ -9,6 +9,7 @@
 #include "linker/LinkRef.h"
 #include "linker/LinkTablePriv.h"
 #include "linker/LoadState.h"
+#include "linker/TestUsersLater.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
@@ -50,7 +51,7 @@ void LinkObj::Unlink() {
     tryTo([this] { SetWhole(this); });
     RemoveLast(LinkBucketOf(m_identity).objects, this);
     for (LinkObj* object = gHasLostStates ? gFirst : nullptr; object; object = object->m_next)
-        std::erase(object->m_brokenUses, this);
+        if (object->m_badUse == this) object->m_badUse = nullptr;
 }
 
 void LinkObj::Remove() {
@@ -58,9 +59,24 @@ void LinkObj::Remove() {
     delete this;
 }
 
+void TestUsersLater::AddUsersOf(const LinkObj& object) {
+    for (const LinkRef* const ref : object.GetReferringLinkRefs()) {
+        LinkObj* const user = ref->GetRefer().GetRealLinkObj();
+        if (user && !(user->GetFlags() & kLinkObjIsRemoved) && m_users.insert(user).second) m_tests.emplace_back(*user);
+    }
+}
+void TestUsersLater::TestNow() {
+    m_tests.clear();
+    m_users.clear();
+}
+
 void RemoveLinkObjs(const std::vector<LinkObj*>& objects) {
     for (LinkObj* const object : objects) object->SetFlags(kLinkObjIsRemoved);
     // Who stays forgets them first: then nobody has to follow what becomes of the state of those that go.
+    TestUsersLater tests;
+    TryMgErr([&] {
+        for (const LinkObj* const object : objects) tests.AddUsersOf(*object);
+    });
     for (LinkObj* const object : objects) {
         LinkRefWalk users;
         TryMgErr([&] {  // else Remove does it
@@ -70,6 +86,7 @@ void RemoveLinkObjs(const std::vector<LinkObj*>& objects) {
         for (size_t i = 0; i < users.refs.size(); i++)
             if (users.refs[i]) users.refs[i]->Patch(nullptr);
     }
+    tests.TestNow();
     for (LinkObj* const object : objects) object->Remove();
 }
 

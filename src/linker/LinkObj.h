@@ -56,7 +56,7 @@ public:
 
     // An item is bad when it is broken itself, or when something that it uses is. Only whole items have such a state.
     bool IsBroken() const { return m_isBroken; }
-    const std::vector<LinkObj*>& GetBrokenUses() const { return m_brokenUses; }  // that it uses, maybe through others
+    bool UsesBad() const { return m_badUse; }
     bool IsBad(const LinkObj* ignored = nullptr) const;
     bool MissesRefees() const;  // it, or a part of it
     void TestBroken();          // whoever changes what FindOwnErrors looks at calls it
@@ -85,7 +85,7 @@ public:
 protected:
     virtual ~LinkObj();
     virtual bool FindOwnErrors() { return false; }
-    virtual void BadStateChanged() {}  // it became broken or sound, or the first or last broken use came or went
+    virtual void BadStateChanged() {}  // it became broken or sound, or uses something bad now, or no more
 
 private:
     friend class LinkRef;
@@ -98,7 +98,7 @@ private:
     std::vector<LinkRef*> m_referring;
     LinkObj* m_whole = this;
     std::vector<LinkObj*> m_parts;
-    std::vector<LinkObj*> m_brokenUses;  // each once, without itself
+    LinkObj* m_badUse = nullptr;  // what makes it bad, see BadStatePriv.h
     bool m_isBroken = false;
     TestLater* m_testLater = nullptr;
     uint32_t m_holds = 0;

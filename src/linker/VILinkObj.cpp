@@ -51,7 +51,7 @@ bool VILinkObj::FindOwnErrors() {
 
 void VILinkObj::BadStateChanged() {
     if (GetFlags() & (kLinkObjIncomplete | kLinkObjIsRemoved)) return;
-    m_vi.flags = GetBrokenUses().empty() ? m_vi.flags & ~viUsesBadVI : m_vi.flags | viUsesBadVI;
+    m_vi.flags = UsesBad() ? m_vi.flags | viUsesBadVI : m_vi.flags & ~viUsesBadVI;
     const uint32_t state = m_vi.GetExecState();
     if (IsBad() == !state || (IsBad() && state != kVIIsIdle)) return;
     m_vi.Execution().SetExecState(IsBad() ? 0 : uint32_t{kVIIsIdle});

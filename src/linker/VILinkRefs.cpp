@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "archives/QXLibp.h"
+#include "execsys/CallerPriority.h"
 #include "linker/BrokenVILog.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
@@ -141,13 +142,22 @@ uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
 
-// Calls and polymorphic references of one VI to another share its place in the list of callees.
+// Calls and polymorphic references of one VI to another share its place in the list of callees. Thousands may call the
+// same one, and some call thousands: the shorter list tells.
 bool VIToVILinkRef::IsOtherRefToRefee(const LinkObj& refee) const {
     const VirtualInstrument* const caller = GetRefer().GetVI();
-    return std::ranges::any_of(refee.GetReferringLinkRefs(), [&](const LinkRef* ref) {
-        return ref != this && ref->IsKindOf(FourCC("BSVB")) && ref->GetType() != FourCC("BSVR") &&
-               ref->GetRefer().GetVI() == caller;
-    });
+    const auto hasOther = [&](const std::vector<LinkRef*>& refs) {
+        return std::ranges::any_of(refs, [&](const LinkRef* ref) {
+            return ref != this && ref->GetRefee() == &refee && ref->IsKindOf(FourCC("BSVB")) &&
+                   ref->GetType() != FourCC("BSVR") && ref->GetRefer().GetVI() == caller;
+        });
+    };
+    const LinkObj* const whole = GetRefer().GetRealLinkObj();
+    const std::vector<LinkRef*>& users = refee.GetReferringLinkRefs();
+    if (!whole || users.size() <= whole->GetHeldLinkRefs().size()) return hasOther(users);
+    return hasOther(whole->GetHeldLinkRefs()) || std::ranges::any_of(whole->GetParts(), [&](const LinkObj* part) {
+               return hasOther(part->GetHeldLinkRefs());
+           });
 }
 
 MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
@@ -156,7 +166,7 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
     if (old && old != GetRefee() && !IsOtherRefToRefee(*old))
         if (VirtualInstrument* callee = old->GetVI()) {
             RemoveCallerLink(*caller, *callee);
-            callee->Execution().UpdatePriority();
+            FollowCallerPriority(*callee, *caller);
         }
     VirtualInstrument* const callee = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (!callee) return kErrNone;
@@ -166,7 +176,7 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
         const bool isNew = callee->Settings().callers.Find(caller) < 0;
         if (const MgErr err = LinkVIs(*caller, *callee)) return err;
         if (isNew && !isFromImage) RefuseIllegalRecursion(*caller, *callee, GetIdentity());
-        callee->Execution().UpdatePriority();
+        FollowCallerPriority(*callee, *caller);
     }
     if (m_isInlined && QXGuidEqual(m_signature, *QXGuidNull())) m_signature = GetVISignature(*callee, kInlineSignature);
     if (!isFromImage && NeedsCompileForInlining())

@@ -1,6 +1,5 @@
 #include "project/ProjectItemPropertyBag.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -37,9 +36,9 @@ public:
         return given == count ? kHResultOK : kHResultNothing;
     }
     HResult Skip(uint32_t count) override {
-        const size_t left = m_names.size() - m_next;
-        m_next += std::min<size_t>(count, left);
-        return count <= left ? kHResultOK : kHResultNothing;
+        if (count >= m_names.size() - m_next) return kHResultFail;  // also to the very end
+        m_next += count;
+        return kHResultOK;
     }
     HResult Reset() override {
         m_next = 0;

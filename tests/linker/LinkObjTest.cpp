@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <set>
 #include <string>
 
 #include "DebugCapture.h"
@@ -20,12 +22,15 @@ class Item final : public LinkObj {
 public:
     explicit Item(const LinkIdentity& identity, uint32_t type = kVI) : LinkObj(identity), m_type(type) {}
     uint32_t GetType() const override { return m_type; }
-    bool isBroken = false;
+    bool isBroken = false, wasToldBad = false;
     int changes = 0;
 
 private:
     bool FindOwnErrors() override { return isBroken; }
-    void BadStateChanged() override { changes++; }
+    void BadStateChanged() override {
+        changes++;
+        wasToldBad = IsBad();
+    }
     const uint32_t m_type;
 };
 
@@ -107,7 +112,7 @@ TEST(LinkObjTest, WhoUsesSomethingBadIsBad) {
     a->changes = 0;
     SetBroken(c, true);
     EXPECT_TRUE(a->IsBad() && b->IsBad() && c->IsBad());
-    EXPECT_TRUE(!a->IsBad(c) && c->GetBrokenUses().empty());
+    EXPECT_TRUE(!a->IsBad(c) && !c->UsesBad());
     EXPECT_EQ(1, a->changes);
     SetBroken(b, true);
     SetBroken(c, false);
@@ -141,6 +146,61 @@ TEST(LinkObjTest, APartMakesTheWholeBad) {
     EXPECT_FALSE(whole->IsBad());
     whole->Remove();
     used->Remove();
+}
+
+bool ReachesBroken(const LinkObj& from) {
+    std::set<const LinkObj*> seen{&from};
+    std::vector<const LinkObj*> open{&from};
+    while (!open.empty()) {
+        const LinkObj& item = *open.back();
+        open.pop_back();
+        if (static_cast<const Item&>(item).isBroken) return true;
+        std::vector<const LinkObj*> holders{&item};
+        holders.insert(holders.end(), item.GetParts().begin(), item.GetParts().end());
+        for (const LinkObj* const holder : holders)
+            for (const LinkRef* const ref : holder->GetHeldLinkRefs())
+                if (ref->GetRefee() && seen.insert(ref->GetRefee()).second) open.push_back(ref->GetRefee());
+    }
+    return false;
+}
+
+// Whatever comes, goes, breaks and is mended, also in circles and in parts of items.
+TEST(LinkObjTest, WhatIsBadIsWhatReachesSomethingBroken) {
+    const char* const names[] = {"a", "b", "c", "d", "e", "f", "g"};
+    std::mt19937 random(7);
+    std::vector<Item*> items;
+    for (const char* const name : names) items.push_back(Completed(LinkId(name)));
+    Item* const part = Completed(LinkId("part"), kData);
+    for (int step = 0; step < 5000; step++) {
+        const size_t i = random() % items.size(), to = random() % items.size();
+        Item* const holder = random() % 4 ? items[i] : part;
+        const std::vector<LinkRef*>& held = holder->GetHeldLinkRefs();
+        switch (random() % 8) {
+            case 0:
+            case 1:
+                if (!FindLinkRef(held, LinkId(names[to]), kCall)) (new Call(LinkId(names[to]), *holder))->Load(nullptr);
+                break;
+            case 2:
+                if (!held.empty()) held[random() % held.size()]->Dispose();
+                break;
+            case 3:
+                if (part->GetRealLinkObj() == items[i]) part->SetWhole(part);
+                items[i]->Remove();
+                items[i] = Completed(LinkId(names[i]));
+                break;
+            case 4:
+                EXPECT_EQ(0, part->SetWhole(random() % 2 ? items[i] : part));
+                break;
+            default:
+                SetBroken(items[i], random() % 3 == 0);
+        }
+        for (const Item* const item : items) {
+            ASSERT_EQ(ReachesBroken(*item), item->IsBad()) << item->GetIdentity().GetName() << " at step " << step;
+            ASSERT_EQ(item->IsBad(), item->wasToldBad) << item->GetIdentity().GetName() << " at step " << step;
+        }
+    }
+    part->Remove();
+    for (Item* const item : items) item->Remove();
 }
 
 TEST(LinkObjTest, ReferencesFollowARenamedItemOrLoseIt) {
