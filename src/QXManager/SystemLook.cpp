@@ -94,7 +94,10 @@ void SysDrawCheckBox(const Rect* r, int32_t state) {
     DrawRect(r, kNoColor, kField, kPlainOnMono, 0, 0);
     const Rect inner = InsetRect(*r, 2);
     if (state == kSysPressedOff || state == kSysPressedOn) Paint(inner, kFace);
-    if (state == kSysOn || state == kSysPressedOn) SysDrawCheckMark(&inner);
+    Rect mark = inner;  // it is as large as its place is wide: a broad box has it in the middle
+    if (const int32_t beside = (RectWidth(&inner) - RectHeight(&inner)) / 2; beside > 0)
+        DInsetRect(&mark, int16_t(beside), 0);
+    if (state == kSysOn || state == kSysPressedOn) SysDrawCheckMark(&mark);
     DrawFrameStyle(r, kSunkenFrame);
 }
 void SysDrawSquareMark(Rect* r, bool gray) {

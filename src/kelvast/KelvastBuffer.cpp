@@ -72,7 +72,7 @@ public:
         m_maxBytes = std::max(maxBytes, 1);
         m_maxPackets = std::max(maxPackets, 1);
         m_diagnostics = diagnostics;
-        while (m_queue.size() > 1) TakeOldest();
+        while (m_queue.size() > 1 && (m_bytes > m_maxBytes || m_queue.size() > size_t(m_maxPackets))) TakeOldest();
     }
     void Enqueue(IFlexData* value) override {
         if (!m_hasUnread)

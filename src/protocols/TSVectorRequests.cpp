@@ -44,7 +44,7 @@ protected:
     void InflateAddressee(TCPPacketInflateHelper& body) {
         const bool isNew = body.PeerVersion() >= kTSWithClasses;
         if (isNew || m_addressee != Addressee::kApplication) m_refnum = body.ReadLong();
-        const bool hasClass = isNew || m_addressee == Addressee::kObject;
+        const bool hasClass = isNew || m_addressee > Addressee::kVI;
         if (hasClass && m_addressee != Addressee::kApplication) m_classId = static_cast<int32_t>(body.ReadLong());
         if (m_addressee == Addressee::kApplication) m_classId = 1;
         if (m_addressee == Addressee::kVI) m_classId = 2;

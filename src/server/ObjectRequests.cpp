@@ -221,12 +221,18 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     request.error = kErrNone;
     request.errorIndex = 0;
     int32_t done = 0;
+    const auto tellViewers = [&] {
+        if (VIHasRemoteClients(ref.GetVI())) TellViewersOfProperties(ref, request.entries, done);
+    };
     for (; done < request.count; done++) {
         PropEntry& entry = request.entries[done];
         if (!entry.data && !RunsWithoutData(entry)) continue;
         bool isAsked = false;
         MgErr err = AskLibrary(ref, request, done, &isAsked);
-        if (err == kErrInProgress) return err;
+        if (err == kErrInProgress) {
+            tellViewers();  // the rest follows
+            return err;
+        }
         if (!isAsked) err = AccessProperty(ref, request.options, entry);
         if (!err) continue;
         if (!request.error) {
@@ -236,7 +242,7 @@ MgErr ThisApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
         ClearAnswers(&entry, goesOn ? 1 : request.count - done);
         if (!goesOn) break;
     }
-    if (VIHasRemoteClients(ref.GetVI())) TellViewersOfProperties(ref, request.entries, done);
+    tellViewers();
     return goesOn ? kErrNone : request.error;
 }
 

@@ -26,6 +26,10 @@ TEST_F(SystemLookTest, ShowsMarks) {
     SysDrawSquareMark(&square, false);
     EXPECT_EQ(".##########.", Row(58, 22, 34, 0));
     EXPECT_EQ(23, square.left);
+    const Rect broad = {80, 20, 93, 140};  // as programs may size it
+    SysDrawCheckBox(&broad, kSysOn);
+    EXPECT_NE(std::string::npos, Row(86, 72, 88, 0).find("##"));
+    EXPECT_EQ(std::string(120, '.'), Row(94, 20, 140, 0)) << "the mark stays in its box";
 }
 
 TEST_F(SystemLookTest, ProgressIsCutAtTheEnd) {

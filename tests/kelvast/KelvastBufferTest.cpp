@@ -92,6 +92,10 @@ TEST_F(KelvastBufferThreadTest, KeepsTheNewestValues) {
     buffer->Configure(50, 100, false);
     Put({1, 2});
     EXPECT_EQ("2.", Take(1)) << "one that is too large is alone";
+    buffer->Configure(kKelvastUsualBytes, 3, false);
+    Put({1, 2, 3});
+    buffer->Configure(kKelvastUsualBytes, 2, false);
+    EXPECT_EQ("2+3.", Take(2)) << "other limits cost no more than they must";
     buffer->Clear();
     EXPECT_FALSE(buffer->HasUnread());
 }

@@ -1,6 +1,10 @@
 // A program and a user who do anything: after each step the window shows what it would show if all of it were drawn
 // again, and undo gives back the values that were there.
+#include "AppTexts.h"
 #include "Fuzz.h"
+#include "dialogs/DialogPanel.h"
+#include "dialogs/DialogText.h"
+#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphMarks.h"
@@ -12,6 +16,7 @@
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "undo/Transactions.h"
@@ -52,9 +57,25 @@ protected:
             Open();
             for (int step = 0; step < 40 && !HasFailure(); step++) {
                 SCOPED_TRACE(step);
-                random() % 2 ? Operate(random) : Write(random);
+                random() % 2 ? Operate(random) : m_isOfDialog ? WriteAny(random) : Write(random);
             }
         });
+    }
+    // With controls as dialogs have them, and names above these.
+    void MakeControls(const char* text) {
+        DialogText dialog;
+        ASSERT_TRUE(ParseDialog(text, &dialog));
+        vi.reset(CreateVI(kStandardVI, {}, nullptr));
+        ASSERT_EQ(0, MakeDialogPanel(*vi, dialog));
+        panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+        for (int32_t i = 0; i < panel->ddoList->count; i++) {
+            auto* const control = static_cast<DDO*>(static_cast<FPDCO*>(panel->ddoList->At(i))->ddo);
+            const Rect& own = control->bounds;
+            Label* const name = AddText(control, kLabelPart, {int16_t(own.top - 16), own.left, own.top, own.right});
+            EXPECT_EQ(0, name->SetText(reinterpret_cast<const uint8_t*>("Name"), 4));
+            control->Size(nullptr, 0);
+        }
+        m_isOfDialog = true;
     }
 
 private:
@@ -105,6 +126,35 @@ private:
             return Check(text);
         }
     }
+    // Of a control or its name, whatever type it has.
+    void WriteAny(FuzzRandom& random) {
+        static constexpr uint32_t kRanges[][2] = {{0x632A800, 24}, {0x6332000, 68}, {0x6333801, 12},
+                                                  {0x6336800, 25}, {0x633B000, 33}, {0x633BC01, 9},
+                                                  {0x6345800, 22}, {0x6337401, 55}, {0x632D800, 28}};
+        constexpr uint32_t kBlinks = 0x6332003, kFlags = 0x632A80C;
+        static const TDImpPtr pair = (MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical();
+        static const TDImpPtr types[] = {GetInt32TDR(), GetBooleanTDR(), GetStringTDR(),
+                                         MakeArrayTD(1, GetStringTDR()).Canonical(), pair};
+        EXPECT_EQ(0, FinishKeyFocusEdit(panel->heap));
+        for (;;) {
+            const auto index = int32_t(random() % uint32_t(panel->ddoList->count));
+            BasicObject* object = static_cast<FPDCO*>(panel->ddoList->At(index))->ddo;
+            if (random() % 4 == 0) object = FindPart(object, kLabelPart);
+            const auto& range = kRanges[random() % std::size(kRanges)];
+            const uint32_t id = range[0] + random() % range[1];
+            if (id == kBlinks || id == kFlags) continue;
+            for (const TDImpPtr& type : types) {
+                PropRequest request(type);
+                request.Read(object, {id});
+                if (request.error) continue;
+                Change(request.value, random);
+                if (WriteProperty(object, id, request.value)) break;
+                char text[40];
+                std::snprintf(text, sizeof text, "class %d property %X", ObjClassId(object), id);
+                return Check(text);
+            }
+        }
+    }
     void Operate(FuzzRandom& random) {
         const Values before(panel);
         const auto any = [&] { return Point{int16_t(random() % 216), int16_t(random() % 315)}; };
@@ -125,6 +175,8 @@ private:
         EXPECT_TRUE(Values(panel) == after) << kind;
         Check("redo");
     }
+
+    bool m_isOfDialog = false;
 };
 
 TEST_F(RandomStepsFuzzThreadTest, OnAGraph) {
@@ -170,6 +222,24 @@ TEST_F(RandomStepsFuzzThreadTest, OnTablesAndLists) {
         for (BaseListbox* const one : {static_cast<BaseListbox*>(list), static_cast<BaseListbox*>(tree)})
             one->focusRow = one->lastSelRow = -1;
     });
+}
+
+TEST_F(RandomStepsFuzzThreadTest, OnControlsOfDialogs) {
+    const AppTexts texts;
+    Run([&] {
+        MakeControls(R"(dialog 1 "Any"
+button 10 30 80 26 "OK"
+checkbox 110 30 90 20 "Check"
+radio 110 70 90 20 "Radio"
+string 10 80 80 22 "text"
+number 10 125 80 22
+path 10 170 180 22
+password 110 125 80 22
+list 210 30 90 80
+string 210 140 90 52 "several lines of text"
+)");
+    });
+    vi.reset();
 }
 
 }  // namespace
