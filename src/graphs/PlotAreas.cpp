@@ -168,21 +168,16 @@ void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t
     }
 }
 
-// The pictures are recorded drawing, flattened.
+// The pictures are recorded drawing, whose origin is the upper left corner of the plot area.
 void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture) {
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     if (!area || !picture || (*picture)->cnt <= 0) return;
-    const auto size = size_t((*picture)->cnt);
-    const UHandle stream = DSNewHandle(size);
-    if (!stream) return;
-    MoveBlock((*picture)->str, *stream, size);
+    const Rect source = {0, 0, int16_t(RectHeight(&area->bounds)), int16_t(RectWidth(&area->bounds))};
+    constexpr int32_t kSharedStream = 0x10;
     int32_t image = 0;
-    if (ICreatePict(nullptr, &area->bounds, 0, stream, 0, &image)) {
-        DSDisposeHandle(stream);
-        return;
-    }
+    if (ICreatePict(nullptr, &source, 0, reinterpret_cast<UHandle>(picture), kSharedStream, &image)) return;
     const ClipScope clipped(area->bounds);
-    IDrawPicture(image, nullptr, &area->bounds);
+    IDrawPicture(image, &source, &area->bounds);
     IRelease(image);
 }
 
