@@ -24,7 +24,7 @@ IntensityCells VisibleCells(const Scale& scale, int32_t count) {
     return CellsOnScale(scale.map, std::max(low, 0), std::min(high, count - 1));
 }
 IntensityCells CellsOnScale(const ScaleMap& map, int32_t first, int32_t last) {
-    IntensityCells cells = {first, last};
+    IntensityCells cells = {first, last, 0, 0};
     const auto pixelOf = [&](double value) {
         int16_t pixel = 0;
         ScaleMapValuesToPixels16(map, kNumDouble, &value, 0, 1, &pixel, 0);
@@ -33,73 +33,45 @@ IntensityCells CellsOnScale(const ScaleMap& map, int32_t first, int32_t last) {
     cells.pixelStart = pixelOf(cells.first);
     const int32_t end = pixelOf(double(cells.last) + 1);
     cells.pixelEnd = end > cells.pixelStart ? end - 1 : end + 1;
-    const bool isReversed = cells.pixelStart > cells.pixelEnd;
-    if (isReversed) {
+    if (cells.pixelStart > cells.pixelEnd) {
         std::swap(cells.first, cells.last);
         std::swap(cells.pixelStart, cells.pixelEnd);
     }
     cells.pixelEnd++;
-    if (map.mappingMode != kLogarithmicMapping) return cells;
-    const int32_t step = cells.first <= cells.last ? 1 : -1;
-    std::vector<double> edges;
-    for (int64_t cell = cells.first; cell != int64_t{cells.last} + step; cell += step)
-        edges.push_back(isReversed ? double(cell) : double(cell) + 1);
-    cells.ends.resize(edges.size());
-    ScaleMapValuesToPixels32(map, kNumDouble, edges.data(), sizeof(double), edges.size(), cells.ends.data(),
-                             sizeof(int32_t));
-    if (isReversed) {
-        for (int32_t& pixel : cells.ends) pixel++;
-    }
     return cells;
 }
 
 namespace {
 
-// How cells share out the pixels of an axis, from its beginning.
-struct Share {
-    int32_t cells, pixels;  // one of them is 1, or there are no pixels: the cells lie outside
-};
-std::vector<Share> SharesOf(const IntensityCells& cells, int32_t imageStart, int32_t imageEnd) {
-    const int32_t count = std::abs(cells.last - cells.first) + 1, width = imageEnd - imageStart;
-    std::vector<Share> shares;
-    if (!cells.ends.empty()) {
-        int32_t before = imageStart, narrow = 0;  // the cells that have no pixel of their own
-        for (const int32_t end : cells.ends) {
-            const int32_t next = std::min(end, imageEnd);
-            if (end < imageStart || (end > imageEnd && before == imageEnd)) {
-                shares.push_back({1, 0});
-            } else if (next > before) {
-                shares.push_back({narrow + 1, next - before});
-                narrow = 0;
+// How cells share out the pixels of an axis.
+struct Runs {
+    bool combines;  // a count of cells for each pixel, else of pixels for each cell
+    std::vector<int32_t> counts;
+
+    Runs(const IntensityCells& cells, int32_t imageStart, int32_t imageEnd) {
+        const int32_t count = std::abs(cells.last - cells.first) + 1, width = imageEnd - imageStart;
+        combines = width < count;
+        counts.resize(static_cast<size_t>(combines ? width : count));
+        if (combines) {
+            const double ratio = double(count) / width;
+            int32_t before = 0;
+            for (int32_t i = 0; i < width; i++) {
+                const auto next = static_cast<int32_t>(std::nearbyint((i + 1) * ratio));
+                counts[static_cast<size_t>(i)] = next - before;
                 before = next;
-            } else if (next == imageEnd) {
-                shares.back().cells++;
-            } else {
-                narrow++;
             }
+            return;
         }
-        return shares;
-    }
-    if (width < count) {
-        const double ratio = double(count) / width;
-        int32_t before = 0;
-        for (int32_t i = 0; i < width; i++) {
-            const auto next = static_cast<int32_t>(std::nearbyint((i + 1) * ratio));
-            shares.push_back({next - before, 1});
-            before = next;
+        const double step = (double(cells.pixelEnd) - cells.pixelStart) / count;
+        int32_t before = imageStart;
+        for (int32_t i = 0; i < count; i++) {
+            const double edge = std::nearbyint(cells.pixelStart + (i + 1) * step);
+            const auto next = static_cast<int32_t>(std::min(edge, double(imageEnd)));
+            counts[static_cast<size_t>(i)] = std::max(next - before, 0);
+            before = std::max(next, before);
         }
-        return shares;
     }
-    const double step = (double(cells.pixelEnd) - cells.pixelStart) / count;
-    int32_t before = imageStart;
-    for (int32_t i = 0; i < count; i++) {
-        const double edge = std::nearbyint(cells.pixelStart + (i + 1) * step);
-        const auto next = static_cast<int32_t>(std::min(edge, double(imageEnd)));
-        shares.push_back({1, std::max(next - before, 0)});
-        before = std::max(next, before);
-    }
-    return shares;
-}
+};
 
 class ColorIndexes {
 public:
@@ -160,10 +132,8 @@ MgErr RenderIntensityBitmap(const Scale& zScale, const ArrayView& values, const 
 
     // Inner cells lie side by side.
     const IntensityCells &inner = transposed ? x : y, &outer = transposed ? y : x;
-    const std::vector<Share> across =
-        SharesOf(inner, transposed ? image.left : image.top, transposed ? image.right : image.bottom);
-    const std::vector<Share> along =
-        SharesOf(outer, transposed ? image.top : image.left, transposed ? image.bottom : image.right);
+    const Runs across(inner, transposed ? image.left : image.top, transposed ? image.right : image.bottom);
+    const Runs along(outer, transposed ? image.top : image.left, transposed ? image.bottom : image.right);
     const auto lines = static_cast<size_t>(transposed ? height : width),
                lineSize = static_cast<size_t>(transposed ? width : height);
     const ptrdiff_t pixelStep = transposed ? 1 : rowBytes, lineStep = transposed ? rowBytes : 1;
@@ -189,33 +159,41 @@ MgErr RenderIntensityBitmap(const Scale& zScale, const ArrayView& values, const 
         return cells.data();
     };
     const auto takeLine = [&](const double* cell, bool isFirst) {
-        double* pixel = greatest.data();
-        for (const Share& share : across) {
-            if (share.pixels) {
-                double most = isFirst ? *cell : *pixel;
-                for (int32_t i = 0; i < share.cells; i++) most = cell[i] > most ? cell[i] : most;
-                pixel = std::fill_n(pixel, share.pixels, most);
+        size_t pixel = 0;
+        for (const int32_t count : across.counts) {
+            if (across.combines) {
+                double most = isFirst ? *cell : greatest[pixel];
+                for (int32_t i = 0; i < count; i++) most = cell[i] > most ? cell[i] : most;
+                greatest[pixel++] = most;
+                cell += count;
+                continue;
             }
-            cell += share.cells;
+            for (int32_t i = 0; i < count; i++, pixel++) {
+                if (isFirst || *cell > greatest[pixel]) greatest[pixel] = *cell;
+            }
+            cell++;
         }
     };
     size_t line = 0;
     int32_t cell = 0;
-    for (const Share& share : along) {
-        if (!share.pixels) {
-            cell += share.cells;
+    for (const int32_t count : along.counts) {
+        const int32_t cellsOfLine = along.combines ? count : 1, linesOfCell = along.combines ? 1 : count;
+        if (!linesOfCell) {
+            cell++;
             continue;
         }
-        for (int32_t i = 0; i < share.cells; i++) takeLine(readLine(cell++), !i);
+        for (int32_t i = 0; i < cellsOfLine; i++) {
+            takeLine(readLine(cell++), !i);
+        }
         uint8_t* const start = pixels + static_cast<ptrdiff_t>(line) * lineStep;
         for (size_t i = 0; i < lineSize; i++) start[static_cast<ptrdiff_t>(i) * pixelStep] = indexes.Of(greatest[i]);
-        for (int32_t copy = 1; copy < share.pixels; copy++) {
+        for (int32_t copy = 1; copy < linesOfCell; copy++) {
             for (size_t i = 0; i < lineSize; i++) {
                 const ptrdiff_t at = static_cast<ptrdiff_t>(i) * pixelStep;
                 start[copy * lineStep + at] = start[at];
             }
         }
-        line += static_cast<size_t>(share.pixels);
+        line += static_cast<size_t>(linesOfCell);
         if (line >= lines) break;
     }
     return kErrNone;

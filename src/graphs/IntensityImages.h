@@ -1,8 +1,6 @@
 // The image of an intensity graph: each cell of an array is a rectangle in the colour of its value. Zoomed out, a pixel
 // shows the greatest of its cells. The bytes of the image are numbers of colours: see graphs/IntensityColors.h.
 #pragma once
-#include <vector>
-
 #include "graphs/GraphData.h"
 #include "graphs/PlotValues.h"
 #include "qxrt/MemoryManager.h"
@@ -12,7 +10,6 @@ class Scale;
 struct IntensityCells {                    // along one axis of the image, from its left or upper end
     int32_t first = 0, last = 0;           // either may be the greater one
     int32_t pixelStart = 0, pixelEnd = 0;  // of their outer edges; equal: none is seen
-    std::vector<int32_t> ends = {};        // pixels where each one ends; empty: they are equally wide
 };
 // Of a scale along which so many cells lie, those between its ends.
 IntensityCells VisibleCells(const Scale& scale, int32_t count);

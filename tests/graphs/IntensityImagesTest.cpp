@@ -5,7 +5,6 @@
 #include "graphs/ColorMarkers.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/IntensityColors.h"
-#include "graphs/ScaleAttributes.h"
 #include "qxrt/Numerics.h"
 
 namespace {
@@ -57,25 +56,6 @@ TEST_F(IntensityImagesTest, CellsFillPixelsOrShareThem) {
     EXPECT_EQ("1 3 3 5|", Rendered(2, values, {0, 2, -1, 5}, {0, 0, 0, 1}, false, {0, 0, 1, 4}));
     EXPECT_EQ(16, RenderIntensityBitmap(*z, PlotValue{Value().type, static_cast<const uint8_t*>(Value().data)}.Array(),
                                         {}, {}, false, {}, &bitmap));
-}
-
-// On a logarithmic scale they get narrower, and share pixels at its end.
-TEST_F(IntensityImagesTest, CellsLieWhereALogarithmicScaleHasThem) {
-    Scale* const y = FindScale(graph, kYScalePart);
-    std::vector<double> values;
-    for (int32_t i = 0; i < 100; i++) values.push_back(i);
-    y->map.minimum = 1;
-    y->map.maximum = 100;
-    y->map.pixelStart = 0;
-    y->map.pixelEnd = 20;
-    y->map.mappingMode = kLogarithmicMapping;
-    const IntensityCells one = {0, 0, 0, 1};
-    // Cell c ends at 10 log10(c + 1).
-    EXPECT_EQ("1|1|1|2|2|3|4|5|7|8|11|14|17|22|28|35|44|56|70|99|",
-              Rendered(100, values, one, VisibleCells(*y, 100), false, {0, 0, 20, 1}));
-    y->map.pixelStart = 19;
-    y->map.pixelEnd = -1;
-    EXPECT_EQ("99|", Rendered(100, values, one, VisibleCells(*y, 100), false, {0, 0, 20, 1}).substr(0, 3));  // upwards
 }
 
 TEST_F(IntensityImagesTest, ColoursFollowTheRangeOfTheScale) {
