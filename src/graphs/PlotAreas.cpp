@@ -169,7 +169,7 @@ void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t
 }
 
 // The pictures are recorded drawing, whose origin is the upper left corner of the plot area.
-void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture) {
+static void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture) {
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     if (!area || !picture || (*picture)->cnt <= 0) return;
     const Rect source = {0, 0, int16_t(RectHeight(&area->bounds)), int16_t(RectWidth(&area->bounds))};
@@ -179,6 +179,11 @@ void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle pic
     const ClipScope clipped(area->bounds);
     IDrawPicture(image, &source, &area->bounds);
     IRelease(image);
+}
+
+void DrawFrontPictures(const StdGraph* graph) {
+    const GraphList<PlotImages> images = graph->graphData->images;
+    for (int32_t i = 0; i < ItemCount(images); i++) DrawPlotAreaPicture(graph, i, (*images)->items[i].plotPicFg);
 }
 
 void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t shift) {
@@ -256,10 +261,9 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
     else if (isRedrawn)
         DrawGraphGrids(graph, &changed, kEveryPlotArea);
     if (drawing & kHasPlots) DrawAllPlots(graph, plots);
-    const PlotImages* const images = ItemAt(graph->graphData->images, 0);
     const bool isLayered = FixedMarksLieBehind();
     if (isLayered) DrawGraphMarks(graph, plots, MarkPass::Fixed);
-    if (images) DrawPlotAreaPicture(graph, 0, images->plotPicFg);
+    DrawFrontPictures(graph);
     if (pixmap) {
         IClose(pixmap, &save);
         Rect all;

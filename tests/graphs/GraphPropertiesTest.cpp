@@ -180,7 +180,7 @@ TEST_F(GraphPropertiesThreadTest, ProgramsPutPicturesBehindPlots) {
     constexpr uint32_t kPictureBehind = 0x6343416, kRed = 0xFF0000;
     ShowPlots();
     const std::string drawing(
-        "\0\1\0\0\0\x8\0\xFF\0\0\0\0\0\0"      // red
+        "\0\1\0\0\0\x8\0\xFF\0\0\0\0\0\0"          // red
         "\0\xA\0\0\0\x8\0\x14\0\x1E\0\x28\0\x32",  // a rectangle: 20, 30, 40, 50
         28);
     PropRequest picture(GetStringTDR());
