@@ -585,8 +585,6 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     int32_t left = how.inner.left, right = how.inner.right;
     if (isWhole) {
         err = painter.PaintAll();
-        const PlotImages* const images = ItemAt(chart->graphData->images, 0);
-        if (images) DrawPlotAreaPicture(chart, 0, images->plotPicFg);
     } else if (isNew) {
         const int32_t reach = ReachOfSamples(chart, history, map);
         int32_t from = PixelAt(map, picture->newest), to = PixelAt(map, span.last + (history.IsTimed() ? 0 : 1));
@@ -601,6 +599,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
         if (!move.pixels && !how.isRedrawn) left = from, right = to;
     }
     painter.Show(left, right);
+    DrawFrontPictures(chart);
 
     *picture = {!err && DDrawsPixels() && !gBlinkingPlot,
                 look,

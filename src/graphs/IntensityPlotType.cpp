@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "QXManager/Pens.h"
 #include "controls/ObjectState.h"
@@ -41,7 +42,10 @@ Scale* IntensityPlotType::GetPlotScale(int32_t scaleKind, int32_t) {
 MgErr IntensityPlotType::MapToPixels() {
     const Scale *const x = FindScale(m_graph, kXScalePart), *const y = FindScale(m_graph, kYScalePart),
                        *const z = FindScale(m_graph, kZScalePart);
-    if (!HasData() || !x || !y || !z) return kErrNone;
+    if (!HasData() || !x || !y || !z) {
+        if (m_graph->intensity) DSDisposeHandle(std::exchange(m_graph->intensity->bitmap, nullptr));  // of older data
+        return kErrNone;
+    }
     if (EnsureIntensityData(m_graph)) return kErrNoMemory;
     if (!ColorTableOf(m_graph) && BuildColorTable(m_graph)) return kErrNoMemory;
     Rect area;

@@ -168,22 +168,22 @@ void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t
     }
 }
 
-// The pictures are recorded drawing, flattened.
-void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture) {
+// The pictures are recorded drawing, whose origin is the upper left corner of the plot area.
+static void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture) {
     const Part* const area = FindPart(graph, kContentPart, plotArea);
     if (!area || !picture || (*picture)->cnt <= 0) return;
-    const auto size = size_t((*picture)->cnt);
-    const UHandle stream = DSNewHandle(size);
-    if (!stream) return;
-    MoveBlock((*picture)->str, *stream, size);
+    const Rect source = {0, 0, int16_t(RectHeight(&area->bounds)), int16_t(RectWidth(&area->bounds))};
+    constexpr int32_t kSharedStream = 0x10;
     int32_t image = 0;
-    if (ICreatePict(nullptr, &area->bounds, 0, stream, 0, &image)) {
-        DSDisposeHandle(stream);
-        return;
-    }
+    if (ICreatePict(nullptr, &source, 0, reinterpret_cast<UHandle>(picture), kSharedStream, &image)) return;
     const ClipScope clipped(area->bounds);
-    IDrawPicture(image, nullptr, &area->bounds);
+    IDrawPicture(image, &source, &area->bounds);
     IRelease(image);
+}
+
+void DrawFrontPictures(const StdGraph* graph) {
+    const GraphList<PlotImages> images = graph->graphData->images;
+    for (int32_t i = 0; i < ItemCount(images); i++) DrawPlotAreaPicture(graph, i, (*images)->items[i].plotPicFg);
 }
 
 void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t shift) {
@@ -261,10 +261,9 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
     else if (isRedrawn)
         DrawGraphGrids(graph, &changed, kEveryPlotArea);
     if (drawing & kHasPlots) DrawAllPlots(graph, plots);
-    const PlotImages* const images = ItemAt(graph->graphData->images, 0);
     const bool isLayered = FixedMarksLieBehind();
     if (isLayered) DrawGraphMarks(graph, plots, MarkPass::Fixed);
-    if (images) DrawPlotAreaPicture(graph, 0, images->plotPicFg);
+    DrawFrontPictures(graph);
     if (pixmap) {
         IClose(pixmap, &save);
         Rect all;

@@ -22,7 +22,7 @@ constexpr int32_t kEveryPlotArea = -1;
 // shift: all of it so many pixels further right, as the next ones.
 void PaintPlotAreaBackgrounds(StdGraph* graph, const Rect* clip, bool asParts, int32_t shift = 0);
 void DrawGraphGrids(StdGraph* graph, const Rect* clip, int32_t plotArea, int32_t offset = 0);
-void DrawPlotAreaPicture(const StdGraph* graph, int32_t plotArea, LStrHandle picture);
+void DrawFrontPictures(const StdGraph* graph);                 // those over the plots
 void DrawPlotsOfAllAreas(StdGraph* graph, int32_t shift = 0);  // from their points, which are there already
 // What lies in the rectangle, from so many pixels further right in its pixmap.
 void ShowGraphPixmap(const StdGraph* graph, const Rect& r, int32_t shift);

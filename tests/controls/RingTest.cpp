@@ -53,6 +53,41 @@ TEST_F(RingThreadTest, AValueShowsItsItem) {
     }
 }
 
+TEST_F(RingThreadTest, ProgramsChangeItsItemsWithTheirValues) {
+    constexpr uint32_t kStringsAndValues = 0x633E004;
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "on"});
+    Open();
+    Set(ring, 5);
+    const TDImpPtr item = (MakeClusterTD() << GetStringTDR() << GetInt32TDR()).Canonical();
+    PropRequest items(MakeArrayTD(1, item));
+    const std::pair<const char*, int32_t> wanted[] = {{"one", 1}, {"five", 5}, {"none", -1}};
+    ASSERT_EQ(0, items.value.SetArraySize(3));
+    for (int32_t i = 0; i < 3; i++) {
+        items.value.Element(i).Element(0).SetString(wanted[i].first);
+        items.value.Element(i).Element(1).SetInt32(wanted[i].second);
+    }
+    items.Write(ring, {kStringsAndValues});
+    EXPECT_EQ(0, items.error);
+    EXPECT_EQ("five", Shown(ring));
+    Set(ring, -1);
+    EXPECT_EQ("none", Shown(ring));
+    Set(ring, 0);
+    EXPECT_EQ("<0.00>", Shown(ring));
+
+    PropRequest read(MakeArrayTD(1, item));
+    read.Read(ring, {kStringsAndValues});
+    ASSERT_EQ(3, read.value.ArrayElementCount());
+    for (int32_t i = 0; i < 3; i++) {
+        std::string text;
+        EXPECT_EQ(0, read.value.Element(i).Element(0).GetString(&text));
+        EXPECT_EQ(wanted[i].first, text);
+        EXPECT_EQ(wanted[i].second, read.value.Element(i).Element(1).GetInt32());
+    }
+    items.value.Element(2).Element(1).SetInt32(5);
+    items.Write(ring, {kStringsAndValues});
+    EXPECT_EQ(1129, items.error) << "two items with one value";
+}
+
 TEST_F(RingThreadTest, PicturesStandInASquare) {
     constexpr Rect kPlace = {10, 10, 40, 110};
     StdRing* const ring = Add(GetInt32TDR(), kPlace, std::vector<const char*>(10, "same"));

@@ -10,6 +10,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/PanelState.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
 #include "windows/TipStrips.h"
@@ -45,6 +46,47 @@ protected:
     StdString* strings[2] = {};
     Label* texts[2] = {};
 };
+
+TEST_F(StringThreadTest, TheWheelScrollsLongTexts) {
+    constexpr unsigned kWheelUp = 4, kWheelDown = 5;
+    strings[0]->mouseWheelSupport = 3;
+    std::string lines;
+    for (int32_t i = 0; i < 20; i++) lines += std::to_string(i) + "\n";
+    const QXDataPtr value = {GetStringTDR(), strings[0]->owner->DataPtr(strings[0], 0)};
+    ASSERT_EQ(0, QXDataPtr(value).SetString(lines));
+    strings[0]->DisplayVal(nullptr, value.data, 0);
+    TSetFlags(texts[0]->textRec, TGetFlags(texts[0]->textRec) | kVerticalBar, false);
+    oUpdate(strings[0], 0);
+    WindowsFixture::Pump();
+    const auto top = [&] {
+        int32_t line = -1;
+        TGetTopLine(texts[0]->textRec, &line);
+        return line;
+    };
+    EXPECT_EQ(0, top());
+    for (const int x : {30, 60}) {  // the wheel counts where the mouse has moved to
+        XEvent event = {};
+        event.xmotion.type = MotionNotify;
+        event.xmotion.window = WGetXWindow(window);
+        event.xmotion.x = x;
+        event.xmotion.y = 20;
+        XSendEvent(gDisplay, event.xmotion.window, 0, 0, &event);
+        WindowsFixture::Pump();
+    }
+    for (int32_t i = 0; i < 3; i++) Click(window, 60, 20, kWheelDown);
+    WindowsFixture::Pump();
+    const int32_t down = top();
+    EXPECT_GE(down, 3);
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+    Click(window, 60, 20, kWheelUp);
+    WindowsFixture::Pump();
+    EXPECT_EQ(down * 2 / 3, top());
+    for (int32_t i = 0; i < 40; i++) Click(window, 60, 20, kWheelDown);
+    WindowsFixture::Pump();
+    EXPECT_GT(top(), 10);
+    EXPECT_LT(top(), 20) << "the last lines stay in view";
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
 
 TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {
     ClickAt(20, 15);

@@ -9,9 +9,14 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "mdt/MeasurementData.h"
+#include "panel/DataRanges.h"
 #include "panel/IncDec.h"
 #include "panel/NumericChars.h"
+#include "panel/PanelOfVI.h"
+#include "panel/SaveTags.h"
 #include "panel/TextOnPanel.h"
+#include "panel/loaddata.h"
+#include "saveload/HeapStream.h"
 #include "windows/Input.h"
 
 namespace {
@@ -124,6 +129,54 @@ TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     });
     ClickAt(197, 20);
     EXPECT_EQ("2021-01-20 12:00:00", Shown());
+}
+
+TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
+    constexpr uint64_t kHalf = uint64_t{1} << 63, kQuarter = kHalf / 2;
+    const struct {
+        uint16_t modes;
+        double increment;
+        ATime128 value, becomes;
+        uint32_t status;
+    } cases[] = {
+        {0, 0, {0, 2500}, {0, 2500}, kOutOfRange},
+        {kLowersToMost, 0, {1, 2000}, {0, 2000}, kRangeStatus},
+        {kRaisesToLeast, 0, {0, 2500}, {0, 2500}, kOutOfRange},
+        {kRaisesToLeast, 0, {0, -5}, {kQuarter, 1000}, kRangeStatus},
+        {kStepsToNearest, 10, {0, 1024}, {kQuarter, 1020}, kRangeStatus},  // steps count from the least time
+        {kStepsUp, 10, {0, 1022}, {kQuarter, 1030}, kRangeStatus},
+        {kStepsDown, 0.5, {0, 1022}, {kQuarter + kHalf, 1021}, kRangeStatus},
+        {kStepsToNearest, 0.5, {kHalf + kQuarter, 1022}, {kHalf + kQuarter, 1022}, 0},
+        {kStepsUp | kLowersToMost, 10, {0, 1999}, {0, 2000}, kRangeStatus},
+    };
+    stamp->absTime_min = {kQuarter, 1000};
+    stamp->absTime_max = {0, 2000};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.modes << ' ' << c.increment << ' ' << c.value.seconds);
+        stamp->absTime_inc = c.increment;
+        stamp->dsw = c.modes;
+        ATime128 value = c.value;
+        EXPECT_EQ(c.status, CoerceVal(stamp, &value));
+        EXPECT_EQ(std::pair(c.becomes.seconds, c.becomes.fraction), std::pair(value.seconds, value.fraction));
+    }
+}
+
+TEST_F(TimeStampThreadTest, ItsRangeIsLoaded) {
+    const std::unique_ptr<VirtualInstrument> saved(CreateVI(kStandardVI, {}, nullptr));
+    SetPanelTypes(*saved, {GetTimestampTDR()});
+    ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
+    ASSERT_EQ(0, saved->SetFPHeap(heap));
+    HeapStream out;
+    out.Object(kRootObjectTag, kTimeStampClass, 2).Int(SaveTag("typeDesc"), 1);
+    out.Open(SaveTag("absTime_min"), {{kClassAttribute, 551}});
+    out.Value(0, HeapStream::Number(0) + HeapStream::Number(1000));
+    out.Value(1, HeapStream::Number(0x40000000) + HeapStream::Number(0)).Close(SaveTag("absTime_min"));
+    out.Close(kRootObjectTag);
+    ASSERT_EQ(0, LoadHeap(heap, kBinary2, out.Bytes().data(), out.Bytes().size(), 0x22308000, nullptr));
+    const auto* const loaded = static_cast<const StdAbsTime*>(HeapExtension(heap)->root);
+    EXPECT_EQ(1000, loaded->absTime_min.seconds);
+    EXPECT_EQ(uint64_t{1} << 62, loaded->absTime_min.fraction);
+    EXPECT_EQ(kLatestTime, loaded->absTime_max.seconds);
 }
 
 TEST_F(TimeStampThreadTest, ADateIsTyped) {

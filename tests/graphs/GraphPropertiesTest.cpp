@@ -175,6 +175,25 @@ TEST_F(GraphPropertiesThreadTest, XYGraphsHaveSpecialGrids) {
     }
 }
 
+// Recorded drawing; its origin is the corner of the plot area.
+TEST_F(GraphPropertiesThreadTest, ProgramsPutPicturesBehindPlots) {
+    constexpr uint32_t kPictureBehind = 0x6343416, kRed = 0xFF0000;
+    ShowPlots();
+    const std::string drawing(
+        "\0\1\0\0\0\x8\0\xFF\0\0\0\0\0\0"          // red
+        "\0\xA\0\0\0\x8\0\x14\0\x1E\0\x28\0\x32",  // a rectangle: 20, 30, 40, 50
+        28);
+    PropRequest picture(GetStringTDR());
+    picture.value.SetString(drawing);
+    picture.Write(graph, {kPictureBehind});
+    EXPECT_EQ(0, picture.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kRed, ColorAt(kPlotArea.left + 31, kPlotArea.top + 21));
+    EXPECT_EQ(kRed, ColorAt(kPlotArea.left + 48, kPlotArea.top + 38));
+    EXPECT_EQ(kBlack, ColorAt(kPlotArea.left + 52, kPlotArea.top + 42));
+    EXPECT_EQ(kBlack, ColorAt(kPlotArea.left + 28, kPlotArea.top + 18));
+}
+
 TEST_F(GraphPropertiesThreadTest, SettingsNeedTheirCluster) {
     ShowPlots();
     PropRequest number(GetInt32TDR());

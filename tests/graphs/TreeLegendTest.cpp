@@ -219,6 +219,24 @@ TEST_F(TreeLegendThreadTest, AViewportScrollsWhatDoesNotFit) {
     EXPECT_EQ(0, graph->bounds.top);
 }
 
+TEST_F(TreeLegendThreadTest, EachPlotAreaHasAPictureOverItsPlots) {
+    constexpr uint32_t kPictureInFront = 0x393E8C0F;
+    AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, MakeFloat64WaveformTD()) << MakeDigitalWaveformTD()).Canonical());
+    Show();
+    const std::string drawing(
+        "\0\1\0\0\0\x8\0\xFF\0\0\0\0\0\0"          // red
+        "\0\xA\0\0\0\x8\0\x1A\0\x1E\0\x1D\0\x32",  // a rectangle: 26, 30, 29, 50, below the x scale
+        28);
+    PropRequest picture(GetStringTDR());
+    graph->graphData->activePort = 1;
+    picture.value.SetString(drawing);
+    picture.Write(graph, {kPictureInFront});
+    EXPECT_EQ(0, picture.error);
+    WindowsFixture::Pump();
+    EXPECT_EQ(0xFF0000u, ColorAt(90, 142));
+    EXPECT_NE(0xFF0000u, ColorAt(90, 37));
+}
+
 TEST_F(TreeLegendThreadTest, TheBarBetweenPlotAreasFollowsTheMouse) {
     AddMixedGraph((MakeClusterTD() << MakeArrayTD(1, MakeFloat64WaveformTD()) << MakeDigitalWaveformTD()).Canonical());
     AddPart<Cosmetic>(graph, kCosmeticClass, kViewportPart, {4, 40, 150, 262});

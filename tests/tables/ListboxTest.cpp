@@ -317,6 +317,44 @@ TEST_F(ListboxThreadTest, ProgramsSetItUpInAnyOrder) {
     EXPECT_FALSE(listbox->listboxFlags & BaseListbox::kDragsItems);
 }
 
+TEST_F(ListboxThreadTest, ItemsHaveSymbolsOfTheProgram) {
+    constexpr uint32_t kGetSymbol = 0x06337002, kSetSymbol = 0x06337004, kResetSymbol = 0x06337006;
+    constexpr uint32_t kRed = 0xFF0000;
+    Make(false, {"a", "b"});
+    listbox->listboxFlags |= BaseListbox::kShowsSymbols;
+    const TDImpPtr bytes = MakeArrayTD(1, GetUInt8TDR()), corner = GetInt16TDR();
+    const TDImpPtr bounds = (MakeClusterTD() << corner << corner << corner << corner).Canonical();
+    const QXLocalValue image((MakeClusterTD() << GetInt32TDR() << GetInt32TDR() << bytes << bytes
+                                              << MakeArrayTD(1, GetUInt32TDR()) << bounds)
+                                 .Canonical());
+    std::vector<uint8_t> pixels;
+    for (int32_t i = 0; i < 16 * 16; i++) pixels.insert(pixels.end(), {0xFF, 0, 0});
+    image.Element(1).SetInt32(24);
+    ASSERT_EQ(0, image.Element(2).SetNumericArray(kTCUInt8, pixels.data(), int32_t(pixels.size())));
+    for (const int32_t side : {2, 3}) image.Element(5).Element(side).SetInt32(16);
+    int32_t number = 50;  // no built-in one
+    const QXDataPtr symbol = {GetInt32TDR(), &number};
+    ASSERT_EQ(0, CallMethod(listbox, kSetSymbol, {{}, symbol, image}));
+    listbox->SetSymbol({1, 0}, number);
+    oUpdate(listbox, 0);
+    WindowsFixture::Pump();
+    const auto redPixels = [&] {
+        const std::vector<uint32_t> all = PictureOf(window);
+        return std::count_if(all.begin(), all.end(), [](uint32_t pixel) { return (pixel & 0xFFFFFF) == kRed; });
+    };
+    EXPECT_GT(redPixels(), 14 * 14);
+
+    const QXLocalValue read(image.type);
+    ASSERT_EQ(0, CallMethod(listbox, kGetSymbol, {{}, symbol, read}));
+    EXPECT_EQ(16, read.Element(5).Element(3).GetInt32());
+    EXPECT_EQ(0xFF, read.Element(2).Element(0).GetInt32());
+    ASSERT_EQ(0, CallMethod(listbox, kResetSymbol, {{}, symbol}));
+    WindowsFixture::Pump();
+    EXPECT_EQ(0, redPixels());
+    number = -1;
+    EXPECT_EQ(1088, CallMethod(listbox, kSetSymbol, {{}, symbol, image}));
+}
+
 TEST_F(ListboxThreadTest, KeysMoveAHighlightedCell) {
     Make(false, {"a", "b"});
     listbox->listboxFlags |= BaseListbox::kHighlightsCell;

@@ -5,8 +5,10 @@
 #include "controls/ArrayOnPanel.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/ObjectImages.h"
+#include "panel/WindowPicture.h"
 #include "tables/TableOnPanel.h"
 #include "windows/Selections.h"
 
@@ -35,6 +37,53 @@ TEST_F(TableControlThreadTest, CellsAreTypedInto) {
     EXPECT_EQ("new", table->CellText({2, 2}));
     EXPECT_EQ("1-1", table->CellText({1, 1}));
     EXPECT_EQ("", table->CellText({1, 2}));
+}
+
+TEST_F(TableControlThreadTest, ProgramsSetCellsAndSelectThem) {
+    constexpr uint32_t kSetCell = 0x06337C00, kCopy = 0x06337C04;
+    constexpr uint32_t kSelectionStart = 0x0633800B, kSelectionSize = 0x0633800C, kRowsInView = 0x06338002;
+    Fill(2, 3);
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    int32_t row = 1, col = 2;
+    QXLocalValue text(GetStringTDR());
+    ASSERT_EQ(0, text.SetString("new"));
+    const std::vector<QXDataPtr> call = {{}, {GetInt32TDR(), &row}, {GetInt32TDR(), &col}, text};
+    EXPECT_EQ(0, CallMethod(table, kSetCell, call));
+    EXPECT_EQ("new", table->CellText({1, 2}));
+    EXPECT_EQ("1-1", table->CellText({1, 1}));
+    row = -2;
+    EXPECT_EQ(1, CallMethod(table, kSetCell, call));
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
+
+    PropRequest cell((MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
+    const auto write = [&](uint32_t id, int32_t first, int32_t second) {
+        cell.value.Element(0).SetInt32(first);
+        cell.value.Element(1).SetInt32(second);
+        cell.Write(table, {id});
+        EXPECT_EQ(0, cell.error);
+    };
+    write(kSelectionStart, 0, 1);
+    write(kSelectionSize, 2, 2);
+    EXPECT_EQ(0, CallMethod(table, kCopy, {}));
+    const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+    EXPECT_EQ(0, TGetClipboard(copied.Get()));
+    EXPECT_EQ("0-0\t0-1\t0-2\n1-0\t1-1\tnew\n", TextOf(copied.Get())) << "all, whatever is selected";
+    cell.Read(table, {kSelectionSize});
+    EXPECT_EQ(2, cell.value.Element(1).GetInt32());
+
+    PropRequest rows(GetInt32TDR());
+    rows.value.SetInt32(2);
+    for (const int32_t bar : {kHorizontalBarPart, kVerticalBarPart}) {
+        Part* const part = FindPart(table, bar);
+        part->masterPart = kFramePart;
+        part->howGrow = bar == kHorizontalBarPart ? kMoveWithBottom : kStretchBottom;
+    }
+    rows.Write(table, {kRowsInView});
+    rows.value.SetInt32(0);
+    rows.Read(table, {kRowsInView});
+    EXPECT_EQ(2, rows.value.GetInt32());
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(TableControlThreadTest, ArrowsGoOnWhereTheTextEnds) {
