@@ -236,6 +236,7 @@ TEST_F(CloneLinksThreadTest, SomeCallsKeepACloneThoughOthersShareThem) {
         ASSERT_EQ(callee.program.space.get(), CalleeOf(caller.program.Get()));
         ASSERT_EQ(0, caller->Program()->CreateClones());
         EXPECT_EQ(c.hasClone, CalleeOf(caller.program.Get())->IsClone());
+        EXPECT_EQ(c.priority, CalleeOf(caller.program.Get())->Header()->priority);
         caller->Program()->DisposeClones();
     }
 }
