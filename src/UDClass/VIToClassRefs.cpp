@@ -98,6 +98,7 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, cons
         DbgOutVI(DbgMsg(kDWarn) << "nobody knows that it calls a method (" << err << "): ", &caller);
         return;
     }
+    method.Execution().UpdatePriority();
     const LoadState* const load = LoadState::Current();
     if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // it ran when it was built
         RefuseIllegalRecursion(caller, method, interface);

@@ -294,6 +294,7 @@ int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     if (!method) return kEndOfDiagram;
     EXPECT_TRUE(method->Header()->IsReserved());
     EXPECT_EQ(1u, method->Header()->vi->Execution().ReservedCount()) << "others may call it, and give it back";
+    EXPECT_EQ(program->priority, method->Header()->priority);
     gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
@@ -316,6 +317,8 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
     VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
     ASSERT_TRUE(vi) << err;
     EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
+    ProgramOf(vi)->basePriority = 3;
+    vi->Execution().UpdatePriority();
     ASSERT_EQ(1u, vi->Settings().callees.All().size());
     VirtualInstrument& speak = *vi->Settings().callees.All()[0];
     speak.Settings().conPaneType = MakeEmptyFunctionTD();

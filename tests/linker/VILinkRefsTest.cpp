@@ -245,6 +245,7 @@ TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
     LinkedVI top("top.vi", {}, {}, {&none}), middle("middle.vi", {}, viCallsRunInClones, {&none});
     LinkCall(middle, "late.vi");
     LinkCall(top, "middle.vi");
+    middle->Settings().priority = 3;
     middle.program.Init();
     top.program.Init();
     ASSERT_EQ(0, top->Program()->CreateClones());
@@ -252,6 +253,7 @@ TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
     {
         LinkedVI late("late.vi", {}, viCallsRunInClones);
         late.program.Init();
+        EXPECT_EQ(3, late.program->priority);
         EXPECT_EQ(late.program.space.get(), CalleeOf(clone));
         VIProgram::CreateClonesForCallers(late.program.vi);
         EXPECT_TRUE(CalleeOf(middle.program.Get())->IsClone());
