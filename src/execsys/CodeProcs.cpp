@@ -188,8 +188,6 @@ MgErr DSSetUpRunQueue(DSHeader* program) {
     const VISavedSettings& settings = vi->Settings();
     program->basePriority = program->priority =
         static_cast<uint8_t>(settings.priority <= kSubroutinePriority ? settings.priority : 1);
-    if (const DataSpace* const master = program->parallelOwner)  // callers may have raised it
-        program->priority = master->Header()->priority.load();
     program->execSystem =
         static_cast<int8_t>(settings.execSystem >= 0 && settings.execSystem <= 5 ? settings.execSystem : -1);
     program->dsExecSystemIndex = RunQIndexFor(program->priority, program->execSystem);

@@ -236,7 +236,15 @@ TEST_F(CloneLinksThreadTest, SomeCallsKeepACloneThoughOthersShareThem) {
         ASSERT_EQ(callee.program.space.get(), CalleeOf(caller.program.Get()));
         ASSERT_EQ(0, caller->Program()->CreateClones());
         EXPECT_EQ(c.hasClone, CalleeOf(caller.program.Get())->IsClone());
+        LinkedVI other("other.vi", {}, {}, {&none});
+        LinkCall(other, "callee.vi", c.keepsClone);
+        other.program.Init();
+        ASSERT_EQ(0, other->Program()->CreateClones());
+        callee->Execution().UpdatePriority();
         EXPECT_EQ(c.priority, CalleeOf(caller.program.Get())->Header()->priority);
+        const DataSpace* const others = CalleeOf(other.program.Get());
+        EXPECT_EQ(others->IsClone() ? 1 : c.priority, others->Header()->priority);
+        other->Program()->DisposeClones();
         caller->Program()->DisposeClones();
     }
 }
