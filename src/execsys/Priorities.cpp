@@ -15,6 +15,7 @@ void SetPriority(DSHeader* program, uint8_t priority) {
         if (!call.dataSpace || !call.dataSpace->IsClone()) continue;
         DSHeader* const clone = call.dataSpace->Header();
         const uint8_t own = clone->basePriority, higher = std::max(own, priority);
-        SetPriority(clone, higher < kSubroutinePriority ? higher : own);
+        const uint8_t wanted = higher < kSubroutinePriority ? higher : own;
+        if (clone->priority != wanted) SetPriority(clone, wanted);  // otherwise those below it have followed before
     }
 }

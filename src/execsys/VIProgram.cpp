@@ -109,6 +109,9 @@ void VIProgram::CreateClonesForCallers(const VirtualInstrument& callee) {
 }
 
 void VIProgram::DisposeClones() {
+    for (const auto& clone : m_clones)  // calls go to the master again
+        for (SubVICall& call : SubVICallsOf(space->Header()))
+            if (call.dataSpace == clone->Space()) call.dataSpace = clone->Space()->Master();
     m_clones.clear();
     if (space) delete std::exchange(space->Header()->clonePool, nullptr);
 }
