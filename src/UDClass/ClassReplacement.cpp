@@ -106,11 +106,12 @@ MgErr FindAndReplaceDataForUDClassInVI(VirtualInstrument& vi, const OMUDClass& p
 
 // Other threads may just be reading the default: it gets new data, and the old ones stay as long as the class.
 MgErr OMUDClass::TakeUpPlaceholders(const OMUDClass& placeholder) {
+    if (m_kind != kRegular) return kErrNone;
     {
         const std::lock_guard hold(m_historyMutex);
         m_history.reset();  // the defaults in it are read anew
     }
-    if (m_kind != kRegular || !ContainsPlaceholderData(m_dataTD, m_default->data)) return kErrNone;
+    if (!ContainsPlaceholderData(m_dataTD, m_default->data)) return kErrNone;
     UDClassInst* fresh = m_default;
     if (const MgErr err = SeparateFromDefaultDefault(&fresh)) return err;
     const MgErr err = FindAndReplaceDataForUDClass(m_dataTD, fresh->data, placeholder);

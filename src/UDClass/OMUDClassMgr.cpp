@@ -231,7 +231,7 @@ void OMUDClassMgr::CollectUnused() {
 
 // Data from outside may name any number of classes. Who looks for one holds it from then on.
 void OMUDClassMgr::DropPlaceholdersLocked() {
-    std::vector<OMUDClass*> unused;
+    std::vector<OMClass*> unused;
     const std::shared_ptr<const Classes::Items> all = GetClasses();
     m_placeholders = 0;
     m_names->Write([&] {
@@ -245,7 +245,7 @@ void OMUDClassMgr::DropPlaceholdersLocked() {
             unused.push_back(&udClass);
         }
     });
-    for (OMUDClass* const udClass : unused) RemoveClass(udClass);
+    RemoveClasses(unused);
     m_mostPlaceholders = std::max(kMostPlaceholders, 2 * m_placeholders);
 }
 

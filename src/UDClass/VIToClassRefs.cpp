@@ -98,10 +98,14 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, cons
         DbgOutVI(DbgMsg(kDWarn) << "nobody knows that it calls a method (" << err << "): ", &caller);
         return;
     }
+    method.Execution().UpdatePriority();
     const LoadState* const load = LoadState::Current();
     if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // it ran when it was built
         RefuseIllegalRecursion(caller, method, interface);
-    for (uint32_t count = caller.Execution().ReservedCount(); count; count--) ReserveUnreserveVI(&method, true);
+    const bool runsByItself =
+        (caller.GetExecState() & (kVIRuns | kVIIsIdle)) == kVIRuns;  // it has reserved its callees
+    for (uint32_t count = caller.Execution().ReservedCount() + runsByItself; count; count--)
+        ReserveUnreserveVI(&method, true);
     const DataSpace* const memory = caller.Execution().DataBlock();
     if (!memory || FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
     for (int32_t count = memory->Header()->reservationCount; count > 0; count--)

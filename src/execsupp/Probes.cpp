@@ -43,6 +43,7 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
+#include "windows/EventQueue.h"
 #include "windows/MemFullNotice.h"
 #include "windows/UITasks.h"
 
@@ -160,8 +161,9 @@ QXDataPtr ValueOfSlot(DSHeader* program, int32_t slot) {
 }
 
 void ReportError(MgErr err, const DSHeader* program) {
+    const UserProc tell = [](uint64_t, uint64_t, uint64_t, uint64_t) { MMShowMemFullInfo(kMemFullProbe); };
     if (err == kErrNoMemory)
-        PostUITask([](VirtualInstrument*, uint64_t, uint64_t) { MMShowMemFullInfo(kMemFullProbe); }, nullptr);
+        PostUserProcEvent(tell, 0, 0, 0, 0, true);
     else
         DbgMsg(kDWarn) << "Error in function UpdateProbe(); err=" << err << " with probe ["
                        << GetVIDisplayName(program->vi).c_str() << "]";
@@ -193,15 +195,16 @@ void ShowLatest(VirtualInstrument* vi, uint64_t, uint64_t) {
 
 // Of a window: only while nobody edits it or runs it.
 void UpdateProbe(ProbedProgram& all, Probe& probe, const QXDataPtr& value) {
-    const std::lock_guard inUse(probe.use);
-    if (probe.isGone || !value.data || probe.vi->GetExecState() != kVIIsIdle || !IsSound(value, probe)) return;
     bool isPosted;
     MgErr err;
     {
+        const std::lock_guard inUse(probe.use);
+        if (probe.isGone || !value.data || probe.vi->GetExecState() != kVIIsIdle || !IsSound(value, probe)) return;
         const std::lock_guard hold(all.mutex);
         err = probe.latest.CopyFrom(value);
         isPosted = std::exchange(probe.isPosted, !err);
     }
+    // This may have to wait for the UI thread, which may be closing the probe.
     if (!err && !isPosted) err = PostUITask(ShowLatest, probe.vi);
     if (err) ReportError(err, all.space.Header());
 }

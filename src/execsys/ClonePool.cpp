@@ -7,6 +7,7 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PostedProcedures.h"
+#include "execsys/Priorities.h"
 #include "execsys/Reservations.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIRuns.h"
@@ -85,6 +86,7 @@ std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like, co
     }
     *err = InitDataSpace(clone->m_space.get());
     if (*err) return nullptr;
+    SetPriority(clone->m_space->Header(), clone->m_space->Header()->priority);
     return clone;
 } catch (const std::bad_alloc&) {
     *err = kErrNoMemory;
@@ -115,6 +117,7 @@ MgErr ClonePool::Fill(uint32_t count) try {
         }
         DataSpace* const space = m_clones.back()->Space();
         space->Header()->poolOfClone = this;
+        SetPriority(space->Header(), m_master->Header()->priority);
         m_spaces.push_back(space);
         {
             const ThMutexScope lock(m_mutex);

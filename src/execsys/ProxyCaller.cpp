@@ -20,6 +20,7 @@
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "execsys/SelectiveDeallocation.h"
+#include "execsys/UIThreadCall.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
@@ -91,16 +92,20 @@ std::unique_ptr<ProxyCaller> ProxyCaller::Make(MgErr* err, VirtualInstrument* ca
     return nullptr;
 }
 
-// What may run for a value must be ready, like the callee.
+// What may run for a value must be ready, like the callee. On the UI thread; again when there may be more.
 void ProxyCaller::ReserveMethods(VirtualInstrument* callee) {
     if (FunctionFirstDynamicInput(callee->Settings().interfaceType) == 0xFFFF) return;
     m_method = callee;
     for (VirtualInstrument* const method : ListDispatchTargets(*callee)) {
-        if (method == callee || !method->Execution().DataBlock()) continue;
+        if (method == callee || !method->Execution().DataBlock() || HasReserved(method)) continue;
         m_reserved.push_back(method);
         ReserveUnreserveVI(method, true);
         ReserveUnreserveDS(method->Execution().DataBlock(), true);
     }
+}
+
+bool ProxyCaller::HasReserved(const VirtualInstrument* method) const {
+    return std::find(m_reserved.begin(), m_reserved.end(), method) != m_reserved.end();
 }
 
 static LinkIdentity IdentityOfCaller(const VirtualInstrument& callee, bool dispatches, uint32_t reference) {
@@ -209,9 +214,14 @@ MgErr ProxyCaller::ChooseMethod() {
     const ParamTable::Entry& given = GivenValues()->Entries()[terminal];
     DataSpace* target = nullptr;
     const void* const value = given.flags & kIsCallees ? nullptr : given.data;
-    const MgErr err = value ? FindDispatchTargetDataSpace(*m_method, value, &target) : MgErr{kErrNone};
-    // The callee itself may have a clone for this.
-    if (target && target != m_method->Execution().DataBlock()) m_chosen = target;
+    if (!value) return kErrNone;
+    const DataSpace* const own = m_method->Execution().DataBlock();  // there may be a clone of it for this
+    MgErr err = FindDispatchTargetDataSpace(*m_method, value, &target);
+    if (target && target != own && !HasReserved(target->Header()->vi)) {  // of a class that has come since
+        CallOnUIThread([this] { return TryMgErr([this] { ReserveMethods(m_method); }); });
+        err = FindDispatchTargetDataSpace(*m_method, value, &target);
+    }
+    if (target != own) m_chosen = target;
     return err;
 }
 

@@ -53,6 +53,7 @@ private:
     ProxyCaller();
     MgErr Init(VirtualInstrument* callee, bool dispatches, uint32_t reference);
     void ReserveMethods(VirtualInstrument* callee);
+    bool HasReserved(const VirtualInstrument* method) const;
     MgErr ChooseMethod();
     void BindTerminals();
     void CopyBack();

@@ -10,6 +10,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/ExecSystem.h"
 #include "execsys/Parameters.h"
+#include "execsys/Priorities.h"
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "mgcore/DebugStream.h"
@@ -27,12 +28,6 @@ constexpr uint32_t kCannotStart = 1 << 0 | 1 << 2 | 1 << 4 | 1 << 6 | 1 << 7 | 1
 constexpr uint32_t kRunningStates = 1 << 2 | 1 << 6 | 1 << 7 | 1 << 12 | 1 << 15;
 constexpr uint32_t kIdleStates = 1 << 1 | 1 << 5 | 1 << 13;
 constexpr uint32_t kCanAbort = 1 << 2 | 1 << 6 | 1 << 14 | 1 << 15;
-
-void SetPriority(DSHeader* program, uint8_t priority) {
-    if (program->priority == priority) return;
-    program->priority = priority;
-    program->dsExecSystemIndex = RunQIndexFor(priority, program->execSystem);
-}
 
 }  // namespace
 
@@ -181,7 +176,8 @@ void VIExecutionInterface::UpdatePriority(uint32_t pass) {
                     priority = std::max(priority, other);
     }
     const bool isOther = priority != program->priority;
-    for (DSHeader* one = program; one; one = one->nextParallel) SetPriority(one, priority);
+    for (DSHeader* one = program; one; one = one->nextParallel)
+        if (one == program || one->poolOfClone) SetPriority(one, priority);  // other clones have but one caller
     StartThreadsFor(priority, program->execSystem);
     if (!isOther) return;  // those below it have followed before
     for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) callee->Execution().UpdatePriority(pass);

@@ -6,6 +6,7 @@
 #include "execsys/ClonePool.h"
 #include "execsys/CodeProfile.h"
 #include "execsys/CodeRegistry.h"
+#include "execsys/Priorities.h"
 #include "execsys/SubVICalls.h"
 #include "linker/DSLinkRefs.h"
 #include "linker/VILinkObj.h"
@@ -71,6 +72,7 @@ MgErr ProgramClone::MakeForCalls(DSHeader* caller, std::vector<std::unique_ptr<P
             }
             call.dataSpace = clones->back()->Space();
         }
+        SetPriority(caller, caller->priority);
         return withTheirs ? MakeForCallsOf(*clones) : kErrNone;
     });
 }
@@ -107,6 +109,9 @@ void VIProgram::CreateClonesForCallers(const VirtualInstrument& callee) {
 }
 
 void VIProgram::DisposeClones() {
+    for (const auto& clone : m_clones)  // calls go to the master again
+        for (SubVICall& call : SubVICallsOf(space->Header()))
+            if (call.dataSpace == clone->Space()) call.dataSpace = clone->Space()->Master();
     m_clones.clear();
     if (space) delete std::exchange(space->Header()->clonePool, nullptr);
 }

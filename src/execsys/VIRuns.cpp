@@ -430,9 +430,11 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
     if (const auto load = err ? nullptr : CodeOperationOf<MgErr(DSHeader*)>(program, kLoadCode)) err = load(program);
     if (err) return err;
     program->vi->Execution().SetDataBlock(dataSpace);
-    if (!program->vi->IsClone())  // what it calls has at least its priority
+    if (!program->vi->IsClone()) {  // what it calls has at least its priority, which may be that of a caller
+        program->vi->Execution().UpdatePriority();
         for (VirtualInstrument* const callee : program->vi->Settings().callees.All())
             FollowCallerPriority(*callee, *program->vi);
+    }
     KeepValuesIfWanted(*program->vi);
     return kErrNone;
 }

@@ -136,6 +136,13 @@ MgErr OMClassMgr::RemoveClass(OMClass* omClass) {
                : MgErr{kErrBadArg};
 }
 
+void OMClassMgr::RemoveClasses(const std::vector<OMClass*>& some) {
+    const std::unordered_set<const OMClass*> gone(some.begin(), some.end());
+    m_classes.Edit([&gone](Classes::Items& classes) {
+        return std::erase_if(classes, [&gone](const auto& one) { return gone.contains(one.Get()); }) != 0;
+    });
+}
+
 MgErr OMClassMgr::AddParentForClass(OMClass* omClass, OMClass* parent, uint32_t flag) {
     // A class among its own ancestors would make every walk endless.
     if (omClass == parent || parent->DescendsFrom(omClass)) {

@@ -123,6 +123,7 @@ public:
     OMClass* FindClassByDataName(const std::string& name) const;          // whatever the case
     MgErr AddClass(OMClass* omClass);                                     // 1 for one of another family
     MgErr RemoveClass(OMClass* omClass);                                  // 1 when it is not here
+    void RemoveClasses(const std::vector<OMClass*>& some);
     // Nothing when the parent is an ancestor already.
     MgErr AddParentForClass(OMClass* omClass, OMClass* parent, uint32_t flag);
     virtual bool IsAncestor(const TDOMIdImpPtr& id,

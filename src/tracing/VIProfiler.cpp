@@ -27,7 +27,7 @@ struct DSProfile {
     ProfileStats stats;
     struct Callee {
         VirtualInstrument* vi;  // a master
-        ProfileStats stats;
+        ProfileStats stats = {};
     };
     std::vector<Callee> callees;
 };
@@ -79,6 +79,13 @@ DSProfile* StatsOf(const DSHeader* program) {
     if (!vi || !vi->IsClone() || !(vi->GetMasterVI()->flags & viUsesClonePool)) return program->profile;
     const DataSpace* const space = vi->GetMasterVI()->Execution().DataBlock();
     return space ? space->Header()->profile.load() : nullptr;
+}
+
+// Calls through references, and methods of classes that came later, are new to the caller.
+ProfileStats& StatsOfCallee(DSProfile& caller, VirtualInstrument* vi) {
+    for (DSProfile::Callee& callee : caller.callees)
+        if (callee.vi == vi) return callee.stats;
+    return caller.callees.emplace_back(vi).stats;
 }
 
 template <class Visit>
@@ -139,13 +146,8 @@ private:
             if (!its) continue;
             const std::lock_guard hold(its->mutex);
             MergeProfileStats(its->stats, &sum.stats, m_withMemory, false);
-            if (sum.callees.empty()) {
-                sum.callees = its->callees;
-                continue;
-            }
             for (const DSProfile::Callee& callee : its->callees)
-                for (DSProfile::Callee& known : sum.callees)
-                    if (known.vi == callee.vi) MergeProfileStats(callee.stats, &known.stats, m_withMemory, false);
+                MergeProfileStats(callee.stats, &StatsOfCallee(sum, callee.vi), m_withMemory, false);
         }
         std::erase_if(sum.callees, [](const DSProfile::Callee& one) { return !IsValidVI(one.vi); });
         WriteStats(sum.stats);
@@ -246,8 +248,7 @@ void ProfileVIExit(DSHeader* program) {
     if (!its) return;
     its->called.fetch_add(call.ns[kWholeTime], std::memory_order_relaxed);
     const std::lock_guard hold(its->mutex);
-    for (DSProfile::Callee& callee : its->callees)
-        if (callee.vi == program->vi->GetMasterVI()) MergeProfileStats(call, &callee.stats, withMemory, false);
+    TryMgErr([&] { MergeProfileStats(call, &StatsOfCallee(*its, program->vi->GetMasterVI()), withMemory, false); });
 }
 
 void ProfilePanelTime::Begin() {

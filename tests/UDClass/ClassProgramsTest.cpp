@@ -293,6 +293,8 @@ int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(&value.value, index, &method, 1, program));
     if (!method) return kEndOfDiagram;
     EXPECT_TRUE(method->Header()->IsReserved());
+    EXPECT_EQ(1u, method->Header()->vi->Execution().ReservedCount()) << "others may call it, and give it back";
+    EXPECT_EQ(program->priority, method->Header()->priority);
     gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
@@ -315,11 +317,29 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
     VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
     ASSERT_TRUE(vi) << err;
     EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
+    ProgramOf(vi)->basePriority = 3;
+    vi->Execution().UpdatePriority();
+    ASSERT_EQ(1u, vi->Settings().callees.All().size());
+    VirtualInstrument& speak = *vi->Settings().callees.All()[0];
+    speak.Settings().conPaneType = MakeEmptyFunctionTD();
+    EXPECT_EQ(0, speak.Settings().conPaneType.AppendEltTD(InstanceOf("Animal.qxclass", *context)));
+    std::unique_ptr<ProxyCaller> outside = ProxyCaller::Make(&err, &speak, true);
+    ASSERT_TRUE(outside) << err;
     for (int run = 0; run < 2; run++) {
         gHeard = 0;
         RunUntilIdle(*vi);
         EXPECT_EQ(12, gHeard);
     }
+    {
+        Inst value;
+        const AutoPath path(P(folder / "Dog.qxclass"));
+        EXPECT_EQ(0, QXClassDefaultInstanceFromPath(path, gApplication, kLoadSearchesNot, &value.value));
+        EXPECT_EQ(0, AssignUDClassInst(value.value, static_cast<UDClassInst**>(outside->Value(0))));
+    }
+    outside->SetGiven(0, true);
+    EXPECT_EQ(0, outside->Call());
+    EXPECT_EQ(1u, outside->Callee()->vi->Execution().ReservedCount()) << "its class came after the caller";
+    outside.reset();
     for (const VirtualInstrument* const method : vi->Settings().callees.All())
         EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
     EXPECT_TRUE(TryClose(*vi));

@@ -1,5 +1,7 @@
 #include "execsupp/Probes.h"
 
+#include <thread>
+
 #include "../tdcore/Values.h"
 #include "AppTexts.h"
 #include "Texts.h"
@@ -15,6 +17,7 @@
 #include "tdutils/tdprint/TDPrint.h"
 #include "typedesc/DSTM.h"
 #include "vi/FPDCODataInterface.h"
+#include "windows/UITasks.h"
 
 namespace {
 
@@ -106,6 +109,30 @@ TEST_F(ProbesThreadTest, AWindowShowsTheLatestValueAndWhatWasKept) {
     RunUntilIdle(program);
     waitFor(5);
     shown->Release();
+}
+
+// What a debugged program tells comes faster than the windows' thread takes it; that thread makes room only when it
+// isn't held up itself.
+TEST_F(ProbesThreadTest, AWindowClosesWhileAValueForItWaits) {
+    ProbeVI probe(program.vi.Identity());
+    probe.SetExecState(kVIIsIdle);
+    ASSERT_EQ(0, EnableAfterProbes(program.vi));
+    RunUntilIdle(program);
+    for (int round = 0; round < 20; round++) {
+        ASSERT_EQ(0, HookProbe(probe, *program.space, 2, 1));
+        for (int i = 0; i < 64; i++) EXPECT_EQ(0, PostUITask([](VirtualInstrument*, uint64_t, uint64_t) {}, nullptr));
+        std::atomic<bool> begins{false}, ends{false};
+        std::thread shows([&] {
+            begins = true;
+            ProbeOne(*program.space, 1, probe);
+            ends = true;
+        });
+        while (!begins) std::this_thread::yield();
+        UnHookProbe(probe);
+        while (!ends) RunLoopOnce();
+        shows.join();
+        while (HasUITasks()) RunLoopOnce();
+    }
 }
 
 TEST_F(ProbesThreadTest, QueuesAreShownByTheirNames) {

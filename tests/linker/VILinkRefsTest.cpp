@@ -236,6 +236,15 @@ TEST_F(CloneLinksThreadTest, SomeCallsKeepACloneThoughOthersShareThem) {
         ASSERT_EQ(callee.program.space.get(), CalleeOf(caller.program.Get()));
         ASSERT_EQ(0, caller->Program()->CreateClones());
         EXPECT_EQ(c.hasClone, CalleeOf(caller.program.Get())->IsClone());
+        LinkedVI other("other.vi", {}, {}, {&none});
+        LinkCall(other, "callee.vi", c.keepsClone);
+        other.program.Init();
+        ASSERT_EQ(0, other->Program()->CreateClones());
+        callee->Execution().UpdatePriority();
+        EXPECT_EQ(c.priority, CalleeOf(caller.program.Get())->Header()->priority);
+        const DataSpace* const others = CalleeOf(other.program.Get());
+        EXPECT_EQ(others->IsClone() ? 1 : c.priority, others->Header()->priority);
+        other->Program()->DisposeClones();
         caller->Program()->DisposeClones();
     }
 }
@@ -244,6 +253,7 @@ TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
     LinkedVI top("top.vi", {}, {}, {&none}), middle("middle.vi", {}, viCallsRunInClones, {&none});
     LinkCall(middle, "late.vi");
     LinkCall(top, "middle.vi");
+    middle->Settings().priority = 3;
     middle.program.Init();
     top.program.Init();
     ASSERT_EQ(0, top->Program()->CreateClones());
@@ -251,6 +261,7 @@ TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
     {
         LinkedVI late("late.vi", {}, viCallsRunInClones);
         late.program.Init();
+        EXPECT_EQ(3, late.program->priority);
         EXPECT_EQ(late.program.space.get(), CalleeOf(clone));
         VIProgram::CreateClonesForCallers(late.program.vi);
         EXPECT_TRUE(CalleeOf(middle.program.Get())->IsClone());

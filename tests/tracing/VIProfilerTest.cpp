@@ -53,6 +53,7 @@ TEST_F(VIProfilerThreadTest, TellsWhereTheTimeGoes) {
     LoadedVI top(CallsTwice, {}, {&worker}, {}, "Top.vi", context);
     worker.Init();
     top.Init({&worker});
+    top.vi.Settings().callees.Remove(&worker.vi);  // as with calls through references
     for (const LoadedVI* const one : {&worker, &top}) EXPECT_EQ(0, TestSetInsert(const_cast<LoadedVI*>(one)->vi));
     std::vector<uint8_t> snapshot;
     EXPECT_EQ(1, GatherSnapshotData(context, &snapshot)) << "it is off";

@@ -1,0 +1,21 @@
+#include "execsys/Priorities.h"
+
+#include <algorithm>
+
+#include "execsys/DataSpace.h"
+#include "execsys/ExecSystem.h"
+#include "execsys/SubVICalls.h"
+
+void SetPriority(DSHeader* program, uint8_t priority) {
+    if (program->priority != priority) {
+        program->priority = priority;
+        program->dsExecSystemIndex = RunQIndexFor(priority, program->execSystem);
+    }
+    for (const SubVICall& call : SubVICallsOf(program)) {
+        if (!call.dataSpace || !call.dataSpace->IsClone()) continue;
+        DSHeader* const clone = call.dataSpace->Header();
+        const uint8_t own = clone->basePriority, higher = std::max(own, priority);
+        const uint8_t wanted = higher < kSubroutinePriority ? higher : own;
+        if (clone->priority != wanted) SetPriority(clone, wanted);  // otherwise those below it have followed before
+    }
+}
