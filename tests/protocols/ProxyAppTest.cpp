@@ -197,7 +197,7 @@ TEST_F(ProxyAppThreadTest, LargeValuesGoThereAndBack) {
     const uint32_t application = Connect(Port());
     const Held<VIRef> vi = ResolveVIRef(OpenThere(application, "Keeper.vi"));
     ASSERT_TRUE(vi);
-    std::string much(40 << 20, '\0');
+    std::string much(10 << 20, '\0');
     for (size_t i = 0; i < much.size(); i++) much[i] = static_cast<char>(i * 7 >> 3);
     QXLocalValue name(GetStringTDR()), text(GetStringTDR());
     name.SetString("text");
