@@ -198,7 +198,8 @@ TEST_F(GpibTest, ABoardTakesChargeAndAsksWhoWantsService) {
     EXPECT_EQ(0, TradGPIBInit(0, 0, kTakesCharge | kEnablesRemote, &record));
     const std::string log = Log();
     size_t at = 0;
-    for (const char* const step : {"ibsic 0", "ibconfig 0 11=1", "ibconfig 0 10=1", "ibconfig 0 32=0", "ibconfig 0 18=1"})
+    for (const char* const step :
+         {"ibsic 0", "ibconfig 0 11=1", "ibconfig 0 10=1", "ibconfig 0 32=0", "ibconfig 0 18=1"})
         EXPECT_NE(std::string::npos, at = log.find(step, at)) << step << " in\n" << log;
 
     uint16_t response = 0;
@@ -227,7 +228,7 @@ TEST_F(GpibTest, ABoardTakesChargeAndAsksWhoWantsService) {
         const char* log;
         int32_t error;
     } const cases[] = {
-        {15, kGpibBoardItself, 0, "ibconfig 0 11=0\n", 0},  // sre
+        {15, kGpibBoardItself, 0, "ibconfig 0 11=0\n", 0},    // sre
         {13, kGpibBoardItself, 65, "ibconfig 0 33=65\n", 0},  // rsv
         {14, kGpibBoardItself, 0, "ibsic 0\nibconfig 0 11=1\n", 0},
         {10, 5, 0, "", 0},  // the driver lacks it

@@ -7,11 +7,11 @@
 #include <thread>
 
 #include "Fuzz.h"
+#include "archives/OpenArchives.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/ResourceManager.h"
 #include "network/LocatorForTests.h"
 #include "panel/PanelOfVI.h"
-#include "archives/OpenArchives.h"
-#include "mgcore/ResourceManager.h"
 #include "protocols/Relay.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
