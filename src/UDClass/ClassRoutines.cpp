@@ -61,9 +61,10 @@ int32_t UDClassInstNotEqualTest(UDClassInst* const* a, UDClassInst* const* b) {
 int32_t UDClassInstCompare(UDClassInst* const* a, UDClassInst* const* b) {
     return CompareUDClassInst(*a, *b);
 }
-void UDClassInstGetParentDefault(UDClassInst* const* value, UDClassInst** parentDefault) {
+MgErr UDClassInstGetParentDefault(UDClassInst* const* value, UDClassInst** parentDefault) {
     OMUDClass* const parent = *value ? ClassOf(**value).GetParentClass() : nullptr;
     *parentDefault = parent ? parent->DefaultInst() : nullptr;
+    return kErrNone;
 }
 void GetOfstOfOneLvlDataOfstForOMUDClass(uint32_t* offset) {
     if (offset) *offset = OMUDClass::LevelOffsetOffset();

@@ -2,7 +2,7 @@
 #pragma once
 #include "qxrt/ClassValues.h"
 
-void UDClassInstGetParentDefault(UDClassInst* const* value, UDClassInst** parentDefault);  // which is borrowed
+MgErr UDClassInstGetParentDefault(UDClassInst* const* value, UDClassInst** parentDefault);  // which is borrowed
 // Calls of methods that run in clones take one when they begin, as other calls do: the data space stays as it is.
 MgErr UDClassGetDSFromHTable(DataSpace** program, void** clones);
 void UDClassDisposeDSHTable(void** clones);

@@ -474,7 +474,11 @@ MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie hand
     const MgErr err = OnOccurrenceWithTimeoutForExec(handler, ignorePast, timeoutMs, element);
     const MenuTreeLock lock;
     VIMenus* const menus = Find(vi);
-    if (menus && !menus->selections.empty()) WakeWaiting(menus);  // the user was faster
+    // The user was faster. Whoever woke it then may have done so before the handler was armed.
+    if (menus && !menus->selections.empty()) {
+        std::erase(menus->waiting, occurrence);
+        Occur(occurrence);
+    }
     return err;
 }
 

@@ -1,5 +1,8 @@
 #include "execsupp/TimedLoops.h"
 
+#include <dlfcn.h>
+#include <link.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cstring>
@@ -120,7 +123,16 @@ int32_t TimedLoopUnloadLibrary(uint64_t a, uint64_t b, uint64_t c, uint64_t d, u
     if (!gTiming.users || --gTiming.users) return kErrNone;
     using AnyFunction = void(uint64_t, uint64_t, uint64_t, uint64_t, uint64_t, uint64_t);
     if (AnyFunction* const wait = Get<AnyFunction>(kWaitForInstance)) wait(a, b, c, d, e, f);
-    if (gTiming.library) UnloadExternalLib(gTiming.library);
+    link_map* its = nullptr;
+    if (gTiming.library && !dlinfo(gTiming.library, RTLD_DI_LINKMAP, &its)) {
+        const std::string file = its->l_name;
+        UnloadExternalLib(gTiming.library);
+        // Others may have it, too, and the next program: they would wait for ever.
+        if (void* const stays = dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD)) {
+            if (AnyFunction* const set = Get<AnyFunction>(kSetInstance)) set(a, b, c, d, e, f);
+            dlclose(stays);
+        }
+    }
     gTiming = {.library = nullptr, .users = 0, .status = kErrNoTiming, .functions = {}};
     return kErrNone;
 }

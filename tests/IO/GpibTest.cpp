@@ -193,6 +193,59 @@ TEST_F(GpibTest, ListenersAreFoundWithinTheirRoom) {
     EXPECT_EQ(0, record.status);
 }
 
+TEST_F(GpibTest, ABoardTakesChargeAndAsksWhoWantsService) {
+    constexpr uint32_t kTakesCharge = 1, kEnablesRemote = 2;
+    EXPECT_EQ(0, TradGPIBInit(0, 0, kTakesCharge | kEnablesRemote, &record));
+    const std::string log = Log();
+    size_t at = 0;
+    for (const char* const step :
+         {"ibsic 0", "ibconfig 0 11=1", "ibconfig 0 10=1", "ibconfig 0 32=0", "ibconfig 0 18=1"})
+        EXPECT_NE(std::string::npos, at = log.find(step, at)) << step << " in\n" << log;
+
+    uint16_t response = 0;
+    EXPECT_EQ(0, TradGPIBSPoll(0, 5, &response, &m_status, &record));
+    EXPECT_EQ(0x41, response);
+    EXPECT_TRUE(Has(kGpibDeviceRequests));
+    EXPECT_EQ(0, TradGPIBSPoll(0, kGpibBoardItself, &response, &m_status, &record));
+    EXPECT_EQ(0xFFFF, response);
+    EXPECT_EQ(kGpibError, record.status);
+
+    AutoDSHandle mask(DSNewHClr(4 + 16));
+    (*mask)[0] = 16;
+    (*mask)[4 + __builtin_ctz(kGpibTimeout)] = 1;
+    record.phase = 1;
+    EXPECT_EQ(0, TradGPIBWait(0, kGpibBoardItself, &response, 20, mask.Var(), &m_status, &record));
+    EXPECT_EQ(1, record.callAgain);
+    for (record.phase = 2; record.callAgain;)
+        EXPECT_EQ(0, TradGPIBWait(0, kGpibBoardItself, &response, 20, mask.Var(), &m_status, &record));
+    EXPECT_TRUE(Has(kGpibTimeout));
+    record.phase = 0;
+
+    struct {
+        int32_t command;
+        uint16_t address;
+        int16_t value;
+        const char* log;
+        int32_t error;
+    } const cases[] = {
+        {15, kGpibBoardItself, 0, "ibconfig 0 11=0\n", 0},    // sre
+        {13, kGpibBoardItself, 65, "ibconfig 0 33=65\n", 0},  // rsv
+        {14, kGpibBoardItself, 0, "ibsic 0\nibconfig 0 11=1\n", 0},
+        {10, 5, 0, "", 0},  // the driver lacks it
+        {16, kGpibBoardItself, 0, "", 17},
+    };
+    for (const auto& c : cases) {
+        Call("GpibClearLog");
+        record.value = c.value;
+        EXPECT_EQ(0, TradGPIBMisc(0, c.command, c.address, nullptr, nullptr, &m_status, &record));
+        EXPECT_EQ(c.log, Log()) << c.command;
+        EXPECT_EQ(c.error, record.error) << c.command;
+    }
+    Call("GpibClearLog");
+    EXPECT_EQ(0, TradGPIBMisc(0, 7, 5, nullptr, nullptr, &m_status, &record));  // off
+    EXPECT_EQ("ibonl 1", Log().substr(0, 7));
+}
+
 TEST_F(GpibTest, FuzzedAddressesAreWithinTheirRange) {
     constexpr std::string_view kPieces[] = {"1",   "7",   "30",  "31",  "200", "4294967301", ":",   "+", " ", "-",
                                             "off", "rsv", "pct", "ppc", "sic", "cmd",        "sre", "x", "A"};

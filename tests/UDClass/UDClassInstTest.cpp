@@ -7,6 +7,7 @@
 #include "Texts.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassReplacement.h"
+#include "UDClass/ClassRoutines.h"
 #include "UDClass/ClassText.h"
 #include "UDClass/MadeClasses.h"
 #include "UDClass/MutationHistory.h"
@@ -110,6 +111,9 @@ TEST_F(UDClassInstTest, ValuesAreOrderedByTheirClassesToo) {
     EXPECT_GT(CompareUDClassInst(ofB.value, ofC.value), 0) << "the data come first";
     EXPECT_EQ(0, UDClassInstCompareDowncast(&ofB, &ofA));
     EXPECT_EQ(1448, UDClassInstCompareDowncast(&ofA, &ofB));
+    UDClassInst* above = nullptr;
+    EXPECT_EQ(0, UDClassInstGetParentDefault(&ofB, &above));
+    EXPECT_EQ(a->DefaultInst(), above);
     Inst none, nothing;
     EXPECT_EQ(0, UDClassInstCompareDowncast(&none, &nothing));
     EXPECT_EQ(1448, UDClassInstCompareDowncast(&none, &ofA));

@@ -4,6 +4,7 @@
 #include <optional>
 #include <thread>
 
+#include "Texts.h"
 #include "actions/DragMouse.h"
 #include "controls/String.h"
 #include "controls/SubPanel.h"
@@ -14,10 +15,12 @@
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
+#include "qxrt/DragData.h"
 #include "tables/Listbox.h"
 #include "tables/TableOnPanel.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
+#include "typedesc/DSTM.h"
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
 #include "vi/VIDisposal.h"
@@ -261,6 +264,16 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
                                      {4, 0, kDragEndedEvent, kOfControl, uid}});
     std::vector<int32_t> seen;
     uint16_t effect = 9;
+    DSTM types;
+    uint32_t numberType;
+    ASSERT_EQ(0, types.AddTD(GetInt32TDR(), 0, &numberType));
+    const LongText name("number");
+    const auto dragged = [&, its = name.Get()] {  // as the program gets it
+        int32_t value = 0;
+        MgErr err = -1;
+        EXPECT_EQ(0u, GetDragDataGenCodeCallback(&its, &types, numberType, &value, 0, &err));
+        return err ? err : value;
+    };
     std::thread other([&] {
         for (int32_t which = 0; which != 4;) {
             which = events.Take();
@@ -272,7 +285,7 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
             if (which == 4)
                 effect = events.Event<DragEndedD>().effect;
             else
-                events.Event<DropTargetD>().accept = 1;
+                events.Event<DropTargetD>().accept = dragged() == 7;
             events.Done();
         }
     });
@@ -290,6 +303,7 @@ TEST_F(ProgramDragThreadTest, ProgramsDecideWhatMayBeDropped) {
     std::erase(seen, 2);  // there may have been time for some of these
     EXPECT_EQ((std::vector<int32_t>{1, 3, 4}), seen);
     EXPECT_EQ(uint16_t(DragResult::kMoved), effect);
+    EXPECT_EQ(kErrDragDataNotThere, dragged());
     EXPECT_TRUE(Runs());
     EndProgram();
 }

@@ -391,6 +391,32 @@ TEST_F(RunTimeMenusThreadTest, ProgramsGetWhatTheUserChooses) {
               (HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar, Bar()));
 }
 
+TEST_F(RunTimeMenusThreadTest, ProgramsWaitForWhatTheUserChooses) {
+    int32_t woken = 0;
+    const OccurProc wake = [](void* count) { ++*static_cast<int32_t*>(count); };
+    const MagicCookie chosen = AllocOccur(), handler = AllocOccurHdlr(chosen, wake, &woken);
+    const auto isWoken = [&](int32_t times) {
+        return WindowsFixture::PumpUntil([&] {
+            OccServiceCurrentThread();
+            return woken == times;
+        });
+    };
+    EXPECT_EQ("none", Next());
+    EXPECT_EQ(0, RTMAddMenuSelOccur(ref, chosen, handler, 1, -1, nullptr));
+    OccServiceCurrentThread();
+    EXPECT_EQ(0, woken);
+    EXPECT_EQ(1, Choose(1));
+    EXPECT_TRUE(isWoken(1));
+    EXPECT_EQ("START PLANT:START", Next());
+    EXPECT_EQ("none", Next());
+    EXPECT_EQ(1, Choose(2));
+    EXPECT_EQ(0, RTMAddMenuSelOccur(ref, chosen, handler, 1, -1, nullptr));
+    EXPECT_TRUE(isWoken(2)) << "the user was faster";
+    EXPECT_EQ(kNoMenu, RTMAddMenuSelOccur(ref + 1, chosen, handler, 1, -1, nullptr));
+    DeallocOccurHdlr(handler);
+    DeallocOccur(chosen);
+}
+
 TEST_F(RunTimeMenusThreadTest, KeysOpenMenus) {
     HeapExtension(program->vi.GetFPHeap())->winFlags = kFrameMenuBar;
     EXPECT_EQ("none", Next());

@@ -1,7 +1,11 @@
 #include "execsupp/TimedLoops.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "TestApp.h"
 #include "Texts.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Strings.h"
@@ -19,6 +23,46 @@ TEST(TimedLoopsTest, WithoutTheirLibraryTheyReportIt) {
     EXPECT_EQ("Loading tlsched_library", StrOf(error.source));
     EXPECT_EQ(-823, TimedLoopActivateAlarm(&alarm, &node, 0, 0, 0));
     DSDisposeHandle(reinterpret_cast<UHandle>(error.source));
+}
+
+TEST(TimedLoopsTest, TheirLibraryServesOneProgramAfterTheOther) {
+    const TestApp application;
+    const std::filesystem::path own = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    const std::filesystem::path inOwn = own / "tests/libqxalarms.so",
+                                above = own.parent_path() / "tests/libqxalarms.so";
+    const std::string file = std::filesystem::exists(inOwn) ? inOwn : above;
+    MGSetAppPath(file.c_str());  // the library lies beside it
+    void* const library = dlopen(file.c_str(), RTLD_NOW);
+    ASSERT_TRUE(library) << dlerror();
+    const auto log = reinterpret_cast<const char* (*)()>(dlsym(library, "AlarmsLog"));
+    const auto clear = reinterpret_cast<void (*)()>(dlsym(library, "AlarmsClearLog"));
+    const LongText name("Loop"), source("clock"), ticks("1");
+    for (int run = 0; run < 2; run++) {
+        clear();
+        EXPECT_EQ(0, TimedLoopLoadLibrary());
+        EXPECT_EQ(1, TimedLoopLoadLibrary());
+        TimedLoopAlarm alarm = {};
+        TimedLoopNode node = {};
+        ErrorCluster error = {};
+        const auto reserve = [&](int32_t on) {
+            return TimedLoopReserveUnreserveProc(name.Get(), &alarm, &error, 100, 3, source.Get(), ticks.Get(), 0, on);
+        };
+        EXPECT_EQ(0, reserve(1));
+        EXPECT_EQ(7, alarm.reference);
+        EXPECT_EQ(0, TimedLoopActivateAlarm(&alarm, &node, 0, 0, 0));
+        EXPECT_EQ(0, ScheduleWait(&node, 0, 5, 0, 0, 0));
+        EXPECT_EQ(0, TimedLoopAbortAlarm(0, 0, 0, 0, 0, 0));
+        EXPECT_EQ(0, TimedLoopDeActivateAlarm(alarm.reference, &node));
+        EXPECT_EQ(0, reserve(0));
+        for (const int32_t after : {0, -823}) {
+            EXPECT_EQ(0, TimedLoopUnloadLibrary(0, 0, 0, 0, 0, 0));
+            EXPECT_EQ(after, TimedLoopAbortAlarm(0, 0, 0, 0, 0, 0));
+        }
+        EXPECT_EQ(0, error.status);
+        EXPECT_STREQ("ticks new:3Loop activate wait abort deactivate no-ticks delete abort hold free ", log());
+    }
+    dlclose(library);
+    MGSetAppPath(nullptr);
 }
 
 TEST(TimedLoopsTest, ATurnTakesWhatTheLastOneLeft) {

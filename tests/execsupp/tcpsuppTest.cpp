@@ -80,6 +80,22 @@ protected:
         FinishExec();
         GetConnectionManagerService()->Release();
     }
+    static void Connect(uint32_t* client, uint32_t* server) {
+        uint16_t port = 0;
+        uint32_t listener;
+        NetworkNode listen = {};
+        ASSERT_EQ(0, TCPCreateListenCover(&listen, 0, 0, nullptr, &kLoopback, &listener, &port));
+        const NCAddr remote = At(port);
+        ASSERT_EQ(0, NCConnectSync(nullptr, &remote, 20000, client));
+        TCPWaitNode wait = {};
+        const int32_t now = 0;
+        wait.listener = listener;
+        wait.connectionOut = server;
+        wait.timeoutMs = &now;
+        MgErr err;
+        for (int ms = 0; (err = TCPWaitListenCover(&wait)) == kNCTimeout && ms < 20000; ms++) ThSleep(1);
+        ASSERT_EQ(0, err);
+    }
 };
 
 TEST_F(NetworkNodesThreadTest, ProgramsThatWaitForEachOther) {
@@ -141,21 +157,71 @@ TEST_F(NetworkNodesThreadTest, WhatIsReadAndWritten) {
     EXPECT_EQ("", sent.Str());
 }
 
-TEST_F(NetworkNodesThreadTest, TheLengthInFront) {
+// A program that has to wait goes on with what the socket thread has done for it.
+TEST_F(NetworkNodesThreadTest, WhoWaitsGetsTheSameAsWhoDoesNot) {
+    Start();
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    const RunProc counts = [](DSHeader*, QE*, int64_t) -> int64_t { return gDone++, 0; };
+    Program reader({counts}), closed({counts}), sender({counts}), writer({counts});
+    uint32_t ends[2];
+    uint16_t ports[2];
+    for (int i = 0; i < 2; i++) {
+        UDPOpenNode open = {};
+        open.local.ip = kLoopback;
+        ASSERT_EQ(0, UDPOpenCover(&open, 0, nullptr, 0, &ends[i], &ports[i]));
+    }
+    LongText sent("abc"), received, name("srv");
+    uint32_t address = 0;
     uint16_t port = 0;
-    uint32_t listener, client, server, written = 0;
-    NetworkNode listen = {};
-    ASSERT_EQ(0, TCPCreateListenCover(&listen, 0, 0, nullptr, &kLoopback, &listener, &port));
-    const NCAddr remote = At(port);
-    ASSERT_EQ(0, NCConnectSync(nullptr, &remote, 20000, &client));
-    TCPWaitNode wait = {};
-    const int32_t now = 0;
-    wait.listener = listener;
-    wait.connectionOut = &server;
-    wait.timeoutMs = &now;
-    MgErr err;
-    for (int ms = 0; (err = TCPWaitListenCover(&wait)) == kNCTimeout && ms < 20000; ms++) ThSleep(1);
-    ASSERT_EQ(0, err);
+    UDPReadNode read = {received.Var(), &address, &port, 0, &reader->topQE};
+    ASSERT_EQ(kNCInProgress, UDPReadCover(&read, ends[1], 100, 20000));
+    {
+        LocatorForTests locator({"", "HTTP/1.0 200 OK\r\n\r\nport=" + std::to_string(ports[1])});
+        ASSERT_EQ(0, GetServLocInterfaceService()->Acquire());
+        UDPWriteNode write = {};
+        write.node.clump = &sender->topQE;
+        ASSERT_EQ(kNCInProgress, UDPWriteCoverWithLookup(&write, 20000, sent.Var(), ends[0], kLoopback, name.Var()));
+        WaitFor(2);
+        EXPECT_EQ(0, write.node.result);
+        GetServLocInterfaceService()->Release();
+    }
+    EXPECT_EQ(0, read.result);
+    EXPECT_EQ("abc", received.Str());
+    EXPECT_EQ(kLoopback, address);
+    EXPECT_EQ(ports[0], port);
+
+    read.clump = &closed->topQE;
+    ASSERT_EQ(kNCInProgress, UDPReadCover(&read, ends[1], 100, -1));
+    NetworkNode aborted = {};
+    aborted.connection = ends[1];
+    EXPECT_EQ(0, TCPUDPAbortCover(&aborted));
+    WaitFor(3);
+    EXPECT_EQ(kNCClosed, read.result);
+    EXPECT_EQ("", received.Str());
+    EXPECT_EQ(0u, address + port);
+    EXPECT_EQ(0, NCClose(ends[0]));
+
+    uint32_t client, server, written = 0;
+    Connect(&client, &server);
+    std::string much(20 << 20, 'x');
+    much += "end";
+    LongText data(much);
+    TCPWriteNode write = {};
+    write.node.clump = &writer->topQE;
+    write.written = &written;
+    ASSERT_EQ(kNCInProgress, TCPWriteCover(client, data.Var(), 20000, &write, 0));
+    std::string arrived(much.size(), 0);
+    auto count = static_cast<uint32_t>(arrived.size());
+    EXPECT_EQ(0, NCReadSync(server, arrived.data(), &count, 20000, kNCReadStandard));
+    WaitFor(4);
+    EXPECT_EQ(0, write.node.result);
+    EXPECT_EQ(much.size(), written);
+    EXPECT_TRUE(much == arrived);
+}
+
+TEST_F(NetworkNodesThreadTest, TheLengthInFront) {
+    uint32_t client, server, written = 0;
+    Connect(&client, &server);
     TCPWriteNode write = {};
     write.written = &written;
     LongText text("abc");

@@ -37,6 +37,14 @@ TEST_F(PanelEventsThreadTest, AClickRunsTheCaseForTheNewValue) {
     EXPECT_EQ(-43, events.Take()) << "nothing runs any more";
 }
 
+TEST_F(PanelEventsThreadTest, OfManyEventsOnlyTheNewestAreHandled) {
+    constexpr uint32_t kAtMostTwo = 2 << 8 | 4;
+    EventStructure events(Header(), {{1, kAtMostTwo, kKeyDownEvent, kOfVI, 0}});
+    for (const uint32_t key : {'a', 'b', 'c', 'd'}) Send(weKey, key, 27);
+    for (const int32_t expected : {-43, -43, 1, 1, -43}) EXPECT_EQ(expected, events.HandleNext());
+    EndProgram();
+}
+
 // Of a cluster, the elements that have changed come first.
 TEST_F(PanelEventsThreadTest, AClusterTellsWhichElementsHaveChanged) {
     const TDImpPtr type = (MakeClusterTD() << GetBooleanTDR() << GetInt32TDR()).Canonical();

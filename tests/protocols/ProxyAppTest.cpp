@@ -7,16 +7,20 @@
 #include <thread>
 
 #include "Fuzz.h"
+#include "archives/OpenArchives.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/ResourceManager.h"
 #include "network/LocatorForTests.h"
 #include "panel/PanelOfVI.h"
 #include "protocols/Relay.h"
 #include "protocols/TSClient.h"
 #include "qxrt/ObjectReferences.h"
+#include "saveload/SavedVI.h"
 #include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
 #include "server/TargetRefs.h"
 #include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/ObjectClasses.h"
@@ -64,6 +68,17 @@ protected:
         const MgErr err = ResolveQXAppRef(application)->OpenVIRefByName(qualified, request);
         const uint32_t refnum = request.ref ? request.ref->refnum : 0;
         EXPECT_EQ(expected, Await(err, pending));
+        return refnum;
+    }
+    uint32_t OpenFileThere(uint32_t application, const PathRef& path, MgErr expected) {
+        AsyncRef* pending = nullptr;
+        OpenRequest request;
+        request.pending = &pending;
+        request.open = kOpenDirect;
+        request.application = application;
+        const MgErr err = ResolveQXAppRef(application)->OpenVIRefByPath(AutoPath(path), request);
+        const uint32_t refnum = request.ref ? request.ref->refnum : 0;
+        EXPECT_EQ(expected, Await(err, pending)) << path.ToString();
         return refnum;
     }
     static uint16_t Listen(int listener) {  // its port
@@ -114,6 +129,99 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     EXPECT_EQ(0, QXAppRefRelease(again));
     EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); })) << "the last one says goodbye";
     Connect(1, kNCRefused);
+}
+
+TEST_F(ProxyAppThreadTest, ProgramsOpenFilesThere) {
+    struct Services {
+        Services() {
+            EXPECT_EQ(0, GetResourceManagerService()->Acquire());
+            EXPECT_EQ(0, GetArchiveService()->Acquire());
+            EXPECT_EQ(0, NewTypeManager());
+        }
+        ~Services() {
+            DisposeTypeManager();
+            GetArchiveService()->Release();
+            GetResourceManagerService()->Release();
+        }
+    } const services;
+    const OpenTable table;
+    ASSERT_EQ(0, table.Error());
+    GetObjInfoTableIdx();
+    const TempFolder folder;
+    SaveVI<LoadedVI::Run>(folder, "Gr\303\266\303\237e.vi", 1, nullptr, 0, true);
+    const uint32_t application = Connect(Port());
+    OpenFileThere(application, P(folder / "none.vi"), 7);
+    const uint32_t refnum = OpenFileThere(application, P(folder / "Gr\303\266\303\237e.vi"), 0);
+    const Held<VIRef> vi = ResolveVIRef(refnum);
+    ASSERT_TRUE(vi);
+    const auto ask = [&](uint32_t property, const QXDataPtr& value) {
+        PropEntry entry;
+        entry.id = property;
+        entry.flags = PropEntry::kRead;
+        entry.type = value.type;
+        entry.data = value.data;
+        AsyncRef* pending = nullptr;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        request.pending = &pending;
+        const MgErr err = vi->owner->VIAttrVector(*vi, request);
+        return Await(err, pending);
+    };
+    constexpr uint32_t kPath = 501;
+    QXLocalValue path(GetPathTDR());
+    EXPECT_EQ(0, ask(kPath, path));
+    EXPECT_EQ(P(folder / "Gr\303\266\303\237e.vi").ToString(), PathRef(*static_cast<Path*>(path.data)).ToString());
+    for (const int32_t classId : {2, 1}) {  // it is a VI, and no application
+        AsyncRef* pending = nullptr;
+        CastRequest cast;
+        cast.pending = &pending;
+        cast.target = MakeQXObjRefnumTDWithType(classId, {}, "").Canonical();
+        cast.input = MakeQXObjRefnumTDWithType(2, {}, "").Canonical();
+        const MgErr err = vi->owner->VIRefTypeCast(*vi, cast);
+        EXPECT_EQ(classId == 2 ? 0 : 1057, Await(err, pending));
+    }
+    EXPECT_EQ(0, VIRefRelease(refnum));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([] { return !CountTSConnections(); }));
+    CleanUpTestSet(*context);
+}
+
+// Neither end can write them at once.
+TEST_F(ProxyAppThreadTest, LargeValuesGoThereAndBack) {
+    constexpr uint32_t kSetValue = 1051, kGetValue = 1052;
+    const TDImpPtr type = GetStringTDR().StrippedCopy();
+    ASSERT_EQ(0, type.SetName("text"));
+    CalledVI keeper(Twice, *context, {}, "Keeper.vi", {{type.Canonical(), false}});
+    ASSERT_EQ(0, MakeEmptyPanel(keeper.vi, 0));
+    const uint32_t application = Connect(Port());
+    const Held<VIRef> vi = ResolveVIRef(OpenThere(application, "Keeper.vi"));
+    ASSERT_TRUE(vi);
+    std::string much(10 << 20, '\0');
+    for (size_t i = 0; i < much.size(); i++) much[i] = static_cast<char>(i * 7 >> 3);
+    QXLocalValue name(GetStringTDR()), text(GetStringTDR());
+    name.SetString("text");
+    text.SetString(much);
+    QxVariant *value = QxVariant::Create(), *answer = nullptr;
+    ASSERT_EQ(0, value->SetContents(text.data, GetStringTDR()));
+    AsyncRef* pending = nullptr;
+    const auto call = [&](CalledMethod method) {
+        method.pending = &pending;
+        const MgErr err = vi->owner->VIDoMethod(*vi, method);
+        return Await(err, pending);
+    };
+    EXPECT_EQ(0, call({kSetValue, {{}, {name.type, name.data}, {GetVariantTDR(), &value}}}));
+    EXPECT_EQ(0, call({kGetValue, {{GetVariantTDR(), &answer}, {name.type, name.data}}}));
+    text.SetString("");
+    ASSERT_TRUE(answer && !answer->GetContents(text.data, GetStringTDR()));
+    std::string back;
+    text.GetString(&back);
+    EXPECT_TRUE(back == much);
+    delete value;
+    delete answer;
+    EXPECT_EQ(0, VIRefRelease(vi->refnum));
+    EXPECT_EQ(0, QXAppRefRelease(application));
+    EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(keeper.vi); }));
 }
 
 TEST_F(ProxyAppThreadTest, AServiceNameStandsForAPort) {
@@ -331,6 +439,30 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndWriteAControlThere) {
     EXPECT_EQ(0, ask(kValue, PropEntry::kRead, number));
     EXPECT_EQ(42, number.GetInt32());
     EXPECT_NE(0, ask(kLabel, PropEntry::kRead, text)) << "a reference is no text";
+
+    for (const auto& [classId, expected] : {std::pair{kControlClassId, 0}, {kBooleanClassId, 1057}}) {
+        CastRequest cast;
+        cast.pending = &pending;
+        cast.target = MakeQXObjRefnumTDWithType(classId, {}, "").Canonical();
+        cast.input = MakeQXObjRefnumTDWithType(kGenericClassId, {}, "").Canonical();
+        const MgErr err = control->owner->ObjRefTypeCast(*control, cast);
+        EXPECT_EQ(expected, Await(err, pending));
+    }
+    constexpr uint32_t kSetByIds = 0x6327407, kVisible = 0x6332000;
+    QXLocalArray ids(kTCUInt32);
+    ASSERT_EQ(0, ids.SetArraySize(1));
+    ids.Element(0).SetInt32(kVisible);
+    QxVariant* off = QxVariant::Create();
+    uint8_t isVisible = 0;
+    ASSERT_EQ(0, off->SetContents(&isVisible, GetBooleanTDR()));
+    CalledMethod hide(kSetByIds, {{}, {ids.type, ids.data}, {GetVariantTDR(), &off}});
+    hide.pending = &pending;
+    const MgErr hidden = control->owner->ObjDoMethod(*control, hide);
+    EXPECT_EQ(0, Await(hidden, pending));
+    delete off;
+    isVisible = 1;
+    EXPECT_EQ(0, ask(kVisible, PropEntry::kRead, {GetBooleanTDR(), &isVisible}));
+    EXPECT_EQ(0, isVisible);
 
     // Two programs get the same references, and close them.
     const auto get = [&](uint32_t id, int32_t classId) {

@@ -197,6 +197,34 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
 }
 
+// On both machines programs may have a say in who operates the panel.
+TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
+    Show();
+    ASSERT_TRUE(own);
+    constexpr uint16_t kPort = PanelElsewhere::kUsualPort;
+    const auto hasControl = [&](bool has) {
+        return PumpFor([&] { return IsControlledElsewhere(program) == has && own->HasControl() == has; });
+    };
+    const auto ask = [](bool takes) { return VSFPClientControlRightAction("loop.vi", "127.0.0.1", kPort, takes); };
+    EXPECT_EQ(kErrBadArg, VSFPClientControlRightAction("other.vi", "127.0.0.1", kPort, true));
+    for (const bool takes : {false, true}) {
+        EXPECT_EQ(0, ask(takes));
+        EXPECT_TRUE(hasControl(takes)) << takes;
+        const std::vector<ViewerInfo> viewers = ListPanelViewers(*program);
+        ASSERT_EQ(1u, viewers.size());
+        EXPECT_EQ(takes, viewers[0].hasControl);
+        EXPECT_EQ("viewer", viewers[0].address);
+    }
+    TogglePanelControl(*program, true);
+    EXPECT_TRUE(hasControl(false));
+    TogglePanelControl(*program, false);
+    EXPECT_EQ(0, ask(true));
+    EXPECT_TRUE(hasControl(true));
+    EXPECT_EQ(kErrBadArg, DisconnectPanelViewer(*program, "127.0.0.1", kPort + 1));
+    EXPECT_EQ(0, DisconnectPanelViewer(*program, "viewer", kPort));
+    EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program) && viewer->shown.empty(); }));
+}
+
 TEST_F(ViewedPanelsThreadTest, PanelsThatNobodyWaitsForAreNotKeptThere) {
     Show();
     ASSERT_TRUE(own);

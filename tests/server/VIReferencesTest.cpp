@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "execsys/SubVICalls.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/ObjectReferences.h"
 #include "server/ReferencesPriv.h"
@@ -163,6 +164,34 @@ TEST_F(VIReferencesThreadTest, ProgramsCloseWhatTheyHaveLeftOpen) {
         EXPECT_EQ(closes ? 0u : 1u, LeftOpen::procedures) << "what is closed is not left open";
         EXPECT_FALSE(ResolveVIRef(LeftOpen::refnum));
     }
+}
+
+// A VI that stands in the diagram as a constant: the program has its memory in a table, and makes a reference of it.
+TEST_F(VIReferencesThreadTest, ProgramsReferToVIsInTheirDiagrams) {
+    constexpr uint32_t kMayBeMissing = 0x40000000;
+    CalledVI constant(Twice, *context);
+    LoadedVI program(Twice, {}, {&constant}, {}, "Program.vi", *context);
+    program.Init({&constant});
+    DataSpace*& place = SubVICallsOf(program.Get()).first[0].dataSpace;
+    const auto offset =
+        static_cast<uint32_t>(reinterpret_cast<uint8_t*>(&place) - reinterpret_cast<uint8_t*>(program.Get()));
+    uint32_t refnum = 0;
+    EXPECT_EQ(0, GetVIRefForStatVIRef(program.Get(), offset, &refnum, 0));
+    const uint32_t made = refnum;
+    ASSERT_TRUE(ResolveVIRef(made));
+    EXPECT_EQ(&constant.vi, ResolveVIRef(made)->VI());
+    for (const int32_t reserve : {1, 0}) EXPECT_EQ(0, StatVIRefReserve(program.Get(), &refnum, 0, reserve));
+    EXPECT_EQ(made, refnum);
+    EXPECT_EQ(0, StatVIRefRelease(refnum));
+    EXPECT_FALSE(VIHasReferences(constant.vi));
+    EXPECT_EQ(1026, StatVIRefReserve(program.Get(), &refnum, 0, 1));
+    EXPECT_EQ(0, StatVIRefReserve(program.Get(), &refnum, kMayBeMissing, 1));
+    EXPECT_EQ(0u, refnum);
+    DataSpace* const its = std::exchange(place, nullptr);
+    EXPECT_EQ(1004, GetVIRefForStatVIRef(program.Get(), offset, &refnum, 0));
+    EXPECT_EQ(0, GetVIRefForStatVIRef(program.Get(), offset, &refnum, kMayBeMissing));
+    EXPECT_EQ(0u, refnum);
+    place = its;
 }
 
 TEST_F(VIReferencesThreadTest, AVIKnowsItselfByOneReference) {
