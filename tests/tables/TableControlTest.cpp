@@ -445,6 +445,16 @@ TEST_F(TableControlThreadTest, ATextThatItsCellCutsShowsWholeUnderTheMouse) {
     Rect tip;
     WGetContentRect(WTipStripWindow(), &tip);
     EXPECT_GT(RectWidth(&tip), 2 * kColumnWidth);
+    SendButton(WTipStripWindow(), ButtonPress, 2, 3, 1);  // it lies over the cell
+    SendButton(window, ButtonRelease, 12 + kColumnWidth + 10, 12 + 8, 1);
+    WindowsFixture::Pump();
+    EXPECT_EQ((CellIndex{0, 1}), table->EditedCell());
+    EXPECT_EQ(nullptr, WTipStripOwner());
+    Key(XK_Escape);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] {
+        moveTo(0, 1);
+        return WTipStripOwner() == window;
+    }));
     moveTo(1, 1);
     EXPECT_EQ(nullptr, WTipStripOwner());
 }
