@@ -594,15 +594,7 @@ void OpenInputMethod() {
         return;
     }
     gInputMethod = XOpenIM(gDisplay, nullptr, nullptr, nullptr);
-    if (!gInputMethod) {
-        fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
-        return;
-    }
-    char** missing = nullptr;
-    int count = 0;
-    gInputFonts = XCreateFontSet(gDisplay, "-*-*-*-R-Normal--14-*-*-*-*-*", &missing, &count, nullptr);
-    if (missing) XFreeStringList(missing);
-    if (!gInputFonts) DbgMsg(kDDump) << "Could not create a font set for the input context!";
+    if (!gInputMethod) fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
 }
 void CloseInputMethod() {
     if (gInputFonts) XFreeFontSet(gDisplay, gInputFonts);
@@ -618,15 +610,26 @@ void CloseInputMethod() {
     gHasSettings = false;
 }
 
+// Few input methods want them, and looking for them takes seconds on remote displays.
+static bool HasInputFonts() {
+    if (gInputFonts) return true;
+    char** missing = nullptr;
+    int count = 0;
+    gInputFonts = XCreateFontSet(gDisplay, "-*-*-*-R-Normal--14-*-*-*-*-*", &missing, &count, nullptr);
+    if (missing) XFreeStringList(missing);
+    if (!gInputFonts) DbgMsg(kDDump) << "Could not create a font set for the input context!";
+    return gInputFonts != nullptr;
+}
+
 void CreateInputContext(Wind_t& w) {
     if (!gInputMethod) return;
     constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing;
     XIMStyles* styles = nullptr;
     XIMStyle style = kRoot;
     if (!XGetIMValues(gInputMethod, XNQueryInputStyle, &styles, nullptr) && styles) {
-        for (int i = 0; i < styles->count_styles && gInputFonts; i++) {
+        for (int i = 0; i < styles->count_styles; i++) {
             if (styles->supported_styles[i] != kOverTheSpot && styles->supported_styles[i] != kRoot) continue;
-            style = styles->supported_styles[i];
+            if (styles->supported_styles[i] == kOverTheSpot && HasInputFonts()) style = kOverTheSpot;
             break;
         }
         XFree(styles);
