@@ -22,6 +22,8 @@
 
 WEvent gXLastMouseEvent;
 
+static void ReopenInputMethod(WindHandle typedInto);
+
 namespace {
 
 // The function keys of Sun's keyboards, which send codes of their own.
@@ -166,6 +168,8 @@ unsigned long gUserTime;
 XModifierKeymap* gModifierMap;
 XIM gInputMethod;
 XFontSet gInputFonts;
+bool gInputMethodHasEnded;      // its own process has, maybe to start again
+uint32_t gNextInputMethodMs;    // when to look for it; a MilliSecs() tick
 
 void GrabPointer(unsigned long xWindow, unsigned long time) {
     XGrabPointer(gDisplay, xWindow, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,
@@ -302,6 +306,7 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
     const unsigned state = key->state;
     key->state &= ~(Mod1Mask | (settings.useControlAsMeta ? ControlMask : 0u));  // the plain character
     KeySym symbol;
+    if (gInputMethodHasEnded) ReopenInputMethod(event->window);
     const Wind_t* const w = WindowRecord(event->window);
     const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
     key->state = state;
@@ -584,6 +589,14 @@ void WHandleMappingNotify(XEvent* event) {
 
 // Input methods make characters out of several keys. A window without a context gets the plain ones.
 
+// The X library has closed it then, and all contexts with it.
+static void ForgetInputMethod(XIM, XPointer, XPointer) {
+    gInputMethod = nullptr;
+    gInputMethodHasEnded = true;
+    gNextInputMethodMs = MilliSecs();
+    for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
+}
+
 void OpenInputMethod() {
     if (!XSupportsLocale()) {
         fprintf(stderr, "Warning:  X does not support locale '%s'\n", setlocale(LC_CTYPE, nullptr));
@@ -594,7 +607,12 @@ void OpenInputMethod() {
         return;
     }
     gInputMethod = XOpenIM(gDisplay, nullptr, nullptr, nullptr);
-    if (!gInputMethod) fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
+    if (!gInputMethod) {
+        fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
+        return;
+    }
+    XIMCallback ended = {nullptr, ForgetInputMethod};
+    XSetIMValues(gInputMethod, XNDestroyCallback, &ended, nullptr);
 }
 void CloseInputMethod() {
     if (gInputFonts) XFreeFontSet(gDisplay, gInputFonts);
@@ -602,6 +620,7 @@ void CloseInputMethod() {
     if (gModifierMap) XFreeModifiermap(gModifierMap);
     gInputFonts = nullptr;
     gInputMethod = nullptr;
+    gInputMethodHasEnded = false;
     gModifierMap = nullptr;
     gRepeatedKey = {};
     gClicks = {};
@@ -656,6 +675,18 @@ void CreateInputContext(Wind_t& w) {
     if (!XGetICValues(w.inputContext, XNFilterEvents, &wanted, nullptr) && wanted &&
         XGetWindowAttributes(gDisplay, w.xWindow, &attributes))
         XSelectInput(gDisplay, w.xWindow, attributes.your_event_mask | static_cast<long>(wanted));
+}
+static void ReopenInputMethod(WindHandle typedInto) {
+    constexpr uint32_t kPauseMs = 5000;
+    if (MillisecCmp(MilliSecs(), gNextInputMethodMs) < 0) return;
+    OpenInputMethod();
+    gNextInputMethodMs = MilliSecs() + kPauseMs;
+    gInputMethodHasEnded = !gInputMethod;
+    if (!gInputMethod) return;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if ((*at)->xWindow && !(*at)->inputContext) CreateInputContext(**at);
+    const Wind_t* const w = WindowRecord(typedInto);
+    if (w && w->inputContext) XSetICFocus(w->inputContext);
 }
 // Where the unfinished text shows: at the window's top left.
 void PlaceInputContext(const Wind_t& w) {
