@@ -168,8 +168,8 @@ unsigned long gUserTime;
 XModifierKeymap* gModifierMap;
 XIM gInputMethod;
 XFontSet gInputFonts;
-bool gInputMethodHasEnded;      // its own process has, maybe to start again
-uint32_t gNextInputMethodMs;    // when to look for it; a MilliSecs() tick
+bool gInputMethodHasEnded;    // its own process has, maybe to start again
+uint32_t gNextInputMethodMs;  // when to look for it; a MilliSecs() tick
 
 void GrabPointer(unsigned long xWindow, unsigned long time) {
     XGrabPointer(gDisplay, xWindow, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,

@@ -333,7 +333,8 @@ static void TakeNewScreens(const XConfigureEvent& whole) {
     ForgetScreens();
 }
 
-// Asks the display several times. While the user drags a window, a remote one tells more places than it could answer for.
+// Asks the display several times. While the user drags a window, a remote one tells more places than it could answer
+// for.
 void WHandleConfigureNotify(XEvent* event) {
     const XConfigureEvent& configured = event->xconfigure;
     if (configured.window == DefaultRootWindow(gDisplay)) return TakeNewScreens(configured);

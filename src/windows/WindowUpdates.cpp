@@ -153,8 +153,8 @@ bool WUpdateAll() {
                           });
 }
 
-// The server tells which pixels it had not to copy, as under other windows. It tells nothing of a window that is gone, as
-// one in a host's window that was closed.
+// The server tells which pixels it had not to copy, as under other windows. It tells nothing of a window that is gone,
+// as one in a host's window that was closed.
 static void AwaitExposures(WindHandle window) {
     const auto isOfWindow = [](Display*, XEvent* event, XPointer xWindow) -> int {
         const bool is = event->type == GraphicsExpose || event->type == NoExpose;
