@@ -632,16 +632,19 @@ bool FileDialogIsOpen() {
 }
 MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen) {
     if (gDebugSwitches.unattended || !WStartUserInterface()) return kFileDialogCancelled;  // nobody can choose
-    if (gIsOpen) {
+    if (gIsOpen && !request.opensOverOthers) {
         DbgMsg(kDPrintf) << "FileDialog: nested call - returning fIOErr";
         return kErrIO;
     }
     const class Open {
     public:
-        Open() { gIsOpen = true; }
-        ~Open() { gIsOpen = false; }
+        Open() : m_isOver(std::exchange(gIsOpen, true)) {}
+        ~Open() { gIsOpen = m_isOver; }
         Open(const Open&) = delete;
         Open& operator=(const Open&) = delete;
+
+    private:
+        const bool m_isOver;  // another one
     } open;
     return Choose(request, chosen);
 }

@@ -475,6 +475,25 @@ TEST_F(FileDialogThreadTest, ProgramsAskOneAfterAnother) {
     GetDialogService()->Release();
 }
 
+TEST_F(FileDialogThreadTest, WhatCannotWaitIsAskedOverAnotherDialog) {
+    MgErr errs[2] = {};
+    Answer([&](WindHandle window) {
+        FileDialogRequest other = request;
+        PathRef chosen;
+        errs[0] = FileDialogSinglePath(other, &chosen);
+        other.opensOverOthers = true;
+        AnswerNext(window, [](WindHandle above) { Press(above, vkEscape); });
+        errs[1] = FileDialogSinglePath(other, &chosen);
+        EXPECT_TRUE(FileDialogIsOpen());
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(6, errs[0]);
+    EXPECT_EQ(kFileDialogCancelled, errs[1]);
+    EXPECT_FALSE(FileDialogIsOpen());
+}
+
 TEST_F(FileDialogThreadTest, PatternsStandBetweenSemicolons) {
     EXPECT_TRUE(FitsPatterns("a.txt", "*.log;;*.txt"));
     EXPECT_FALSE(FitsPatterns("a.vi", "*.log;;*.txt"));
