@@ -75,12 +75,26 @@ PrintRecordHandle PrintBindVI(VirtualInstrument& vi) {
     return record;
 }
 
+// A program may print while the user still looks at the dialog of another job, which goes on behind that as it was.
 class PrintJob {
 public:
-    explicit PrintJob(WindHandle window) { POpen(window); }
-    ~PrintJob() { PClose(); }
+    explicit PrintJob(WindHandle window) : m_error(PError()), m_orientation(PGetOrientation()) {
+        s_open++;
+        POpen(window);
+    }
+    ~PrintJob() {
+        PClose();
+        if (!--s_open) return;
+        PSetError(m_error);
+        PSetOrientation(m_orientation);
+    }
     PrintJob(const PrintJob&) = delete;
     PrintJob& operator=(const PrintJob&) = delete;
+
+private:
+    static inline int32_t s_open;
+    const MgErr m_error;
+    const uint32_t m_orientation;
 };
 
 class OptionsScope {  // the VI keeps its own

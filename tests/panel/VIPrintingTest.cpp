@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "QXManager/PrintSettings.h"
 #include "TempFolder.h"
+#include "dialogs/DialogUser.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
@@ -119,6 +120,25 @@ TEST_F(VIPrintingThreadTest, AProgramPrintsItsPanelWhenItHasRun) {
     ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(1, Count("showpage"));
     EXPECT_EQ(1, Count(" polyLine"));
+}
+
+TEST_F(VIPrintingThreadTest, AnotherJobThatFailsMeanwhileChangesNothing) {
+    struct User : DialogUserTest {
+        using DialogUserTest::Answer;
+        using DialogUserTest::Press;
+    };
+    AddPlot();
+    Open();
+    MgErr other = 0;
+    User::Answer([&](WindHandle dialog) {
+        SetCommand("false");
+        other = VIDataPrint(vi.get(), window, false, nullptr, false);
+        SetCommand("cat > " + (folder / "document.ps"));
+        User::Press(dialog, vkReturn, '\r');
+    });
+    EXPECT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, true));
+    EXPECT_NE(0, other);
+    EXPECT_EQ(1, Count("showpage"));
 }
 
 TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {
