@@ -227,8 +227,7 @@ void FileChooser::FillPlaces() {
         const FolderItem byName = {"", kDirEntryNoFolder, HasRezExt(AutoPath(folder))};
         const bool isFolder = byName.Kind() == kFileKind || KindOfFile(folder) == kFolderKind;
         uint8_t text[256];
-        if (!Has(kChangesFolder) || !(isFolder || CanOpen(byName)) ||
-            ShortenPathForDisplay(folder, kMostShown, text))
+        if (!Has(kChangesFolder) || !(isFolder || CanOpen(byName)) || ShortenPathForDisplay(folder, kMostShown, text))
             continue;
         if (m_places.empty()) DlgInsertRingItem(m_dialog, kPlaces, AsPStr("-"), INT_MAX, true);
         DlgInsertRingItem(m_dialog, kPlaces, text, INT_MAX, 0);
