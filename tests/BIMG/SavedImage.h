@@ -291,7 +291,7 @@ private:
             if (type == FourCC("LIvi")) type = FourCC("CLIv");
             if (type == FourCC("LIds")) type = FourCC("CLId");
             std::string bytes = BytesOf(data);
-            if (type == FourCC("LIBN") && !m_library.empty())
+            if (type == FourCC("LIBN") && bytes.find(m_library) == std::string::npos)  // of a library in the packed one
                 bytes = HeapStream::Number(2) + Short(m_library) + bytes.substr(HeapStream::Number(1).size());
             if (type != FourCC("VCTP") || m_library.empty()) all[type] = {bytes};
         }

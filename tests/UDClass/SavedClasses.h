@@ -39,7 +39,8 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     record.resize(160);
     record[35] = kControlVI;
     add("QXSR", HandleOf(record));
-    TMTypeList all;
+    TMTypeList own;
+    TMTypeList& all = gSavedFor && gSavedFor->types ? *gSavedFor->types : own;
     PersistTDData persist(&all, 0, kRunningVersion);
     UHandle flat = nullptr;
     EXPECT_EQ(0, FlattenOneType(persist, type, &flat));
@@ -56,8 +57,8 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     add("LIvi", links.Release());
     EXPECT_EQ(0, FlattenListOfTypes(persist, {}, nullptr, &flat, false));
     add("DTHP", flat);
-    PersistTDData own(kRunningVersion);
-    EXPECT_EQ(0, FlattenListOfTypes(own, all, nullptr, &flat, false));
+    PersistTDData alone(kRunningVersion);
+    EXPECT_EQ(0, FlattenListOfTypes(alone, all, nullptr, &flat, false));
     add("VCTP", HandleOf(Packed(BytesOf(flat))));
     DSDisposeHandle(flat);
     const std::string panel = "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>0</objFlags></SL__rootObject>";
