@@ -146,8 +146,7 @@ MgErr QXLibpFGetInfo(const PathRef& path, ArchivedFileInfo* info, uint64_t conte
     if (!info) return kErrNone;
     PathRef inner, library;
     if (const MgErr err = QXLibpDivideQXLibpPath(path, &library, &inner)) return err;
-    if (inner.Depth() && inner.ElementName() == kDescription)
-        return GetFileItselfInfo(library, info);
+    if (inner.Depth() && inner.ElementName() == kDescription) return GetFileItselfInfo(library, info);
     const BIMGLoaderManagerUser user;
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(path, context, &image);

@@ -313,7 +313,8 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesHaveTypeDefinitions) {
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereReplacedAreReadAgain) {
     for (const uint8_t number : {uint8_t{7}, uint8_t{9}}) {
         SavedImage image("Tools.qxlibp");
-        const SavedMore more{{}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
+        const SavedMore more{
+            {}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
         image.SaveWith("tool.vi", [&] {
             SaveVI<TellsItsNumber>(image.Folder(), "tool.vi", number, nullptr, 0, false, false, more);
         });

@@ -180,8 +180,8 @@ public:
             const bool isAspect = isControl && m_names[i][colon + 1] < ' ';  // of a class, without a file
             paths += Word(isOther ? 5 : 4) + Word(isAspect ? Text(controls) : own);
             if (isControl)
-                names += (m_library.empty() ? Word(2) : Word(3) + Word(Text(m_library))) + Word(Text(controls)) +
-                         Word(own);
+                names +=
+                    (m_library.empty() ? Word(2) : Word(3) + Word(Text(m_library))) + Word(Text(controls)) + Word(own);
             else if (m_library.empty() || isWhole)
                 names += Word(1) + Word(own);
             else
@@ -213,10 +213,6 @@ public:
     }
     // The library with each VI as a member, or with those that make its controls.
     std::string LibraryElement() {
-        const auto element = [this](uint32_t kind, const std::string& name, const char* type, const std::string& inner,
-                                    size_t children, const std::string& properties = {}) {
-            return Element(kind, name, type, inner, children, properties);
-        };
         const bool isClass = controls.ends_with(".qxclass"), isPlain = controls.empty() || controls.ends_with(".qxlib");
         std::string members;
         uint32_t count = 0;
@@ -224,21 +220,21 @@ public:
             if (!controls.empty() && !IsOfControls(name)) continue;
             const std::string own = name.substr(name.find(':') + 1), role = own.substr(0, own.find('.'));
             const std::string says = Word(Text("ZD.XItem.Name")) + '\1' + Word(Text(role));
-            members += Long(isPlain || isClass ? element(3, name, kVIType, "", 0)
-                                               : element(3, name, kRoleType, "", 0, Long(says)));
+            members += Long(isPlain || isClass ? Element(3, name, kVIType, "", 0)
+                                               : Element(3, name, kRoleType, "", 0, Long(says)));
             count++;
         }
         if (isClass) {
             members +=
-                Long(element(3, controls + ":" + controls.substr(0, controls.find('.')) + ".ctl", kDataType, "", 0));
+                Long(Element(3, controls + ":" + controls.substr(0, controls.find('.')) + ".ctl", kDataType, "", 0));
             count++;
         }
         std::string own;
         for (const auto& [name, bytes] : properties) own += Long(Word(Text(name)) + '\3' + Long(bytes));
         return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
-               (isPlain   ? element(9, NameOfLibrary(), kLibraryType, members, count)
-                : isClass ? element(5, controls, kClassType, members, count, own)
-                          : element(6, controls, kControlsType, members, count, own));
+               (isPlain   ? Element(9, NameOfLibrary(), kLibraryType, members, count)
+                : isClass ? Element(5, controls, kClassType, members, count, own)
+                          : Element(6, controls, kControlsType, members, count, own));
     }
 
 private:
