@@ -190,12 +190,18 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
     return PathRef(application.Get()).Append(PathRef(path));
 }
 
-// The name alone tells VIs in memory apart. When both files are there, a program would run the wrong one.
+// The name alone tells VIs in memory apart. When both files are there, a program would run the wrong one. VIs may lie
+// in packed libraries and archives, which are files themselves.
 static bool HidesOtherFile(const VirtualInstrument& vi, Path wanted) {
     struct stat own, other;
     const auto isFile = [](Path path, struct stat* status) {
-        return FIsAbsPath(path) && !stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), status) &&
-               S_ISREG(status->st_mode);
+        if (!FIsAbsPath(path)) return false;
+        int failed = 0;
+        for (PathRef file(path); file.Depth(); file = file.Parent()) {
+            failed = stat(file.ToString(PathRefFormatUnix()).c_str(), status) ? errno : 0;
+            if (failed != ENOTDIR) break;
+        }
+        return !failed && S_ISREG(status->st_mode);
     };
     return isFile(vi.Identity().GetPath(), &own) && isFile(wanted, &other) &&
            (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
@@ -214,7 +220,10 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (!vi) return err ? err : MgErr{kErrNotFound};
-    if (wasInMemory && HidesOtherFile(*vi, path)) return kErrNameIsTaken;
+    if (HidesOtherFile(*vi, path)) {  // in memory or not: its file may have told the name by which it was found
+        if (!wasInMemory) CloseVI(*vi);
+        return kErrNameIsTaken;
+    }
     {
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);
