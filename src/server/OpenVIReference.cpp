@@ -1,11 +1,10 @@
 // Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
-#include <sys/stat.h>
-
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
 #include "linker/FileKind.h"
 #include "linker/LoadState.h"
+#include "linker/NameClash.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/PathRef.h"
@@ -31,7 +30,6 @@ enum OpenErr : MgErr {
     kErrNotReentrant = 1096,
     kErrNotOpenable = 1127,
     kErrNoAccess = 1390,
-    kErrNameIsTaken = 1445,
     kErrAppCloses = 1532,
     kErrRestricted = 1559,
     kErrSharesNoClones = 1591,
@@ -190,23 +188,6 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
     return PathRef(application.Get()).Append(PathRef(path));
 }
 
-// The name alone tells VIs in memory apart. When both files are there, a program would run the wrong one. VIs may lie
-// in packed libraries and archives, which are files themselves.
-static bool HidesOtherFile(const VirtualInstrument& vi, Path wanted) {
-    struct stat own, other;
-    const auto isFile = [](Path path, struct stat* status) {
-        if (!FIsAbsPath(path)) return false;
-        int failed = 0;
-        for (PathRef file(path); file.Depth(); file = file.Parent()) {
-            failed = stat(file.ToString(PathRefFormatUnix()).c_str(), status) ? errno : 0;
-            if (failed != ENOTDIR) break;
-        }
-        return !failed && S_ISREG(status->st_mode);
-    };
-    return isFile(vi.Identity().GetPath(), &own) && isFile(wanted, &other) &&
-           (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
-}
-
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
     if (identity.IsNull()) return kErrNoMemory;
@@ -220,7 +201,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (!vi) return err ? err : MgErr{kErrNotFound};
-    if (HidesOtherFile(*vi, path)) {  // in memory or not: its file may have told the name by which it was found
+    if (HidesOtherFile(vi->Identity(), PathRef(path))) {  // found by the name that it asked for, or its file says
         if (!wasInMemory) CloseVI(*vi);
         return kErrNameIsTaken;
     }
