@@ -17,9 +17,9 @@ namespace {
 
 struct Watched {
     QXGuidType item;
-    PathRef folder;  // its text is made by whoever holds the mutex
+    PathRef folder;       // its text is made by whoever holds the mutex
     DiskEntries entries;  // null until it can be read
-    uint64_t reading;  // which one these are of: an older one may end later
+    uint64_t reading;     // which one these are of: an older one may end later
     bool isToBeRead = false, isToBeApplied = false;
 };
 
