@@ -386,6 +386,25 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesMayNeedEachOther) {
     EXPECT_TRUE(FindVIByIdentity(Id("Two.qxlibp:tool.vi", "Two.qxlibp/tool.vi")));
 }
 
+// Names alone tell what is in memory apart.
+TEST_F(BIMGLoaderThreadTest, NoVIOfAPackedLibraryIsTakenForThatOfANamesake) {
+    for (const char* const place : {"a", "b"}) {
+        SavedImage image("Tools.qxlibp");
+        image.Save<TellsItsNumber>("tool.vi", 7);
+        image.hasLibrary = true;
+        std::filesystem::create_directories(folder / place);
+        folder.Write(std::string(place) + "/Tools.qxlibp", image.Bytes());
+    }
+    OpenRequest first, again, other;
+    const auto open = [&](const char* path, OpenRequest& request) {
+        return ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / path)), request);
+    };
+    ASSERT_EQ(0, open("a/Tools.qxlibp/tool.vi", first));
+    EXPECT_EQ(0, open("a/Tools.qxlibp/tool.vi", again));
+    EXPECT_EQ(1445, open("b/Tools.qxlibp/tool.vi", other));
+    for (const OpenRequest* const one : {&first, &again}) EXPECT_EQ(0, VIRefRelease(one->ref->refnum));
+}
+
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
     SavedImage image("Tools.qxlibp");
     image.Save<TellsItsNumber>("tool.vi", 7);
