@@ -115,14 +115,23 @@ private:
                          : std::string();
         }
         const PlotData* const plot = ItemAt(data.plots, m_mark.plot);
-        if (plot && plot->mBits & PlotData::kShowsValues) return DigitalText(m_mark.plot, *plot);
+        if (plot && plot->mBits & PlotData::kShowsValues) return DigitalText(m_mark.plot, *plot, int32_t(m_mark.index));
         return NumberText(y, m_mark.y);
     }
-    std::string DigitalText(int32_t plot, const PlotData& record) {
+    std::string DigitalText(int32_t plot, const PlotData& record, int32_t position) {
         GraphTypeObject* const plots = Plots();
-        return plots && plots->OwnsPlot(plot)
-                   ? TakeText(plots->GetPointValueString(int32_t(m_mark.index), plot, record))
-                   : std::string();
+        return plots && plots->OwnsPlot(plot) ? TakeText(plots->GetPointValueString(position, plot, record))
+                                              : std::string();
+    }
+    // The cursor's own index is one of its plot. Others may have begun at another time, and have other steps.
+    int32_t PositionOn(int32_t plot, double x) {
+        GraphTypeObject* const plots = Plots();
+        int32_t found = plot, position = -1;
+        if (plots) {
+            const double at = ValueOnScale(plots->GetPlotScale(kXScalePart, plot), x);
+            plots->FindPointAtValue({at, 0, kHorizontalDistance, -1}, &found, &position, nullptr);
+        }
+        return position;
     }
     void AddPlot(int32_t plot) {
         const PlotData& record = *ItemAt(m_graph->graphData->plots, plot);
@@ -138,7 +147,7 @@ private:
             if (m_graph->graphType != kMixedSignalGraph)
                 row.texts[kXColumn] = NumberText(FindScale(m_graph, kXScalePart, record.xScale), x);
             const std::string value = record.mBits & PlotData::kShowsValues
-                                          ? DigitalText(plot, record)
+                                          ? DigitalText(plot, record, PositionOn(plot, x))
                                           : NumberText(FindScale(m_graph, kYScalePart, record.yScale), y);
             row.texts[kYColumn] = between ? "(" + value + ")" : value;
         }

@@ -114,7 +114,8 @@ PointStatus DigitalBaseType::FindNearestPoint(const PixelSearch& search, int32_t
         if (search.plotArea == -1 || IsInPlotArea(i, search.plotArea)) add(i, GetPlotScale(kYScalePart, i));
     }
     const int32_t bus = ItsBus();
-    if (bus != kNoPlot) add(bus, GetPlotScale(kYScalePart, m_firstPlot));
+    if (bus != kNoPlot && (search.plotArea == -1 || IsInPlotArea(m_firstPlot, search.plotArea)))
+        add(bus, GetPlotScale(kYScalePart, m_firstPlot));
     if (nearest.plot == kNoPlot) return kNoPlotData;
     *plot = nearest.plot;
     if (distance) *distance = nearest.distance;

@@ -33,6 +33,7 @@ public:
     bool IsDigitalMember(int32_t) override { return true; }
     LStrHandle GetGTOTypeName(int32_t plot) override;
     LStrHandle GetPointValueString(int32_t position, int32_t plot, const PlotData& format) override;
+    LStrHandle TextOfSample(int32_t sample, int32_t plot, const PlotData& format) const;  // the same; -1: an empty text
 
     DigitalBaseType* DigitalPlots(int32_t plot) override { return OwnsPlot(plot) ? this : nullptr; }
 

@@ -48,8 +48,10 @@ static LStrHandle NewText(const std::string& text) {
 }
 
 LStrHandle DigitalBaseType::GetPointValueString(int32_t position, int32_t plot, const PlotData& format) {
-    const int32_t sample = OwnsPlot(plot) ? SampleAt(position) : -1;
-    if (sample < 0) return NewText({});
+    return TextOfSample(SampleAt(position), plot, format);
+}
+LStrHandle DigitalBaseType::TextOfSample(int32_t sample, int32_t plot, const PlotData& format) const {
+    if (sample < 0 || !OwnsPlot(plot)) return NewText({});
     uint8_t buffer[DigitalSamples::kMostPackedLines];
     const DigitalSamples samples = GetPlotSamples(plot - m_firstPlot);
     return NewText(FormatDigitalStates(samples.StatesAt(sample, buffer), samples.lines, DigitalFormatOf(format)));

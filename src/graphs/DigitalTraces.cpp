@@ -74,6 +74,10 @@ public:
     Trace(const Trace&) = delete;
     Trace& operator=(const Trace&) = delete;
 
+    void Within(int32_t left, int32_t right) {  // texts stay between these places
+        m_left = left;
+        m_right = right;
+    }
     void Mirror(int32_t sum) {  // of a place and the one that it gets
         m_sum = sum;
         m_isMirrored = true;
@@ -173,10 +177,8 @@ private:
     }
     void DrawText(int32_t x, const uint8_t* states, int32_t count) const {
         if (x - m_x <= 2 * m_digit.h) return;  // not even for one digit
-        Rect clip;
-        DGetClip(&clip);
         const auto [first, last] = std::minmax({Place(m_x), Place(x)});
-        const int32_t left = std::max<int32_t>(first, clip.left), right = std::min<int32_t>(last, clip.right);
+        const int32_t left = std::max(first, m_left), right = std::min(last, m_right);
         const std::string text = FormatDigitalStates(states, count, m_format);
         if (text.empty() || (static_cast<int64_t>(text.size()) + 1) * m_digit.h >= right - left) return;
         const int32_t top = m_top + (m_bottom - m_top - m_digit.v) / 2;
@@ -195,7 +197,7 @@ private:
     const Point32 m_digit = DigitSize();
     const PenScope m_pen;
     bool m_isMirrored = false;
-    int32_t m_sum = 0;
+    int32_t m_sum = 0, m_left = 0, m_right = 0;
     int32_t m_x = 0, m_halfEdge = 0;  // where the last segment ended
     DigitalLevel m_level = DigitalLevel::Low;
     std::vector<Point32> m_run;  // of lines that are still to be drawn
@@ -259,6 +261,7 @@ int32_t NextChange(const DigitalSamples& samples, int32_t reference, int32_t fro
 template <class Source>
 void DrawTrace(Trace& trace, const Columns& columns, const DigitalBaseType& plots, int32_t slant,
                const Source& source) {
+    trace.Within(columns.left, columns.right);
     if (columns.isMirrored) trace.Mirror(columns.left + columns.right);
     const auto xOf = [&](int32_t sample) { return columns.XOf(plots.PositionOfSample(sample)); };
     const int32_t count = plots.SampleCount();
@@ -272,7 +275,8 @@ void DrawTrace(Trace& trace, const Columns& columns, const DigitalBaseType& plot
         const auto x = static_cast<int32_t>(std::min(xOf(next), double(columns.right)));
         source.Draw(trace, x, shown, false);
         shown = next;
-        next = std::min(plots.NextSampleAt(columns.PositionAt(x + 1), next), end);
+        // The last one in the column may last for long.
+        next = std::max(std::min(plots.NextSampleAt(columns.PositionAt(x + 1), next), end) - 1, next + 1);
     }
     const double last = end < count ? columns.right : std::min(xOf(count - 1) + columns.width, double(columns.right));
     if (last >= columns.left) source.Draw(trace, static_cast<int32_t>(last), shown, true);
@@ -294,16 +298,30 @@ struct PlotSource {
 struct BusSource {
     const BusRecord& bus;
     GraphTypeObject& plots;
+    std::vector<DigitalSamples> lines;
+    int32_t sampleCount = INT32_MAX;  // what all of them have
 
+    BusSource(const BusRecord& record, GraphTypeObject& all) : bus(record), plots(all) {
+        for (int32_t i = 0; i < ItemCount(bus.plotIndexes); i++) {
+            const int32_t plot = (*bus.plotIndexes)->items[i];
+            const DigitalBaseType* const owner = plots.DigitalPlots(plot);
+            sampleCount = owner ? std::min(sampleCount, owner->SampleCount()) : 0;
+            if (!sampleCount) return;
+            lines.push_back(owner->GetPlotSamples(plot - owner->FirstPlot()));
+            if (!lines.back().isPacked) lines.back().lines = 1;
+        }
+    }
     std::vector<uint8_t> StatesOf(int32_t sample) const { return GetBusStates(bus, plots, sample); }
     DigitalLevel LevelOf(int32_t sample) const {
         const std::vector<uint8_t> states = StatesOf(sample);
         return ClassifyDigitalLevel(states.data(), static_cast<int32_t>(states.size()));
     }
     int32_t NextChange(int32_t reference, int32_t from, int32_t end) const {
-        const std::vector<uint8_t> states = StatesOf(reference);
-        while (from < end && StatesOf(from) == states) from++;
-        return from;
+        if (reference >= sampleCount) return end;
+        if (from >= sampleCount) return from;
+        end = std::min(end, sampleCount);
+        for (const DigitalSamples& line : lines) end = ::NextChange(line, reference, from, end);
+        return end;
     }
     void Draw(Trace& trace, int32_t x, int32_t sample, bool isLast) const {
         const std::vector<uint8_t> states = StatesOf(sample);
@@ -364,7 +382,7 @@ void RenderDigitalBus(StdGraph* graph, int32_t bus, GraphTypeObject& plots) {
     const PrintPlotColour printed(&record->pData.color);
     Trace trace(top, bottom, look.edges, record->pData, DigitalFormatOf(record->pData),
                 graph->objFlags & kGraphHighlightStates);
-    DrawTrace(trace, columns, *owner, look.edges ? kSlant : 0, BusSource{*record, all});
+    DrawTrace(trace, columns, *owner, look.edges ? kSlant : 0, BusSource(*record, all));
 }
 
 // A square wave.

@@ -97,11 +97,11 @@ public:
     bool AppendRow(std::string* out) override {
         const double step = m_lines.Dx() != 0 ? m_lines.Dx() : 1;
         while (m_next < m_lines.SampleCount()) {
-            const int64_t position = m_lines.PositionOfSample(m_next++);
-            const double x = double(position) * step + m_x0;
+            const int32_t sample = m_next++;
+            const double x = double(m_lines.PositionOfSample(sample)) * step + m_x0;
             if (!IsNearlyWithin(*m_scales.x, x)) continue;
             m_x.Append(x, out);
-            const LStrHandle text = m_lines.GetPointValueString(int32_t(position), m_plot, m_record);
+            const LStrHandle text = m_lines.TextOfSample(sample, m_plot, m_record);
             if (text) *out += TextOf(text);
             DSDisposeHandle(reinterpret_cast<UHandle>(text));
             *out += '\t';

@@ -7,6 +7,7 @@
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
+#include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "mgcore/DebugStream.h"
@@ -116,9 +117,17 @@ int32_t PlotAreaOfYScale(const StdGraph* graph, int32_t yScale) {
     FindPlotAttrEntry(graph, kYScalePart, yScale, &entry);
     return entry ? entry->port : 0;
 }
+int32_t PlotOrFirstOfBus(const StdGraph* graph, int32_t plot) {
+    if (plot >= kNoPlot) return plot;
+    const BusRecord* const bus =
+        graph->graphData && GraphListsBuses(graph) ? ItemAt(graph->graphData->buses, -2 - int64_t{plot}) : nullptr;
+    const int32_t* const first = bus ? ItemAt(bus->plotIndexes, 0) : nullptr;
+    return first ? *first : kNoPlot;
+}
 void TakeScalesOfPlot(const StdGraph* graph, CursorData* mark) {
     if (!(mark->flags & (CursorData::kSnaps | CursorData::kOfSeveralPlots))) return;
-    const PlotData* const plot = graph->graphData ? ItemAt(graph->graphData->plots, mark->plot) : nullptr;
+    const PlotData* const plot =
+        graph->graphData ? ItemAt(graph->graphData->plots, PlotOrFirstOfBus(graph, mark->plot)) : nullptr;
     if (!plot) return;
     mark->xScale = plot->xScale;
     mark->yScale = plot->yScale;

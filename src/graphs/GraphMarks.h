@@ -38,6 +38,7 @@ struct MarkScales {
     Scale *x, *y;  // null only when the graph has none
 };
 MarkScales ScalesOfMark(const StdGraph* graph, const CursorData& mark);
+int32_t PlotOrFirstOfBus(const StdGraph* graph, int32_t plot);   // whose scales a plot or bus has; -1: of none
 void TakeScalesOfPlot(const StdGraph* graph, CursorData* mark);  // and the plot area
 void MatchYScaleToPlotArea(const StdGraph* graph, CursorData* mark);
 int32_t PlotAreaOfYScale(const StdGraph* graph, int32_t yScale);

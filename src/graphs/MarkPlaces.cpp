@@ -95,7 +95,8 @@ void UpdateMarkPixels(const StdGraph* graph, CursorData* mark) {
     SetMarkLabelPoint(graph, mark, {now.v + (mark->txOffset32.v - before.v), now.h + (mark->txOffset32.h - before.h)});
 }
 static bool IsOnTexts(const StdGraph* graph, const CursorData& mark) {  // of a digital plot: its y says nothing
-    const PlotData* const plot = graph->graphData ? ItemAt(graph->graphData->plots, mark.plot) : nullptr;
+    const PlotData* const plot =
+        graph->graphData ? ItemAt(graph->graphData->plots, PlotOrFirstOfBus(graph, mark.plot)) : nullptr;
     return plot && plot->mBits & PlotData::kShowsValues;
 }
 void UpdateMarkValues(const StdGraph* graph, CursorData* mark) {
@@ -146,7 +147,7 @@ void FreeMarksFollowUnit(StdGraph* graph, const Scale* scale, double oldOffset, 
 
 PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const PixelSearch& search, int32_t* plot,
                                  int32_t* index) {
-    int32_t found = *plot;
+    const int32_t given = *plot, member = PlotOrFirstOfBus(graph, given);
     *plot = *index = -1;
     if (!plots || !plots->HasData()) return kNoPlotData;
     if (IsIntensityGraph(graph)) return plots->FindNearestPoint(search, plot, index, nullptr);  // of no line plots
@@ -154,25 +155,26 @@ PointStatus FindNearestPlotPoint(StdGraph* graph, GraphTypeObject* plots, const 
     if (ItemCount(graph->graphData->plots) < plots->PlotCount() &&
         SetNumPlots(graph, plots->PlotCount(), graph->graphData->minPlots))
         return kNoPlotData;
-    found = std::clamp(found, 0, plots->PlotCount() - 1);
-    int32_t point = -1;
+    int32_t found = std::clamp(member, 0, plots->PlotCount() - 1), point = -1;
     const PointStatus status = plots->FindNearestPoint(search, &found, &point, nullptr);
-    if (found < 0 || point < 0) return status == kPointFound || status == kPointPinned ? kNoPlotData : status;
+    if (!search.allPlots && given < kNoPlot && member >= 0) found = given;
+    if (PlotOrFirstOfBus(graph, found) < 0 || point < 0)
+        return status == kPointFound || status == kPointPinned ? kNoPlotData : status;
     *plot = found;
     *index = point;
     return status == kPointPinned ? kPointPinned : kPointFound;  // of several groups of plots the last one answers
 }
 PointStatus GetPlotPointValue(const StdGraph* graph, GraphTypeObject* plots, int32_t plot, int32_t index,
                               MarkValue* value) {
-    if (plot < 0) return kNoPlotGiven;
     const bool isImage = IsIntensityGraph(graph);  // there a plot is a row
+    if (plot < 0 && (isImage || PlotOrFirstOfBus(graph, plot) < 0)) return kNoPlotGiven;
     if (!plots || !plots->HasData() || (!isImage && plots->PlotCount() < 1)) return kNoPlotData;
     const bool isBeyond = !isImage && plot >= plots->PlotCount();
     if (isBeyond) plot = plots->PlotCount() - 1;
     MarkValue raw = *value;
     const PointStatus status = plots->GetPointValue(plot, index, &raw.x, &raw.y, &raw.z);
     if (status != kPointFound && (isImage || status != kPointPinned)) return status;  // beside an image is no value
-    const int32_t record = isImage ? 0 : plot;
+    const int32_t record = isImage ? 0 : PlotOrFirstOfBus(graph, plot);
     value->x = ShownOnScale(plots->GetPlotScale(kXScalePart, record), raw.x);
     value->y = ShownOnScale(plots->GetPlotScale(kYScalePart, record), raw.y);
     value->z = ShownOnScale(FindScale(graph, kZScalePart), raw.z);
@@ -254,8 +256,8 @@ PointStatus PlotValueAt(const StdGraph* graph, GraphTypeObject* plots, int32_t p
 namespace {
 
 struct FoundPoint {
-    int32_t plot = -1, index = -1;
-    explicit operator bool() const { return plot >= 0 && index >= 0; }
+    int32_t plot = kNoPlot, index = -1;  // or a bus
+    explicit operator bool() const { return plot != kNoPlot && index >= 0; }
 };
 
 class Placement {
@@ -288,7 +290,7 @@ private:
         return GetPlotPointValue(m_graph, m_plots, cell.plot, cell.index, &value) == kPointFound ? cell : FoundPoint();
     }
     FoundPoint Search(int32_t plot, int32_t metric, int32_t plotArea, PointStatus* status = nullptr) const {
-        PixelSearch search = {m_pixel, plot < 0, metric, metric == kSquaredDistance ? 25 : 5, plotArea};
+        PixelSearch search = {m_pixel, plot == kNoPlot, metric, metric == kSquaredDistance ? 25 : 5, plotArea};
         search.byValue = m_isTyped && m_mark.flags & CursorData::kKeepsY;
         search.value = m_mark.x;
         FoundPoint found;
@@ -366,7 +368,7 @@ static void ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark
     const bool staysThere = status == kNothingInReach && (HasOnePlot(*plots) || mark->flags & CursorData::kLocked);
     if (status == kNoPlotData || staysThere) return;
     if (status != kPointFound) {  // that point has gone: another one near to where the mark is
-        const bool onPlot = mark->plot >= 0 && (status == kPointPinned || mark->flags & CursorData::kLocked);
+        const bool onPlot = mark->plot != kNoPlot && (status == kPointPinned || mark->flags & CursorData::kLocked);
         if (onPlot) TakeScalesOfPlot(graph, mark);
         FoundPoint found;
         found.plot = onPlot ? mark->plot : kNoPlot;

@@ -339,11 +339,11 @@ static void NudgeFree(StdGraph* graph, GraphTypeObject* plots, CursorData* mark,
     PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
 }
 static void NudgeOnPlot(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, Point by) {
-    if (mark->plot < 0) PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
+    if (mark->plot == kNoPlot) PlaceMarkAtPixel(graph, plots, mark, mark->loc32);
     const int32_t count = plots ? plots->PlotCount() : 0;
     int32_t plot = mark->plot, index = int32_t(mark->index);
     const int64_t other = int64_t{plot} - by.v, next = int64_t{index} + by.h;
-    const bool isThere = other >= 0 && (other < count || IsIntensityType(graph->graphType));
+    const bool isThere = plot >= 0 && other >= 0 && (other < count || IsIntensityType(graph->graphType));
     if (isThere && !(mark->flags & CursorData::kLocked)) plot = int32_t(other);
     if (next >= 0 && next <= INT32_MAX) index = int32_t(next);
     MarkValue value = {mark->x, mark->y, mark->z};

@@ -153,11 +153,8 @@ PointStatus ArrayOfPlotsType::GetPointValue(int32_t plot, int32_t index, double*
     const BusRecord* const bus =
         plot < kNoPlot && m_graphData ? ItemAt(m_graphData->buses, -2 - int64_t{plot}) : nullptr;
     if (!bus) return kPointFound;
-    GraphTypeObject* member = m_members.empty() ? nullptr : m_members[0].get();
-    if (m_graph->graphType == kDigitalGraph) {
-        const int32_t* const first = ItemAt(bus->plotIndexes, 0);
-        member = first ? MemberOf(*first) : nullptr;
-    }
+    const int32_t* const first = ItemAt(bus->plotIndexes, 0);
+    GraphTypeObject* const member = first ? MemberOf(*first) : nullptr;
     return member ? member->GetPointValue(plot, index, x, y, z) : kPointFound;
 }
 

@@ -452,6 +452,54 @@ TEST_F(CursorsThreadTest, TheLegendListsThem) {
     EXPECT_EQ(0x123456u, legend->Cells().looks.At({0, 0}).textColor);
 }
 
+TEST_F(CursorsThreadTest, OnABusItShowsTheValue) {
+    AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalWaveformTD()));
+    graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses;
+    ItemAt(graph->graphData->scales, 1)->flags |= ScaleAttrEntry::kLinesApart;
+    ASSERT_EQ(0, Value().SetArraySize(2));
+    for (int32_t i = 0; i < 2; i++) {
+        const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(i), 2);
+        GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 1, 1});
+    }
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OnPlot));
+    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
+    const Point at = Pixel(1, plots->RowOfDigitalPlot(-2));
+    EXPECT_TRUE(PlaceMarkAtPixel(graph, plots.get(), &Cursor(), {at.v, at.h}).snapped);
+    EXPECT_EQ(std::pair(-2, 1u), std::pair(Cursor().plot, Cursor().index));
+    UpdateMarkPixels(graph, &Cursor());
+    Cursor().active = 1;
+    NudgeSelectedCursors(graph, {0, 1});
+    Display();
+    EXPECT_EQ(std::pair(-2, 2u), std::pair(Cursor().plot, Cursor().index));
+    EXPECT_EQ("3", legend->Data().texts.At(1, 2));
+}
+TEST_F(CursorsThreadTest, EachDigitalPlotIsReadAtTheTimeOfTheCursor) {
+    AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalWaveformTD()));
+    ItemAt(graph->graphData->scales, 1)->flags |= ScaleAttrEntry::kLinesApart;
+    ASSERT_EQ(0, Value().SetArraySize(2));
+    for (int32_t i = 0; i < 2; i++) {
+        GraphInMemoryTest::Element(Value().Element(i), 1).SetDouble(i + 1);  // its step
+        const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(i), 2);
+        const std::vector<uint8_t> states[] = {{0, 0, 0, 0, 1, 0}, {0, 0, 1, 0, 0, 0}};
+        GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 1, states[i]);
+    }
+    auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {150, 0, 155, 100});
+    Show();
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::OfSeveralPlots));
+    Cursor().flags |= CursorData::kWatchesAll;
+    Cursor().plot = 0;
+    Cursor().index = 4;
+    Display();
+    RebuildCursorLegend(graph);
+    ASSERT_EQ(3, legend->Items().Count());
+    for (int32_t row = 1; row <= 2; row++) {
+        EXPECT_EQ("4", legend->Data().texts.At(row, 1));
+        EXPECT_EQ("1", legend->Data().texts.At(row, 2)) << row;
+    }
+}
+
 // Hundreds of points share a pixel, but the user has said which one he means.
 TEST_F(CursorsThreadTest, ATypedXFindsItsPoint) {
     auto* const legend = AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {10, 60, 60, 240});

@@ -3,7 +3,9 @@
 #include <limits>
 
 #include "graphs/ChartOnPanel.h"
+#include "graphs/GraphInMemory.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDMeasureData.h"
 
 namespace {
 
@@ -49,6 +51,17 @@ TEST_F(GraphExportThreadTest, GraphsGiveThePointsThatTheirScalesShow) {
     Fill(Value().Element(0).Element(0), {1, 2});
     Fill(Value().Element(1).Element(0), {4, 5, 6});
     EXPECT_EQ(" - Plot 0\t - Plot 0\t - Plot 1\t - Plot 1\t\n1\t2\t1\t5\t\n\t\t2\t6\t\n", TextBetween(1, 8));
+}
+
+// Times may be those of a fast clock.
+TEST_F(GraphExportThreadTest, DigitalSamplesHaveTheirTimes) {
+    AddGraph(kDigitalGraph, MakeDigitalWaveformTD());
+    ItemAt(graph->graphData->scales, 1)->flags |= ScaleAttrEntry::kLinesApart;
+    const QXDataPtr table = GraphInMemoryTest::Element(Value(), 2);
+    GraphInMemoryTest::Element(Value(), 1).SetDouble(1e-9);
+    GraphInMemoryTest::SetNumbers<uint32_t>(GraphInMemoryTest::Element(table, 0), {0, 1'500'000'000, 3'000'000'000});
+    GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 1, {0, 1, 2});
+    EXPECT_EQ(" - Line 0\t - Line 0\t\n0\t0\t\n1.5\t1\t\n3\tZ\t\n", TextBetween(0, 4));
 }
 
 }  // namespace

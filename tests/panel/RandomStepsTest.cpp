@@ -204,6 +204,27 @@ TEST_F(RandomStepsFuzzThreadTest, OnADigitalGraph) {
         GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 0, 1, 1, 0});
     });
 }
+TEST_F(RandomStepsFuzzThreadTest, OnGraphsOfOtherData) {
+    const TDImpPtr number = GetFloat64TDR(), array = MakeArrayTD(1, number), rows = MakeArrayTD(2, number);
+    const TDImpPtr points = MakeArrayTD(1, MakeClusterTD() << number << number);
+    const TDImpPtr phases = MakeClusterTD() << number << number << array << array;
+    const struct {
+        int16_t graphType;
+        TDImpPtr type;
+    } kinds[] = {{kXYGraph, points},
+                 {kXYGraph, MakeArrayTD(1, MakeClusterTD() << array << array)},
+                 {kTransposedWaveformGraph, MakeClusterTD() << number << number << rows},
+                 {kMixedSignalGraph, MakeClusterTD() << rows << points << phases}};
+    uint32_t run = 0;
+    Run([&] {
+        const auto& kind = kinds[run++ % std::size(kinds)];
+        AddGraph(kind.graphType, kind.type.Canonical());
+        FuzzRandom random(run);
+        for (int i = 0; i < 4; i++) Change(Value(), random);
+        graph->objFlags |= kGraphDisplayPending;
+        for (const NewCursor cursor : {NewCursor::Free, NewCursor::OnPlot}) AddGraphCursor(graph, cursor);
+    });
+}
 TEST_F(RandomStepsFuzzThreadTest, OnTablesAndLists) {
     Run([&] {
         const Rect left = {10, 10, 110, 150}, right = {10, 160, 110, 300}, below = {120, 10, 200, 150};
