@@ -105,7 +105,7 @@ private:
 
     uint8_t* const m_out;
     int64_t m_size;
-    std::vector<bool>& m_sent;  // for each attribute, in order
+    std::vector<bool>& m_sent;  // for each attribute of wrapped variants, in order
     size_t m_next = 0;
     bool m_withoutImages = false;  // in attributes of wrapped variants
     bool m_hasNoForm = false;      // why the last value failed
@@ -171,12 +171,17 @@ bool FlexWriter::Attribute(const std::string& name, QxVariant* const& value, int
     return Value(GetVariantTDR(), &value, {true, false, false, false}, depth + 1);
 }
 
-// Attributes whose values have no form stay behind; other failures are failures of the whole.
+// Those of variants in clusters stay behind when their values have no form. Otherwise the sender hears of it.
 bool FlexWriter::Attributes(const QxVariant& variant, int depth, bool isWrapped) {
-    const bool withoutImages = std::exchange(m_withoutImages, m_withoutImages || isWrapped);
+    const bool withoutImages = m_withoutImages;
+    m_withoutImages = isWrapped = isWrapped || withoutImages;
     const QxVariant::Attributes& all = variant.GetAttributes();
     for (auto entry = all.rbegin(); entry != all.rend(); ++entry) {
-        if (isWrapped && entry->first == kMeasureMarkerName) continue;  // the type brings it
+        if (!isWrapped) {
+            if (!Attribute(entry->first, entry->second, depth)) return false;
+            continue;
+        }
+        if (entry->first == kMeasureMarkerName) continue;  // the type brings it
         if (m_out) {
             if (m_next >= m_sent.size()) return false;
             if (m_sent[m_next++] && !Attribute(entry->first, entry->second, depth)) return false;
@@ -280,7 +285,7 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
 bool FlexWriter::VariantData(const QxVariant* variant, Mode mode, int depth) {
     if (!variant || !variant->Data()) {
         const Length length(*this);
-        if (variant && !Attributes(*variant, depth, false)) return false;
+        if (variant && !Attributes(*variant, depth, mode.WrapsVariants())) return false;
         Put(uint16_t{kFlexEmpty});
         Put(uint32_t{0});
         return true;

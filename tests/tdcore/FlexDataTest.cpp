@@ -154,7 +154,7 @@ TEST_F(FlexDataTest, VariantsWithNothingButAttributesTravelInArrays) {
     }
 }
 
-// Those stay behind, wherever they are, and nothing else does.
+// In clusters they stay behind, and nothing else does. Variants alone and in arrays are refused with them.
 TEST_F(FlexDataTest, AttributesWithoutAFormDoNotStopTheRest) {
     const Value set(MakeSetTD(GetInt32TDR()));
     const int32_t five = 5;
@@ -174,6 +174,11 @@ TEST_F(FlexDataTest, AttributesWithoutAFormDoNotStopTheRest) {
                 }
                 ASSERT_EQ(0, QxVariantCStrSetI32Attr(variant, "a", 7));
                 ASSERT_EQ(0, QxVariant::SetAttributeInHolder(variant, "z", &inner, GetVariantTDR()));
+                if (withSets && !type.IsCluster()) {
+                    CZDLBlob blob;
+                    EXPECT_EQ(42, FlattenToVIFlexData(&blob, type, value.Data(), true, true, false));
+                    continue;
+                }
                 const std::string flat = Flat(type, value.Data());
                 if (!withSets) plain = flat;
                 EXPECT_EQ(plain, flat) << type.TypeCode() << " " << hasValue;
