@@ -317,9 +317,16 @@ MgErr ReadVariant(Cursor& data, QxVariant** slot, Mode mode) {
     QxVariant* fresh = QxVariant::Create();
     if (!fresh) return kErrNoMemory;
     std::unique_ptr<QxVariant> owner(fresh);
-    Cursor peek = content;
-    ReadAttributes(peek, nullptr, mode.depth);
-    if (peek.Get<uint16_t>() == kFlexEmpty) {
+    const auto isEmpty = [&](Cursor value) {
+        ReadAttributes(value, nullptr, mode.depth);
+        return value.Get<uint16_t>() == kFlexEmpty;
+    };
+    Cursor element = content;
+    if (mode.arrayElement && element.Get<uint16_t>() == kFlexVariant) {  // an empty one has a code and a length more
+        element = element.Sub();
+        if (isEmpty(element)) content = element;
+    }
+    if (isEmpty(content)) {
         ReadAttributes(content, fresh, mode.depth);
     } else {
         Mode inside = mode.In(true);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "InterfaceToData/QXDataInterface.h"
 #include "mgcore/DebugStream.h"
@@ -39,7 +40,8 @@ struct Mode {
 // Writes to memory that is large enough, or only counts: the caller runs it twice.
 class FlexWriter {
 public:
-    explicit FlexWriter(uint8_t* out, int64_t start) : m_out(out), m_size(start) {}
+    // The attributes that go along are found when counting, and are the same when writing.
+    FlexWriter(uint8_t* out, int64_t start, std::vector<bool>* sent) : m_out(out), m_size(start), m_sent(*sent) {}
     int64_t Size() const { return m_size; }
 
     // Both answer false for values that have no flex form.
@@ -87,8 +89,7 @@ private:
     }
     void MeasureMarker(int16_t flavor);
     bool Attribute(const std::string& name, QxVariant* const& value, int depth);
-    bool Attributes(const QxVariant& variant, int depth);
-    bool WrappedAttributes(const QxVariant& variant, int depth);
+    bool Attributes(const QxVariant& variant, int depth, bool isWrapped);
     void FixedPointType(const TDFixedPointImp& type);
     void FixedPointData(const TDFixedPointImp& type, const void* data, bool even);
     bool VariantData(const QxVariant* variant, Mode mode, int depth);
@@ -97,10 +98,17 @@ private:
     bool Elements(const TDImpPtr& element, const FlexRow& row, const uint8_t* data, const SubArrayDim* dims, int32_t nDims,
                   Mode mode, int depth);
     bool Image(const TDImpPtr& type, const void* data);
+    bool HasNoForm() {
+        m_hasNoForm = true;
+        return false;
+    }
 
     uint8_t* const m_out;
     int64_t m_size;
-    bool m_isTried = false;  // in an attribute that is tried, or was: all of it has a form
+    std::vector<bool>& m_sent;  // for each attribute of wrapped variants, in order
+    size_t m_next = 0;
+    bool m_withoutImages = false;  // in attributes of wrapped variants
+    bool m_hasNoForm = false;      // why the last value failed
 };
 
 // The code of a type that needs no more description, or 0.
@@ -163,28 +171,32 @@ bool FlexWriter::Attribute(const std::string& name, QxVariant* const& value, int
     return Value(GetVariantTDR(), &value, {true, false, false, false}, depth + 1);
 }
 
-bool FlexWriter::Attributes(const QxVariant& variant, int depth) {
-    const QxVariant::Attributes& all = variant.GetAttributes();
-    for (auto entry = all.rbegin(); entry != all.rend(); ++entry)
-        if (!Attribute(entry->first, entry->second, depth)) return false;
-    return true;
-}
-
-// Those of a variant inside a value, which goes without the ones that have no form. Each is tried once, not at every level.
-bool FlexWriter::WrappedAttributes(const QxVariant& variant, int depth) {
+// Those of variants in clusters stay behind when their values have no form. Otherwise the sender hears of it.
+bool FlexWriter::Attributes(const QxVariant& variant, int depth, bool isWrapped) {
+    const bool withoutImages = m_withoutImages;
+    m_withoutImages = isWrapped = isWrapped || withoutImages;
     const QxVariant::Attributes& all = variant.GetAttributes();
     for (auto entry = all.rbegin(); entry != all.rend(); ++entry) {
-        if (entry->first == kMeasureMarkerName) continue;  // the type brings it
-        if (!m_isTried) {
-            FlexWriter trial(nullptr, m_size);
-            trial.m_isTried = true;
-            if (!trial.Attribute(entry->first, entry->second, depth)) continue;
+        if (!isWrapped) {
+            if (!Attribute(entry->first, entry->second, depth)) return false;
+            continue;
         }
-        const bool before = std::exchange(m_isTried, true);
-        const bool written = Attribute(entry->first, entry->second, depth);
-        m_isTried = before;
-        if (!written) return false;
+        if (entry->first == kMeasureMarkerName) continue;  // the type brings it
+        if (m_out) {
+            if (m_next >= m_sent.size()) return false;
+            if (m_sent[m_next++] && !Attribute(entry->first, entry->second, depth)) return false;
+            continue;
+        }
+        const int64_t size = m_size;
+        const size_t index = m_sent.size();
+        m_sent.push_back(true);
+        if (Attribute(entry->first, entry->second, depth)) continue;
+        if (!std::exchange(m_hasNoForm, false)) return false;
+        m_size = size;
+        m_sent.resize(index + 1);
+        m_sent[index] = false;
     }
+    m_withoutImages = withoutImages;
     return true;
 }
 
@@ -238,7 +250,7 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
         const Length length(*this);
         if (type.NumDims() > kMostFlexDims) {
             DbgMsg(kDWarn) << "QxVariantFlattenHelper: nDims too large.";
-            return false;
+            return HasNoForm();
         }
         return Type(GetEltTDRFromContainer(type), nullptr, mode.In(false), depth + 1, measureDepth);
     }
@@ -256,7 +268,7 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
             Put(uint16_t{kFlexVariant});
             return true;
         }
-        if (!Attributes(*variant, depth)) return false;
+        if (!Attributes(*variant, depth, false)) return false;
         if (!variant->Type().IsVariant()) return Type(variant->Type(), variant->Data(), mode.Inside(), depth + 1, -1);
         Put(uint16_t{kFlexVariant});
         return true;
@@ -267,20 +279,20 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
     }
     if (type.IsFunction()) DbgMsg(kDWarn) << "Really? There's a functionCode in here?";
     if (type.IsPolyVI()) DbgMsg(kDWarn) << "Really? There's a polyVICode in here?";
-    return false;
+    return HasNoForm();
 }
 
 bool FlexWriter::VariantData(const QxVariant* variant, Mode mode, int depth) {
     if (!variant || !variant->Data()) {
         const Length length(*this);
-        if (variant && !Attributes(*variant, depth)) return false;
+        if (variant && !Attributes(*variant, depth, mode.WrapsVariants())) return false;
         Put(uint16_t{kFlexEmpty});
         Put(uint32_t{0});
         return true;
     }
     if (!mode.WrapsVariants() && !variant->Type().IsVariant()) return Data(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
     const Length length(*this);
-    if (mode.WrapsVariants() && !WrappedAttributes(*variant, depth)) return false;
+    if (mode.WrapsVariants() && !Attributes(*variant, depth, true)) return false;
     return Value(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
 }
 
@@ -301,10 +313,11 @@ void FlexWriter::PathData(Path path) {
     PadToEven();
 }
 
-// Each image is asked for twice: for its size when counting, then for the same bytes. Trials would ask more often.
+// Each image is asked for twice: for its size when counting, then for the same bytes.
 bool FlexWriter::Image(const TDImpPtr& type, const void* data) {
     uint32_t size = 0;
-    if (m_isTried || !gImageFlattener || !type.IsSame(gImageFlattener->GetVisionImageType())) return false;
+    if (m_withoutImages) return HasNoForm();
+    if (!gImageFlattener || !type.IsSame(gImageFlattener->GetVisionImageType())) return false;
     uint8_t* const bytes = m_out ? m_out + m_size + sizeof size : nullptr;
     if (gImageFlattener->FlattenVisionImage(data, bytes, &size) || size > INT32_MAX) return false;
     Put(static_cast<int32_t>(size));
@@ -362,7 +375,7 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     const auto nDims = ArrayNumDims(type);
     if (static_cast<uint32_t>(nDims) > kMostFlexDims) return false;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    if (element.IsBooleanU16()) return false;  // packed, 16 to a word
+    if (element.IsBooleanU16()) return HasNoForm();  // packed, 16 to a word
     SubArrayDim dims[kMostFlexDims] = {};
     const uint8_t* first;
     if (type.IsSubArray()) {
@@ -410,14 +423,15 @@ MgErr FlattenToVIFlexData(IZDBlob* blob, const TDImpPtr& type, const void* data,
         return (!withType || writer.Type(type, data, mode, 0, -1)) && (!withData || writer.Data(type, data, mode, 0));
     };
     constexpr int64_t kHeader = 4;
-    FlexWriter counter(nullptr, kHeader);
+    std::vector<bool> sent;
+    FlexWriter counter(nullptr, kHeader, &sent);
     if (!write(counter) || counter.Size() >= INT32_MAX) return kErrGeneric;
     const auto size = static_cast<int32_t>((counter.Size() + 1) & ~int64_t{1});
     if (const MgErr err = HResultToMgErr(blob->SetLength(size, true))) return err;
     auto* out = reinterpret_cast<uint8_t*>(blob->GetWritableData());
     if (!out) return kErrGeneric;
     out[size - 1] = 0;
-    FlexWriter writer(out, kHeader);
+    FlexWriter writer(out, kHeader, &sent);
     if (!write(writer)) return kErrGeneric;
     std::memcpy(out, &size, sizeof size);
     return kErrNone;

@@ -145,11 +145,46 @@ TEST_F(FlexDataTest, VariantsWithNothingButAttributesTravelInArrays) {
     ASSERT_EQ(0, SetArraySizeFromTDPtr(array.Type(), static_cast<UHandle*>(array.Data()), 2));
     *reinterpret_cast<int32_t*>(*array.As<UHandle>()) = 2;
     ASSERT_EQ(0, QxVariantCStrSetI32Attr(reinterpret_cast<QxVariant**>(ArrayElts(array.Type(), array.As<UHandle>())), "key", 7));
-    const std::string flat = Flat(array.Type(), array.Data());
-    EXPECT_NE(std::string::npos, flat.find("key\0\0\3\7\0\0\0\5\3"s));
-    std::string again;
-    EXPECT_EQ(0, Reread(flat, &again));
-    EXPECT_EQ(flat, again);
+    for (const bool lossless : {false, true}) {
+        const std::string flat = Flat(array.Type(), array.Data(), lossless);
+        EXPECT_NE(std::string::npos, flat.find("key\0\0\3\7\0\0\0\5\3"s));
+        std::string again;
+        EXPECT_EQ(0, Reread(flat, &again, lossless));
+        EXPECT_EQ(flat, again);
+    }
+}
+
+// In clusters they stay behind, and nothing else does. Variants alone and in arrays are refused with them.
+TEST_F(FlexDataTest, AttributesWithoutAFormDoNotStopTheRest) {
+    const Value set(MakeSetTD(GetInt32TDR()));
+    const int32_t five = 5;
+    for (const bool hasValue : {false, true})
+        for (const TDImpPtr& type : {GetVariantTDR(), (MakeClusterTD() << GetVariantTDR()).Canonical(), MakeArrayTD(1, GetVariantTDR())}) {
+            Value value(type);
+            if (type.IsArray()) SetArraySize(GetVariantTDR(), static_cast<UHandle*>(value.Data()), 1);
+            auto** const variant = reinterpret_cast<QxVariant**>(type.IsArray() ? ArrayElts(type, value.As<UHandle>()) : static_cast<uint8_t*>(value.Data()));
+            if (hasValue) QxVariantSetContents(variant, &five, &GetInt32TDR());
+            QxVariant* inner = nullptr;
+            ASSERT_EQ(0, QxVariantSetContents(&inner, &five, &GetInt32TDR()));
+            std::string plain;
+            for (const bool withSets : {false, true}) {
+                if (withSets) {
+                    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(&inner, "set", const_cast<Value&>(set).Data(), set.Type()));
+                    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(variant, "m", const_cast<Value&>(set).Data(), set.Type()));
+                }
+                ASSERT_EQ(0, QxVariantCStrSetI32Attr(variant, "a", 7));
+                ASSERT_EQ(0, QxVariant::SetAttributeInHolder(variant, "z", &inner, GetVariantTDR()));
+                if (withSets && !type.IsCluster()) {
+                    CZDLBlob blob;
+                    EXPECT_EQ(42, FlattenToVIFlexData(&blob, type, value.Data(), true, true, false));
+                    continue;
+                }
+                const std::string flat = Flat(type, value.Data());
+                if (!withSets) plain = flat;
+                EXPECT_EQ(plain, flat) << type.TypeCode() << " " << hasValue;
+            }
+            QxVariantDestroy(inner);
+        }
 }
 
 TEST_F(FlexDataTest, VariantsInClustersKeepTheirAttributes) {
@@ -220,6 +255,12 @@ TEST_F(FlexDataTest, ImagesAreAskedForTheirSizeAndTheirBytes) {
     EXPECT_EQ("\x0E\0\0\0\6\x09\3\0\0\0cat\0"s, flat);
     EXPECT_EQ(0, flattener.sized);
     EXPECT_EQ(0, Reread(flat, nullptr));
+
+    QxVariant* variant = nullptr;
+    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(&variant, "image", &refnum, flattener.GetVisionImageType()));
+    EXPECT_NE(std::string::npos, Flat(GetVariantTDR(), &variant).find("cat"));
+    EXPECT_EQ(0, flattener.sized);
+    QxVariantDestroy(variant);
 }
 
 TEST_F(FlexDataTest, DamagedBuffersAreRefused) {
