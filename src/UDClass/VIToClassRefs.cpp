@@ -5,6 +5,7 @@
 #include "UDClass/Above.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/UDClassLibrary.h"
+#include "execsys/ClonePool.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "linker/LinkInfo.h"
@@ -89,6 +90,26 @@ bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
     return type == kVIToInterface || type == kVIToAnything || LinkRef::IsKindOf(type);
 }
 
+// How often what a VI calls has been reserved with it. Clones reserve that, too, and those that one program calls do it
+// together; the shared ones don't.
+struct CallerReservations {
+    uint32_t ofVI = 0;
+    int32_t ofMemory = 0;
+};
+static CallerReservations CountReservations(const VirtualInstrument& caller) {
+    const bool runsByItself = (caller.GetExecState() & (kVIRuns | kVIIsIdle)) == kVIRuns;
+    CallerReservations all;
+    uint32_t ofClones = 0;
+    for (const VirtualInstrument* vi = &caller; vi; vi = vi->NextClone()) {
+        const DataSpace* const memory = vi->Execution().DataBlock();
+        if (!memory || PoolOfClone(memory->Header())) continue;
+        all.ofMemory = std::max(all.ofMemory, memory->Header()->reservationCount.load());
+        if (vi->IsClone()) ofClones = std::max(ofClones, uint32_t(vi->Execution().ReservedCount()));
+    }
+    all.ofVI = caller.Execution().ReservedCount() + runsByItself + ofClones;
+    return all;
+}
+
 // Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
 // be reserved as often.
 static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, const LinkIdentity& interface) {
@@ -102,13 +123,10 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, cons
     const LoadState* const load = LoadState::Current();
     if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // it ran when it was built
         RefuseIllegalRecursion(caller, method, interface);
-    const bool runsByItself =
-        (caller.GetExecState() & (kVIRuns | kVIIsIdle)) == kVIRuns;  // it has reserved its callees
-    for (uint32_t count = caller.Execution().ReservedCount() + runsByItself; count; count--)
-        ReserveUnreserveVI(&method, true);
-    const DataSpace* const memory = caller.Execution().DataBlock();
-    if (!memory || FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
-    for (int32_t count = memory->Header()->reservationCount; count > 0; count--)
+    const CallerReservations reserved = CountReservations(caller);
+    for (uint32_t count = reserved.ofVI; count; count--) ReserveUnreserveVI(&method, true);
+    if (FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
+    for (int32_t count = reserved.ofMemory; count > 0; count--)
         ReserveUnreserveDS(method.Execution().DataBlock(), true);
 }
 

@@ -298,24 +298,30 @@ int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
-TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) {
-    const TempFolder folder;
+VirtualInstrument* LoadHostOfPlugIns(const TempFolder& folder, uint64_t context, bool isReentrant) {
     SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", DynamicPane(), 11);
     SaveMethod(folder, "Dog", "Dog-Speak/Speak.vi", DynamicPane(), 12);
     SaveClass(folder, "Animal", {.methods = {{.name = "Speak.vi", .folder = "Animal-Speak/"}}});
     SaveClass(folder, "Dog",
               {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
-    const SavedMore uses{InstanceOf("Animal.qxclass", *context), 1, [&](SavedLinks& links) {
-                             AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi");
-                         }};
+    SavedMore uses{InstanceOf("Animal.qxclass", context), 1,
+                   [&](SavedLinks& links) { AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi"); }};
+    uses.isReentrant = isReentrant;
     SaveVI<LoadsAPlugIn>(folder, "main.vi", 1, nullptr, 0, false, false, uses);
-    const Held<AppRefCore> application = ApplicationOf(*context);
     gPlugIns = &folder;
-    gApplication = application->selfRefnum;
     MgErr err;
-    const LinkIdentity main = LinkId("main.vi", *context, (folder / "main.vi").c_str());
+    const LinkIdentity main = LinkId("main.vi", context, (folder / "main.vi").c_str());
     VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
-    ASSERT_TRUE(vi) << err;
+    EXPECT_EQ(0, err);
+    return vi;
+}
+TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) {
+    const TempFolder folder;
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    gApplication = application->selfRefnum;
+    VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, false);
+    ASSERT_TRUE(vi);
+    MgErr err;
     EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
     ProgramOf(vi)->basePriority = 3;
     vi->Execution().UpdatePriority();
@@ -343,6 +349,34 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
     for (const VirtualInstrument* const method : vi->Settings().callees.All())
         EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
     EXPECT_TRUE(TryClose(*vi));
+}
+
+TEST_F(ClassProgramsThreadTest, LateMethodsAreReservedWithReentrantPrograms) {
+    const TempFolder folder;
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    gApplication = application->selfRefnum;
+    for (const bool runsInClone : {false, true}) {
+        VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, true);
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(1u, vi->Settings().callees.All().size());
+        gHeard = 0;
+        if (runsInClone) {
+            MgErr err;
+            const std::unique_ptr<ProxyCaller> call = ProxyCaller::Make(&err, vi);
+            ASSERT_TRUE(call) << err;
+            EXPECT_EQ(0, call->Call());
+        } else {
+            RunUntilIdle(*vi);
+        }
+        EXPECT_EQ(12, gHeard);
+        EXPECT_EQ(2u, vi->Settings().callees.All().size());
+        for (const VirtualInstrument* const method : vi->Settings().callees.All()) {
+            EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
+            EXPECT_EQ(0, method->Execution().DataBlock()->Header()->reservationCount);
+        }
+        EXPECT_TRUE(TryClose(*vi));
+        CloseUnusedLibraries();
+    }
 }
 
 // Callers go by what the class says. Which clones a reentrant method has is its own matter.
