@@ -249,7 +249,7 @@ MgErr PValidate(PrintRecordHandle handle) {
 int32_t PStyleDialog(PrintRecordHandle record) {
     if (!CanAsk(record, "No print record supplied to PStyleDialog")) return 0;
     const int32_t result = RunPrintStyleDialog();
-    if (!result) return 0;
+    if (!result || DSCheckHandle(reinterpret_cast<UHandle>(record))) return 0;  // its VI may have been ended
     (*record)->landscape = gLandscape;
     (*record)->pageSize = gPageSize;
     return result;

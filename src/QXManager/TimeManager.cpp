@@ -93,6 +93,13 @@ tm FieldsOf(const DateRec& date) {
     return fields;
 }
 
+// False: the system knows no such time. -1 is one, too, the last second before 1970.
+bool MakeTime(tm* fields, time_t* seconds) {
+    fields->tm_wday = -1;  // only a success changes it
+    *seconds = mktime(fields);
+    return fields->tm_wday >= 0;
+}
+
 constexpr size_t kTextSize = 128;
 const char* LocalText(uint32_t seconds, const char* format, char* text) {
     tm fields;
@@ -131,8 +138,8 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
     }
     tm mapped = fields;
     if (year == 1903 || year == 1904) {  // many places had a time of their own then
-        const time_t own = mktime(&mapped);
-        if (own != -1 && own >= -kUnixEpoch) {
+        time_t own;
+        if (MakeTime(&mapped, &own) && own >= -kUnixEpoch) {
             *time = {fraction, own + kUnixEpoch};
             return kErrNone;
         }
@@ -141,8 +148,8 @@ MgErr BrokenDownTimeToATime128(const tm& fields, uint64_t fraction, ATime128* ti
     if (year < 1905) mapped.tm_year = MappedYear(year) - 1900;
     const int64_t days = JulianDay(year, fields.tm_mon + 1, fields.tm_mday) -
                          JulianDay(mapped.tm_year + int64_t{1900}, fields.tm_mon + 1, fields.tm_mday);
-    const time_t seconds = mktime(&mapped);
-    if (seconds == -1 && mapped.tm_year != 69) return kErrBadArg;
+    time_t seconds;
+    if (!MakeTime(&mapped, &seconds)) return kErrBadArg;
     *time = {fraction, seconds + kUnixEpoch + days * kDay};
     return kErrNone;
 }

@@ -1,5 +1,7 @@
 // What the shortcut menu of an array offers besides its data: elements come and go where it was opened.
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "QXManager/Rectangles.h"
 #include "actions/EventContexts.h"
@@ -64,16 +66,23 @@ static constexpr bool IsForRows(int32_t item) {
 static constexpr bool IsForTable(int32_t item) {
     return item >= kInsertRow && item <= kDeleteColumn;
 }
-static bool CanChangeTable(const IndexArray* array, const QXDataPtr& value, int32_t item) {
-    const int32_t dimension = IsForRows(item) ? 0 : 1;
-    return array->Dimensions() == 2 && value.type.DimSize(uint32_t(dimension)) == TDArrayBaseImp::kVariable &&
-           array->ElementInCell(value.data, array->cell);
+static std::vector<int64_t> PlaceOfElement(const IndexArray* array) {
+    std::vector<int64_t> place;
+    for (int32_t i = 0; i < array->Dimensions(); i++) place.push_back(array->IndexInCell(i, array->cell));
+    return place;
 }
-static uint32_t ChangeTable(IndexArray* array, const QXDataPtr& value, int32_t item) {
-    if (!CanChangeTable(array, value, item)) return 0;
+static bool CanChangeTable(const IndexArray* array, const QXDataPtr& value, const std::vector<int64_t>& place,
+                           int32_t item) {
+    const int32_t dimension = IsForRows(item) ? 0 : 1;
+    return place.size() == 2 && value.type.DimSize(uint32_t(dimension)) == TDArrayBaseImp::kVariable &&
+           array->ElementAt(value.data, place);
+}
+static uint32_t ChangeTable(IndexArray* array, const QXDataPtr& value, const std::vector<int64_t>& place,
+                            int32_t item) {
+    if (!CanChangeTable(array, value, place, item)) return 0;
     if (BkUpDSObject(array->heap, array, 0)) return kReplyFailed;
     const int32_t count = item == kInsertRow || item == kInsertColumn ? 1 : -1;
-    int32_t places[] = {int32_t(array->IndexInCell(0, array->cell)), int32_t(array->IndexInCell(1, array->cell))};
+    int32_t places[] = {int32_t(place[0]), int32_t(place[1])};
     int32_t counts[] = {IsForRows(item) ? count : 0, IsForRows(item) ? 0 : count};
     if (AdjustArray(value.type, static_cast<UHandle*>(value.data), places, counts, array->DefaultElement()))
         return kReplyFailed;
@@ -83,9 +92,12 @@ static uint32_t ChangeTable(IndexArray* array, const QXDataPtr& value, int32_t i
 uint32_t IndexArray::ChangeElements(int32_t item) {
     QXDataPtr value = ValueOf(this);
     if (!value.data || !value.type.IsArray() || !PartIsOperable(this)) return 0;
-    if (IsForTable(item)) return ChangeTable(this, value, item);
-    if (HasFixedSize()) return 0;
-    const int64_t place = IndexInCell(0, cell), count = item == kEmpty ? 0 : value.ArrayElementCount();
+    // The program may have scrolled while the menu was open.
+    std::vector<int64_t> its = std::exchange(View().menuPlace, {});
+    if (its.size() != size_t(std::max(Dimensions(), 0))) its = PlaceOfElement(this);
+    if (IsForTable(item)) return ChangeTable(this, value, its, item);
+    if (HasFixedSize() || its.empty()) return 0;
+    const int64_t place = its[0], count = item == kEmpty ? 0 : value.ArrayElementCount();
     if (item != kEmpty && (place < 0 || place >= count)) return 0;
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     MgErr err = kErrNone;
@@ -111,14 +123,15 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
         const QXDataPtr value = ValueOf(this);
         const Part* const content = FindPart(this, kContentPart);  // beside it no element is meant
         const bool isOnCell = content && DPtInRect(PackPoint(record.where), &content->bounds);
-        const int64_t place = IndexInCell(0, cell);
+        const std::vector<int64_t> its = View().menuPlace = PlaceOfElement(this);
+        const int64_t place = its.empty() ? -1 : its[0];
         const bool isList = value.data && value.type.IsArray() && Dimensions() == 1;
         const bool isElement = isOnCell && isList && place >= 0 && place < value.ArrayElementCount();
         AddShortcutSeparator(record);
         if (PartIsOperable(this)) {
             const bool isFixed = HasFixedSize();
             for (int32_t change = kInsertRow; change <= kDeleteColumn && Dimensions() == 2; change++)
-                AddShortcutItem(record, change, isOnCell && value.data && CanChangeTable(this, value, change));
+                AddShortcutItem(record, change, isOnCell && value.data && CanChangeTable(this, value, its, change));
             if (Dimensions() == 1) {
                 AddShortcutItem(record, kInsertElement, isElement && !isFixed);
                 AddShortcutItem(record, kDeleteElement, isElement && !isFixed);

@@ -13,4 +13,5 @@ struct ArrayView {
     std::vector<int32_t> selectionStart, selectionEnd;
     std::unique_ptr<QXLocalValue> defaultElement;  // the value of new elements
     std::unique_ptr<QXLocalValue> unplaced;        // gets what is written where there can't be one
+    std::vector<int64_t> menuPlace = {};           // of the element that its menu was opened for
 };

@@ -20,9 +20,9 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
@@ -310,9 +310,8 @@ uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
 
 // Where it is allowed, a path with the other platforms' separators alone is one, too.
 static const char* FormatOfTypedPath(const std::string& text) {
-    static LazyConfigValue_Bool32 takesOthers("CoerceWrongPlatformPathInput", 0, 1);
     const bool isOther = text.find('\\') != std::string::npos && text.find('/') == std::string::npos;
-    return isOther && takesOthers.Get() ? PathRefFormatPlatformAgnostic() : PathRefFormatDisplay();
+    return isOther && GetSetting("CoerceWrongPlatformPathInput") ? PathRefFormatPlatformAgnostic() : PathRefFormatDisplay();
 }
 uint32_t StdPath::CommitPathText(uint32_t reply) {
     Label* const label = TextOfBox(this);

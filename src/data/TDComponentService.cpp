@@ -17,6 +17,7 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Events.h"
 #include "sync/SyncRefnumText.h"
 #include "tdcore/QXData.h"
@@ -42,24 +43,13 @@
 
 namespace {
 
-template <class T>
-T Setting(CfgTypeOf<T> type, const char* name, T value) {
-    CfgGetDefault(type, name, &value);
-    return value;
-}
-bool IsOn(const char* name, bool byDefault = false) {
-    return Setting<int32_t>(FourCC("Bool"), name, byDefault) != 0;
-}
-
 void ReadSettings() {
     constexpr int32_t kNoTypeCache = 0x02000000;
-    gTDHooks.flatTypeCacheEnabled = !(Setting<int32_t>(FourCC("I32 "), "projectInternalOptions", 0) & kNoTypeCache);
-    gTDHooks.arrayDimCheckEnabled = IsOn("fixedSizeTypesEnabled", true);
-    gTDHooks.recursiveTypesEnabled = IsOn("recursiveTypesEnabled");
-    gTDHooks.variantCompareEnabled = IsOn("coerceFromVariant");
-    SetFixedPointDefaults(Setting<int32_t>(FourCC("I32 "), "defaultFixedPointWordLength", 64),
-                          Setting<int32_t>(FourCC("I32 "), "defaultFixedPointIntegerWordLength", 32),
-                          IsOn("defaultFixedPointIsSigned", true));
+    gTDHooks.flatTypeCacheEnabled = !(GetSetting("projectInternalOptions") & kNoTypeCache);
+    gTDHooks.arrayDimCheckEnabled = GetSetting("#244");
+    gTDHooks.recursiveTypesEnabled = GetSetting("recursiveTypesEnabled");
+    gTDHooks.variantCompareEnabled = GetSetting("coerceFromVariant");
+    SetFixedPointDefaults(GetSetting("#424"), GetSetting("#425"), GetSetting("#426"));
 }
 
 void AddDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) {

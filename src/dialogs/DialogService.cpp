@@ -159,6 +159,11 @@ uint32_t AskForFile(PostedProcBlock* posted) {
     return AskForFileFrom(static_cast<const FileBlock*>(posted)->start, posted);
 }
 
+PathRef GivenPath(const FileBlock& block) {  // not-a-path: there is none
+    const PathRef given(block.start);
+    return block.start && given.IsAPath() && given.Depth() ? given : PathRef();
+}
+
 // Asks for a file only when the program has none, and whether one that is there may be replaced. Path controls that
 // nobody has filled in give an empty path, which is none.
 uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
@@ -166,8 +171,7 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     constexpr MgErr kExistsAlready = 10;
     auto* const block = static_cast<FileBlock*>(posted);
     PostedProcRecord* const record = posted->record;
-    const PathRef given(block->start);
-    const bool wasGiven = block->start && given.IsAPath() && given.Depth();
+    const bool wasGiven = GivenPath(*block).IsAPath();
     if (!wasGiven) {
         AskForFileFrom(nullptr, posted);
         if (!PostedProcRecIsValid(record) || block->err) return 0;
@@ -197,21 +201,26 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
 // Programs go on while the user holds the mouse on a control. The dialog waits until that has let go: a switch that is
 // on as long as it is held would stay on behind it. But not for long, since the control may itself wait for the
 // program.
+//
+// The user chooses one file at a time: the next program that asks for one waits until he has.
 template <ExecPostedProc kProcedure>
 uint32_t LetGoFirst(PostedProcBlock* posted) {
-    if (!WTrackingWindow()) return kProcedure(posted);
-    WAbortTracking();
+    const bool asksForFile = kProcedure == AskForFile || (kProcedure == FPFilePathUseDialogEventProc &&
+                                                          !GivenPath(*static_cast<FileBlock*>(posted)).IsAPath());
+    if (!WTrackingWindow() && !(asksForFile && FileDialogIsOpen())) return kProcedure(posted);
+    if (WTrackingWindow()) WAbortTracking();
     const auto ask = [](uint64_t posted, uint64_t block, uint64_t, uint64_t) {
         auto* const record = reinterpret_cast<PostedProcRecord*>(posted);
         if (!PostedProcRecIsValid(record) || !kProcedure(reinterpret_cast<PostedProcBlock*>(block)))
             PostedProcRecFire(record);
     };
-    const auto isHeld = [](uint64_t, uint64_t, uint64_t sinceMs, uint64_t) {
+    const auto isHeld = [](uint64_t, uint64_t, uint64_t sinceMs, uint64_t asksForFile) {
         constexpr uint32_t kLongestMs = 1000;
+        if (asksForFile && FileDialogIsOpen()) return true;
         return WTrackingWindow() && MilliSecs() - uint32_t(sinceMs) < kLongestMs;
     };
     const MgErr err = PostUserProcEvent(ask, reinterpret_cast<uint64_t>(posted->record),
-                                        reinterpret_cast<uint64_t>(posted), MilliSecs(), 0, false, isHeld);
+                                        reinterpret_cast<uint64_t>(posted), MilliSecs(), asksForFile, false, isHeld);
     return err ? kProcedure(posted) : 1;
 }
 

@@ -108,6 +108,7 @@ private:
     std::vector<FolderItem> m_items;
     std::vector<FileFilter> m_filters;  // the first shows all files, the last is the user's own pattern
     std::vector<PathRef> m_chosen;
+    std::vector<PathRef> m_places;  // where the user was, as the ring lists them
     int32_t m_focus = 0, m_rowBeforeName = -1;
 };
 
@@ -221,13 +222,16 @@ void FileChooser::FillPlaces() {
     };
     for (PathRef at = m_folder; at.Depth(); at = at.Parent()) add(at.ElementName());
     add(GetAppIndString(kTexts, 2));
-    if (const std::vector<PathRef>& recent = m_remembered.recent.List(); Has(kChangesFolder) && !recent.empty()) {
-        DlgInsertRingItem(m_dialog, kPlaces, AsPStr("-"), INT_MAX, true);
-        for (const PathRef& folder : recent) {
-            uint8_t text[256];
-            if (!ShortenPathForDisplay(folder, kMostShown, text))
-                DlgInsertRingItem(m_dialog, kPlaces, text, INT_MAX, 0);
-        }
+    m_places.clear();
+    for (const PathRef& folder : m_remembered.recent.List()) {
+        const FolderItem byName = {"", kDirEntryNoFolder, HasRezExt(AutoPath(folder))};
+        const bool isFolder = byName.Kind() == kFileKind || KindOfFile(folder) == kFolderKind;
+        uint8_t text[256];
+        if (!Has(kChangesFolder) || !(isFolder || CanOpen(byName)) || ShortenPathForDisplay(folder, kMostShown, text))
+            continue;
+        if (m_places.empty()) DlgInsertRingItem(m_dialog, kPlaces, AsPStr("-"), INT_MAX, true);
+        DlgInsertRingItem(m_dialog, kPlaces, text, INT_MAX, 0);
+        m_places.push_back(folder);
     }
     const int32_t here = 0;
     DlgSetCtrlVal(m_dialog, kPlaces, kRowValue, &here);
@@ -239,10 +243,9 @@ void FileChooser::GoToPlace() {
     PathRef folder = m_folder;
     std::string left;
     if (place > depth) {
-        const std::vector<PathRef>& recent = m_remembered.recent.List();
         const auto which = size_t(place - depth - 2);  // behind the line
-        if (which >= recent.size()) return;
-        folder = recent[which];
+        if (which >= m_places.size()) return;
+        folder = m_places[which];
         if (const uint32_t kind = KindOfFile(folder); kind != kFolderKind && !CanOpen(kind)) {
             Tell(9, folder);
             m_remembered.recent.Remove(folder);
@@ -628,16 +631,19 @@ bool FileDialogIsOpen() {
 }
 MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen) {
     if (gDebugSwitches.unattended || !WStartUserInterface()) return kFileDialogCancelled;  // nobody can choose
-    if (gIsOpen) {
+    if (gIsOpen && !request.opensOverOthers) {
         DbgMsg(kDPrintf) << "FileDialog: nested call - returning fIOErr";
         return kErrIO;
     }
     const class Open {
     public:
-        Open() { gIsOpen = true; }
-        ~Open() { gIsOpen = false; }
+        Open() : m_isOver(std::exchange(gIsOpen, true)) {}
+        ~Open() { gIsOpen = m_isOver; }
         Open(const Open&) = delete;
         Open& operator=(const Open&) = delete;
+
+    private:
+        const bool m_isOver;  // another one
     } open;
     return Choose(request, chosen);
 }

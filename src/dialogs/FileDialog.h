@@ -33,9 +33,10 @@ struct FileDialogRequest {
     int32_t filters = kNoFileFilters;
     PathRef start;  // a folder, or something in one
     std::function<bool(const PathRef& file)> shows;
+    bool opensOverOthers = false;  // what can't wait until another one has closed
 };
 constexpr MgErr kFileDialogCancelled = 43;
-MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen);  // 6 while one is open
+MgErr FileDialog(const FileDialogRequest& request, std::vector<PathRef>* chosen);  // 6 while another one is open
 MgErr FileDialogSinglePath(const FileDialogRequest& request, PathRef* chosen);
 bool FileDialogIsOpen();
 

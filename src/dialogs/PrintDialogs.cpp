@@ -70,7 +70,7 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void* data) {
     const int32_t item = ChangedItem(*event);
     if (item == kUsualMargins || item == kOwnMargins) ChooseMargins(dialog, item == kOwnMargins);
     if (item == kInches || item == kCentimetres) DlgSetRadioGroup(dialog, kInches, kCentimetres, item);
-    if (item == kPaper) {
+    if (item == kPaper && !DSCheckHandle(static_cast<UHandle>(data))) {  // unless its VI has been ended
         POpen(HeapGetWindow(dialog));
         PStyleDialog(static_cast<PrintRecordHandle>(data));
         PClose();

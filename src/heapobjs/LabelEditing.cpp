@@ -19,6 +19,7 @@
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
+#include "panel/ObjectTips.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -26,7 +27,6 @@
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
-#include "windows/TipStrips.h"
 
 static constexpr uint32_t kFits = kFitsWidth | kFitsHeight;
 
@@ -543,21 +543,13 @@ bool IsMainTextPart(const Label* label) {
     }
 }
 void ShowClippedTextTip(Label* label, Point where) {
-    constexpr int32_t kEdge = 10, kLongest = 255;
+    constexpr int32_t kEdge = 10;
     Rect outer, content;
     if (!label->textRec || TIsActive(label->textRec)) return;
     TGetTextBounds(label->textRec, &outer, &content);
     const bool atLeft = content.left < outer.left && where.h < outer.left + kEdge;
     const bool atRight = content.right > outer.right && where.h >= outer.right - kEdge;
-    const WindHandle window = HeapGetWindow(label->heap);
-    if ((!atLeft && !atRight) || !window || WTipStripOwner() == window) return;
+    if (!atLeft && !atRight) return;
     const LStr& text = **label->GetText();
-    const int32_t length = std::min(text.cnt, kLongest), font = TGetFont(label->textRec);
-    Rect place = label->bounds;
-    ObjLocalToGlobalRect(label, &place);
-    Point corner = {place.top, place.left}, size;
-    WLocalToGlobal(window, &corner);
-    WMeasureTipStripText(&size, text.str, length, font);
-    place = {corner.v, corner.h, PinnedAdd16(corner.v, size.v), PinnedAdd16(corner.h, size.h)};
-    WShowTipStrip(window, text.str, length, &place, font, 0, 1);
+    ShowTextTip(label, label->bounds, text.str, text.cnt, TGetFont(label->textRec));
 }

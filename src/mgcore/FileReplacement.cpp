@@ -190,6 +190,25 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
 
 // ---- Its place
 
+// For file systems that give no names later, and systems without /proc.
+MgErr FileReplacement::CopyToName() {
+    std::string temporary = FolderOf(m_target) + "qxrt$$.TMPXXXXXX";
+    AutoDescriptor named(mkostemp(temporary.data(), O_CLOEXEC));
+    struct stat made;
+    if (!named || fstat(m_new, &made)) return ErrnoToMgErr(-1);
+    m_temporary = std::move(temporary);
+    int64_t copied;
+    if (lseek(m_new, 0, SEEK_SET)) return ErrnoToMgErr(-1);
+    if (const MgErr err = CopyData(m_new, named, m_temporary.c_str(), &copied)) return err;
+    Allow(fchown(named, made.st_uid, made.st_gid));
+    Allow(fchmod(named, made.st_mode & 07777));
+    CopyNotes(m_target, named);
+    if (fsync(named) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
+    lseek(named, 0, SEEK_SET);
+    m_new.Reset(named.Release());
+    return kErrNone;
+}
+
 // Beside the file that it replaces.
 MgErr FileReplacement::GiveName() {
     while (m_temporary.empty()) {
@@ -198,7 +217,7 @@ MgErr FileReplacement::GiveName() {
         std::snprintf(name, sizeof name, "qxrt$$.TMP%x-%x", static_cast<uint32_t>(getpid()), count++);
         const std::string link = "/proc/self/fd/" + std::to_string(int{m_new}), temporary = FolderOf(m_target) + name;
         if (linkat(AT_FDCWD, link.c_str(), AT_FDCWD, temporary.c_str(), AT_SYMLINK_FOLLOW)) {
-            if (errno != EEXIST) return WriteErrorOf(errno, ErrnoToMgErr(-1));
+            if (errno != EEXIST) return CopyToName();
             continue;
         }
         m_temporary = temporary;

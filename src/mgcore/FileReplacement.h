@@ -64,6 +64,7 @@ private:
     MgErr MakeNew(const struct stat* former, uint32_t permissions);
     void CopyRights(const struct stat& former);
     MgErr GiveName();
+    MgErr CopyToName();
     MgErr WriteOver(bool synced, bool isLocked);
 
     FolderLock m_lock;

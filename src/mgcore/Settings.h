@@ -28,7 +28,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "updateDependenciesAutomatically #529 VariableQtDialog fastTypeProp enableWCharPathCaching "
      "enableCFileHashCaching enablePsuedoPathCaching ShowLoadProgressDialog activeXUseStandardExecSystem "
      "autoResizeScrollbars sourceOnlyEnabled sourceOnlyRemoveAdjacentObjFile #565 rtDownloadPackedLibraries "
-     "LazyLoadIcons skipLoadingProjectProviderInBlackList CoerceWrongPlatformPathInput Bookending.Enabled "
+     "LazyLoadIcons skipLoadingProjectProviderInBlackList CoerceWrongPlatformPathInput=0 Bookending.Enabled "
      "AllowCLFNTakeSlice EnableGenCodeDebugInfo EnableDebugInfoDumper UseZipDirCacheForQXLibp "
      "EnableLibraryScopeOptimization QuickBold EnablePackwrightLoadCodeOptimization disableFindGSW #586 "
      "disablePathCorrectionInBoundFile disableBoundVIsInMultiThreadLoad SubPanelDiagramEditing #589 #590 "

@@ -210,8 +210,10 @@ uint32_t HandleObjectProperty(BasicObject* object, PropCall& call) {
             return 0;
         case kFlags:
             if (call.IsRead()) return call.Give(int32_t(object->objFlags));
+            oUpdate(subject, 0);  // some hide or grey it
             object->objFlags = uint32_t(call.TakeInt32());
-            return 0;
+            oUpdate(subject, 0);
+            return kReplyRedrawn;
         default:
             break;
     }

@@ -34,6 +34,7 @@
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
 #include "typedesc/InstrTypes.h"
+#include "typedesc/TypeUtilities.h"
 #include "vi/ObjectTags.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -91,6 +92,9 @@ static MgErr LoadGraphTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
 
 static MgErr LoadObjectTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (gTypeManager->HasInstrTypeRec(vi.Settings())) return kErrNone;
+    // A VI whose code has types of its own hasn't read those of its panel yet.
+    const TypeLoadResult result = LoadListOfThisVIsSrcTypes(vi.Settings(), *FindResChain(file.GetRefNum()), id);
+    if (result.failed && result.err != kErrResNotFound) return result.err;
     MgErr err = gTypeManager->NewInstrTypeRec(vi.Settings());
     if (err) {
         DbgMsg(kDWarn) << "Error " << err << " found from gTypeManager->RegisterVI in LoadVIHeapNew";

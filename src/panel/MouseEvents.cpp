@@ -188,8 +188,9 @@ static bool MovesMayBeWanted() {
 }
 
 bool RaiseControlMouseEvents(ObjectHeap* heap, DoitStep path, const WEvent& event) {
+    const bool hasTextTip = KeepTextTip();
     if (event.what == weMouseMove) {
-        FollowTips(heap, path, event);
+        if (!hasTextTip) FollowTips(heap, path, event);
         FollowContextHelp(heap, path, event.input.where);
     } else {
         EndObjectTip();

@@ -154,6 +154,7 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
     if (DEmptyRect(&place)) return kErrBadArg;
     FileOutputBuf file{AutoPath(path)};
     if (file.Status()) return file.Status();
+    const MgErr before = PError();  // of a job whose dialog may be open
     POpen(nullptr);
     MgErr err = kErrNone;
     {
@@ -169,6 +170,7 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
     }
     err = file.Close(err ? err : PError());
     PClose();
+    PSetError(before);
     return err;
 }
 

@@ -1,8 +1,14 @@
 #include "panel/ObjectTips.h"
 
+#include <algorithm>
+#include <utility>
+
+#include "QXManager/Fonts.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
+#include "heapobjs/ResizeParts.h"
 #include "mgcore/Settings.h"
+#include "panel/CoordSystems.h"
 #include "panel/HelpTexts.h"
 #include "panel/KeptObjects.h"
 #include "qxrt/Strings.h"
@@ -23,6 +29,9 @@ struct Tip {
 };
 Tip& gPending = *new Tip;
 Tip& gShown = *new Tip;
+struct {
+    bool isAskedFor, isShown;
+} gTextTip;
 
 // The innermost control or tab that has one.
 BasicObject* FindTipped(DoitStep path, Point where) {
@@ -80,4 +89,24 @@ void EndObjectTip() {
     if (const WindHandle window = gPending.Window()) WKillTimer(window, kObjectTipTimer);
     if (gShown.IsThere() && WTipStripOwner() && WTipStripOwner() == gShown.Window()) WMenuBarState();
     gPending = gShown = {};
+}
+
+void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t length, int32_t font) {
+    constexpr int32_t kLongest = 255;
+    const WindHandle window = HeapGetWindow(HeapGetTop(object->heap));
+    if (!window || !GetSetting("#109")) return;
+    EndObjectTip();
+    length = std::min(length, kLongest);
+    if (font < 0) font = gStandardFonts.application;
+    ObjLocalToGlobalRect(object, &place);
+    Point corner = {place.top, place.left}, size;
+    WLocalToGlobal(window, &corner);
+    WMeasureTipStripText(&size, text, length, font);
+    place = {corner.v, corner.h, PinnedAdd16(corner.v, size.v), PinnedAdd16(corner.h, size.h)};
+    gTextTip = {true, !WShowTipStrip(window, text, length, &place, font, 0, 1)};
+}
+bool KeepTextTip() {
+    if (std::exchange(gTextTip.isAskedFor, false)) return true;
+    if (std::exchange(gTextTip.isShown, false) && WTipStripOwner() && !WTipStripIsHelp()) WMenuBarState();
+    return false;
 }

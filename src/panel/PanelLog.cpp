@@ -271,6 +271,7 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     const PathRef old(bound);
     request.name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
     if (HasFolder(old)) request.start = old.Parent();
+    request.opensOverOthers = true;  // a run that has ended would lose its values
     PathRef chosen;
     const AskedVI asked(vi);
     MgErr err = FileDialogSinglePath(request, &chosen);

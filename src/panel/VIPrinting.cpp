@@ -75,12 +75,26 @@ PrintRecordHandle PrintBindVI(VirtualInstrument& vi) {
     return record;
 }
 
+// A program may print while the user still looks at the dialog of another job, which goes on behind that as it was.
 class PrintJob {
 public:
-    explicit PrintJob(WindHandle window) { POpen(window); }
-    ~PrintJob() { PClose(); }
+    explicit PrintJob(WindHandle window) : m_error(PError()), m_orientation(PGetOrientation()) {
+        s_open++;
+        POpen(window);
+    }
+    ~PrintJob() {
+        PClose();
+        if (!--s_open) return;
+        PSetError(m_error);
+        PSetOrientation(m_orientation);
+    }
     PrintJob(const PrintJob&) = delete;
     PrintJob& operator=(const PrintJob&) = delete;
+
+private:
+    static inline int32_t s_open;
+    const MgErr m_error;
+    const uint32_t m_orientation;
 };
 
 class OptionsScope {  // the VI keeps its own
@@ -100,6 +114,24 @@ private:
     VirtualInstrument& m_vi;
     const AskedVI& m_asked;
     const uint32_t m_kept;
+};
+
+// Whoever chooses some pages in the dialog of a job wants all again when the next run prints.
+class PagesOfJob {
+public:
+    PagesOfJob(VirtualInstrument& vi, const AskedVI& asked)
+        : m_vi(vi), m_asked(asked), m_allPages((*GetPrintRecord(vi))->allPages) {}
+    ~PagesOfJob() {
+        const PrintRecordHandle record = m_asked ? GetPrintRecord(m_vi) : nullptr;
+        if (record) (*record)->allPages = m_allPages;
+    }
+    PagesOfJob(const PagesOfJob&) = delete;
+    PagesOfJob& operator=(const PagesOfJob&) = delete;
+
+private:
+    VirtualInstrument& m_vi;
+    const AskedVI& m_asked;
+    const uint32_t m_allPages;
 };
 
 // --- Headers
@@ -433,6 +465,7 @@ MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly
     const PrintRecordHandle record = PrintBindVI(*vi);
     if (!record) return kErrNoMemory;
     const AskedVI asked(*vi);
+    const PagesOfJob pages(*vi, asked);
     if (showDialog && (!PJobDialog(record) || !asked)) {
         PSetError(kErrCancelled);
         return kErrCancelled;
@@ -451,6 +484,7 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
     const AskedVI asked(*vi);
     const PrintRecordHandle record = PrintBindVI(*vi);
     if (record) {
+        const PagesOfJob pages(*vi, asked);
         const uint32_t wanted = (*record)->options;
         const bool isPanel = heap == vi->GetFPHeap();
         const OptionsScope options(*vi, asked, isPanel ? (wanted & kPanelOptions) | kPrintsPanel : wanted);

@@ -9,6 +9,7 @@
 #include "menus/Menus.h"
 #include "panel/Above.h"
 #include "panel/Cursors.h"
+#include "panel/ObjectTips.h"
 #include "panel/PanelOpening.h"
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
@@ -91,6 +92,7 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
         DoMouse(event, heap, false);
         return;
     }
+    KeepTextTip();
     ToolbarHover(heap, *event);
     SetObjCursor(kArrow, event->window);
     const Region region = DRectRgn(&area);

@@ -298,8 +298,10 @@ private:
         vi.SetExecState(0);  // until it can run
     }
 
-    TMTypeList* Types() const { return m_load.sharedTypes ? m_load.sharedTypes.get() : &m_vi->Settings().types; }
-    PersistTDData TypesOfData() const {
+    TMTypeList* Types() {
+        return m_load.sharedTypes ? m_load.sharedTypes.get() : m_hasCodeTypes ? &m_codeTypes : &m_vi->Settings().types;
+    }
+    PersistTDData TypesOfData() {
         return PersistTDData(Types(), ContextOfVI(m_vi), m_vi->Settings().fileVersion);
     }
 
@@ -308,8 +310,13 @@ private:
         settings.sharedTypes = m_load.sharedTypes;
         if (!m_load.sharedTypes) {
             constexpr MgErr kErrCannotLoad = 1124;
-            ResChain& file = m_source.GetResChainFor(FourCC("VCTP"), 0);
-            const TypeLoadResult result = LoadListOfThisVIsSrcTypes(settings, file, 0);
+            constexpr uint32_t kOfCode = FourCC("VCTO");
+            m_hasCodeTypes = KeepsCodeApart() && m_source.ResourceExists(kOfCode, 0);
+            ResChain& file = m_source.GetResChainFor(m_hasCodeTypes ? kOfCode : FourCC("VCTP"), 0);
+            const TypeLoadResult result =
+                m_hasCodeTypes ? LoadConsolidatedTypeList(file, kOfCode, 0, settings.Context(), settings.fileVersion,
+                                                          &m_codeTypes)
+                               : LoadListOfThisVIsSrcTypes(settings, file, 0);
             if (result.failed) Check(result.err ? result.err : kErrCannotLoad, kLoadFailed);
         }
         PersistTDData types = TypesOfData();
@@ -480,7 +487,8 @@ private:
     VirtualInstrument *m_vi = nullptr, *m_taken = nullptr;
     LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
-    bool m_isLinked = false, m_isClassData = false;
+    bool m_isLinked = false, m_isClassData = false, m_hasCodeTypes = false;
+    TMTypeList m_codeTypes;  // that all but its panel refers to, when the compiler made a list of its own
     bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
 };
 

@@ -16,6 +16,7 @@
 #include "panel/BarTracking.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
+#include "panel/ObjectTips.h"
 #include "panel/PanelQueries.h"
 #include "qxrt/ScrollBars.h"
 #include "tables/BaseTable.h"
@@ -40,6 +41,20 @@ bool BaseTable::CanEditCell(CellIndex cell) const {
     return PartIsOperable(this) && (!isHeader || tableFlags & kHeadersAreEdited);
 }
 
+static void ShowTipOfCutText(Grid* grid, CellIndex index, Point where) {
+    constexpr int32_t kMissing = 2, kMissingBelow = 6;  // pixels without which a line can still be read
+    Rect bounds, visible, seen;
+    if (grid->IsEditing() || !grid->PlaceOf(index, &bounds, &visible)) return;
+    BasicCell* const cell = grid->owner->GetCellInfo(index.row, index.col);
+    if (!cell || !cell->showsText || cell->textLength < 1) return;
+    cell->bounds = bounds;
+    const Rect area = cell->TextArea(), text = cell->TextBounds();
+    if (!DSectRect(&area, &visible, &seen) || !DPtInRect(PackPoint(where), &seen)) return;
+    if (text.top + kMissing < seen.top || text.left < seen.left || text.right - kMissing > seen.right ||
+        text.bottom - kMissingBelow > seen.bottom)
+        ShowTextTip(grid, text, cell->text, cell->textLength, cell->font);
+}
+
 uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
     constexpr int32_t kIBeam = 11, kColumnLineCursor = 46, kRowLineCursor = 47, kRowsPerNotch = 3;
     const uint32_t action = DDO::Mouse(tool, at, record);
@@ -56,9 +71,11 @@ uint32_t BaseTable::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     CellIndex cell;
     CellZone zone;
     if (!grid || !grid->CellAt(tool.where, &cell, &zone)) return action;
+    const CellIndex inGrid = cell;
     cell = FromGrid(cell);
     const bool isSized = IsDivider(cell, zone);
     if (tool.kind == kOtherTool && action == kIdleAction) {
+        if (!isSized) ShowTipOfCutText(grid, inGrid, tool.where);
         record.cursor = isSized             ? zone == kOnBottomLine ? kRowLineCursor : kColumnLineCursor
                         : CanEditCell(cell) ? kIBeam
                                             : 0;

@@ -40,7 +40,10 @@ MgErr DigitalTable::EndLoadData(HeapLoad& load) {
         grid->gridFlags &= ~uint32_t{Grid::kNoEditor};
         if (Label* const editor = grid->Editor()) editor->objFlags |= kObjHidden;
     }
-    return SelectingTable::EndLoadData(load);
+    constexpr uint32_t kSizedByFont = 0x08002063;
+    const MgErr err = SelectingTable::EndLoadData(load);
+    if (!err && load.version >= kSizedByFont) FitToFont();  // which may be another one here
+    return err;
 }
 BasicObject* DigitalTable::Init(Point place, int16_t templateId) {
     constexpr uint32_t kOrange = 0xFFAF00;
@@ -433,17 +436,27 @@ GridAxis DigitalTable::Axis(bool rows) const {
     }
     return {looks, false, HasHeader(true)};
 }
-// To the widest text that they can have.
-void DigitalTable::FitColumns() {
-    constexpr int32_t kMargin = 4;
+static constexpr int32_t kTextMargin = 4;  // with the line
+
+// That a cell can have.
+Point32 DigitalTable::LargestText() const {
     const std::string widest = ShownFormat() == kDecimal ? "00000000000" : "M";
-    CellLook header = Cells().looks.At({kEveryIndex, kHeaderIndex}), all;
     const auto* const text = reinterpret_cast<const uint8_t*>(widest.data());
+    return MeasureCellText(text, int32_t(widest.size()), Cells().looks.At({kEveryIndex, kHeaderIndex}).font);
+}
+void DigitalTable::FitColumns() {
+    CellLook header = Cells().looks.At({kEveryIndex, kHeaderIndex}), all;
     all.cells = {kEveryIndex, kEveryIndex};
     all.attributes = header.attributes = kCellWidth;
-    all.width = MeasureCellText(text, int32_t(widest.size()), header.font).h + kMargin;
+    all.width = LargestText().h + kTextMargin;
     SetCellLook(all);
     SetCellLook(header);
+}
+void DigitalTable::FitToFont() {
+    const Point32 size = LargestText();
+    CellLook& usual = Cells().looks.Defaults();  // what the user has sized stays
+    usual.width = size.h + kTextMargin;
+    usual.height = size.v + kTextMargin;
 }
 
 namespace {

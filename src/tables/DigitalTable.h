@@ -46,5 +46,7 @@ private:
     uint32_t DeleteSelected();
     uint32_t Paste();
     uint32_t UseFormat(Format format);
+    Point32 LargestText() const;
     void FitColumns();
+    void FitToFont();
 };

@@ -5,6 +5,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "tdcore/ITDVisitor.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
@@ -20,7 +21,6 @@
 namespace {
 
 LazyConfigValue_Bool32 gModernDiagrams("ModernBD", 0, 1);
-LazyConfigValue_Bool32 gColoredErrorClusters("funkyErrClustWire", 0, 1);
 
 // Read again whenever the setting that gives its default changes.
 bool UsesModernPalette() {
@@ -52,7 +52,7 @@ public:
     void VisitVoid(const TDRead<TDVoidImp>&) override { m_color = 0; }
     void VisitInterfaceToData(const TDRead<TDInterfaceToDataImp>&) override { m_color = 0; }
     void VisitCluster(const TDRead<TDClusterImp>& td) override {
-        if (gColoredErrorClusters.Get() && td.IsErrorCluster()) return Set(0xA0A017, 0x7F7F00);
+        if (GetSetting("funkyErrClustWire") && td.IsErrorCluster()) return Set(0xA0A017, 0x7F7F00);
         if (td->IsNumericCluster()) return Set(0x77381A, 0x993300);
         Set(0xF017F0, 0xFF00FF);
     }

@@ -155,7 +155,7 @@ TDImpPtr MakeParameterTableTD(uint32_t terminals) {
 
 std::unique_ptr<DSTM> BuildCallByRefTypeList(const TDImpPtr& connectorPane) {
     constexpr uint32_t kOwnsValue = 2, kUnused = kPtabInPlace;
-    static LazyConfigValue_Bool32 findSlices("InplacerFindArraySlices", 0, 1);
+    static LazyConfigValue_Bool32 findSlices("InplacerFindArraySlices", 1, 1);
     std::unique_ptr<DSTM> map;
     const MgErr err = TryMgErr([&] {
         map = std::make_unique<DSTM>();

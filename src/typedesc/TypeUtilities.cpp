@@ -10,6 +10,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "mgcore/ZUncompress.h"
@@ -29,8 +30,6 @@ namespace {
 constexpr uint32_t kMostNested = 64;                                              // in texts
 constexpr uint32_t kFirstWithList = 0x08602039, kFirstWithObjTypes = 0x22308000;  // versions
 
-LazyConfigValue_Bool32 gAsynchWires("asynchWiresEnabled", 0, 1);
-LazyConfigValue_Bool32 gSourceOnly("sourceOnlyEnabled", 0, 1);
 LazyConfigValue_Bool32 gCollects("GarbageCollectOnVIDispose", 1, 1);
 bool gCollectionHeld, gCollectionPending;
 
@@ -168,7 +167,7 @@ int32_t FindEltByDepthFirstIndex(const TDImpPtr& cluster, uint32_t index, TDImpP
 }
 
 bool IsAsynchWireTD(const TDImpPtr& type) {
-    if (!gAsynchWires.Get() || !type || !type->TypedefAttr()) return false;
+    if (!GetSetting("asynchWiresEnabled") || !type || !type->TypedefAttr()) return false;
     return type->TypedefAttr()->Name().Last().starts_with(')');
 }
 bool ClusterHasAsynchWireElt(const TDImpPtr& type) {
@@ -235,10 +234,6 @@ TypeLoadResult LoadListOfThisVIsSrcTypes(IVITypes& vi, ResChain& file, int32_t r
     if (vi.OwnTypes()->Count()) return {};
     return LoadConsolidatedTypeList(file, FourCC("VCTP"), resourceId, vi.Context(), vi.SavedVersion(), vi.OwnTypes());
 }
-TypeLoadResult LoadVIObjTypes(IVITypes& vi, ResChain& file, int32_t resourceId) {
-    TMTypeList* types = vi.LibraryTypes() ? vi.LibraryTypes() : vi.OwnTypes();
-    return LoadConsolidatedTypeList(file, FourCC("VCTO"), resourceId, vi.Context(), vi.SavedVersion(), types);
-}
 
 ConsolidatedTypeLoader::ConsolidatedTypeLoader(ResChain& file, int32_t resourceId, const Options& options)
     : m_persist(&m_types, options.context, options.version), m_error(Load(file, resourceId, options)) {}
@@ -249,7 +244,7 @@ MgErr ConsolidatedTypeLoader::Load(ResChain& file, int32_t resourceId, const Opt
     if (err != kErrNoList) return err;
     if (options.skipFile || VersionShouldMutateToCurrent(options.version, kFirstWithList)) return kErrNone;
     int32_t hasObjTypes = 0;
-    if (options.preferObjTypes && options.version >= kFirstWithObjTypes && gSourceOnly.Get() &&
+    if (options.preferObjTypes && options.version >= kFirstWithObjTypes && GetSetting("sourceOnlyEnabled") &&
         file.Has(FourCC("VCTO"), resourceId, &hasObjTypes))
         hasObjTypes = 0;
     const uint32_t type = hasObjTypes ? FourCC("VCTO") : FourCC("VCTP");

@@ -34,7 +34,8 @@ void DbgPrintTDR(const TDImpPtr& type);
 void GarbageCollectTypesOnVIDispose();
 void HoldTDGarbageCollection(bool hold);
 
-// The types that a VI's saved panels, diagrams and data refer to: 'VCTP', and 'VCTO' for those without its diagram.
+// The types that a VI's saved panels, diagrams and data refer to: 'VCTP'. What its compiler made may have a list of
+// its own, 'VCTO'.
 struct TypeLoadResult {
     MgErr err = kErrNone;
     bool failed = false;  // false also for data of versions that can do without
@@ -42,7 +43,6 @@ struct TypeLoadResult {
 TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, int32_t resourceId, uint64_t context,
                                         uint32_t version, TMTypeList* types);
 TypeLoadResult LoadListOfThisVIsSrcTypes(IVITypes& vi, ResChain& file, int32_t resourceId);  // unless it has them
-TypeLoadResult LoadVIObjTypes(IVITypes& vi, ResChain& file, int32_t resourceId);
 
 // The same types for who reads a file without its VI. Data that refer to them are read with Persist().
 class ConsolidatedTypeLoader {

@@ -22,6 +22,8 @@
 
 WEvent gXLastMouseEvent;
 
+static void ReopenInputMethod(WindHandle typedInto);
+
 namespace {
 
 // The function keys of Sun's keyboards, which send codes of their own.
@@ -166,6 +168,8 @@ unsigned long gUserTime;
 XModifierKeymap* gModifierMap;
 XIM gInputMethod;
 XFontSet gInputFonts;
+bool gInputMethodHasEnded;    // its own process has, maybe to start again
+uint32_t gNextInputMethodMs;  // when to look for it; a MilliSecs() tick
 
 void GrabPointer(unsigned long xWindow, unsigned long time) {
     XGrabPointer(gDisplay, xWindow, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,
@@ -303,6 +307,7 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
     const unsigned state = key->state;
     key->state &= ~(Mod1Mask | (settings.useControlAsMeta ? ControlMask : 0u));  // the plain character
     KeySym symbol;
+    if (gInputMethodHasEnded) ReopenInputMethod(event->window);
     const Wind_t* const w = WindowRecord(event->window);
     const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
     key->state = state;
@@ -590,6 +595,14 @@ void WHandleMappingNotify(XEvent* event) {
 
 // Input methods make characters out of several keys. A window without a context gets the plain ones.
 
+// The X library has closed it then, and all contexts with it.
+static void ForgetInputMethod(XIM, XPointer, XPointer) {
+    gInputMethod = nullptr;
+    gInputMethodHasEnded = true;
+    gNextInputMethodMs = MilliSecs();
+    for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
+}
+
 void OpenInputMethod() {
     if (!XSupportsLocale()) {
         fprintf(stderr, "Warning:  X does not support locale '%s'\n", setlocale(LC_CTYPE, nullptr));
@@ -604,11 +617,8 @@ void OpenInputMethod() {
         fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
         return;
     }
-    char** missing = nullptr;
-    int count = 0;
-    gInputFonts = XCreateFontSet(gDisplay, "-*-*-*-R-Normal--14-*-*-*-*-*", &missing, &count, nullptr);
-    if (missing) XFreeStringList(missing);
-    if (!gInputFonts) DbgMsg(kDDump) << "Could not create a font set for the input context!";
+    XIMCallback ended = {nullptr, ForgetInputMethod};
+    XSetIMValues(gInputMethod, XNDestroyCallback, &ended, nullptr);
 }
 void CloseInputMethod() {
     if (gInputFonts) XFreeFontSet(gDisplay, gInputFonts);
@@ -616,6 +626,7 @@ void CloseInputMethod() {
     if (gModifierMap) XFreeModifiermap(gModifierMap);
     gInputFonts = nullptr;
     gInputMethod = nullptr;
+    gInputMethodHasEnded = false;
     gModifierMap = nullptr;
     gRepeatedKey = {};
     gClicks = {};
@@ -624,15 +635,26 @@ void CloseInputMethod() {
     gHasSettings = false;
 }
 
+// Few input methods want them, and looking for them takes seconds on remote displays.
+static bool HasInputFonts() {
+    if (gInputFonts) return true;
+    char** missing = nullptr;
+    int count = 0;
+    gInputFonts = XCreateFontSet(gDisplay, "-*-*-*-R-Normal--14-*-*-*-*-*", &missing, &count, nullptr);
+    if (missing) XFreeStringList(missing);
+    if (!gInputFonts) DbgMsg(kDDump) << "Could not create a font set for the input context!";
+    return gInputFonts != nullptr;
+}
+
 void CreateInputContext(Wind_t& w) {
     if (!gInputMethod) return;
     constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing;
     XIMStyles* styles = nullptr;
     XIMStyle style = kRoot;
     if (!XGetIMValues(gInputMethod, XNQueryInputStyle, &styles, nullptr) && styles) {
-        for (int i = 0; i < styles->count_styles && gInputFonts; i++) {
+        for (int i = 0; i < styles->count_styles; i++) {
             if (styles->supported_styles[i] != kOverTheSpot && styles->supported_styles[i] != kRoot) continue;
-            style = styles->supported_styles[i];
+            if (styles->supported_styles[i] == kOverTheSpot && HasInputFonts()) style = kOverTheSpot;
             break;
         }
         XFree(styles);
@@ -659,6 +681,18 @@ void CreateInputContext(Wind_t& w) {
     if (!XGetICValues(w.inputContext, XNFilterEvents, &wanted, nullptr) && wanted &&
         XGetWindowAttributes(gDisplay, w.xWindow, &attributes))
         XSelectInput(gDisplay, w.xWindow, attributes.your_event_mask | static_cast<long>(wanted));
+}
+static void ReopenInputMethod(WindHandle typedInto) {
+    constexpr uint32_t kPauseMs = 5000;
+    if (MillisecCmp(MilliSecs(), gNextInputMethodMs) < 0) return;
+    OpenInputMethod();
+    gNextInputMethodMs = MilliSecs() + kPauseMs;
+    gInputMethodHasEnded = !gInputMethod;
+    if (!gInputMethod) return;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if ((*at)->xWindow && !(*at)->inputContext) CreateInputContext(**at);
+    const Wind_t* const w = WindowRecord(typedInto);
+    if (w && w->inputContext) XSetICFocus(w->inputContext);
 }
 // Where the unfinished text shows: at the window's top left.
 void PlaceInputContext(const Wind_t& w) {

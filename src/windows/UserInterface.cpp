@@ -73,6 +73,7 @@ int HandleXError(Display* display, XErrorEvent* error) {
     if (display == gDisplay) {
         constexpr int kSetInputFocus = 42;  // refused for a window that has gone from the screen since
         const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
+                                 error->error_code == BadGC ||  // of a context that couldn't be made for it
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
         if (isAboutGone && (gIgnoreScopes || error->serial <= gLastIgnored)) return 0;
         StopHere("X error");
@@ -185,6 +186,7 @@ bool WStartUserInterface() {
     ReadSettings();
     if (UsesFontSets()) OpenInputMethod();
     DetectProtocols();
+    XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size tells of new screens
     DrawMgrInit();
     TMgrInit();
     if (InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {

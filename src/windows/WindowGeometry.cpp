@@ -309,10 +309,37 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     if (!held.IsGone()) WSetMaximized(window, false);
 }
 
+// Whether a later place or size of the window has come already.
+static bool IsOvertaken(const XConfigureEvent& configured) {
+    struct Search {
+        ::Window window;
+        bool isFound;
+    } search = {configured.window, false};
+    const auto look = [](Display*, XEvent* next, XPointer argument) -> int {
+        auto* const its = reinterpret_cast<Search*>(argument);
+        its->isFound |= next->type == ConfigureNotify && next->xconfigure.window == its->window;
+        return 0;  // all stay
+    };
+    XEvent none;
+    XCheckIfEvent(gDisplay, &none, look, reinterpret_cast<XPointer>(&search));
+    return search.isFound;
+}
+
+// Screens come and go while the engine runs.
+static void TakeNewScreens(const XConfigureEvent& whole) {
+    Screen* const screen = DefaultScreenOfDisplay(gDisplay);  // the X library keeps the first size otherwise
+    screen->width = whole.width;
+    screen->height = whole.height;
+    ForgetScreens();
+}
+
+// Asks the display several times. While the user drags a window, a remote one tells more places than it could answer
+// for.
 void WHandleConfigureNotify(XEvent* event) {
     const XConfigureEvent& configured = event->xconfigure;
+    if (configured.window == DefaultRootWindow(gDisplay)) return TakeNewScreens(configured);
     const WindHandle window = WFindWindowForXWindow(configured.window);
-    if (!window) return;
+    if (!window || IsOvertaken(configured)) return;
     const HeldWindow held(window);
     Wind_t& w = **window;
     const IgnoreXErrors ignore;

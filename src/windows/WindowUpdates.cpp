@@ -153,16 +153,16 @@ bool WUpdateAll() {
                           });
 }
 
-// The server tells which pixels it had not to copy, as under other windows.
+// The server tells which pixels it had not to copy, as under other windows. It tells nothing of a window that is gone,
+// as one in a host's window that was closed.
 static void AwaitExposures(WindHandle window) {
     const auto isOfWindow = [](Display*, XEvent* event, XPointer xWindow) -> int {
         const bool is = event->type == GraphicsExpose || event->type == NoExpose;
         return is && event->xgraphicsexpose.drawable == reinterpret_cast<Drawable>(xWindow);
     };
     const Drawable xWindow = WGetXWindow(window);
-    for (;;) {
-        XEvent event;
-        XIfEvent(gDisplay, &event, isOfWindow, reinterpret_cast<XPointer>(xWindow));
+    XSync(gDisplay, 0);
+    for (XEvent event; XCheckIfEvent(gDisplay, &event, isOfWindow, reinterpret_cast<XPointer>(xWindow));) {
         if (event.type == NoExpose) return;
         const XGraphicsExposeEvent& area = event.xgraphicsexpose;
         WExposeRect(xWindow, area.x, area.y, area.width, area.height);
@@ -182,6 +182,7 @@ bool WScrollRect(WindHandle window, const Rect& r, int32_t up, int32_t left) {
     const int32_t x = r.left - w.contentRect.left, y = r.top - w.contentRect.top;
     XGCValues values = {};
     values.graphics_exposures = 1;
+    const IgnoreXErrors ignore;
     const GC context = XCreateGC(gDisplay, xWindow, GCGraphicsExposures, &values);
     XCopyArea(gDisplay, xWindow, xWindow, context, x + std::max(left, 0), y + std::max(up, 0),
               unsigned(width - std::abs(left)), unsigned(height - std::abs(up)), x + std::max(-left, 0),

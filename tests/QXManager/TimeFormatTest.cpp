@@ -76,15 +76,17 @@ TEST(TimeManager, LaterYearsHaveTheRulesOfToday) {
     }
 }
 
-TEST(TimeManager, TheFirstTimeStampComesBackEverywhere) {
+TEST(TimeManager, SpecialTimesComeBackEverywhere) {
     for (const char* place : {"Europe/Paris", "America/Sao_Paulo", "Asia/Kolkata", "America/New_York"}) {
         const Zone zone(place);
-        const ATime128 first = {0, 0};  // what time stamps are by default
-        QXDateRec date;
-        ATime128 again = {1, 1};
-        EXPECT_EQ(0, ATime128ToQXDateRec(&first, 0, &date));
-        EXPECT_EQ(0, QXDateRecToATime128(&date, 0, &again));
-        EXPECT_EQ(0, again.seconds) << place;
+        for (const int64_t seconds : {int64_t{0}, int64_t{2082844799}}) {  // the default one; the C library's -1
+            const ATime128 time = {0, seconds};
+            QXDateRec date;
+            ATime128 again = {1, 1};
+            EXPECT_EQ(0, ATime128ToQXDateRec(&time, 0, &date));
+            EXPECT_EQ(0, QXDateRecToATime128(&date, 0, &again)) << place;
+            EXPECT_EQ(seconds, again.seconds) << place;
+        }
     }
 }
 

@@ -408,8 +408,15 @@ TEST_F(ArrayThreadTest, ItsMenuDeletesOnlyWhatTheMousePointsTo) {
         DisposeMenu(menu);
         return isOffered;
     };
-    EXPECT_TRUE(offersToDelete(60));
     EXPECT_FALSE(offersToDelete(15)) << "and not the last one that was clicked";
+    EXPECT_TRUE(offersToDelete(60));
+    array->SetFirstIndices({2});  // by a program, while the menu is open
+    ActionRecord record;
+    record.popUp.section = -1;
+    record.popUp.phase = kItemChosen;
+    record.popUp.itemID = 376;
+    array->InternalPopUp(record);
+    EXPECT_EQ((std::vector<int32_t>{2, 3}), Numbers()) << "the one that he pointed to";
 }
 
 TEST_F(ArrayThreadTest, ItsMenuInsertsAndDeletesRowsAndColumns) {

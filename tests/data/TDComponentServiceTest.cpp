@@ -15,6 +15,7 @@
 #include "tdcore/TDAutoOMId.h"
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDExtData.h"
+#include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDFunction.h"
 #include "tdcore/TDInterfaceToData.h"
 #include "tdcore/TDManagers.h"
@@ -67,6 +68,13 @@ TEST(TDComponentService, ProbesShowValuesOfAllTypes) {
     }
     EXPECT_EQ(0, GetTDComponentService()->Release());
     MGSetAppPath(nullptr);
+}
+
+TEST_F(RunningTypes, FixedPointNumbersHaveTheUsualFormat) {
+    const TDImpPtr type = MakeFixedPointTD().Canonical();
+    EXPECT_EQ(32u, type.NumBits());
+    EXPECT_EQ(16, static_cast<const TDFixedPointImp&>(*type).IntegerWordLength());
+    EXPECT_TRUE(type.IsSigned());
 }
 
 TEST_F(RunningTypes, QueuesBecomeText) {

@@ -444,6 +444,56 @@ TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
     GetDialogService()->Release();
 }
 
+TEST_F(FileDialogThreadTest, ProgramsAskOneAfterAnother) {
+    ASSERT_EQ(0, GetDialogService()->Acquire());
+    const AutoPath start(request.start);
+    AutoPath chosen[] = {AutoPath(PathRef()), AutoPath(PathRef())};
+    Program first({LoadedVI::Run}), second({LoadedVI::Run});
+    AskedForFile blocks[2];
+    const auto ask = [&](const Program& program, int i) {
+        blocks[i].start = start;
+        blocks[i].chosen = chosen[i].Var();
+        blocks[i].caller = &program->topQE;
+        EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &blocks[i], 0, 0));
+    };
+    const std::function<void(WindHandle)> closeSecond = [&](WindHandle window) {
+        if (blocks[0].err && window) Press(window, vkEscape);
+        if (!blocks[1].err) Answer(closeSecond);
+    };
+    ask(first, 0);
+    Answer([&](WindHandle window) {
+        ask(second, 1);
+        Answer([&, window](WindHandle now) {
+            EXPECT_EQ(window, now);
+            Answer(closeSecond);
+            Press(now, vkEscape);
+        });
+    });
+    WindowsFixture::Pump();
+    EXPECT_EQ(kFileDialogCancelled, blocks[0].err);
+    EXPECT_EQ(kFileDialogCancelled, blocks[1].err);
+    GetDialogService()->Release();
+}
+
+TEST_F(FileDialogThreadTest, WhatCannotWaitIsAskedOverAnotherDialog) {
+    MgErr errs[2] = {};
+    Answer([&](WindHandle window) {
+        FileDialogRequest other = request;
+        PathRef chosen;
+        errs[0] = FileDialogSinglePath(other, &chosen);
+        other.opensOverOthers = true;
+        AnswerNext(window, [](WindHandle above) { Press(above, vkEscape); });
+        errs[1] = FileDialogSinglePath(other, &chosen);
+        EXPECT_TRUE(FileDialogIsOpen());
+        Press(window, vkEscape);
+    });
+    PathRef chosen;
+    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
+    EXPECT_EQ(6, errs[0]);
+    EXPECT_EQ(kFileDialogCancelled, errs[1]);
+    EXPECT_FALSE(FileDialogIsOpen());
+}
+
 TEST_F(FileDialogThreadTest, PatternsStandBetweenSemicolons) {
     EXPECT_TRUE(FitsPatterns("a.txt", "*.log;;*.txt"));
     EXPECT_FALSE(FitsPatterns("a.vi", "*.log;;*.txt"));

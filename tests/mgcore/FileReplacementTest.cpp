@@ -3,16 +3,24 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <cstring>
 
 #include "TempFolder.h"
 #include "mgcore/WholeFile.h"
 #include "gtest/gtest.h"
+
+static bool gGivesNoNamesLater;
+extern "C" int linkat(int fromFolder, const char* from, int toFolder, const char* to, int flags) noexcept {
+    if (gGivesNoNamesLater) return errno = ENOENT, -1;
+    return static_cast<int>(syscall(SYS_linkat, fromFolder, from, toFolder, to, flags));
+}
 
 namespace {
 
@@ -52,6 +60,20 @@ TEST(FileReplacementTest, AKilledProcessLeavesTheOldFileAlone) {
     EXPECT_EQ(1, folder.Count());
     close(written[0]);
     close(written[1]);
+}
+
+TEST(FileReplacementTest, SomeFileSystemsGiveNoNamesLater) {
+    const TempFolder folder;
+    const std::string name = folder.Write("f", "old");
+    chmod(name.c_str(), 0640);
+    gGivesNoNamesLater = true;
+    EXPECT_EQ(0, Replace(name, "and new"));
+    EXPECT_EQ(0, Replace(folder / "g", "first"));
+    gGivesNoNamesLater = false;
+    EXPECT_EQ("and new", folder.Read("f"));
+    EXPECT_EQ("first", folder.Read("g"));
+    EXPECT_EQ(0640u, StatusOf(name).st_mode & 07777);
+    EXPECT_EQ(2, folder.Count());
 }
 
 TEST(FileReplacementTest, OtherNamesGetTheNewContentToo) {

@@ -20,6 +20,7 @@
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "undo/Transactions.h"
+#include "windows/TipStrips.h"
 
 namespace {
 
@@ -98,6 +99,7 @@ private:
 
     void Check(const std::string& step) const {
         constexpr size_t kCaret = 40;  // it blinks
+        WMenuBarState();               // a tip over the panel comes and goes with the mouse
         EXPECT_GE(kCaret, PixelsLeftBehind(window)) << step;
     }
     void Write(FuzzRandom& random) {

@@ -157,6 +157,10 @@ TEST_F(TextPropertiesThreadTest, ATextThatShrinksOrTurnsLeavesNothingBehind) {
         EXPECT_EQ(0, WriteInt(comment, change.id, change.value));
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << change.id << " " << change.value;
     }
+    for (int32_t i = 0; i < 2; i++) {  // gone, and back
+        EXPECT_EQ(0, WriteInt(comment, 0x632A80C, int32_t(comment->objFlags ^ kObjHidden)));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << i;
+    }
 }
 
 TEST_F(TextPropertiesThreadTest, LinksShowInTheirOwnLook) {

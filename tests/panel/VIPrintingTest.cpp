@@ -5,6 +5,8 @@
 #include "AppTexts.h"
 #include "QXManager/PrintSettings.h"
 #include "TempFolder.h"
+#include "dialogs/DialogUser.h"
+#include "dialogs/Dialogs.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
@@ -119,6 +121,40 @@ TEST_F(VIPrintingThreadTest, AProgramPrintsItsPanelWhenItHasRun) {
     ASSERT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
     EXPECT_EQ(1, Count("showpage"));
     EXPECT_EQ(1, Count(" polyLine"));
+}
+
+struct User : DialogUserTest {
+    using DialogUserTest::Answer;
+    using DialogUserTest::Press;
+};
+TEST_F(VIPrintingThreadTest, PagesAreChosenForOneJob) {
+    AddPlot();
+    Open();
+    HeapExtension(vi->GetFPHeap())->pBounds = {0, 0, 300, 1500};
+    ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::options, kScalesToFit, 0));
+    User::Answer([](WindHandle window) {
+        enum Item : int32_t { kAll = 1, kRange };
+        DlgSetRadioGroup(reinterpret_cast<ObjectHeap*>(WGetRefCon(window)), kAll, kRange, kRange);
+        User::Press(window, vkReturn, '\r');
+    });
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, true));
+    EXPECT_EQ(1, Count("showpage"));
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));
+    EXPECT_EQ(3, Count("showpage")) << "as when a run prints";
+}
+TEST_F(VIPrintingThreadTest, AnotherJobThatFailsMeanwhileChangesNothing) {
+    AddPlot();
+    Open();
+    MgErr other = 0;
+    User::Answer([&](WindHandle dialog) {
+        SetCommand("false");
+        other = VIDataPrint(vi.get(), window, false, nullptr, false);
+        SetCommand("cat > " + (folder / "document.ps"));
+        User::Press(dialog, vkReturn, '\r');
+    });
+    EXPECT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, true));
+    EXPECT_NE(0, other);
+    EXPECT_EQ(1, Count("showpage"));
 }
 
 TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {

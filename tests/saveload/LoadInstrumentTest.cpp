@@ -365,6 +365,32 @@ TEST_F(LoadInstrumentThreadTest, CodeMayStandInAFileOfItsOwn) {
     EXPECT_EQ(42, gFound);
 }
 
+// The compiler's list of types counts for what it made, that of the VI for its panel.
+TEST_F(LoadInstrumentThreadTest, CodeMayBringItsOwnTypes) {
+    Save("a.vi", 42);
+    const std::string path = folder / "a.vi";
+    uint32_t file = 0;
+    PathRef ref = P(path);
+    ASSERT_EQ(0, ROpenFile(&ref, 0, &file, nullptr, nullptr));
+    UHandle list = nullptr;
+    ASSERT_EQ(0, RGet(file, FourCC("VCTP"), 0, &list));
+    ASSERT_EQ(0, RRemove(list, file));
+    ASSERT_EQ(0, RAdd(list, file, FourCC("VCTO"), 0, nullptr));
+    ASSERT_EQ(0, RCloseFile(file));
+    TMTypeList ofPanel;
+    for (int i = 0; i < 20; i++) ofPanel.Append(GetStringTDR());
+    PersistTDData alone(kRunningVersion);
+    AutoDSHandle<> flat;
+    ASSERT_EQ(0, FlattenListOfTypes(alone, ofPanel, nullptr, flat.Var(), false));
+    Add(path, FourCC("VCTP"), 0, Packed(BytesOf(flat.Get())));
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    RunUntilIdle(*vi);
+    EXPECT_EQ(42, gFound);
+    EXPECT_EQ(0, LoadPanelHeap(*vi));
+    EXPECT_EQ(20, vi->Settings().types.Count());
+}
+
 // What needs the whole tree waits for it; who goes meanwhile is left out.
 TEST_F(LoadInstrumentThreadTest, WorkWaitsForTheOutermostLoad) {
     static std::string log;

@@ -3,6 +3,9 @@
 #include "actions/ShortcutMenus.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DoitPaths.h"
+#include "panel/loaddata.h"
+#include "saveload/HeapStream.h"
+#include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
 #include "tdcore/TDMeasureData.h"
 #include "typedesc/Table.h"
@@ -203,6 +206,27 @@ TEST_F(DigitalTableThreadTest, DigitsGoFromCellToCell) {
     EXPECT_EQ((CellIndex{2, 0}), table->EditedCell());
     Key(XK_Tab);
     EXPECT_EQ((CellIndex{2, 1}), table->EditedCell());
+}
+
+// The font of the machine that saved them had other widths. Columns that the user has sized stay.
+TEST_F(DigitalTableThreadTest, LoadedCellsFitTheFontOfThisMachine) {
+    CellLooks& looks = table->Cells().looks;
+    CellLook wide;
+    wide.cells = {kEveryIndex, 1};
+    wide.attributes = kCellWidth;
+    wide.width = 70;
+    looks.Set(wide);
+    const std::string none = HeapStream().Bytes();
+    LoadContext context(none.data(), none.size());
+    const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(kBinary2, 0, context));
+    for (const auto& [version, isFitted] : {std::pair{0x08002062u, false}, {0x08002063u, true}}) {
+        looks.Defaults().width = looks.Defaults().height = 3;
+        HeapLoad load(*reader, panel->heap, version, nullptr);
+        EXPECT_EQ(0, table->EndLoadData(load));
+        EXPECT_EQ(isFitted, looks.Defaults().width > 8);
+        EXPECT_EQ(isFitted, looks.Defaults().height > 8);
+        EXPECT_EQ(70, looks.At({0, 1}).width);
+    }
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "panel/WindowPicture.h"
 #include "tables/TableOnPanel.h"
 #include "windows/Selections.h"
+#include "windows/TipStrips.h"
 
 namespace {
 
@@ -423,6 +424,39 @@ TEST_F(TableControlThreadTest, ImagesHaveCellsWhereItsBarsAre) {
     EXPECT_NE(pixel(30, 21), pixel(173, 30));
     EXPECT_FALSE(PartIsHidden(table, kVerticalBarPart));
     EXPECT_FALSE(PartIsHidden(table, kHorizontalBarPart));
+}
+
+TEST_F(TableControlThreadTest, ATextThatItsCellCutsShowsWholeUnderTheMouse) {
+    XWarpPointer(gDisplay, 0, DefaultRootWindow(gDisplay), 0, 0, 0, 0, 0, 0);  // the real mouse would end the tip
+    Fill(2, 2);
+    ASSERT_EQ(0, Value().Element(1).SetString("much longer than its column"));
+    Open();
+    const auto moveTo = [this](int row, int col) {
+        WEvent move = {};
+        move.what = weMouseMove;
+        move.window = window;
+        move.input.where = {int16_t(12 + row * kRowHeight + 8), int16_t(12 + col * kColumnWidth + 25)};
+        WSendEvent(&move);
+    };
+    moveTo(0, 0);
+    EXPECT_EQ(nullptr, WTipStripOwner());
+    moveTo(0, 1);
+    ASSERT_EQ(window, WTipStripOwner());
+    Rect tip;
+    WGetContentRect(WTipStripWindow(), &tip);
+    EXPECT_GT(RectWidth(&tip), 2 * kColumnWidth);
+    SendButton(WTipStripWindow(), ButtonPress, 2, 3, 1);  // it lies over the cell
+    SendButton(window, ButtonRelease, 12 + kColumnWidth + 10, 12 + 8, 1);
+    WindowsFixture::Pump();
+    EXPECT_EQ((CellIndex{0, 1}), table->EditedCell());
+    EXPECT_EQ(nullptr, WTipStripOwner());
+    Key(XK_Escape);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] {
+        moveTo(0, 1);
+        return WTipStripOwner() == window;
+    }));
+    moveTo(1, 1);
+    EXPECT_EQ(nullptr, WTipStripOwner());
 }
 
 }  // namespace

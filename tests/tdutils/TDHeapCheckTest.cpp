@@ -104,7 +104,8 @@ TEST(TDColor, FollowsTheValue) {
     EXPECT_EQ(0x0000FFu, color("i32"));
     EXPECT_EQ(0xFF7F00u, color("array array dbl"));
     EXPECT_EQ(0x993300u, color("array cluster { i32, dbl }"));
-    EXPECT_EQ(0xFF00FFu, color("error"));
+    EXPECT_EQ(0x7F7F00u, color("error"));
+    EXPECT_EQ(0xFF00FFu, color("cluster { string }"));
     EXPECT_EQ(0x7F007Fu, color("tag 4"));
     EXPECT_EQ(0x007F7Fu, color("queue i32"));
     EXPECT_EQ(kNoTypeColor, color("pointer"));

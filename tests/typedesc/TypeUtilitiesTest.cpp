@@ -5,9 +5,9 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "Texts.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResFileIO.h"
+#include "mgcore/Settings.h"
 #include "mgcore/qxresfile.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -141,11 +141,11 @@ TEST_F(ConsolidatedTypes, AreReadWithoutTheVI) {
     EXPECT_EQ(-1, load(2, {}));
     EXPECT_EQ(0, load(1, {.skipFile = true}));
     EXPECT_EQ(0, load(1, {.version = 0x08602038}));  // saved before there were such lists
-    EXPECT_EQ(2, load(1, {.preferObjTypes = true}));
-    FindLazyConfigValue("sourceOnlyEnabled")->SetValue(1);
     EXPECT_EQ(1, load(1, {.preferObjTypes = true}));
     EXPECT_EQ(2, load(1, {.version = 0x22307FFF, .preferObjTypes = true}));
-    FindLazyConfigValue("sourceOnlyEnabled")->SetValue(0);
+    SetSetting("sourceOnlyEnabled", 0);
+    EXPECT_EQ(2, load(1, {.preferObjTypes = true}));
+    SetSetting("sourceOnlyEnabled", 1);
 
     // What refers to the list is read with it.
     TMTypeList table, read;

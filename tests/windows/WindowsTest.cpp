@@ -8,6 +8,7 @@
 #include "mgcore/PathRef.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/LongWaits.h"
+#include "windows/Scrolling.h"
 
 namespace {
 
@@ -399,14 +400,29 @@ TEST_F(WindowsTest, GoOnAfterErrorsOfTheDisplay) {
     XMapWindow(gDisplay, 0x1234567);
     XSync(gDisplay, 0);
     EXPECT_TRUE(capture.Has(kDWarn, "X error: BadWindow (invalid Window parameter), request 8.0, resource 19088743"));
+    Pump();
     XDestroyWindow(gDisplay, WGetXWindow(window));
     const size_t before = capture.Messages().size();
+    EXPECT_TRUE(WScrollRect(window, {55, 45, 85, 95}, 0, 2)) << "the server tells nothing of it";
     WSetTitle(window, reinterpret_cast<ConstPStr>("\1x"));
     WBringToFront(window);
     WMove(window, 1, 2);
     WDestroy(window);
     Pump();
     EXPECT_EQ(before, capture.Messages().size()) << "that of a window which is gone already is none";
+}
+
+TEST_F(WindowsTest, FollowTheUserToWhereHeIsByNow) {
+    const WindHandle window = Make('a', 4);
+    Pump();
+    s_wanted = {weWindMove, weWindSize};
+    for (int i = 1; i <= 50; i++) XMoveResizeWindow(gDisplay, WGetXWindow(window), 40 + i, 50, unsigned(60 + i), 40);
+    Pump();
+    EXPECT_EQ("a12 a11 ", s_log);
+    Rect r;
+    WGetContentRect(window, &r);
+    const Rect last = {50, 90, 90, 200};
+    EXPECT_TRUE(DEqualRect(&last, &r));
 }
 
 TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
@@ -439,6 +455,17 @@ TEST_F(WindowsTest, KnowTheirPlaceAndTheScreens) {
     WGlobalToLocal(window, &p);
     EXPECT_EQ(15, p.v);
     EXPECT_EQ(27, p.h);
+
+    XEvent grown = {};  // as when somebody connects another screen
+    grown.type = ConfigureNotify;
+    grown.xconfigure.event = grown.xconfigure.window = DefaultRootWindow(gDisplay);
+    grown.xconfigure.width = 640;
+    grown.xconfigure.height = 480;
+    XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, StructureNotifyMask, &grown);
+    Pump();
+    const Rect both = {0, 0, 480, 640};
+    WGetScreenRect({400, 500}, &screen);
+    EXPECT_TRUE(DEqualRect(&both, &screen));
 }
 
 // No window manager puts a frame around them here, and none tells where they are.
