@@ -28,10 +28,11 @@ constexpr struct {
     {kTCString, &PythonFunctions::CreateStringType},
 };
 
-std::string UTF8NameOf(const TDImpPtr& type) {
-    std::string name;
-    SystemStdStringToUTF8(PStrToStdString(type.GetName()), &name);
-    return name;
+// Strings may hold any bytes: what is no text becomes a replacement character, and the rest stays.
+std::string UTF8Of(std::string_view text) {
+    std::wstring wide;
+    SystemToWString(text, &wide);
+    return WStringToUTF8(wide);
 }
 
 // Callbacks. Arrays and strings come as the addresses of their handles.
@@ -58,18 +59,13 @@ void CopyUTF8StringToQXString(LStrHandle* text, const char* utf8, uint32_t lengt
     WStringToStdString(ReadUTF8(given), &own);  // with question marks for what the encoding lacks
     SetText(text, own);
 }
-std::string UTF8Of(const LStrHandle* text) {
-    std::string utf8;
-    SystemStdStringToUTF8(std::string(TextOf(*text)), &utf8);
-    return utf8;
-}
 uint32_t GetQXStringUTF8Length(const LStrHandle* text) {
     if (!text) {
         DbgMsg(kDWarn) << "GetQXStringUTF8Length: Expected a non-NULL string handle pointer!";
         return 0;
     }
     const std::string_view own = TextOf(*text);
-    return static_cast<uint32_t>(IsASCII(own) ? own.size() : UTF8Of(text).size());
+    return static_cast<uint32_t>(IsASCII(own) ? own.size() : UTF8Of(own).size());
 }
 void CopyQXStringToUTF8String(const LStrHandle* text, char* utf8) {
     if (!text || !utf8) {
@@ -81,7 +77,7 @@ void CopyQXStringToUTF8String(const LStrHandle* text, char* utf8) {
     if (IsASCII(own)) {
         std::memcpy(utf8, own.data(), own.size());
     } else {
-        const std::string converted = UTF8Of(text);
+        const std::string converted = UTF8Of(own);
         std::memcpy(utf8, converted.data(), converted.size());
     }
 }
@@ -190,12 +186,12 @@ PythonTypeHandle* PythonType::MakeCluster(const TDImpPtr& type) {
     std::vector<std::string> names;
     for (uint32_t i = 0; i < type.NumElts(); i++) {
         elements.push_back(Make(GetEltTDR(type, i)));
-        if (m_options.named) names.push_back(UTF8NameOf(GetEltTDR(type, i)));
+        if (m_options.named) names.push_back(UTF8Of(PStrToStdString(GetEltTDR(type, i).GetName())));
     }
     const auto count = static_cast<uint32_t>(elements.size());
     if (!m_options.named) return Python().CreateClusterType(elements.data(), count, context);
     std::vector<const char*> fields;
     for (const std::string& name : names) fields.push_back(name.c_str());
-    return Python().CreateClusterTypeWithNamedFields(elements.data(), count, UTF8NameOf(type).c_str(), fields.data(),
-                                                     context);
+    return Python().CreateClusterTypeWithNamedFields(
+        elements.data(), count, UTF8Of(PStrToStdString(type.GetName())).c_str(), fields.data(), context);
 }

@@ -27,6 +27,12 @@ struct ItemName {
     explicit ItemName(const PathRef& item) : error(FNamePtr(AutoPath(item), text)) {}
 };
 
+// That of the application into which the path leads; null when there is none.
+std::shared_ptr<BIMGLoader> FindApplicationImage(const PathRef& path) {
+    const std::shared_ptr<BIMGLoader> image = FindImageOfItem(path);
+    return image && !image->IsPackedLibrary() && !image->LoadTo(BIMGLoader::kDirectory) ? image : nullptr;
+}
+
 }  // namespace
 
 int32_t FExistsUseContainer(Path path, uint32_t* kind, uint32_t) {
@@ -37,8 +43,7 @@ int32_t FExistsUseContainer(Path path, uint32_t* kind, uint32_t) {
     uint32_t found = 0;
     TryMgErr([&] {
         ArchivedFileInfo info = {};
-        if (const std::shared_ptr<BIMGLoader> image = FindImageOfItem(*path);
-            image && !image->IsPackedLibrary() && !image->LoadTo(BIMGLoader::kDirectory)) {  // of an application
+        if (const std::shared_ptr<BIMGLoader> image = FindApplicationImage(*path)) {
             if (!image->GetItemInfo(*path, &info)) exists = ExistsAs(info);
             found = kInZip;
             return;
@@ -71,18 +76,20 @@ MgErr FileInContainer(Path path, uint32_t* type, uint32_t) {
     if (type) *type = 0;
     if (FDepth(path) <= 0) return kErrNotFound;
     return TryMgErr([&]() -> MgErr {
+        ArchivedFileInfo info = {};
+        const auto answer = [&](MgErr err) {
+            if (!err && type) *type = info.type;
+            return err;
+        };
+        if (const std::shared_ptr<BIMGLoader> image = FindApplicationImage(*path))
+            return answer(image->GetItemInfo(*path, &info));
         PathRef parent = path->Parent();
         const std::string& holder = parent.ElementName();
         if (FExists(&parent) == 1 && !ZipIsZipName(holder) && !QXLibpIsPackedLibraryName(holder)) {
             const ItemName name(*path);
             return name.error ? name.error : FileInArchive(&parent, name.text, type);
         }
-        if (QXLibpPathInQXLibp(*path)) {
-            ArchivedFileInfo info = {};
-            const MgErr err = QXLibpFGetInfo(*path, &info);
-            if (!err && type) *type = info.type;
-            return err;
-        }
+        if (QXLibpPathInQXLibp(*path)) return answer(QXLibpFGetInfo(*path, &info));
         const MgErr err = FileInZip(*path);
         if (!err && type) *type = PathStringTypeFromExtension(path->ElementName());
         return err;
@@ -97,13 +104,6 @@ uint32_t ContainerKindOfPath(const PathRef& path) {
         return QXLibpIsPackedLibraryName(name) ? kInPackedLibrary : ZipIsZipName(name) ? kInZip : kInArchive;
     }
     return QXLibpPathInQXLibp(parent) ? kInPackedLibrary : ZipPathInZip(&parent) ? kInZip : kNoContainer;
-}
-
-MgErr FGetInfoUseContainer(const PathRef& path, ArchivedFileInfo* info) {
-    if (!path.IsOfRootKind(PathRef::kAbsolute) || !info) return kErrBadArg;
-    MgErr err = GetArchivedPathInfo(AutoPath(path), info, nullptr);
-    if (err && QXLibpPathInQXLibp(path)) err = QXLibpFGetInfo(path, info);
-    return err && ZipPathInZip(AutoPath(path)) ? ZipFGetInfo(path, info, nullptr) : err;
 }
 
 MgErr ReadFileUseContainer(const PathRef& path, uint64_t context, UHandle* bytes) {

@@ -11,7 +11,6 @@ enum ContainerKind : uint32_t {
 };
 
 uint32_t ContainerKindOfPath(const PathRef& path);  // by what the path leads through; the file need not exist
-MgErr FGetInfoUseContainer(const PathRef& path, ArchivedFileInfo* info);
 // All of a file, or 7. Packed libraries may be loaded in several contexts.
 MgErr ReadFileUseContainer(const PathRef& path, uint64_t context, UHandle* bytes);
 // Empty when the path does not lie in the container.

@@ -7,6 +7,7 @@
 #include "archives/ArchiveReading.h"
 #include "archives/QXZip.h"
 #include "context/AppState.h"
+#include "context/BoundFile.h"
 #include "execsys/CodeBlock.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectData.h"
@@ -145,8 +146,7 @@ MgErr QXLibpFGetInfo(const PathRef& path, ArchivedFileInfo* info, uint64_t conte
     if (!info) return kErrNone;
     PathRef inner, library;
     if (const MgErr err = QXLibpDivideQXLibpPath(path, &library, &inner)) return err;
-    if (inner.Depth() && inner.ElementName() == kDescription)
-        return GetArchivedPathInfo(AutoPath(library), info, nullptr);
+    if (inner.Depth() && inner.ElementName() == kDescription) return GetFileItselfInfo(library, info);
     const BIMGLoaderManagerUser user;
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(path, context, &image);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "archives/ArchiveEditing.h"
+#include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXZipPriv.h"
 #include "mgcore/DebugStream.h"
@@ -27,9 +28,10 @@ constexpr int kCompression = 6;
 // The file on which the changes are made.
 class WorkingCopy {
 public:
-    WorkingCopy() : m_name("/tmp/qxzip-XXXXXX.zip") {
-        AutoPath folder;
-        if (!FTempDirPath(folder.Var())) m_name = folder.Get()->ToString(PathRefFormatUnix()) + "/qxzip-XXXXXX.zip";
+    WorkingCopy() {
+        PathRef folder(PathRef::kAbsolute);  // that of the settings: zips may be large
+        if (const MgErr err = GetAppFolder(kTempFolder, &folder)) ThrowMgErr(err, "the temporary folder");
+        m_name = folder.ToString(PathRefFormatUnix()) + "/qxzip-XXXXXX.zip";
         const int descriptor = mkstemps(m_name.data(), 4);
         if (descriptor < 0) ThrowMgErr(ErrnoToMgErr(-1), "making a copy of a zip file");
         close(descriptor);

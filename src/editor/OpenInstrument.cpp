@@ -6,6 +6,7 @@
 #include "heapobjs/OHExtension.h"
 #include "linker/ExplainVI.h"
 #include "linker/FileKind.h"
+#include "linker/NameClash.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
@@ -99,6 +100,10 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err);
     if (err || !vi) return err ? err : MgErr{kErrNotFound};
     const VIHold hold(*vi);
+    if (HidesOtherFile(vi->Identity(), path)) {
+        if (!(flags & kLoadQuietly)) ErrDialog(kErrNameIsTaken, &path);
+        return kErrNameIsTaken;
+    }
     if (flags & kLoadOpensPanel) {
         PanelOpenOptions options;
         options.show = !(flags & kOpenActivatesNot);

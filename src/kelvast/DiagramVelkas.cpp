@@ -293,7 +293,8 @@ MgErr DiagramVelkas::Prepare(VelkasLock& lock, uint32_t kind, const std::string&
     if (answer < 0) return KelvastHResultToMgErr(answer);
     if (m_pendingError) return KelvastHResultToMgErr(std::exchange(m_pendingError, kHResultOK));
     if (status == kKelvastNotConnected || status == kKelvastReconnecting) return kErrKelvastConnecting;
-    if (status == kKelvastFailed) return StartConnecting(block);
+    if (status == kKelvastFailed)  // a new connection would forget what came over the old one
+        return m_activity == kReading && m_buffer->HasUnread() ? kErrNone : StartConnecting(block);
     if (status != kKelvastIdle) return kErrNone;
     lock.Unlock();
     const HResult result = ConnectWithFlags(block->access);

@@ -60,7 +60,7 @@ void DiagramVelkas::StatusChanged(VelkasLock& lock, uint32_t status, HResult err
             }
             break;
         case kForEnd:
-            if (isOver) CloseAndWake(lock, false, KelvastHResultToMgErr(told));
+            if (isOver) CloseAndWake(lock, false, KelvastHResultToMgErr(error));
             break;
         case kForWriteAck:
         case kForWriteBegin:

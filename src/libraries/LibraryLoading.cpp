@@ -209,10 +209,10 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
         } else if (name == "ZD.Lib.ContainingLibPath") {
             LinkRef* const owner = library.GetOwnerRef();
             PathRef path;
+            if (!owner || owner->GetRefee() || text.empty()) continue;  // a file may keep what no longer holds
             if (!PathOfText(library, text, &path)) return kErrDamaged;
             if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
-            if (owner && !owner->GetRefee() && !text.empty())
-                owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
+            owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
         } else if (name != "ZD.Lib.ContainingLib") {
             bool isKnown = false;
             MgErr err = library.TakeProperty(name, value, &isKnown);

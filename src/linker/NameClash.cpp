@@ -1,5 +1,9 @@
 #include "linker/NameClash.h"
 
+#include <sys/stat.h>
+
+#include <cerrno>
+
 #include "linker/FileLocator.h"
 #include "linker/LinkRef.h"
 #include "linker/LinkTablePriv.h"
@@ -20,4 +24,18 @@ bool IsNameOfAnother(const LinkIdentity& identity, uint32_t type, bool onlyMembe
     return std::any_of(refs.begin(), refs.end(), [&](const LinkRef* ref) {
         return !ref->GetRefee() && ref->GetIdentity().Matches(identity) && LiesElsewhere(ref->GetIdentity(), identity);
     });
+}
+
+static bool FindFile(PathRef path, struct stat* status) {
+    if (!path.IsOfRootKind(PathRef::kAbsolute)) return false;
+    for (; path.Depth(); path = path.Parent()) {
+        if (!stat(path.ToString(PathRefFormatUnix()).c_str(), status)) return S_ISREG(status->st_mode);
+        if (errno != ENOTDIR) return false;
+    }
+    return false;
+}
+bool HidesOtherFile(const LinkIdentity& inMemory, const PathRef& wanted) {
+    struct stat own, other;
+    return FindFile(PathRef(inMemory.GetPath()), &own) && FindFile(wanted, &other) &&
+           (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
 }

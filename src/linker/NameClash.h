@@ -3,7 +3,14 @@
 #include "mgcore/MgTypes.h"
 
 class LinkIdentity;
+class PathRef;
+
+constexpr MgErr kErrNameIsTaken = 1445;
 
 // Something in memory of that kind has the identity's names, but lies elsewhere; or somebody waits for such a file that
 // lies elsewhere. onlyMembers: who waits for an item that belongs to no library doesn't count.
 bool IsNameOfAnother(const LinkIdentity& identity, uint32_t type, bool onlyMembers);
+
+// The name alone tells VIs in memory apart. When both files are there, who opens the wanted one would run the wrong
+// program. VIs may lie in packed libraries and archives, which are files themselves.
+bool HidesOtherFile(const LinkIdentity& inMemory, const PathRef& wanted);

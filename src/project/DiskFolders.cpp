@@ -36,8 +36,8 @@ static void VisitAutoPopulating(CProjectItem& parent, const Visit& visit) {
     }
 }
 
-static bool MayFollow(CProjectItem& item, const PathRef& folder) {
-    if (!folder.IsFolder()) return false;
+static bool MayFollow(CProjectItem& item, const PathRef& folder, bool mayBeAway) {
+    if (mayBeAway ? folder.IsFile() : !folder.IsFolder()) return false;
     bool isCovered = false;
     if (!item.IsInsideAutoPopulatingFolder())
         VisitAutoPopulating(*SearchPlace(item), [&](CProjectItem& other) {
@@ -84,20 +84,24 @@ static void ReleaseFoldersWithin(CProjectItem& item, const PathRef& folder) {
     }
 }
 
-void SetAutoPopulating(CProjectItem& item, bool on, const PathRef& folder) {
-    if (on == item.IsAutoPopulatingFolder()) return;
-    if (!on || !MayFollow(item, folder)) return SwitchOff(item);
+static void Follow(CProjectItem& item, const PathRef& folder, bool mayBeAway) {
+    if (!MayFollow(item, folder, mayBeAway)) return SwitchOff(item);
     const Life life = item.GetLife();
     MarkAutoPopulating(item, true);
     item.SetURL(folder);
     if (*life) item.SetName(folder.ElementName());
     if (!*life || item.IsInsideAutoPopulatingFolder()) return;
-    const bool isDone = AddMonitoredItem(folder, item.GetGUID());
+    const bool isDone = AddMonitoredItem(folder, item.GetGUID(), mayBeAway);
     if (!*life) return;
     if (isDone)
         ReleaseFoldersWithin(item, folder);
     else if (item.IsAutoPopulatingFolder())
         SwitchOff(item);
+}
+
+void SetAutoPopulating(CProjectItem& item, bool on, const PathRef& folder) {
+    if (on == item.IsAutoPopulatingFolder()) return;
+    on ? Follow(item, folder, false) : SwitchOff(item);
 }
 
 void RestoreAutoPopulating(CProjectItem& item) {
@@ -109,7 +113,7 @@ void RestoreAutoPopulating(CProjectItem& item) {
     PathRef folder = item.GetResolvedPath();
     if (!folder.IsAPath() || !folder.Depth()) folder = item.GetProject()->GetPath().Parent();
     const CProject::DirtyScope keeps(*item.GetProject());
-    SetAutoPopulating(item, true, folder);
+    if (!item.IsAutoPopulatingFolder()) Follow(item, folder, true);
 }
 
 // Items and disk.

@@ -9,7 +9,8 @@ class CProjectItem;
 // It stays off when the folder is missing, another item of the target shows it already, or an item beside it has its
 // name. Off, the items stay, and the folder is no longer on disk.
 void SetAutoPopulating(CProjectItem& item, bool on, const PathRef& folder = PathRef());
-void RestoreAutoPopulating(CProjectItem& item);  // as the project's file says
+// As the project's file says. A folder whose disk is away is empty until somebody reads the disk again.
+void RestoreAutoPopulating(CProjectItem& item);
 
 // Brings the items of a folder in step with the disk. False: the user has stopped it, and it is off.
 bool ApplyDiskEntries(CProjectItem& folder, const PathRef& path, const DiskEntries& entries);

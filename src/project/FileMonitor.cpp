@@ -17,9 +17,9 @@ namespace {
 
 struct Watched {
     QXGuidType item;
-    PathRef folder;  // its text is made by whoever holds the mutex
-    DiskEntries entries;
-    uint64_t reading;  // which one these are of: an older one may end later
+    PathRef folder;       // its text is made by whoever holds the mutex
+    DiskEntries entries;  // null until it can be read
+    uint64_t reading;     // which one these are of: an older one may end later
     bool isToBeRead = false, isToBeApplied = false;
 };
 
@@ -123,10 +123,10 @@ void StopThread() {
 
 }  // namespace
 
-bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item) {
+bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item, bool mayBeAway) {
     Monitor& its = Its();
     const DiskEntries entries = ReadDiskEntries(folder, nullptr);
-    if (!entries) return false;
+    if (!entries && !mayBeAway) return false;
     {
         const std::lock_guard hold(its.mutex);
         const Watched watched = {item, folder, entries, ++its.readings};
@@ -136,6 +136,7 @@ bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item) {
             its.watched.push_back(watched);
         if (!its.thread) ThThreadCreate(&its.thread, FileMonitorThread, nullptr, "File_Monitor");
     }
+    if (!entries) return true;
     CProjectItem* const shown = FindProjectItemByGUID(item);
     return shown && ApplyDiskEntries(*shown, folder, entries);
 }

@@ -8,8 +8,8 @@ class CProject;
 class PathRef;
 
 // The item shows the folder from now on, and what lies in it is there when this returns. False: the user has stopped
-// the reading, or the folder cannot be read.
-bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item);
+// the reading, or the folder cannot be read and may not be away.
+bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item, bool mayBeAway);
 void RemoveMonitoredItem(const QXGuidType& item);
 
 void RequestRescan(CProject* project);          // of all projects for null; returns at once

@@ -9,6 +9,7 @@
 #include "linker/CloseOperation.h"
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
+#include "linker/NameClash.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -242,6 +243,10 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     CProject* const project = CreateProjectForContext(context ? context : QXContext::Find(number), false, err);
     if (project) project->SetProjectFlags(kProjectFlag40000, true);  // a library may stand at its top
     if (project) *err = project->AddItemForPath(file, &project->m_libraryOnlyItem);
+    if (project && !*err && project->m_libraryOnlyItem) {  // it follows what has its name in memory
+        const AutoPath shown(project->m_libraryOnlyItem->GetResolvedPath());
+        if (HidesOtherFile(LinkIdentity::InitFromPath(shown, number), file)) *err = kErrNameIsTaken;
+    }
     library->SetPurgeability(true);
     if (!project || !*err) return project;
     project->RemoveProject();

@@ -1,11 +1,10 @@
 // Opening references to VIs: to one in memory, by its name, or by its path, from which it is loaded.
-#include <sys/stat.h>
-
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
 #include "linker/FileKind.h"
 #include "linker/LoadState.h"
+#include "linker/NameClash.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/PathRef.h"
@@ -31,7 +30,6 @@ enum OpenErr : MgErr {
     kErrNotReentrant = 1096,
     kErrNotOpenable = 1127,
     kErrNoAccess = 1390,
-    kErrNameIsTaken = 1445,
     kErrAppCloses = 1532,
     kErrRestricted = 1559,
     kErrSharesNoClones = 1591,
@@ -190,17 +188,6 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
     return PathRef(application.Get()).Append(PathRef(path));
 }
 
-// The name alone tells VIs in memory apart. When both files are there, a program would run the wrong one.
-static bool HidesOtherFile(const VirtualInstrument& vi, Path wanted) {
-    struct stat own, other;
-    const auto isFile = [](Path path, struct stat* status) {
-        return FIsAbsPath(path) && !stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), status) &&
-               S_ISREG(status->st_mode);
-    };
-    return isFile(vi.Identity().GetPath(), &own) && isFile(wanted, &other) &&
-           (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
-}
-
 static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
     if (identity.IsNull()) return kErrNoMemory;
@@ -214,7 +201,10 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
     VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (!vi) return err ? err : MgErr{kErrNotFound};
-    if (wasInMemory && HidesOtherFile(*vi, path)) return kErrNameIsTaken;
+    if (HidesOtherFile(vi->Identity(), PathRef(path))) {  // found by the name that it asked for, or its file says
+        if (!wasInMemory) CloseVI(*vi);
+        return kErrNameIsTaken;
+    }
     {
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);

@@ -118,9 +118,9 @@ using StreamCallback = void (*)(uint32_t stream, uint32_t a, uint32_t b);
     X(zd_nwstreams_initStreamManager, (MgErr * error, void* converterFactory))                                       \
     X(zd_nwstreams_uninitStreamManager, (MgErr * error))                                                             \
     X(zd_nwstreams_createRemoteBidirectionalStream,                                                                  \
-      (const wchar_t* url, uint32_t readerSize, uint32_t writerSize, uint32_t sizeHint, const void* type,            \
-       uint32_t typeBytes, StreamCallback linked, StreamCallback canRead, StreamCallback canWrite, uint32_t* stream, \
-       MgErr* error, uint32_t argument, uint64_t* identifier))                                                       \
+      (uint64_t zero, const wchar_t* url, uint32_t readerSize, uint32_t writerSize, uint32_t sizeHint,               \
+       const void* type, uint32_t typeBytes, StreamCallback linked, StreamCallback canRead, StreamCallback canWrite, \
+       uint32_t* stream, MgErr* error, uint32_t argument, uint64_t* identifier))                                     \
     X(zd_nwstreams_linkStream, (const wchar_t* a, const wchar_t* b, MgErr* error))                                   \
     X(zd_nwstreams_isStreamLinked,                                                                                   \
       (uint32_t stream, uint8_t flag, uint8_t * linked, uint32_t argument, MgErr * error))                           \

@@ -6,6 +6,7 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
+#include "UDClass/SavedClasses.h"
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "archives/QXFileContainer.h"
@@ -17,6 +18,7 @@
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
@@ -25,6 +27,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/LoadInRunTime.h"
+#include "qxrt/Loading.h"
 #include "qxrt/References.h"
 #include "qxrt/ResourceLists.h"
 #include "qxrt/Time.h"
@@ -111,6 +114,7 @@ TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {
     image.Save<TellsItsNumber>("main.vi", 1);
     WriteProgramFile(folder / "bench", image.Bytes());
     const PathRef program = P(folder / "bench"), item("main.vi", PathRefFormatUnix());
+    const BIMGLoaderManagerUser user;
     BIMGBoundFile file(program, *context, 5);
     ArchivedFileInfo info{};
     uint32_t kind = 0, type = 0, opened = 0;
@@ -122,6 +126,9 @@ TEST_F(BIMGLoaderThreadTest, ApplicationsAskForWhatTheirImageHolds) {
     EXPECT_EQ(0, file.ItemExists(program, PathRef(program).Append(item), &kind, &type));
     EXPECT_EQ(FourCC("QXZP"), kind);
     EXPECT_EQ(1, file.ItemExists(program, P("/elsewhere/main.vi"), &kind, &type));
+    const AutoPath whole(PathRef(program).Append(item));
+    Path path = whole;
+    EXPECT_EQ(0, QXGetFileType(&path, &kind, nullptr));
     EXPECT_EQ(7, file.GetContainerItemInfo(PathRef("none.vi", PathRefFormatUnix()), &kind, &info));
     ASSERT_EQ(0, file.OpenItemResourceFile(item, &opened));
     int32_t count = 0;
@@ -277,6 +284,53 @@ TEST_F(BIMGLoaderThreadTest, CallersAdaptToPackedLibraries) {
     }
 }
 
+// Panels and programs outside use them.
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesHaveTypeDefinitions) {
+    SavedImage image("Tools.qxlibp");
+    const TDImpPtr type = (MakeClusterTD() << GetInt64TDR()).Canonical();
+    image.SaveWith("Pump.ctl", [&] { SaveControl(image.Folder(), "Pump.ctl", type, {}); });
+    image.hasLibrary = true;
+    image.exports = {"Pump.ctl"};
+    folder.Write("Tools.qxlibp", image.Bytes());
+    constexpr char kPump[] = "Tools.qxlibp:Pump.ctl", kFile[] = "Tools.qxlibp/Pump.ctl";
+    const SavedMore more{
+        {}, 1, [&](SavedLinks& links) { links.Add("VICC", kPump, 0, type, (folder / kFile).c_str()); }};
+    SaveVI<TellsItsNumber>(folder, "main.vi", 2, nullptr, 0, false, false, more);
+    MgErr err = -1;
+    VirtualInstrument* const vi = LoadVIByIdentity(Id("main.vi", "main.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    EXPECT_EQ(0, err);
+    ASSERT_TRUE(vi);
+    const VirtualInstrument* const pump = FindVIByIdentity(Id(kPump, kFile));
+    ASSERT_TRUE(pump);
+    EXPECT_EQ(kControlVI, pump->GetKind());
+    EXPECT_EQ(0, pump->Settings().conPaneType.CmpTD(type));
+    EXPECT_FALSE(vi->linkObj->IsBad());
+    RunUntilIdle(*vi);
+    EXPECT_EQ(2, gFound);
+}
+
+// While nobody uses it, another version may take its place.
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereReplacedAreReadAgain) {
+    for (const uint8_t number : {uint8_t{7}, uint8_t{9}}) {
+        SavedImage image("Tools.qxlibp");
+        const SavedMore more{
+            {}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
+        image.SaveWith("tool.vi", [&] {
+            SaveVI<TellsItsNumber>(image.Folder(), "tool.vi", number, nullptr, 0, false, false, more);
+        });
+        image.hasLibrary = true;
+        folder.Write("Tools.qxlibp", image.Bytes());
+        MgErr err = -1;
+        VirtualInstrument* const tool =
+            LoadVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+        EXPECT_EQ(0, err);
+        ASSERT_TRUE(tool);
+        RunUntilIdle(*tool);
+        EXPECT_EQ(number, gFound);
+        EXPECT_TRUE(TryClose(*tool));
+    }
+}
+
 // Also from one in the file of an application that was built without an image.
 TEST_F(BIMGLoaderThreadTest, VIsLoadFromZips) {
     SaveVI<TellsItsNumber>(folder, "tool.vi", 9);
@@ -330,6 +384,25 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesMayNeedEachOther) {
     EXPECT_FALSE(fallback);
     EXPECT_TRUE(FindVIByIdentity(Id("One.qxlibp:tool.vi", "One.qxlibp/tool.vi")));
     EXPECT_TRUE(FindVIByIdentity(Id("Two.qxlibp:tool.vi", "Two.qxlibp/tool.vi")));
+}
+
+// Names alone tell what is in memory apart.
+TEST_F(BIMGLoaderThreadTest, NoVIOfAPackedLibraryIsTakenForThatOfANamesake) {
+    for (const char* const place : {"a", "b"}) {
+        SavedImage image("Tools.qxlibp");
+        image.Save<TellsItsNumber>("tool.vi", 7);
+        image.hasLibrary = true;
+        std::filesystem::create_directories(folder / place);
+        folder.Write(std::string(place) + "/Tools.qxlibp", image.Bytes());
+    }
+    OpenRequest first, again, other;
+    const auto open = [&](const char* path, OpenRequest& request) {
+        return ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / path)), request);
+    };
+    ASSERT_EQ(0, open("a/Tools.qxlibp/tool.vi", first));
+    EXPECT_EQ(0, open("a/Tools.qxlibp/tool.vi", again));
+    EXPECT_EQ(1445, open("b/Tools.qxlibp/tool.vi", other));
+    for (const OpenRequest* const one : {&first, &again}) EXPECT_EQ(0, VIRefRelease(one->ref->refnum));
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
@@ -399,6 +472,7 @@ TEST_F(BIMGLoaderThreadTest, PathsLeadIntoPackedLibraries) {
     EXPECT_EQ(FourCC("QRNX"), info.creator);
     EXPECT_EQ(0, QXLibpFGetInfo(inside("notes.txt"), &info));
     EXPECT_EQ(7, QXLibpFGetInfo(inside("none.vi"), &info));
+    EXPECT_EQ(0, QXLibpFGetInfo(inside("ZD_Embedded_Library.xml"), &info)) << "the library itself";
     EXPECT_EQ(1, FExistsUseContainer(AutoPath(inside("tool.vi")), nullptr, 0));
     PathRef item;
     EXPECT_EQ(0, QXLibpFindItemPath(library, "TOOLS.qxlibp:tool.vi", &item, 0));

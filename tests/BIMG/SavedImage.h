@@ -52,7 +52,8 @@ public:
     std::string menuFile = "menu";     // what menu.rtm holds, beside notes.txt
     std::string machine = "\x13\x09";  // a system and a processor
     bool callersAdapt = false;         // of a packed library
-    bool hasLibrary = false;           // with all VIs: that of a packed library has its name, others libraryName
+    bool hasLibrary = false;           // with all VIs: that of a packed library has its name, others libraryName. With
+                                       // controls, a packed library has theirs as an item
     static constexpr const char* libraryName = "Tank.qxlib";
     std::string controls;  // the library of an application, when it has some of the VIs: those that are named so. It
                            // makes controls, or is a class or a plain one
@@ -62,7 +63,9 @@ public:
 
     std::string Bytes() {
         const bool isPacked = !m_library.empty();
-        const std::string ofLibrary = hasLibrary ? Block(LibraryElement()) : std::string();
+        std::string ofLibraries = hasLibrary ? Block(LibraryElement()) : std::string();
+        const bool hasBoth = hasLibrary && isPacked && !controls.empty();
+        if (hasBoth) ofLibraries = Block(PackedElement()) + ofLibraries;
         std::vector<std::map<uint32_t, std::vector<std::string>>> all;
         for (const std::string& name : m_vis) all.push_back(Resources(name));
         const auto count = static_cast<uint32_t>(all.size());
@@ -79,8 +82,10 @@ public:
             types = BytesOf(flat);
             DSDisposeHandle(flat);
         }
-        const uint32_t libraries = hasLibrary;
-        if (hasLibrary) loadList = Word(Identity(NameOfLibrary())) + Word(0);
+        const uint32_t libraries = hasLibrary + hasBoth;
+        if (hasBoth) loadList = Word(Identity(m_library));
+        if (hasLibrary) loadList += Word(Identity(NameOfLibrary()));
+        for (uint32_t i = 0; i < libraries; i++) loadList += Word(0);
         for (const std::string& name : m_vis) loadList += Word(Identity(name));
         for (auto& vi : all) {
             table += Word(static_cast<uint32_t>(vi.size()));
@@ -133,7 +138,7 @@ public:
             add(runs("FPHb", first, end), false);
             add(mixed(true, first, end));
             if (q) continue;
-            add(ofLibrary);
+            add(ofLibraries);
             add(runs("TM8D", 0, count));
             add(runs("DFDD", 0, count));
             add(runs("CONP", 0, count));
@@ -175,7 +180,8 @@ public:
             const bool isAspect = isControl && m_names[i][colon + 1] < ' ';  // of a class, without a file
             paths += Word(isOther ? 5 : 4) + Word(isAspect ? Text(controls) : own);
             if (isControl)
-                names += Word(2) + Word(Text(controls)) + Word(own);
+                names +=
+                    (m_library.empty() ? Word(2) : Word(3) + Word(Text(m_library))) + Word(Text(controls)) + Word(own);
             else if (m_library.empty() || isWhole)
                 names += Word(1) + Word(own);
             else
@@ -187,15 +193,26 @@ public:
                Word(static_cast<uint32_t>(names.size())) + Word(static_cast<uint32_t>(identities.size())) + texts +
                paths + names + identities;
     }
+    std::string Element(uint32_t kind, const std::string& name, const char* type, const std::string& inner,
+                        size_t children, const std::string& properties = {}) {
+        return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) +
+               Word(Text(name.substr(name.find(':') + 1))) + Word(static_cast<uint32_t>(children)) +
+               Word(static_cast<uint32_t>(inner.size())) + Word(!properties.empty()) +
+               Word(static_cast<uint32_t>(properties.size())) + inner + properties;
+    }
+    // The packed library with the library of controls, and the VIs that are not in that.
+    std::string PackedElement() {
+        std::string members = Long(Element(3, controls, kClassType, "", 0));
+        uint32_t count = 1;
+        for (const std::string& name : m_vis) {
+            if (IsOfControls(name)) continue;
+            members += Long(Element(3, name, kVIType, "", 0));
+            count++;
+        }
+        return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) + Element(9, m_library, kLibraryType, members, count);
+    }
     // The library with each VI as a member, or with those that make its controls.
     std::string LibraryElement() {
-        const auto element = [this](uint32_t kind, const std::string& name, const char* type, const std::string& inner,
-                                    size_t children, const std::string& properties = {}) {
-            return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) +
-                   Word(Text(name.substr(name.find(':') + 1))) + Word(static_cast<uint32_t>(children)) +
-                   Word(static_cast<uint32_t>(inner.size())) + Word(!properties.empty()) +
-                   Word(static_cast<uint32_t>(properties.size())) + inner + properties;
-        };
         const bool isClass = controls.ends_with(".qxclass"), isPlain = controls.empty() || controls.ends_with(".qxlib");
         std::string members;
         uint32_t count = 0;
@@ -203,21 +220,21 @@ public:
             if (!controls.empty() && !IsOfControls(name)) continue;
             const std::string own = name.substr(name.find(':') + 1), role = own.substr(0, own.find('.'));
             const std::string says = Word(Text("ZD.XItem.Name")) + '\1' + Word(Text(role));
-            members += Long(isPlain || isClass ? element(3, name, kVIType, "", 0)
-                                               : element(3, name, kRoleType, "", 0, Long(says)));
+            members += Long(isPlain || isClass ? Element(3, name, kVIType, "", 0)
+                                               : Element(3, name, kRoleType, "", 0, Long(says)));
             count++;
         }
         if (isClass) {
             members +=
-                Long(element(3, controls + ":" + controls.substr(0, controls.find('.')) + ".ctl", kDataType, "", 0));
+                Long(Element(3, controls + ":" + controls.substr(0, controls.find('.')) + ".ctl", kDataType, "", 0));
             count++;
         }
         std::string own;
         for (const auto& [name, bytes] : properties) own += Long(Word(Text(name)) + '\3' + Long(bytes));
         return Word(0x8F219B25) + Word(2) + Word(kRunningVersion) +
-               (isPlain   ? element(9, NameOfLibrary(), kLibraryType, members, count)
-                : isClass ? element(5, controls, kClassType, members, count, own)
-                          : element(6, controls, kControlsType, members, count, own));
+               (isPlain   ? Element(9, NameOfLibrary(), kLibraryType, members, count)
+                : isClass ? Element(5, controls, kClassType, members, count, own)
+                          : Element(6, controls, kControlsType, members, count, own));
     }
 
 private:
@@ -269,7 +286,10 @@ private:
             EXPECT_EQ(0, RGet(file, type, 0, &data));
             if (type == FourCC("LIvi")) type = FourCC("CLIv");
             if (type == FourCC("LIds")) type = FourCC("CLId");
-            if (type != FourCC("VCTP") || m_library.empty()) all[type] = {BytesOf(data)};
+            std::string bytes = BytesOf(data);
+            if (type == FourCC("LIBN") && bytes.find(m_library) == std::string::npos)  // of a library in the packed one
+                bytes = HeapStream::Number(2) + Short(m_library) + bytes.substr(HeapStream::Number(1).size());
+            if (type != FourCC("VCTP") || m_library.empty()) all[type] = {bytes};
         }
         EXPECT_EQ(0, RCloseFile(file));
         return all;

@@ -91,7 +91,7 @@ TEST_F(PythonNodesThreadTest, ValuesGoThereAndBack) {
     ASSERT_EQ(0, SetArraySizeFromTDPtr(texts, array, 6));
     reinterpret_cast<int32_t*>(**array)[0] = 2;
     reinterpret_cast<int32_t*>(**array)[1] = 3;
-    const std::string kTexts[] = {"", "a", "b", "c", "", {'f', 0, 'g'}};
+    const std::string kTexts[] = {"", "a", "b", "c", "Gr\xFC\xDF", {'f', 0, 'g'}};
     for (int32_t i = 0; i < 6; i++) {
         LongText text(kTexts[i]);
         std::swap(reinterpret_cast<LStrHandle*>(ArrayElts(texts, *array))[i], *text.Var());

@@ -437,6 +437,49 @@ TEST_F(ClassProgramsThreadTest, BuiltApplicationsHaveClasses) {
     EXPECT_EQ(12, gHeard);
 }
 
+// The class has a library of its own in there. Programs outside use it, and classes outside inherit from it.
+TEST_F(ClassProgramsThreadTest, PackedLibrariesHaveClasses) {
+    const TempFolder folder;
+    SavedImage image("Tools.qxlibp");
+    image.controls = "Dog.qxclass";
+    image.hasLibrary = true;
+    const TDImpPtr data = (MakeClusterTD() << GetInt64TDR()).Canonical();
+    image.SaveWith("Dog.qxclass:Speak.vi", [&] {
+        EXPECT_EQ(0, PropertyFromBytes(BytesOfTypes({data, data}), &image.properties["ZD.QXClass.PDCType"]));
+        SaveMethod(image.Folder(), "Dog", "Speak.vi", DynamicPane(), 12);
+    });
+    image.exports = {"Dog.qxclass:Speak.vi"};
+    folder.Write("Tools.qxlibp", image.Bytes());
+    SaveClass(folder, "Puppy", {.parents = {"Tools.qxlibp:Dog.qxclass"}, .data = data});
+    const auto runs = [&](const std::string& udClass, size_t classes) {
+        SCOPED_TRACE(udClass);
+        const SavedMore uses{InstanceOf(udClass, *context), 2, [&](SavedLinks& links) {
+                                 AddClassLink(links, folder, udClass, ":\x01\x08Speak.vi");
+                                 AddClassLink(links, folder, udClass, ":\x07");
+                             }};
+        SaveVI<Listens>(folder, "main.vi", 1, nullptr, 0, false, false, uses);
+        MgErr err;
+        const LinkIdentity main = LinkId("main.vi", *context, (folder / "main.vi").c_str());
+        VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
+        EXPECT_EQ(0, err);
+        ASSERT_TRUE(vi);
+        EXPECT_FALSE(vi->linkObj->IsBad());
+        EXPECT_EQ(classes, ListLinkObjs(kClassLink).size());
+        for (LinkObj* const one : ListLinkObjs(kClassLink)) {
+            TDImpPtr type;
+            EXPECT_EQ(0, AsClassLibrary(one)->GetPrivateDataType(&type));
+            EXPECT_EQ(0, type.CmpTD(data));
+        }
+        gHeard = 0;
+        RunUntilIdle(*vi);
+        EXPECT_EQ(12, gHeard);
+        EXPECT_TRUE(TryClose(*vi));
+    };
+    runs("Tools.qxlibp:Dog.qxclass", 1);
+    runs("Puppy.qxclass", 2);
+    runs("Tools.qxlibp:Dog.qxclass", 1);
+}
+
 // A program of a library that goes on until somebody ends it.
 int64_t Turns(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);

@@ -6,9 +6,15 @@
 #include "saveload/SavedVI.h"
 #include "tdcore/TDUDClassInst.h"
 
+// In the folder: an item of a packed library has that in front of its name.
+inline std::string FileOfItem(std::string name) {
+    std::replace(name.begin(), name.end(), ':', '/');
+    return name;
+}
+
 // To a class in the folder, or to one of its items.
 inline void AddClassLink(SavedLinks& links, const TempFolder& folder, const std::string& udClass, const char* item) {
-    links.AddBasic("VIPI", (udClass + item).c_str(), 0, (folder / udClass).c_str());
+    links.AddBasic("VIPI", (udClass + item).c_str(), 0, (folder / FileOfItem(udClass)).c_str());
     links.writer.Align(4);
     for (int i = 0; i < 4; i++) links.writer.WriteUInt16(0xFFFF);
     for (const uint8_t byte : {0, 1, 0}) links.writer.WriteUInt8(byte);
@@ -33,7 +39,8 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     record.resize(160);
     record[35] = kControlVI;
     add("QXSR", HandleOf(record));
-    TMTypeList all;
+    TMTypeList own;
+    TMTypeList& all = gSavedFor && gSavedFor->types ? *gSavedFor->types : own;
     PersistTDData persist(&all, 0, kRunningVersion);
     UHandle flat = nullptr;
     EXPECT_EQ(0, FlattenOneType(persist, type, &flat));
@@ -50,8 +57,8 @@ inline void SaveControl(const TempFolder& folder, const char* name, const TDImpP
     add("LIvi", links.Release());
     EXPECT_EQ(0, FlattenListOfTypes(persist, {}, nullptr, &flat, false));
     add("DTHP", flat);
-    PersistTDData own(kRunningVersion);
-    EXPECT_EQ(0, FlattenListOfTypes(own, all, nullptr, &flat, false));
+    PersistTDData alone(kRunningVersion);
+    EXPECT_EQ(0, FlattenListOfTypes(alone, all, nullptr, &flat, false));
     add("VCTP", HandleOf(Packed(BytesOf(flat))));
     DSDisposeHandle(flat);
     const std::string panel = "<SL__rootObject class=\"part\" uid=\"1\"><objFlags>0</objFlags></SL__rootObject>";
@@ -101,7 +108,7 @@ struct SavedMethod {
     std::string more = {};      // properties
 };
 struct SavedClass {
-    std::vector<std::string> parents = {};  // files in the same folder
+    std::vector<std::string> parents = {};  // files in the same folder, or in a packed library there
     TDImpPtr data = {};                     // null: an empty cluster
     std::vector<SavedMethod> methods = {};
     bool isInterface = false;
@@ -129,7 +136,7 @@ inline std::string SavedBytes(const char* name, const std::string& bytes) {
 inline std::string BytesOfTypes(const std::vector<TDImpPtr>& all) {
     TMTypeList types;
     for (const TDImpPtr& type : all) types.Append(type);
-    PersistTDData persist(kRunningVersion);
+    PersistTDData persist(gSavedFor ? gSavedFor->types : nullptr, 0, kRunningVersion);
     UHandle flat = nullptr;
     EXPECT_EQ(0, FlattenListOfTypes(persist, types, nullptr, &flat, false));
     const std::string bytes = BytesOf(flat);
@@ -171,7 +178,7 @@ inline void SaveClass(const TempFolder& folder, const std::string& name, const S
     }
     if (!its.parents.empty()) text += "<Item Name=\"Parent Libraries\" Type=\"Parent Libraries\">\n";
     for (const std::string& parent : its.parents)
-        text += "<Item Name=\"" + parent + "\" Type=\"Parent\" URL=\"../" + parent + "\"/>\n";
+        text += "<Item Name=\"" + parent + "\" Type=\"Parent\" URL=\"../" + FileOfItem(parent) + "\"/>\n";
     if (!its.parents.empty()) text += "</Item>\n";
     folder.Write(name + ".qxclass", text + "</QXClass>");
 }

@@ -6,6 +6,7 @@
 #include "TempFolder.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/ArchiveReading.h"
+#include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
 #include "archives/PathUtils.h"
 #include "archives/QXFileContainer.h"
@@ -206,6 +207,21 @@ TEST_F(QXZipTest, ReadsZipsInResourceFiles) {
     EXPECT_EQ("b:16 Sub/A.vi:0 ", Listed(names.Get(), records.Get(), 12));
     EXPECT_EQ(1, ZipEmbeddedFileExists(0, P("b")));
     EXPECT_EQ(0, RCloseFile(file));
+}
+
+// Which may lie on a larger disk.
+TEST_F(QXZipTest, ChangesAreMadeInTheTemporaryFolderOfTheUser) {
+    MakeZip("p.zip", {{"a", "one"}});
+    const char* const known = getenv("TMP");
+    const std::string before = known ? known : "", chosen = m_folder / "chosen";
+    std::filesystem::create_directory(chosen);
+    setenv("TMP", chosen.c_str(), 1);
+    EXPECT_EQ(0, InitDefaultPaths());
+    EXPECT_EQ(0, ZipCreateDir(In("p.zip/new")));
+    std::filesystem::remove(chosen);  // it is empty again
+    EXPECT_NE(0, ZipCreateDir(In("p.zip/newer")));
+    ForgetDefaultPaths();
+    known ? setenv("TMP", before.c_str(), 1) : unsetenv("TMP");
 }
 
 TEST_F(QXZipTest, MakesFolders) {

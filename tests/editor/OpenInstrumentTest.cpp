@@ -84,6 +84,18 @@ TEST_F(OpenInstrumentThreadTest, PanelsOpenWithTheirVIs) {
     EXPECT_FALSE(same);
 }
 
+TEST_F(OpenInstrumentThreadTest, NoOtherProgramOpensThanTheChosenFile) {
+    std::filesystem::create_directories(folder / "other");
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true);
+    std::filesystem::copy(folder / "a.vi", folder / "other/a.vi");
+    VirtualInstrument *vi = nullptr, *same = nullptr, *other = nullptr;
+    ASSERT_EQ(0, Open("a.vi", &vi, kLoadQuietly | kLoadOpensPanel));
+    EXPECT_EQ(0, Open("a.vi", &same, kLoadQuietly | kLoadOpensPanel));
+    EXPECT_EQ(vi, same);
+    EXPECT_EQ(1445, Open("other/a.vi", &other, kLoadQuietly | kLoadOpensPanel));
+    EXPECT_FALSE(other);
+}
+
 TEST_F(OpenInstrumentThreadTest, PrintsInPlaceOfRunning) {
     const AppTexts texts;
     const std::string command = "cat > " + (folder / "document.ps"), usual = "lpr";

@@ -96,6 +96,18 @@ TEST_F(DiagramVelkasThreadTest, FailuresReachTheNextNode) {
     EXPECT_EQ("1139", Read(reader, other, 5000)) << "it doesn't wait for a connection that was refused";
 }
 
+TEST_F(DiagramVelkasThreadTest, WhatCameBeforeAFailureIsRead) {
+    const LongText buffered(std::string(kURL) + "?maxpackets=3");
+    EXPECT_EQ("0!", Read(reader, buffered, 500));
+    for (out = 5; out < 8; out++) EXPECT_EQ("0", Write(writer, url, 5000));
+    Tell(kURL, kKelvastFailed, MakeKelvastHResult(1139));
+    EXPECT_EQ("1139", Read(reader, buffered, 5000));
+    for (const int32_t expected : {5, 6, 7, 7}) {  // the last one comes again with a new connection
+        EXPECT_EQ("0", Read(reader, buffered, 5000, 1));
+        EXPECT_EQ(expected, in);
+    }
+}
+
 TEST_F(DiagramVelkasThreadTest, NoValueIsMadeUpWhileAConnectionIsLost) {
     out = 5;
     EXPECT_EQ("0!", Read(reader, url, 500));

@@ -215,6 +215,14 @@ TEST_F(LibraryLoadingTest, LibrariesLieInOthers) {
     EXPECT_FALSE(inner->MayUse(ItemScope::kPublic, nullptr)) << "the outer one keeps it for itself";
 }
 
+TEST_F(LibraryLoadingTest, AFormerPlaceInAnotherLibraryDoesNoHarm) {
+    for (const char* const former : {"", "../Own.qxlib", "../gone/Outer.qxlib"}) {
+        folder.Write("Own.qxlib", Lib(Text("ZD.Lib.ContainingLib", "") + Text("ZD.Lib.ContainingLibPath", former)));
+        EXPECT_TRUE(Load("Own.qxlib", "Own.qxlib")) << former;
+        CloseUnusedLibraries();
+    }
+}
+
 // Also one whose file is missing.
 TEST_F(LibraryLoadingTest, OneThatWasMovedIsLoadedOnce) {
     const StartTypes types;

@@ -432,6 +432,24 @@ TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
     EXPECT_FALSE(isWatching()) << "the project is closed";
 }
 
+TEST_F(ProjectFrameworkThreadTest, KeepsAFolderWhoseDiskIsAway) {
+    CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+        <Item Name="Parts" Type="Folder" URL="../disk/Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
+        </Item>)");
+    ASSERT_TRUE(project);
+    ASSERT_EQ(project->GetDocument()->Save(), 0);
+    const std::string saved = folder.Read("Lab.qxproj");
+    EXPECT_NE(saved.find("URL=\"../disk/Parts\""), std::string::npos) << saved;
+    EXPECT_NE(saved.find("ZD.DISK"), std::string::npos) << saved;
+
+    std::filesystem::create_directories(folder / "disk/Parts");
+    folder.Write("disk/Parts/a.vi", "");
+    ProcessDiskChangesNow(project);
+    EXPECT_TRUE(project->FindDescendantByName("a.vi")) << "it is back";
+    project->StartNormalLifetimeManagement();
+    PumpThrice();
+}
+
 // A library beside its members shows them; who reads the disk again changes nothing.
 TEST_F(ProjectFrameworkThreadTest, LeavesMembersOfALibraryBelowIt) {
     std::filesystem::create_directories(folder / "Parts");

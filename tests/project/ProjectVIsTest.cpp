@@ -485,6 +485,22 @@ TEST_F(ProjectVIsTest, AreShownByTheProjectOfALibrary) {
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
+TEST_F(ProjectVIsTest, AreNotThoseOfALibraryThatOnlyHasTheName) {
+    for (const std::string place : {"a", "b"}) {
+        std::filesystem::create_directories(folder / place);
+        folder.Write(place + "/L.qxlib", R"(<Library QXVersion="22308000"><Item Name=")" + place +
+                                             R"(.vi" Type="VI" URL="../a.vi"/></Library>)");
+    }
+    MgErr err = kErrNone;
+    CProject* const project = CProject::OpenLibraryAsProject(P(folder / "a/L.qxlib"), 0, &err, nullptr);
+    ASSERT_TRUE(project);
+    EXPECT_FALSE(CProject::OpenLibraryAsProject(P(folder / "b/L.qxlib"), 0, &err, nullptr));
+    EXPECT_EQ(err, 1445);
+    project->EndCreation();
+    for (int i = 0; i < 3; i++) Pump();
+    EXPECT_TRUE(CProject::All().empty());
+}
+
 // The variable lies in a folder of a library within the one that is added.
 TEST_F(ProjectVIsTest, ComeNotWithLibrariesOfBadVariables) {
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer"/>)");

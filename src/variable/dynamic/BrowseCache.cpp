@@ -64,7 +64,7 @@ const Listing* FindListing(const VBX_URL& container, bool fresh, Status* status)
     const auto known = gListings.find(key);
     if (known != gListings.end()) return &known->second;
     constexpr uint32_t kAllParts = 0x7FFF;
-    Listing listing = {nowMs, {}};
+    Listing listing = {};
     BrowseLocked(container.ToTrevanoText(false), kAllParts, status, [&](const ITrevanoBrowser::Item& item) {
         if (!IsShown(item.kind)) return;
         BrowseItem found{item.parts, item.flags, item.typeCode, item.access, item.subtype, {}};
@@ -72,6 +72,7 @@ const Listing* FindListing(const VBX_URL& container, bool fresh, Status* status)
             found.data.assign(static_cast<const char*>(item.data), item.dataBytes);
         listing.items.try_emplace(WideString(item.name), std::move(found));
     });
+    listing.madeMs = MilliSecs();  // a slow network took its time
     return status->IsError() ? nullptr : &gListings.emplace(key, std::move(listing)).first->second;
 }
 

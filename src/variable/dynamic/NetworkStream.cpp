@@ -111,7 +111,7 @@ void CreateStream(const StreamRequest& request, Status* status) {
     uint32_t stream = 0;
     MgErr err = kErrNone;
     library->zd_nwstreams_createRemoteBidirectionalStream(
-        TextOf(*request.url).CStr(), request.readerSize, request.writerSize,
+        0, TextOf(*request.url).CStr(), request.readerSize, request.writerSize,
         request.hasSizeHint ? SizeOfElements(request.type) : 0, type.GetData(), static_cast<uint32_t>(type.GetLength()),
         RaiseOccurrence<&Entry::linked>, RaiseOccurrence<&Entry::canRead>, RaiseOccurrence<&Entry::canWrite>, &stream,
         &err, request.argument, request.identifier);

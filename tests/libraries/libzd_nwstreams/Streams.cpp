@@ -116,11 +116,12 @@ EXPORT void zd_nwstreams_uninitStreamManager(MgErr*) {
     gStreams.clear();
 }
 
-EXPORT void zd_nwstreams_createRemoteBidirectionalStream(const wchar_t* url, uint32_t readerSize, uint32_t writerSize,
-                                                         uint32_t, const void* type, uint32_t typeBytes,
-                                                         StreamCallback linked, StreamCallback canRead,
-                                                         StreamCallback canWrite, uint32_t* number, MgErr* error,
-                                                         uint32_t, uint64_t* identifier) {
+EXPORT void zd_nwstreams_createRemoteBidirectionalStream(uint64_t, const wchar_t* url, uint32_t readerSize,
+                                                         uint32_t writerSize, uint32_t, const void* type,
+                                                         uint32_t typeBytes, StreamCallback linked,
+                                                         StreamCallback canRead, StreamCallback canWrite,
+                                                         uint32_t* number, MgErr* error, uint32_t,
+                                                         uint64_t* identifier) {
     const std::lock_guard lock(gMutex);
     uint8_t formats[IDataConverterFactory::kFormats];
     uint32_t count = 0;
