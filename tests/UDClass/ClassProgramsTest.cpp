@@ -1,6 +1,7 @@
 // Programs that use classes, from their files to their calls.
 #include <algorithm>
 #include <array>
+#include <functional>
 
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
@@ -12,6 +13,8 @@
 #include "context/Contexts.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
+#include "execsys/SubVICalls.h"
+#include "execsys/VIProgram.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
@@ -281,7 +284,7 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
 
 // It knows the class above alone, and loads another one's file while it runs.
 const TempFolder* gPlugIns;
-uint32_t gApplication;
+uint32_t gApplication, gReservations;
 int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     Inst value;
@@ -293,7 +296,7 @@ int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(&value.value, index, &method, 1, program));
     if (!method) return kEndOfDiagram;
     EXPECT_TRUE(method->Header()->IsReserved());
-    EXPECT_EQ(1u, method->Header()->vi->Execution().ReservedCount()) << "others may call it, and give it back";
+    EXPECT_EQ(gReservations, method->Header()->vi->Execution().ReservedCount()) << "others may call it, too";
     EXPECT_EQ(program->priority, method->Header()->priority);
     gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
@@ -309,6 +312,7 @@ VirtualInstrument* LoadHostOfPlugIns(const TempFolder& folder, uint64_t context,
     uses.isReentrant = isReentrant;
     SaveVI<LoadsAPlugIn>(folder, "main.vi", 1, nullptr, 0, false, false, uses);
     gPlugIns = &folder;
+    gReservations = 1;
     MgErr err;
     const LinkIdentity main = LinkId("main.vi", context, (folder / "main.vi").c_str());
     VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
@@ -351,23 +355,42 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
     EXPECT_TRUE(TryClose(*vi));
 }
 
+int64_t CallsTwice(DSHeader* program, QE* element, int64_t state) {
+    return state < kDiagram + 2 ? Call(program, element, uint32_t(state - kDiagram), state + 1) : kEndOfDiagram;
+}
 TEST_F(ClassProgramsThreadTest, LateMethodsAreReservedWithReentrantPrograms) {
     const TempFolder folder;
     const Held<AppRefCore> application = ApplicationOf(*context);
     gApplication = application->selfRefnum;
-    for (const bool runsInClone : {false, true}) {
+    const std::function<void(VirtualInstrument&)> runs[] = {
+        [](VirtualInstrument& vi) { RunUntilIdle(vi); },
+        [](VirtualInstrument& vi) {
+            MgErr err;
+            const std::unique_ptr<ProxyCaller> call = ProxyCaller::Make(&err, &vi);
+            ASSERT_TRUE(call) << err;
+            EXPECT_EQ(0, call->Call());
+        },
+        [this](VirtualInstrument& vi) {  // each call has a clone
+            gReservations = 2;           // with the programs, and with their memory
+            LoadedVI caller(CallsTwice, {}, {nullptr, nullptr}, {}, "Top.vi", *context);
+            for (SubVICall& call : SubVICallsOf(caller.Get())) call.dataSpace = vi.Execution().DataBlock();
+            caller.Init();
+            EXPECT_EQ(0, caller.vi.Settings().callees.Add(&vi));
+            EXPECT_EQ(0, vi.Settings().callers.Add(&caller.vi));
+            EXPECT_EQ(0, caller.vi.Program()->CreateClones());
+            EXPECT_TRUE(SubVICallsOf(caller.Get()).first[1].dataSpace->IsClone());
+            RunUntilIdle(caller.vi);
+            vi.Settings().callers.RemoveIf([](const VirtualInstrument*) { return true; });
+            caller.vi.Settings().callees.RemoveIf([](const VirtualInstrument*) { return true; });
+            caller.vi.Program()->DisposeClones();
+        }};
+    for (const auto& run : runs) {
+        SCOPED_TRACE(&run - runs);
         VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, true);
         ASSERT_TRUE(vi);
         EXPECT_EQ(1u, vi->Settings().callees.All().size());
         gHeard = 0;
-        if (runsInClone) {
-            MgErr err;
-            const std::unique_ptr<ProxyCaller> call = ProxyCaller::Make(&err, vi);
-            ASSERT_TRUE(call) << err;
-            EXPECT_EQ(0, call->Call());
-        } else {
-            RunUntilIdle(*vi);
-        }
+        run(*vi);
         EXPECT_EQ(12, gHeard);
         EXPECT_EQ(2u, vi->Settings().callees.All().size());
         for (const VirtualInstrument* const method : vi->Settings().callees.All()) {
