@@ -93,8 +93,12 @@ static MgErr LoadGraphTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
 static MgErr LoadObjectTypes(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (gTypeManager->HasInstrTypeRec(vi.Settings())) return kErrNone;
     // A VI whose code has types of its own hasn't read those of its panel yet.
-    const TypeLoadResult result = LoadListOfThisVIsSrcTypes(vi.Settings(), *FindResChain(file.GetRefNum()), id);
-    if (result.failed && result.err != kErrResNotFound) return result.err;
+    const uint8_t* bytes;
+    uint32_t size;
+    if (!vi.Settings().OwnTypes()->Count() && !file.GetPtr(FourCC("VCTP"), id, &bytes, &size)) {
+        const TypeLoadResult types = LoadListOfThisVIsSrcTypes(vi.Settings(), *FindResChain(file.GetRefNum()), id);
+        if (types.failed) return types.err;
+    }
     MgErr err = gTypeManager->NewInstrTypeRec(vi.Settings());
     if (err) {
         DbgMsg(kDWarn) << "Error " << err << " found from gTypeManager->RegisterVI in LoadVIHeapNew";
