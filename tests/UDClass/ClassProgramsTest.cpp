@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <thread>
 
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
@@ -347,7 +348,15 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
         EXPECT_EQ(0, AssignUDClassInst(value.value, static_cast<UDClassInst**>(outside->Value(0))));
     }
     outside->SetGiven(0, true);
-    EXPECT_EQ(0, outside->Call());
+    std::atomic<int> answer{-1};
+    std::thread host([&] { answer = outside->Call(); });
+    for (const uint32_t start = MilliSecs(); answer < 0;) {
+        ASSERT_GT(10000u, MilliSecs() - start) << "it does not end";
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
+    host.join();
+    EXPECT_EQ(0, answer);
     EXPECT_EQ(1u, outside->Callee()->vi->Execution().ReservedCount()) << "its class came after the caller";
     outside.reset();
     for (const VirtualInstrument* const method : vi->Settings().callees.All())
