@@ -1,6 +1,8 @@
 #include "UDClass/VIToClassRefs.h"
 
 #include <algorithm>
+#include <unordered_set>
+#include <vector>
 
 #include "UDClass/Above.h"
 #include "UDClass/UDClassAPILinkObj.h"
@@ -90,23 +92,47 @@ bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
     return type == kVIToInterface || type == kVIToAnything || LinkRef::IsKindOf(type);
 }
 
-// How often what a VI calls has been reserved with it. Clones reserve that, too, and those that one program calls do it
-// together; the shared ones don't.
+// With their memory clones reserve what they call, and so, further down, the VI of which others are clones: once each
+// time, however many there are. The shared ones reserve themselves alone.
+static bool ReservesCallees(const VirtualInstrument& clone) {
+    const DataSpace* const memory = clone.Execution().DataBlock();
+    return clone.IsClone() && memory && !PoolOfClone(memory->Header());
+}
+static uint32_t CountReservedClonesAbove(const VirtualInstrument& callee) {
+    uint32_t count = 0;
+    std::vector<const VirtualInstrument*> open{&callee};
+    std::unordered_set<const VirtualInstrument*> seen;
+    while (!open.empty()) {
+        const VirtualInstrument& vi = *open.back();
+        open.pop_back();
+        for (const VirtualInstrument* const caller : vi.Settings().callers.All()) {
+            if (!seen.insert(caller).second) continue;
+            open.push_back(caller);
+            for (const VirtualInstrument* clone = caller->NextClone(); clone; clone = clone->NextClone())
+                if (ReservesCallees(*clone)) count += clone->Execution().ReservedCount();
+        }
+    }
+    return count;
+}
+
+// How often what a VI calls has been reserved with it; rather too low than too high, which would keep that in memory.
 struct CallerReservations {
     uint32_t ofVI = 0;
     int32_t ofMemory = 0;
 };
 static CallerReservations CountReservations(const VirtualInstrument& caller) {
     const bool runsByItself = (caller.GetExecState() & (kVIRuns | kVIIsIdle)) == kVIRuns;
-    CallerReservations all;
+    const DataSpace* const own = caller.Execution().DataBlock();
+    CallerReservations all{caller.Execution().ReservedCount() + runsByItself,
+                           own ? own->Header()->reservationCount.load() : 0};
     uint32_t ofClones = 0;
-    for (const VirtualInstrument* vi = &caller; vi; vi = vi->NextClone()) {
-        const DataSpace* const memory = vi->Execution().DataBlock();
-        if (!memory || PoolOfClone(memory->Header())) continue;
-        all.ofMemory = std::max(all.ofMemory, memory->Header()->reservationCount.load());
-        if (vi->IsClone()) ofClones = std::max(ofClones, uint32_t(vi->Execution().ReservedCount()));
+    for (const VirtualInstrument* clone = caller.NextClone(); clone; clone = clone->NextClone()) {
+        if (!ReservesCallees(*clone)) continue;
+        ofClones = std::max(ofClones, clone->Execution().ReservedCount());
+        all.ofMemory = std::max(all.ofMemory, clone->Execution().DataBlock()->Header()->reservationCount.load());
     }
-    all.ofVI = caller.Execution().ReservedCount() + runsByItself + ofClones;
+    const uint32_t known = ofClones ? CountReservedClonesAbove(caller) : 0;  // by the VI's own count
+    if (ofClones > known) all.ofVI += ofClones - known;
     return all;
 }
 

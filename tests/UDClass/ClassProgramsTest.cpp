@@ -52,6 +52,7 @@ protected:
         CloseContext();
         classes.reset();
     }
+    void RunThroughClones(VirtualInstrument& vi, bool hasMiddle);
     std::unique_ptr<StartClasses> classes;
 };
 
@@ -367,6 +368,31 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
 int64_t CallsTwice(DSHeader* program, QE* element, int64_t state) {
     return state < kDiagram + 2 ? Call(program, element, uint32_t(state - kDiagram), state + 1) : kEndOfDiagram;
 }
+// Each call has a clone; with a middle, the clones of that have their own.
+void ClassProgramsThreadTest::RunThroughClones(VirtualInstrument& vi, bool hasMiddle) {
+    gReservations = 2;  // with the programs, and with their memory
+    LoadedVI top(CallsTwice, {}, {nullptr, nullptr}, {}, "Top.vi", *context),
+        middle(CallsTwice, {}, {nullptr, nullptr}, viCallsRunInClones, "Middle.vi", *context);
+    const auto link = [](LoadedVI& caller, VirtualInstrument& callee) {
+        for (SubVICall& call : SubVICallsOf(caller.Get())) call.dataSpace = callee.Execution().DataBlock();
+        EXPECT_EQ(0, caller.vi.Settings().callees.Add(&callee));
+        EXPECT_EQ(0, callee.Settings().callers.Add(&caller.vi));
+        EXPECT_EQ(0, caller.vi.Program()->CreateClones());
+        EXPECT_TRUE(SubVICallsOf(caller.Get()).first[1].dataSpace->IsClone());
+    };
+    middle.Init();
+    top.Init();
+    if (hasMiddle) link(middle, vi);
+    link(top, hasMiddle ? middle.vi : vi);
+    RunUntilIdle(top.vi);
+    const auto all = [](const VirtualInstrument*) { return true; };
+    for (VirtualInstrument* const one : {&vi, static_cast<VirtualInstrument*>(&middle.vi)})
+        one->Settings().callers.RemoveIf(all);
+    for (LoadedVI* const one : {&top, &middle}) {
+        one->vi.Settings().callees.RemoveIf(all);
+        one->vi.Program()->DisposeClones();
+    }
+}
 TEST_F(ClassProgramsThreadTest, LateMethodsAreReservedWithReentrantPrograms) {
     const TempFolder folder;
     const Held<AppRefCore> application = ApplicationOf(*context);
@@ -379,20 +405,8 @@ TEST_F(ClassProgramsThreadTest, LateMethodsAreReservedWithReentrantPrograms) {
             ASSERT_TRUE(call) << err;
             EXPECT_EQ(0, call->Call());
         },
-        [this](VirtualInstrument& vi) {  // each call has a clone
-            gReservations = 2;           // with the programs, and with their memory
-            LoadedVI caller(CallsTwice, {}, {nullptr, nullptr}, {}, "Top.vi", *context);
-            for (SubVICall& call : SubVICallsOf(caller.Get())) call.dataSpace = vi.Execution().DataBlock();
-            caller.Init();
-            EXPECT_EQ(0, caller.vi.Settings().callees.Add(&vi));
-            EXPECT_EQ(0, vi.Settings().callers.Add(&caller.vi));
-            EXPECT_EQ(0, caller.vi.Program()->CreateClones());
-            EXPECT_TRUE(SubVICallsOf(caller.Get()).first[1].dataSpace->IsClone());
-            RunUntilIdle(caller.vi);
-            vi.Settings().callers.RemoveIf([](const VirtualInstrument*) { return true; });
-            caller.vi.Settings().callees.RemoveIf([](const VirtualInstrument*) { return true; });
-            caller.vi.Program()->DisposeClones();
-        }};
+        [this](VirtualInstrument& vi) { RunThroughClones(vi, false); },
+        [this](VirtualInstrument& vi) { RunThroughClones(vi, true); }};
     for (const auto& run : runs) {
         SCOPED_TRACE(&run - runs);
         VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, true);
