@@ -257,6 +257,10 @@ FXP FXP::SumOfAny(const FXP& other, bool subtract, QuantizationMode quantization
     const bool otherNegative = other.IsNegative() != subtract;
     const int64_t lowest = std::min(LsbExponent(), other.LsbExponent());
     if (std::max(m_iwl, other.m_iwl) - 1 - lowest >= 128) {
+        // Wide formats may hold near values.
+        const FXP a = Minimized(), b = other.Minimized();
+        if (std::max(a.m_iwl, b.m_iwl) - 1 - std::min(a.LsbExponent(), b.LsbExponent()) < 128)
+            return a.SumOfAny(b, subtract, quantization);
         // One lies entirely far above the other: only its own last bit can feel it.
         const bool thisIsHigh = m_iwl > other.m_iwl;
         const FXP &high = thisIsHigh ? *this : other, &low = thisIsHigh ? other : *this;

@@ -326,7 +326,7 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
     const bool negative = in.Next() == '-';
     if (negative || in.Next() == '+') in.at++;
     Natural number;
-    int64_t power = 0, fractionDigits = 0, significant = 0;
+    int64_t power = 0, significant = 0;
     constexpr int64_t kMostDigits = 40000;  // of the longest number that a format can hold; more only tells ties apart
     bool sticky = false;
     uint32_t chunk = 0, scale = 1;  // up to nine digits that the number does not have yet
@@ -338,7 +338,6 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
     const auto digits = [&](bool fraction) {
         for (; in.AtDigit(); in.at++) {
             const auto digit = static_cast<uint32_t>(*in.at - '0');
-            fractionDigits += fraction;
             if (significant >= kMostDigits) {
                 sticky |= digit != 0;
                 power += !fraction;
@@ -379,7 +378,10 @@ FXP FXP::FromDecimalText(size_t length, const char* text, const char** end, int3
     const double magnitude = static_cast<double>(significant + power) * 3.3219280948873626;  // about its logarithm
     if (magnitude > kMaxIntegerWordLength + 4.0) return FromDouble(negative ? -INFINITY : INFINITY);
     int64_t keep = fractionBits;
-    if (fractionBits < 0) keep = 1 + static_cast<int64_t>(std::ceil(static_cast<double>(std::min(fractionDigits, kMostDigits)) * 3.3219280948873626));
+    if (fractionBits < 0) {  // as many as the digits behind the point demand, wherever an exponent has put it
+        const int64_t places = std::clamp<int64_t>(-power, 0, kMostDigits);
+        keep = 1 + static_cast<int64_t>(std::ceil(static_cast<double>(places) * 3.3219280948873626));
+    }
     if (magnitude < -static_cast<double>(keep) - 8) return FXP();
 
     int64_t weight = 0;

@@ -1,6 +1,6 @@
 #include "IO/IVIConfiguration.h"
 
-#include "mgcore/X87.h"
+#include "mgcore/FloatControls.h"
 #include "qxrt/ExternalCode.h"
 
 constexpr int32_t kTextSize = 256;
@@ -24,12 +24,6 @@ static struct {
 } gIvi;
 static ExtLib_t* gLibrary;  // stays loaded
 static Store gStore;
-
-namespace {
-struct ResetUnit {  // the library changes how the thread calculates
-    ~ResetUnit() { X87Reset(); }
-};
-}  // namespace
 
 static bool IviIniLoadLibrary() {
     if (gLibrary) return true;
@@ -63,20 +57,20 @@ static bool IviIniLoadLibrary() {
 }
 
 bool IviIniOpen() {
-    const ResetUnit reset;
+    const KeptFloatControls kept;
     if (!gStore && IviIniLoadLibrary() && gIvi.open(nullptr, &gStore) < 0) gStore = nullptr;
     return gStore != nullptr;
 }
 bool IviIniConfigurationChanged() {
-    const ResetUnit reset;
+    const KeptFloatControls kept;
     return gStore && gIvi.changed(gStore) != 0;
 }
 void IviIniReloadConfiguration() {
-    const ResetUnit reset;
+    const KeptFloatControls kept;
     if (gStore) gIvi.reload(gStore);
 }
 void IviIniClose() {
-    const ResetUnit reset;
+    const KeptFloatControls kept;
     if (gStore) gIvi.close(0, gStore);
     gStore = nullptr;
 }
@@ -90,7 +84,7 @@ static std::string Read(Get get, Key... key) {
 }
 
 std::vector<IVIName> IviIniLogicalNames() {
-    const ResetUnit reset;
+    const KeptFloatControls kept;
     std::vector<IVIName> names;
     int32_t count = 0;
     if (gStore) gIvi.countLogicalNames(gStore, &count);
@@ -102,7 +96,7 @@ std::vector<IVIName> IviIniLogicalNames() {
     return names;
 }
 std::vector<IVIName> IviIniModularInstruments() {
-    const ResetUnit reset;
+    const KeptFloatControls kept;
     std::vector<IVIName> names;
     int32_t count = 0;
     if (!gStore || !gIvi.countModular || gIvi.countModular(gStore, &count) < 0) return names;

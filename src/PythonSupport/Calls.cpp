@@ -4,6 +4,7 @@
 #include "PythonSupport/PythonTypes.h"
 #include "PythonSupport/Sessions.h"
 #include "execsupp/TextResults.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
@@ -101,6 +102,7 @@ MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, U
         const PythonType python(types->Get(resultType).type, {false, AllowsNames(named)});
         PythonObjectHandle* object = nullptr;
         PythonErrorText error;
+        const KeptFloatControls kept;  // the module may load such libraries
         const int32_t status = Python().CallPythonFunction(
             &object, used->handle, folder.c_str(), name.c_str(), called.c_str(),
             parameters ? *parameters + kFirstParameter : nullptr, count, python.Get(), error.text, error.kSize);

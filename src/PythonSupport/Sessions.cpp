@@ -11,6 +11,7 @@
 #include "execsys/EContext.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
@@ -146,6 +147,7 @@ MgErr OpenPythonSession(uint32_t* session, LStrHandle version, Path interpreter,
         Python().SetPythonEXEPath(options, program.c_str());
         const auto opened = std::make_shared<PythonSession>();
         PythonErrorText error;
+        const KeptFloatControls kept;
         const int32_t status = Python().OpenPythonSessionWithOptions(&opened->handle, number.c_str(), "", false,
                                                                      error.text, error.kSize, options);
         Python().DestroyOpenPythonSessionOptions(options);

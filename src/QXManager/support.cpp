@@ -9,11 +9,11 @@
 
 #include "QXManager/LocaleInfo.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/Random.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtilsLocaleCache.h"
 #include "mgcore/Strings.h"
-#include "mgcore/X87.h"
 
 namespace {
 
@@ -63,7 +63,7 @@ class SupportManager_Service final : public RefcountedServiceObject_T<SupportMan
         setenv("OMP_NUM_THREADS", "1", 1);
         setenv("KMP_DUPLICATE_LIB_OK", "TRUE", 1);
         setenv("MKL_SERIAL", "YES", 1);
-        X87Reset();
+        ResetFloatControls();
         LoadLocaleInfo();
         return RandomGenSeed();
     }

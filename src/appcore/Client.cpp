@@ -22,6 +22,7 @@
 #include "context/UserProcTimer.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
@@ -131,6 +132,7 @@ void EndWithProcess() {
 
 // The engine's whole life. The result is the library, for the thread to let go of.
 extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* library) {
+    ResetFloatControls();  // the host may want to end when it divides by zero
     std::string prefPath;
     {
         const std::lock_guard hold(gMutex);

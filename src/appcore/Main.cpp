@@ -33,6 +33,7 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeMemory.h"
 #include "linker/LoadState.h"
+#include "mgcore/BlockedSignal.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -80,7 +81,8 @@ static MgErr CheckTempSpace() {
     const bool isKnown = !GetAppFolder(kTempFolder, folder) && !FMGetVolInfo(folder, &total, &available);
     const auto tell = [&](int32_t text, int32_t limit) {
         std::string message = GetPathMessage(kTexts, text, PathRef(folder));
-        if (const size_t at = message.find("%d"); at != std::string::npos) message.replace(at, 2, std::to_string(limit));
+        if (const size_t at = message.find("%d"); at != std::string::npos)
+            message.replace(at, 2, std::to_string(limit));
         OneButtonAlertStd(message, "", "");
     };
     if (!isKnown) {
@@ -238,6 +240,7 @@ int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*star
         if (started) started(kErrGeneric);
         return kErrGeneric;
     }
+    const BlockedSignal fullFile(SIGXFSZ);  // where files may not grow further, as with "ulimit -f"
     const bool isTopLevel = GetQXMGAppInterface()->IsTopLevel();
     MgErr err = kErrNone;
     const MgErr thrown = TryMgErr([&] {

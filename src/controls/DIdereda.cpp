@@ -11,7 +11,9 @@
 #include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "controls/XCtlInstance.h"
+#include "events/Above.h"
 #include "events/PanelEvents.h"
+#include "events/WaitingEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
@@ -330,6 +332,8 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
         control = WithLibrary(kept);
         if (!control) continue;
         control->instance->isCalled = false;
+        const ObjectHeap* const panel = std::exchange(control->instance->panelWithEvents, nullptr);
+        control->instance->isTold |= panel && HasWaitingEvents(panel);       // they came too late for that call
         const bool isTold = control->instance->isTold && control->viRefnum;  // without a facade nobody hears it
         if (isTold || !control->instance->requests.empty()) control->Schedule();
     }
@@ -342,6 +346,16 @@ void DIdereda::TellFacade(uint32_t changes) {
     instance->changes |= changes;
     instance->isTold = true;
     Schedule();
+}
+void EventComesToPanel(const ObjectHeap* panel) {
+    const BasicObject* host = HeapGetHost(panel);
+    while (host && ObjClassId(host) != kDIderedaClass) host = HeapGetHost(host->heap);
+    auto* const control = static_cast<DIdereda*>(const_cast<BasicObject*>(host));
+    if (!control || !control->instance) return;
+    if (control->instance->isCalled)
+        control->instance->panelWithEvents = panel;
+    else
+        control->TellFacade(0);
 }
 bool DIdereda::Schedule() {
     if (instance->isWaiting || instance->isCalled) return true;

@@ -51,11 +51,12 @@ public:
     const std::shared_ptr<GInterface> interface;
     QXDataPtr state;  // how the control looks, in the library's own type
     uint32_t changes = 0;
-    bool isTold = false;                // the facade is to be called, maybe only for events that wait there
-    bool isWaiting = false;             // for its turn
-    bool isCalled = false;              // changes wait meanwhile
-    bool isInitialised = false;         // its state comes from the library
-    const QXDataPtr* answer = nullptr;  // the facade's new value, while the control takes it
+    bool isTold = false;                          // the facade is to be called, maybe only for events that wait there
+    bool isWaiting = false;                       // for its turn
+    bool isCalled = false;                        // changes wait meanwhile
+    const ObjectHeap* panelWithEvents = nullptr;  // that came while it was called
+    bool isInitialised = false;                   // its state comes from the library
+    const QXDataPtr* answer = nullptr;            // the facade's new value, while the control takes it
     std::deque<Held<XCtlRequest>> requests;
     std::vector<Held<XCtlRequest>> shown;  // end when the facade has been called
 };

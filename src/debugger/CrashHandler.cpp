@@ -142,9 +142,10 @@ static void AppendSymbol(LogText& text, Detail detail, void* address) {
 static void EndWithSignal(int signal) {
     for (size_t i = 0; i < std::size(kSignals); i++)
         if (kSignals[i].signal == signal && kSignals[i].handled) sigaction(signal, &gFormerActions[i], nullptr);
-    sigset_t all;
-    sigfillset(&all);
-    pthread_sigmask(SIG_UNBLOCK, &all, nullptr);
+    sigset_t one;
+    sigemptyset(&one);
+    sigaddset(&one, signal);
+    pthread_sigmask(SIG_UNBLOCK, &one, nullptr);
     raise(signal);
 }
 

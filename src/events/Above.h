@@ -10,6 +10,9 @@ class VirtualInstrument;
 // A panel, and those that it is shown in, take no input as long as a lock is there. 0: there is nothing to lock.
 uint64_t LockPanelForEvent(ObjectHeap* panel);
 void UnlockPanelOfEvent(uint64_t lock);  // on any thread
+// Somebody gets an event of this panel. Controls made of VIs run theirs only when there is something for it to do. For
+// the UI thread.
+void EventComesToPanel(const ObjectHeap* panel);
 
 // By which programs know a VI, and with its UID a control of the VI's panel; on any thread. 0 when memory runs out.
 uint32_t RefOfPanelObject(VirtualInstrument* vi, uint32_t uid);

@@ -5,6 +5,7 @@
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
 #include "events/EventQueuePriv.h"
+#include "events/WaitingEvents.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
@@ -638,6 +639,19 @@ bool IsEventHandled(uint32_t type) {
     });
 }
 
+bool HasWaitingEvents(const ObjectHeap* panel) {
+    EventOracle& oracle = TheEventOracle();
+    const std::shared_lock lock(oracle.mutex);
+    return std::any_of(oracle.queues.begin(), oracle.queues.end(), [panel](EventQueue& queue) {
+        const std::lock_guard hold(EventQueues::Mutex(queue));
+        const std::deque<QueuedEventEntry>& entries = EventQueues::Entries(queue);
+        const auto first = entries.begin() + (EventQueues::IsHandled(queue) && !entries.empty());
+        return std::any_of(first, entries.end(), [panel](const QueuedEventEntry& entry) {
+            return !entry.isFlushed && entry.event->Data().heap == panel;
+        });
+    });
+}
+
 void ForgetWaiter(QE** cell) {
     EventOracle& oracle = TheEventOracle();
     const std::shared_lock lock(oracle.mutex);
@@ -704,6 +718,7 @@ bool OccurEvent(const EventPtr& event) {
         }
     }
     for (const uint64_t ref : traced) TraceOccurrence(data, ref);
+    if (isReceived && kind.heap) EventComesToPanel(kind.heap);
     if (isReceived && AreEventsWatched()) TellEventWatcher();
     for (const CallbackDelivery& one : callbacks) CallBack(one);
     return isReceived;

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
@@ -44,6 +45,7 @@ void* OpenLibrary(const std::string& name, std::string* opened, std::string* err
     std::string so = name;
     if (so.ends_with(".dll")) so.replace(so.size() - 4, 4, ".so");
     error->clear();
+    const KeptFloatControls kept;
     for (const std::string& one :
          {name, WithLib(name), so == name ? std::string() : so, so == name ? std::string() : WithLib(so)}) {
         if (one.empty()) continue;

@@ -16,6 +16,7 @@
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QuietLock.h"
@@ -218,6 +219,7 @@ struct StartArgs {
 void* RunThread(void* startArgs) {
     const auto* start = static_cast<const StartArgs*>(startArgs);  // the creator's until ready is signalled
     ThThread thread = start->thread;
+    ResetFloatControls();  // a host's thread may have started it
     const ThThreadProc entry = thread->entry;
     void* arg = thread->arg;
     pthread_setspecific(gRecordKey, thread);

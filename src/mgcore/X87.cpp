@@ -10,8 +10,6 @@ using Complex = std::complex<long double>;
 static Complex C(const ExtendedPair& z) { return {z.re, z.im}; }
 static ExtendedPair P(const Complex& z) { return {z.real(), z.imag()}; }
 
-void X87Reset() { asm volatile("fninit"); }
-
 long double X87Asinh(long double x) { return std::asinh(x) + 0; }
 long double X87Acosh(long double x) { return x < 1 ? FPConstExtNaN() : std::acosh(x); }
 long double X87Atanh(long double x) { return std::fabs(x) <= 1 ? std::atanh(x) : FPConstExtNaN(); }

@@ -3,8 +3,6 @@
 #pragma once
 #include "mgcore/FloatingPointSupport.h"
 
-void X87Reset();  // the calling thread's unit: rounds to nearest, 64-bit precision, no traps, empty stack
-
 long double X87Asinh(long double x);                         // -0 gives +0
 long double X87Acosh(long double x);                         // below 1: the engine's NaN
 long double X87Atanh(long double x);                         // beyond 1 and for a NaN: the engine's NaN

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -49,6 +50,7 @@ MgErr FlattenTwice(Call call, Flat* flat) {
 
 // *saves: whether the kind can save sessions at all.
 MgErr FlattenNow(const OMRCGenTypeProps& props, uint64_t session, const void* value, bool* saves, Flat* flat) {
+    const KeptFloatControls kept;
     Flatten3Proc* flatten3;
     Flatten2Proc* flatten2;
     Flatten1Proc* flatten1;
@@ -238,6 +240,7 @@ MgErr MakeSession(const TDImpPtr& type, RefObject* refnum, LStrHandle* data, boo
     *handled = true;
     if (!unflatten) return kErrNone;
     uint64_t session = 0;
+    const KeptFloatControls kept;
     try {
         if (const MgErr err = unflatten(&session, data)) {
             *handled = false;

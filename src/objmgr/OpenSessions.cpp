@@ -11,6 +11,7 @@
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecContext.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -100,6 +101,7 @@ private:
 };
 
 MgErr CloseOne(const RefObjSession& session, size_t index, size_t count, bool isProxied, void* proxyArgument) {
+    const KeptFloatControls kept;
     const OMRCGenTypeProps* const props = FindSesnProps(session.id);
     if (!props) {
         DbgMsg(kDPrintf) << "Warning in GMCloseSesnCore: There is not enough information to fully close the session";
@@ -117,6 +119,7 @@ MgErr CloseOne(const RefObjSession& session, size_t index, size_t count, bool is
 }
 
 MgErr Opening::OpenOne(const TDOMIdImpPtr& id, bool* opened, uint64_t* session) {
+    const KeptFloatControls kept;
     *opened = true;
     LStrHandle* const theName = hasName ? name.Var() : nullptr;
     uint32_t context = QXContextGetId(CurrentAppContext());

@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "mgcore/BlockedSignal.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
@@ -141,7 +142,7 @@ void WriteToPipe_Unix(int32_t end, LStrHandle* data, uint32_t* count, MgErr* err
     *count = 0;
     *error = end < 0 ? kErrBadArg : kErrNone;
     if (end < 0 || !*data) return;
-    const BrokenPipeScope scope;
+    const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended
     const ssize_t written = write(end, (**data)->str, static_cast<size_t>((**data)->cnt));
     if (written < 0)
         *error = ErrnoToMgErr(-1);

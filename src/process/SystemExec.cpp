@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <new>
 
+#include "mgcore/BlockedSignal.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -56,24 +57,6 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     if (error) DbgMsg(kDPrintf) << "cannot start a command, errno=" << error;
     if (error) errno = error;
     return error ? -1 : process;
-}
-
-BrokenPipeScope::BrokenPipeScope() {
-    sigset_t broken;
-    sigemptyset(&broken);
-    sigaddset(&broken, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &broken, &m_before);
-}
-BrokenPipeScope::~BrokenPipeScope() {
-    const int error = errno;
-    sigset_t broken;
-    sigemptyset(&broken);
-    sigaddset(&broken, SIGPIPE);
-    const timespec now = {};
-    while (sigtimedwait(&broken, nullptr, &now) > 0) {
-    }
-    pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
-    errno = error;
 }
 
 namespace {
@@ -169,7 +152,7 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
         Pipe::Close(&pipes[0].read);
         Pipe::Close(&pipes[1].write);
         Pipe::Close(&pipes[2].write);
-        const BrokenPipeScope scope;
+        const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended
         Exchange(id, pipes, command.input, result);
         Pipe::Close(&pipes[0].write);  // it may wait for the end
     }

@@ -1,7 +1,6 @@
 // How commands are started, and their pipes.
 #pragma once
 #include <fcntl.h>
-#include <signal.h>
 #include <unistd.h>
 
 #include <string>
@@ -28,15 +27,3 @@ struct Pipe {
 // Pipes for input, output and errors, whose other ends stay the caller's; or null for a command without them. The
 // process, which leads a group of its own; -1 with errno. exitCode: where it writes that as text, or -1.
 pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode = -1);
-
-// On this thread, writing to a command that has ended is an error, and doesn't end this process, too.
-class BrokenPipeScope {
-public:
-    BrokenPipeScope();
-    ~BrokenPipeScope();
-    BrokenPipeScope(const BrokenPipeScope&) = delete;
-    BrokenPipeScope& operator=(const BrokenPipeScope&) = delete;
-
-private:
-    sigset_t m_before;
-};

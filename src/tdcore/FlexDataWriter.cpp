@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "InterfaceToData/QXDataInterface.h"
 #include "mgcore/DebugStream.h"
@@ -85,7 +86,9 @@ private:
         PutBytes(stored, sizeof stored);
     }
     void MeasureMarker(int16_t flavor);
+    bool Attribute(const std::string& name, QxVariant* const& value, int depth);
     bool Attributes(const QxVariant& variant, int depth);
+    bool WrappedAttributes(const QxVariant& variant, int depth);
     void FixedPointType(const TDFixedPointImp& type);
     void FixedPointData(const TDFixedPointImp& type, const void* data, bool even);
     bool VariantData(const QxVariant* variant, Mode mode, int depth);
@@ -97,6 +100,7 @@ private:
 
     uint8_t* const m_out;
     int64_t m_size;
+    bool m_isTried = false;  // in an attribute that is tried, or was: all of it has a form
 };
 
 // The code of a type that needs no more description, or 0.
@@ -147,18 +151,39 @@ void FlexWriter::MeasureMarker(int16_t flavor) {
     Put(flavor);
 }
 
+bool FlexWriter::Attribute(const std::string& name, QxVariant* const& value, int depth) {
+    Put(uint16_t{kFlexAttribute});
+    const Length length(*this);
+    Put(uint16_t{kFlexAttributeName});
+    {
+        const Length nameLength(*this);
+        Put(uint16_t{kFlexString});
+        Text(name.data(), static_cast<int32_t>(name.size()));
+    }
+    return Value(GetVariantTDR(), &value, {true, false, false, false}, depth + 1);
+}
+
 bool FlexWriter::Attributes(const QxVariant& variant, int depth) {
     const QxVariant::Attributes& all = variant.GetAttributes();
+    for (auto entry = all.rbegin(); entry != all.rend(); ++entry)
+        if (!Attribute(entry->first, entry->second, depth)) return false;
+    return true;
+}
+
+// Those of a variant inside a value, which goes without the ones that have no form. Each is tried once, not at every level.
+bool FlexWriter::WrappedAttributes(const QxVariant& variant, int depth) {
+    const QxVariant::Attributes& all = variant.GetAttributes();
     for (auto entry = all.rbegin(); entry != all.rend(); ++entry) {
-        Put(uint16_t{kFlexAttribute});
-        const Length length(*this);
-        Put(uint16_t{kFlexAttributeName});
-        {
-            const Length name(*this);
-            Put(uint16_t{kFlexString});
-            Text(entry->first.data(), static_cast<int32_t>(entry->first.size()));
+        if (entry->first == kMeasureMarkerName) continue;  // the type brings it
+        if (!m_isTried) {
+            FlexWriter trial(nullptr, m_size);
+            trial.m_isTried = true;
+            if (!trial.Attribute(entry->first, entry->second, depth)) continue;
         }
-        if (!Value(GetVariantTDR(), &entry->second, {true, false, false, false}, depth + 1)) return false;
+        const bool before = std::exchange(m_isTried, true);
+        const bool written = Attribute(entry->first, entry->second, depth);
+        m_isTried = before;
+        if (!written) return false;
     }
     return true;
 }
@@ -226,7 +251,8 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
     }
     if (type.IsVariant()) {
         const QxVariant* variant = data ? *static_cast<QxVariant* const*>(data) : nullptr;
-        if (mode.WrapsVariants() || !variant) {
+        const bool isEmpty = !variant || variant->Type().IsVoid();  // its attributes stand in the empty form
+        if (mode.WrapsVariants() || isEmpty) {
             Put(uint16_t{kFlexVariant});
             return true;
         }
@@ -254,6 +280,7 @@ bool FlexWriter::VariantData(const QxVariant* variant, Mode mode, int depth) {
     }
     if (!mode.WrapsVariants() && !variant->Type().IsVariant()) return Data(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
     const Length length(*this);
+    if (mode.WrapsVariants() && !WrappedAttributes(*variant, depth)) return false;
     return Value(variant->Type(), variant->Data(), mode.Inside(), depth + 1);
 }
 
@@ -274,10 +301,10 @@ void FlexWriter::PathData(Path path) {
     PadToEven();
 }
 
-// Each image is asked for twice: for its size when counting, then for the same bytes.
+// Each image is asked for twice: for its size when counting, then for the same bytes. Trials would ask more often.
 bool FlexWriter::Image(const TDImpPtr& type, const void* data) {
     uint32_t size = 0;
-    if (!gImageFlattener || !type.IsSame(gImageFlattener->GetVisionImageType())) return false;
+    if (m_isTried || !gImageFlattener || !type.IsSame(gImageFlattener->GetVisionImageType())) return false;
     uint8_t* const bytes = m_out ? m_out + m_size + sizeof size : nullptr;
     if (gImageFlattener->FlattenVisionImage(data, bytes, &size) || size > INT32_MAX) return false;
     Put(static_cast<int32_t>(size));

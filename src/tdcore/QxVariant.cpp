@@ -406,7 +406,8 @@ MgErr QxVariant::GetAttribute(const std::string& name, void* data, const TDImpPt
         auto* holder = static_cast<QxVariant**>(data);
         return value ? CopyInto(value, holder) : QxVariantSetToEmpty(holder);
     }
-    if (!value) return type.IsVariant() ? MgErr{kErrNone} : kErrWrongType;
+    if (type.IsVariant()) return kErrNone;  // asked only whether it is there
+    if (!value) return kErrWrongType;
     if (data) return value->GetContents(data, type, true);
     return type.CmpTD(value->m_type, kCmpTellLosses) & ~kTDConverts ? kErrWrongType : MgErr{kErrNone};
 }

@@ -93,6 +93,9 @@ TEST(FXPTest, AddsExactlyOrRounds) {
 }
 
 TEST(FXPTest, FarOperandsTouchOnlyTheLastBit) {
+    const FXP quarter(uint64_t{1} << 63, 64, -1, false);  // not far at all, though its format is
+    EXPECT_EQ((Is{5, 3, 1, false}), FXP::FromInt64(1).Add(quarter, Q::RoundHalfEven));
+    EXPECT_EQ((Is{3, 2, 0, false}), FXP::FromInt64(1).Subtract(quarter, Q::Truncate));
     const FXP high(200, 8, 8, false), low(5, 3, -151, false);
     EXPECT_EQ((Is{200, 8, 8, false}), high.Add(low, Q::RoundHalfEven));
     EXPECT_EQ(201, high.Add(low, Q::RoundTowardPosInf).ToDouble());

@@ -2,6 +2,7 @@
 
 #include <X11/Xatom.h>
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -26,6 +27,7 @@
 #include "execsys/LoadedVI.h"
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "qxrt/Client.h"
 #include "tdcore/NamedTypes.h"
@@ -47,6 +49,25 @@ int64_t RunsUntilItIsStopped(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     gRuns++;
     return element->rAction ? kEndOfDiagram : -kDiagram;
+}
+
+std::string gWrittenFile;
+MgErr gErrorOfWriting;
+
+int64_t WritesMoreThanItMay(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    File file = 0;
+    rlimit former;
+    getrlimit(RLIMIT_FSIZE, &former);
+    const rlimit small{10, former.rlim_max};
+    EXPECT_EQ(0, FCreate(&file, AutoPath(PathRef(gWrittenFile, PathRefFormatUnix())), 0600, kOpenReadWrite,
+                         kDenyNeither, nullptr));
+    setrlimit(RLIMIT_FSIZE, &small);
+    FMWrite(file, 12, nullptr, "a long line\n");
+    gErrorOfWriting = FMClose(file);
+    setrlimit(RLIMIT_FSIZE, &former);
+    gRuns++;
+    return kEndOfDiagram;
 }
 
 // As a user would: when the panel is there, and its program has run, it is closed.
@@ -101,6 +122,17 @@ TEST_F(MainThreadTest, AProgramOpensRunsAndEndsWithItsPanel) {
     EXPECT_EQ(0, MainWithUser({folder / "a.vi"}));
     EXPECT_EQ(1, gRuns);
     EXPECT_EQ(EngineState::kAbsent, GetEngineState());
+}
+
+TEST_F(MainThreadTest, AFileThatMayNotGrowFurtherEndsNoProgram) {
+    constexpr MgErr kErrIO = 6;
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<WritesMoreThanItMay>(folder, "b.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    gWrittenFile = folder / "data";
+    EXPECT_EQ(0, MainWithUser({folder / "b.vi"}));
+    EXPECT_EQ(kErrIO, gErrorOfWriting);
+    EXPECT_EQ("a long lin", folder.Read("data"));
 }
 
 TEST_F(MainThreadTest, ARealTimeTargetWaitsForItsHost) {

@@ -217,6 +217,39 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider + 1; })) << "a run has ended";
 }
 
+// What the user does with the mouse may be all that there is: nothing in the facade changes by it.
+TEST_F(DIderedaThreadTest, ItsFacadeIsCalledForTheEventsThatItWaitsFor) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    uint32_t queue = 0;  // of the facade's program
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventSource shown = EventsOfPanel(SubPanelGetVI(control)->GetFPHeap());
+    const EventRegistration registrations[] = {{queue, InterfaceEvent(shown, kMouseMoveEvent), true},
+                                               {queue, InterfaceEvent(shown, kMouseDownQuestion), true, 0, true}};
+    ASSERT_EQ(0, ChangeEventRegistrations(registrations));
+    vi->SetExecState(kVIRuns);
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    int32_t calls = gCalls;
+    WEvent move = {};
+    move.what = weMouseMove;
+    move.window = window;
+    move.input.where = {30, 50};
+    WSendEvent(&move);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls > calls; }));
+    while (FindEventQueue(queue)->Look(true).data) FindEventQueue(queue)->Done();
+
+    WindowsFixture::Pump();
+    calls = gCalls;
+    Click(window, 50, 30);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls > calls; })) << "and the panel would stay locked";
+    while (FindEventQueue(queue)->Look(true).data) FindEventQueue(queue)->Done(false, true);
+    WindowsFixture::Pump();
+    vi->SetExecState(kVIIsIdle);
+    DestroyEventQueue(queue);
+}
+
 // Its facade's program has put the item there.
 TEST_F(DIderedaThreadTest, ItTellsOfItemsThatAreChosenInItsFacade) {
     const AppTexts texts;

@@ -4,6 +4,7 @@
 #include "qxrt/Strings.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/Values.h"
 #include "typedesc/OldTD.h"
 #include "typedesc/TypeText.h"
@@ -104,6 +105,22 @@ TEST_F(VariantsOfPrograms, Attributes) {
     EXPECT_EQ(91, QxVariantGetAttribute(holder, other.Get(), &back, &map, number, &flag));  // no number
     EXPECT_EQ(0, flag);
     EXPECT_EQ(90, GetQxVariantAttributePtr(nullptr, name.Get(), &data));
+}
+
+// Programs that use only the "found" output give no place for the value.
+TEST_F(VariantsOfPrograms, AnAttributeIsFoundWhateverItsType) {
+    const TDImpPtr defined = MakeNumericTD(kTCInt32);
+    QualifiedName definition;
+    ASSERT_EQ(0, definition.SetFromString("Count.ctl"));
+    defined.SetTypedefAttr(MakeTypedefAttr(definition, 1));
+    Holder holder;
+    int32_t value = 5;
+    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(holder.Var(), "n", &value, defined.Canonical()));
+    uint8_t found = 9;
+    EXPECT_EQ(0, QxVariantGetAttribute(holder, LongText("n").Get(), nullptr, nullptr, 0, &found));
+    EXPECT_EQ(1, found);
+    EXPECT_EQ(90, QxVariantGetAttribute(holder, LongText("m").Get(), nullptr, nullptr, 0, &found));
+    EXPECT_EQ(0, found);
 }
 
 TEST_F(VariantsOfPrograms, SavedValuesWithTypeStrings) {

@@ -3,12 +3,18 @@
 
 #include <gtest/gtest.h>
 
+#include <xmmintrin.h>
+
+#include <cfenv>
+#include <cmath>
 #include <filesystem>
+#include <limits>
 #include <stdexcept>
 
 #include "Texts.h"
 #include "linker/ExtFuncLinks.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/Random.h"
 
 namespace {
 
@@ -81,6 +87,30 @@ TEST(ExternalCallsTest, ExceptionsBecomeErrors) {
     EXPECT_EQ(kErrExternalException, ExtFuncWrapper(throws, 0, 0, dataSpace, kElement, 0));
     EXPECT_THROW(ExtFuncWrapper(throws, 0, 1, dataSpace, kElement, 0), std::runtime_error);
     EXPECT_EQ(kErrExternalException, ExtFuncCBWrapper([](void**) -> MgErr { throw 1; }, 0, nullptr));
+}
+
+// Libraries round in their own way, let tiny numbers be 0, or leave the unit for extended numbers full.
+TEST(ExternalCallsTest, NumbersStayRightWhateverALibraryHasDone) {
+    const ExtThunk careless = [](void*, int32_t, int32_t, void*, int32_t, uint64_t) -> MgErr {
+        constexpr uint32_t kRoundsDown = 0x2000, kNoTinyNumbers = 0x8040;
+        std::fesetround(FE_DOWNWARD);
+        _mm_setcsr(_mm_getcsr() | kRoundsDown | kNoTinyNumbers);
+        asm volatile("movd %%eax, %%mm0" : : : "mm0");
+        return 0;
+    };
+    DSHeader header{};
+    EXPECT_EQ(0, ExtFuncWrapper(careless, 0, 0, reinterpret_cast<uint8_t*>(&header), offsetof(DSHeader, topQE), 0));
+    volatile double tiny = std::numeric_limits<double>::min(), number = 2.7;
+    volatile long double extended = 2.7L;
+    EXPECT_LT(0, tiny / 2);
+    EXPECT_EQ(3, RndToNearest(number));
+    EXPECT_EQ(3, std::rint(extended));
+    long double sum = 0;  // needs all of the unit's places
+    asm volatile(
+        "fld1; fld1; fld1; fld1; fld1; fld1; fld1; fld1\n\t"
+        "faddp; faddp; faddp; faddp; faddp; faddp; faddp"
+        : "=t"(sum));
+    EXPECT_EQ(8, sum);
 }
 
 TEST(ExternalCallsTest, ArraysOfAnyShapeHaveGuards) {

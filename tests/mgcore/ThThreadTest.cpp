@@ -2,6 +2,8 @@
 
 #include <pthread.h>
 
+#include <cfenv>
+#include <limits>
 #include <string>
 #include <thread>
 #include <vector>
@@ -81,6 +83,23 @@ TEST_F(ThThreadTest, RecordsBelongToTheirThreads) {
     ThThreadDestroy(thread);
     ThEventDestroy(seen.go);
     ThEventDestroy(seen.done);
+}
+
+// Hosts that look for mistakes in calculations let each division by zero end them.
+TEST_F(ThThreadTest, ProgramsDivideByZeroInAnyHost) {
+    double quotient = 0;
+    const auto divide = [](void* out) -> void* {
+        volatile double one = 1, zero = 0;
+        *static_cast<double*>(out) = one / zero;
+        return nullptr;
+    };
+    ThThread thread;
+    feenableexcept(FE_DIVBYZERO | FE_INVALID);
+    const MgErr err = ThThreadCreate(&thread, divide, &quotient, "divides");
+    fedisableexcept(FE_ALL_EXCEPT);
+    ASSERT_EQ(0, err);
+    ThThreadDestroy(thread);
+    EXPECT_EQ(std::numeric_limits<double>::infinity(), quotient);
 }
 
 TEST_F(ThThreadTest, AdoptsForeignThreads) {

@@ -9,6 +9,7 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDManagers.h"
@@ -136,6 +137,36 @@ TEST_F(FlexDataTest, WhatIsReadIsWrittenTheSame) {
     }
     const std::string top = Flat(GetVariantTDR(), inside);
     EXPECT_EQ("\x02\x40\x18\0\0\0\3\x40\x0C\0\0\0\0\x09\1\0\0\0a\0\0\3\7\0\0\0\2\4"s, top.substr(4, 28));
+}
+
+// Programs use variants without a value as tables of names.
+TEST_F(FlexDataTest, VariantsWithNothingButAttributesTravelInArrays) {
+    Value array(MakeArrayTD(1, GetVariantTDR()));
+    ASSERT_EQ(0, SetArraySizeFromTDPtr(array.Type(), static_cast<UHandle*>(array.Data()), 2));
+    *reinterpret_cast<int32_t*>(*array.As<UHandle>()) = 2;
+    ASSERT_EQ(0, QxVariantCStrSetI32Attr(reinterpret_cast<QxVariant**>(ArrayElts(array.Type(), array.As<UHandle>())), "key", 7));
+    const std::string flat = Flat(array.Type(), array.Data());
+    EXPECT_NE(std::string::npos, flat.find("key\0\0\3\7\0\0\0\5\3"s));
+    std::string again;
+    EXPECT_EQ(0, Reread(flat, &again));
+    EXPECT_EQ(flat, again);
+}
+
+TEST_F(FlexDataTest, VariantsInClustersKeepTheirAttributes) {
+    Value cluster((MakeClusterTD() << GetVariantTDR()).Canonical());
+    auto** const inside = static_cast<QxVariant**>(cluster.Data());
+    const int32_t five = 5;
+    ASSERT_EQ(0, QxVariantSetContents(inside, &five, &GetInt32TDR()));
+    const std::string plain = Flat(cluster.Type(), cluster.Data());
+    const Value set(MakeSetTD(GetInt32TDR()));  // has no form: the rest goes without it
+    ASSERT_EQ(0, QxVariant::SetAttributeInHolder(inside, "set", const_cast<Value&>(set).Data(), set.Type()));
+    EXPECT_EQ(plain, Flat(cluster.Type(), cluster.Data()));
+    ASSERT_EQ(0, QxVariantCStrSetI32Attr(inside, "a", 7));
+    const std::string flat = Flat(cluster.Type(), cluster.Data());
+    EXPECT_EQ("\x02\x40\x18\0\0\0\3\x40\x0C\0\0\0\0\x09\1\0\0\0a\0\0\3\7\0\0\0\0\3\5\0\0\0"s, flat.substr(18));
+    std::string again;
+    EXPECT_EQ(0, Reread(flat, &again));
+    EXPECT_EQ(flat, again);
 }
 
 TEST_F(FlexDataTest, VariantsTravelToOtherModules) {

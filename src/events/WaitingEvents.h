@@ -1,0 +1,5 @@
+#pragma once
+
+class ObjectHeap;
+
+bool HasWaitingEvents(const ObjectHeap* panel);  // that nobody handles yet
