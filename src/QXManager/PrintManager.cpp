@@ -248,6 +248,8 @@ MgErr PValidate(PrintRecordHandle handle) {
 
 int32_t PStyleDialog(PrintRecordHandle record) {
     if (!CanAsk(record, "No print record supplied to PStyleDialog")) return 0;
+    PSetOrientation((*record)->landscape);  // a program may have printed another VI meanwhile
+    PSetPageSize((*record)->pageSize);
     const int32_t result = RunPrintStyleDialog();
     if (!result || DSCheckHandle(reinterpret_cast<UHandle>(record))) return 0;  // its VI may have been ended
     (*record)->landscape = gLandscape;

@@ -251,29 +251,31 @@ bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbo
         *folder = remapping->to;
         return true;
     }
-    const std::shared_ptr<const LibraryDirectoryList> libraries = GetLibraryDirectories(0);
-    const size_t passes = mask & 1 ? std::max<size_t>(libraries->size(), 1) : 1;  // with a mask all of them count
-    for (size_t i = 0; i < passes; i++) {
-        const PathRef* const library = libraries->empty() ? nullptr : &(*libraries)[i];
+    const auto find = [&](bool isFirst, const PathRef* library) {
         for (const PseudoPathType type : kSearchOrder) {
             const Symbol& symbol = kSymbols[type];
-            if ((mask && !(symbol.mask & mask)) || (i && symbol.folder != FAppPath)) continue;
+            if (symbol.isSearchedFirst != isFirst || (mask && !(symbol.mask & mask))) continue;
             const PathRef found = FolderOf(symbol, library);
             if (!found.IsAPath() || !found.Depth() || !path.IsWithin(found)) continue;
             *symbolic = CreatePseudoPath(type);
             *folder = found;
             return true;
         }
-    }
-    return false;
+        return false;
+    };
+    // Add-ons are libraries within "<zdshared>": what they hold is stored as "<vilib>" all the same, and found wherever
+    // they are on another machine.
+    const std::shared_ptr<const LibraryDirectoryList> libraries = GetLibraryDirectories(0);
+    const size_t passes = mask & 1 ? std::max<size_t>(libraries->size(), 1) : 1;  // with a mask all of them count
+    for (size_t i = 0; i < passes; i++)
+        if (find(true, libraries->empty() ? nullptr : &(*libraries)[i])) return true;
+    return find(false, nullptr);
 }
 
-bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b) {
+bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b, uint64_t context) {
     if (a.Compare(b, PathRef::kExact)) return true;
     if (a.GetRootKind() != b.GetRootKind() || (!IsPseudoPath(a, false) && !IsPseudoPath(b, false))) return false;
-    PathRef realA = a, realB = b;
-    Resolve(&realA);
-    Resolve(&realB);
+    const PathRef realA = ResolvePseudoPath(a, context), realB = ResolvePseudoPath(b, context);
     return realA.IsAPath() && realA.Compare(realB, PathRef::kExact);
 }
 

@@ -35,7 +35,7 @@ PathRef ResolvePseudoPath(const PathRef& path, uint64_t context);
 std::vector<PathRef> ResolvePseudoFolder(const PathRef& path, uint64_t context);
 // The symbolic folder that holds an absolute path, and the real one.
 bool AbsPathIsInPseudoPathDir(const PathRef& path, uint32_t mask, PathRef* symbolic, PathRef* folder);
-bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b);
+bool PathsEqualAfterPseudoLookup(const PathRef& a, const PathRef& b, uint64_t context);
 bool ConvertLegacyResourcePseudoPath(PathRef* path);  // "<resource>" as "<libdir>/resource"; false for an empty path
 
 // Parts of symbolic folders may lie elsewhere. A file tells so in lines such as "<vilib>/KEY/==>/folder"; the setting

@@ -94,6 +94,11 @@ static int32_t OfferToDocument(const WEvent& key) {
 
 int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
+    const bool isFirst = event->what == weKey || event->what == weKeyRepeat;  // it doesn't come back from a program
+    if (isFirst && gHook.handler && gHook.mode) {
+        if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
+        if (!panel) return 0;
+    }
     const bool isNew = event->what != wePostFilterKeyActivateMenu;
     const bool operates = !IsControlledElsewhere(HeapGetVI(heap));
     if (isNew && operates && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
@@ -103,10 +108,6 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
         return panel ? HandleMenuSelection(*event, heap) : 1;
     if (const int32_t answer = panel ? OfferToDocument(*event) : 0) return answer;
     if (!panel) return 0;
-    if (gHook.handler && gHook.mode) {
-        if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
-        if (!panel) return 0;
-    }
     const bool asksAfterwards = gHook.handler && !gHook.mode;
     if (RetrievalKey(heap, *event)) return 1;
     if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;

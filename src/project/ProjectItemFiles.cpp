@@ -69,8 +69,9 @@ void CProjectItem::SetURL(const PathRef& path) {
     // The real folder in place of the symbolic one is no change.
     PathRef before;
     TryMgErr([&] { before = old.empty() ? PathRef() : PathRef(old, PathRefFormatDisplay()); });
+    const QXContext* const context = GetItemAppContext();
     const bool isSameFile = isPath && GetPseudoPathType(before) >= 0 && GetPseudoPathType(path) < 0 &&
-                            PathsEqualAfterPseudoLookup(before, path);
+                            PathsEqualAfterPseudoLookup(before, path, context ? context->GetNumber() : 0);
     std::optional<CProject::DirtyScope> unchanged;
     if (isSameFile) unchanged.emplace(*m_project);
     if (!isSameFile && !IsUnderDependencies(true)) m_project->NoteChange(8);

@@ -53,7 +53,6 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), QXContextGetDefault());
     const uint64_t quietly = loadFlags & kLoadProjectAsksNothing ? uint64_t{kLoadQuietly} : 0;
     LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : quietly);
-    StartLoadProgress();
     if (PostLoadProgress(kLoadsProjectItem, file, path) == kStopLoad) load.Get().isCancelled = true;
     CProject* project = CreateProject(file, err, creationFlag);
     if (project) {
@@ -68,7 +67,6 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
         if (*err) project->RemoveProject();
         if (*err) project = nullptr;
     }
-    EndLoadProgress();
     if (project && identity) *identity = project->m_linkObj->GetIdentity();
     return project;
 }

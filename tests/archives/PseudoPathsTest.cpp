@@ -45,9 +45,9 @@ TEST_F(PseudoPathsTest, LeadToRealFolders) {
         EXPECT_EQ(c.resolved, Resolved(c.path));
     }
     EXPECT_EQ(0, PathIsPseudoPath(nullptr, 0));
-    EXPECT_TRUE(PathsEqualAfterPseudoLookup(P("/<vilib>/x"), P(App("/vi.lib/x"))));
-    EXPECT_FALSE(PathsEqualAfterPseudoLookup(P("/<vilib>/x"), P(App("/vi.lib/y"))));
-    EXPECT_FALSE(PathsEqualAfterPseudoLookup(P("/<foundvi>/x"), P("/<nobody>/y")));
+    EXPECT_TRUE(PathsEqualAfterPseudoLookup(P("/<vilib>/x"), P(App("/vi.lib/x")), 0));
+    EXPECT_FALSE(PathsEqualAfterPseudoLookup(P("/<vilib>/x"), P(App("/vi.lib/y")), 0));
+    EXPECT_FALSE(PathsEqualAfterPseudoLookup(P("/<foundvi>/x"), P("/<nobody>/y"), 0));
 }
 
 TEST_F(PseudoPathsTest, AreMadeOfRealPaths) {

@@ -4,6 +4,7 @@
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "archives/DefaultPaths.h"
 #include "archives/PseudoPaths.h"
 #include "context/AddOns.h"
 #include "context/LogicalFolders.h"
@@ -181,6 +182,21 @@ TEST_F(TargetClassTest, TheNewestUsableVersionOfAnAddOnCounts) {
     EXPECT_EQ("addons/tools/v2 ", Below(DiscoverAddOns()));
     RegisterLocal({GetApplicationLibrary()});
     EXPECT_EQ(Below(GetApplicationLibrary()) + " more addons/tools/v2 ", Below(*GetLibraryDirectories(0)));
+
+    // They lie in the folder that several products share, which may be elsewhere on the next machine.
+    setenv("ZD_SHARED_PATH", (folder / "addons").c_str(), 1);
+    EXPECT_EQ(0, InitDefaultPaths());
+    const auto stored = [&](const std::string& name) {
+        AutoPath path(P(folder / name));
+        PathToPseudoOrRelPath(path, nullptr, 1, nullptr);
+        return PathRef(path).ToString(PathRefFormatUnix());
+    };
+    EXPECT_EQ("/<vilib>/tool.vi", stored("addons/tools/v2/vi.lib/tool.vi"));
+    EXPECT_EQ("/<zdshared>/tools/v2/tool.vi", stored("addons/tools/v2/tool.vi"));
+    File("addons/tools/v2/vi.lib/tool.vi");
+    EXPECT_TRUE(PathsEqualAfterPseudoLookup(P("/<vilib>/tool.vi"), P(folder / "addons/tools/v2/vi.lib/tool.vi"), 0));
+    ForgetDefaultPaths();
+    unsetenv("ZD_SHARED_PATH");
 }
 
 }  // namespace

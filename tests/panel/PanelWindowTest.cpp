@@ -214,8 +214,12 @@ TEST_F(PanelWindowThreadTest, ExternalCodeGetsTheKeysThatNobodyWants) {
     EXPECT_EQ(0, SetKeyboardHandlerProc(0, nullptr, 0, 0));
     EXPECT_EQ(1, SetKeyboardHandlerProc(0, nullptr, 0, 0));
     EXPECT_EQ(0, SetKeyboardHandlerProc(1, note, 1, 5));
+    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
     EXPECT_EQ(5, Send(weKey, 'c', vkAscii)) << "before the panel";
     EXPECT_EQ(0, SetKeyboardHandlerProc(0, nullptr, 0, 0));
+    EXPECT_EQ(-43, events.HandleNext()) << "and before its program";
+    Send(weKey, 'd', vkAscii);
+    EXPECT_EQ(1, events.HandleNext());
     EndProgram();
 }
 

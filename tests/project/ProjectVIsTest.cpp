@@ -12,7 +12,10 @@
 #include "debugger/ErrorTools.h"
 #include "libraries/QXLibrary.h"
 #include "libraries/VariantProperty.h"
+#include "linker/Above.h"
+#include "linker/LinkIds.h"
 #include "linker/LinkRef.h"
+#include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/StringUtils.h"
 #include "project/ChildValidation.h"
@@ -536,6 +539,18 @@ TEST_F(ProjectVIsTest, StandOnceForEachFile) {
     EXPECT_EQ(CProject::LoadProjectFromPath(P(folder / "Twice.qxproj"), 1, &err), nullptr);
     EXPECT_EQ(err, 74);
     EXPECT_TRUE(CProject::All().empty());
+}
+
+// Its window has the buttons that stop it.
+TEST_F(ProjectVIsTest, LeaveTheProgressOfAnotherLoadAlone) {
+    CProject* project = nullptr;
+    {
+        const LoadStateScope other(LinkId("Main.vi"), kLoadQuietly);
+        project = Open("");
+        EXPECT_EQ(PostLoadProgress(kLoadsItem, LinkId("Main.vi"), PathRef()), kNothingStops);
+    }
+    ASSERT_TRUE(project);
+    project->EndCreation();
 }
 
 TEST_F(ProjectVIsTest, ReadAndWritePropertiesOfItems) {
