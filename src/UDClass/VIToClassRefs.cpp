@@ -1,10 +1,13 @@
 #include "UDClass/VIToClassRefs.h"
 
 #include <algorithm>
+#include <unordered_set>
+#include <vector>
 
 #include "UDClass/Above.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/UDClassLibrary.h"
+#include "execsys/ClonePool.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "linker/LinkInfo.h"
@@ -89,6 +92,50 @@ bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
     return type == kVIToInterface || type == kVIToAnything || LinkRef::IsKindOf(type);
 }
 
+// With their memory clones reserve what they call, and so, further down, the VI of which others are clones: once each
+// time, however many there are. The shared ones reserve themselves alone.
+static bool ReservesCallees(const VirtualInstrument& clone) {
+    const DataSpace* const memory = clone.Execution().DataBlock();
+    return clone.IsClone() && memory && !PoolOfClone(memory->Header());
+}
+static uint32_t CountReservedClonesAbove(const VirtualInstrument& callee) {
+    uint32_t count = 0;
+    std::vector<const VirtualInstrument*> open{&callee};
+    std::unordered_set<const VirtualInstrument*> seen;
+    while (!open.empty()) {
+        const VirtualInstrument& vi = *open.back();
+        open.pop_back();
+        for (const VirtualInstrument* const caller : vi.Settings().callers.All()) {
+            if (!seen.insert(caller).second) continue;
+            open.push_back(caller);
+            for (const VirtualInstrument* clone = caller->NextClone(); clone; clone = clone->NextClone())
+                if (ReservesCallees(*clone)) count += clone->Execution().ReservedCount();
+        }
+    }
+    return count;
+}
+
+// How often what a VI calls has been reserved with it; rather too low than too high, which would keep that in memory.
+struct CallerReservations {
+    uint32_t ofVI = 0;
+    int32_t ofMemory = 0;
+};
+static CallerReservations CountReservations(const VirtualInstrument& caller) {
+    const bool runsByItself = (caller.GetExecState() & (kVIRuns | kVIIsIdle)) == kVIRuns;
+    const DataSpace* const own = caller.Execution().DataBlock();
+    CallerReservations all{caller.Execution().ReservedCount() + runsByItself,
+                           own ? own->Header()->reservationCount.load() : 0};
+    uint32_t ofClones = 0;
+    for (const VirtualInstrument* clone = caller.NextClone(); clone; clone = clone->NextClone()) {
+        if (!ReservesCallees(*clone)) continue;
+        ofClones = std::max(ofClones, clone->Execution().ReservedCount());
+        all.ofMemory = std::max(all.ofMemory, clone->Execution().DataBlock()->Header()->reservationCount.load());
+    }
+    const uint32_t known = ofClones ? CountReservedClonesAbove(caller) : 0;  // by the VI's own count
+    if (ofClones > known) all.ofVI += ofClones - known;
+    return all;
+}
+
 // Methods are called as other VIs are: so they are reserved with the caller. One that comes while the caller runs must
 // be reserved as often.
 static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, const LinkIdentity& interface) {
@@ -102,13 +149,10 @@ static void AddCallee(VirtualInstrument& caller, VirtualInstrument& method, cons
     const LoadState* const load = LoadState::Current();
     if (!load || !(load->flags & (kLoadFromImage | kLoadPackedLibrary)))  // it ran when it was built
         RefuseIllegalRecursion(caller, method, interface);
-    const bool runsByItself =
-        (caller.GetExecState() & (kVIRuns | kVIIsIdle)) == kVIRuns;  // it has reserved its callees
-    for (uint32_t count = caller.Execution().ReservedCount() + runsByItself; count; count--)
-        ReserveUnreserveVI(&method, true);
-    const DataSpace* const memory = caller.Execution().DataBlock();
-    if (!memory || FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
-    for (int32_t count = memory->Header()->reservationCount; count > 0; count--)
+    const CallerReservations reserved = CountReservations(caller);
+    for (uint32_t count = reserved.ofVI; count; count--) ReserveUnreserveVI(&method, true);
+    if (FunctionFirstDynamicInput(method.Settings().interfaceType) == 0xFFFF) return;
+    for (int32_t count = reserved.ofMemory; count > 0; count--)
         ReserveUnreserveDS(method.Execution().DataBlock(), true);
 }
 

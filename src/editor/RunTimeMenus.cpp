@@ -474,11 +474,10 @@ MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie hand
     const MgErr err = OnOccurrenceWithTimeoutForExec(handler, ignorePast, timeoutMs, element);
     const MenuTreeLock lock;
     VIMenus* const menus = Find(vi);
-    // The user was faster. Whoever woke it then may have done so before the handler was armed.
-    if (menus && !menus->selections.empty()) {
-        std::erase(menus->waiting, occurrence);
+    // The user was faster. Whoever woke it then may have done so before the handler was armed, which it has seen unless
+    // it ignores that. Once more would end the next wait.
+    if (menus && !menus->selections.empty() && (std::erase(menus->waiting, occurrence) || ignorePast))
         Occur(occurrence);
-    }
     return err;
 }
 

@@ -3,5 +3,5 @@
 
 class VirtualInstrument;
 
-// A caller has come, or gone, or has its program now.
-void FollowCallerPriority(VirtualInstrument& callee, const VirtualInstrument& caller);
+// A caller has come, or has its program now; or it is gone.
+void FollowCallerPriority(VirtualInstrument& callee, const VirtualInstrument& caller, bool isGone = false);

@@ -175,21 +175,25 @@ void VIExecutionInterface::UpdatePriority(uint32_t pass) {
                 if (const uint8_t other = space->Header()->priority; other < kSubroutinePriority)
                     priority = std::max(priority, other);
     }
-    const bool isOther = priority != program->priority;
+    const uint8_t before = program->priority;
     for (DSHeader* one = program; one; one = one->nextParallel)
         if (one == program || one->poolOfClone) SetPriority(one, priority);  // other clones have but one caller
     StartThreadsFor(priority, program->execSystem);
-    if (!isOther) return;  // those below it have followed before
-    for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) callee->Execution().UpdatePriority(pass);
+    if (priority == before) return;  // those below it have followed before
+    for (VirtualInstrument* const callee : m_vi->Settings().callees.All()) {
+        const DataSpace* const its = callee->Execution().DataBlock();
+        const uint8_t now = its ? its->Header()->priority.load() : uint8_t{0};
+        const bool hasMoreUrgent = priority > before ? now >= priority : now > before;
+        if (!hasMoreUrgent) callee->Execution().UpdatePriority(pass);
+    }
 }
 
 // Mostly it makes no difference. Then nobody has to look at the other callers, of which there may be thousands.
-void FollowCallerPriority(VirtualInstrument& callee, const VirtualInstrument& caller) {
+void FollowCallerPriority(VirtualInstrument& callee, const VirtualInstrument& caller, bool isGone) {
     const DataSpace *const own = callee.Execution().DataBlock(), *const other = caller.Execution().DataBlock();
     if (!own || !other) return;
     const DSHeader& program = *own->Header();
-    const uint8_t priority = other->Header()->priority;
-    const bool isLower =
-        priority < program.priority || (priority == program.priority && priority == program.basePriority);
-    if (priority < kSubroutinePriority && !isLower) callee.Execution().UpdatePriority();
+    const uint8_t priority = other->Header()->priority, now = program.priority;
+    const bool matters = isGone ? priority >= now && now != program.basePriority : priority > now;
+    if (priority < kSubroutinePriority && matters) callee.Execution().UpdatePriority();
 }

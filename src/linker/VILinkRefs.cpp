@@ -166,7 +166,7 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
     if (old && old != GetRefee() && !IsOtherRefToRefee(*old))
         if (VirtualInstrument* callee = old->GetVI()) {
             RemoveCallerLink(*caller, *callee);
-            FollowCallerPriority(*callee, *caller);
+            FollowCallerPriority(*callee, *caller, true);
         }
     VirtualInstrument* const callee = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (!callee) return kErrNone;

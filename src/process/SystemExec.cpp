@@ -45,7 +45,7 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     posix_spawn_file_actions_addclosefrom_np(&files, exitCode >= 0 ? kExitCode + 1 : kExitCode);
     char shell[] = "sh", option[] = "-c";
     // The shell itself would tell of signals.
-    char tells[] = "exec 4>&2 2>/dev/null; (exec sh -c \"$0\" 2>&4 3>&- 4>&-); echo $? >&3";
+    char tells[] = "exec 4>&2 2>/dev/null; (exec /bin/sh -c \"$0\" sh 2>&4 3>&- 4>&-); echo $? >&3";
     std::string command = text;
     char* const plain[] = {shell, option, command.data(), nullptr};
     char* const telling[] = {shell, option, tells, command.data(), nullptr};

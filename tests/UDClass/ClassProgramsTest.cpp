@@ -1,6 +1,8 @@
 // Programs that use classes, from their files to their calls.
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <thread>
 
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
@@ -12,6 +14,8 @@
 #include "context/Contexts.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
+#include "execsys/SubVICalls.h"
+#include "execsys/VIProgram.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
@@ -48,6 +52,7 @@ protected:
         CloseContext();
         classes.reset();
     }
+    void RunThroughClones(VirtualInstrument& vi, bool hasMiddle);
     std::unique_ptr<StartClasses> classes;
 };
 
@@ -281,7 +286,7 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
 
 // It knows the class above alone, and loads another one's file while it runs.
 const TempFolder* gPlugIns;
-uint32_t gApplication;
+uint32_t gApplication, gReservations;
 int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     Inst value;
@@ -293,29 +298,36 @@ int64_t LoadsAPlugIn(DSHeader* program, QE* element, int64_t state) {
     EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(&value.value, index, &method, 1, program));
     if (!method) return kEndOfDiagram;
     EXPECT_TRUE(method->Header()->IsReserved());
-    EXPECT_EQ(1u, method->Header()->vi->Execution().ReservedCount()) << "others may call it, and give it back";
+    EXPECT_EQ(gReservations, method->Header()->vi->Execution().ReservedCount()) << "others may call it, too";
     EXPECT_EQ(program->priority, method->Header()->priority);
     gHeard = *reinterpret_cast<const int32_t*>(method->Value(kSavedNumber));
     return kEndOfDiagram;
 }
-TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) {
-    const TempFolder folder;
+VirtualInstrument* LoadHostOfPlugIns(const TempFolder& folder, uint64_t context, bool isReentrant) {
     SaveMethod(folder, "Animal", "Animal-Speak/Speak.vi", DynamicPane(), 11);
     SaveMethod(folder, "Dog", "Dog-Speak/Speak.vi", DynamicPane(), 12);
     SaveClass(folder, "Animal", {.methods = {{.name = "Speak.vi", .folder = "Animal-Speak/"}}});
     SaveClass(folder, "Dog",
               {.parents = {"Animal.qxclass"}, .methods = {{.name = "Speak.vi", .folder = "Dog-Speak/"}}});
-    const SavedMore uses{InstanceOf("Animal.qxclass", *context), 1, [&](SavedLinks& links) {
-                             AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi");
-                         }};
+    SavedMore uses{InstanceOf("Animal.qxclass", context), 1,
+                   [&](SavedLinks& links) { AddClassLink(links, folder, "Animal.qxclass", ":\x01\x08Speak.vi"); }};
+    uses.isReentrant = isReentrant;
     SaveVI<LoadsAPlugIn>(folder, "main.vi", 1, nullptr, 0, false, false, uses);
-    const Held<AppRefCore> application = ApplicationOf(*context);
     gPlugIns = &folder;
-    gApplication = application->selfRefnum;
+    gReservations = 1;
     MgErr err;
-    const LinkIdentity main = LinkId("main.vi", *context, (folder / "main.vi").c_str());
+    const LinkIdentity main = LinkId("main.vi", context, (folder / "main.vi").c_str());
     VirtualInstrument* const vi = LoadVIByIdentity(main, kLoadQuietly | kLoadSearchesNot, &err);
-    ASSERT_TRUE(vi) << err;
+    EXPECT_EQ(0, err);
+    return vi;
+}
+TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) {
+    const TempFolder folder;
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    gApplication = application->selfRefnum;
+    VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, false);
+    ASSERT_TRUE(vi);
+    MgErr err;
     EXPECT_EQ(1u, ListLinkObjs(kClassLink).size());
     ProgramOf(vi)->basePriority = 3;
     vi->Execution().UpdatePriority();
@@ -337,12 +349,80 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
         EXPECT_EQ(0, AssignUDClassInst(value.value, static_cast<UDClassInst**>(outside->Value(0))));
     }
     outside->SetGiven(0, true);
-    EXPECT_EQ(0, outside->Call());
+    std::atomic<int> answer{-1};
+    std::thread host([&] { answer = outside->Call(); });
+    for (const uint32_t start = MilliSecs(); answer < 0;) {
+        ASSERT_GT(10000u, MilliSecs() - start) << "it does not end";
+        PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(1); }, 0, 0, 0, 0);
+        RunMainLoop();
+    }
+    host.join();
+    EXPECT_EQ(0, answer);
     EXPECT_EQ(1u, outside->Callee()->vi->Execution().ReservedCount()) << "its class came after the caller";
     outside.reset();
     for (const VirtualInstrument* const method : vi->Settings().callees.All())
         EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
     EXPECT_TRUE(TryClose(*vi));
+}
+
+int64_t CallsTwice(DSHeader* program, QE* element, int64_t state) {
+    return state < kDiagram + 2 ? Call(program, element, uint32_t(state - kDiagram), state + 1) : kEndOfDiagram;
+}
+// Each call has a clone; with a middle, the clones of that have their own.
+void ClassProgramsThreadTest::RunThroughClones(VirtualInstrument& vi, bool hasMiddle) {
+    gReservations = 2;  // with the programs, and with their memory
+    LoadedVI top(CallsTwice, {}, {nullptr, nullptr}, {}, "Top.vi", *context),
+        middle(CallsTwice, {}, {nullptr, nullptr}, viCallsRunInClones, "Middle.vi", *context);
+    const auto link = [](LoadedVI& caller, VirtualInstrument& callee) {
+        for (SubVICall& call : SubVICallsOf(caller.Get())) call.dataSpace = callee.Execution().DataBlock();
+        EXPECT_EQ(0, caller.vi.Settings().callees.Add(&callee));
+        EXPECT_EQ(0, callee.Settings().callers.Add(&caller.vi));
+        EXPECT_EQ(0, caller.vi.Program()->CreateClones());
+        EXPECT_TRUE(SubVICallsOf(caller.Get()).first[1].dataSpace->IsClone());
+    };
+    middle.Init();
+    top.Init();
+    if (hasMiddle) link(middle, vi);
+    link(top, hasMiddle ? middle.vi : vi);
+    RunUntilIdle(top.vi);
+    const auto all = [](const VirtualInstrument*) { return true; };
+    for (VirtualInstrument* const one : {&vi, static_cast<VirtualInstrument*>(&middle.vi)})
+        one->Settings().callers.RemoveIf(all);
+    for (LoadedVI* const one : {&top, &middle}) {
+        one->vi.Settings().callees.RemoveIf(all);
+        one->vi.Program()->DisposeClones();
+    }
+}
+TEST_F(ClassProgramsThreadTest, LateMethodsAreReservedWithReentrantPrograms) {
+    const TempFolder folder;
+    const Held<AppRefCore> application = ApplicationOf(*context);
+    gApplication = application->selfRefnum;
+    const std::function<void(VirtualInstrument&)> runs[] = {
+        [](VirtualInstrument& vi) { RunUntilIdle(vi); },
+        [](VirtualInstrument& vi) {
+            MgErr err;
+            const std::unique_ptr<ProxyCaller> call = ProxyCaller::Make(&err, &vi);
+            ASSERT_TRUE(call) << err;
+            EXPECT_EQ(0, call->Call());
+        },
+        [this](VirtualInstrument& vi) { RunThroughClones(vi, false); },
+        [this](VirtualInstrument& vi) { RunThroughClones(vi, true); }};
+    for (const auto& run : runs) {
+        SCOPED_TRACE(&run - runs);
+        VirtualInstrument* const vi = LoadHostOfPlugIns(folder, *context, true);
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(1u, vi->Settings().callees.All().size());
+        gHeard = 0;
+        run(*vi);
+        EXPECT_EQ(12, gHeard);
+        EXPECT_EQ(2u, vi->Settings().callees.All().size());
+        for (const VirtualInstrument* const method : vi->Settings().callees.All()) {
+            EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
+            EXPECT_EQ(0, method->Execution().DataBlock()->Header()->reservationCount);
+        }
+        EXPECT_TRUE(TryClose(*vi));
+        CloseUnusedLibraries();
+    }
 }
 
 // Callers go by what the class says. Which clones a reentrant method has is its own matter.

@@ -3,10 +3,14 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstring>
+#include <deque>
+#include <vector>
 
 #include "Fuzz.h"
 #include "Texts.h"
+#include "execsys/CallerPriority.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "execsys/Reservations.h"
@@ -247,6 +251,39 @@ TEST_F(CloneLinksThreadTest, SomeCallsKeepACloneThoughOthersShareThem) {
         other->Program()->DisposeClones();
         caller->Program()->DisposeClones();
     }
+}
+
+// Whatever calls come and go in any order. Each program calls only later ones.
+TEST_F(CloneLinksThreadTest, ProgramsHaveThePriorityOfTheirMostUrgentCaller) {
+    const auto doNothing = [](DSHeader*, QE*, int64_t) { return int64_t{kEndOfDiagram}; };
+    constexpr uint32_t kCount = 12;
+    std::deque<LoadedVI> programs;
+    for (uint32_t i = 0; i < kCount; i++) programs.emplace_back(doNothing);
+    FuzzRandom random(1);
+    for (LoadedVI& program : programs) {
+        program.vi.Settings().priority = random() % 4 ? 1 : static_cast<int16_t>(random() % 6);
+        program.Init();
+    }
+    for (int step = 0; step < 3000; step++) {
+        const uint32_t from = random() % (kCount - 1), to = from + 1 + random() % (kCount - 1 - from);
+        VirtualInstrument &caller = programs[from].vi, &callee = programs[to].vi;
+        const bool isGone = caller.Settings().callees.Find(&callee) >= 0;
+        if (isGone)
+            RemoveCallerLink(caller, callee);
+        else
+            ASSERT_EQ(0, LinkVIs(caller, callee));
+        FollowCallerPriority(callee, caller, isGone);
+        for (const LoadedVI& program : programs) {
+            int wanted = program.Get()->basePriority;
+            for (const VirtualInstrument* const above : program.vi.Settings().callers.All())
+                if (const int its = above->Execution().DataBlock()->Header()->priority; its < 5 && wanted < 5)
+                    wanted = std::max(wanted, its);
+            ASSERT_EQ(wanted, program.Get()->priority) << "step " << step;
+        }
+    }
+    for (LoadedVI& program : programs)
+        for (VirtualInstrument* const callee : std::vector(program.vi.Settings().callees.All()))
+            RemoveCallerLink(program.vi, *callee);
 }
 
 TEST_F(CloneLinksThreadTest, ACalleeThatComesLaterGetsItsClones) {
