@@ -316,7 +316,8 @@ void LogAtCompletion(VirtualInstrument& vi) {
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, true);
     if (!err || !asked) return;
-    if (gDebugSwitches.unattended)  // nobody chooses another file: the next run may find this one
+    // Nobody chooses another file: the next run may find this one.
+    if (gDebugSwitches.unattended || !WStartUserInterface())
         return void(DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err);
     if (err != kErrCancelled) return TellOfLostLog(vi, err);
     SetLogPath(vi, nullptr);
