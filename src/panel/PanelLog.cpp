@@ -316,7 +316,8 @@ void LogAtCompletion(VirtualInstrument& vi) {
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, true);
     if (!err || !asked) return;
-    if (gDebugSwitches.unattended)  // nobody chooses another file: the next run may find this one
+    // Nobody chooses another file: the next run may find this one.
+    if (gDebugSwitches.unattended || !WStartUserInterface())
         return void(DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err);
     if (err != kErrCancelled) return TellOfLostLog(vi, err);
     SetLogPath(vi, nullptr);
@@ -345,10 +346,12 @@ MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk) {
     std::vector<VirtualInstrument*> all = {&vi};
     std::set<const VirtualInstrument*> seen = {&vi};
     MgErr found = kErrNone;
+    // A dialog may have closed it. Only the UI thread knows that.
+    const auto isThere = [mayAsk](const VirtualInstrument* one) { return !mayAsk || IsValidVI(one); };
     for (size_t i = 0; i < all.size(); i++) {
-        if (!IsValidVI(all[i]) || all[i]->Execution().IsRunning()) continue;  // a dialog may have closed it
+        if (!isThere(all[i]) || all[i]->Execution().IsRunning()) continue;
         if (LogsAtCompletion(*all[i]) && CheckLogPath(*all[i], mayAsk)) found = kErrBadArg;
-        if (!IsValidVI(all[i])) continue;
+        if (!isThere(all[i])) continue;
         for (VirtualInstrument* const callee : all[i]->Settings().callees.All())
             if (seen.insert(callee).second) all.push_back(callee);
     }

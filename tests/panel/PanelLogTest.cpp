@@ -237,6 +237,32 @@ TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {
     program->vi.Settings().callers.Remove(&caller.vi);
 }
 
+class PanelLogWithoutDisplayThreadTest : public ExecSystemThreadTest {};
+TEST_F(PanelLogWithoutDisplayThreadTest, AFailedLogIsNotTheLast) {
+    ASSERT_FALSE(WStartUserInterface());
+    ASSERT_FALSE(gDebugSwitches.unattended) << "nobody has said so";
+    const StartTypes start;
+    const TempFolder folder;
+    ASSERT_EQ(0, GetFileIOService()->Acquire());
+    ASSERT_EQ(0, NewTypeManager());
+    Start();
+    {
+        LoadedVI program([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; }, {{GetInt32TDR(), true}});
+        program.Init();
+        ASSERT_EQ(0, SetLogPath(program.vi, AutoPath(PathRef(folder / "share/runs.log", PathRefFormatUnix()))));
+        LogAtCompletion(program.vi);
+        std::filesystem::create_directory(folder / "share");
+        LogAtCompletion(program.vi);
+        LogAtCompletion(program.vi);
+        int32_t count = 0;
+        EXPECT_EQ(0, CountLogRecords(program.vi, &count));
+        EXPECT_EQ(2, count);
+    }
+    FinishExec();
+    DisposeTypeManager();
+    EXPECT_EQ(0, GetFileIOService()->Release());
+}
+
 class LogChoiceThreadTest : public DialogUserTest {};
 TEST_F(LogChoiceThreadTest, AWrongFileIsNoticedBeforeARunIsLost) {
     const AppTexts texts;
