@@ -7,11 +7,13 @@
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
+#include "graphs/GraphScales.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
@@ -54,7 +56,18 @@ uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
         return reply;
     }
     if ((mode == kFitAlways) == fit.isAlways) return 0;
-    return SetScaleFit(graph, fit.row, mode == kFitAlways ? ScaleFit::LockOn : ScaleFit::LockOff);
+    const ObjWatcher lives(graph);
+    const uint32_t reply = SetScaleFit(graph, fit.row, mode == kFitAlways ? ScaleFit::LockOn : ScaleFit::LockOff);
+    if (!lives || mode == kFitAlways || scale->partID != kYScalePart) return reply;
+    const FitOfScale now = FindFit(graph, scale);
+    if (!now.entry || now.entry->scaleFlavor != ScaleAttrEntry::kDigital) return reply;
+    const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);  // its rows have their own height again
+    bool changed = false;
+    if (plots) AutoscaleScale(scale, kYScalePart, *plots, &changed);
+    if (!changed) return reply;
+    ScalesFitAgain(graph);
+    oUpdate(graph, 0);
+    return reply | kReplyRedrawn;
 }
 
 uint32_t SetOffsetAndMultiplier(StdGraph* graph, Scale* scale, double offset, double multiplier, bool deferDrawing) {
@@ -114,6 +127,11 @@ uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     }
     const auto is = [&](GraphScaleAttr attr) { return !which || which == int32_t(attr); };
     const auto element = [&](int32_t i) { return which ? value : value.Element(firstElement + i); };
+    const auto isFit = [](int32_t mode) { return mode >= kFitOff && mode <= kFitAlways; };
+    if (!which && !(isFit(element(0).GetInt32()) && AreScaleSettingsSound(value, firstElement + 2))) {
+        *err = kPropBadValue;
+        return 0;
+    }
     uint32_t reply = 0;
     if (is(GraphScaleAttr::Fit)) reply |= SetFit(graph, scale, element(0).GetInt32(), err);
     double offset = scale->map.offset, multiplier = scale->map.multiplier;

@@ -71,6 +71,8 @@ bool SetColorTable(StdGraph* graph, const uint32_t* colors, int32_t count) {
     uint32_t* const own = (*graph->intensity->colors)->items;
     if (std::equal(colors, colors + count, own)) return false;
     std::transform(colors, colors + count, own, [](uint32_t color) { return DColorToPenColor(color, nullptr); });
+    scale->map.belowColour = own[0];
+    scale->map.aboveColour = own[kIntensityColors - 1];
     scale->objFlags |= Scale::kUsesColorTable;
     return true;
 }

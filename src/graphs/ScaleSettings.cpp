@@ -232,6 +232,11 @@ static bool ArePlausible(const SettingsIn& settings) {
            uint32_t(settings.At(4).GetInt32()) <= 1;
 }
 
+bool AreScaleSettingsSound(const QXDataPtr& value, int32_t firstElement) {
+    const SettingsIn settings(value, firstElement);
+    return !HasPlaces(settings.cluster.type, ScaleAttr::All, uint32_t(settings.first)) || ArePlausible(settings);
+}
+
 uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgErr* err, bool deferDrawing,
                       int32_t firstElement) {
     MgErr ignored = kErrNone;
@@ -372,8 +377,8 @@ uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     uint32_t reply = 0;
     if (!which && HasGraphSettings(scale, value)) {
         const QXDataPtr last = value.Element(4);
-        reply = last.type.IsCluster() ? SetGraphScaleAttr(scale, 0, last, deferDrawing, nullptr)
-                                      : SetGraphScaleAttr(scale, 0, value, deferDrawing, nullptr, 4);
+        reply = last.type.IsCluster() ? SetGraphScaleAttr(scale, 0, last, deferDrawing, err)
+                                      : SetGraphScaleAttr(scale, 0, value, deferDrawing, err, 4);
     } else if (!which) {
         reply = SetScaleAttr(scale, ScaleAttr::All, value, nullptr, deferDrawing, 4);
     }

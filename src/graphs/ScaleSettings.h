@@ -29,6 +29,9 @@ void GetScaleAttr(const Scale* scale, ScaleAttr which, const QXDataPtr& out);
 uint32_t SetScaleAttr(Scale* scale, ScaleAttr which, const QXDataPtr& value, MgErr* err, bool deferDrawing,
                       int32_t firstElement = 0);
 
+// Whether all of them can be written; where they lie is said as there.
+bool AreScaleSettingsSound(const QXDataPtr& value, int32_t firstElement);
+
 enum class ColorScaleAttr : int32_t {
     All = 0,  // { interpolates, low colour, high colour, markers, and the settings of the scale }
     Interpolates = 1,

@@ -5,6 +5,8 @@
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/IntensityColors.h"
+#include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
@@ -90,6 +92,21 @@ TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneClust
     EXPECT_EQ(0, all.error);
     EXPECT_EQ(3, z->map.multiplier);
     EXPECT_TRUE(ItemAt(graph->graphData->scales, 2)->flags & ScaleAttrEntry::kLocked);
+}
+
+TEST_F(IntensityPlotTypeThreadTest, TheEndsOfAColorTableStayWhenOneOfThemChanges) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    Scale* const z = AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale, kZScalePart);
+    std::vector<uint32_t> colors(kIntensityColors, 0x808080);
+    colors.front() = 0x123456;
+    ASSERT_TRUE(SetColorTable(graph, colors.data(), kIntensityColors));
+    const int32_t high = 0x654321;
+    MgErr err = kErrNone;
+    SetColorScaleAttr(z, int32_t(ColorScaleAttr::HighColor), {GetInt32TDR(), const_cast<int32_t*>(&high)}, true, &err);
+    EXPECT_EQ(0, err);
+    EXPECT_EQ(0x123456u, ColorTableOf(graph)[0]);
+    EXPECT_EQ(0x654321u, ColorTableOf(graph)[kIntensityColors - 1]);
 }
 
 // Several cells may share a pixel.

@@ -122,6 +122,52 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsTheLinesOfDigitalDataOrTheirBus) {
         EXPECT_EQ(on ? 5.5 : 1.5, y->map.maximum);
     }
 }
+TEST_F(ScaleOfGraphThreadTest, DigitalRowsHaveTheirOwnHeightWhenItNoLongerFitsThem) {
+    constexpr uint32_t kFit = 0x6330800;
+    AddGraph(kDigitalGraph, MakeDigitalTableTD());
+    ItemAt(graph->graphData->scales, 1)->scaleFlavor = ScaleAttrEntry::kDigital;
+    GraphInMemoryTest::SetRows<uint8_t>(Value().Element(1), 2, {1, 0, 4, 3});
+    Show();
+    PropRequest mode(GetInt32TDR());
+    for (const int32_t fits : {2, 0}) {
+        mode.value.SetInt32(fits);
+        mode.Write(y, {kFit});
+        WindowsFixture::Pump();
+        EXPECT_EQ(1.5, y->map.maximum);
+        if (fits)
+            EXPECT_EQ(0.5, y->map.minimum);
+        else
+            EXPECT_GT(0, y->map.minimum);
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << fits;
+    }
+}
+
+TEST_F(ScaleOfGraphThreadTest, ProgramsChangeNothingWithABadValueAmongItsSettings) {
+    constexpr uint32_t kWhole = 0x6341C0E;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    Show();
+    const TDImpPtr number = GetFloat64TDR(), whole = GetInt32TDR(), flag = GetBooleanTDR();
+    const TDImpPtr two = (MakeClusterTD() << whole << whole).Canonical(),
+                   range = (MakeClusterTD() << number << number << number).Canonical(),
+                   unit = (MakeClusterTD() << number << number).Canonical(),
+                   scale = (MakeClusterTD() << whole << two << range << flag << whole << flag).Canonical();
+    PropRequest all((MakeClusterTD() << whole << unit << scale).Canonical());
+    all.Read(graph, {kWhole});
+    ASSERT_EQ(0, all.error);
+    QXDataPtr fit = all.value.Element(0), factor = all.value.Element(1).Element(1),
+              mapping = all.value.Element(2).Element(4);
+    fit.SetInt32(2);
+    factor.SetDouble(3);
+    mapping.SetInt32(2);
+    all.Write(graph, {kWhole});
+    EXPECT_EQ(kPropBadValue, all.error);
+    EXPECT_EQ(1, y->map.multiplier);
+    EXPECT_FALSE(ItemAt(graph->graphData->scales, 1)->flags & ScaleAttrEntry::kLocked);
+    mapping.SetInt32(0);
+    all.Write(graph, {kWhole});
+    EXPECT_EQ(0, all.error);
+    EXPECT_EQ(3, y->map.multiplier);
+}
 
 // What the user or the program says of a scale, the plots follow.
 TEST_F(ScaleOfGraphThreadTest, PlotsFollowTheirScale) {
