@@ -322,6 +322,8 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
         if (!control) continue;
         control->instance->isWaiting = false;
         control->instance->isCalled = true;
+        const ObjectHeap* const facade = SubPanelGetVIHeap(control);
+        const size_t before = facade ? CountWaitingEvents(facade) : 0;
         control->Initialise();
         RunRequests(kept);
         control = Alive(kept);
@@ -333,7 +335,9 @@ void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
         if (!control) continue;
         control->instance->isCalled = false;
         const ObjectHeap* const panel = std::exchange(control->instance->panelWithEvents, nullptr);
-        control->instance->isTold |= panel && HasWaitingEvents(panel);       // they came too late for that call
+        // They came too late for that call, or it took only some of them; the others may keep the panel locked.
+        const size_t left = panel || before ? CountWaitingEvents(panel ? panel : facade) : 0;
+        control->instance->isTold |= left && (panel || left < before);
         const bool isTold = control->instance->isTold && control->viRefnum;  // without a facade nobody hears it
         if (isTold || !control->instance->requests.empty()) control->Schedule();
     }

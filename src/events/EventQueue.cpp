@@ -639,17 +639,19 @@ bool IsEventHandled(uint32_t type) {
     });
 }
 
-bool HasWaitingEvents(const ObjectHeap* panel) {
+size_t CountWaitingEvents(const ObjectHeap* panel) {
     EventOracle& oracle = TheEventOracle();
     const std::shared_lock lock(oracle.mutex);
-    return std::any_of(oracle.queues.begin(), oracle.queues.end(), [panel](EventQueue& queue) {
+    size_t count = 0;
+    for (EventQueue& queue : oracle.queues) {
         const std::lock_guard hold(EventQueues::Mutex(queue));
         const std::deque<QueuedEventEntry>& entries = EventQueues::Entries(queue);
         const auto first = entries.begin() + (EventQueues::IsHandled(queue) && !entries.empty());
-        return std::any_of(first, entries.end(), [panel](const QueuedEventEntry& entry) {
+        count += static_cast<size_t>(std::count_if(first, entries.end(), [panel](const QueuedEventEntry& entry) {
             return !entry.isFlushed && entry.event->Data().heap == panel;
-        });
-    });
+        }));
+    }
+    return count;
 }
 
 void ForgetWaiter(QE** cell) {

@@ -1,5 +1,6 @@
 #pragma once
+#include <cstddef>
 
 class ObjectHeap;
 
-bool HasWaitingEvents(const ObjectHeap* panel);  // that nobody handles yet
+size_t CountWaitingEvents(const ObjectHeap* panel);  // that nobody handles yet

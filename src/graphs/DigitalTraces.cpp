@@ -308,7 +308,7 @@ struct BusSource {
             sampleCount = owner ? std::min(sampleCount, owner->SampleCount()) : 0;
             if (!sampleCount) return;
             lines.push_back(owner->GetPlotSamples(plot - owner->FirstPlot()));
-            if (!lines.back().isPacked) lines.back().lines = 1;
+            lines.back().lines = std::min(lines.back().lines, 1);  // of each plot the first one
         }
     }
     std::vector<uint8_t> StatesOf(int32_t sample) const { return GetBusStates(bus, plots, sample); }

@@ -200,9 +200,11 @@ MgErr FileReplacement::CopyToName() {
     int64_t copied;
     if (lseek(m_new, 0, SEEK_SET)) return ErrnoToMgErr(-1);
     if (const MgErr err = CopyData(m_new, named, m_temporary.c_str(), &copied)) return err;
-    Allow(fchown(named, made.st_uid, made.st_gid));
-    Allow(fchmod(named, made.st_mode & 07777));
-    CopyNotes(m_target, named);
+    if (!m_keepsPlace) {  // else it only stands by, and is nobody else's business
+        Allow(fchown(named, made.st_uid, made.st_gid));
+        Allow(fchmod(named, made.st_mode & 07777));
+        CopyNotes(m_target, named);
+    }
     if (fsync(named) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
     lseek(named, 0, SEEK_SET);
     m_new.Reset(named.Release());
@@ -251,7 +253,7 @@ MgErr FileReplacement::WriteOver(bool synced, bool isLocked) {
         Allow(futimens(to, times));
         return WriteErrorOf(noRoom, kErrIO);
     }
-    const bool isSafe = (!synced || !fsync(m_new)) && !GiveName();
+    const bool isSafe = before.st_nlink && (!synced || !fsync(m_new)) && !GiveName();
     int64_t copied;
     if (lseek(m_new, 0, SEEK_SET) || lseek(to, 0, SEEK_SET)) return ErrnoToMgErr(-1);
     MgErr err = CopyData(m_new, to, m_target.c_str(), &copied);

@@ -36,6 +36,7 @@
 namespace {
 
 std::atomic<int32_t> gCalls, gSeen, gState;
+std::atomic<uint32_t> gQueue;  // of which each call takes one event
 
 // The facade of a knob that goes up to 10. Its state counts the calls.
 int64_t UpTo10(DSHeader* program, QE*, int64_t) {
@@ -48,6 +49,8 @@ int64_t UpTo10(DSHeader* program, QE*, int64_t) {
     Param<int32_t>(program, 3) = gState + 1;
     Param<int32_t>(program, 4) = std::min(value, 10);
     Param<Action>(program, 5) = {1, value > 10, nullptr};
+    EventQueue* const queue = gQueue ? FindEventQueue(gQueue) : nullptr;
+    if (queue && queue->Look(true).data) queue->Done();
     gCalls++;
     return kEndOfDiagram;
 }
@@ -247,6 +250,26 @@ TEST_F(DIderedaThreadTest, ItsFacadeIsCalledForTheEventsThatItWaitsFor) {
     while (FindEventQueue(queue)->Look(true).data) FindEventQueue(queue)->Done(false, true);
     WindowsFixture::Pump();
     vi->SetExecState(kVIIsIdle);
+    DestroyEventQueue(queue);
+}
+
+TEST_F(DIderedaThreadTest, ItsFacadeIsCalledUntilItHasTakenAllEvents) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    uint32_t queue = 0;
+    ASSERT_EQ(0, AllocEventQueue(0, &queue));
+    const EventSource shown = EventsOfPanel(SubPanelGetVI(control)->GetFPHeap());
+    const EventRegistration registration = {queue, InterfaceEvent(shown, kMouseMoveEvent), true};
+    ASSERT_EQ(0, ChangeEventRegistrations({&registration, 1}));
+    gQueue = queue;
+    for (int16_t i = 0; i < 4; i++) EXPECT_TRUE(RaiseEvent<MouseMoveD>(shown, kMouseMoveEvent, Point{i, i}));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 5; }));
+    EXPECT_FALSE(FindEventQueue(queue)->Look(false).data);
+    WindowsFixture::Pump();
+    EXPECT_EQ(5, gCalls);
+    gQueue = 0;
     DestroyEventQueue(queue);
 }
 

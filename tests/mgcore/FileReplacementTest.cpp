@@ -86,6 +86,21 @@ TEST(FileReplacementTest, OtherNamesGetTheNewContentToo) {
     EXPECT_EQ(2, folder.Count());
 }
 
+TEST(FileReplacementTest, ADeletedFileStaysOutOfItsFolder) {
+    const TempFolder folder;
+    const std::string name = folder.Write("f", "secret");
+    const AutoDescriptor file(open(name.c_str(), O_RDWR));
+    ASSERT_EQ(0, unlink(name.c_str()));
+    FileReplacement replacement;
+    ASSERT_EQ(0, replacement.BeginWithCopy(file, FileState::Of(file)));
+    ASSERT_EQ(3, pwrite(replacement.Descriptor(), "new", 3, 0));
+    EXPECT_EQ(0, replacement.Finish());
+    char text[8] = {};
+    EXPECT_EQ(6, pread(file, text, sizeof text, 0));
+    EXPECT_STREQ("newret", text);
+    EXPECT_EQ(0, folder.Count());
+}
+
 TEST(FileReplacementTest, RightsAndNotesStay) {
     const TempFolder folder;
     const std::string name = folder.Write("f", "old");
