@@ -346,12 +346,10 @@ MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk) {
     std::vector<VirtualInstrument*> all = {&vi};
     std::set<const VirtualInstrument*> seen = {&vi};
     MgErr found = kErrNone;
-    // A dialog may have closed it. Only the UI thread knows that.
-    const auto isThere = [mayAsk](const VirtualInstrument* one) { return !mayAsk || IsValidVI(one); };
     for (size_t i = 0; i < all.size(); i++) {
-        if (!isThere(all[i]) || all[i]->Execution().IsRunning()) continue;
+        if (!IsValidVI(all[i]) || all[i]->Execution().IsRunning()) continue;  // a dialog may have closed it
         if (LogsAtCompletion(*all[i]) && CheckLogPath(*all[i], mayAsk)) found = kErrBadArg;
-        if (!isThere(all[i])) continue;
+        if (!IsValidVI(all[i])) continue;
         for (VirtualInstrument* const callee : all[i]->Settings().callees.All())
             if (seen.insert(callee).second) all.push_back(callee);
     }

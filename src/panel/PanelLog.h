@@ -33,5 +33,5 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time);  // t
 MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks);   // removes the records that have one
 void CloseLog(VirtualInstrument& vi);
 // Before a run: what will log at its end, the VI and those that it calls, needs a file in a folder that is there. The
-// user is asked for it, or told, on the UI thread; 1 when there still is none. Without asking: on any thread.
+// user is asked for it, or told; 1 when there still is none.
 MgErr CheckHierarchyLogPaths(VirtualInstrument& vi, bool mayAsk);

@@ -5,13 +5,9 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
-#include "execsys/UIThreadCall.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
-#include "panel/PanelLog.h"
-#include "panel/VIPrinting.h"
 #include "qxrt/References.h"
-#include "qxrt/Threads.h"
 #include "server/CallRequest.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
@@ -93,18 +89,6 @@ bool CodeRuns(const VirtualInstrument& vi) {
     return program && program->IsReserved();
 }
 
-// What logs at its end needs a file before it starts. Only where one is missing does this wait for the user.
-MgErr CheckLogs(const VIRef& ref, VirtualInstrument& vi) {
-    if (!CheckHierarchyLogPaths(vi, false)) return kErrNone;
-    if (!IsStandardLikeVI(vi.GetKind())) return kErrBadArg;
-    const auto ask = [&vi]() -> MgErr {
-        const AskedVI asked(vi);
-        return CheckHierarchyLogPaths(vi, true);
-    };
-    const MgErr err = ThIsStartUpThread() ? ask() : CallOnUIThread(ask);
-    return err || !ResolveVIRef(ref.refnum) ? MgErr{kErrBadArg} : MgErr{kErrNone};
-}
-
 }  // namespace
 
 MgErr RunVI(VIRef& ref, MethodRequest& request) {
@@ -120,7 +104,6 @@ MgErr RunVI(VIRef& ref, MethodRequest& request) {
     if (!vi.GetExecState()) return fail(kErrBroken);
     if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
     if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
-    if (const MgErr err = CheckLogs(ref, vi)) return err;
     if (GetSetting("numStatusItemsToLog"))
         DbgMsg(kDPrintf) << "kVIMRunInstrument -- Running: " << GetVIDisplayName(&vi).c_str();
     {

@@ -1,9 +1,7 @@
 // Programs run VIs that lie in files, and close the references to them sooner or later.
 #include <filesystem>
-#include <thread>
 
 #include "execsys/LoadingPrograms.h"
-#include "panel/PanelLog.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
@@ -104,32 +102,6 @@ TEST_F(RunsOfClonesThreadTest, MemoryOfAReferenceStaysUntilItsRunHasEnded) {
     EXPECT_EQ(1027, ref->SetReservation(VIRef::kNotReserved));
     EXPECT_EQ(0, VIRefRelease(refnum));
     EXPECT_TRUE(PumpUntil([&] { return !VIHasReferences(endless.vi); })) << "the run is aborted";
-}
-
-// Otherwise it would end, and what it has measured would be logged nowhere.
-TEST_F(RunsOfClonesThreadTest, ARunThatLogsNeedsAFolderForItsLog) {
-    constexpr uint64_t kLogs = 0x20;
-    const TempFolder folder;
-    CalledVI measures(Twice, *context);
-    ASSERT_EQ(0, MakeEmptyPanel(measures.vi, 0));
-    measures.vi.SetInstrState(measures.vi.GetInstrState() | kLogs);
-    ASSERT_EQ(0, SetLogPath(measures.vi, AutoPath(PathRef(folder / "share/runs.log", PathRefFormatUnix()))));
-    const uint32_t refnum = Open(measures, 0);
-    const Held<VIRef> ref = ResolveVIRef(refnum);
-    uint8_t waits = false;
-    CalledMethod run(1003, {{}, {GetBooleanTDR(), &waits}});
-    EXPECT_EQ(1, ref->owner->VIDoMethod(*ref, run));
-    std::atomic<MgErr> err = -1;
-    std::thread program([&] { err = ref->owner->VIDoMethod(*ref, run); });
-    EXPECT_TRUE(PumpUntil([&] { return err != -1; }));
-    program.join();
-    EXPECT_EQ(1, err) << "the user is asked on another thread than the program's";
-    EXPECT_EQ(kVIIsIdle, measures.vi.GetExecState());
-    std::filesystem::create_directory(folder / "share");
-    EXPECT_EQ(0, ref->owner->VIDoMethod(*ref, run));
-    EXPECT_TRUE(PumpUntil([&] { return measures.vi.GetExecState() == kVIIsIdle; }));
-    EXPECT_EQ(1, gDone);
-    EXPECT_EQ(0, VIRefRelease(refnum));
 }
 
 uint32_t gLent;
