@@ -94,6 +94,7 @@ TEST_F(ThThreadTest, ProgramsDivideByZeroInAnyHost) {
         return nullptr;
     };
     ThThread thread;
+    feclearexcept(FE_ALL_EXCEPT);  // what others left would be told now
     feenableexcept(FE_DIVBYZERO | FE_INVALID);
     const MgErr err = ThThreadCreate(&thread, divide, &quotient, "divides");
     fedisableexcept(FE_ALL_EXCEPT);
