@@ -98,8 +98,9 @@ DDO* TypeDef::Inner() const {
 
 // The inner control's value is that of the definition.
 void* TypeDef::DataPtr(BasicObject* object, int32_t mode) {
-    const bool isInner = object && object != this && object == Inner();
-    if (isInner && !object->TypeDescIndex()) return nullptr;
+    const bool isControl = object && object != this && ObjIsKindOf(object, kDDOClass);
+    // A damaged panel can have more than one.
+    if (isControl && (object != Inner() || !object->TypeDescIndex())) return nullptr;
     return owner ? owner->DataPtr(this, mode) : nullptr;
 }
 uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {

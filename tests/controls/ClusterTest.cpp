@@ -372,6 +372,9 @@ TEST_F(ClusterTest, ATypeDefinitionWorksAsTheControlInIt) {
     EXPECT_EQ(onPanel->Inner(), HeapExtension(panel->heap)->keyFocus);
     Press(window, XK_space);
     EXPECT_EQ(0, Value<uint8_t>(onPanel));
+
+    EXPECT_NE(nullptr, onPanel->DataPtr(onPanel->Inner(), 0));
+    EXPECT_EQ(nullptr, onPanel->DataPtr(fill(onPanel, place), 0));  // another one, as damaged panels have
 }
 
 }  // namespace
