@@ -97,42 +97,30 @@ private:
     const uint32_t m_orientation;
 };
 
-class OptionsScope {  // the VI keeps its own
+// What a job changes in the VI's record holds for that job: whoever chooses some pages in its dialog wants all again
+// when the next run prints.
+template <uint32_t PrintRecord::*kField>
+class FieldOfJob {
 public:
-    OptionsScope(VirtualInstrument& vi, const AskedVI& asked, uint32_t options)
-        : m_vi(vi), m_asked(asked), m_kept((*GetPrintRecord(vi))->options) {
-        (*GetPrintRecord(vi))->options = options;
+    FieldOfJob(VirtualInstrument& vi, const AskedVI& asked)
+        : m_vi(vi), m_asked(asked), m_kept((*GetPrintRecord(vi))->*kField) {}
+    FieldOfJob(VirtualInstrument& vi, const AskedVI& asked, uint32_t value) : FieldOfJob(vi, asked) {
+        (*GetPrintRecord(vi))->*kField = value;
     }
-    ~OptionsScope() {
-        if (!m_asked) return;
-        if (const PrintRecordHandle record = GetPrintRecord(m_vi)) (*record)->options = m_kept;
+    ~FieldOfJob() {
+        const PrintRecordHandle record = m_asked ? GetPrintRecord(m_vi) : nullptr;
+        if (record) (*record)->*kField = m_kept;
     }
-    OptionsScope(const OptionsScope&) = delete;
-    OptionsScope& operator=(const OptionsScope&) = delete;
+    FieldOfJob(const FieldOfJob&) = delete;
+    FieldOfJob& operator=(const FieldOfJob&) = delete;
 
 private:
     VirtualInstrument& m_vi;
     const AskedVI& m_asked;
     const uint32_t m_kept;
 };
-
-// Whoever chooses some pages in the dialog of a job wants all again when the next run prints.
-class PagesOfJob {
-public:
-    PagesOfJob(VirtualInstrument& vi, const AskedVI& asked)
-        : m_vi(vi), m_asked(asked), m_allPages((*GetPrintRecord(vi))->allPages) {}
-    ~PagesOfJob() {
-        const PrintRecordHandle record = m_asked ? GetPrintRecord(m_vi) : nullptr;
-        if (record) (*record)->allPages = m_allPages;
-    }
-    PagesOfJob(const PagesOfJob&) = delete;
-    PagesOfJob& operator=(const PagesOfJob&) = delete;
-
-private:
-    VirtualInstrument& m_vi;
-    const AskedVI& m_asked;
-    const uint32_t m_allPages;
-};
+using OptionsOfJob = FieldOfJob<&PrintRecord::options>;
+using PagesOfJob = FieldOfJob<&PrintRecord::allPages>;
 
 // --- Headers
 
@@ -470,7 +458,7 @@ MgErr VIDataPrint(VirtualInstrument* vi, WindHandle window, bool visibleAreaOnly
         PSetError(kErrCancelled);
         return kErrCancelled;
     }
-    const OptionsScope options(*vi, asked, ((*record)->options & kPanelOptions) | kPrintsPanel);
+    const OptionsOfJob options(*vi, asked, ((*record)->options & kPanelOptions) | kPrintsPanel);
     const MgErr err = PrintPanel(*vi, record, visibleAreaOnly, true);
     return err ? err : PError();
 }
@@ -487,7 +475,7 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
         const PagesOfJob pages(*vi, asked);
         const uint32_t wanted = (*record)->options;
         const bool isPanel = heap == vi->GetFPHeap();
-        const OptionsScope options(*vi, asked, isPanel ? (wanted & kPanelOptions) | kPrintsPanel : wanted);
+        const OptionsOfJob options(*vi, asked, isPanel ? (wanted & kPanelOptions) | kPrintsPanel : wanted);
         if (!((*record)->options & kPrintMask)) {
             OneButtonAlertStd(GetAppIndString(kPrintTexts, kNothingToPrint), "", "");
         } else if (!PError() && PJobDialog(record)) {
