@@ -42,9 +42,7 @@ struct PlotAreaLook {
 };
 // Saved panels tell what covers plot areas. Since then programs and users may have moved legends, scales and other
 // controls there.
-bool AreAreasCovered(StdGraph* graph, const Rect& areas) {
-    constexpr int16_t kEdge = 3;  // where ticks and frames end
-    const Rect inner = InsetRect(areas, kEdge);
+bool AreAreasCovered(StdGraph* graph, const Rect& inner) {
     bool isBehind = false, isCovered = false;
     graph->ForEachPart([&](BasicObject* object) {  // from the front
         if (isBehind || isCovered || !object->IsKindOf(kPartClass)) return;
@@ -74,7 +72,7 @@ PlotAreaLook LookAtPlotAreas(StdGraph* graph) {
         look.all.bottom = viewport->bounds.bottom;
     }
     look.inner = InsetRect(look.all, 1);
-    if (!(look.drawing & kAreaIsCovered) && AreAreasCovered(graph, look.all)) look.drawing |= kAreaIsCovered;
+    if (!(look.drawing & kAreaIsCovered) && AreAreasCovered(graph, look.inner)) look.drawing |= kAreaIsCovered;
     return look;
 }
 

@@ -51,8 +51,9 @@ TEST_F(GraphDrawingThreadTest, WhatLiesOverThePlotsStaysWhenNewDataCome) {
     ObjListBringToFront(panel->GetPane()->zPlaneList, text->owner);
     SetValue({0, 10, 0, 0});
     Show();
+    const auto onEdge = int16_t(FindPart(graph, kContentPart)->bounds.bottom - x->bounds.top - 3);
     for (BasicObject* const moved : {static_cast<BasicObject*>(x), static_cast<BasicObject*>(text)}) {
-        for (const int16_t by : {-80, 80}) {
+        for (const int16_t by : {int16_t{-80}, int16_t{80}, onEdge}) {
             moved->OffsetBy({by, 0});
             PixelsLeftBehind(window);
             SetValue({0, 10, by < 0 ? 3.0 : 6.0, 0});  // which fit the scales as they are

@@ -49,12 +49,12 @@ void Change(QXDataPtr value, FuzzRandom& random) {
 
 class RandomStepsFuzzThreadTest : public GraphOnPanelTest {
 protected:
-    void Run(const std::function<void()>& make) {
+    void Run(const std::function<void(FuzzRandom&)>& make) {
         Fuzz(4, [&](FuzzRandom& random) {
             vi.reset(CreateVI(kStandardVI, {}, nullptr));
             panel = MakeFullPanel(*vi, {0, 0, 260, 400});
             graph = nullptr;
-            make();
+            make(random);
             Open();
             for (int step = 0; step < 40 && !HasFailure(); step++) {
                 SCOPED_TRACE(step);
@@ -182,7 +182,7 @@ private:
 };
 
 TEST_F(RandomStepsFuzzThreadTest, OnAGraph) {
-    Run([&] {
+    Run([&](FuzzRandom&) {
         AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
         GraphInMemoryTest::SetRows<double>(Value(), 4, {0, 3, 2, 0, 5, 1, 4, 4});
         AddTableParts(AddPart<Tree>(graph, kTreeClass, kCursorLegendPart, {155, 5, 240, 260}), {155, 5, 240, 260},
@@ -193,7 +193,7 @@ TEST_F(RandomStepsFuzzThreadTest, OnAGraph) {
     });
 }
 TEST_F(RandomStepsFuzzThreadTest, OnADigitalGraph) {
-    Run([&] {
+    Run([&](FuzzRandom&) {
         AddGraph(kDigitalGraph, MakeArrayTD(1, MakeDigitalWaveformTD()));
         graph->objFlags |= kGraphTreeLegend | kGraphShowsBuses | kGraphDisplayPending;
         ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, 1);
@@ -215,18 +215,16 @@ TEST_F(RandomStepsFuzzThreadTest, OnGraphsOfOtherData) {
                  {kXYGraph, MakeArrayTD(1, MakeClusterTD() << array << array)},
                  {kTransposedWaveformGraph, MakeClusterTD() << number << number << rows},
                  {kMixedSignalGraph, MakeClusterTD() << rows << points << phases}};
-    uint32_t run = 0;
-    Run([&] {
-        const auto& kind = kinds[run++ % std::size(kinds)];
+    Run([&](FuzzRandom& random) {
+        const auto& kind = kinds[random() % std::size(kinds)];
         AddGraph(kind.graphType, kind.type.Canonical());
-        FuzzRandom random(run);
         for (int i = 0; i < 4; i++) Change(Value(), random);
         graph->objFlags |= kGraphDisplayPending;
         for (const NewCursor cursor : {NewCursor::Free, NewCursor::OnPlot}) AddGraphCursor(graph, cursor);
     });
 }
 TEST_F(RandomStepsFuzzThreadTest, OnTablesAndLists) {
-    Run([&] {
+    Run([&](FuzzRandom&) {
         const Rect left = {10, 10, 110, 150}, right = {10, 160, 110, 300}, below = {120, 10, 200, 150};
         auto* const table = AddControl<TableControl>(panel, kTableControlClass, MakeArrayTD(2, GetStringTDR()), left);
         AddTableParts(table, left, true);
@@ -249,7 +247,7 @@ TEST_F(RandomStepsFuzzThreadTest, OnTablesAndLists) {
 
 TEST_F(RandomStepsFuzzThreadTest, OnControlsOfDialogs) {
     const AppTexts texts;
-    Run([&] {
+    Run([&](FuzzRandom&) {
         MakeControls(R"(dialog 1 "Any"
 button 10 30 80 26 "OK"
 checkbox 110 30 90 20 "Check"
