@@ -5,6 +5,7 @@
 #include "dialogs/DialogPanel.h"
 #include "dialogs/DialogText.h"
 #include "editor/osupport.h"
+#include "graphs/ColorMarkers.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphMarks.h"
@@ -112,6 +113,7 @@ private:
         for (int32_t i = 0; i < panel->ddoList->count; i++)
             objects.push_back(static_cast<FPDCO*>(panel->ddoList->At(i))->ddo);
         if (graph) objects.insert(objects.end(), {x, y, graph});
+        if (Scale* const z = graph ? FindScale(graph, kZScalePart) : nullptr) objects.push_back(z);
         for (int tries = 0; tries < 20; tries++) {
             BasicObject* const object = objects[random() % objects.size()];
             const bool isValue = object != x && object != y && random() % 4 == 0;
@@ -202,6 +204,23 @@ TEST_F(RandomStepsFuzzThreadTest, OnADigitalGraph) {
         ASSERT_EQ(0, Value().SetArraySize(1));
         const QXDataPtr table = GraphInMemoryTest::Element(Value().Element(0), 2);
         GraphInMemoryTest::SetRows<uint8_t>(GraphInMemoryTest::Element(table, 1), 2, {0, 1, 1, 0, 0, 1, 1, 0});
+    });
+}
+TEST_F(RandomStepsFuzzThreadTest, OnAnImage) {
+    Run([&](FuzzRandom& random) {
+        AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+        graph->graphType = random() % 2 ? kTransposedIntensityGraph : kIntensityGraph;
+        Scale* const z =
+            AddScale(graph, {0, 270, 120, 290}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+        ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+        (*z->map.markers)->markers[0] = {0, 0x0000FF};
+        (*z->map.markers)->markers[1] = {10, 0xFF0000};
+        ScaleCalcBounds(z);
+        ASSERT_EQ(3, SyncScaleTables(graph));
+        ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+        GraphInMemoryTest::SetRows<double>(Value(), 4, {0, 3, 2, 0, 5, 1, 4, 4});
+        GraphBoundsFromParts(graph);
+        graph->objFlags |= kGraphDisplayPending;
     });
 }
 TEST_F(RandomStepsFuzzThreadTest, OnGraphsOfOtherData) {
