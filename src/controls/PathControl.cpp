@@ -164,7 +164,7 @@ uint32_t StdPath::SetIndicator(bool indicator) {
 // The value.
 
 void* StdPath::DataPtr(BasicObject* part, int32_t mode) {
-    return IsBrowseButton(part) ? BrowseButtonValue() : DDO::DataPtr(part, mode);
+    return IsBrowseButton(part) ? BrowseButtonValue(part) : DDO::DataPtr(part, mode);
 }
 bool StdPath::HasPathValue() const {
     if (ObjClassId(owner) != kFPDCOClass) return ObjGetTDR(this).IsPath();

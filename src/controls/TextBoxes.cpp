@@ -26,10 +26,11 @@ const void* ShownValueOf(const DDO* control) {
 bool IsBrowseButton(const BasicObject* part) {
     return ObjIsKindOf(part, kPartClass) && static_cast<const Part*>(part)->partID == kBrowsePart;
 }
-void* BrowseButtonValue() {
+void* BrowseButtonValue(const BasicObject* button) {
     static uint32_t value;
     value = 0;
-    return &value;
+    const TDImpPtr type = ObjGetTDR(button);
+    return !type || type.DataSize() <= sizeof value ? &value : nullptr;
 }
 
 void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record) {

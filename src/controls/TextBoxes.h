@@ -15,7 +15,7 @@ uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call);  // 
 const void* ShownValueOf(const DDO* control);  // what its owner has for it; null for nothing
 // The button beside it that opens a dialog is a Boolean with a value of its own, which is false again for each click.
 bool IsBrowseButton(const BasicObject* part);
-void* BrowseButtonValue();
+void* BrowseButtonValue(const BasicObject* button);  // null where a damaged panel has something else
 
 // Shows a menu of a list of the engine's texts at the control; the number of the one that was chosen, or 0. The control
 // may have gone by then. disabled: a bit for each that cannot be chosen, from 0x2 on.

@@ -109,7 +109,7 @@ uint32_t StdAbsTime::SetIndicator(bool indicator) {
 }
 
 void* StdAbsTime::DataPtr(BasicObject* part, int32_t mode) {
-    if (IsBrowseButton(part)) return BrowseButtonValue();
+    if (IsBrowseButton(part)) return BrowseButtonValue(part);
     return MayShareValue(this, part) ? DDO::DataPtr(this, mode) : nullptr;
 }
 

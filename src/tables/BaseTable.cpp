@@ -417,7 +417,7 @@ void BaseTable::DrawTableParts(int32_t state) {
             const BarState at = StateOfBar(vertical);
             return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
         }
-        const void* const data = id == kValueDisplayPart ? DataOfIndexDisplay(part->partOrder) : nullptr;
+        const void* const data = id == kValueDisplayPart ? DataOfIndexDisplay(part) : nullptr;
         DrawPart(this, const_cast<void*>(data), object, state);
     });
 }

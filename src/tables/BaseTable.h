@@ -105,7 +105,7 @@ public:
 protected:
     virtual bool CanEditCell(CellIndex cell) const;
     virtual bool NextCell(uint16_t key, CellIndex* cell) const;  // for Tab and Return; false: the key is for the text
-    virtual const void* DataOfIndexDisplay(int32_t) const { return nullptr; }
+    virtual const void* DataOfIndexDisplay(const Part*) const { return nullptr; }
     virtual uint32_t TrackCells(ActionRecord& record);    // the mouse is held on a cell; this one moves lines
     // Those that Shift gives the same size as this row, or column. kEveryIndex: all.
     struct SizedLines {

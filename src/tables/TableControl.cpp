@@ -142,11 +142,13 @@ uint32_t TableControl::StoreCellText(CellIndex cell, const std::string& text) {
 void* TableControl::DataPtr(BasicObject* object, int32_t mode) {
     const auto* const part = ObjIsKindOf(object, kPartClass) ? static_cast<const Part*>(object) : nullptr;
     if (part && part->owner == this && part->partID == kValueDisplayPart)
-        return const_cast<void*>(DataOfIndexDisplay(part->partOrder));
+        return const_cast<void*>(DataOfIndexDisplay(part));
     return BaseTable::DataPtr(object, mode);
 }
-const void* TableControl::DataOfIndexDisplay(int32_t order) const {
-    return order ? &indexPosRow : &indexPosCol;
+const void* TableControl::DataOfIndexDisplay(const Part* display) const {
+    const TDImpPtr type = ObjGetTDR(display);  // a damaged panel's may be any
+    if (!type.IsNumeric() || type.DataSize() != sizeof(int32_t)) return nullptr;
+    return display->partOrder ? &indexPosRow : &indexPosCol;
 }
 
 // Looks.

@@ -29,7 +29,7 @@ public:
 
 protected:
     bool NextCell(uint16_t key, CellIndex* cell) const override;
-    const void* DataOfIndexDisplay(int32_t order) const override;
+    const void* DataOfIndexDisplay(const Part* display) const override;
     uint32_t EditCommand(int32_t command) override;
 
 private:
