@@ -174,6 +174,14 @@ TEST_F(GraphMenusThreadTest, ScalesFollowTheirLegend) {
     EXPECT_EQ(40, y->map.maximum);
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
+TEST_F(GraphMenusThreadTest, TheScaleLegendShowsWhatProgramsNameAScale) {
+    constexpr uint32_t kText = 0x632D800;
+    Label* const name = AddText(y, kTextRingPart, {0, 5, 12, 40});
+    QXLocalValue volts(GetStringTDR());
+    ASSERT_EQ(0, volts.SetString("Volts"));
+    EXPECT_EQ(0, WriteProperty(name, kText, volts));
+    EXPECT_EQ("Volts", StrOf(ItemAt(graph->graphData->scaleLegend, 1)->name));
+}
 
 TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {
     constexpr int32_t kPlotsMenu = 246;

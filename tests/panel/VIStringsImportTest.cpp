@@ -120,6 +120,26 @@ TEST_F(PanelStringsThreadTest, ItemsOfShortcutMenusHaveTexts) {
         EXPECT_EQ("Halt", menu[3].name);
     }
 }
+TEST_F(PanelStringsThreadTest, TextsOfDecorationsComeFromTheBackmost) {
+    Pane* const pane = panel->GetPane();
+    const auto withText = [](Label* label) {
+        const Rect place = {0, 0, 10, 50};
+        label->textRec = TNew(&place, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+        return label;
+    };
+    const Label* const front = withText(AddToPane<Label>(pane, kLabelClass));
+    auto* const group = AddToPane<Grouper>(pane, kGrouperClass);
+    const Label* const inFront = withText(AddPart<Label>(group, kLabelClass, 0, {}));
+    const Label* const behind = withText(AddPart<Label>(group, kLabelClass, 0, {}));
+    const Label* const back = withText(AddToPane<Label>(pane, kLabelClass));
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><LABEL><STEXT>1</STEXT></LABEL><GROUPER><LABEL><STEXT>2</STEXT></LABEL>"
+        "<LABEL><STEXT>3</STEXT></LABEL></GROUPER><LABEL><STEXT>4</STEXT></LABEL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    std::string texts;
+    for (const Label* const label : {back, behind, inFront, front}) texts += LStrHandleToStdString(label->GetText());
+    EXPECT_EQ("1234", texts);
+}
 TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
     auto* const items = static_cast<MultiLabel*>(
