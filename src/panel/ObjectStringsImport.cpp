@@ -36,6 +36,7 @@
 #include "panel/KeptObjects.h"
 #include "panel/ObjectRefArrays.h"
 #include "panel/PaneHierarchy.h"
+#include "panel/PanelQueries.h"
 #include "panel/TextProperties.h"
 #include "qxrt/Strings.h"
 #include "tables/Listbox.h"
@@ -665,9 +666,10 @@ bool Import::Value(const StringsElement& element, QXDataPtr value) {
     return changed;
 }
 void Import::Default(const StringsElement& element, BasicObject* control) {
-    BasicObject* const controller = FindDCOOwner(control);
-    if (!ObjIsKindOf(controller, kFPDCOClass)) return;
-    const QXDataPtr value{ObjGetTDR(control), controller->DataPtr(control, 1)};
+    // What an array or a reference shows has no default value of its own.
+    if (!ObjIsKindOf(FindDCOOwner(control), kFPDCOClass) || FindOwningArray(control) || FindOwningRefNum(control))
+        return;
+    const QXDataPtr value{ObjGetTDR(control), control->owner->DataPtr(control, 1)};
     if (!value.data || !value.type) element.Fail(kHasNoData);
     m_default = control;
     bool changed = false;

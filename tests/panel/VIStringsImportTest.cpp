@@ -7,6 +7,7 @@
 #include "actions/PanelClick.h"
 #include "actions/Requests.h"
 #include "actions/RunningPanel.h"
+#include "controls/Cluster.h"
 #include "debugger/ErrorTools.h"
 #include "editor/MenuFiles.h"
 #include "editor/RunTimeMenus.h"
@@ -139,6 +140,31 @@ TEST_F(PanelStringsThreadTest, TextsOfDecorationsComeFromTheBackmost) {
     std::string texts;
     for (const Label* const label : {back, behind, inFront, front}) texts += LStrHandleToStdString(label->GetText());
     EXPECT_EQ("1234", texts);
+}
+TEST_F(PanelStringsThreadTest, TextsInClustersHaveDefaultsOfTheirOwn) {
+    const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetStringTDR()).Canonical();
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {10, 10, 90, 90});
+    auto* const pane = static_cast<Pane*>(NewObject(cluster->heap, 0, kPaneClass));
+    pane->owner = cluster;
+    pane->zPlaneList = NewObjList(cluster->heap, 0);
+    cluster->paneHierarchy = pane;
+    cluster->ddoList = NewObjList(cluster->heap, 0);
+    for (int32_t i = 0; i < 2; i++) {
+        DDO* const element = AddToPane<DDO>(pane, i ? kStringClass : kNumericClass);
+        element->typeDesc = AddTypeToVI(cluster->heap, GetEltTDR(type, uint32_t(i)));
+        ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+    }
+    const QXDataPtr value{type, cluster->owner->DataPtr(cluster, 1)};
+    value.Element(0).SetDouble(1.5);
+    const std::string id = std::to_string(kClusterClass), stringID = std::to_string(kStringClass);
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + id + " name=\"\"><CONTENT><CONTROL ID=" + stringID +
+                             " name=\"\"><DEFAULT><STRING>Text</STRING></DEFAULT></CONTROL></CONTENT></CONTROL>"
+                             "</CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_EQ(1.5, value.Element(0).GetDouble());
+    std::string text;
+    EXPECT_EQ(0, value.Element(1).GetString(&text));
+    EXPECT_EQ("Text", text);
 }
 TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
