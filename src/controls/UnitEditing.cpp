@@ -51,8 +51,7 @@ uint32_t NumberUnitEdit::TakeOver(PropCall* program) const {
         return Refuse(m_number, program ? m_before : now, program);
     }
     const UnitExponents wanted = type.HasUnits() ? type.GetUnits()->Units() : UnitExponents();
-    if (!UnitTextMatches(now, wanted, &unit, nullptr) || unit.scale == 0)
-        return Refuse(m_number, m_before, program);
+    if (!UnitTextMatches(now, wanted, &unit, nullptr) || unit.scale == 0) return Refuse(m_number, m_before, program);
     if (now == m_before) return 0;
     Part* const part = FindPart(m_number, kScalePart);
     if (ObjIsKindOf(part, kScaleClass)) {

@@ -157,7 +157,8 @@ TEST_F(PanelStringsThreadTest, TextsInClustersHaveDefaultsOfTheirOwn) {
     const QXDataPtr value{type, cluster->owner->DataPtr(cluster, 1)};
     value.Element(0).SetDouble(1.5);
     const std::string id = std::to_string(kClusterClass), stringID = std::to_string(kStringClass);
-    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + id + " name=\"\"><CONTENT><CONTROL ID=" + stringID +
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + id +
+                             " name=\"\"><CONTENT><CONTROL ID=" + stringID +
                              " name=\"\"><DEFAULT><STRING>Text</STRING></DEFAULT></CONTROL></CONTENT></CONTROL>"
                              "</CONTENT></VI>");
     EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
