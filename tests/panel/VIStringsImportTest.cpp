@@ -68,6 +68,8 @@ TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
         {"<VI name=\"a.vi\"><DESC>", "4 in line 1"},
     };
     for (const auto& [text, error] : kDamaged) EXPECT_EQ(error, Code(text)) << text;
+    EXPECT_EQ("-", Code("<VI name=\"a.vi\"></VI><VI name=b></DESC>")) << "what follows is another one's";
+    EXPECT_EQ("2 in line 2", Code("<VI name=\"b.vi\"></VI>\n<DESC></DESC>"));
     std::string deep = "<VI name=\"a.vi\">";
     for (int i = 0; i < 100000; i++) deep += "<PARTS>";
     EXPECT_EQ("3 in line 1", Code(deep));
