@@ -9,6 +9,7 @@
 #include "controls/NumberFormats.h"
 #include "controls/Numeric.h"
 #include "controls/TimeStamp.h"
+#include "controls/UnitEditing.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
@@ -297,8 +298,12 @@ uint32_t StdNumeric::Property(PropCall& call) {
         case kCoerces:
             return CoerceProperty(this, call);
         case kUnit:
-            if (BasicObject* const unit = FindPart(this, kUnitLabelPart))
-                return PropertyOfSubObject(unit, kTextClass, call);
+            if (BasicObject* const unit = FindPart(this, kUnitLabelPart)) {
+                if (call.IsRead()) return PropertyOfSubObject(unit, kTextClass, call);
+                const NumberUnitEdit edit(this);
+                const uint32_t reply = PropertyOfSubObject(unit, kTextClass, call);
+                return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
+            }
             // Numbers without a unit are no error.
             return call.IsRead() && call.prop->data ? call.Fail(call.prop->type.ResetToDefaultData(call.prop->data))
                                                     : 0;

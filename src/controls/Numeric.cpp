@@ -446,7 +446,9 @@ uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (ObjIsKindOf(part, kLabelClass) && static_cast<const Part*>(part)->partID == kUnitLabelPart) unit.emplace(this);
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
-    if (unit && reply & kReplyTextEdited) return (reply & ~uint32_t{kReplyTextEdited}) | unit->TakeOver();
+    if (unit && reply & kReplyTextEdited)
+        return (reply & ~uint32_t{kReplyTextEdited}) |
+               unit->TakeOver(action == kPropertyAction ? record.property : nullptr);
     if (action == kPopUpClickAction && isForItself) return reply | ChooseDisplay(record.where);
     if (action == kTrackAction && record.partID == kOverflowPart && record.event.what == weMouseDown)
         return (reply & ~uint32_t{kReplyTrackOn}) | ToggleOverflow();

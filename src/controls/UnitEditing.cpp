@@ -10,6 +10,7 @@
 #include "execsupp/TextResults.h"
 #include "graphs/Scale.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/PropCall.h"
 #include "panel/PanelState.h"
 #include "panel/UnitLabels.h"
 #include "qxrt/Windows.h"
@@ -26,8 +27,8 @@ static std::string TextOfUnit(const DDO* number) {
     std::erase(text, '?');
     return text;
 }
-static uint32_t Refuse(DDO* number, const std::string& text) {
-    WBeep();
+static uint32_t Refuse(DDO* number, const std::string& text, PropCall* program) {
+    program ? void(program->Fail(kPropNoUnit)) : WBeep();
     Label* const unit = UnitOf(number);
     unit->SetText(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
     oUpdate(unit, 0);
@@ -37,20 +38,20 @@ static uint32_t Refuse(DDO* number, const std::string& text) {
 NumberUnitEdit::NumberUnitEdit(DDO* number)
     : m_number(number), m_before(UnitOf(number) ? RememberUnitLabelText(UnitOf(number)) : std::string()) {}
 
-uint32_t NumberUnitEdit::TakeOver() const {
+uint32_t NumberUnitEdit::TakeOver(PropCall* program) const {
     constexpr size_t kLongest = 255;
     const TDImpPtr type = SingleNumberType(m_number);
     if (!UnitOf(m_number) || !type) return 0;
     std::string now = TextOfUnit(m_number);
-    if (now.size() > kLongest) return Refuse(m_number, m_before);
+    if (now.size() > kLongest) return Refuse(m_number, m_before, program);
     CompiledUnit unit, before;
     std::string_view rest = now;
     if (CompileUnitText(&rest, &unit, false)) {
         now.insert(now.size() - rest.size(), 1, '?');
-        return Refuse(m_number, now);
+        return Refuse(m_number, program ? m_before : now, program);
     }
     const UnitExponents wanted = type.HasUnits() ? type.GetUnits()->Units() : UnitExponents();
-    if (!UnitTextMatches(now, wanted, &unit, nullptr) || unit.scale == 0) return Refuse(m_number, m_before);
+    if (!UnitTextMatches(now, wanted, &unit, nullptr) || unit.scale == 0) return Refuse(m_number, m_before, program);
     if (now == m_before) return 0;
     Part* const part = FindPart(m_number, kScalePart);
     if (ObjIsKindOf(part, kScaleClass)) {

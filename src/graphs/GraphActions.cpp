@@ -8,6 +8,7 @@
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphMarks.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/GraphUnits.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
@@ -256,14 +257,19 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (part && part->partID == kScaleLegendPart) scales.emplace(this);
     if (part && part->partID == kTreeLegendPart) tree.emplace(this, part);
     if (part && IsUnitLabel(part->partID)) unit.emplace(this, part);
+    const bool isScale = part && part->IsKindOf(kScaleClass);
+    const int32_t partID = part ? part->partID : 0, partOrder = part ? part->partOrder : 0;
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
+    if (isScale && reply & kReplyTextEdited) CopyScaleName(this, partID, partOrder);
     if (ranges && reply & kReplyResized) ranges->Raise();
     if (lives && cursors) cursors->TakeOver();
     if (lives && plots) return reply | plots->TakeOver();
     if (lives && tree) return reply | tree->TakeOver();
     if (lives && scales) return reply | scales->TakeOver(record);
-    if (lives && unit && reply & kReplyTextEdited) return (reply & ~uint32_t{kReplyTextEdited}) | unit->TakeOver();
+    if (lives && unit && reply & kReplyTextEdited)
+        return (reply & ~uint32_t{kReplyTextEdited}) |
+               unit->TakeOver(action == kPropertyAction ? record.property : nullptr);
     if (!lives || action != kTrackAction || !graphData) return reply;
     switch (record.partID) {
         case kPanToolPart:

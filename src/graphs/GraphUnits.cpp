@@ -11,6 +11,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PropCall.h"
 #include "panel/UnitLabels.h"
 #include "tdutils/Units.h"
 
@@ -37,7 +38,7 @@ UnitLabelEdit::UnitLabelEdit(StdGraph* graph, const Part* label)
       m_number(label->partOrder),
       m_before(ObjIsKindOf(label, kLabelClass) ? RememberUnitLabelText(static_cast<const Label*>(label)) : "") {}
 
-uint32_t UnitLabelEdit::TakeOver() const {
+uint32_t UnitLabelEdit::TakeOver(PropCall* program) const {
     constexpr int32_t kScaleData = -1004;
     Part* const part = FindPart(m_graph, m_partID, m_number);
     const std::string now = TextOfLabel(part);
@@ -50,6 +51,7 @@ uint32_t UnitLabelEdit::TakeOver() const {
     if (!Compile(m_before, &before) || !UnitTextMatches(now, before.exponents, &unit, nullptr) || unit.scale == 0) {
         static_cast<Label*>(part)->SetText(reinterpret_cast<const uint8_t*>(m_before.data()), int32_t(m_before.size()));
         oUpdate(part, 0);
+        if (program) program->Fail(kPropNoUnit);
         return kReplyResized;
     }
     if (oPrivateDataBackup(scale, kScaleData, 0) & kReplyFailed) return kReplyFailed;

@@ -14,7 +14,7 @@ constexpr bool IsUnitLabel(int32_t partID) {
 class UnitLabelEdit {
 public:
     UnitLabelEdit(StdGraph* graph, const Part* label);
-    uint32_t TakeOver() const;  // reply bits
+    uint32_t TakeOver(PropCall* program = nullptr) const;  // reply bits. A program gets an error for what is no unit
 
 private:
     StdGraph* const m_graph;

@@ -13,6 +13,7 @@
 #include "graphs/GraphProperties.h"
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/GraphSupport.h"
+#include "graphs/GraphUnits.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleArcs.h"
 #include "graphs/ScaleAttributes.h"
@@ -380,7 +381,10 @@ uint32_t GridColorsProperty(Scale* scale, StdGraph* graph, PropPair which, PropC
 
 uint32_t NameLabelProperty(Scale* scale, MgErr without, PropCall& call) {
     BasicObject* const name = FindPart(scale, kTextRingPart);
-    return name ? PropertyOfSubObject(name, 0, call) : call.Fail(without);
+    if (!name) return call.Fail(without);
+    const uint32_t reply = PropertyOfSubObject(name, 0, call);
+    if (reply & kReplyTextEdited) CopyScaleName(static_cast<StdGraph*>(scale->owner), scale->partID, scale->partOrder);
+    return reply & ~uint32_t{kReplyTextEdited};
 }
 
 uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
@@ -440,8 +444,13 @@ uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
             const int32_t unit = scale->partID == kXScalePart   ? kXUnitLabelPart
                                  : scale->partID == kYScalePart ? kYUnitLabelPart
                                                                 : kZUnitLabelPart;
-            BasicObject* const label = FindPart(graph, unit, scale->partOrder);
-            if (label) return PropertyOfSubObject(label, 0, call);
+            Part* const label = FindPart(graph, unit, scale->partOrder);
+            if (label && call.IsRead()) return PropertyOfSubObject(label, 0, call);
+            if (label) {
+                const UnitLabelEdit edit(graph, label);
+                const uint32_t reply = PropertyOfSubObject(label, 0, call);
+                return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
+            }
             if (call.IsRead() && call.prop->data) call.prop->type.ResetToDefaultData(call.prop->data);  // no reference
             return 0;
         }

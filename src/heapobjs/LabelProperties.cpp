@@ -105,7 +105,8 @@ uint32_t WriteText(Label* label, PropCall& call) {
     }
     label->Size(nullptr, 0);
     SetHeapDocMod(label->heap, kPartRestyled);
-    return Redrawn(label, call, kReplyLookChanged | kReplyResized);
+    // As if it had been typed: a control takes its value, or its unit, from there.
+    return Redrawn(label, call, kReplyLookChanged | kReplyResized | kReplyTextEdited);
 }
 
 // Start and end; below 0 the end of the text.

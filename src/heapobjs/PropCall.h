@@ -23,6 +23,7 @@ enum PropErr : MgErr {
     kPropNoPart = 1054,
     kPropUnknown = 1058,
     kPropBadValue = 1077,
+    kPropNoUnit = 1128,
     kPropInStrictTypeDef = 1082,  // which allows no other one in its instances
     kPropNoText = 1123,
     kPropNoColors = 1131,  // the object's look is that of the desktop

@@ -150,9 +150,10 @@ MgErr MakeCurValueDefault(BasicObject* control, bool makeDefault) {
     if (MgErr err = BkUpDSObject(control->heap, control, makeDefault)) return err;
     BasicObject* const controller = FindDCOOwner(control);
     if (!ObjIsKindOf(controller, kFPDCOClass)) return kErrBadArg;
-    const TDImpPtr type = static_cast<FPDCO*>(controller)->GetTDR();
-    const QXDataPtr operate{type, controller->DataPtr(control, 0)};
-    QXDataPtr defaultValue{type, controller->DataPtr(control, 1)};
+    const bool isWhole = static_cast<FPDCO*>(controller)->ddo == control;  // else it is in a cluster, say
+    const TDImpPtr type = isWhole ? static_cast<FPDCO*>(controller)->GetTDR() : ObjGetTDR(control);
+    const QXDataPtr operate{type, control->owner->DataPtr(control, 0)};
+    QXDataPtr defaultValue{type, control->owner->DataPtr(control, 1)};
     if (!operate.data || !defaultValue.data) return kErrBadArg;
     if (!makeDefault) {
         if (MgErr err = QXDataPtr(operate).CopyFrom(defaultValue)) return err;

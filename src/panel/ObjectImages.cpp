@@ -57,16 +57,9 @@ static MgErr RenderObject(BasicObject* object, uint32_t ground, int32_t* image) 
 MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data) {
     int32_t image = 0;
     if (const MgErr err = RenderObject(object, ground, &image)) return err;
-    Rect place = {};
-    IGetRect(image, &place);
     const MgErr err = IImageToImageData(image, depth, data);
     IRelease(image);
-    if (err) return err;
-    data->left = place.left;
-    data->top = place.top;
-    data->right = place.right;
-    data->bottom = place.bottom;
-    return kErrNone;
+    return err;
 }
 
 static bool IsArrayOf(const QXDataPtr& value, size_t elementSize) {

@@ -7,7 +7,7 @@
 struct MethodCall;
 
 // All of the object, also what is scrolled out of sight or lies in a closed panel, on a ground of that colour. The
-// record must be valid or all zeros; its rectangle has the window's coordinates. 1: there is nothing to see.
+// record must be valid or all zeros; its rectangle begins at (0, 0). 1: there is nothing to see.
 MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data);
 
 // The methods by which programs ask for that.

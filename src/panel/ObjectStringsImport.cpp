@@ -14,22 +14,29 @@
 #include "controls/Cluster.h"
 #include "controls/PathControl.h"
 #include "controls/TabControl.h"
+#include "controls/Ternary.h"
 #include "editor/DocMods.h"
 #include "editor/MenuFiles.h"
 #include "editor/osupport.h"
+#include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphData.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/Scale.h"
+#include "graphs/ScaleAttributes.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
+#include "heapobjs/Pane.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeptObjects.h"
 #include "panel/ObjectRefArrays.h"
+#include "panel/PaneHierarchy.h"
+#include "panel/PanelQueries.h"
 #include "panel/TextProperties.h"
 #include "qxrt/Strings.h"
 #include "tables/Listbox.h"
@@ -104,6 +111,11 @@ KeptText TextOf(const BasicObject* label) {
     TextRecord* const copy = text ? TDuplicate(text, false) : nullptr;
     return {copy ? std::shared_ptr<TextRecord>(copy, TDispose) : nullptr};
 }
+void ScaleHasNewName(Scale* scale) {
+    AlignScaleNameLabel(scale);
+    if (ObjIsKindOf(scale->owner, kGraphClass))
+        CopyScaleName(static_cast<StdGraph*>(scale->owner), scale->partID, scale->partOrder);
+}
 void SetTextOf(BasicObject* object, const KeptText& text) {
     auto* const label = static_cast<Label*>(object);
     TextRecord* const copy = text.record && label->textRec ? TDuplicate(text.record.get(), false) : nullptr;
@@ -113,7 +125,7 @@ void SetTextOf(BasicObject* object, const KeptText& text) {
     TSetRect(copy, &place);
     TDispose(std::exchange(label->textRec, copy));
     label->Size(nullptr, 0);
-    if (ObjIsKindOf(label->owner, kScaleClass)) AlignScaleNameLabel(static_cast<Scale*>(label->owner));
+    if (ObjIsKindOf(label->owner, kScaleClass)) ScaleHasNewName(static_cast<Scale*>(label->owner));
 }
 
 struct ComparedPath {
@@ -148,6 +160,17 @@ TextLists NamesOf(const BasicObject* graph) {
     }
     return texts;
 }
+// Its legends have names of their own.
+void LegendsFollowNames(StdGraph* graph) {
+    const GraphPrivateData& data = *graph->graphData;
+    for (int32_t i = 0; i < ItemCount(data.plots); i++) {
+        const std::string name = LStrHandleToStdString(ItemAt(data.plots, i)->plotName);
+        if (PlotLegendRow* const row = ItemAt(data.plotLegend, i))
+            LStrFromPtr(&row->name, int32_t(name.size()), name.data());
+        CursorLegendPlotNameChanged(graph, i);
+    }
+    for (int32_t i = 0; i < ItemCount(data.cursors); i++) UpdateCursorLegend(graph, i);
+}
 void SetNames(BasicObject* graph, const TextLists& texts) {  // of those that are still there
     const GraphNames names(graph);
     for (size_t i = 0; i < texts.size(); i++) {
@@ -155,6 +178,7 @@ void SetNames(BasicObject* graph, const TextLists& texts) {  // of those that ar
         for (size_t k = 0; k < std::min(list.size(), texts[i].size()); k++)
             LStrFromPtr(list[k], int32_t(texts[i][k].size()), texts[i][k].data());
     }
+    if (static_cast<StdGraph*>(graph)->graphData) LegendsFollowNames(static_cast<StdGraph*>(graph));
 }
 
 std::vector<std::string> CaptionsOf(BasicObject* tabs) {
@@ -194,13 +218,20 @@ void SetItems(BasicObject* listbox, const KeptItems& items) {
     if (items) static_cast<Listbox*>(listbox)->ReplaceItems(*items);
 }
 
+// As files have them: what lies behind others comes first.
+void AddFromBack(const ObjList* list, std::vector<BasicObject*>* objects) {
+    std::vector<BasicObject*> found;
+    CollectObjects(list, ListedObjects::kAll, &found);
+    objects->insert(objects->end(), found.rbegin(), found.rend());
+}
+
 class Import {
 public:
     explicit Import(ObjectHeap* panel) : m_panel(std::make_shared<const KeptHeap>(panel)) {}
     bool hasChanged = false;
 
     // In their order: of several that the element fits, the first that is left.
-    void Objects(const StringsElement& content, std::vector<BasicObject*> objects) {
+    void Objects(const StringsElement& content, std::vector<BasicObject*>& objects) {
         for (const StringsElement& one : content.children) {
             if (one.tag == "GROUPER" || one.tag == "PAGE" || one.tag == "CONTENT") {
                 Objects(one, objects);
@@ -410,7 +441,9 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
     const StringsElement* const list = element.Child("STRINGS");
     if (!list || !ObjIsKindOf(part, kMultiLabelClass)) return;
     auto* const label = static_cast<MultiLabel*>(part);
-    if (int32_t(list->children.size()) != label->TextCount()) list->Fail(kOtherCount);
+    // The items of an enumeration are its type, which programs share.
+    const bool isType = label->partID != Ternary::kCheckTextPart && label->owner && ObjGetTDR(label->owner).HasEnum();
+    if (!isType && int32_t(list->children.size()) != label->TextCount()) list->Fail(kOtherCount);
     const StringsElement* const style = element.Child("FONT");
     bool changed = style && label->textRec && Keeping(label, TextOf, SetTextOf, [&] {
         RunFont().Apply(*style, label->textRec, 0, (*TGetText(label->textRec))->cnt);
@@ -429,7 +462,7 @@ void Import::Items(const StringsElement& element, BasicObject* part) {
         items->Size(nullptr, 0);
     };
     Keeping(label, textsOf, setTexts, [&] {
-        for (int32_t i = 0; i < label->TextCount(); i++) {
+        for (int32_t i = 0; i < label->TextCount() && !isType; i++) {
             const std::string& text = list->children[size_t(i)].text;
             if (PStrToStdString(CPStrIndex(label->buf, i)) == text) continue;
             if (label->SetEntry(i, text)) list->Fail(kChangeFailed);
@@ -517,8 +550,11 @@ void Import::Control(const StringsElement& element, BasicObject* control) {
         } else if (one.tag == "STRINGS") {
             Private(element, control);
         } else if (one.tag == "CONTENT" && ObjIsKindOf(control, kClusterClass)) {
+            const auto* const cluster = static_cast<const StdCluster*>(control);
             std::vector<BasicObject*> members;
-            CollectObjects(static_cast<const StdCluster*>(control)->ddoList, ListedObjects::kAll, &members);
+            AddFromBack(IsPane(cluster->paneHierarchy) ? static_cast<const Pane*>(cluster->paneHierarchy)->zPlaneList
+                                                       : cluster->ddoList,
+                        &members);
             Objects(one, members);
         } else if (one.tag == "PAGE" && ObjIsKindOf(control, kTabControlClass)) {
             const auto index = int32_t(std::count_if(element.children.data(), &one,
@@ -526,8 +562,9 @@ void Import::Control(const StringsElement& element, BasicObject* control) {
             Page* const page = static_cast<const TabControl*>(control)->PageAt(index);
             if (!page) one.Fail(kOtherCount);
             std::vector<BasicObject*> members;
-            CollectObjects(page->zPlaneList, ListedObjects::kAll, &members);
+            AddFromBack(page->zPlaneList, &members);
             if (const StringsElement* const text = one.Child("DESC")) Description(*text, page, kDescriptionText);
+            if (const StringsElement* const text = one.Child("TIP")) Description(*text, page, kTipStripText);
             Objects(one, members);
         }
     }
@@ -629,9 +666,10 @@ bool Import::Value(const StringsElement& element, QXDataPtr value) {
     return changed;
 }
 void Import::Default(const StringsElement& element, BasicObject* control) {
-    BasicObject* const controller = FindDCOOwner(control);
-    if (!ObjIsKindOf(controller, kFPDCOClass)) return;
-    const QXDataPtr value{ObjGetTDR(control), controller->DataPtr(control, 1)};
+    // What an array or a reference shows has no default value of its own.
+    if (!ObjIsKindOf(FindDCOOwner(control), kFPDCOClass) || FindOwningArray(control) || FindOwningRefNum(control))
+        return;
+    const QXDataPtr value{ObjGetTDR(control), control->owner->DataPtr(control, 1)};
     if (!value.data || !value.type) element.Fail(kHasNoData);
     m_default = control;
     bool changed = false;
@@ -689,7 +727,7 @@ void Import::ScaleNames(const StringsElement& element, const std::vector<Scale*>
                 element.Fail(kChangeFailed);
         });
         name->Size(nullptr, 0);
-        AlignScaleNameLabel(scales[i]);
+        ScaleHasNewName(scales[i]);
         Changed(name);
     }
 }
@@ -734,7 +772,8 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
         };
         if (path && value.data) Keeping(control, startOf, setStart, [&] { hasChanged |= Value(*path, value); });
     } else if (ObjIsKindOf(control, kGraphClass)) {
-        if (!static_cast<const StdGraph*>(control)->graphData) element.Fail(kHasNoData);
+        auto* const graph = static_cast<StdGraph*>(control);
+        if (!graph->graphData) element.Fail(kHasNoData);
         const GraphNames names(control);
         bool changed = false;
         Keeping(control, NamesOf, SetNames, [&] {
@@ -742,11 +781,15 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
             changed |= Names(element.Child("CURSORS"), names.cursors);
             changed |= Names(element.Child("ANNOTATIONS"), names.annotations);
         });
-        if (changed) Changed(control);
+        if (changed) {
+            LegendsFollowNames(graph);
+            Changed(control);
+        }
         std::vector<Scale*> scales;
-        static_cast<const Grouper*>(control)->ForEachPart([&scales](BasicObject* part) {
-            if (ObjIsKindOf(part, kScaleClass)) scales.push_back(static_cast<Scale*>(part));
-        });
+        for (int32_t i = 0; i < ItemCount(graph->graphData->scales); i++) {
+            const ScaleAttrEntry* const entry = ItemAt(graph->graphData->scales, i);
+            if (Scale* const scale = FindScale(graph, entry->partID, entry->partOrder)) scales.push_back(scale);
+        }
         if (const StringsElement* const list = element.Child("SCALE_NAMES")) ScaleNames(*list, scales);
     } else if (ObjIsKindOf(control, kTabControlClass)) {
         const StringsElement* const font = element.Child("PAGE_CAP_FONT");
@@ -795,7 +838,9 @@ void Import::Private(const StringsElement& element, BasicObject* control) {
 
 bool ImportPanelStrings(ObjectHeap* panel, const StringsElement& content) {
     std::vector<BasicObject*> objects;
-    CollectPanelObjects(panel, ListedObjects::kAll, &objects);
+    PaneHWGetAllPanes panes;
+    panes.Walk(panel);
+    for (const Pane* const pane : panes.found) AddFromBack(pane->zPlaneList, &objects);
     Import import(panel);
     import.Objects(content, objects);
     return import.hasChanged;

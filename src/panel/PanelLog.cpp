@@ -233,9 +233,13 @@ enum LogText : int32_t {
 
 }  // namespace
 
+// A relative one begins where the VI lies. Nothing can be logged into an archive: then it is where that lies.
 void BindToSavedLog(VirtualInstrument& vi, const PathRef& log) {
-    const bool isWhole = log.IsOfRootKind(PathRef::kAbsolute);
-    SetLogPath(vi, AutoPath(isWhole ? log : PathRef(vi.Identity().GetPath()).Parent().Append(log)));
+    if (log.IsOfRootKind(PathRef::kAbsolute)) return void(SetLogPath(vi, AutoPath(log)));
+    PathRef folder = PathRef(vi.Identity().GetPath()).Parent();
+    for (PathRef outer = folder; outer.Depth(); outer = outer.Parent())
+        if (outer.IsFile()) folder = outer.Parent();
+    SetLogPath(vi, AutoPath(folder.Append(log)));
 }
 MgErr GetLogPath(VirtualInstrument& vi, Path* path) {
     PanelLog& log = LogOf(vi);

@@ -192,14 +192,7 @@ MgErr StringsImporter::Open(Path strings, Path log, bool tells) {
         if (tells) OneButtonAlertStd(Message(kCannotRead, {m_strings}), {}, {});
         return m_error;
     }
-    return TryMgErr([&]() -> MgErr {
-        try {
-            m_file = std::make_unique<VIStringsFile>(std::move(text));
-        } catch (const StringsFailure&) {
-            m_error = kErrGeneric;
-        }
-        return m_error;
-    });
+    return TryMgErr([&] { m_file = std::make_unique<VIStringsFile>(std::move(text)); });
 }
 StringsImport StringsImporter::Import(VirtualInstrument& vi) {
     const std::string name = NameOf(vi);

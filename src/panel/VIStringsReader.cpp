@@ -259,17 +259,21 @@ bool StringsElement::HasUnknownAttributes() const {
 
 VIStringsFile::VIStringsFile(std::string text) : m_text(std::move(text)) {
     Reader reader(m_text, 0, 1);
-    for (reader.SkipBlanks(); !reader.AtEnd(); reader.SkipBlanks()) {
-        const Place place = {reader.Offset(), reader.Line()};
-        const StringsElement section = reader.Opening();
-        if (section.tag != "VI") section.Fail(kOtherTag);
-        m_sections.emplace(section.Attribute("name"), place);
-        if (!reader.SkipSection()) break;
+    try {
+        for (reader.SkipBlanks(); !reader.AtEnd(); reader.SkipBlanks()) {
+            const Place place = {reader.Offset(), reader.Line()};
+            const StringsElement section = reader.Opening();
+            if (section.tag != "VI") section.Fail(kOtherTag);
+            m_sections.emplace(section.Attribute("name"), place);
+            if (!reader.SkipSection()) break;
+        }
+    } catch (const StringsFailure& failure) {
+        m_missing = failure;
     }
 }
 StringsElement VIStringsFile::Section(const std::string& viName) const {
     const auto found = m_sections.find(viName);
-    if (found == m_sections.end()) throw StringsFailure{kNoSection, 0, 1};
+    if (found == m_sections.end()) throw m_missing;
     return Reader(m_text, found->second.offset, found->second.line).Element();
 }
 std::string VIStringsFile::Excerpt(size_t offset) const {

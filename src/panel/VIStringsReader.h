@@ -58,7 +58,8 @@ struct StringsElement {
 class VIStringsFile {
 public:
     explicit VIStringsFile(std::string text);  // finds the sections, once
-    // Throws 12 when there is none. What belongs to diagrams is left out.
+    // Throws 12 when there is none, or what is wrong with the heading before which all others were found. What belongs
+    // to diagrams is left out.
     StringsElement Section(const std::string& viName) const;
     std::string Excerpt(size_t offset) const;  // at most 60 characters
 
@@ -69,4 +70,5 @@ private:
     };
     const std::string m_text;
     std::map<std::string, Place> m_sections;
+    StringsFailure m_missing = {kNoSection, 0, 1};
 };

@@ -62,7 +62,9 @@ MgErr ImportTextsOfVIs(const AppCall& call) {
     const auto* const list = reinterpret_cast<const uint32_t*>(**refnums);
     const std::vector<uint32_t> vis(list + 1, list + 1 + std::max(int32_t(list[0]), 0));
     StringsImporter importer;
-    if (const MgErr err = importer.Open(strings, call.given.GetPath(4), call.given.Bool(3))) return err;
+    Path log = call.given.GetPath(4);
+    if (log && PathRef(strings).Compare(PathRef(log), PathRef::kExact)) log = nullptr;  // the texts would be lost
+    if (const MgErr err = importer.Open(strings, log, call.given.Bool(3))) return err;
     QXDataPtr errors = call.given.Value(5);
     if (errors.data && (!errors.type.IsArray() || !GetEltTDRFromContainer(errors.type).IsErrorCluster(true)))
         return kErrBadArg;
@@ -72,7 +74,7 @@ MgErr ImportTextsOfVIs(const AppCall& call) {
         const Held<VIRef> ref = ResolveVIRef(vis[i]);
         const bool isHere = ref && ref->IsOpen() && (!ref->owner || ref->owner->IsLocal());
         MgErr err = !isHere ? MgErr{1026} : ref->VI()->Execution().IsRunning() ? MgErr{1000} : MgErr{kErrNone};
-        std::string source = ref ? GetVIDisplayName(ref->VI()) : std::string();
+        std::string source = isHere ? GetVIDisplayName(ref->VI()) : std::string();
         if (!err) {  // the user may close it while he is told
             const ObjOperationScope operation(ref->VI()->GetFPHeap());
             const StringsImport result = importer.Import(*ref->VI());

@@ -15,6 +15,7 @@
 #include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/DataMenu.h"
+#include "panel/DoitPaths.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDCluster.h"
 #include "vi/VIFactory.h"
@@ -105,6 +106,21 @@ struct Numbers {
     uint8_t flag;
     double first, second;
 };
+
+TEST_F(ClusterTest, AnElementGoesBackToItsDefaultAlone) {
+    const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetFloat64TDR()).Canonical();
+    auto* const cluster = AddCluster<StdCluster>(kClusterClass, type);
+    auto* const first = AddElement<NotingControl>(cluster, kNotingClass, {5, 5, 25, 45});
+    auto* const second = AddElement<NotingControl>(cluster, kNotingClass, {30, 5, 50, 45});
+    Open();
+    *static_cast<double*>(cluster->GetPane()->DataPtr(second, 1)) = 7;
+    Value<double>(first) = 1;
+    Value<double>(second) = 2;
+    EXPECT_EQ(0, MakeCurValueDefault(second, false));
+    EXPECT_EQ(1, Value<double>(first));
+    EXPECT_EQ(7, Value<double>(second));
+    EXPECT_EQ(7, second->last);
+}
 
 TEST_F(ClusterTest, BlinksWithItsElements) {
     auto* const cluster = AddCluster<StdCluster>(kClusterClass, (MakeClusterTD() << GetFloat64TDR()).Canonical());

@@ -343,6 +343,39 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
     }
 }
 
+TEST_F(NumericThreadTest, ProgramsNameTheUnitAndTheText) {
+    constexpr uint32_t kText = 0x632D800;
+    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+    const TDUnitsImpPtr units(new TDUnitsImp);
+    units->SetUnit(3, 1);
+    metres.SetUnits(units);
+    StdNumeric* const number = Add(metres.Canonical(), {10, 10, 30, 110}, "%.1f");
+    Label* const unit = AddText(number, kUnitLabelPart, {10, 115, 30, 180}, kEditable);
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
+    Set(number, 1.5);
+    Open();
+    PropRequest value(GetStringTDR());
+    const auto write = [&](BasicObject* object, const char* text) {
+        EXPECT_EQ(0, value.value.SetString(text));
+        return WriteProperty(object, kText, value.value);
+    };
+    const auto writeUnit = [&](const char* text) {  // of the number
+        EXPECT_EQ(0, value.value.SetString(text));
+        value.Write(number, {0x633B00A, kText});
+        return value.error;
+    };
+    EXPECT_EQ(0, write(unit, "mm"));
+    EXPECT_EQ("1500.0", Shown(number));
+    EXPECT_EQ(0, writeUnit("m"));
+    EXPECT_EQ("1.5", Shown(number));
+    for (const char* const wrong : {"kg", "qq"}) {
+        EXPECT_EQ(1128, writeUnit(wrong));
+        EXPECT_EQ("m", StrOf(unit->GetText()));
+    }
+    EXPECT_EQ(0, write(NumberTextOf(number), "2.5"));
+    EXPECT_DOUBLE_EQ(2.5, Value(number)) << "what shows is the value";
+}
+
 TEST_F(NumericThreadTest, ItsRadixChangesOnlyTheDigits) {
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "<%04d>");
     Set(number, 48);

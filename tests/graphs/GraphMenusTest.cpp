@@ -16,6 +16,7 @@
 #include "graphs/IntensityColors.h"
 #include "graphs/MarkMenus.h"
 #include "graphs/ScaleLegend.h"
+#include "heapobjs/PropCallHelper.h"
 #include "menus/MenuItems.h"
 #include "panel/PanelQueries.h"
 #include "panel/WindowPicture.h"
@@ -173,6 +174,33 @@ TEST_F(GraphMenusThreadTest, ScalesFollowTheirLegend) {
     change([](ScaleLegendRow* rows) { rows[1].fitMirror = 1; });
     EXPECT_EQ(40, y->map.maximum);
     EXPECT_EQ(0u, PixelsLeftBehind(window));
+}
+TEST_F(GraphMenusThreadTest, TheScaleLegendShowsWhatProgramsNameAScale) {
+    constexpr uint32_t kText = 0x632D800;
+    Label* const name = AddText(y, kTextRingPart, {0, 5, 12, 40});
+    QXLocalValue volts(GetStringTDR());
+    ASSERT_EQ(0, volts.SetString("Volts"));
+    EXPECT_EQ(0, WriteProperty(name, kText, volts));
+    EXPECT_EQ("Volts", StrOf(ItemAt(graph->graphData->scaleLegend, 1)->name));
+}
+
+TEST_F(GraphMenusThreadTest, ScalesShowTheUnitThatAProgramNames) {
+    constexpr uint32_t kText = 0x632D800, kUnitLabel = 0x633080A;
+    Label* const unit = AddText(graph, kYUnitLabelPart, {0, 5, 12, 40});
+    ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("m"), 1));
+    const double before = y->map.multiplier;
+    PropRequest value(GetStringTDR());
+    ASSERT_EQ(0, value.value.SetString("mm"));
+    EXPECT_EQ(0, WriteProperty(unit, kText, value.value));
+    EXPECT_DOUBLE_EQ(1000 * before, y->map.multiplier);
+    ASSERT_EQ(0, value.value.SetString("km"));
+    value.Write(y, {kUnitLabel, kText});
+    EXPECT_EQ(0, value.error);
+    EXPECT_DOUBLE_EQ(before / 1000, y->map.multiplier);
+    ASSERT_EQ(0, value.value.SetString("kg"));
+    value.Write(y, {kUnitLabel, kText});
+    EXPECT_EQ(1128, value.error);
+    EXPECT_EQ("km", StrOf(unit->GetText()));
 }
 
 TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {

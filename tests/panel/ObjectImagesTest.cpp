@@ -1,6 +1,7 @@
 #include "panel/ObjectImages.h"
 
 #include <cstdlib>
+#include <cstring>
 
 #include "TempFolder.h"
 #include "archives/DefaultPaths.h"
@@ -33,7 +34,11 @@ TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
         }
         int32_t depth = 24;
         QXLocalArray pixels(MakeArrayTD(1, GetUInt8TDR()));
-        ASSERT_EQ(0, CallMethod(control, kGetImageParts, {{}, {GetInt32TDR(), &depth}, {}, pixels}));
+        const QXLocalValue bounds(
+            (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical());
+        ASSERT_EQ(0, CallMethod(control, kGetImageParts, {{}, {GetInt32TDR(), &depth}, {}, pixels, {}, bounds}));
+        const int16_t edges[] = {0, 0, 30, 10};  // whoever draws it finds it at its place
+        EXPECT_EQ(0, std::memcmp(edges, bounds.data, sizeof edges));
         ASSERT_EQ(10 * 30 * 3, pixels.ArrayElementCount());
         const auto* const first = static_cast<const uint8_t*>(pixels.ArrayElementPtr().data);
         for (const int32_t pixel : {0, 155, 299}) {

@@ -16,6 +16,7 @@
 #include "panel/TextOnPanel.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "saveload/Above.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Values.h"
 #include "vi/FPDCODataInterface.h"
@@ -143,6 +144,15 @@ TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
     std::filesystem::create_directory(folder / "share");
     Run();
     EXPECT_EQ("2 run 2", Read(0));
+}
+
+TEST_F(PanelLogThreadTest, ProgramsInAnArchiveLogBesideIt) {
+    const PathRef inside(folder.Write("application", "an archive") + "/parts/Test.vi", PathRefFormatUnix());
+    program->vi.SetIdentity(LinkIdentity::InitFromPath(AutoPath(inside), program->vi.Identity().GetContext()));
+    BindToSavedLog(program->vi, PathRef("runs.log", PathRefFormatUnix()));
+    Run();
+    EXPECT_TRUE(std::filesystem::exists(folder / "runs.log"));
+    EXPECT_EQ("1 run 1", Read(0));
 }
 
 TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {

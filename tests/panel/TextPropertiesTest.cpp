@@ -57,6 +57,34 @@ TEST_F(TextPropertiesThreadTest, ProgramsChangeTextsButNoNames) {
     EXPECT_EQ("", StrOf(name->GetText()));
 }
 
+// By a reference to the text, or to the control.
+TEST_F(TextPropertiesThreadTest, TheTextOfAControlIsItsValue) {
+    constexpr uint32_t kText = 0x632D800, kTextOfString = 0x6345804;
+    QXLocalValue value(GetStringTDR());
+    ASSERT_EQ(0, value.SetString("one"));
+    EXPECT_EQ(0, WriteProperty(text, kText, value));
+    EXPECT_EQ("one", TextIn(string));
+
+    ASSERT_EQ(0, value.SetString("two"));
+    int32_t path[] = {2, int32_t(kTextOfString), int32_t(kText)};
+    PropEntry entry;
+    entry.flags = PropEntry::kHasPath;
+    entry.id = kTextOfString;
+    entry.path = reinterpret_cast<PropPath*>(path);
+    entry.type = value.type;
+    entry.data = value.data;
+    PropCall call;
+    call.prop = &entry;
+    ActionRecord record;
+    record.heap = panel->heap;
+    record.property = &call;
+    NewDoEventContext context;
+    ASSERT_TRUE(ObjBuildDoitPath(string));
+    panel->Doit(context.First(), kPropertyAction, record);
+    EXPECT_EQ(0, call.error);
+    EXPECT_EQ("two", TextIn(string));
+}
+
 TEST_F(TextPropertiesThreadTest, LongerCaptionsDontCoverTheirControl) {
     constexpr Rect kControl = {100, 100, 120, 160};
     text->bounds = kControl;

@@ -7,6 +7,7 @@
 #include "actions/PanelClick.h"
 #include "actions/Requests.h"
 #include "actions/RunningPanel.h"
+#include "controls/Cluster.h"
 #include "debugger/ErrorTools.h"
 #include "editor/MenuFiles.h"
 #include "editor/RunTimeMenus.h"
@@ -67,6 +68,8 @@ TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
         {"<VI name=\"a.vi\"><DESC>", "4 in line 1"},
     };
     for (const auto& [text, error] : kDamaged) EXPECT_EQ(error, Code(text)) << text;
+    EXPECT_EQ("-", Code("<VI name=\"a.vi\"></VI><VI name=b></DESC>")) << "what follows is another one's";
+    EXPECT_EQ("2 in line 2", Code("<VI name=\"b.vi\"></VI>\n<DESC></DESC>"));
     std::string deep = "<VI name=\"a.vi\">";
     for (int i = 0; i < 100000; i++) deep += "<PARTS>";
     EXPECT_EQ("3 in line 1", Code(deep));
@@ -119,6 +122,52 @@ TEST_F(PanelStringsThreadTest, ItemsOfShortcutMenusHaveTexts) {
         EXPECT_EQ("Start", menu[1].name);
         EXPECT_EQ("Halt", menu[3].name);
     }
+}
+TEST_F(PanelStringsThreadTest, TextsOfDecorationsComeFromTheBackmost) {
+    Pane* const pane = panel->GetPane();
+    const auto withText = [](Label* label) {
+        const Rect place = {0, 0, 10, 50};
+        label->textRec = TNew(&place, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+        return label;
+    };
+    const Label* const front = withText(AddToPane<Label>(pane, kLabelClass));
+    auto* const group = AddToPane<Grouper>(pane, kGrouperClass);
+    const Label* const inFront = withText(AddPart<Label>(group, kLabelClass, 0, {}));
+    const Label* const behind = withText(AddPart<Label>(group, kLabelClass, 0, {}));
+    const Label* const back = withText(AddToPane<Label>(pane, kLabelClass));
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><LABEL><STEXT>1</STEXT></LABEL><GROUPER><LABEL><STEXT>2</STEXT></LABEL>"
+        "<LABEL><STEXT>3</STEXT></LABEL></GROUPER><LABEL><STEXT>4</STEXT></LABEL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    std::string texts;
+    for (const Label* const label : {back, behind, inFront, front}) texts += LStrHandleToStdString(label->GetText());
+    EXPECT_EQ("1234", texts);
+}
+TEST_F(PanelStringsThreadTest, TextsInClustersHaveDefaultsOfTheirOwn) {
+    const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetStringTDR()).Canonical();
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {10, 10, 90, 90});
+    auto* const pane = static_cast<Pane*>(NewObject(cluster->heap, 0, kPaneClass));
+    pane->owner = cluster;
+    pane->zPlaneList = NewObjList(cluster->heap, 0);
+    cluster->paneHierarchy = pane;
+    cluster->ddoList = NewObjList(cluster->heap, 0);
+    for (int32_t i = 0; i < 2; i++) {
+        DDO* const element = AddToPane<DDO>(pane, i ? kStringClass : kNumericClass);
+        element->typeDesc = AddTypeToVI(cluster->heap, GetEltTDR(type, uint32_t(i)));
+        ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+    }
+    const QXDataPtr value{type, cluster->owner->DataPtr(cluster, 1)};
+    value.Element(0).SetDouble(1.5);
+    const std::string id = std::to_string(kClusterClass), stringID = std::to_string(kStringClass);
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + id +
+                             " name=\"\"><CONTENT><CONTROL ID=" + stringID +
+                             " name=\"\"><DEFAULT><STRING>Text</STRING></DEFAULT></CONTROL></CONTENT></CONTROL>"
+                             "</CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_EQ(1.5, value.Element(0).GetDouble());
+    std::string text;
+    EXPECT_EQ(0, value.Element(1).GetString(&text));
+    EXPECT_EQ("Text", text);
 }
 TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
     auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
