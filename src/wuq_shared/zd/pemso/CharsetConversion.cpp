@@ -3,8 +3,8 @@
 #include <iconv.h>
 #include <langinfo.h>
 
+#include <cstring>
 #include <memory>
-#include <string_view>
 
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/SafeInteger.h"
@@ -38,16 +38,17 @@ private:
     iconv_t m_converter;
 };
 
-// Encodings in which ASCII is itself; an empty name is that of the locale.
-bool KeepsASCII(const char* encoding) {
-    const std::string_view name = *encoding ? encoding : nl_langinfo(CODESET);
-    return name == "UTF-8" || name == "ANSI_X3.4-1968";
+// An empty name is the encoding of the locale. Services and timed jobs often have none, and then UTF-8 texts all the same.
+const char* EncodingFor(const char* name) {
+    if (!*name) name = nl_langinfo(CODESET);
+    return std::strcmp(name, "ANSI_X3.4-1968") ? name : "UTF-8";
 }
 
 template <class From, class To>
 size_t ConvertWithMarks(const char* encoding, const From* from, const From* fromEnd, To* out, To** outEnd) {
     To* to = out;
-    const bool keepsASCII = KeepsASCII(encoding);  // mostly that is all, and needs no converter
+    encoding = EncodingFor(encoding);
+    const bool keepsASCII = !std::strcmp(encoding, "UTF-8");  // mostly that is all, and needs no converter
     while (keepsASCII && from < fromEnd && to < *outEnd && static_cast<uint32_t>(*from) < 0x80)
         *to++ = static_cast<To>(*from++);
     if (!keepsASCII || (from < fromEnd && to < *outEnd)) {
