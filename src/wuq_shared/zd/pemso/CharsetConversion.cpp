@@ -38,17 +38,22 @@ private:
     iconv_t m_converter;
 };
 
-// An empty name is the encoding of the locale. Services and timed jobs often have none, and then UTF-8 texts all the same.
-const char* EncodingFor(const char* name) {
+constexpr char kUTF8[] = "UTF-8";
+
+// An empty name is the encoding of the locale. Services and timed jobs often have none: the files and peers that their
+// texts come from have UTF-8 all the same, and what is none are the Latin 1 letters of panels.
+const char* EncodingFor(const char* name, bool* isLatinToo) {
     if (!*name) name = nl_langinfo(CODESET);
-    return std::strcmp(name, "ANSI_X3.4-1968") ? name : "UTF-8";
+    *isLatinToo = !std::strcmp(name, "ANSI_X3.4-1968");
+    return *isLatinToo ? kUTF8 : name;
 }
 
 template <class From, class To>
 size_t ConvertWithMarks(const char* encoding, const From* from, const From* fromEnd, To* out, To** outEnd) {
     To* to = out;
-    encoding = EncodingFor(encoding);
-    const bool keepsASCII = !std::strcmp(encoding, "UTF-8");  // mostly that is all, and needs no converter
+    bool isLatinToo;
+    encoding = EncodingFor(encoding, &isLatinToo);
+    const bool keepsASCII = !std::strcmp(encoding, kUTF8);  // mostly that is all, and needs no converter
     while (keepsASCII && from < fromEnd && to < *outEnd && static_cast<uint32_t>(*from) < 0x80)
         *to++ = static_cast<To>(*from++);
     if (!keepsASCII || (from < fromEnd && to < *outEnd)) {
@@ -57,7 +62,7 @@ size_t ConvertWithMarks(const char* encoding, const From* from, const From* from
         if (!converter.IsOpen()) ZDThrow(exception::InvalidLocale());
         while (from < fromEnd && to < *outEnd) {
             if (converter.Convert(&from, fromEnd, &to, *outEnd) || from >= fromEnd || to >= *outEnd) continue;
-            *to++ = '?';
+            *to++ = widens && isLatinToo ? static_cast<To>(static_cast<uint8_t>(*from)) : To{'?'};
             from++;
         }
     }
