@@ -62,7 +62,7 @@ void JSONReadValue(const JSONReadOptions& options, const JSONTree& tree, const J
 
 // "?" stands for what cannot be converted. Plain ASCII is answered as it is, other text goes into the buffer.
 std::string_view AnsiStrToUtf8Str(std::string_view text, std::string* buffer);
-void Utf8CStrToLStr(std::string_view utf8, LStrHandle* text);  // up to the first NUL; throws
+void Utf8StrToLStr(std::string_view utf8, LStrHandle* text);  // throws
 
 // The keys that the elements of a cluster have, in UTF-8; kept for as long as one text is written or read.
 class JSONKeys {

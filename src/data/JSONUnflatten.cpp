@@ -26,8 +26,7 @@
 using std::string_view;
 using zd::json::JSONException;
 
-void Utf8CStrToLStr(string_view utf8, LStrHandle* text) {
-    utf8 = utf8.substr(0, utf8.find('\0'));
+void Utf8StrToLStr(string_view utf8, LStrHandle* text) {
     std::string converted;
     if (!std::all_of(utf8.begin(), utf8.end(), [](char c) { return static_cast<uint8_t>(c) < 0x80; })) {
         try {
@@ -144,7 +143,7 @@ private:
 
     void String(const JSONNode& node, void* data) {
         AutoDSHandle<LStrHandle> checked;
-        Utf8CStrToLStr(m_tree.String(node, &m_buffer), data ? static_cast<LStrHandle*>(data) : checked.Var());
+        Utf8StrToLStr(m_tree.String(node, &m_buffer), data ? static_cast<LStrHandle*>(data) : checked.Var());
     }
 
     // ---- arrays

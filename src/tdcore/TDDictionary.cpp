@@ -1,7 +1,10 @@
 #include "tdcore/TDDictionary.h"
 
+#include <algorithm>
+
 #include "mgcore/MGSingleton.h"
 #include "tdcore/StaticTDR.h"
+#include "typedesc/TypeUtilities.h"
 
 TDDictionary::~TDDictionary() {
     ReleaseStaticTDRs();
@@ -18,6 +21,11 @@ void TDDictionary::Clear() {
     });
 }
 
+void TDDictionary::Purge() {
+    Dictionary::Purge();
+    __atomic_store_n(&m_collectAt, std::max(kFewTypes, 2 * Count()), __ATOMIC_RELAXED);
+}
+
 TDImpPtr TDDictionary::Intern(const TDImp& type) {
     if (TDImpPtr found = Find(type)) return found;
     // The copy is made without the lock: its elements and attributes are interned meanwhile.
@@ -28,7 +36,12 @@ TDImpPtr TDDictionary::Intern(const TDImp& type) {
     } catch (const std::bad_alloc&) {
         return {};
     }
-    return Insert(copy) ? TDImpPtr() : copy;
+    if (Insert(copy)) return {};
+    if (Count() > __atomic_load_n(&m_collectAt, __ATOMIC_RELAXED)) {
+        __atomic_store_n(&m_collectAt, UINT32_MAX, __ATOMIC_RELAXED);  // until it is done
+        CollectTypesSoon();
+    }
+    return copy;
 }
 
 TDDictionary& GetTDDictionary() { return MGSingleton<TDDictionary>(); }

@@ -205,6 +205,11 @@ public:
     ~TDDictionary() override;  // with the memory manager; the shared types that the engine keeps go with it
     // Types that are still held elsewhere stop being interned, so that interning them again is possible.
     void Clear() override;
+    void Purge() override;
     TDImpPtr Intern(const TDImp& type);  // the shared copy; null when memory runs out
+
+private:
+    static constexpr uint32_t kFewTypes = 50000;
+    uint32_t m_collectAt = kFewTypes;  // atomic; with more than these, those that nobody uses go
 };
 TDDictionary& GetTDDictionary();

@@ -443,6 +443,11 @@ bool TDFixedPointImp::ConvertTo(const void* source, const TDImpPtr& destinationT
 
 MgErr TDFixedPointImp::CopyDataConvertCore(const TDImpPtr& destinationType, const void* source, void* destination,
                                            uint32_t options) const {
+    if (destinationType.HasEnum()) {  // whose items limit the value
+        int64_t whole = 0;
+        ConvertTo(source, GetInt64TDR(), &whole, options);
+        return GetInt64TDR().CopyDataConvert(destinationType, &whole, destination);
+    }
     if (destinationType.IsNumeric() &&
         (ConvertTo(source, destinationType, destination, options) ||
          destinationType.ConvertFrom(TDImpPtr(const_cast<TDFixedPointImp*>(this)), source, destination, options)))

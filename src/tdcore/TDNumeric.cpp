@@ -318,15 +318,11 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImpPtr& destinationType, co
         ConvertNum(kTCUInt32, &value, plain, destination);
         return kErrNone;
     }
-    uint16_t value;
-    if (IsSigned()) {
-        const int16_t number = ConvertedTo<int16_t>(kTCInt16, *this, source);
-        value = static_cast<uint16_t>(std::max<int16_t>(number, 0));
-    } else {
-        value = ConvertedTo<uint16_t>(kTCUInt16, *this, source);
-    }
+    // Numbers beyond the items become the last one, however large they are.
+    const uint64_t number = IsSigned() ? static_cast<uint64_t>(std::max<int64_t>(ConvertedTo<int64_t>(kTCInt64, *this, source), 0))
+                                       : ConvertedTo<uint64_t>(kTCUInt64, *this, source);
     const uint32_t count = items.NumItems();
-    if (value >= count) value = static_cast<uint16_t>(count ? count - 1 : 0);
+    const auto value = static_cast<uint16_t>(std::min<uint64_t>(number, count ? count - 1 : 0));
     ConvertNum(kTCUInt16, &value, plain, destination);
     return kErrNone;
 }

@@ -24,6 +24,7 @@
 #include "typedesc/DSTM.h"
 #include "typedesc/IVITypes.h"
 #include "typedesc/OldTD.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
@@ -207,6 +208,9 @@ void HoldTDGarbageCollection(bool hold) {
     if (hold == gCollectionHeld) return;
     gCollectionHeld = hold;
     if (!hold && gCollectionPending) GarbageCollectTypesOnVIDispose();
+}
+void CollectTypesSoon() {
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { GarbageCollectTypesOnVIDispose(); }, 0, 0, 0, 0);
 }
 
 TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, int32_t resourceId, uint64_t context,

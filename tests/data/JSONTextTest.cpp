@@ -84,7 +84,7 @@ TEST_F(JSONTextTest, ValuesAreWritten) {
     EXPECT_EQ("true", WriteIn(GetBooleanTDR(), uint8_t{4}));
     EXPECT_EQ("\"\"", WriteIn(GetStringTDR(), LStrHandle{}));
     EXPECT_EQ("\"a/b\\t\\u0000\\u001F\\\"\"", WriteIn(GetStringTDR(), LongText("a/b\t\0\x1F\""s).Get()));
-    EXPECT_EQ("\"?a\"", WriteIn(GetStringTDR(), LongText("\xFF" "a").Get()));
+    EXPECT_EQ("\"\xC3\xBF" "a\"", WriteIn(GetStringTDR(), LongText("\xFF" "a").Get()));  // tests run without a locale
     for (const TDImpPtr& type : {GetPathTDR(), GetVariantTDR(), XMLKinds::Enum(kTCUInt8, {"a"}), GetComplex64TDR(), GetTimestampTDR()})
         EXPECT_EQ("-375000", WriteIn(type, std::array<uint64_t, 2>{}));
     EXPECT_EQ("-375001", Write(GetInt32TDR(), ""));
@@ -134,7 +134,8 @@ TEST_F(JSONTextTest, NumbersMustFit) {
         {"1e999", GetFloat64TDR(), "-375012"}, {"1e39", GetFloat32TDR(), "-375012"}, {"1e-999", GetFloat64TDR(), "0"}, {"0.5", GetFloat32TDR(), "0.5"},
         {"1e400", GetFloatExtTDR(), "1.00000E+400"}, {"NaN", GetFloat64TDR(), "NaN"}, {"-Infinity", GetFloatExtTDR(), "-Infinity"}, {"Infinity", GetInt32TDR(), "-375012"},
         {"NaN", GetInt32TDR(), "-375005"}, {"\"1\"", GetInt32TDR(), "-375005"}, {"1", GetBooleanTDR(), "-375005"}, {"null", GetBooleanTDR(), "-375005"},
-        {"true", GetBooleanTDR(), "true"}, {"1", GetStringTDR(), "-375005"}, {"\"a\\u0000b\"", GetStringTDR(), "\"a\""}, {"1", GetPathTDR(), "-375000"},
+        {"true", GetBooleanTDR(), "true"}, {"1", GetStringTDR(), "-375005"}, {"\"a\\u0000b\"", GetStringTDR(), "\"a\\u0000b\""}, {"1", GetPathTDR(), "-375000"},
+        {"\"Z\\u00FCrich\"", GetStringTDR(), "\"Z\xC3\xBCrich\""},
         {"", GetInt32TDR(), "-375003"}, {"[1,]", GetInt32TDR(), "-375003"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.expected, Again(c.text, c.type)) << c.text;

@@ -6,6 +6,7 @@
 #include "FixedPoint/FXP.h"
 #include "Values.h"
 #include "tdcore/TDAttributes.h"
+#include "tdcore/TDFixedPoint.h"
 
 using namespace std::string_literals;
 
@@ -51,7 +52,10 @@ TEST(TDNumericTest, EnumValuesStayWithinTheirItems) {
     EXPECT_EQ(0, Load(colors, "\0\x09"s, &value));
     EXPECT_EQ(2, value);
     EXPECT_EQ(0, (Converted<uint8_t>(colors, uint16_t{2}, sorted)));  // by name
-    EXPECT_EQ(2, (Converted<uint16_t>(GetInt32TDR(), 77, colors)));
+    for (const int32_t beyond : {77, 40000, 65536}) EXPECT_EQ(2, (Converted<uint16_t>(GetInt32TDR(), beyond, colors)));
+    const TDWFixedPoint number = MakeFixedPointTD();
+    number->SetEncoding(false, 8, 8);
+    EXPECT_EQ(2, (Converted<uint16_t>(number.Canonical(), uint64_t{9}, colors)));
     EXPECT_EQ(0, (Converted<uint16_t>(GetInt32TDR(), -1, colors)));
     EXPECT_EQ(0, (Converted<uint16_t>(GetInt32TDR(), 3, MakeEnumTD(kTCUInt16, Items({})))));
 }

@@ -1,5 +1,6 @@
 #include "tdcore/TypeManager.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <set>
 
@@ -10,6 +11,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDictionary.h"
 #include "tdcore/TDTypeFactory.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
@@ -48,6 +50,21 @@ TEST(TypeManagerTest, CollectsWhatNobodyHolds) {
     GarbageCollectTypes();
     EXPECT_EQ(before + 1, GetTDDictionary().Count());
     EXPECT_TRUE(held.IsSame(MakeNumericTD(kTCInt32, "held").Canonical()));
+}
+
+// Nobody disposes of a VI while a program reads texts with ever new names.
+TEST(TypeManagerTest, MakingManyTypesHasThoseCollectedThatNobodyHolds) {
+    StartTypes types;
+    ASSERT_EQ(0, InitEventQueue());
+    uint32_t most = 0;
+    for (int i = 0; i < 120000; i++) {
+        MakeNumericTD(kTCInt32, std::to_string(i).c_str()).Canonical();
+        most = std::max(most, GetTDDictionary().Count());
+        WEvent event;
+        while (GetNextQueuedEvent(&event)) WSendEvent(&event);
+    }
+    EXPECT_LT(most, 60000u);
+    DisposeEventQueue();
 }
 
 TEST(TypeManagerTest, NewTypesOfEachCodeNameTheirKind) {

@@ -3,8 +3,8 @@
 #include <iconv.h>
 #include <langinfo.h>
 
+#include <cstring>
 #include <memory>
-#include <string_view>
 
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/SafeInteger.h"
@@ -38,16 +38,22 @@ private:
     iconv_t m_converter;
 };
 
-// Encodings in which ASCII is itself; an empty name is that of the locale.
-bool KeepsASCII(const char* encoding) {
-    const std::string_view name = *encoding ? encoding : nl_langinfo(CODESET);
-    return name == "UTF-8" || name == "ANSI_X3.4-1968";
+constexpr char kUTF8[] = "UTF-8";
+
+// An empty name is the encoding of the locale. Services and timed jobs often have none: the files and peers that their
+// texts come from have UTF-8 all the same, and what is none are the Latin 1 letters of panels.
+const char* EncodingFor(const char* name, bool* isLatinToo) {
+    if (!*name) name = nl_langinfo(CODESET);
+    *isLatinToo = !std::strcmp(name, "ANSI_X3.4-1968");
+    return *isLatinToo ? kUTF8 : name;
 }
 
 template <class From, class To>
 size_t ConvertWithMarks(const char* encoding, const From* from, const From* fromEnd, To* out, To** outEnd) {
     To* to = out;
-    const bool keepsASCII = KeepsASCII(encoding);  // mostly that is all, and needs no converter
+    bool isLatinToo;
+    encoding = EncodingFor(encoding, &isLatinToo);
+    const bool keepsASCII = !std::strcmp(encoding, kUTF8);  // mostly that is all, and needs no converter
     while (keepsASCII && from < fromEnd && to < *outEnd && static_cast<uint32_t>(*from) < 0x80)
         *to++ = static_cast<To>(*from++);
     if (!keepsASCII || (from < fromEnd && to < *outEnd)) {
@@ -56,7 +62,7 @@ size_t ConvertWithMarks(const char* encoding, const From* from, const From* from
         if (!converter.IsOpen()) ZDThrow(exception::InvalidLocale());
         while (from < fromEnd && to < *outEnd) {
             if (converter.Convert(&from, fromEnd, &to, *outEnd) || from >= fromEnd || to >= *outEnd) continue;
-            *to++ = '?';
+            *to++ = widens && isLatinToo ? static_cast<To>(static_cast<uint8_t>(*from)) : To{'?'};
             from++;
         }
     }

@@ -161,13 +161,9 @@ TEST(SharedStringTest, ConvertsThroughTheLocale) {
         text.Append(L"\u00E9\u20AC");
         EXPECT_STREQ("a\xC3\xA9\xE2\x82\xAC", text.CStr());
     }
-    const ScopedLocale locale("C");
-    EXPECT_STREQ("a?b", NarrowString(L"a\u03B1"
-                                     L"b")
-                            .CStr());
-    EXPECT_STREQ(L"a??b", WideString("a\xC3\xA9"
-                                     "b")
-                              .CStr());
+    const ScopedLocale locale("C");  // what services start with; their texts are UTF-8, or else Latin 1
+    EXPECT_STREQ("a\xCE\xB1", NarrowString(L"a\u03B1").CStr());
+    EXPECT_STREQ(L"a\u00E9\u00FCb", WideString("a\xC3\xA9\xFC" "b").CStr());
 }
 
 TEST(SharedStringTest, ConvertsUtf8WhateverTheLocale) {

@@ -23,8 +23,8 @@ TEST(EngineTextTest, ReadsLongStringsInTheirEncoding) {
     const LongText accent("\xC3\xA9"), bytes("\xFF\xFE");
     EXPECT_STREQ(L"\u00E9", LStrToWide(accent.Get(), kUtf8Text).CStr());
     EXPECT_THROW(LStrToWide(bytes.Get(), kUtf8Text), exception::InvalidSequence);
-    EXPECT_STREQ(L"??", LStrToWide(bytes.Get(), kLocaleText).CStr());  // the tests run in the "C" locale
-    EXPECT_STREQ("??", LStrToUtf8(accent.Get(), kLocaleText).CStr());
+    EXPECT_STREQ(L"\u00FF\u00FE", LStrToWide(bytes.Get(), kLocaleText).CStr());  // the tests run in the "C" locale
+    EXPECT_STREQ("\xC3\xA9", LStrToUtf8(accent.Get(), kLocaleText).CStr());
     EXPECT_STREQ("\xC3\xA9", LStrToUtf8(accent.Get(), kUtf8Text).CStr());
     EXPECT_STREQ("\xC3\xA9", LStrToString(accent.Get()).CStr());
     EXPECT_TRUE(LStrToString(nullptr).IsEmpty());
