@@ -8,6 +8,7 @@
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphMarks.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/GraphUnits.h"
 #include "graphs/GraphViewport.h"
 #include "graphs/GraphZoom.h"
@@ -256,8 +257,11 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (part && part->partID == kScaleLegendPart) scales.emplace(this);
     if (part && part->partID == kTreeLegendPart) tree.emplace(this, part);
     if (part && IsUnitLabel(part->partID)) unit.emplace(this, part);
+    const Part* const scale = part && part->IsKindOf(kScaleClass) ? part : nullptr;
+    const int32_t scaleKind = scale ? scale->partID : 0, scaleNumber = scale ? scale->partOrder : 0;
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
+    if (scale) CopyScaleName(this, scaleKind, scaleNumber);  // it may have been typed
     if (ranges && reply & kReplyResized) ranges->Raise();
     if (lives && cursors) cursors->TakeOver();
     if (lives && plots) return reply | plots->TakeOver();

@@ -380,7 +380,11 @@ uint32_t GridColorsProperty(Scale* scale, StdGraph* graph, PropPair which, PropC
 
 uint32_t NameLabelProperty(Scale* scale, MgErr without, PropCall& call) {
     BasicObject* const name = FindPart(scale, kTextRingPart);
-    return name ? PropertyOfSubObject(name, 0, call) : call.Fail(without);
+    if (!name) return call.Fail(without);
+    const uint32_t reply = PropertyOfSubObject(name, 0, call);
+    if (StdGraph* const graph = call.IsRead() ? nullptr : GraphOfScale(scale))
+        CopyScaleName(graph, scale->partID, scale->partOrder);
+    return reply;
 }
 
 uint32_t PropertyOfGraphScale(Scale* scale, StdGraph* graph, PropCall& call) {
