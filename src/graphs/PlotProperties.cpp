@@ -246,7 +246,6 @@ uint32_t NameProperty(const PlotTarget& target, PropCall& call) {
         if (const MgErr err = LStrFromPtr(&row->name, int32_t(name.size()), text)) return call.Fail(err) | kReplyFailed;
     }
     CursorLegendPlotNameChanged(target.graph, target.isBus ? -2 - target.index : target.index);
-    if (HasTreeLegend(target.graph)) SyncLegendTrees(target.graph);  // whose rows have the names
     for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart}) {
         for (int32_t i = 0; Part* const part = FindPart(target.graph, legend, i); i++) oUpdate(part, 0);
     }
