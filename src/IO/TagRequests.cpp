@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Time.h"
 
 TagNames* LockedTagNames::Lock() {
     m_mutex.lock();
@@ -42,6 +43,7 @@ struct TagRequest {
     bool isPosted = false;  // it will ask again by itself,
     bool hasNames = false;  // and what it had before stands
     bool isAsking = false;
+    uint32_t askedMs = 0;
     bool isPurged = false;
     NameQuery Query() const { return {context, tagClass, attributes}; }
 };
@@ -109,6 +111,7 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     } asking(*request);
     TagNames names;
     MgErr reply = kErrNone;
+    request->askedMs = MilliSecs();
     const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
     if (request->isPurged) return 8;
     if (thrown) return thrown;  // 2 means something else here
@@ -136,6 +139,12 @@ MgErr RequestTagNames(const NameQuery& query, uint32_t mode) {
     }
     if (!request->isPosted) return Ask(request, mode);
     return request->hasNames ? kErrNone : MgErr{NameProvider::kNamesNotReady};
+}
+
+bool AreTagNamesRecent(const NameQuery& query) {
+    constexpr uint32_t kRecentMs = 500;
+    const std::shared_ptr<TagRequest> request = Find(query);
+    return request && (request->isPosted || MilliSecs() - request->askedMs < kRecentMs);
 }
 
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query) {

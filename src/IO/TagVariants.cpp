@@ -126,6 +126,14 @@ LStrHandle GetTagStringAttr(const TagVariantUser& control, const char* name) {
     if (!text) DSSetHSzOrNewHClr(text.UVar(), sizeof(int32_t));
     return text.Release();
 }
+void SetTagVariantAttr(TagVariantUser& control, const char* name, const QxVariant* value) {
+    ChangeTagVariant(control, [=](QxVariant& variant) {
+        if (QxVariantIsEmpty(value))
+            variant.DeleteAttribute(name);
+        else
+            variant.SetAttribute(name, &value, GetVariantTDR());
+    });
+}
 void SetTagUI32Attr(TagVariantUser& control, const char* name, uint32_t value) {
     ChangeTagVariant(control, [=](QxVariant& variant) { variant.SetAttribute(name, &value, GetUInt32TDR()); });
 }

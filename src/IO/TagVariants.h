@@ -52,6 +52,7 @@ QxVariant* CopyTagVariant(int32_t index);       // the caller's; an empty one wh
 void SetTagStringAttr(TagVariantUser& control, const char* name, LStrHandle text);  // null takes it away
 LStrHandle GetTagStringAttr(const TagVariantUser& control, const char* name);       // the caller's; never null but
                                                                                     // without memory
+void SetTagVariantAttr(TagVariantUser& control, const char* name, const QxVariant* value);  // empty: takes it away
 void SetTagUI32Attr(TagVariantUser& control, const char* name, uint32_t value);
 uint32_t GetTagUI32Attr(const TagVariantUser& control, const char* name);
 void SetTagFilterBits(TagVariantUser& control, uint32_t mask, bool on);

@@ -18,6 +18,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/PartProperties.h"
+#include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -182,6 +183,9 @@ uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
 // In a refnum: by what name it knows its object; mode as DataPtr has it.
 uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
     if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    const ObjWatcher lives(refnum);
+    ShowNewestValue(refnum);
+    if (!lives) return 0;
     const LStrHandle name = refnum->CopyName(refnum->owner ? refnum->owner->DataPtr(refnum, mode) : nullptr);
     const MgErr err = call.Give(name ? *name : nullptr);
     DSDisposeHandle(reinterpret_cast<UHandle>(name));
@@ -330,6 +334,7 @@ uint32_t StdTag::Property(PropCall& call) {
         kNameText = 0x7C86E80A,
         kPlivexKind = 0x2F3FC08,
         kOpenSessions = 0xE354B004,
+        kTextOfLabel = 0x632D800,
     };
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
     StdRefNum* const refnum = OwningRefnum();
@@ -370,15 +375,17 @@ uint32_t StdTag::Property(PropCall& call) {
         case kAttributes:
             return AttributesProperty(call);
         case kNameText: {
-            const Label* const text = TextPart();
             if (!call.IsRead()) {
                 const LStrHandle* const name = call.String();
                 return TakeText(name ? LStrHandleToStdString(*name) : std::string());
             }
-            const AutoDSHandle<LStrHandle> shown(
-                StdStringToLStrHandle(std::string(text ? TextOf(text->GetText()) : "")));
-            const MgErr err = call.Give(shown ? *shown.Get() : nullptr);
-            return err ? call.Fail(err) : 0;
+            Label* const text = TextPart();
+            if (!text) return call.Fail(kPropNoPart);
+            const uint32_t own = call.Id();
+            call.SetId(kTextOfLabel);  // which it brings up to date first
+            const uint32_t reply = text->Property(call);
+            call.SetId(own);
+            return reply;
         }
         case kFlag27:
         case kFlag28: {

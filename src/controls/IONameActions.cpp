@@ -35,7 +35,9 @@
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDRefnumImp.h"
+#include "tdcore/TDTag.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -97,6 +99,9 @@ TDImpPtr StdTag::NamedType() {
 void StdTag::TakeAttributesFromType(const TDImpPtr& type) {
     if (m_attributesOf == type.Get()) return;
     m_attributesOf = type.Get();
+    const TDRead<TDRCRefnumImp> session(type);
+    if (const QxVariant* const data = session ? session->GetUserData() : TagUserData(type))
+        SetTagVariantAttr(*this, "tdData", data);
     const TDOMIdImpPtr id = type.IsRefnum() ? GetOMIdPtr(type) : TDOMIdImpPtr();
     const char* const className = id ? IOClassName(id) : nullptr;
     const bool isNamed = tagType == kTagIVI || tagType == kTagVISA || tagType == kTagOfClass || tagType == kTagMotion;
@@ -170,7 +175,7 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
         mode = NameProvider::kSearchAgain;
     else if (refreshFilter & kAttributesChanged)
         mode = NameProvider::kAttributesAreNew;
-    else if (onlyWhenNeeded && FindTagNames(query))
+    else if (onlyWhenNeeded && AreTagNamesRecent(query))
         return kNothingAsked;
     const ObjWatcher self(this);
     const MgErr reply = RequestTagNames(query, mode);

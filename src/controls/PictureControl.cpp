@@ -26,6 +26,7 @@
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
 #include "panel/Replies.h"
+#include "panel/UpdateQueue.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDDataType.h"
@@ -295,6 +296,9 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     const int32_t mode = call.TakeInt32();
     if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
     if (mode == kNow) {
+        const ObjWatcher lives(this);
+        ShowNewestValue(this);  // it would come back
+        if (!lives) return 0;
         const TDImpPtr type = ObjGetTDR(this);
         void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, 0) : nullptr;
         if (!value || BkUpDSObject(heap, this, 0) || LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr))

@@ -137,7 +137,6 @@ std::optional<GraphProp> Find(const PropOfClass (&props)[N], uint32_t id) {
     return {};
 }
 
-// The x scales show numbers, not the time of day.
 // Flattened pictures of the current plot area: behind the grid, before it, and before the plots.
 uint32_t PictureProperty(StdGraph* graph, int32_t which, PropCall& call) {
     constexpr int32_t kGraphDataType = 452, kImagesElement = 6;

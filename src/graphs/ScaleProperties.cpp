@@ -383,7 +383,8 @@ uint32_t NameLabelProperty(Scale* scale, MgErr without, PropCall& call) {
     BasicObject* const name = FindPart(scale, kTextRingPart);
     if (!name) return call.Fail(without);
     const uint32_t reply = PropertyOfSubObject(name, 0, call);
-    if (reply & kReplyTextEdited) CopyScaleName(static_cast<StdGraph*>(scale->owner), scale->partID, scale->partOrder);
+    StdGraph* const graph = reply & kReplyTextEdited ? GraphOfScale(scale) : nullptr;
+    if (graph) CopyScaleName(graph, scale->partID, scale->partOrder);
     return reply & ~uint32_t{kReplyTextEdited};
 }
 

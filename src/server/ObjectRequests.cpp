@@ -326,6 +326,8 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     if (IsObjectTagMethod(request.id)) return DoObjectTagMethod(*ref.GetVI(), ObjUID(object->heap, object), request);
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel
+    ShowNewestValue(object);                                     // panels that are closed aren't told of new ones
+    if (const MgErr err = FindObject(ref, &object)) return err;
     MethodCall call;
     call.id = request.id;
     call.parameters = request.parameters;

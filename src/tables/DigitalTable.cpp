@@ -24,6 +24,7 @@
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
 #include "panel/PartProperties.h"
+#include "panel/UpdateQueue.h"
 #include "panel/loaddata.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
@@ -617,6 +618,9 @@ uint32_t DigitalTable::Property(PropCall& call) {
     }
     if (id == kSelectionStart || id == kSelectionStart + 1) {
         if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+        const ObjWatcher lives(this);
+        ShowNewestValue(this);
+        if (!lives) return 0;
         const uint32_t reply = SelectionProperty(id != kSelectionStart, call);
         if (!call.IsRead())  // within the data
             minDataSel = pivotDataSel = {std::min(minDataSel.row, std::max(DataSize(true) - 1, 0)),

@@ -40,7 +40,7 @@ protected:
             EXPECT_EQ(0, VariantArraySetSize(&out->attributes, 4));
             QxVariant** const entries = (*out->attributes)->elt;
             SetNameEntryAttributes(&entries[0], *LongText("dev1"), 0, 0);
-            SetNameEntryAttributes(&entries[1], *LongText("dev2"), 0, 0);
+            SetNameEntryAttributes(&entries[1], *LongText(second), 0, 0);
             SetNameEntryAttributes(&entries[2], nullptr, 0, -1);
             return SetNameEntryAttributes(&entries[3], commandName ? **commandName : nullptr, 0, command);
         }
@@ -59,6 +59,7 @@ protected:
             return commandName ? handled = chosen : 0;
         }
         std::function<void()> onAsked, onAction, onMenu;  // once
+        const char* second = "dev2";
         int searches = 0;
         int32_t command = 3, handled = 0;
         const LongText* commandName = nullptr;  // the engine's own
@@ -134,6 +135,12 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     Type(", d");
     Key(XK_KP_Enter);
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
+
+    provider.second = "new";  // an instrument that comes later is known without a look into the list
+    const uint32_t end = MilliSecs() + 20000;
+    while (!control->IsKnownName("new") && MillisecCmp(end, MilliSecs()) > 0) {
+    }
+    EXPECT_TRUE(control->IsKnownName("new"));
 }
 
 TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {

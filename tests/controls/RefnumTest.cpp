@@ -12,6 +12,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mdt/MeasurementData.h"
+#include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
@@ -27,6 +28,7 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -146,6 +148,15 @@ TEST_F(RefnumThreadTest, AThreeStateCheckBox) {
     SendButton(window, ButtonRelease, 50, 50);
     WindowsFixture::Pump();
     EXPECT_EQ(0, *value);
+
+    QXKey key;
+    key.code = vkF5;
+    ASSERT_EQ(0, KeyMap(panel->heap).bind(key, box, KeyAction::Toggle));
+    for (const char* const when : {"shown", "hidden"}) {
+        Key(XK_F5);
+        EXPECT_EQ(1, *value) << when;
+        box->objFlags |= kObjHidden;
+    }
 }
 
 class MeasureDataThreadTest : public TextOnPanelTest {

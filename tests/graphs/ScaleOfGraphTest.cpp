@@ -2,15 +2,18 @@
 
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
+#include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
+#include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"
 #include "tdcore/TDMeasureData.h"
@@ -18,6 +21,23 @@
 namespace {
 
 class ScaleOfGraphThreadTest : public GraphOnPanelTest {};
+
+// Menus and exported data have the names from there.
+TEST_F(ScaleOfGraphThreadTest, ItsLegendShowsTheNameThatAProgramGivesAScale) {
+    constexpr uint32_t kName = 0x6330806, kText = 0x632D800;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    AddText(y, kTextRingPart, {10, 5, 30, 25});
+    Show();
+    ASSERT_EQ(2, SyncScaleTables(graph));
+    const auto shown = [&] { return std::string(TextOf(ItemAt(graph->graphData->scaleLegend, 1)->name)); };
+    PropRequest name(GetStringTDR());
+    for (const std::string text : {"Volts", "Ampere"}) {
+        ASSERT_EQ(0, name.value.SetString(text));
+        name.Write(y, {kName, kText});
+        EXPECT_EQ(0, name.error);
+        EXPECT_EQ(text, shown());
+    }
+}
 
 // After a peak the data are as large as before.
 TEST_F(ScaleOfGraphThreadTest, ALooseRangeFollowsDataThatGetMuchSmaller) {

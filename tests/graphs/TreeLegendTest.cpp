@@ -125,6 +125,7 @@ TEST_F(TreeLegendThreadTest, ScalesFollowTheNamesThatTheyShow) {
     for (const char* text : {"a very long name", "clock", "x"}) {
         EXPECT_EQ(0, name.value.SetString(text));
         name.Write(graph, {kName});
+        EXPECT_EQ(text, tree->Data().texts.At(1, 0));
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << text;
     }
     for (const bool opens : {false, true}) {

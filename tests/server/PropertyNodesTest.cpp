@@ -22,7 +22,9 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
+#include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
+#include "panel/UpdateQueue.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
@@ -36,6 +38,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "undo/Transactions.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
 
@@ -251,6 +254,24 @@ TEST_F(PropertyNodesThreadTest, PropertiesAreNamedByIdsInPrograms) {
     EXPECT_EQ(kErrBadArg, ref->owner->ObjDoMethod(*ref, request));
     delete value;
     DSDisposeHandle(ids);
+}
+
+// Text that one adds goes behind what the program has written, for instance.
+TEST_F(PropertyNodesThreadTest, MethodsFindTheNewestValueOfAPanelThatIsClosed) {
+    constexpr uint32_t kStartDrag = 0x6331C0E;
+    SetPanelTypes(program->vi, {GetBooleanTDR(), GetBooleanTDR()});
+    ASSERT_EQ(0, program->vi.FPData().Init(program->vi));
+    StopFollowingProgram(program->vi);
+    program->Get()->showsWrites = 1;
+    const uint8_t on = 1;
+    ASSERT_EQ(0, WriteDCOTransferData(program->Get(), 0, &on, kWriteFromDiagram, nullptr, nullptr, false));
+    uint32_t refnum = 0;
+    ASSERT_EQ(0, QXObjUIDGetImplicitControlRef(&program->vi, booleans[0]->uid, 0, -1, 0, &refnum));
+    const Held<QXObjRef> ref = ResolveQXObjRef(refnum);
+    MethodRequest request;
+    request.id = kStartDrag;
+    EXPECT_NE(kPropUnknown, ref->owner->ObjDoMethod(*ref, request));
+    EXPECT_EQ(1, *static_cast<uint8_t*>(program->vi.FPData().GetOperateDataPtr(0)));
 }
 
 // Who releases them meanwhile is another thread.

@@ -211,7 +211,8 @@ MgErr SharedVariableDynamicReadElements(uint32_t mustBeOpen, const uint32_t* ref
             return Tell(toWaitFor, wait, nullptr);
         }
         object.ReadElement(value, time, timedOut, wait, status);
-        if (*timedOut || status->IsError()) TypeAt(dataSpace, type).ResetToDefaultData(value);
+        const bool hasNone = *timedOut || status->IsError();
+        if (hasNone && object.AsNetworkStream()) TypeAt(dataSpace, type).ResetToDefaultData(value);
     });
 }
 

@@ -35,8 +35,8 @@ MgErr SharedVariableDynamicReadCallback(uint32_t mustBeOpen, uint32_t form, cons
 MgErr SharedVariableDynamicWriteCallback(uint32_t mustBeOpen, uint32_t form, const uint32_t* refnum,
                                          DSHeader* dataSpace, uint32_t type, uint32_t anyType, const void* value,
                                          uint32_t* wait, uint32_t* second, uint32_t* failed, uint32_t* result);
-// One of the values that a variable buffers. *mustWait: call again when the occurrence was raised. Without a value the
-// node gets the first one of its type.
+// One of the values that a variable buffers. *mustWait: call again when the occurrence was raised. When a stream has no
+// value, the node gets the first one of its type.
 MgErr SharedVariableDynamicReadElements(uint32_t mustBeOpen, const uint32_t* refnum, DSHeader* dataSpace, uint32_t type,
                                         uint32_t anyType, uint32_t readsTime, void* value, ATime128* time,
                                         uint8_t* timedOut, uint8_t* mustWait, uint32_t* wait, uint32_t* failed,

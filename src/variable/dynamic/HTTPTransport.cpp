@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -251,10 +252,11 @@ MgErr DiscoverPort(const std::string& host, ConnectionWord word, std::string* po
                 &made, &answer, &httpStatus);
     if (err) return err;
     if (answer.body.empty() || httpStatus >= 400) return kErrNoAnswer;
-    made.port = PortIn(answer.body);
-    if (made.port.empty()) return kNoPort;
-    *port = made.port;
-    gHosts[host] = made;
+    *port = PortIn(answer.body);
+    if (port->empty()) return kNoPort;
+    Host& found = gHosts[host];
+    found.port = *port;
+    found.mustReconnect = made.mustReconnect;
     return kErrNone;
 }
 
@@ -286,7 +288,8 @@ std::string ControllerService::Send(Method method, const std::string& path, cons
         const std::string url = "http://" + Bracketed(m_host) + ':' + m_port + "/zd_variable_ioremconf/" + path;
         err = Perform({method, url, headers.Text(), form.Text(), word}, &gHosts[m_host], &answer, &httpStatus);
         if (!err && word && *word == 1) return {};
-        if (err == kUnreachable) gHosts.erase(m_host);  // it may come back at another port, as another version
+        // It may come back at another port. What is open there goes on in the version that was agreed on.
+        if (err == kUnreachable) gHosts[m_host].port.clear();
     }
     std::string& body = answer.body;
     const size_t end = std::min(body.find('\t'), body.size());
@@ -294,7 +297,7 @@ std::string ControllerService::Send(Method method, const std::string& path, cons
         char* behind;
         const std::string first = body.substr(0, end);
         const long code = std::strtol(first.c_str(), &behind, 10);
-        const bool hasCode = !first.empty() && !*behind;
+        const bool hasCode = behind != first.c_str() && !behind[std::strspn(behind, "\r\n ")];
         if (httpStatus >= 400 && (!hasCode || !code))
             err = kErrNoAnswer;
         else

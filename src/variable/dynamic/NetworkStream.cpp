@@ -172,12 +172,13 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
     const uint32_t able = GetAccessCapabilities(status);
     if (status->IsError()) return;
     if (able != access) return RECORD(able == kWrite ? kNotAReader : kNotAWriter);
+    const bool isFirst = !m_stream;  // it may be opened again
     m_stream = Stream(status);
     if (m_stream) {
         const std::lock_guard lock(gMutex);
         const auto entry = gEntries.find(m_stream);
         if (entry != gEntries.end()) {
-            entry->second.ends++;
+            if (isFirst) entry->second.ends++;
             if (m_session) entry->second.session = m_session;
             m_canRead = entry->second.canRead;
             m_canWrite = entry->second.canWrite;

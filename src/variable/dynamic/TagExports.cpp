@@ -149,6 +149,7 @@ template <class Get, class Set>
 void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Get get, Set set, Status* status) {
     for (int32_t i = 0; i < count; i++) {
         VariableAttributeRequest& request = requests[i];
+        bool failed = true;  // unless it ends
         request.result = Try([&](Status* own) {
             enum Operation : int32_t { kGet, kSet };
             if (request.operation == kGet)
@@ -157,8 +158,9 @@ void RunBatch(VariableAttributeRequest* requests, int32_t count, bool goesOn, Ge
                 set(request.attribute, request.data, own);
             else
                 Fail(own, kErrBadArg, __LINE__);
-            MergeStatusError(status, own->code, own->IsError(), QX_SOURCE_NAME, __LINE__);
+            failed = own->IsError();
         });
+        MergeStatusError(status, request.result, failed, QX_SOURCE_NAME, __LINE__);
         if (status->IsError() && !goesOn) return;
     }
 }

@@ -81,8 +81,10 @@ public:
         if (status->IsError()) return;
         if (!m_connection.getOccurrence(access)) return Open(access, type, readsTime, status);  // there were none left
         *wait = {m_connection.getOccurrence(access), kWaitMs};
+        // Another node's opening, which this connection replaces, is completed with it.
         m_pending |= access & kReadWrite;
-        Connect(access, readsTime, status);
+        m_pendingTime |= readsTime;
+        Connect(m_pending, m_pendingTime, status);
         if (status->IsError()) m_pending &= ~access;  // nobody raises the occurrence
     }
     bool WouldOpenBlock(uint32_t access, OpenWait* wait, Status* status) override {
@@ -94,6 +96,7 @@ public:
         if (status->IsError()) return;
         const uint32_t opened = access & m_pending;
         m_pending &= ~opened;
+        if (!m_pending) m_pendingTime = false;
         bool isConnected = false;
         const MgErr err = m_connection.isConnectionSuccessful(&isConnected);
         if (err || !isConnected) {
@@ -117,6 +120,7 @@ public:
     void Close(Status* status) override {
         m_connection.disconnect();  // also when its opening was never completed
         m_pending = 0;
+        m_pendingTime = false;
         ResetOpenState(status);
     }
 
@@ -188,7 +192,8 @@ private:
     }
 
     NetworkPublishedRuntimeImplementation m_connection;
-    uint32_t m_pending = 0;  // access whose opening was begun
+    uint32_t m_pending = 0;      // access whose opening was begun
+    bool m_pendingTime = false;  // with the times of values
     int32_t m_bufferSize = 0;
 };
 

@@ -275,7 +275,20 @@ TEST_F(DynamicVariablesThreadTest, AProgramBrowsesAndUsesTheNetwork) {
         EXPECT_EQ(0, SharedVariableDynamicOpen(23791, &reader, m_header, 0, 0, access, 0, &wait, &timeoutMs, &failed));
     isDone = true;
     other.join();
-    for (const uint32_t refnum : {plant, temperature, writer, reader})
+
+    // Two nodes that use one refnum at the same time both begin to open it.
+    uint32_t both = 0;
+    ASSERT_EQ(0, Open(root + "/Temp", "Variable", &both));
+    Read(both);
+    std::swap(*text.Var(), *LongText("hot").Var());
+    std::swap(both, writer);
+    EXPECT_EQ(0, write());
+    for (const Access one : {kRead, kWrite})
+        EXPECT_EQ(0, SharedVariableDynamicOpenForNode(writer, m_header, 0, 0, one, &failed));
+    EXPECT_EQ(0, write());
+    EXPECT_EQ("hot", Read(writer));
+
+    for (const uint32_t refnum : {plant, temperature, writer, reader, both})
         EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(refnum));
     EXPECT_EQ(0u, tagger.counts().connections);
     uint32_t none = 0;

@@ -251,7 +251,12 @@ TEST_F(NetworkStreamThreadTest, AReaderGetsWholeWhatAWriterSends) {
     EXPECT_EQ(1, readable);
     EXPECT_EQ(-314352, Write(reader, &out));
 
-    // The reader learns that the writer has ended, once it has read everything.
+    // The reader learns that the writer has ended, once it has read everything, however often that was opened.
+    constexpr uint32_t kOpen = 23779;
+    constexpr uint8_t kOnlyWrites[] = {2, 1};
+    uint32_t timeoutMs = 0;
+    EXPECT_EQ(
+        0, SharedVariableDynamicOpen(kOpen, &writer, m_header, 0, 0, kOnlyWrites, 0, &occurrence, &timeoutMs, &failed));
     EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(writer));
     EXPECT_EQ(0, Read(reader, &in));
     EXPECT_EQ(4, in.number);

@@ -234,6 +234,7 @@ TEST_F(RemoteControllersThreadTest, FailuresOfServicesHaveCodes) {
         {"h", found, {0, 500, "-356008\t"}, -356008},
         {"i", found, {0, 200, ""}, -356006},
         {"j", found, {0, 200, "0\t"}, -356006},
+        {"o", found, {0, 200, "-7\r\n"}, -7},
         {"k", found, {0, 200, std::string((64 << 20) + 1, '0')}, 2},
         {"[::1:2]", found, {0, 200, "-5\t"}, -5},
     };
@@ -266,9 +267,13 @@ TEST_F(RemoteControllersThreadTest, FailuresOfServicesHaveCodes) {
                                                                                        : Reply{0, 200, "0\t"};
     };
     EXPECT_EQ(0, version());
+    const ControllerService open("m", nullptr);
+    open.SetNegotiatedVersion(7);
     port = 81;
     EXPECT_EQ(-356005, version());
+    EXPECT_EQ(7u, open.GetNegotiatedVersion());
     EXPECT_EQ(0, version());
+    EXPECT_EQ(7u, open.GetNegotiatedVersion());
     // The program doesn't want to wait any more.
     uint32_t wait = 0;
     gServe = [&](const Request& request) {
