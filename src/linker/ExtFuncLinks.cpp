@@ -1,5 +1,7 @@
 #include "linker/ExtFuncLinks.h"
 
+#include <algorithm>
+
 #include "execsys/DataSpace.h"
 #include "extcode/ExternalCode.h"
 #include "extcode/LibraryNames.h"
@@ -53,17 +55,33 @@ private:
     const std::string m_name;
 };
 
+// Where the library should be; only its name when that isn't told.
+PathRef PlaceOf(const LinkIdentity& function, const std::string& library) {
+    const PathRef path = RealPath(function);
+    const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
+    return (hasFolder ? path.Parent() : PathRef(PathRef::kRelative)).Append(library);
+}
+
 }  // namespace
 
 ExtFuncLinkObj::~ExtFuncLinkObj() {
     if (m_library) UnloadExternalLib(m_library);
 }
 
+bool ExtFuncLinkObj::IsThatOf(const LinkIdentity& wanted) const {
+    std::string library, function;
+    bool isD = false;
+    if (!FIsAPath(wanted.GetPath()) || (FIsAPath(GetIdentity().GetPath()) && GetIdentity().SameNameAndPath(wanted)))
+        return true;
+    ParseExtFuncName(wanted.GetName(), &library, &function, &isD);
+    const PathRef place = PlaceOf(wanted, library);
+    return library == kEngine || !place.IsOfRootKind(PathRef::kAbsolute) ||
+           !IsOfOtherFile(m_library, place.ToString(PathRefFormatUnix()));
+}
+
 MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
-    const PathRef path = RealPath(GetIdentity());
-    const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
-    PathRef wanted = hasFolder ? path.Parent() : PathRef(PathRef::kRelative);
-    const AutoPath file(wanted.Append(library));
+    const AutoPath file(PlaceOf(GetIdentity(), library));
+    const bool hasFolder = FIsAbsPath(file);
     LibraryLocator locator(LinkIdentity::InitFromPath(file, GetIdentity().GetContext()), load, library);
     const MgErr err = locator.Load(hasFolder);
     m_library = locator.library;
@@ -72,6 +90,12 @@ MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string&
     if (err && !LibraryLocator::IsMissing(err) && locator.why[0])
         TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
     return err;
+}
+
+bool DSToExtFuncLinkRef::MayReferTo(const LinkObj& object) const {
+    if (!DataSpaceLinkRef::MayReferTo(object)) return false;
+    return &object == GetRefee() || !object.GetIdentity().Matches(GetIdentity()) ||
+           static_cast<const ExtFuncLinkObj&>(object).IsThatOf(GetIdentity());
 }
 
 LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
@@ -106,6 +130,18 @@ void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
     }
 }
 
+static DSToExtFuncLinkRef* FindCallOf(const LinkObj& refer, const LinkIdentity& function) {
+    const auto isIt = [&](const LinkRef* ref) {
+        return ref->GetType() == FourCC("DSEF") && ref->GetIdentity().Matches(function) &&
+               (!ref->GetRefee() || static_cast<const ExtFuncLinkObj*>(ref->GetRefee())->IsThatOf(function));
+    };
+    LinkRef* const first = FindHeldLinkRef(refer, function, FourCC("DSEF"));
+    if (!first || isIt(first)) return static_cast<DSToExtFuncLinkRef*>(first);
+    const std::vector<LinkRef*>& all = refer.GetHeldLinkRefs();
+    const auto found = std::ranges::find_if(all, isIt);
+    return found == all.end() ? nullptr : static_cast<DSToExtFuncLinkRef*>(*found);
+}
+
 static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     ExtFuncLinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
@@ -118,12 +154,12 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
         if (const MgErr err = name.Insert(MakeExtFuncName(library, saved.function, hasMarks, saved.isD), 0)) return err;
         const LinkIdentity function = saved.refee.WithQualifiedName(name);
         if (function.IsNull()) return kErrNoMemory;
-        if (LinkRef* known = FindHeldLinkRef(refer, function, FourCC("DSEF")))
-            static_cast<DSToExtFuncLinkRef*>(known)->AddOffsets(saved.offsets);
+        if (DSToExtFuncLinkRef* const known = FindCallOf(refer, function))
+            known->AddOffsets(saved.offsets);
         else
             (new DSToExtFuncLinkRef(function, refer, saved.offsets))->Load(load);
         static LazyConfigValue_Bool32 breaks("Linker.NotifyOnMissingExtFunc", 0, 1);
-        const LinkRef* const ref = breaks.Get() ? FindHeldLinkRef(refer, function, FourCC("DSEF")) : nullptr;
+        const LinkRef* const ref = breaks.Get() ? FindCallOf(refer, function) : nullptr;
         const auto* const found = ref ? static_cast<const ExtFuncLinkObj*>(ref->GetRefee()) : nullptr;
         if (ref && !(found && found->GetFunction()) && refer.GetVI())
             NotifyVIOfChangedLink(*refer.GetVI(), "DSToExtFuncLinkRef::UnFlatten", function);

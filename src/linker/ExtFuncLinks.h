@@ -30,6 +30,7 @@ static_assert(sizeof(ExtFuncState) == 88 && offsetof(ExtFuncState, path) == 48 &
 constexpr char kExtStatusFunction[] = "QXDLLStatus";
 
 // One for each function that any program calls. It is broken while its library or the function in it is missing.
+// Libraries of one name in different folders have functions of their own.
 class ExtFuncLinkObj final : public LinkObj {
 public:
     // The name of the identity is that of the linker, its path that of the library.
@@ -37,6 +38,7 @@ public:
     uint32_t GetType() const override { return FourCC("XFun"); }
     // The library where the path says, or else where programs are searched, or where the system's loader finds it.
     MgErr LoadLibrary(const std::string& library, const std::string& function, LoadState& load);
+    bool IsThatOf(const LinkIdentity& wanted) const;  // of the same name
     ExtLib_t* GetLibrary() const { return m_library; }
     ExtProc GetFunction() const { return m_function; }
 
@@ -53,6 +55,7 @@ public:
     using DataSpaceLinkRef::DataSpaceLinkRef;
     uint32_t GetType() const override { return FourCC("DSEF"); }
     uint32_t GetRefeeType() const override { return FourCC("XFun"); }
+    bool MayReferTo(const LinkObj& object) const override;
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
