@@ -13,6 +13,7 @@
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -109,11 +110,23 @@ LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return object;
 }
 
+ExtFuncState* DSToExtFuncLinkRef::StateAt(DataSpace& dataSpace, int32_t offset, const ExtFuncNode** node) const {
+    *node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
+    return *node ? static_cast<ExtFuncState*>(PlaceAt(dataSpace, (*node)->state, sizeof(ExtFuncState))) : nullptr;
+}
+void DSToExtFuncLinkRef::ReleaseOffset(DataSpace& dataSpace, int32_t offset) {
+    const ExtFuncNode* node;
+    ExtFuncState* const state = StateAt(dataSpace, offset, &node);
+    if (!state) return;
+    FDestroyPath(&state->path);
+    DSDisposeHandleVar(reinterpret_cast<UHandle*>(&state->statusText));
+}
+
 void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
-    const auto* const node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
-    void* const place = node ? PlaceAt(dataSpace, node->state, sizeof(ExtFuncState)) : nullptr;
+    const ExtFuncNode* node;
+    ExtFuncState* const place = StateAt(dataSpace, offset, &node);
     if (!place) return;
-    ExtFuncState& state = *static_cast<ExtFuncState*>(place);
+    ExtFuncState& state = *place;
     const auto* const refee = static_cast<const ExtFuncLinkObj*>(GetRefee());
     ExtLib_t* const library = refee ? refee->GetLibrary() : nullptr;
     state.function = refee ? refee->GetFunction() : nullptr;
@@ -123,7 +136,7 @@ void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
     state.status = library && !isEngine ? Find(library, kExtStatusFunction) : nullptr;
     state.asksStatus = state.status != nullptr;
     if (!refee) {
-        FDestroyPath(&state.path);
+        ReleaseOffset(dataSpace, offset);
     } else if (FIsAPath(GetIdentity().GetPath())) {
         if (!state.path) state.path = FEmptyPath(nullptr);
         if (state.path) FPathCpy(state.path, GetIdentity().GetPath());

@@ -61,4 +61,6 @@ private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     bool AffectsRefer() const override { return true; }
     void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
+    void ReleaseOffset(DataSpace& dataSpace, int32_t offset) override;
+    ExtFuncState* StateAt(DataSpace& dataSpace, int32_t offset, const ExtFuncNode** node) const;
 };
