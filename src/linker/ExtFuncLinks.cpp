@@ -19,6 +19,8 @@
 #include "mgcore/StringUtils.h"
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/DSTM.h"
 
 namespace {
 
@@ -110,9 +112,46 @@ LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return object;
 }
 
+// Compilers describe both records as clusters, whose texts and path are values like others.
+static bool HasRecord(const TDImpPtr& type, int64_t at, const std::vector<int64_t>& texts, int64_t path) {
+    if (type.IsCluster()) {
+        for (uint32_t i = 0; i < type.NumElts(); i++)
+            if (!HasRecord(GetEltTDR(type, i), at + type.EltOffset(i), texts, path)) return false;
+        return true;
+    }
+    return !type.ShapeCode() || (type.IsPath() && at == path) ||
+           (type.IsString() && std::find(texts.begin(), texts.end(), at) != texts.end());
+}
+// The shared block has the values that never change, if there is one.
+static const ExtFuncNode* SharedNodeAt(DataSpace& dataSpace, int32_t offset) {
+    const DSHeader* const program = dataSpace.Header();
+    const DSTM* const types = program->typeMap;
+    const uint8_t* const shared = program->viInvariantDataSpacePtr;
+    if (!types || offset < 0 || shared == reinterpret_cast<const uint8_t*>(program)) return nullptr;
+    for (uint32_t i = 1; i < types->SecondCount(); i++) {
+        const uint32_t index = i | DSTM::kSecondTable;
+        const DSTMEntry& entry = types->Get(index);
+        if (entry.offset != static_cast<uint32_t>(offset) || !entry.type.IsCluster() || !entry.type.ShapeCode() ||
+            entry.type.DataSize() != sizeof(ExtFuncNode) || !HasRecord(entry.type, 0, {8, 16, 24, 32}, -1))
+            continue;
+        return reinterpret_cast<const ExtFuncNode*>(dataSpace.Value(index));
+    }
+    return nullptr;
+}
+
 ExtFuncState* DSToExtFuncLinkRef::StateAt(DataSpace& dataSpace, int32_t offset, const ExtFuncNode** node) const {
-    *node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
-    return *node ? static_cast<ExtFuncState*>(PlaceAt(dataSpace, (*node)->state, sizeof(ExtFuncState))) : nullptr;
+    *node = SharedNodeAt(dataSpace, offset);
+    if (!*node) *node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
+    if (!*node) return nullptr;
+    const int32_t at = (*node)->state;
+    const DSTM* const types = dataSpace.Header()->typeMap;
+    const uint32_t index = types && at >= 0 ? types->IndexAt(static_cast<uint32_t>(at)) : DSTM::kNoValue;
+    const DSTMEntry* const entry = index == DSTM::kNoValue ? nullptr : &types->Get(index);
+    const bool isRecord = entry && entry->offset == static_cast<uint32_t>(at) && entry->type.IsCluster() &&
+                          entry->type.ShapeCode() && entry->type.DataSize() == sizeof(ExtFuncState) &&
+                          HasRecord(entry->type, 0, {offsetof(ExtFuncState, statusText)}, offsetof(ExtFuncState, path));
+    return reinterpret_cast<ExtFuncState*>(isRecord ? dataSpace.Value(index)
+                                                    : PlaceAt(dataSpace, at, sizeof(ExtFuncState)));
 }
 void DSToExtFuncLinkRef::ReleaseOffset(DataSpace& dataSpace, int32_t offset) {
     const ExtFuncNode* node;

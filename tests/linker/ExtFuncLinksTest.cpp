@@ -1,6 +1,7 @@
 #include "linker/ExtFuncLinks.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <cstring>
 
@@ -90,6 +91,37 @@ TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
     std::vector<LinkObj*> functions = ListLinkObjs(FourCC("XFun"));
     data->Remove();
     RemoveLinkObjs(functions);
+}
+
+// The names of the functions are values that never change, and so shared by all instances of a program.
+TEST_F(ExtFuncLinksTest, CallsAreDescribedAmongTheSharedValues) {
+    LoadedVI program(nullptr);
+    const TDImpPtr &word = GetUInt64TDR(), &half = GetInt32TDR(), &text = GetStringTDR();
+    const TDImpPtr node = (MakeClusterTD() << half << text << text << text << text).Canonical(),
+                   record = (MakeClusterTD() << word << word << word << word << half << word << GetPathTDR() << word
+                                             << word << half << half << text)
+                                .Canonical();
+    uint32_t atNode = 0, atRecord = 0;
+    ASSERT_EQ(0, program.space->AddValue(node, kDSInvariant, &atNode));
+    ASSERT_EQ(0, program.space->AddValue(record, 0, &atRecord));
+    ASSERT_TRUE(atNode & DSTM::kSecondTable);
+    const uint32_t offset = program.types.Offset(atRecord);
+    std::memcpy(program.space->Value(atNode), &offset, sizeof offset);
+    MgErr err = -1;
+    DSLinkObj* const data = CreateDSLinkObj(&err, *program.space, program.vi.Identity(), nullptr);
+    ASSERT_EQ(0, err);
+    QualifiedName name;
+    EXPECT_EQ(0, name.Insert(MakeExtFuncName("libc.so.6", "getpid", false, false), 0));
+    LoadState load(program.vi.Identity(), kLoadQuietly | kLoadSearchesNot);
+    (new DSToExtFuncLinkRef(LinkId("x", 0, "/old/libc.so.6").WithQualifiedName(name), *data,
+                            {static_cast<int32_t>(program.types.Offset(atNode))}))
+        ->Load(&load);
+    const auto& state = *reinterpret_cast<const ExtFuncState*>(program.space->Value(atRecord));
+    EXPECT_EQ(reinterpret_cast<void*>(getpid), reinterpret_cast<void*>(state.function));
+    EXPECT_EQ("/old/libc.so.6", PathRef(state.path).ToString(PathRefFormatUnix()));
+    data->Remove();
+    RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
+    EXPECT_EQ(nullptr, state.function);
 }
 
 }  // namespace
