@@ -122,25 +122,31 @@ static bool HasRecord(const TDImpPtr& type, int64_t at, const std::vector<int64_
     return !type.ShapeCode() || (type.IsPath() && at == path) ||
            (type.IsString() && std::find(texts.begin(), texts.end(), at) != texts.end());
 }
-// The shared block has the values that never change, if there is one.
-static const ExtFuncNode* SharedNodeAt(DataSpace& dataSpace, int32_t offset) {
-    const DSHeader* const program = dataSpace.Header();
+const ExtFuncNode* SharedNodeAt(const DSHeader* program, int32_t offset) {
     const DSTM* const types = program->typeMap;
     const uint8_t* const shared = program->viInvariantDataSpacePtr;
     if (!types || offset < 0 || shared == reinterpret_cast<const uint8_t*>(program)) return nullptr;
-    for (uint32_t i = 1; i < types->SecondCount(); i++) {
-        const uint32_t index = i | DSTM::kSecondTable;
-        const DSTMEntry& entry = types->Get(index);
-        if (entry.offset != static_cast<uint32_t>(offset) || !entry.type.IsCluster() || !entry.type.ShapeCode() ||
-            entry.type.DataSize() != sizeof(ExtFuncNode) || !HasRecord(entry.type, 0, {8, 16, 24, 32}, -1))
-            continue;
-        return reinterpret_cast<const ExtFuncNode*>(dataSpace.Value(index));
+    const auto entryAt = [types](uint32_t i) -> const DSTMEntry& { return types->Get(i | DSTM::kSecondTable); };
+    const auto wanted = static_cast<uint32_t>(offset);
+    uint32_t first = 1, end = types->SecondCount();
+    while (first < end) {  // each call may ask
+        const uint32_t middle = first + (end - first) / 2;
+        if (entryAt(middle).offset < wanted)
+            first = middle + 1;
+        else
+            end = middle;
+    }
+    for (uint32_t i = first; i < types->SecondCount() && entryAt(i).offset == wanted; i++) {
+        const TDImpPtr& type = entryAt(i).type;
+        if (type.IsCluster() && type.ShapeCode() && type.DataSize() == sizeof(ExtFuncNode) &&
+            HasRecord(type, 0, {8, 16, 24, 32}, -1))
+            return reinterpret_cast<const ExtFuncNode*>(program->dataSpace->Value(i | DSTM::kSecondTable));
     }
     return nullptr;
 }
 
 ExtFuncState* DSToExtFuncLinkRef::StateAt(DataSpace& dataSpace, int32_t offset, const ExtFuncNode** node) const {
-    *node = SharedNodeAt(dataSpace, offset);
+    *node = SharedNodeAt(dataSpace.Header(), offset);
     if (!*node) *node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
     if (!*node) return nullptr;
     const int32_t at = (*node)->state;

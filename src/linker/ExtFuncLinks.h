@@ -5,6 +5,8 @@
 #include "linker/DSLinkRefs.h"
 #include "qxrt/ExternalCode.h"
 
+struct DSHeader;
+
 // What the compiler made for a node that calls a function: the offset of its state in the data space, and the names of
 // the function and of three that its library may have: called before the program may run, when it may no more, and when
 // the call is aborted. The first name is only there when the program says the library's path while it runs.
@@ -28,6 +30,8 @@ struct ExtFuncState {
 static_assert(sizeof(ExtFuncState) == 88 && offsetof(ExtFuncState, path) == 48 &&
               offsetof(ExtFuncState, status) == 64 && offsetof(ExtFuncState, statusText) == 80);
 constexpr char kExtStatusFunction[] = "QXDLLStatus";
+// The shared block of a program has the values that never change. Null when this isn't there.
+const ExtFuncNode* SharedNodeAt(const DSHeader* program, int32_t offset);
 
 // One for each function that any program calls. It is broken while its library or the function in it is missing.
 // Libraries of one name in different folders have functions of their own.

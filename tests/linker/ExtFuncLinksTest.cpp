@@ -6,12 +6,14 @@
 #include <cstring>
 
 #include "ConfigFixture.h"
+#include "execsupp/ExternalCalls.h"
 #include "execsys/LoadedVI.h"
 #include "extcode/LibraryNames.h"
 #include "linker/LinkIds.h"
 #include "linker/LoadState.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
+#include "mgcore/StringUtils.h"
 
 namespace {
 
@@ -122,6 +124,18 @@ TEST_F(ExtFuncLinksTest, CallsAreDescribedAmongTheSharedValues) {
     data->Remove();
     RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
     EXPECT_EQ(nullptr, state.function);
+
+    // Others say the path of their library while they run.
+    auto* const itsNode = reinterpret_cast<ExtFuncNode*>(program.space->Value(atNode));
+    EXPECT_EQ(0, StdStringToLStrHandleSafe("qxsnInitNew", &itsNode->function));
+    const std::string library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/adder.so";
+    const auto use = [&](const std::string& path) {
+        return ExtFuncDynLibWrapper(AutoPath(PathRef(path, PathRefFormatUnix())), program.Get(),
+                                    static_cast<int32_t>(program.types.Offset(atNode)));
+    };
+    EXPECT_EQ(0, use(library));
+    EXPECT_NE(nullptr, state.function);
+    EXPECT_EQ(0, use(""));
 }
 
 }  // namespace
