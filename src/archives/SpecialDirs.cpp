@@ -194,25 +194,20 @@ MgErr ResolveRelPathForLinkerRelOrEmpty(Path relative, Path reference, ConstPStr
 
 // --- What ships with the engine
 
-static PathRef LanguageFolder() {
-    PathRef folder(PathRef::kAbsolute);
-    if (const MgErr err = FResDir(&folder)) ThrowMgErr(err, "the resource folder");
-    const char* const language = MGApp() ? MGApp()->GetLanguage() : nullptr;
-    if (language && *language) folder.Append(language);
-    return folder;
-}
-
 MgErr GetRunTimeDialogVIPath(const std::string& name, PathRef* path) {
     constexpr char kMark[] = "rtd_";
     return TryMgErr([&]() -> MgErr {
-        const PathRef dialogs = LanguageFolder().Append("vidialogs.rsc");
+        PathRef common(PathRef::kAbsolute);
+        if (const MgErr err = FResDir(&common)) return err;
         const std::string plain = name.starts_with(kMark) ? name : kMark + name;
         const std::string language = MGApp() ? MGApp()->GetLanguage() : "";
-        for (const std::string& one : {language + "_" + plain, plain, "English_" + plain}) {
-            *path = PathRef(dialogs).Append(one);
-            if (FExistsUseContainer(AutoPath(*path), nullptr, 0) == 1) return kErrNone;
-        }
-        DbgMsg(kDWarn) << name.c_str() << " not found in " << dialogs << ", a file may be missing!";
+        // English files may lie beside the folders of the languages.
+        for (const PathRef& folder : {language.empty() ? common : PathRef(common).Append(language), common})
+            for (const std::string& one : {language + "_" + plain, plain, "English_" + plain}) {
+                *path = PathRef(folder).Append("vidialogs.rsc").Append(one);
+                if (FExistsUseContainer(AutoPath(*path), nullptr, 0) == 1) return kErrNone;
+            }
+        DbgMsg(kDWarn) << name.c_str() << " not found in vidialogs.rsc below " << common << ", a file may be missing!";
         *path = PathRef();
         return kErrNotFound;
     });

@@ -301,7 +301,8 @@ MgErr LoadForNode(const PathRef& library, const ExtFuncNode& node, DSHeader* pro
 
 MgErr ExtFuncDynLibWrapper(Path library, DSHeader* program, int32_t nodeOffset) {
     auto* const bytes = reinterpret_cast<uint8_t*>(program);
-    const auto& node = *reinterpret_cast<const ExtFuncNode*>(bytes + nodeOffset);
+    const ExtFuncNode* const shared = SharedNodeAt(program, nodeOffset);
+    const ExtFuncNode& node = shared ? *shared : *reinterpret_cast<const ExtFuncNode*>(bytes + nodeOffset);
     ExtFuncState& state = *reinterpret_cast<ExtFuncState*>(bytes + node.state);
     return TryMgErr([&]() -> MgErr {
         const PathRef wanted(library), loaded(state.path);

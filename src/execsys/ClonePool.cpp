@@ -11,6 +11,7 @@
 #include "execsys/Reservations.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIRuns.h"
+#include "linker/DSLinkRefs.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -41,6 +42,7 @@ ProgramClone::ProgramClone() {
 }
 ProgramClone::~ProgramClone() {
     gClones--;
+    if (m_space) DataSpaceLinkRef::ReleaseClone(*m_space);
     if (!m_vi || !IsKeptByPostedProc(*m_vi)) return;
     struct Parts {
         std::vector<std::unique_ptr<ProgramClone>> callees;
@@ -84,6 +86,7 @@ std::unique_ptr<ProgramClone> ProgramClone::Make(MgErr* err, DataSpace* like, co
         }
         own++;
     }
+    DataSpaceLinkRef::BindClone(*clone->m_space);
     *err = InitDataSpace(clone->m_space.get());
     if (*err) return nullptr;
     SetPriority(clone->m_space->Header(), clone->m_space->Header()->priority);

@@ -2,7 +2,9 @@
 
 #include <dlfcn.h>
 #include <elf.h>
+#include <link.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -41,14 +43,20 @@ std::string WithLib(const std::string& name) {
                                                                              : name.substr(0, file) + "lib" + own;
 }
 
-void* OpenLibrary(const std::string& name, std::string* opened, std::string* error) {
+// Under which a library may be found here, the given one first.
+std::vector<std::string> NamesHere(const std::string& name) {
     std::string so = name;
     if (so.ends_with(".dll")) so.replace(so.size() - 4, 4, ".so");
+    std::vector<std::string> names{name, WithLib(name)};
+    if (so != name) names.insert(names.end(), {so, WithLib(so)});
+    std::erase(names, std::string());
+    return names;
+}
+
+void* OpenLibrary(const std::string& name, std::string* opened, std::string* error) {
     error->clear();
     const KeptFloatControls kept;
-    for (const std::string& one :
-         {name, WithLib(name), so == name ? std::string() : so, so == name ? std::string() : WithLib(so)}) {
-        if (one.empty()) continue;
+    for (const std::string& one : NamesHere(name)) {
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;
             return library;
@@ -172,6 +180,16 @@ MgErr LoadExternalLibReportName(Path path, ExtLib_t** library, PStr errorText, s
     if (const MgErr err = FPathToCStrPtr(path, &text)) return err;
     const AutoDSPtr<char> owner(text);
     return Load(text, library, errorText, opened);
+}
+
+bool IsOfOtherFile(ExtLib_t* library, const std::string& path) {
+    struct stat own, other;
+    link_map* loaded = nullptr;
+    const std::vector<std::string> names = NamesHere(path);
+    if (std::ranges::none_of(names, [&](const std::string& one) { return !stat(one.c_str(), &other); })) return false;
+    if (!library) return true;
+    return !dlinfo(library, RTLD_DI_LINKMAP, &loaded) && !stat(loaded->l_name, &own) &&
+           (own.st_dev != other.st_dev || own.st_ino != other.st_ino);
 }
 
 // The path of one of the engine's own files; null when memory runs out.

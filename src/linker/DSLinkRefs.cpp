@@ -51,6 +51,23 @@ bool DataSpaceLinkRef::RemoveOffset(int32_t offset) {
     return true;
 }
 
+template <class Visit>
+void DataSpaceLinkRef::ForEachOffset(DataSpace& clone, Visit visit) {
+    const DSLinkObj* const links = FindDSLinkObj(*clone.Master());
+    if (!links) return;
+    for (LinkRef* const ref : links->GetHeldLinkRefs()) {
+        if (!ref->IsKindOf(FourCC("DSLR")) || ref->GetType() == FourCC("DSDS")) continue;
+        auto& its = static_cast<DataSpaceLinkRef&>(*ref);
+        for (const int32_t offset : its.m_offsets) visit(its, offset);
+    }
+}
+void DataSpaceLinkRef::BindClone(DataSpace& clone) {
+    ForEachOffset(clone, [&](DataSpaceLinkRef& ref, int32_t offset) { ref.PatchOffset(clone, offset); });
+}
+void DataSpaceLinkRef::ReleaseClone(DataSpace& clone) {
+    ForEachOffset(clone, [&](DataSpaceLinkRef& ref, int32_t offset) { ref.ReleaseOffset(clone, offset); });
+}
+
 void DataSpaceLinkRef::MergeFrom(LinkRef& other) {
     AddOffsets(static_cast<DataSpaceLinkRef&>(other).m_offsets);  // of the same type
 }

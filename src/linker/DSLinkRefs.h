@@ -14,6 +14,9 @@ public:
     const std::vector<int32_t>& GetOffsets() const { return m_offsets; }
     void AddOffsets(const std::vector<int32_t>& offsets);  // what is there already stays
     bool RemoveOffset(int32_t offset);                     // true when that was the last one, and the reference is gone
+    // A clone that came after the refee, and one that goes. The calls of VIs are bound when it is made.
+    static void BindClone(DataSpace& clone);
+    static void ReleaseClone(DataSpace& clone);
 
 protected:
     MgErr AfterPatch(LinkObj* old) override;
@@ -27,8 +30,11 @@ protected:
     }
     // Without a refee the place becomes as it was.
     virtual void PatchOffset(DataSpace& dataSpace, int32_t offset) = 0;
+    virtual void ReleaseOffset(DataSpace&, int32_t) {}  // what a place owns in a clone that goes
 
 private:
+    template <class Visit>
+    static void ForEachOffset(DataSpace& clone, Visit visit);
     std::vector<int32_t> m_offsets;
 };
 

@@ -1,5 +1,7 @@
 #include "linker/ExtFuncLinks.h"
 
+#include <algorithm>
+
 #include "execsys/DataSpace.h"
 #include "extcode/ExternalCode.h"
 #include "extcode/LibraryNames.h"
@@ -11,11 +13,14 @@
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/DSTM.h"
 
 namespace {
 
@@ -53,17 +58,33 @@ private:
     const std::string m_name;
 };
 
+// Where the library should be; only its name when that isn't told.
+PathRef PlaceOf(const LinkIdentity& function, const std::string& library) {
+    const PathRef path = RealPath(function);
+    const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
+    return (hasFolder ? path.Parent() : PathRef(PathRef::kRelative)).Append(library);
+}
+
 }  // namespace
 
 ExtFuncLinkObj::~ExtFuncLinkObj() {
     if (m_library) UnloadExternalLib(m_library);
 }
 
+bool ExtFuncLinkObj::IsThatOf(const LinkIdentity& wanted) const {
+    std::string library, function;
+    bool isD = false;
+    if (!FIsAPath(wanted.GetPath()) || (FIsAPath(GetIdentity().GetPath()) && GetIdentity().SameNameAndPath(wanted)))
+        return true;
+    ParseExtFuncName(wanted.GetName(), &library, &function, &isD);
+    const PathRef place = PlaceOf(wanted, library);
+    return library == kEngine || !place.IsOfRootKind(PathRef::kAbsolute) ||
+           !IsOfOtherFile(m_library, place.ToString(PathRefFormatUnix()));
+}
+
 MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string& function, LoadState& load) {
-    const PathRef path = RealPath(GetIdentity());
-    const bool hasFolder = path.IsOfRootKind(PathRef::kAbsolute) && path.Depth();
-    PathRef wanted = hasFolder ? path.Parent() : PathRef(PathRef::kRelative);
-    const AutoPath file(wanted.Append(library));
+    const AutoPath file(PlaceOf(GetIdentity(), library));
+    const bool hasFolder = FIsAbsPath(file);
     LibraryLocator locator(LinkIdentity::InitFromPath(file, GetIdentity().GetContext()), load, library);
     const MgErr err = locator.Load(hasFolder);
     m_library = locator.library;
@@ -72,6 +93,12 @@ MgErr ExtFuncLinkObj::LoadLibrary(const std::string& library, const std::string&
     if (err && !LibraryLocator::IsMissing(err) && locator.why[0])
         TellUserAfterLoad(err, {reinterpret_cast<const char*>(locator.why + 1), locator.why[0]}, load);
     return err;
+}
+
+bool DSToExtFuncLinkRef::MayReferTo(const LinkObj& object) const {
+    if (!DataSpaceLinkRef::MayReferTo(object)) return false;
+    return &object == GetRefee() || !object.GetIdentity().Matches(GetIdentity()) ||
+           static_cast<const ExtFuncLinkObj&>(object).IsThatOf(GetIdentity());
 }
 
 LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
@@ -85,11 +112,66 @@ LinkObj* DSToExtFuncLinkRef::LoadRefee(LoadState& load, MgErr* err) {
     return object;
 }
 
+// Compilers describe both records as clusters, whose texts and path are values like others.
+static bool HasRecord(const TDImpPtr& type, int64_t at, const std::vector<int64_t>& texts, int64_t path) {
+    if (type.IsCluster()) {
+        for (uint32_t i = 0; i < type.NumElts(); i++)
+            if (!HasRecord(GetEltTDR(type, i), at + type.EltOffset(i), texts, path)) return false;
+        return true;
+    }
+    return !type.ShapeCode() || (type.IsPath() && at == path) ||
+           (type.IsString() && std::find(texts.begin(), texts.end(), at) != texts.end());
+}
+const ExtFuncNode* SharedNodeAt(const DSHeader* program, int32_t offset) {
+    const DSTM* const types = program->typeMap;
+    const uint8_t* const shared = program->viInvariantDataSpacePtr;
+    if (!types || offset < 0 || shared == reinterpret_cast<const uint8_t*>(program)) return nullptr;
+    const auto entryAt = [types](uint32_t i) -> const DSTMEntry& { return types->Get(i | DSTM::kSecondTable); };
+    const auto wanted = static_cast<uint32_t>(offset);
+    uint32_t first = 1, end = types->SecondCount();
+    while (first < end) {  // each call may ask
+        const uint32_t middle = first + (end - first) / 2;
+        if (entryAt(middle).offset < wanted)
+            first = middle + 1;
+        else
+            end = middle;
+    }
+    for (uint32_t i = first; i < types->SecondCount() && entryAt(i).offset == wanted; i++) {
+        const TDImpPtr& type = entryAt(i).type;
+        if (type.IsCluster() && type.ShapeCode() && type.DataSize() == sizeof(ExtFuncNode) &&
+            HasRecord(type, 0, {8, 16, 24, 32}, -1))
+            return reinterpret_cast<const ExtFuncNode*>(program->dataSpace->Value(i | DSTM::kSecondTable));
+    }
+    return nullptr;
+}
+
+ExtFuncState* DSToExtFuncLinkRef::StateAt(DataSpace& dataSpace, int32_t offset, const ExtFuncNode** node) const {
+    *node = SharedNodeAt(dataSpace.Header(), offset);
+    if (!*node) *node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
+    if (!*node) return nullptr;
+    const int32_t at = (*node)->state;
+    const DSTM* const types = dataSpace.Header()->typeMap;
+    const uint32_t index = types && at >= 0 ? types->IndexAt(static_cast<uint32_t>(at)) : DSTM::kNoValue;
+    const DSTMEntry* const entry = index == DSTM::kNoValue ? nullptr : &types->Get(index);
+    const bool isRecord = entry && entry->offset == static_cast<uint32_t>(at) && entry->type.IsCluster() &&
+                          entry->type.ShapeCode() && entry->type.DataSize() == sizeof(ExtFuncState) &&
+                          HasRecord(entry->type, 0, {offsetof(ExtFuncState, statusText)}, offsetof(ExtFuncState, path));
+    return reinterpret_cast<ExtFuncState*>(isRecord ? dataSpace.Value(index)
+                                                    : PlaceAt(dataSpace, at, sizeof(ExtFuncState)));
+}
+void DSToExtFuncLinkRef::ReleaseOffset(DataSpace& dataSpace, int32_t offset) {
+    const ExtFuncNode* node;
+    ExtFuncState* const state = StateAt(dataSpace, offset, &node);
+    if (!state) return;
+    FDestroyPath(&state->path);
+    DSDisposeHandleVar(reinterpret_cast<UHandle*>(&state->statusText));
+}
+
 void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
-    const auto* const node = static_cast<const ExtFuncNode*>(PlaceAt(dataSpace, offset, sizeof(ExtFuncNode)));
-    void* const place = node ? PlaceAt(dataSpace, node->state, sizeof(ExtFuncState)) : nullptr;
+    const ExtFuncNode* node;
+    ExtFuncState* const place = StateAt(dataSpace, offset, &node);
     if (!place) return;
-    ExtFuncState& state = *static_cast<ExtFuncState*>(place);
+    ExtFuncState& state = *place;
     const auto* const refee = static_cast<const ExtFuncLinkObj*>(GetRefee());
     ExtLib_t* const library = refee ? refee->GetLibrary() : nullptr;
     state.function = refee ? refee->GetFunction() : nullptr;
@@ -99,11 +181,23 @@ void DSToExtFuncLinkRef::PatchOffset(DataSpace& dataSpace, int32_t offset) {
     state.status = library && !isEngine ? Find(library, kExtStatusFunction) : nullptr;
     state.asksStatus = state.status != nullptr;
     if (!refee) {
-        FDestroyPath(&state.path);
+        ReleaseOffset(dataSpace, offset);
     } else if (FIsAPath(GetIdentity().GetPath())) {
         if (!state.path) state.path = FEmptyPath(nullptr);
         if (state.path) FPathCpy(state.path, GetIdentity().GetPath());
     }
+}
+
+static DSToExtFuncLinkRef* FindCallOf(const LinkObj& refer, const LinkIdentity& function) {
+    const auto isIt = [&](const LinkRef* ref) {
+        return ref->GetType() == FourCC("DSEF") && ref->GetIdentity().Matches(function) &&
+               (!ref->GetRefee() || static_cast<const ExtFuncLinkObj*>(ref->GetRefee())->IsThatOf(function));
+    };
+    LinkRef* const first = FindHeldLinkRef(refer, function, FourCC("DSEF"));
+    if (!first || isIt(first)) return static_cast<DSToExtFuncLinkRef*>(first);
+    const std::vector<LinkRef*>& all = refer.GetHeldLinkRefs();
+    const auto found = std::ranges::find_if(all, isIt);
+    return found == all.end() ? nullptr : static_cast<DSToExtFuncLinkRef*>(*found);
 }
 
 static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
@@ -118,12 +212,12 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
         if (const MgErr err = name.Insert(MakeExtFuncName(library, saved.function, hasMarks, saved.isD), 0)) return err;
         const LinkIdentity function = saved.refee.WithQualifiedName(name);
         if (function.IsNull()) return kErrNoMemory;
-        if (LinkRef* known = FindHeldLinkRef(refer, function, FourCC("DSEF")))
-            static_cast<DSToExtFuncLinkRef*>(known)->AddOffsets(saved.offsets);
+        if (DSToExtFuncLinkRef* const known = FindCallOf(refer, function))
+            known->AddOffsets(saved.offsets);
         else
             (new DSToExtFuncLinkRef(function, refer, saved.offsets))->Load(load);
         static LazyConfigValue_Bool32 breaks("Linker.NotifyOnMissingExtFunc", 0, 1);
-        const LinkRef* const ref = breaks.Get() ? FindHeldLinkRef(refer, function, FourCC("DSEF")) : nullptr;
+        const LinkRef* const ref = breaks.Get() ? FindCallOf(refer, function) : nullptr;
         const auto* const found = ref ? static_cast<const ExtFuncLinkObj*>(ref->GetRefee()) : nullptr;
         if (ref && !(found && found->GetFunction()) && refer.GetVI())
             NotifyVIOfChangedLink(*refer.GetVI(), "DSToExtFuncLinkRef::UnFlatten", function);

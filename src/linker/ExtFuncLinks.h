@@ -5,6 +5,8 @@
 #include "linker/DSLinkRefs.h"
 #include "qxrt/ExternalCode.h"
 
+struct DSHeader;
+
 // What the compiler made for a node that calls a function: the offset of its state in the data space, and the names of
 // the function and of three that its library may have: called before the program may run, when it may no more, and when
 // the call is aborted. The first name is only there when the program says the library's path while it runs.
@@ -28,8 +30,11 @@ struct ExtFuncState {
 static_assert(sizeof(ExtFuncState) == 88 && offsetof(ExtFuncState, path) == 48 &&
               offsetof(ExtFuncState, status) == 64 && offsetof(ExtFuncState, statusText) == 80);
 constexpr char kExtStatusFunction[] = "QXDLLStatus";
+// The shared block of a program has the values that never change. Null when this isn't there.
+const ExtFuncNode* SharedNodeAt(const DSHeader* program, int32_t offset);
 
 // One for each function that any program calls. It is broken while its library or the function in it is missing.
+// Libraries of one name in different folders have functions of their own.
 class ExtFuncLinkObj final : public LinkObj {
 public:
     // The name of the identity is that of the linker, its path that of the library.
@@ -37,6 +42,7 @@ public:
     uint32_t GetType() const override { return FourCC("XFun"); }
     // The library where the path says, or else where programs are searched, or where the system's loader finds it.
     MgErr LoadLibrary(const std::string& library, const std::string& function, LoadState& load);
+    bool IsThatOf(const LinkIdentity& wanted) const;  // of the same name
     ExtLib_t* GetLibrary() const { return m_library; }
     ExtProc GetFunction() const { return m_function; }
 
@@ -53,9 +59,12 @@ public:
     using DataSpaceLinkRef::DataSpaceLinkRef;
     uint32_t GetType() const override { return FourCC("DSEF"); }
     uint32_t GetRefeeType() const override { return FourCC("XFun"); }
+    bool MayReferTo(const LinkObj& object) const override;
 
 private:
     LinkObj* LoadRefee(LoadState& load, MgErr* err) override;
     bool AffectsRefer() const override { return true; }
     void PatchOffset(DataSpace& dataSpace, int32_t offset) override;
+    void ReleaseOffset(DataSpace& dataSpace, int32_t offset) override;
+    ExtFuncState* StateAt(DataSpace& dataSpace, int32_t offset, const ExtFuncNode** node) const;
 };

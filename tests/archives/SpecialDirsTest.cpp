@@ -1,12 +1,21 @@
 #include "archives/SpecialDirs.h"
 
 #include <cstdlib>
+#include <cstring>
 
 #include "DebugCapture.h"
 #include "TempFolder.h"
 #include "appcore/EngineCore.h"
+#include "appcore/QXMGAppInterface.h"
+#include "archives/ArchiveEditing.h"
 #include "archives/DefaultPaths.h"
+#include "archives/OpenArchives.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/PseudoPaths.h"
 
 namespace {
@@ -89,4 +98,42 @@ TEST(SpecialDirsTest, FoldersComeFromTheInstallationTheSettingsAndTheEnvironment
     unsetenv("ZD_SHARED_PATH");
     unsetenv("ZDERRORSDIR");
     unsetenv("TMP");
+}
+
+TEST(SpecialDirsTest, DialogsOfTheEngineAreFoundInEachLanguage) {
+    TempFolder folder;
+    MGSetApp(GetQXMGAppInterface());
+    MGSetAppPath((folder / "engine").c_str());
+    std::filesystem::create_directories(folder / "German");
+    GetResourceManagerService()->Acquire();
+    GetArchiveService()->Acquire();
+    const auto write = [&](const char* file, const char* program) {
+        PathRef path(folder / file, PathRefFormatUnix());
+        const std::string name = program;
+        uint32_t archive = 0;
+        EXPECT_EQ(0, CreateArchive(&path, false));
+        EXPECT_EQ(0, OpenArchive(&path, &archive, kOpenArchiveToWrite));
+        EXPECT_EQ(0, ArchiveAddMemoryFile(archive, DSNewHClr(4), 5, 4, AsPStr(name), FourCC("QXIN"), 0x22308000,
+                                          nullptr, 0, 0));
+        EXPECT_EQ(0, CloseArchive(archive, 0));
+    };
+    write("vidialogs.rsc", "rtd_choose.vi");
+    write("German/vidialogs.rsc", "German_rtd_pick.vi");
+    const struct {
+        const char *language, *name, *found;
+    } cases[] = {{"English", "choose.vi", "vidialogs.rsc/rtd_choose.vi"},
+                 {"German", "choose.vi", "vidialogs.rsc/rtd_choose.vi"},
+                 {"German", "pick.vi", "German/vidialogs.rsc/German_rtd_pick.vi"},
+                 {"English", "pick.vi", nullptr}};
+    for (const auto& c : cases) {
+        strcpy(MGApp()->GetLanguage(), c.language);
+        PathRef path;
+        EXPECT_EQ(c.found ? kErrNone : kErrNotFound, GetRunTimeDialogVIPath(c.name, &path)) << c.name;
+        EXPECT_EQ(c.found ? folder / c.found : "", path.IsAPath() ? path.ToString(PathRefFormatUnix()) : "") << c.name;
+    }
+    EXPECT_EQ(0, GetArchiveService()->Release());
+    GetResourceManagerService()->Release();
+    MGSetAppPath(nullptr);
+    strcpy(MGApp()->GetLanguage(), "English");
+    MGSetApp(nullptr);
 }

@@ -12,6 +12,7 @@
 #include <stdexcept>
 
 #include "Texts.h"
+#include "execsys/DSHeader.h"
 #include "linker/ExtFuncLinks.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/Random.h"
@@ -161,7 +162,7 @@ protected:
     MgErr Use(const std::string& name) {
         const AutoPath path(name.empty() ? PathRef(PathRef::kRelative)
                                          : PathRef(m_folder + "/" + name, PathRefFormatUnix()));
-        return ExtFuncDynLibWrapper(path, reinterpret_cast<DSHeader*>(&m_node), 0);
+        return ExtFuncDynLibWrapper(path, reinterpret_cast<DSHeader*>(&m_node), offsetof(Node, node));
     }
     char* Symbol(const char* name) {
         ExtProc place = nullptr;
@@ -182,6 +183,7 @@ private:
     const LongText m_work{"DriverWork"}, m_reserve{"DriverReserve"}, m_unreserve{"DriverUnreserve"};
     ExtLib_t* m_library = nullptr;
     struct Node {
+        alignas(DSHeader) uint8_t header[sizeof(DSHeader)];
         ExtFuncNode node;
         ExtFuncState state;
     } m_node = {};

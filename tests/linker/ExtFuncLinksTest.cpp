@@ -1,9 +1,19 @@
 #include "linker/ExtFuncLinks.h"
 
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <cstring>
+
 #include "ConfigFixture.h"
+#include "execsupp/ExternalCalls.h"
+#include "execsys/LoadedVI.h"
 #include "extcode/LibraryNames.h"
 #include "linker/LinkIds.h"
 #include "linker/LoadState.h"
+#include "linker/SavedLinks.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/StringUtils.h"
 
 namespace {
 
@@ -41,6 +51,91 @@ TEST_F(ExtFuncLinksTest, LibrariesAreFoundWhereProgramsAreAndUnderTheNamesOfThis
                  {"libnone.so", "", false}};
     for (const auto& c : cases) EXPECT_EQ(c.isFound, Finds(c.library, "qxsnInitNew", c.path, load)) << c.path;
     EXPECT_TRUE(Finds("libc.so.6", "getpid", "/old/libc.so.6", load)) << "the system has it";
+}
+
+// Drivers bring libraries that have the same name, and the same functions.
+TEST_F(ExtFuncLinksTest, EachCallGetsTheFunctionOfItsOwnLibrary) {
+    const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests";
+    for (const char* const place : {"one", "other", "late"}) {
+        std::filesystem::create_directories(folder / place);
+        if (*place != 'l') std::filesystem::copy_file(tests / "adder.so", folder / (std::string(place) + "/libx.so"));
+    }
+    constexpr size_t kRoom = sizeof(ExtFuncNode) + sizeof(ExtFuncState);  // what the compiler says of a call, and more
+    LoadedVI none(nullptr), program(nullptr, {}, std::vector<LoadedVI*>(4 * kRoom / sizeof(LoadedVI::Node) + 1, &none));
+    const uint8_t* const start = reinterpret_cast<uint8_t*>(program.Get());
+    uint8_t* const rooms = reinterpret_cast<uint8_t*>(&LoadedVI::NodeOf(program.Get(), 0));
+    std::memset(rooms, 0, 4 * kRoom);
+    SavedLinks links(4);
+    const char* const places[] = {"one", "other", "one", "late"};
+    for (uint32_t i = 0; i < 4; i++) {
+        uint8_t* const room = rooms + i * kRoom;
+        const auto offset = static_cast<int32_t>(room - start);
+        reinterpret_cast<ExtFuncNode*>(room)->state = offset + int32_t{sizeof(ExtFuncNode)};
+        links.AddBasic("DSEF", "libx.so", 0, (folder / (std::string(places[i]) + "/libx.so")).c_str());
+        for (const int32_t value : {1, offset}) links.writer.WriteInt32(value);
+        links.writer.WriteBytes("\13qxsnInitNew\0\0\0", 15);
+    }
+    MgErr err = -1;
+    DSLinkObj* const data = CreateDSLinkObj(&err, *program.space, program.vi.Identity(), nullptr);
+    ASSERT_EQ(0, err);
+    LoadState load(program.vi.Identity(), kLoadQuietly | kLoadSearchesNot);
+    EXPECT_EQ(0, links.ReadWith([&](QXDataReader& in) { return UnflattenLinkRefs(*data, in, {}, &load); }));
+    const auto libraryOf = [&](size_t i) {
+        const auto* const state = reinterpret_cast<const ExtFuncState*>(rooms + i * kRoom + sizeof(ExtFuncNode));
+        Dl_info info{};
+        return dladdr(reinterpret_cast<void*>(state->function), &info) ? std::string(info.dli_fname) : std::string();
+    };
+    EXPECT_EQ(folder / "one/libx.so", libraryOf(0));
+    EXPECT_EQ(folder / "other/libx.so", libraryOf(1));
+    EXPECT_EQ(folder / "one/libx.so", libraryOf(2));
+    EXPECT_EQ(folder / "one/libx.so", libraryOf(3)) << "it has gone from its folder";
+    EXPECT_EQ(2u, data->GetHeldLinkRefs().size());
+    std::vector<LinkObj*> functions = ListLinkObjs(FourCC("XFun"));
+    data->Remove();
+    RemoveLinkObjs(functions);
+}
+
+// The names of the functions are values that never change, and so shared by all instances of a program.
+TEST_F(ExtFuncLinksTest, CallsAreDescribedAmongTheSharedValues) {
+    LoadedVI program(nullptr);
+    const TDImpPtr &word = GetUInt64TDR(), &half = GetInt32TDR(), &text = GetStringTDR();
+    const TDImpPtr node = (MakeClusterTD() << half << text << text << text << text).Canonical(),
+                   record = (MakeClusterTD() << word << word << word << word << half << word << GetPathTDR() << word
+                                             << word << half << half << text)
+                                .Canonical();
+    uint32_t atNode = 0, atRecord = 0;
+    ASSERT_EQ(0, program.space->AddValue(node, kDSInvariant, &atNode));
+    ASSERT_EQ(0, program.space->AddValue(record, 0, &atRecord));
+    ASSERT_TRUE(atNode & DSTM::kSecondTable);
+    const uint32_t offset = program.types.Offset(atRecord);
+    std::memcpy(program.space->Value(atNode), &offset, sizeof offset);
+    MgErr err = -1;
+    DSLinkObj* const data = CreateDSLinkObj(&err, *program.space, program.vi.Identity(), nullptr);
+    ASSERT_EQ(0, err);
+    QualifiedName name;
+    EXPECT_EQ(0, name.Insert(MakeExtFuncName("libc.so.6", "getpid", false, false), 0));
+    LoadState load(program.vi.Identity(), kLoadQuietly | kLoadSearchesNot);
+    (new DSToExtFuncLinkRef(LinkId("x", 0, "/old/libc.so.6").WithQualifiedName(name), *data,
+                            {static_cast<int32_t>(program.types.Offset(atNode))}))
+        ->Load(&load);
+    const auto& state = *reinterpret_cast<const ExtFuncState*>(program.space->Value(atRecord));
+    EXPECT_EQ(reinterpret_cast<void*>(getpid), reinterpret_cast<void*>(state.function));
+    EXPECT_EQ("/old/libc.so.6", PathRef(state.path).ToString(PathRefFormatUnix()));
+    data->Remove();
+    RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
+    EXPECT_EQ(nullptr, state.function);
+
+    // Others say the path of their library while they run.
+    auto* const itsNode = reinterpret_cast<ExtFuncNode*>(program.space->Value(atNode));
+    EXPECT_EQ(0, StdStringToLStrHandleSafe("qxsnInitNew", &itsNode->function));
+    const std::string library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/adder.so";
+    const auto use = [&](const std::string& path) {
+        return ExtFuncDynLibWrapper(AutoPath(PathRef(path, PathRefFormatUnix())), program.Get(),
+                                    static_cast<int32_t>(program.types.Offset(atNode)));
+    };
+    EXPECT_EQ(0, use(library));
+    EXPECT_NE(nullptr, state.function);
+    EXPECT_EQ(0, use(""));
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "Fuzz.h"
 #include "Texts.h"
 #include "execsys/CallerPriority.h"
+#include "execsys/CodeProcs.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "execsys/Reservations.h"
@@ -251,6 +252,44 @@ TEST_F(CloneLinksThreadTest, SomeCallsKeepACloneThoughOthersShareThem) {
         other->Program()->DisposeClones();
         caller->Program()->DisposeClones();
     }
+}
+
+// Their code calls libraries, and names VIs.
+TEST_F(CloneLinksThreadTest, ClonesFindWhatTheirMasterRefersTo) {
+    static int32_t node;  // its place in the memory of each instance, with that of its state behind it
+    constexpr int32_t kState = sizeof(ExtFuncNode), kNamed = kState + int32_t{sizeof(ExtFuncState)};
+    const auto at = [](DSHeader* program, int32_t offset) {
+        return *reinterpret_cast<void**>(reinterpret_cast<uint8_t*>(program) + node + offset);
+    };
+    MgErr (*const inflate)(DataSpace*) = [](DataSpace* space) {  // as compiled code does
+        const int32_t state = node + kState;
+        std::memcpy(reinterpret_cast<uint8_t*>(space->Header()) + node, &state, sizeof state);
+        return MgErr{kErrNone};
+    };
+    LinkedVI named("named.vi"), callee("callee.vi", {}, viCallsRunInClones, {&none, &none, &none}),
+        caller("caller.vi", {}, {}, {&none});
+    DSHeader* const master = callee.program.Get();
+    node = static_cast<int32_t>(reinterpret_cast<uint8_t*>(&LoadedVI::NodeOf(master, 0)) -
+                                reinterpret_cast<uint8_t*>(master));
+    callee.program.code->operations[kInflate] = reinterpret_cast<void*>(inflate);
+    inflate(callee.program.space.get());
+    QualifiedName function;
+    EXPECT_EQ(0, function.Insert(MakeExtFuncName("libc.so.6", "getpid", false, false), 0));
+    LoadState load(callee->Identity(), kLoadQuietly | kLoadSearchesNot);
+    (new DSToExtFuncLinkRef(LinkId("x", 0, "/old/libc.so.6").WithQualifiedName(function), *callee.data, {node}))
+        ->Load(&load);
+    (new DSToStaticVILinkRef(named->Identity(), *callee.data, {node + kNamed}))->Load(nullptr);
+    LinkCall(caller, "callee.vi");
+    callee.program.Init();
+    caller.program.Init();
+    ASSERT_EQ(0, caller->Program()->CreateClones());
+    ASSERT_TRUE(CalleeOf(caller.program.Get())->IsClone());
+    for (DSHeader* const program : {master, CalleeOf(caller.program.Get())->Header()}) {
+        EXPECT_EQ(reinterpret_cast<void*>(getpid), at(program, kState));
+        EXPECT_EQ(named.program.space.get(), at(program, kNamed));
+    }
+    caller->Program()->DisposeClones();
+    RemoveLinkObjs(ListLinkObjs(FourCC("XFun")));
 }
 
 // Whatever calls come and go in any order. Each program calls only later ones.
