@@ -50,7 +50,7 @@ MgErr WriteBlock(int fd, const char* bytes, size_t count, const char* name) {
 // The system's error, or 0.
 int RenameToFreeName(const char* from, const char* to) {
     if (!renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE)) return 0;
-    if (errno != EINVAL && errno != ENOSYS) return errno;
+    if (errno != EINVAL && errno != ENOSYS && errno != EPERM) return errno;  // some containers say EPERM for ENOSYS
     if (IsThere(to)) return EEXIST;  // the file system cannot check and rename in one step
     return rename(from, to) ? errno : 0;
 }
