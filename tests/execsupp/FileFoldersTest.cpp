@@ -44,6 +44,7 @@ TEST_F(FileFolders, AreListed) {
     EXPECT_EQ((std::vector<std::string>{"a.txt", "b.txt"}), files.Texts());
     EXPECT_EQ((std::vector<std::string>{"d.txt"}), folders.Texts());
 
+    ASSERT_EQ(0, mkfifo((m_folder / "pipe").c_str(), 0600));  // nobody waits for its writer
     MagicCookie log;
     EXPECT_EQ(0, RTFPOpen(At("log"), kFileCreate, 0, kDenyNeither, &m_map, Type("i16"), &log, 0, nullptr));
     EXPECT_EQ(0, RTFPClose(log));
