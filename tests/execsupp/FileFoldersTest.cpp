@@ -128,6 +128,17 @@ TEST_F(FileFolders, NoFileIsReplacedByALinkToItself) {
     EXPECT_EQ("only", m_folder.Read("same"));
     EXPECT_FALSE(Exists("f"));
     EXPECT_EQ(1, m_folder.Count());
+
+    Folder("here");
+    Folder("there");
+    m_folder.Write("here/f", "only");
+    const std::string there = m_folder / "there";
+    if (mount((m_folder / "here").c_str(), there.c_str(), nullptr, MS_BIND, nullptr))
+        GTEST_SKIP() << "only root can have a folder at two places";
+    EXPECT_EQ(0, Run(FPMove, "here/f", "there/f", 1));
+    EXPECT_EQ(10, Run(FPMove, "here/f", "there/f"));
+    EXPECT_EQ("only", m_folder.Read("here/f"));
+    EXPECT_EQ(0, umount2(there.c_str(), MNT_DETACH));
 }
 
 // Programs read a file while another one replaces it.
