@@ -28,7 +28,7 @@ void XServer::Start() {
         _exit(127);
     }
     close(ends[1]);
-    for (char c; read(ends[0], &c, 1) == 1 && c != '\n';) number += c;  // it writes the number when it is ready
+    for (char c; TEMP_FAILURE_RETRY(read(ends[0], &c, 1)) == 1 && c != '\n';) number += c;  // it writes the number when it is ready
     close(ends[0]);
 }
 void XServer::Stop() {

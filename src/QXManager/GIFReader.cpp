@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Files.h"
 
 // File:   "GIF87a" or "GIF89a" | screen | global colours | blocks | ';'
 // Block:  ',' image, or '!' and a label: 0x01 plain text, 0xF9 control of the image that follows, 0xFE comment,
@@ -36,7 +37,7 @@ MgErr GIFInfo::ImageDescriptor(const GIFImage&, uint32_t frame) {
 }
 
 GIFReader::GIFReader(Path path) {
-    if (FMOpen(&m_file, path, kOpenReadOnly, kDenyNeither)) m_file = nullptr;
+    if (FIsNotRegularFile(path) || FMOpen(&m_file, path, kOpenReadOnly, kDenyNeither)) m_file = nullptr;
 }
 
 GIFReader::~GIFReader() {

@@ -42,7 +42,7 @@ MgErr IImageToFile(int32_t image, const ImageFileOptions& options, std::string* 
 // Pixels and colours may both be null: then it only tells their sizes. 1 for a file that is too short for what it
 // claims. withAlpha: an image with transparent colours has 32 bits for each pixel.
 MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha = false);
-MgErr ReadImageFile(Path path, std::string* data);  // all of it
+MgErr ReadImageFile(Path path, std::string* data);  // all of it; of a file that is no PNG, MNG or JPEG only the start
 
 // The handle gets exactly the file's bytes.
 MgErr QXImageDataToPNGHandle(UHandle png, int32_t compression, uint32_t width, uint32_t height, int16_t depth,

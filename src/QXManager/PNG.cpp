@@ -12,6 +12,7 @@
 #include "mgcore/FileBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/WholeFile.h"
 #include "qxrt/Files.h"
 
@@ -183,18 +184,22 @@ MgErr Answer(std::string_view png, uint32_t* width, uint32_t* height, uint16_t* 
 
 }  // namespace
 
+static bool MayBeImage(std::string_view start) {
+    constexpr std::string_view kStarts[] = {"\x89PNG", "\x8AMNG", "\x8BJNG", "\xFF\xD8"};
+    return std::any_of(std::begin(kStarts), std::end(kStarts), [&](auto one) { return start.starts_with(one); });
+}
 MgErr ReadImageFile(Path path, std::string* data) {
     File file;
-    if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return kErrIO;
+    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return kErrIO;  // a pipe waits
     char buffer[32768];
     size_t count;
     MgErr err;
     do {
         err = ReadFromFile(file, buffer, sizeof buffer, &count);
-        data->append(buffer, count);
-    } while (!err);
+        if (const MgErr full = TryMgErr([&] { data->append(buffer, count); })) err = full;
+    } while (!err && MayBeImage(*data));
     FMClose(file);
-    return err == kErrEOF ? kErrNone : kErrIO;
+    return err == kErrNoMemory ? err : !err || err == kErrEOF ? MgErr{kErrNone} : MgErr{kErrIO};
 }
 
 MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t height, int32_t depth,

@@ -23,6 +23,7 @@
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
@@ -73,12 +74,12 @@ bool gProcessEnds;
 std::atomic<bool> gIsForkedChild;
 
 std::map<QXClientRef, ClientPtr>& Clients() {
-    static auto& clients = *new std::map<QXClientRef, ClientPtr>;
-    return clients;
+    static Lasting<std::map<QXClientRef, ClientPtr>> clients;
+    return *clients;
 }
 std::vector<std::weak_ptr<CQXClient>>& Released() {  // those whose calls may still be under way
-    static auto& released = *new std::vector<std::weak_ptr<CQXClient>>;
-    return released;
+    static Lasting<std::vector<std::weak_ptr<CQXClient>>> released;
+    return *released;
 }
 
 bool IsOwnThread() {  // on which waiting for the engine would last for ever
@@ -335,8 +336,11 @@ static MgErr ReleaseClient(QXClientRef client, uint32_t delayMs) {
         if (owned->hasEnded) return kErrNone;
         owned->isReleased = true;
         hasPrograms = owned->library && owned->isReady;
-        std::erase_if(Released(), [](const auto& one) { return one.expired(); });
-        if (hasPrograms) Released().push_back(owned);
+        if (hasPrograms)
+            TryMgErr([&] {
+                std::erase_if(Released(), [](const auto& one) { return one.expired(); });
+                Released().push_back(owned);
+            });
         gChanged.notify_all();  // who waits for it
     }
     if (hasPrograms) owned->library->Close();

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "archives/QXFileContainer.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Files.h"
 
@@ -76,8 +77,8 @@ namespace {
 using BoundFilePtr = std::shared_ptr<IBoundFile>;
 std::mutex gMutex;  // guards them
 std::map<uint64_t, BoundFilePtr>& BoundFiles() {
-    static auto& files = *new std::map<uint64_t, BoundFilePtr>;
-    return files;
+    static Lasting<std::map<uint64_t, BoundFilePtr>> files;
+    return *files;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/QXExcept.h"
 #include "vi/VI.h"
 #include "windows/UITasks.h"
@@ -20,8 +21,8 @@ struct AllDebuggers {
     std::map<const VirtualInstrument*, std::shared_ptr<VIDebugger>> of;
 };
 AllDebuggers& All() {
-    static auto& all = *new AllDebuggers;
-    return all;
+    static Lasting<AllDebuggers> all;
+    return *all;
 }
 
 }  // namespace

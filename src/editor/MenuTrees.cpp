@@ -7,6 +7,7 @@
 #include "menus/BaseMenu.h"
 #include "menus/MenuManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/WindowMenus.h"
@@ -21,8 +22,8 @@ constexpr size_t kLongestText = 255;
 constexpr int32_t kReservedTagCount = 9, kReservedTags = 18200, kRemovedTags = 12003;
 
 std::recursive_mutex& TreeMutex() {
-    static auto& mutex = *new std::recursive_mutex;
-    return mutex;
+    static Lasting<std::recursive_mutex> mutex;
+    return *mutex;
 }
 
 std::string Upper(const std::string& text) {

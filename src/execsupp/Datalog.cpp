@@ -320,7 +320,7 @@ MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, Da
 
 bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
     File file;
-    if (FMOpen(&file, path, kOpenReadOnly, kDenyWriteOnly)) return false;
+    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyWriteOnly)) return false;  // a pipe waits
     DatalogCheck check;
     const MgErr err = CheckDatalogType(file, DSTMGetTD(*types, index)->type, 0, &check);
     FMClose(file);

@@ -1,4 +1,6 @@
 // Folders for programs: listed, made, deleted, moved and copied.
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <filesystem>
 #include <string>
@@ -102,6 +104,14 @@ MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
     return copy ? kErrNone : FRemove(AsPath(source));
 }
 
+// Whether both lead to the only name of one file: in capitals and small letters, on disks that don't tell them apart,
+// or through a folder that is mounted at two places.
+bool HaveOneName(const std::filesystem::path& a, const std::filesystem::path& b) {
+    struct stat one, other;
+    return !lstat(a.c_str(), &one) && !lstat(b.c_str(), &other) && S_ISREG(one.st_mode) && one.st_nlink == 1 &&
+           one.st_dev == other.st_dev && one.st_ino == other.st_ino;
+}
+
 // In one step, so that there is always a whole file, whoever looks and whatever ends the process. A folder is replaced
 // by no file.
 MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
@@ -127,7 +137,8 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     };
     if (!copy) {
         const bool isFile = !isLink && std::filesystem::is_regular_file(std::filesystem::symlink_status(from, error));
-        if (isFile && std::filesystem::equivalent(from, to, error)) return FRemove(AsPath(source));  // it has two names
+        if (isFile && !HaveOneName(from, to) && std::filesystem::equivalent(from, to, error))
+            return FRemove(AsPath(source));  // it has two names
         const MgErr err = rename(from);
         if (error != std::errc::cross_device_link) return err;
     }
@@ -209,7 +220,9 @@ MgErr MoveOrCopy(const PathRef& source, PathRef* target, bool copy, bool replace
     if (target->IsFolder())
         if (const MgErr err = target->AppendName(source.ElementName())) return err;
     if (source.Compare(*target, PathRef::kExact)) return kErrDuplicatePath;
-    if (target->Exists()) {
+    const bool isSpelledAnew = !copy && !info.folder && source.ElementName() != target->ElementName() &&
+                               HaveOneName(source.ToString(PathRefFormatUnix()), target->ToString(PathRefFormatUnix()));
+    if (target->Exists() && !isSpelledAnew) {
         if (!replace) return kErrDuplicatePath;
         return info.folder ? MoveOrCopyFolder(source, *target, copy, true) : ReplaceFile(source, *target, copy);
     }

@@ -28,6 +28,7 @@
 #include "execsys/Resets.h"
 #include "execsys/VIRuns.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
@@ -118,8 +119,8 @@ struct Attached {
     std::atomic<size_t> count{0};
 };
 Attached& AllAttached() {
-    static auto& all = *new Attached;
-    return all;
+    static Lasting<Attached> all;
+    return *all;
 }
 
 // Its place in the data space, which nothing else uses.

@@ -10,6 +10,7 @@
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/QXExcept.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -31,8 +32,8 @@ std::atomic<ExecPostedProc> gProcedures[kPostedProcs];
 // Those that somebody waits for.
 std::mutex gMutex;
 std::vector<PostedProcRecord*>& Pending() {
-    static auto& pending = *new std::vector<PostedProcRecord*>;
-    return pending;
+    static Lasting<std::vector<PostedProcRecord*>> pending;
+    return *pending;
 }
 
 void Free(PostedProcRecord* record) {
@@ -82,8 +83,8 @@ private:
         std::shared_ptr<void> memory;  // that would have gone meanwhile
     };
     static std::vector<KeptVI>& Kept() {  // for all that are at work within each other
-        static auto& all = *new std::vector<KeptVI>;
-        return all;
+        static Lasting<std::vector<KeptVI>> all;
+        return *all;
     }
     const size_t m_first;
 };

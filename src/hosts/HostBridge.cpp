@@ -37,7 +37,7 @@ Bridge& TheBridge() {
     return bridge;
 }
 
-void End(uint64_t number, MgErr err, const std::string& errorText) {
+void End(uint64_t number, MgErr err, std::string errorText) {
     Bridge& bridge = TheBridge();
     const std::lock_guard lock(bridge.mutex);
     const auto found = bridge.waiting.find(number);
@@ -45,7 +45,7 @@ void End(uint64_t number, MgErr err, const std::string& errorText) {
     Waiting& its = *found->second;
     bridge.waiting.erase(found);
     its.err = err;
-    its.errorText = errorText;
+    its.errorText.swap(errorText);
     its.hasEnded = true;
     bridge.changed.notify_all();
 }
@@ -63,7 +63,9 @@ void GiveUp(uint64_t number) {
 }
 void PendingHasEnded(AsyncRef* request, void* number) {
     const auto ended = Held<AsyncRef>::Adopt(request);
-    End(reinterpret_cast<uintptr_t>(number), ended->error, ended->errorText);
+    std::string text;
+    TryMgErr([&] { text = ended->errorText; });  // a caller without memory still gets the error
+    End(reinterpret_cast<uintptr_t>(number), ended->error, std::move(text));
 }
 void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
     const std::function<MgErr(HostAnswer&)>* request;
@@ -91,12 +93,12 @@ void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
         if (!isWaited) KillQXObjAsyncRef(answer.pending);
         return;
     }
-    End(number, thrown ? thrown : err, answer.errorText);
+    End(number, thrown ? thrown : err, std::move(answer.errorText));
 }
 
 }  // namespace
 
-MgErr CallServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer&)>& request) {
+MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer&)>& request) {
     Bridge& bridge = TheBridge();
     const bool isUIThread = IsUIThreadContext();
     if (isUIThread && needsRootLoop && !WIsAtRootLevel()) {
@@ -110,19 +112,22 @@ MgErr CallServer(bool needsRootLoop, std::string* errorText, const std::function
         const std::lock_guard lock(bridge.mutex);
         if (!bridge.isOpen) return kErrGeneric;
         number = ++bridge.last;
-        bridge.waiting[number] = &its;
+        if (const MgErr err = TryMgErr([&] { bridge.waiting[number] = &its; })) return err;
     }
     if (isUIThread) {
-        Run(number, 0, 0, 0);
-        RunLoopUntil(its.hasEnded);
+        const MgErr err = TryMgErr([&] {
+            Run(number, 0, 0, 0);
+            RunLoopUntil(its.hasEnded);
+        });
         GiveUp(number);  // when the application quits
+        if (err) return err;
     } else {
         const LoopKind loop = needsRootLoop ? LoopKind::kRoot : LoopKind::kAny;
         if (const MgErr err = PostUserProcEvent(Run, number, 0, 0, 0, false, nullptr, loop)) End(number, err, {});
         std::unique_lock lock(bridge.mutex);
         bridge.changed.wait(lock, [&] { return its.hasEnded; });
     }
-    if (errorText) *errorText = its.errorText;
+    if (errorText) errorText->swap(its.errorText);
     return its.err;
 }
 

@@ -14,7 +14,11 @@ struct HostAnswer {
 };
 // Waits until the request has ended. 42: the service doesn't run; or the caller, on the UI thread, would wait for
 // itself, because the request can't run inside of other loops.
-MgErr CallServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer& answer)>& request);
+MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer& answer)>& request);
+template <class Request>  // by reference, which needs no memory
+MgErr CallServer(bool needsRootLoop, std::string* errorText, const Request& request) {
+    return AskServer(needsRootLoop, errorText, std::cref(request));
+}
 
 // What a function of the tables answers. A text of 256 bytes, or null, gets what went wrong: the given words, or those
 // for the error.

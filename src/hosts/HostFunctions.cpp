@@ -16,6 +16,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "protocols/ProxyApp.h"
 #include "qxrt/Archives.h"
@@ -244,6 +245,18 @@ QXHostType MakeTypeHandle(const TDImpPtr* type) {
     return type ? NewTypeHandle(*type) : nullptr;
 }
 
+// Hosts in C know no exceptions: what runs out of memory answers 2.
+template <auto function, class Type = decltype(function)>
+struct Guarded;
+template <auto function, class... Args>
+struct Guarded<function, MgErr (*)(Args...)> {
+    static MgErr Call(Args... args) {
+        return TryMgErr([&] { return function(args...); });
+    }
+};
+template <auto function>
+constexpr auto Safe = Guarded<function>::Call;
+
 template <HostTypeForm form>
 QXHostFunctions MakeTable() {
     constexpr bool isOld = form == HostTypeForm::kRecord;
@@ -253,26 +266,26 @@ QXHostFunctions MakeTable() {
     t.InitQXClient = InitQXClient;
     t.UninitQXClient = UninitQXClient;
     t.WaitQXClientReady = WaitQXClientReady;
-    t.OpenAppRef = OpenAppRef;
-    t.OpenVIRef = OpenVIRef < form, isOld ? Opens::kAsBefore : Opens::kUsually > ;
-    t.PrepareParameters = PrepareHostParameters;
-    t.ReserveVI = ReserveVI<form>;
-    t.UnreserveVI = UnreserveHostVI;
-    t.CallVI = CallVI;
-    t.CloseAppRef = CloseAppRef;
-    t.CloseVIRef = CloseHostVI;
+    t.OpenAppRef = Safe<OpenAppRef>;
+    t.OpenVIRef = Safe<OpenVIRef<form, isOld ? Opens::kAsBefore : Opens::kUsually>>;
+    t.PrepareParameters = Safe<PrepareHostParameters>;
+    t.ReserveVI = Safe<ReserveVI<form>>;
+    t.UnreserveVI = Safe<UnreserveHostVI>;
+    t.CallVI = Safe<CallVI>;
+    t.CloseAppRef = Safe<CloseAppRef>;
+    t.CloseVIRef = Safe<CloseHostVI>;
     t.GetThread = HostContextOfThread;
     t.ReleaseThread = ReleaseThread;
     t.GetAppPropertyType = PropertyType<form, kHostApp>;
     t.GetVIPropertyType = PropertyType<form, kHostVI>;
     t.GetAppMethodType = MethodType<form, kHostApp>;
     t.GetVIMethodType = MethodType<form, kHostVI>;
-    t.GetAppProperty = GetProperty<kHostApp>;
-    t.GetVIProperty = GetProperty<kHostVI>;
-    t.SetAppProperty = SetProperty<kHostApp>;
-    t.SetVIProperty = SetProperty<kHostVI>;
-    t.InvokeAppMethod = InvokeMethod<kHostApp>;
-    t.InvokeVIMethod = InvokeMethod<kHostVI>;
+    t.GetAppProperty = Safe<GetProperty<kHostApp>>;
+    t.GetVIProperty = Safe<GetProperty<kHostVI>>;
+    t.SetAppProperty = Safe<SetProperty<kHostApp>>;
+    t.SetVIProperty = Safe<SetProperty<kHostVI>>;
+    t.InvokeAppMethod = Safe<InvokeMethod<kHostApp>>;
+    t.InvokeVIMethod = Safe<InvokeMethod<kHostVI>>;
     t.GetTerminalType = Values::GetTerminalType;
     t.CreateQXClassInstance = CreateQXClassInstance;
     t.NewArray = Values::NewArray;
@@ -289,7 +302,7 @@ QXHostFunctions MakeTable() {
     t.FPathToDSString = FPathToDSString;
     t.FIsAPath = FIsAPath;
     t.GetErrorText = GetErrorText;
-    t.FileInArchive = IsInArchive;
+    t.FileInArchive = Safe<IsInArchive>;
     t.DSNewHClr = DSNewHClr;
     t.DSSetHandleSizeOrNewHandle = DSSetHandleSizeOrNewHandle;
     t.DSDisposeHandle = DSDisposeHandle;
@@ -299,10 +312,10 @@ QXHostFunctions MakeTable() {
     for (auto& one : t.Unsupported46) one = NotSupported;
     t.ConvertNum = ConvertNum;
     for (auto& one : t.Unsupported50) one = NotSupported;
-    t.GetNameOfRefnum = TSCookieToName;
-    t.GetRefnumOfName = Values::GetRefnumOfName;
-    t.GetRefnumOfSession = Values::GetRefnumOfSession;
-    t.GetSessionOfRefnum = Values::GetSessionOfRefnum;
+    t.GetNameOfRefnum = Safe<TSCookieToName>;
+    t.GetRefnumOfName = Safe<Values::GetRefnumOfName>;
+    t.GetRefnumOfSession = Safe<Values::GetRefnumOfSession>;
+    t.GetSessionOfRefnum = Safe<Values::GetSessionOfRefnum>;
     t.GetSessionKind = Values::GetSessionKind;
     return t;
 }
@@ -310,48 +323,48 @@ QXHostFunctions MakeTable() {
 QXHostFunctions MakePresentTable() {
     constexpr HostTypeForm form = HostTypeForm::kHandle;
     QXHostFunctions t = MakeTable<form>();
-    t.FindNamedItem = FindNamedItem;
+    t.FindNamedItem = Safe<FindNamedItem>;
     t.GetArrayElement = GetHostArrayElement;
     t.GetClusterElement = GetHostClusterElement;
     t.GetNumberCode = GetHostNumberCode;
-    t.OpenVIRefByName = OpenVIRef<form, Opens::kByName>;
-    t.OpenVIRefByPath = OpenVIRef<form, Opens::kByPath>;
-    t.CopyData = CopyHostData;
+    t.OpenVIRefByName = Safe<OpenVIRef<form, Opens::kByName>>;
+    t.OpenVIRefByPath = Safe<OpenVIRef<form, Opens::kByPath>>;
+    t.CopyData = Safe<CopyHostData>;
     t.Unsupported66 = t.Unsupported101 = NotSupported;
     t.GGetOneErrorCode = GGetOneErrorCode;
     t.FireOccurrence = FireOccurrence;
-    t.PrintImageToFile = PrintImageToFile;
-    t.VariantToXML = HostVariantToXML;
-    t.CallInUIThread = CallInUIThread;
+    t.PrintImageToFile = Safe<PrintImageToFile>;
+    t.VariantToXML = Safe<HostVariantToXML>;
+    t.CallInUIThread = Safe<CallInUIThread>;
     t.GetTypeHandle = GetTypeHandle;
     t.NewTypeHandle = MakeTypeHandle;
     t.DisposeTypeHandle = ReleaseTypeHandle;
     t.SetThreadPriority = SetThreadPriority;
     t.FFileSystemCStrToPath = FFileSystemCStrToPath;
-    t.FileInContainer = IsInContainer;
+    t.FileInContainer = Safe<IsInContainer>;
     t.GetProjectPropertyType = PropertyType<form, kHostProject>;
     t.GetItemPropertyType = PropertyType<form, kHostItem>;
     t.GetProjectMethodType = MethodType<form, kHostProject>;
     t.GetItemMethodType = MethodType<form, kHostItem>;
-    t.OpenProject = OpenProject;
-    t.CloseProject = CloseProject;
-    t.InvokeProjectMethod = InvokeMethod<kHostProject>;
-    t.GetProjectProperty = GetProperty<kHostProject>;
-    t.SetProjectProperty = SetProperty<kHostProject>;
-    t.CloseProjectItem = CloseProjectItem;
-    t.InvokeItemMethod = InvokeMethod<kHostItem>;
-    t.GetItemProperty = GetProperty<kHostItem>;
-    t.SetItemProperty = SetProperty<kHostItem>;
+    t.OpenProject = Safe<OpenProject>;
+    t.CloseProject = Safe<CloseProject>;
+    t.InvokeProjectMethod = Safe<InvokeMethod<kHostProject>>;
+    t.GetProjectProperty = Safe<GetProperty<kHostProject>>;
+    t.SetProjectProperty = Safe<SetProperty<kHostProject>>;
+    t.CloseProjectItem = Safe<CloseProjectItem>;
+    t.InvokeItemMethod = Safe<InvokeMethod<kHostItem>>;
+    t.GetItemProperty = Safe<GetProperty<kHostItem>>;
+    t.SetItemProperty = Safe<SetProperty<kHostItem>>;
     t.GetWaveformDataType = GetHostWaveformType;
     t.IsTypeValid = IsHostTypeValid;
-    t.RegisterHook = RegisterGoHook;
-    t.UnregisterHook = UnregisterGoHook;
+    t.RegisterHook = Safe<RegisterGoHook>;
+    t.UnregisterHook = Safe<UnregisterGoHook>;
     t.GetLibraryPropertyType = PropertyType<form, kHostLibrary>;
     t.GetLibraryMethodType = MethodType<form, kHostLibrary>;
-    t.InvokeLibraryMethod = InvokeMethod<kHostLibrary>;
-    t.GetLibraryProperty = GetProperty<kHostLibrary>;
-    t.SetLibraryProperty = SetProperty<kHostLibrary>;
-    t.GetThreadIds = GetThreadIds;
+    t.InvokeLibraryMethod = Safe<InvokeMethod<kHostLibrary>>;
+    t.GetLibraryProperty = Safe<GetProperty<kHostLibrary>>;
+    t.SetLibraryProperty = Safe<SetProperty<kHostLibrary>>;
+    t.GetThreadIds = Safe<GetThreadIds>;
     for (auto& one : t.ClassInstanceFunctions) one = NotSupported;
     for (auto& one : t.Unsupported105) one = NotSupported;
     t.CoerceEnumValue = CoerceHostEnum;
@@ -361,9 +374,9 @@ QXHostFunctions MakePresentTable() {
     t.SetWord = SetWord;
     t.WaitQXShuttingDown = WaitQXShuttingDown;
     t.UninitQXClientNoDelay = UninitQXClientNoDelay;
-    t.CallVIOnSystem = CallVIOnSystem;
+    t.CallVIOnSystem = Safe<CallVIOnSystem>;
     for (auto& one : t.Unsupported118) one = NotSupported;
-    t.GetRefnumInfo = GetHostRefnumInfo;
+    t.GetRefnumInfo = Safe<GetHostRefnumInfo>;
     return t;
 }
 

@@ -364,8 +364,12 @@ static FileStamp StampOf(const struct stat& info) {
 int32_t IniLoadFile(IniObject* ini, const char* fileName) try {
     if (!fileName) return kIniNotFound;
     std::string name = fileName;
-    FILE* stream = fopen(fileName, "rbe");
-    if (!stream) return errno == ENOENT || errno == ENOTDIR ? kIniNotFound : kIniCannotRead;
+    AutoDescriptor file(open(fileName, O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // a pipe would wait for its writer
+    if (!file) return errno == ENOENT || errno == ENOTDIR ? kIniNotFound : kIniCannotRead;
+    fcntl(file, F_SETFL, 0);
+    FILE* const stream = fdopen(file, "rb");
+    if (!stream) return kIniCannotRead;
+    file.Release();
     struct stat info {};
     int32_t result = fstat(fileno(stream), &info) ? int32_t{kIniReadFailed} : IniReadStream(ini, stream);
     if (result >= 0) ini->Hold(S_ISREG(info.st_mode) ? fileno(stream) : -1);

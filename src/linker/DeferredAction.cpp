@@ -5,11 +5,12 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/QXExcept.h"
 
 static uint32_t gDepth;
 static std::vector<std::unique_ptr<DeferredAction>>& Queue() {
-    static auto* const queue = new std::vector<std::unique_ptr<DeferredAction>>;
+    static Lasting<std::vector<std::unique_ptr<DeferredAction>>> queue;
     return *queue;
 }
 

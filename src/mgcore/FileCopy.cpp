@@ -47,10 +47,19 @@ MgErr WriteBlock(int fd, const char* bytes, size_t count, const char* name) {
     return kErrNone;
 }
 
+// On disks that don't tell capitals from small letters a file is found by a new spelling of its name, too.
+bool IsOtherSpelling(std::string_view from, std::string_view to) {
+    struct stat one, other;
+    return from.substr(from.rfind('/') + 1) != to.substr(to.rfind('/') + 1) && !lstat(from.data(), &one) &&
+           !lstat(to.data(), &other) && one.st_dev == other.st_dev && one.st_ino == other.st_ino &&
+           (one.st_nlink == 1 || S_ISDIR(one.st_mode));
+}
+
 // The system's error, or 0.
 int RenameToFreeName(const char* from, const char* to) {
     if (!renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE)) return 0;
-    if (errno != EINVAL && errno != ENOSYS) return errno;
+    if (errno == EEXIST && IsOtherSpelling(from, to)) return rename(from, to) ? errno : 0;
+    if (errno != EINVAL && errno != ENOSYS && errno != EPERM) return errno;  // some containers say EPERM for ENOSYS
     if (IsThere(to)) return EEXIST;  // the file system cannot check and rename in one step
     return rename(from, to) ? errno : 0;
 }

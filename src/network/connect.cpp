@@ -12,6 +12,7 @@
 #include <new>
 #include <utility>
 
+#include "mgcore/AwaitMemory.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
@@ -62,19 +63,22 @@ void NCHandleEvents(NConnInfo* conn);
 
 // Calls back. Without all only those that belong to the monitor's thread.
 void NCRunCompletions(bool all) {
-    std::vector<Completion> ours;
+    Completion ours[32];
     while (gNet->completionCount) {
+        size_t count;
         {
             const ThMutexScope lock(gNet->completionMutex);
             std::vector<Completion>& queue = gNet->completions;
             const auto others = std::stable_partition(
                 queue.begin(), queue.end(), [all](const Completion& one) { return all || one.onMonitorThread; });
-            ours.assign(queue.begin(), others);
-            queue.erase(queue.begin(), others);
+            count = std::min(static_cast<size_t>(others - queue.begin()), std::size(ours));
+            const auto rest = queue.begin() + static_cast<ptrdiff_t>(count);
+            std::copy(queue.begin(), rest, ours);
+            queue.erase(queue.begin(), rest);
             gNet->completionCount = queue.size();
         }
-        if (ours.empty()) return;
-        for (const Completion& one : ours) one.callback(&one.event, one.connection);
+        if (!count) return;
+        for (size_t i = 0; i < count; i++) ours[i].callback(&ours[i].event, ours[i].connection);
     }
 }
 
@@ -485,7 +489,7 @@ void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgEr
         one.event.peer = accepted->peer;
     }
     const ThMutexScope lock(gNet->completionMutex);
-    gNet->completions.push_back(one);
+    AwaitMemory([&] { gNet->completions.push_back(one); });
     gNet->completionCount = gNet->completions.size();
 }
 

@@ -9,6 +9,7 @@
 #include <new>
 #include <utility>
 
+#include "mgcore/AwaitMemory.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/Time.h"
 #include "network/ConnectPriv.h"
@@ -398,7 +399,7 @@ void ListenAccept(NConnInfo* listener) {
             if (wait.callback)
                 QueueCallback(listener->cookie, &wait, kNCAccepted, kErrNone, &one);
             else
-                listener->accepted->push_back(one);
+                AwaitMemory([&] { listener->accepted->push_back(one); });
         } while (ConnConfig().isolateAccept);
         if (!err || err == kNCInProgress) {
             ModifyNotify(listener->cookie, kWatchReadable);

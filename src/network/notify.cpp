@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "mgcore/AwaitMemory.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QuietLock.h"
@@ -127,7 +128,7 @@ void SocketMonitor::ReportTimes() {
         sleepsUntil = 0;
         const int64_t now = MonotonicMs();
         while (!times.empty() && times.begin()->first <= now) {
-            due.push_back(times.begin()->second);
+            AwaitMemory([&] { due.push_back(times.begin()->second); });
             sockets.at(due.back()).dueMs = kNever;
             times.erase(times.begin());
         }
@@ -249,7 +250,7 @@ void NotifyAt(uint32_t cookie, int64_t dueMs) {
     if (found == gEvt->sockets.end() || found->second.dueMs <= dueMs) return;
     if (found->second.dueMs != kNever) gEvt->times.erase({found->second.dueMs, cookie});
     found->second.dueMs = dueMs;
-    gEvt->times.insert({dueMs, cookie});
+    AwaitMemory([&] { gEvt->times.insert({dueMs, cookie}); });
     if (dueMs < gEvt->sleepsUntil) {
         gEvt->sleepsUntil = 0;  // one call is enough
         gEvt->WakeUp();

@@ -260,7 +260,8 @@ static bool MayBecomeLog(const PathRef& file) {
     if (!file.Exists()) return true;
     File open = nullptr;
     DatalogHeader header;
-    const bool isLog = !FMOpen(&open, AutoPath(file), kOpenReadOnly, kDenyNeither) && !ReadDatalogHeader(open, &header);
+    const bool isLog = !FIsNotRegularFile(AutoPath(file)) &&
+                       !FMOpen(&open, AutoPath(file), kOpenReadOnly, kDenyNeither) && !ReadDatalogHeader(open, &header);
     if (open) FMClose(open);
     return isLog ||
            TwoButtonAlertStd(FillText(GetAppIndString(kLogTexts, kAskOtherFile), {file.ToString()}), {}, {}, 0, {});

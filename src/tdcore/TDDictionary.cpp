@@ -8,7 +8,10 @@
 
 TDDictionary::~TDDictionary() {
     ReleaseStaticTDRs();
-    TDDictionary::Clear();
+    try {
+        TDDictionary::Clear();
+    } catch (const std::bad_alloc&) {  // all entries go anyway; only who still holds one can't change it
+    }
 }
 
 void TDDictionary::Clear() {

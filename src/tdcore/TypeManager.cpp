@@ -177,7 +177,7 @@ void LogCollection(uint32_t generation, const FlattenedTypeCache::Collected& cac
 
 }  // namespace
 
-void GarbageCollectTypes() {
+static void CollectTypes() {
     static uint32_t generations;
     const uint32_t generation = __atomic_add_fetch(&generations, 1, __ATOMIC_RELAXED);
     PackedElapsedTime start;
@@ -207,5 +207,11 @@ void GarbageCollectTypes() {
     } while (passes.back().dropped || PurgeRecursiveTypes());
     const double ms = elapsed();
     if (LogsCollections()) LogCollection(generation, cache, cacheMs, passes, ms);
+}
+void GarbageCollectTypes() {
+    try {
+        CollectTypes();
+    } catch (const std::bad_alloc&) {  // it needs some itself; the rest goes another time
+    }
     if (gTDHooks.typeGCNotify) gTDHooks.typeGCNotify(0);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 #include <map>
+#include <new>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -75,6 +76,16 @@ uint16_t RefnumKindOf(const std::string& word) {  // of references to something 
 
 [[noreturn]] void Fail(const std::string& what) {
     ThrowMgErr(kErrBadArg, what.c_str());
+}
+// Where memory runs out types are null. That isn't the text's fault.
+template <class Type>
+Type Made(Type type) {
+    if (!type) throw std::bad_alloc();
+    return type;
+}
+void Check(MgErr err, const char* what) {
+    if (err == kErrNoMemory) throw std::bad_alloc();
+    if (err) Fail(what);
 }
 
 }  // namespace
@@ -160,11 +171,11 @@ void TypeTextReader::ReadItems(Read read) {  // { item, item }
 
 TDImpPtr TypeTextReader::ReadType() {
     if (++m_depth > kMostNested) Fail("nested too deeply");
-    TDImpPtr type = ReadUnnamed();
+    TDImpPtr type = Made(ReadUnnamed());
     m_depth--;
     if (Peek() != '"') return type;
-    if (type.IsInterned()) type = type.StrippedCopy();
-    if (type.SetName(ReadQuoted())) Fail("this type takes no name");
+    if (type.IsInterned()) type = Made(type.StrippedCopy());
+    Check(type.SetName(ReadQuoted()), "this type takes no name");
     return type;
 }
 
@@ -182,9 +193,9 @@ TDImpPtr TypeTextReader::ReadUnnamed() {
         return MakeArrayTDWithDims(static_cast<uint32_t>(dimensions), ReadType());
     }
     if (word == "cluster") {
-        const TDWMultiContainer cluster = MakeClusterTD();
+        const TDWMultiContainer cluster = Made(MakeClusterTD());
         ReadItems([&] {
-            if (cluster.AppendEltTD(ReadType())) Fail("this cannot be an element");
+            if (cluster.AppendEltTD(ReadType())) throw std::bad_alloc();
         });
         return cluster;
     }
@@ -209,25 +220,25 @@ TDImpPtr TypeTextReader::ReadEnum() {  // u16 { "a", "b" }
     if (code == kTCEnumUInt32 && number != "u32") Fail("an enumeration is a u8, u16 or u32");
     const TDEnumImpPtr items(new TDEnumImp);
     ReadItems([&] {
-        if (items->AppendCString(ReadQuoted().c_str())) Fail("too many items");
+        Check(items->AppendCString(ReadQuoted().c_str()), "too many items");
     });
     return MakeEnumTD(code, items);
 }
 
 TDImpPtr TypeTextReader::ReadPlivex() {  // "Task" tag 9
     const TDOMIdImpPtr id = MakeEphemeralUserDefinedOMId(kRefnumUserDefinedTag, "QUARV", ReadQuoted().c_str());
-    if (!id || static_cast<TDIOBaseOMIdImp&>(*id).SetTagTD(ReadType().Canonical())) Fail("out of memory");
+    if (!id || static_cast<TDIOBaseOMIdImp&>(*id).SetTagTD(ReadType().Canonical())) throw std::bad_alloc();
     return MakeCanonicalRefnumTD(id);
 }
 
 TDImpPtr TypeFromText(const char* text) {
     try {
-        TypeTextReader reader(text, [](int32_t index) { return LazyInitTDRTableEntry(index); });
+        TypeTextReader reader(text, [](int32_t index) { return Made(TDImpPtr(LazyInitTDRTableEntry(index))); });
         while (reader.ReadDefinition()) {
         }
         TDImpPtr type = reader.ReadType();
         if (!reader.AtEnd()) Fail("text behind the type");
-        return type.Canonical();
+        return Made(type.Canonical());
     } catch (const QXExcept& wrong) {
         DbgMsg(kDAbort) << wrong.GetDetail() << " in the type " << text;
         return TDImpPtr();

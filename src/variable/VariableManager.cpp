@@ -97,7 +97,7 @@ VariableManager::VariableManager() : m_state(new State) {
     m_state->packs = MakeFeaturePacks();
 }
 VariableManager::~VariableManager() {
-    const FeaturePackList packs = m_state->packs;
+    const FeaturePackList packs = std::move(m_state->packs);
     m_state->types.clear();
     for (const FeaturePackBase* const pack : packs) delete pack;
 }

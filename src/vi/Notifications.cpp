@@ -5,6 +5,8 @@
 #include <new>
 #include <vector>
 
+#include "mgcore/Lasting.h"
+
 namespace {
 
 struct Notifier {
@@ -16,8 +18,8 @@ static_assert(kNotificationKinds <= 64);
 
 std::mutex gMutex;
 std::vector<Notifier>& Notifiers() {
-    static auto& notifiers = *new std::vector<Notifier>;
-    return notifiers;
+    static Lasting<std::vector<Notifier>> notifiers;
+    return *notifiers;
 }
 MagicCookie gLastCookie;
 

@@ -15,6 +15,7 @@
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/MemoryManager.h"
 #include "saveload/LoadScope.h"
 #include "vi/Above.h"
@@ -64,8 +65,8 @@ struct FormerIdentities {
     }
 };
 FormerIdentities& Formers() {
-    static auto& all = *new FormerIdentities;  // VIs in static objects may go late
-    return all;
+    static Lasting<FormerIdentities> all;  // VIs in static objects may go late
+    return *all;
 }
 
 }  // namespace

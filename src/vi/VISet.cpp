@@ -9,6 +9,7 @@
 #include "context/ContextService.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -23,8 +24,8 @@ namespace {
 constexpr uint64_t kRoom = uint64_t{1} << 32, kMiddle = uint64_t{1} << 63;
 
 std::unordered_set<const VirtualInstrument*>& ValidVIs() {
-    static auto& vis = *new std::unordered_set<const VirtualInstrument*>;
-    return vis;
+    static Lasting<std::unordered_set<const VirtualInstrument*>> vis;
+    return *vis;
 }
 TestSetIterator* gIterators;  // the newest
 

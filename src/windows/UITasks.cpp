@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "mgcore/Lasting.h"
 #include "windows/Above.h"
 #include "windows/MainLoop.h"
 
@@ -28,8 +29,8 @@ struct UITaskQueue {
     uint32_t waiting = 0;
 };
 UITaskQueue& Queue() {
-    static auto& queue = *new UITaskQueue;
-    return queue;
+    static Lasting<UITaskQueue> queue;
+    return *queue;
 }
 
 }  // namespace

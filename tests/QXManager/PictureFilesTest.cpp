@@ -92,6 +92,13 @@ TEST_F(PictureFilesTest, PipesAreNotWaitedFor) {
     int32_t image;
     EXPECT_EQ(kErrNotFound, IGetFile(TextPath(name.c_str()).Get(), &image, 0));
     EXPECT_FALSE(IIsAnimatedImageFile(TextPath(name.c_str()).Get()));
+    uint32_t width, rowBytes;
+    int32_t height;
+    uint16_t depth;
+    for (const char* const file : {name.c_str(), "/dev/zero"}) {
+        EXPECT_EQ(kErrIO, PNGToQXImagePreflight(file, &width, &width, &depth, &rowBytes, 0)) << file;
+        EXPECT_FALSE(JPEGToQXImagePreflight(file, &width, &height)) << file;
+    }
 }
 
 TEST_F(PictureFilesTest, TakeOnlyWhatIsSeenWhenTheyAreEnlarged) {

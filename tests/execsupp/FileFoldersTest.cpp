@@ -44,6 +44,7 @@ TEST_F(FileFolders, AreListed) {
     EXPECT_EQ((std::vector<std::string>{"a.txt", "b.txt"}), files.Texts());
     EXPECT_EQ((std::vector<std::string>{"d.txt"}), folders.Texts());
 
+    ASSERT_EQ(0, mkfifo((m_folder / "pipe").c_str(), 0600));  // nobody waits for its writer
     MagicCookie log;
     EXPECT_EQ(0, RTFPOpen(At("log"), kFileCreate, 0, kDenyNeither, &m_map, Type("i16"), &log, 0, nullptr));
     EXPECT_EQ(0, RTFPClose(log));
@@ -127,6 +128,17 @@ TEST_F(FileFolders, NoFileIsReplacedByALinkToItself) {
     EXPECT_EQ("only", m_folder.Read("same"));
     EXPECT_FALSE(Exists("f"));
     EXPECT_EQ(1, m_folder.Count());
+
+    Folder("here");
+    Folder("there");
+    m_folder.Write("here/f", "only");
+    const std::string there = m_folder / "there";
+    if (mount((m_folder / "here").c_str(), there.c_str(), nullptr, MS_BIND, nullptr))
+        GTEST_SKIP() << "only root can have a folder at two places";
+    EXPECT_EQ(0, Run(FPMove, "here/f", "there/f", 1));
+    EXPECT_EQ(10, Run(FPMove, "here/f", "there/f"));
+    EXPECT_EQ("only", m_folder.Read("here/f"));
+    EXPECT_EQ(0, umount2(there.c_str(), MNT_DETACH));
 }
 
 // Programs read a file while another one replaces it.

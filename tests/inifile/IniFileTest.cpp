@@ -1,6 +1,7 @@
 #include "inifile/IniFile.h"
 
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -268,6 +269,11 @@ TEST_F(IniFileOnDiskTest, AFailedSaveLeavesTheOldFile) {
     EXPECT_EQ(kIniNotFound, IniLoadFile(ini, (folder / "none").c_str()));
     EXPECT_EQ(1, IniSaveFile(ini, "/dev/null"));
     EXPECT_TRUE(fs::is_character_file("/dev/null"));
+}
+
+TEST_F(IniFileOnDiskTest, NobodyWaitsForTheWriterOfAPipe) {
+    ASSERT_EQ(0, mkfifo(file.c_str(), 0600));
+    EXPECT_LE(0, IniLoadFile(ini, file.c_str()));
 }
 
 TEST_F(IniFileOnDiskTest, SearchesFoldersInOrder) {
