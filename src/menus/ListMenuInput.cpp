@@ -303,13 +303,20 @@ int32_t ListMenu::NextItemPosFromKey(int32_t position, uint16_t key) {
 }
 
 int32_t ListMenu::FindItemByMnemonic(uint32_t character) const {
-    if (!character || character > 255 || gMenuManager.inactive) return 0;
-    const auto sought = static_cast<uint8_t>(ToUpper(static_cast<int32_t>(character)));
+    if (!character || gMenuManager.inactive) return 0;
+    const uint32_t sought = UpperCaseOfKey(character);
     for (int32_t i = 1; i <= Count(); i++) {
         const auto* const item = static_cast<const ListMenuItem*>(At(i));
         if (item && item->GetMnemonicChar() == sought) return item->IsEnabled() || gMenuManager.allowDisabled ? i : 0;
     }
     return 0;
+}
+// A key with a letter of another script also means the Latin one.
+uint32_t ListMenu::MnemonicOf(const InputEvent& key) const {
+    if (key.virtualKey != vkAscii && key.virtualKey != vk2ByteChar && key.virtualKey != vk4ByteChar) return 0;
+    if (FindItemByMnemonic(key.character)) return key.character;
+    const uint32_t latin = WLatinLetterOf(key);
+    return FindItemByMnemonic(latin) ? latin : 0;
 }
 bool ListMenu::HasNoMnemonics() const {
     return !gMenuManager.inactive && std::none_of(items.begin(), items.end(), [](const auto& item) {
