@@ -185,7 +185,7 @@ public:
 
     int32_t GetMnemonicPos() const { return m_mnemonicPos; }     // in the name, from 1; 0: none
     uint32_t GetMnemonicChar() const { return m_mnemonicChar; }  // in upper case, as keys have it
-    int32_t GetListValue() const { return m_listValue; }        // the caller's
+    int32_t GetListValue() const { return m_listValue; }         // the caller's
     void SetListValue(int32_t value) { m_listValue = value; }
     int32_t TextWidth(int32_t font) const;
 
