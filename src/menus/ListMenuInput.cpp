@@ -7,7 +7,7 @@
 #include "QXManager/Rectangles.h"
 #include "menus/MenusPriv.h"
 #include "mgcore/DebugStream.h"
-#include "qxrt/Strings.h"
+#include "mgcore/Strings.h"
 #include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -326,15 +326,25 @@ bool ListMenu::HasNoMnemonics() const {
 
 // Typing the start of a name highlights the item.
 
+static bool BeginsWith(std::string_view name, std::string_view prefix) {  // in any case
+    const auto take = [](std::string_view* text) {
+        constexpr size_t kLongest = sizeof(MenuShortcut::character);
+        const uint32_t character = ShortcutCharacter(std::string(text->substr(0, kLongest)));
+        text->remove_prefix(MBCharLength(text->data(), text->size()));
+        return character;
+    };
+    while (!prefix.empty())
+        if (name.empty() || take(&name) != take(&prefix)) return false;
+    return true;
+}
 static int32_t FindItemByPrefix(const BaseMenu& menu, const std::string& prefix, int32_t start, int32_t step) {
     const int32_t count = menu.Count();
     if (start > count) start = 1;
     if (start < 1) start = count;
     for (int32_t i = 0, at = start; i < count; i++, at = (at + step - 1 + count) % count + 1) {
         const BaseMenuItem* const item = menu.At(at);
-        if (!CanStopAt(item) || !item->HasName() || item->GetName()[0] < prefix.size()) continue;
-        const auto* const name = reinterpret_cast<const char*>(item->GetName()) + 1;
-        if (StrNCaseEqual(name, prefix.data(), static_cast<int32_t>(prefix.size()))) return at;
+        if (!CanStopAt(item) || !item->HasName()) continue;
+        if (BeginsWith({reinterpret_cast<const char*>(item->GetName()) + 1, item->GetName()[0]}, prefix)) return at;
     }
     return 0;
 }

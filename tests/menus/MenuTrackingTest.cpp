@@ -3,6 +3,7 @@
 #include <clocale>
 
 #include "MenusFixture.h"
+#include "menus/MenusPriv.h"
 
 namespace {
 
@@ -434,6 +435,11 @@ TEST_F(MenuBarTest, UnderlinedLettersMayBeOfAnyScript) {
     EXPECT_EQ("61:1:101", PressKeys(0x84D1, {XK_Return})) << "the small letter, as it is typed";
     EXPECT_EQ("60:4:104", PressKeys(0xB6C3, {XK_Return}));
     EXPECT_EQ("none", PressKeys(0xBFD0, {})) << "another one with the same first byte";
+    MenuEvent typed = {};
+    typed.virtualKey = vk2ByteChar;
+    typed.character = 0xB6C3;
+    ForgetTypeAhead();
+    EXPECT_EQ(4, TypeAheadSelect(*m_bar, typed, 0)) << "whatever the case";
 
     constexpr KeyCode kFreeKey = 255;
     KeySym symbols[] = {XK_e, XK_E, XK_Cyrillic_u, XK_Cyrillic_U};  // of two layouts
