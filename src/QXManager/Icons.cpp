@@ -75,10 +75,8 @@ void ComputeIconMask(const uint8_t* icon1, const uint8_t* icon4, const uint8_t* 
     for (int v = 0; v < 32; v++) {
         background[v] = ~background[v];
         for (int h = 0; h < 32; h++) {
-            const uint8_t pixel = icon8   ? icon8[v * 32 + h]
-                                  : icon4 ? static_cast<uint8_t>(icon4[v * 16 + h / 2] >> (h % 2 ? 0 : 4) & 15)
-                                          : 0;
-            if (pixel) background[v] &= ~(0x80000000u >> h);
+            const int32_t colorOf4 = icon4 ? icon4[v * 16 + h / 2] >> (h % 2 ? 0 : 4) & 15 : 0;
+            if (colorOf4 || (icon8 && icon8[v * 32 + h])) background[v] &= ~(0x80000000u >> h);
         }
         reached[v] = background[v] & (v == 0 || v == 31 ? ~0u : 0x80000001u);
     }

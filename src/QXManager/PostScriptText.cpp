@@ -176,7 +176,7 @@ void DrawAsImage(const Point32& start, const uint8_t* bytes, int32_t length, int
     const Rect fine = {0, 0, int16_t(height * finer), int16_t(width * finer)};
     int32_t drawn = 0;
     if (ICreatePixmap(gCurWind, &fine, 0, &drawn, 0)) return;
-    const int32_t large = TModifyFont(TRetainFont(font), nullptr, int16_t(points * finer), 0, 0, kChangeSize);
+    const int32_t large = TModifyFont(font, nullptr, int16_t(points * finer), 0, 0, kChangeSize);
     {
         const ImagePort port(drawn);
         DSelectNormPen(0xFFFFFF, 0xFFFFFF);

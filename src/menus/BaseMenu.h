@@ -149,6 +149,7 @@ public:
     bool IsScrollable() const { return hasScrollBar || CanScrollUp() || CanScrollDown(); }
     void ScrollToItem(int32_t position);  // shows it; 0: the first ones
     int32_t FindItemByMnemonic(uint32_t character) const;
+    uint32_t MnemonicOf(const InputEvent& key) const;  // the character by which it finds an item; 0: none
 
     // The check mark of all lists; 0: the desktop's.
     static void SetCheckMarkImage(int32_t image);

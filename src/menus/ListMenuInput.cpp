@@ -7,7 +7,7 @@
 #include "QXManager/Rectangles.h"
 #include "menus/MenusPriv.h"
 #include "mgcore/DebugStream.h"
-#include "qxrt/Strings.h"
+#include "mgcore/Strings.h"
 #include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -303,13 +303,20 @@ int32_t ListMenu::NextItemPosFromKey(int32_t position, uint16_t key) {
 }
 
 int32_t ListMenu::FindItemByMnemonic(uint32_t character) const {
-    if (!character || character > 255 || gMenuManager.inactive) return 0;
-    const auto sought = static_cast<uint8_t>(ToUpper(static_cast<int32_t>(character)));
+    if (!character || gMenuManager.inactive) return 0;
+    const uint32_t sought = UpperCaseOfKey(character);
     for (int32_t i = 1; i <= Count(); i++) {
         const auto* const item = static_cast<const ListMenuItem*>(At(i));
         if (item && item->GetMnemonicChar() == sought) return item->IsEnabled() || gMenuManager.allowDisabled ? i : 0;
     }
     return 0;
+}
+// A key with a letter of another script also means the Latin one.
+uint32_t ListMenu::MnemonicOf(const InputEvent& key) const {
+    if (key.virtualKey != vkAscii && key.virtualKey != vk2ByteChar && key.virtualKey != vk4ByteChar) return 0;
+    if (FindItemByMnemonic(key.character)) return key.character;
+    const uint32_t latin = WLatinLetterOf(key);
+    return FindItemByMnemonic(latin) ? latin : 0;
 }
 bool ListMenu::HasNoMnemonics() const {
     return !gMenuManager.inactive && std::none_of(items.begin(), items.end(), [](const auto& item) {
@@ -319,15 +326,25 @@ bool ListMenu::HasNoMnemonics() const {
 
 // Typing the start of a name highlights the item.
 
+static bool BeginsWith(std::string_view name, std::string_view prefix) {  // in any case
+    const auto take = [](std::string_view* text) {
+        constexpr size_t kLongest = sizeof(MenuShortcut::character);
+        const uint32_t character = ShortcutCharacter(std::string(text->substr(0, kLongest)));
+        text->remove_prefix(MBCharLength(text->data(), text->size()));
+        return character;
+    };
+    while (!prefix.empty())
+        if (name.empty() || take(&name) != take(&prefix)) return false;
+    return true;
+}
 static int32_t FindItemByPrefix(const BaseMenu& menu, const std::string& prefix, int32_t start, int32_t step) {
     const int32_t count = menu.Count();
     if (start > count) start = 1;
     if (start < 1) start = count;
     for (int32_t i = 0, at = start; i < count; i++, at = (at + step - 1 + count) % count + 1) {
         const BaseMenuItem* const item = menu.At(at);
-        if (!CanStopAt(item) || !item->HasName() || item->GetName()[0] < prefix.size()) continue;
-        const auto* const name = reinterpret_cast<const char*>(item->GetName()) + 1;
-        if (StrNCaseEqual(name, prefix.data(), static_cast<int32_t>(prefix.size()))) return at;
+        if (!CanStopAt(item) || !item->HasName()) continue;
+        if (BeginsWith({reinterpret_cast<const char*>(item->GetName()) + 1, item->GetName()[0]}, prefix)) return at;
     }
     return 0;
 }

@@ -275,8 +275,8 @@ int32_t MenuBar::Browse(int32_t title, WEvent* click) {
             leave(0);
             title = next;
             DrawTitle(title, kLookHighlighted | kLookOverOthers);
-        } else if (key == vkAscii) {
-            const int32_t next = FindItemByMnemonic(event.input.character);
+        } else if (key == vkAscii || key == vk2ByteChar || key == vk4ByteChar) {
+            const int32_t next = FindItemByMnemonic(MnemonicOf(event.input));
             if (next) {
                 leave(0);
                 return next;

@@ -189,7 +189,8 @@ ListMenuItem::ListMenuItem(ConstPStr name, uint64_t itemID, ConstPStr tag, const
 }
 
 void ListMenuItem::SetName(ConstPStr name, int32_t mnemonic) {
-    m_mnemonicPos = m_mnemonicChar = 0;
+    m_mnemonicPos = 0;
+    m_mnemonicChar = 0;
     m_widthFont = -1;
     if (!name) return BaseMenuItem::SetName(nullptr);
     uint8_t shown[256];
@@ -200,7 +201,7 @@ void ListMenuItem::SetName(ConstPStr name, int32_t mnemonic) {
         PStrCpy(shown, name);
     if (mnemonic > 0 && mnemonic <= shown[0]) {
         m_mnemonicPos = mnemonic;
-        m_mnemonicChar = static_cast<uint8_t>(ToUpper(shown[mnemonic]));
+        m_mnemonicChar = ShortcutCharacter({shown + mnemonic, shown + shown[0] + 1});
     }
     if (shown[0] == 1 && shown[1] == '-') return SetSeparator(true);
     BaseMenuItem::SetName(shown);

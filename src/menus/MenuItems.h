@@ -183,9 +183,9 @@ public:
     int32_t GetHeight() const override;
     void Draw(const Rect* r, uint32_t look) override;
 
-    int32_t GetMnemonicPos() const { return m_mnemonicPos; }    // in the name, from 1; 0: none
-    uint8_t GetMnemonicChar() const { return m_mnemonicChar; }  // in upper case
-    int32_t GetListValue() const { return m_listValue; }        // the caller's
+    int32_t GetMnemonicPos() const { return m_mnemonicPos; }     // in the name, from 1; 0: none
+    uint32_t GetMnemonicChar() const { return m_mnemonicChar; }  // in upper case, as keys have it
+    int32_t GetListValue() const { return m_listValue; }         // the caller's
     void SetListValue(int32_t value) { m_listValue = value; }
     int32_t TextWidth(int32_t font) const;
 
@@ -199,7 +199,7 @@ private:
     void DrawMnemonic(Point text, uint32_t color);
 
     int32_t m_mnemonicPos = 0, m_listValue = -1;
-    uint8_t m_mnemonicChar = 0;
+    uint32_t m_mnemonicChar = 0;
     mutable int32_t m_width = -1, m_widthFont = -1;  // of the name; -1: not measured
 };
 

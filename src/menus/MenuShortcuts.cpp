@@ -107,7 +107,7 @@ bool ShortcutsEqual(const MenuShortcut* a, const MenuShortcut* b) {
     return a->virtualKey == b->virtualKey && a->menuModifiers == b->menuModifiers &&
            (a->virtualKey != vkAscii || a->character == b->character);
 }
-static uint32_t UpperCase(uint32_t character) {
+uint32_t UpperCaseOfKey(uint32_t character) {
     if (character <= 255) return static_cast<uint32_t>(ToUpper(static_cast<int32_t>(character)));
     char bytes[MB_LEN_MAX] = {};
     memcpy(bytes, &character, sizeof character);
@@ -125,13 +125,13 @@ uint32_t ShortcutCharacter(const std::string& text) {
     uint32_t character = 0;
     if (!text.empty())
         memcpy(&character, text.data(), std::min(MBCharLength(text.data(), text.size()), sizeof character));
-    return UpperCase(character);
+    return UpperCaseOfKey(character);
 }
 bool ShortcutsMatch(const MenuShortcut* a, const MenuShortcut* b) {
     const uint32_t counts = WUsesControlAsMeta() ? ~uint32_t{kControlModifier} : ~0u;
     return a->virtualKey == b->virtualKey && !((a->otherModifiers ^ b->otherModifiers) & counts) &&
            EffectiveShortcutModifiers(a) == EffectiveShortcutModifiers(b) &&
-           (a->virtualKey != vkAscii || UpperCase(a->character) == UpperCase(b->character));
+           (a->virtualKey != vkAscii || UpperCaseOfKey(a->character) == UpperCaseOfKey(b->character));
 }
 
 void AppendMenuKeyName(PStr buffer) {
@@ -148,7 +148,7 @@ char* AppendShortcutKeyText(const MenuShortcut* shortcut, char* buffer, bool spa
     } else if (IsIn(key, vkPause, vkF24)) {
         GetMenuText(static_cast<int32_t>(key) + kLaterKeyTexts, KeyName(key), text);
     } else {
-        const uint32_t character = UpperCase(shortcut->character);
+        const uint32_t character = UpperCaseOfKey(shortcut->character);
         text[0] = 0;
         for (uint32_t rest = character; rest; rest >>= 8) text[++text[0]] = static_cast<uint8_t>(rest);
     }

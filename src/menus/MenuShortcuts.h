@@ -15,6 +15,7 @@ struct MenuShortcut {
 void MakeShortcut(MenuShortcut* out, int16_t virtualKey, uint32_t character, uint32_t modifiers);
 void MakeShortcutFromEvent(MenuShortcut* out, const WEvent* event);
 uint32_t ShortcutCharacter(const std::string& text);  // its first one, in upper case
+uint32_t UpperCaseOfKey(uint32_t character);
 
 bool IsValidShortcut(const MenuShortcut* shortcut);   // whether a menu may have it
 bool ShortcutIsUsable(const MenuShortcut* shortcut);  // and nobody types text with it

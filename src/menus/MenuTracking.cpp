@@ -350,6 +350,8 @@ void Tracker::Key(const WEvent& event) {
     MenuEventOf(request).modifiers = event.input.modifiers;
     MenuEventOf(request).character = event.input.character;
     MenuEventOf(request).virtualKey = event.input.virtualKey;
+    if (const auto* const list = dynamic_cast<const ListMenu*>(m_active.Get()))
+        if (const uint32_t mnemonic = list->MnemonicOf(event.input)) MenuEventOf(request).character = mnemonic;
     SendToMenu(m_active, &request);
     if (m_aborted || !m_active) return;
     const auto item = static_cast<int32_t>(MenuEventOf(request).item);

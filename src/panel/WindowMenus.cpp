@@ -197,12 +197,12 @@ static bool IsForFocus(const WEvent& key, const ObjectHeap* heap) {
     return HeapExtension(heap)->keyFocus && ((code >= vkUp && code <= vkRight) || code == vkHome || code == vkEnd);
 }
 // Alt and the letter that a title has underlined open its menu, since Control is there for the shortcuts. A control may
-// have the key for itself.
-static bool IsKeyOfTitle(const WEvent& key, ObjectHeap* heap, const BaseMenu* bar) {
+// have the key for itself. 0: the key opens none.
+static uint32_t FindTitleKey(const WEvent& key, ObjectHeap* heap, const BaseMenu* bar) {
     const uint32_t held = key.input.modifiers & (kAltModifier | kControlModifier | kShiftModifier);
-    return held == kAltModifier && WUsesControlAsMeta() && key.input.virtualKey == vkAscii && bar->IsBar() &&
-           static_cast<const ListMenu*>(bar)->FindItemByMnemonic(key.input.character) &&
-           !KeyMap(heap).targetForEvent(key);
+    if (held != kAltModifier || !WUsesControlAsMeta() || !bar->IsBar()) return 0;
+    const uint32_t letter = static_cast<const ListMenu*>(bar)->MnemonicOf(key.input);
+    return letter && !KeyMap(heap).targetForEvent(key) ? letter : 0;
 }
 // Context help has its key on every panel, also where a program's menu lacks the item.
 static bool TranslateHelpKey(WEvent* key) {
@@ -219,7 +219,10 @@ bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
     if (!bar || IsForFocus(*key, heap) || IsVIMenuTrackingBlocked(HeapGetVI(heap))) return false;
     Rect place;
     const bool shows = GetMenuBarRect(heap, &place);
-    if (shows && IsKeyOfTitle(*key, heap, bar)) key->input.virtualKey = vkPopupMenuBar;
+    if (const uint32_t letter = shows ? FindTitleKey(*key, heap, bar) : 0) {
+        key->input.virtualKey = vkPopupMenuBar;
+        key->input.character = letter;
+    }
     const WEvent pressed = *key;
     const bool opens = shows && pressed.input.virtualKey == vkPopupMenuBar;
     if (!opens || !mayAsk || !AskForMenuActivation(heap, pressed)) {

@@ -4,6 +4,8 @@
 #include <new>
 #include <tuple>
 
+#include "controls/DIdereda.h"
+#include "controls/XCtlInstance.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/LoadInRunTime.h"
@@ -11,6 +13,7 @@
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
 #include "tdcore/TDContainerRefnum.h"
+#include "tdcore/TDQXObjOMId.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 
@@ -117,7 +120,18 @@ MgErr ThisApp::ReleaseObjRefCore(QXObjRef& ref) {
     return ObjRefs::Release(ref);
 }
 
+// A class that a library defines is that of its controls alone: "Knobs.lib:Knob.qxxc:Knob".
+static bool IsOfNamedClass(const TDImpPtr& type, const BasicObject* object) {
+    const TDOMIdRead<TDQXObjOMIdImp> id(GetOMIdPtr(type));
+    if (!id || !id->ClassName().Size()) return true;
+    const auto* const control = ObjClassId(object) == kDIderedaClass ? static_cast<const DIdereda*>(object) : nullptr;
+    if (!control || !control->instance) return false;
+    const QualifiedName& library = control->instance->library.GetIdentity().GetQualifiedName();
+    return id->ClassName().StartsWithSameNames(library, library.Size());
+}
+
 MgErr ObjRefs::TakeStrictType(const TDImpPtr& type, const BasicObject* object, uint32_t* flags) {
+    if (!IsOfNamedClass(type, object)) return kErrCannotCast;
     const TDImpPtr& value = RefnumEltTD(type);
     if (!value || value.IsVoid()) return kErrNone;
     if (value.CmpTD(ObjGetTDR(object), kCmpIgnoreTypedefs)) return kErrCannotCast;

@@ -108,7 +108,8 @@ struct ObjRefs {  // and with those to objects
     // The one that there is already, if the VI keeps it. classId 0: asked for when somebody wants to know. Null without
     // memory; any thread.
     static Held<QXObjRef> FindOrMake(VirtualInstrument* vi, const Key& key, int32_t classId);
-    // A type that tells what values the object has makes the reference strict. 1057: it has others.
+    // A type that tells what values the object has makes the reference strict. 1057: it has others, or the type is of
+    // another library's controls.
     static MgErr TakeStrictType(const TDImpPtr& type, const BasicObject* object, uint32_t* flags);
     static MgErr Release(QXObjRef& ref);                                  // 1055: another thread was faster
     static Held<QXObjRef> Implicit(VirtualInstrument* vi, uint32_t uid);  // which the VI keeps; any thread

@@ -29,6 +29,8 @@
 #include "tdcore/NamedTypes.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDQXObjOMId.h"
+#include "tdcore/TDRefnumImp.h"
 #include "typedesc/Table.h"
 #include "vi/VIFactory.h"
 #include "vi/VIState.h"
@@ -543,7 +545,18 @@ TEST_F(DIderedaThreadTest, ProgramsUseWhatItsLibraryOffers) {
     own.count = 1;
     EXPECT_EQ(0, ref->owner->ObjAttrVector(*ref, own));
     EXPECT_EQ("Knob", name.Str());
+    const auto cast = [&](const char* className) {
+        constexpr uint16_t kControl = 6;
+        QualifiedName its;
+        its.SetFromString(className);
+        CastRequest to;
+        to.target = MakeCanonicalRefnumTD(MakeCanonicalQXObjOMIdFull(kControl, {}, FourCC("QXXC"), its));
+        return ref->owner->ObjRefTypeCast(*ref, to);
+    };
+    EXPECT_EQ(0, cast("Knob.qxxc:Knob"));
+    EXPECT_EQ(1057, cast("Slide.qxxc:Slide")) << "programs tell controls apart that way";
     control->SetLibrary(nullptr);
+    EXPECT_EQ(1057, cast("Knob.qxxc:Knob"));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !VIHasReferences(read.vi); }));
     EXPECT_EQ(1058, ref->owner->ObjDoMethod(*ref, request)) << "it keeps only its place";
 }

@@ -1,6 +1,9 @@
 #include <X11/keysym.h>
 
+#include <clocale>
+
 #include "MenusFixture.h"
+#include "menus/MenusPriv.h"
 
 namespace {
 
@@ -422,6 +425,33 @@ TEST_F(MenuBarTest, TheKeysGoThere) {
                  {0, {XK_Escape}, "none"},
                  {'x', {}, "none"}};
     for (const auto& c : cases) EXPECT_EQ(c.chosen, PressKeys(static_cast<uint8_t>(c.mnemonic), c.keys)) << &c - cases;
+}
+
+TEST_F(MenuBarTest, UnderlinedLettersMayBeOfAnyScript) {
+    const std::string before = std::setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(std::setlocale(LC_CTYPE, "C.UTF-8"));
+    MenuSetItemInfo(m_bar, 1, ShortText("_\u0424\u0430\u0439\u043B"), nullptr, 0);
+    MenuSetItemInfo(m_bar, 4, ShortText("_\u00D6ffnen"), nullptr, 0);
+    EXPECT_EQ("61:1:101", PressKeys(0x84D1, {XK_Return})) << "the small letter, as it is typed";
+    EXPECT_EQ("60:4:104", PressKeys(0xB6C3, {XK_Return}));
+    EXPECT_EQ("none", PressKeys(0xBFD0, {})) << "another one with the same first byte";
+    MenuEvent typed = {};
+    typed.virtualKey = vk2ByteChar;
+    typed.character = 0xB6C3;
+    ForgetTypeAhead();
+    EXPECT_EQ(4, TypeAheadSelect(*m_bar, typed, 0)) << "whatever the case";
+
+    constexpr KeyCode kFreeKey = 255;
+    KeySym symbols[] = {XK_e, XK_E, XK_Cyrillic_u, XK_Cyrillic_U};  // of two layouts
+    XChangeKeyboardMapping(gDisplay, kFreeKey, 4, symbols, 1);
+    XSync(gDisplay, 0);
+    while (WEventAvail()) WMainLoop(0, 1);
+    InputEvent key = {};
+    key.virtualKey = vk2ByteChar;
+    key.character = 0x83D1;
+    key.scanCode = kFreeKey;
+    EXPECT_EQ(uint32_t{'e'}, Bar().MnemonicOf(key)) << "the key of _Edit";
+    std::setlocale(LC_CTYPE, before.c_str());
 }
 
 TEST_F(MenuBarTest, ShortcutsFindTheirItems) {
