@@ -289,6 +289,9 @@ TEST_F(TabControlThreadTest, KeysDoNothingOnDisabledPages) {
         Key(XK_F5);
         EXPECT_EQ(flag ? nullptr : text, HeapExtension(tabs->heap)->keyFocus) << flag;
     }
+    tabs->SelectPage(1);
+    Key(XK_F6);
+    EXPECT_EQ(1, Value(button)) << "nobody sees it";
 }
 
 TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds) {
