@@ -92,6 +92,12 @@ TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneClust
     EXPECT_EQ(0, all.error);
     EXPECT_EQ(3, z->map.multiplier);
     EXPECT_TRUE(ItemAt(graph->graphData->scales, 2)->flags & ScaleAttrEntry::kLocked);
+
+    all.value.Element(1).SetInt32(0x123456);
+    fit.SetInt32(3);
+    all.Write(graph, {kWhole});
+    EXPECT_EQ(kPropBadValue, all.error);
+    EXPECT_EQ(0u, z->map.belowColour) << "a bad value among them changes nothing";
 }
 
 TEST_F(IntensityPlotTypeThreadTest, TheEndsOfAColorTableStayWhenOneOfThemChanges) {
