@@ -69,6 +69,21 @@ TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     EXPECT_FALSE(HasPlot(200));
 }
 
+// After 25 days with a thousand values each second.
+TEST_F(ChartsThreadTest, ValuesBeyondTheLargestNumberShow) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write(std::vector<double>(100, 5));
+    OpenChart();
+    record->shown.total = INT32_MAX - 3;
+    Write({5, 5});
+    Display();
+    EXPECT_EQ(INT32_MAX - 2, x->map.maximum);
+    Write(std::vector<double>(40, 5));
+    Display();
+    EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_TRUE(HasPlot(100));
+}
+
 TEST_F(ChartsThreadTest, PointsOfAProgramOnAnotherMachineShowHere) {
     AddChart(kStripChart, GetFloat64TDR());
     OpenChart();
