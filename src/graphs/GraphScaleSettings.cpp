@@ -55,7 +55,8 @@ uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
         graph->objFlags = (graph->objFlags & ~uint32_t{kGraphFitAll}) | flags;
         return reply;
     }
-    if (mode == kFitOff && !fit.isAlways) return 0;  // on again: its range may have been changed meanwhile
+    // On again: its range may have been changed meanwhile.
+    if (mode == kFitOff && !fit.isAlways && !(fit.entry->flags & ScaleAttrEntry::kFits)) return 0;
     const ObjWatcher lives(graph);
     const uint32_t reply = SetScaleFit(graph, fit.row, mode == kFitAlways ? ScaleFit::LockOn : ScaleFit::LockOff);
     if (!lives || mode == kFitAlways || scale->partID != kYScalePart) return reply;
