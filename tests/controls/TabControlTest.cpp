@@ -644,6 +644,20 @@ TEST_F(TabControlThreadTest, NothingStaysWhereTheyWere) {
     }
 }
 
+TEST_F(TabControlThreadTest, NobodyTypesOnAPageThatAProgramDisables) {
+    constexpr uint32_t kEnabledState = 0x18044C00;
+    StdString* const text = OpenTwoPages(0);
+    ClickAt(40, 75);
+    Type("abc");
+    QXLocalValue disabled(GetInt32TDR());
+    disabled.SetInt32(1);
+    EXPECT_EQ(0, WriteProperty(tabs->PageAt(0), kEnabledState, disabled));
+    EXPECT_EQ("abc", TextIn(text));
+    Type("d");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abc", TextIn(text));
+}
+
 TEST_F(TabControlThreadTest, WhatProgramsChangeOnAHiddenPageDrawsNothing) {
     StdBool* const shown = AddPage("one");
     StdBool* const hidden = AddPage("two");
