@@ -373,8 +373,9 @@ uint32_t TabControl::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool leadsHere = isKey && next->part != kObjectItself && (key == vkHotKeyFocus || key == vkAttrFocus);
     const bool operates = leadsHere || action == kToggleAction || action == kStepUpAction || action == kStepDownAction;
     const bool isEnabled = HeapTakesAllInput(heap) || (IsPageEnabled(page) && !ObjIsDisabled(this, true));
-    if (operates && !isEnabled) return kReplyNotTaken;  // keys do no more there than the mouse
-    const bool comesHere = leadsHere && PageAt(CurrentPage()) != page && !ObjIsHidden(this, true);
+    const bool isBehind = PageAt(CurrentPage()) != page;
+    if (operates && (!isEnabled || (isBehind && !leadsHere))) return kReplyNotTaken;  // no more than the mouse may do
+    const bool comesHere = leadsHere && isBehind && !ObjIsHidden(this, true);
     if (comesHere && Pages()[size_t(at->index)].flags & PageInfo::kNoChoice) return kReplyNotTaken;
     const uint32_t shown = comesHere ? SelectPage(int32_t(at->index)) : 0;
     if (!self) return shown;

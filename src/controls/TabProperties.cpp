@@ -7,9 +7,12 @@
 #include "controls/TabControl.h"
 #include "editor/osupport.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PaneObjects.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "panel/KeyFocus.h"
 #include "panel/ObjectRefArrays.h"
 #include "panel/PanelQueries.h"
 #include "panel/PartProperties.h"
@@ -102,6 +105,10 @@ uint32_t Page::Property(PropCall& call) {
             const int32_t state = call.TakeInt32();
             if (state < 0 || state > 2) return call.Fail(kPropBadValue);
             if (kStates[state] == now) return 0;
+            const ObjWatcher lives(this);
+            const BasicObject* const focus = HeapExtension(heap)->keyFocus;
+            if (state && focus && IsOwnerOf(this, focus)) FinishKeyFocusEdit(heap);  // nobody types there any more
+            if (!lives) return 0;
             its.flags = (its.flags & ~now) | kStates[state];
             ShowChoicesInDisplay(tabs);
             oUpdate(tabs, 0);

@@ -135,7 +135,8 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
     if (reply & kReplyTextEdited && record.partID == kCheckTextPart) SetHeapDocMod(heap, kLooksChanged);
-    if (!isForItself || !PartIsOperable(this) || ObjIsDisabled(this, true)) return reply;
+    const bool mayChange = PartIsOperable(this) && !ObjIsHidden(this, true) && !ObjIsDisabled(this, true);
+    if (!isForItself || !mayChange) return reply;
     if (action == kTrackAction) return (reply & ~uint32_t{kReplyTrackOn}) | Press(record.event.what, record.where);
     if (action == kToggleAction) return ObjIsHidden(this, true) ? reply : reply | Advance();
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;

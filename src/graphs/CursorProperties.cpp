@@ -315,11 +315,12 @@ private:
         MarkValue value = {m_cursor->x, m_cursor->y, m_cursor->z};
         const PointStatus status =
             index < 0 ? kNothingInReach : GetPlotPointValue(m_graph, plots.get(), plot, index, &value);
-        if (status != kPointFound && status != kPointPinned) return;
-        if (plot != m_cursor->plot) {
-            m_cursor->plot = plot;
+        if (status != kPointFound && status != kPointPinned) {  // it stays on its plot
             TakeScalesOfPlot(m_graph, m_cursor);
+            return UpdateMarkPixels(m_graph, m_cursor);
         }
+        m_cursor->plot = plot;
+        TakeScalesOfPlot(m_graph, m_cursor);  // a free one may have had that plot's number, and other scales
         m_cursor->index = uint32_t(index);
         m_cursor->x = value.x;
         m_cursor->y = value.y;

@@ -55,7 +55,8 @@ uint32_t SetFit(StdGraph* graph, Scale* scale, int32_t mode, MgErr* err) {
         graph->objFlags = (graph->objFlags & ~uint32_t{kGraphFitAll}) | flags;
         return reply;
     }
-    if ((mode == kFitAlways) == fit.isAlways) return 0;
+    // On again: its range may have been changed meanwhile.
+    if (mode == kFitOff && !fit.isAlways && !(fit.entry->flags & ScaleAttrEntry::kFits)) return 0;
     const ObjWatcher lives(graph);
     const uint32_t reply = SetScaleFit(graph, fit.row, mode == kFitAlways ? ScaleFit::LockOn : ScaleFit::LockOff);
     if (!lives || mode == kFitAlways || scale->partID != kYScalePart) return reply;
@@ -115,6 +116,12 @@ void GetGraphScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out) 
     if (which >= int32_t(GraphScaleAttr::FirstOfScale)) GetScaleAttr(scale, ScaleAttr(which - 4), out);
 }
 
+bool AreGraphScaleSettingsSound(const QXDataPtr& value, int32_t firstElement) {
+    if (!HasPlaces(value.type, 0, uint32_t(firstElement))) return true;  // then it isn't written
+    const int32_t fit = value.Element(firstElement).GetInt32();
+    return fit >= kFitOff && fit <= kFitAlways && AreScaleSettingsSound(value, firstElement + 2);
+}
+
 uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err,
                            int32_t firstElement) {
     MgErr ignored = kErrNone;
@@ -127,8 +134,7 @@ uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, 
     }
     const auto is = [&](GraphScaleAttr attr) { return !which || which == int32_t(attr); };
     const auto element = [&](int32_t i) { return which ? value : value.Element(firstElement + i); };
-    const auto isFit = [](int32_t mode) { return mode >= kFitOff && mode <= kFitAlways; };
-    if (!which && !(isFit(element(0).GetInt32()) && AreScaleSettingsSound(value, firstElement + 2))) {
+    if (!which && !AreGraphScaleSettingsSound(value, firstElement)) {
         *err = kPropBadValue;
         return 0;
     }

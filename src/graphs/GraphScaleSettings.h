@@ -19,6 +19,7 @@ void GetGraphScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& out);
 // Reply bits. With a first element, All is that part of a larger cluster.
 uint32_t SetGraphScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err,
                            int32_t firstElement = 0);
+bool AreGraphScaleSettingsSound(const QXDataPtr& value, int32_t firstElement);  // whether All can be written
 
 // After a program has changed something that its plots show: their data are drawn again, or all of the graph, or nothing
 // yet, as the call says. remembers: what isn't drawn now is drawn with the next value. Reply bits.

@@ -184,7 +184,8 @@ public:
         const AutoPlotTypes plots = GraphTypeObjectForGraph(m_graph);
         Change([&](CursorData* mark) {
             change(mark);
-            if (PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32).changed) UpdateMarkPixels(m_graph, mark);
+            PlaceMarkAtPixel(m_graph, plots.get(), mark, mark->loc32);
+            UpdateMarkPixels(m_graph, mark);  // also when there is no point in that plot area
         });
     }
     // plot -1: any of the plot area.

@@ -380,6 +380,7 @@ static void ResnapMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark
         status = GetPlotPointValue(graph, plots, mark->plot, int32_t(mark->index), &value);
     }
     if (status != kPointFound && status != kPointPinned) return;
+    if (mark->flags & CursorData::kSnaps) TakeScalesOfPlot(graph, mark);
     mark->x = value.x;
     mark->y = value.y;
     mark->z = value.z;

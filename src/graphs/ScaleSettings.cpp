@@ -285,12 +285,23 @@ MgErr GetScaleMarkerList(const Scale* scale, QXDataPtr out) {
     return kErrNone;
 }
 
+static int32_t CountGivenMarkers(const QXDataPtr& value) {
+    return int32_t(std::min<int64_t>(value.ArrayElementCount(), kMostWrittenMarkers));
+}
+static bool HaveMarkersColors(const QXDataPtr& value) {
+    return CountGivenMarkers(value) > 0 && value.Element(0).type.IsCluster();
+}
+static bool AreMarkersSound(const QXDataPtr& value) {
+    if (!HaveMarkersColors(value)) return true;
+    for (int32_t i = 0; i < CountGivenMarkers(value); i++)
+        if (!IsPaintable(uint32_t(value.Element(i).Element(1).GetInt32()))) return false;
+    return true;
+}
+
 static uint32_t TakeMarkers(Scale* scale, const QXDataPtr& value, MgErr* err) {
-    const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), kMostWrittenMarkers));
-    const bool hasColors = given > 0 && value.Element(0).type.IsCluster();
-    for (int32_t i = 0; hasColors && i < given; i++)
-        if (!IsPaintable(uint32_t(value.Element(i).Element(1).GetInt32())))
-            return Report(err, kPropBadValue), kReplyFailed;
+    const int32_t given = CountGivenMarkers(value);
+    const bool hasColors = HaveMarkersColors(value);
+    if (!AreMarkersSound(value)) return Report(err, kPropBadValue), kReplyFailed;
     if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0))
         return Report(err, MgErr(refused)), kReplyFailed;
     const bool isColorScale = scale->objFlags & Scale::kColorScale;
@@ -350,11 +361,22 @@ uint32_t GetColorScaleAttr(const Scale* scale, int32_t which, const QXDataPtr& o
     return 0;
 }
 
+// Whether all of the cluster can be written.
+static bool AreColorScaleSettingsSound(const Scale* scale, const QXDataPtr& cluster) {
+    for (const int32_t i : {1, 2})
+        if (!IsPaintable(uint32_t(cluster.Element(i).GetInt32()))) return false;
+    if (!AreMarkersSound(cluster.Element(3))) return false;
+    if (!HasGraphSettings(scale, cluster)) return AreScaleSettingsSound(cluster, 4);
+    const QXDataPtr last = cluster.Element(4);
+    return last.type.IsCluster() ? AreGraphScaleSettingsSound(last, 0) : AreGraphScaleSettingsSound(cluster, 4);
+}
+
 uint32_t SetColorScaleAttr(Scale* scale, int32_t which, const QXDataPtr& value, bool deferDrawing, MgErr* err) {
     MgErr ignored = kErrNone;
     if (!err) err = &ignored;
     if (!value.data || (scale->partID != kScalePart && scale->partID != kZScalePart)) return 0;
     if (!which && !HasElements(value.type, 5)) return Report(err, kErrBadArg), 0;
+    if (!which && !AreColorScaleSettingsSound(scale, value)) return Report(err, kPropBadValue), 0;
     const auto is = [&](ColorScaleAttr attr) { return which == int32_t(attr) || !which; };
     const auto element = [&](int32_t i) { return which ? value : value.Element(i); };
     bool changed = false;

@@ -289,6 +289,9 @@ TEST_F(TabControlThreadTest, KeysDoNothingOnDisabledPages) {
         Key(XK_F5);
         EXPECT_EQ(flag ? nullptr : text, HeapExtension(tabs->heap)->keyFocus) << flag;
     }
+    tabs->SelectPage(1);
+    Key(XK_F6);
+    EXPECT_EQ(1, Value(button)) << "nobody sees it";
 }
 
 TEST_F(TabControlThreadTest, APageThatAProgramChoosesStaysWhenATextOnAnotherEnds) {
@@ -639,6 +642,20 @@ TEST_F(TabControlThreadTest, NothingStaysWhereTheyWere) {
         EXPECT_EQ(0, WriteProperty(tabs, id, wanted));
         EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << id << ' ' << value;
     }
+}
+
+TEST_F(TabControlThreadTest, NobodyTypesOnAPageThatAProgramDisables) {
+    constexpr uint32_t kEnabledState = 0x18044C00;
+    StdString* const text = OpenTwoPages(0);
+    ClickAt(40, 75);
+    Type("abc");
+    QXLocalValue disabled(GetInt32TDR());
+    disabled.SetInt32(1);
+    EXPECT_EQ(0, WriteProperty(tabs->PageAt(0), kEnabledState, disabled));
+    EXPECT_EQ("abc", TextIn(text));
+    Type("d");
+    Key(XK_KP_Enter);
+    EXPECT_EQ("abc", TextIn(text));
 }
 
 TEST_F(TabControlThreadTest, WhatProgramsChangeOnAHiddenPageDrawsNothing) {

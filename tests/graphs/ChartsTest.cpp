@@ -69,6 +69,54 @@ TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     EXPECT_FALSE(HasPlot(200));
 }
 
+// After 25 days with a thousand values each second.
+TEST_F(ChartsThreadTest, ValuesBeyondTheLargestNumberShow) {
+    AddChart(kStripChart, GetFloat64TDR());
+    Write(std::vector<double>(100, 5));
+    OpenChart();
+    record->shown.total = INT32_MAX - 3;
+    Write({5, 5});
+    Display();
+    EXPECT_EQ(INT32_MAX - 2, x->map.maximum);
+    Write(std::vector<double>(40, 5));
+    Display();
+    EXPECT_EQ(std::pair(0.0, 50.0), std::pair(x->map.minimum, x->map.maximum));
+    EXPECT_TRUE(HasPlot(100));
+}
+
+TEST_F(ChartsThreadTest, ProgramsFitItsScales) {
+    constexpr uint32_t kFit = 0x6330800, kMaximum = 0x632F006;
+    AddChart(kStripChart, GetFloat64TDR());
+    Write({1, 2, 3, 9});
+    OpenChart();
+    PropRequest number(GetFloat64TDR());
+    const auto write = [&](Scale* scale, uint32_t id, double value) {
+        number.value.SetDouble(value);
+        number.Write(scale, {id});
+        EXPECT_EQ(0, number.error);
+        WindowsFixture::Pump();
+    };
+    for (const bool isHidden : {false, true}) {
+        graph->objFlags = isHidden ? graph->objFlags | kObjHidden : graph->objFlags & ~uint32_t{kObjHidden};
+        write(y, kFit, 0);
+        write(y, kMaximum, 100);
+        EXPECT_EQ(100, y->map.maximum) << isHidden;
+        write(y, kFit, 1);
+        EXPECT_EQ(std::pair(1.0, 9.0), std::pair(y->map.minimum, y->map.maximum)) << isHidden;
+        write(y, kMaximum, 100);
+        write(y, kFit, 2);
+        EXPECT_EQ(std::pair(1.0, 9.0), std::pair(y->map.minimum, y->map.maximum)) << isHidden;
+        write(x, kFit, 1);
+        EXPECT_EQ(std::pair(0.0, 3.0), std::pair(x->map.minimum, x->map.maximum)) << isHidden;
+        write(x, kMaximum, 50);
+    }
+    Write({20});
+    graph->objFlags &= ~uint32_t{kObjHidden};
+    Display();
+    EXPECT_EQ(20, y->map.maximum);
+    EXPECT_EQ(50, x->map.maximum);
+}
+
 TEST_F(ChartsThreadTest, PointsOfAProgramOnAnotherMachineShowHere) {
     AddChart(kStripChart, GetFloat64TDR());
     OpenChart();

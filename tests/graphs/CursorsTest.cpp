@@ -2,6 +2,7 @@
 #include <cmath>
 #include <random>
 
+#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
@@ -103,6 +104,35 @@ TEST_F(CursorsThreadTest, ACursorThatSnapsFollowsItsPlot) {
     SetValue({});
     Display();
     EXPECT_EQ((Place{1, 5}), At());
+}
+
+// Each of two plots has a plot area of its own.
+class StackedPlotsThreadTest : public GraphOnPanelTest {};
+TEST_F(StackedPlotsThreadTest, ACursorThatSnapsStandsOnTheScaleOfItsPlot) {
+    constexpr uint32_t kCursor = 0x6343406, kPlot = 0x632C007, kMode = 0x632C010, kPlotArea = 0x632C015;
+    const TDImpPtr numbers = MakeArrayTD(1, GetFloat64TDR());
+    AddGraph(kMixedSignalGraph, (MakeClusterTD() << numbers << numbers << numbers).Canonical());
+    FindPart(graph, kContentPart)->bounds = {10, 50, 60, 250};
+    AddPart<Cosmetic>(graph, kCosmeticClass, kContentPart, {64, 50, 110, 250})->partOrder = 1;
+    AddScale(graph, {54, 5, 120, 49}, kScaleFlags, kYScalePart)->partOrder = 1;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    *ItemAt(graph->graphData->scales, 2) = {kYScalePart, 1, 0, kGrid, kNoPlotColor, 0, 0, {}, 1, 0};
+    const double values[] = {4, 5, 6};
+    ASSERT_EQ(0, Value().Element(1).SetNumericArray(kTCFloat64, values, 3));
+    Show();
+    ItemAt(graph->graphData->plots, 1)->yScale = 1;
+    ASSERT_NE(nullptr, AddGraphCursor(graph, NewCursor::Free));
+    const CursorData& cursor = *ItemAt(MarksOf(graph, kCursorMarks), 0);
+    PropRequest number(GetInt32TDR());
+    for (const auto& [property, value] : {std::pair{kPlot, 1}, {kMode, 1}, {kPlotArea, 0}}) {
+        number.value.SetInt32(value);
+        number.Write(graph, {kCursor, property});
+        EXPECT_EQ(0, number.error);
+        if (property == kPlot) continue;
+        EXPECT_EQ(1, cursor.plot);
+        EXPECT_EQ(4, cursor.y);
+        EXPECT_EQ(std::pair(1, 1), std::pair(cursor.port, int32_t{cursor.yScale})) << "the other area has no points";
+    }
 }
 
 // Programs read and place the cursors of hidden graphs, too.

@@ -216,6 +216,10 @@ TEST_F(GraphMenusThreadTest, OfStackedPlotAreasACursorTakesThatWhichIsChosen) {
         ShowCursorMenu(graph, 0, {}, {kPlotsMenu, area + 1, 0, "APP_SC_CURSOR_ALL_PLOTS"});
         EXPECT_EQ(area, ItemAt(MarksOf(graph, kCursorMarks), 0)->port);
         EXPECT_EQ(area, ItemAt(MarksOf(graph, kCursorMarks), 0)->yScale);
+        CursorData cursor = *ItemAt(MarksOf(graph, kCursorMarks), 0);
+        const int32_t drawnAt = cursor.loc32.v;
+        UpdateMarkPixels(graph, &cursor);
+        EXPECT_EQ(cursor.loc32.v, drawnAt) << "where the scale has its value";
     }
 }
 

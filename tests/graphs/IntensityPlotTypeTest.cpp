@@ -10,6 +10,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "panel/CoordSystems.h"
 #include "panel/PanelDrawing.h"
+#include "panel/WindowPicture.h"
 
 namespace {
 
@@ -92,6 +93,42 @@ TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneClust
     EXPECT_EQ(0, all.error);
     EXPECT_EQ(3, z->map.multiplier);
     EXPECT_TRUE(ItemAt(graph->graphData->scales, 2)->flags & ScaleAttrEntry::kLocked);
+
+    all.value.Element(1).SetInt32(0x123456);
+    fit.SetInt32(3);
+    all.Write(graph, {kWhole});
+    EXPECT_EQ(kPropBadValue, all.error);
+    EXPECT_EQ(0u, z->map.belowColour) << "a bad value among them changes nothing";
+}
+
+TEST_F(IntensityPlotTypeThreadTest, ColorsSpreadOverTheRangeThatFitsTheData) {
+    constexpr uint32_t kFit = 0x6331400;
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    graph->graphType = kIntensityGraph;
+    Scale* const z =
+        AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+    z->map.maximum = 2;
+    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+    (*z->map.markers)->markers[0] = {0, 0x0000FF};
+    (*z->map.markers)->markers[1] = {2, 0xFF0000};
+    z->map.aboveColour = 0x00FF00;
+    ASSERT_EQ(3, SyncScaleTables(graph));
+    ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+    GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 100, 50, 0});
+    Show();
+    PropRequest mode(GetInt32TDR());
+    for (const int32_t fit : {1, 2, 0}) {
+        mode.value.SetInt32(fit);
+        mode.Write(z, {kFit});
+        EXPECT_EQ(0, mode.error);
+        WindowsFixture::Pump();
+        EXPECT_EQ(100, z->map.UpperEnd()) << fit;
+        EXPECT_EQ(100, (*z->map.markers)->markers[1].value) << fit;
+        EXPECT_EQ(0xFDu, ColorTableOf(graph)[254] >> 16 | 1) << fit;
+        EXPECT_NE(0x00FF00u, ColorAt(100, 30)) << fit;
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << fit;
+        if (fit == 1) SetScaleRange(z, kExactRange, 0, 2);
+    }
 }
 
 TEST_F(IntensityPlotTypeThreadTest, TheEndsOfAColorTableStayWhenOneOfThemChanges) {

@@ -291,6 +291,21 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsItsDataOnceWhenAsked) {
     EXPECT_EQ(0, write(0));
 }
 
+TEST_F(ScaleOfGraphThreadTest, ItFitsAgainWhenItIsToldToOnceMore) {
+    constexpr uint32_t kMaximum = 0x632F006, kFit = 0x6330800;
+    AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
+    const std::array<double, 2> values = {0, 10};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), 2));
+    Show();
+    PropRequest number(GetFloat64TDR());
+    for (const auto& [property, value, upper] : {std::tuple{kFit, 2, 10}, {kMaximum, 40, 40}, {kFit, 2, 10}}) {
+        number.value.SetDouble(value);
+        number.Write(y, {property});
+        WindowsFixture::Pump();
+        EXPECT_EQ(upper, y->map.UpperEnd());
+    }
+}
+
 // The lines of the grid stand at its markers, which depend on the texts, too.
 TEST_F(ScaleOfGraphThreadTest, ItsGraphShowsWhatProgramsChangeInIt) {
     constexpr uint32_t kStyle = 0x632F000, kPrecision = 0x632F003, kOffset = 0x6330802, kMultiplier = 0x6330803,
