@@ -4,6 +4,7 @@
 
 #include "BIMG/ObjectConsolidatorReader.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryItem.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 
@@ -48,6 +49,10 @@ private:
     std::map<std::string, std::string> m_typeNames;  // thousands of elements share a few types
 };
 
+bool StandsForAFile(const std::string& type) {
+    const LibraryItemKind kind = LibraryItemKindOfType(GetItemTypeFromName(type));
+    return kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kFile;
+}
 MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32_t depth) {
     const uint32_t kind = in.ReadUInt32();
     const std::string url = ReadText(in);
@@ -63,8 +68,11 @@ MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32
 
     const CProjectDataItem::Ref item = CProjectDataItem::Make(&m_document, static_cast<ItemKind>(kind));
     if (parent) {
-        const PathRef path(m_tables.GetIdentity(identity).GetPath());
-        item->SetLabel(name);
+        const LinkIdentity its = m_tables.GetIdentity(identity);
+        const PathRef path(its.GetPath());
+        // Builders rename files: what is in memory has the new name.
+        const bool isRenamed = path.IsAPath() && its.GetName() != name && StandsForAFile(type);
+        item->SetLabel(isRenamed ? its.GetName() : name);
         const std::string place = path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : url;
         if ((m_copied += place.size()) > kMostMemoryForNothing) return kErrPastEnd;
         item->SetURL(place);

@@ -39,6 +39,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/InstrTypes.h"
+#include "vi/BadVI.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
@@ -238,6 +239,23 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
 }
 
 // The others may have none any more.
+// The builder may have renamed their files.
+TEST_F(BIMGLoaderThreadTest, MembersOfBuiltLibrariesAreKnownByTheirFiles) {
+    SavedImage image("Tools.qxlibp");
+    image.SaveWith("tool.vi", [&] {
+        const SavedMore member{{}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
+        SaveVI<TellsItsNumber>(image.Folder(), "tool.vi", 7, nullptr, 0, false, false, member);
+    });
+    image.hasLibrary = true;
+    image.listedAs = {{"tool.vi", "Tool as it was.vi"}};
+    folder.Write("Tools.qxlibp", image.Bytes());
+    bool fallback = true;
+    EXPECT_EQ(0, Load("Tools.qxlibp", &fallback));
+    const VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"));
+    ASSERT_TRUE(tool);
+    EXPECT_EQ(0, FindLibraryError(*tool));
+}
+
 TEST_F(BIMGLoaderThreadTest, OfAPackedLibraryOnlyTheVIThatIsOpenedHasItsPanel) {
     SavedImage image("Tools.qxlibp");
     image.SaveWith("inner.vi",

@@ -58,6 +58,7 @@ public:
     std::string controls;  // the library of an application, when it has some of the VIs: those that are named so. It
                            // makes controls, or is a class or a plain one
     std::map<std::string, std::string> properties;  // of that library, all of the type "Bin"
+    std::map<std::string, std::string> listedAs;  // VIs whose names the library's own element has otherwise
     // Changes the contents of the section at this place in the file, before it is compressed.
     std::map<int, std::function<void(std::string*)>> damage;
 
@@ -195,8 +196,9 @@ public:
     }
     std::string Element(uint32_t kind, const std::string& name, const char* type, const std::string& inner,
                         size_t children, const std::string& properties = {}) {
-        return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) +
-               Word(Text(name.substr(name.find(':') + 1))) + Word(static_cast<uint32_t>(children)) +
+        const auto other = listedAs.find(name);
+        const std::string listed = other == listedAs.end() ? name.substr(name.find(':') + 1) : other->second;
+        return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) + Word(Text(listed)) + Word(static_cast<uint32_t>(children)) +
                Word(static_cast<uint32_t>(inner.size())) + Word(!properties.empty()) +
                Word(static_cast<uint32_t>(properties.size())) + inner + properties;
     }
