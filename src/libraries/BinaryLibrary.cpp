@@ -49,10 +49,18 @@ private:
     std::map<std::string, std::string> m_typeNames;  // thousands of elements share a few types
 };
 
-bool StandsForAFile(const std::string& type) {
+// Builders rename files, and put libraries into others: what is in memory has the new names. Friends and parents have
+// those of their libraries in front.
+std::string LabelOf(const std::string& name, const std::string& type, const LinkIdentity& identity) {
+    if (!PathRef(identity.GetPath()).IsAPath()) return name;
+    if (type == "Friended VI" || type == "Friended Library" || type == "Parent") return identity.GetDisplayString();
+    if (identity.GetName() == name) return name;
     const LibraryItemKind kind = LibraryItemKindOfType(GetItemTypeFromName(type));
-    return kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kFile;
+    const bool isFile =
+        kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kFile;
+    return isFile ? identity.GetName() : name;
 }
+
 MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32_t depth) {
     const uint32_t kind = in.ReadUInt32();
     const std::string url = ReadText(in);
@@ -70,9 +78,7 @@ MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32
     if (parent) {
         const LinkIdentity its = m_tables.GetIdentity(identity);
         const PathRef path(its.GetPath());
-        // Builders rename files: what is in memory has the new name.
-        const bool isRenamed = path.IsAPath() && its.GetName() != name && StandsForAFile(type);
-        item->SetLabel(isRenamed ? its.GetName() : name);
+        item->SetLabel(LabelOf(name, NameOfType(type), its));
         const std::string place = path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : url;
         if ((m_copied += place.size()) > kMostMemoryForNothing) return kErrPastEnd;
         item->SetURL(place);

@@ -18,6 +18,7 @@
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
@@ -238,24 +239,29 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     for (const OpenRequest* const open : {&called, &main}) EXPECT_EQ(0, VIRefRelease(open->ref->refnum));
 }
 
-// The others may have none any more.
-// The builder may have renamed their files.
+// The builder may have renamed their files, and has put all into the packed library.
 TEST_F(BIMGLoaderThreadTest, MembersOfBuiltLibrariesAreKnownByTheirFiles) {
     SavedImage image("Tools.qxlibp");
     image.SaveWith("tool.vi", [&] {
-        const SavedMore member{{}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
+        const SavedMore member{
+            {}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
         SaveVI<TellsItsNumber>(image.Folder(), "tool.vi", 7, nullptr, 0, false, false, member);
     });
     image.hasLibrary = true;
     image.listedAs = {{"tool.vi", "Tool as it was.vi"}};
+    image.friendVI = "pal.vi";
     folder.Write("Tools.qxlibp", image.Bytes());
     bool fallback = true;
     EXPECT_EQ(0, Load("Tools.qxlibp", &fallback));
     const VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"));
     ASSERT_TRUE(tool);
     EXPECT_EQ(0, FindLibraryError(*tool));
+    const QXLibrary* const library = GetOwningLibrary(*tool);
+    ASSERT_TRUE(library);
+    EXPECT_TRUE(library->IsFriend(Id("Tools.qxlibp:pal.vi", "Tools.qxlibp/pal.vi")));
 }
 
+// The others may have none any more.
 TEST_F(BIMGLoaderThreadTest, OfAPackedLibraryOnlyTheVIThatIsOpenedHasItsPanel) {
     SavedImage image("Tools.qxlibp");
     image.SaveWith("inner.vi",
