@@ -333,6 +333,35 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesHaveTypeDefinitions) {
     EXPECT_EQ(2, gFound);
 }
 
+// Programs that call them from time to time find their values again.
+TEST_F(BIMGLoaderThreadTest, MembersStayAsLongAsTheirPackedLibrary) {
+    SavedImage image("Tools.qxlibp");
+    const SavedMore member{{}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
+    for (const char* const name : {"tool.vi", "log.vi", "spare.vi"})
+        image.SaveWith(name,
+                       [&] { SaveVI<TellsItsNumber>(image.Folder(), name, 7, nullptr, 0, false, false, member); });
+    image.hasLibrary = true;
+    folder.Write("Tools.qxlibp", image.Bytes());
+    const auto open = [&](const char* path, OpenRequest& request) {
+        EXPECT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / path)), request));
+    };
+    OpenRequest tool, log;
+    open("Tools.qxlibp/tool.vi", tool);
+    open("Tools.qxlibp/log.vi", log);
+    ASSERT_TRUE(tool.ref && log.ref);
+    const VirtualInstrument* const vi = log.ref->VI();
+    EXPECT_EQ(0, VIRefRelease(log.ref->refnum));
+    log.ref = {};
+    DeliverWhatIsPosted();
+    EXPECT_EQ(vi, FindVIByIdentity(Id("Tools.qxlibp:log.vi", "Tools.qxlibp/log.vi")));
+    EXPECT_EQ(0, VIRefRelease(tool.ref->refnum));
+    tool.ref = {};
+    DeliverWhatIsPosted();
+    for (const char* const name : {"tool", "log", "spare"})
+        EXPECT_FALSE(FindVIByIdentity(Id((std::string("Tools.qxlibp:") + name + ".vi").c_str(), "Tools.qxlibp")));
+    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+}
+
 // While nobody uses it, another version may take its place.
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereReplacedAreReadAgain) {
     for (const uint8_t number : {uint8_t{7}, uint8_t{9}}) {
