@@ -41,7 +41,9 @@ QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool is
 }
 
 QXLibrary::~QXLibrary() {
-    if (image) RemoveBIMGLoader(image->GetIdentity());  // whoever needs it again loads its VIs again
+    if (!image) return;
+    TryMgErr([this] { image->CloseRefees(); });
+    RemoveBIMGLoader(image->GetIdentity());  // whoever needs it again loads its VIs again
 }
 
 bool QXLibrary::IsKindOf(uint32_t type) const {

@@ -362,6 +362,25 @@ TEST_F(BIMGLoaderThreadTest, MembersStayAsLongAsTheirPackedLibrary) {
     EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
 }
 
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesTakeThoseAlongThatOnlyTheyNeeded) {
+    for (const char* const name : {"Tools.qxlibp", "Lab.qxlibp"}) {
+        SavedImage image(name);
+        const SavedMore member{{}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", name, 0); }, name};
+        image.SaveWith("x.vi",
+                       [&] { SaveVI<TellsItsNumber>(image.Folder(), "x.vi", 7, nullptr, 0, false, false, member); });
+        image.hasLibrary = true;
+        if (*name == 'L') image.refees = {"../Tools.qxlibp"};
+        folder.Write(name, image.Bytes());
+    }
+    OpenRequest lab;
+    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Lab.qxlibp/x.vi")), lab));
+    EXPECT_EQ(2u, ListLinkObjs(kLibraryLink).size());
+    EXPECT_EQ(0, VIRefRelease(lab.ref->refnum));
+    lab.ref = {};
+    DeliverWhatIsPosted();
+    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+}
+
 // While nobody uses it, another version may take its place.
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereReplacedAreReadAgain) {
     for (const uint8_t number : {uint8_t{7}, uint8_t{9}}) {
