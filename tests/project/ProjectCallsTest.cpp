@@ -33,6 +33,7 @@
 #include "tdcore/TDArray.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
+#include "vi/VI.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -517,23 +518,28 @@ TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
 // Other machines don't get through the class what they may not open.
 TEST_F(ProjectCallsTest, ClassesGiveTheirMethodsToWhoMayHaveThem) {
     constexpr uint32_t kOpenClass = 2190, kMembers = 0x35B53C08, kMethods = 0x97D7006;
-    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}}});
-    SaveMethod(folder, "Thing", "Name.vi", DynamicPane());
+    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}, {"Open.vi"}}});
+    for (const char* const method : {"Name.vi", "Open.vi"}) SaveMethod(folder, "Thing", method, DynamicPane());
     const uint32_t thing = OpenByApplication(kOpenClass, "Thing.qxclass");
     for (const uint32_t member : Refs(thing, kMembers)) Ref(member, kItsVI);
-    EXPECT_EQ(Refs(thing, kMethods).size(), 1u);
+    const std::vector<uint32_t> all = Refs(thing, kMethods);
+    ASSERT_EQ(all.size(), 2u);
+    const VirtualInstrument& first = *ResolveVIRef(all[0])->VI();
     ContextConfig config = *GetContextConfig(application->context);
     config.appPropertiesEnabled = config.viPropertiesEnabled = true;
     options = 0;
-    for (const char* const rule : {"+*", "-*"}) {
-        config.viAccess = {rule};
+    for (const auto& rules : std::vector<std::vector<std::string>>{{"+*"}, {"-*"}, {"+*", "-Thing.qxclass:Open.vi"}}) {
+        config.viAccess = rules;
         SetContextConfig(application->context, config);
-        const bool isAllowed = *rule == '+';
+        const bool isAllowed = rules == std::vector<std::string>{"+*"};
+        const int32_t holds = first.purgeHoldCount;
         QXLocalArray methods(kTCUInt32);
         EXPECT_EQ(isAllowed ? MgErr{kErrNone} : MgErr{kErrForbidden},
                   Access(thing, kMethods, methods.type, methods.data));
-        EXPECT_EQ(methods.ArrayElementCount(), isAllowed);
-        if (isAllowed) refnums.push_back(static_cast<uint32_t>(methods.Element(0).GetInt32()));
+        EXPECT_EQ(methods.ArrayElementCount(), isAllowed ? 2 : 0);
+        EXPECT_EQ(first.purgeHoldCount, holds + isAllowed) << "nobody could close it";
+        for (int32_t i = 0; i < methods.ArrayElementCount(); i++)
+            refnums.push_back(static_cast<uint32_t>(methods.Element(i).GetInt32()));
     }
     options = kLocalRequest;
 }
