@@ -8,6 +8,7 @@
 #include "execsys/CodeBlock.h"
 #include "libraries/BinaryLibrary.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
@@ -90,6 +91,14 @@ MgErr BIMGLoader::LoadRefees(uint32_t) {
         if (fallback) m_fallback = true;
     }
     return kErrNone;
+}
+
+void BIMGLoader::CloseRefees() const {
+    for (const Refee& refee : m_refees) {
+        if (KindOfRefee(refee.path) != RefeeKind::kPackedLibrary) continue;
+        const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(refee.path), m_identity.GetContext());
+        if (LinkObj* const library = LookupLinkObj(identity, kAnyLinkKind)) RequestDeferredClose(*library);
+    }
 }
 
 // --- Its libraries and VIs

@@ -4,6 +4,7 @@
 
 #include "BIMG/ObjectConsolidatorReader.h"
 #include "libraries/ItemTypeNames.h"
+#include "libraries/LibraryItem.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 
@@ -48,6 +49,18 @@ private:
     std::map<std::string, std::string> m_typeNames;  // thousands of elements share a few types
 };
 
+// Builders rename files, and put libraries into others: what is in memory has the new names. Friends and parents have
+// those of their libraries in front.
+std::string LabelOf(const std::string& name, const std::string& type, const LinkIdentity& identity) {
+    if (!PathRef(identity.GetPath()).IsAPath()) return name;
+    if (type == "Friended VI" || type == "Friended Library" || type == "Parent") return identity.GetDisplayString();
+    if (identity.GetName() == name) return name;
+    const LibraryItemKind kind = LibraryItemKindOfType(GetItemTypeFromName(type));
+    const bool isFile =
+        kind == LibraryItemKind::kVI || kind == LibraryItemKind::kLibrary || kind == LibraryItemKind::kFile;
+    return isFile ? identity.GetName() : name;
+}
+
 MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32_t depth) {
     const uint32_t kind = in.ReadUInt32();
     const std::string url = ReadText(in);
@@ -63,8 +76,9 @@ MgErr LibraryBin::ReadElement(SectionReader in, CProjectDataItem* parent, uint32
 
     const CProjectDataItem::Ref item = CProjectDataItem::Make(&m_document, static_cast<ItemKind>(kind));
     if (parent) {
-        const PathRef path(m_tables.GetIdentity(identity).GetPath());
-        item->SetLabel(name);
+        const LinkIdentity its = m_tables.GetIdentity(identity);
+        const PathRef path(its.GetPath());
+        item->SetLabel(LabelOf(name, NameOfType(type), its));
         const std::string place = path.IsAPath() ? path.ToString(PathRefFormatDisplay()) : url;
         if ((m_copied += place.size()) > kMostMemoryForNothing) return kErrPastEnd;
         item->SetURL(place);

@@ -88,6 +88,11 @@ bool LibraryToItemRef::IsKindOf(uint32_t type) const {
     const bool isFriend = m_type == kLibraryToFriendLibrary || m_type == kLibraryToFriendVI;
     return type == kLibraryToItem || (isFriend && type == kLibraryToFriend) || LinkRef::IsKindOf(type);
 }
+bool LibraryToItemRef::KeepsRefee() const {
+    const auto& library = static_cast<const QXLibrary&>(GetRefer());
+    return LinkRef::KeepsRefee() ||
+           (!IsKindOf(kLibraryToFriend) && (library.image || library.GetIdentity().IsInPackedLibrary()));
+}
 uint32_t LibraryToItemRef::GetRefeeType() const {
     switch (m_type) {
         case kLibraryToVI:

@@ -41,6 +41,7 @@ public:
     bool IsKindOf(uint32_t type) const override;
     uint32_t GetRefeeType() const override;
     bool IsFriendRef() const override { return true; }
+    bool KeepsRefee() const override;  // packed libraries stay in memory as a whole
     const LibraryItem* GetItem() const { return m_item; }
 
 protected:

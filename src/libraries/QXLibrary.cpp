@@ -41,7 +41,9 @@ QXLibrary::QXLibrary(const LinkIdentity& identity, uint32_t fileVersion, bool is
 }
 
 QXLibrary::~QXLibrary() {
-    if (image) RemoveBIMGLoader(image->GetIdentity());  // whoever needs it again loads its VIs again
+    if (!image) return;
+    TryMgErr([this] { image->CloseRefees(); });
+    RemoveBIMGLoader(image->GetIdentity());  // whoever needs it again loads its VIs again
 }
 
 bool QXLibrary::IsKindOf(uint32_t type) const {
@@ -161,16 +163,20 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
                          const LinkIdentity& identity, LibraryItem** out) {
     const LibraryItemKind kind = LibraryItemKindOfType(type);
     auto made = std::make_unique<LibraryItem>(*this, kind, type, name);
-    if (!made->IsFile() && folder.FindChild(kind, name)) return kErrBadArg;
+    // Files may list variables twice, and those of built applications anything that is no file.
+    const bool isLoading = GetFlags() & kLinkObjIncomplete;
+    const LoadState* const load = LoadState::Current();
+    const bool isBuilt = isLoading && load && load->flags & kLoadFromImage;
+    if (!made->IsFile() && !isBuilt && folder.FindChild(kind, name)) return kErrBadArg;
     if (made->IsFile()) {
         if (identity.IsNull()) return kErrNoMemory;
-        const LinkRef* const known = FindRegisteredLinkRef(identity, kLibraryToItem);
+        const bool mayRepeat = isLoading && kind == LibraryItemKind::kVariable;
+        const LinkRef* const known = mayRepeat ? nullptr : FindRegisteredLinkRef(identity, kLibraryToItem);
         if (known && &known->GetRefer() == this && !known->IsKindOf(kLibraryToFriend)) return kErrBadArg;
         made->member = NewMemberRef(identity, *made);
     }
     *out = &folder.Add(std::move(made));
-    const bool isLoaded = !(GetFlags() & kLinkObjIncomplete);
-    if (isLoaded && (*out)->member) (*out)->member->Load(nullptr);
+    if (!isLoading && (*out)->member) (*out)->member->Load(nullptr);
     return kErrNone;
 }
 void QXLibrary::DeleteItem(LibraryItem& item) {

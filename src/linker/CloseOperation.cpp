@@ -114,10 +114,16 @@ private:
             }
             return item.vi ? CanPurgeVI(*item.vi) : item.object->IsPurgeable();
         };
+        // One VI that runs keeps a packed library, with thousands of others.
+        const auto isBusy = [&](const Item& item) {
+            bool isUsed = false;
+            if (!item.vi) ForEachNeighbour(item, true, [&](const Item& user) { isUsed = isUsed || !mayGo(user); });
+            return isUsed;
+        };
         // What a needed item uses stays with it: mostly that is all there is below a VI that runs elsewhere.
         for (size_t i = 0; i < found.size(); i++) {
             const Item item = found[i];
-            if (mayGo(item))
+            if (mayGo(item) && !isBusy(item))
                 ForEachNeighbour(item, false, [&](const Item& used) { find(used, isFound); });
             else
                 need(item);

@@ -52,8 +52,9 @@ MgErr GiveChildren(const ItemPropertyCall& call, const UDClassLibrary& its) {
         if (err) refnums.pop_back();
         if (err) break;
     }
-    const MgErr given = GiveRefnums(call.Value(), refnums);
-    return err ? err : given;
+    if (!err) return GiveRefnums(call.Value(), refnums);
+    for (const uint32_t refnum : refnums) ReleaseServerRef(refnum);  // the program gets nothing with an error
+    return err;
 }
 
 MgErr GivePrivateData(const ItemPropertyCall& call, const UDClassLibrary& its) {
@@ -97,13 +98,15 @@ MgErr GiveMembers(const ItemPropertyCall& call, const UDClassLibrary& its) {
     }
     QXDataPtr array = call.Value();
     const bool isArray = array.type && array.type.IsArray();
-    if (const MgErr err = isArray ? array.SetArraySize(static_cast<int32_t>(refnums.size())) : MgErr{kErrBadArg}) {
+    MgErr err = result;
+    if (!err) err = isArray ? array.SetArraySize(static_cast<int32_t>(refnums.size())) : MgErr{kErrBadArg};
+    if (err) {
         for (const uint32_t refnum : refnums) ReleaseServerRef(refnum);
         return err;
     }
     int32_t i = 0;
     for (const uint32_t refnum : refnums) array.Element(i++).SetInt32(static_cast<int32_t>(refnum));
-    return result;
+    return kErrNone;
 }
 
 // Nothing can be written; what has always been passed over stays so.

@@ -18,6 +18,7 @@
 #include "editor/ProgressProc.h"
 #include "execsys/LoadingPrograms.h"
 #include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
 #include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/LinkObj.h"
@@ -39,6 +40,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/InstrTypes.h"
+#include "vi/BadVI.h"
 #include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
@@ -237,6 +239,28 @@ TEST_F(BIMGLoaderThreadTest, ProgramsCallVIsInPackedLibraries) {
     for (const OpenRequest* const open : {&called, &main}) EXPECT_EQ(0, VIRefRelease(open->ref->refnum));
 }
 
+// The builder may have renamed their files, and has put all into the packed library.
+TEST_F(BIMGLoaderThreadTest, MembersOfBuiltLibrariesAreKnownByTheirFiles) {
+    SavedImage image("Tools.qxlibp");
+    image.SaveWith("tool.vi", [&] {
+        const SavedMore member{
+            {}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
+        SaveVI<TellsItsNumber>(image.Folder(), "tool.vi", 7, nullptr, 0, false, false, member);
+    });
+    image.hasLibrary = true;
+    image.listedAs = {{"tool.vi", "Tool as it was.vi"}};
+    image.friendVI = "pal.vi";
+    folder.Write("Tools.qxlibp", image.Bytes());
+    bool fallback = true;
+    EXPECT_EQ(0, Load("Tools.qxlibp", &fallback));
+    const VirtualInstrument* const tool = FindVIByIdentity(Id("Tools.qxlibp:tool.vi", "Tools.qxlibp/tool.vi"));
+    ASSERT_TRUE(tool);
+    EXPECT_EQ(0, FindLibraryError(*tool));
+    const QXLibrary* const library = GetOwningLibrary(*tool);
+    ASSERT_TRUE(library);
+    EXPECT_TRUE(library->IsFriend(Id("Tools.qxlibp:pal.vi", "Tools.qxlibp/pal.vi")));
+}
+
 // The others may have none any more.
 TEST_F(BIMGLoaderThreadTest, OfAPackedLibraryOnlyTheVIThatIsOpenedHasItsPanel) {
     SavedImage image("Tools.qxlibp");
@@ -307,6 +331,54 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesHaveTypeDefinitions) {
     EXPECT_FALSE(vi->linkObj->IsBad());
     RunUntilIdle(*vi);
     EXPECT_EQ(2, gFound);
+}
+
+// Programs that call them from time to time find their values again.
+TEST_F(BIMGLoaderThreadTest, MembersStayAsLongAsTheirPackedLibrary) {
+    SavedImage image("Tools.qxlibp");
+    const SavedMore member{{}, 1, [](SavedLinks& links) { links.AddBasic("VILB", "Tools.qxlibp", 0); }, "Tools.qxlibp"};
+    for (const char* const name : {"tool.vi", "log.vi", "spare.vi"})
+        image.SaveWith(name,
+                       [&] { SaveVI<TellsItsNumber>(image.Folder(), name, 7, nullptr, 0, false, false, member); });
+    image.hasLibrary = true;
+    folder.Write("Tools.qxlibp", image.Bytes());
+    const auto open = [&](const char* path, OpenRequest& request) {
+        EXPECT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / path)), request));
+    };
+    OpenRequest tool, log;
+    open("Tools.qxlibp/tool.vi", tool);
+    open("Tools.qxlibp/log.vi", log);
+    ASSERT_TRUE(tool.ref && log.ref);
+    const VirtualInstrument* const vi = log.ref->VI();
+    EXPECT_EQ(0, VIRefRelease(log.ref->refnum));
+    log.ref = {};
+    DeliverWhatIsPosted();
+    EXPECT_EQ(vi, FindVIByIdentity(Id("Tools.qxlibp:log.vi", "Tools.qxlibp/log.vi")));
+    EXPECT_EQ(0, VIRefRelease(tool.ref->refnum));
+    tool.ref = {};
+    DeliverWhatIsPosted();
+    for (const char* const name : {"tool", "log", "spare"})
+        EXPECT_FALSE(FindVIByIdentity(Id((std::string("Tools.qxlibp:") + name + ".vi").c_str(), "Tools.qxlibp")));
+    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
+}
+
+TEST_F(BIMGLoaderThreadTest, PackedLibrariesTakeThoseAlongThatOnlyTheyNeeded) {
+    for (const char* const name : {"Tools.qxlibp", "Lab.qxlibp"}) {
+        SavedImage image(name);
+        const SavedMore member{{}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", name, 0); }, name};
+        image.SaveWith("x.vi",
+                       [&] { SaveVI<TellsItsNumber>(image.Folder(), "x.vi", 7, nullptr, 0, false, false, member); });
+        image.hasLibrary = true;
+        if (*name == 'L') image.refees = {"../Tools.qxlibp"};
+        folder.Write(name, image.Bytes());
+    }
+    OpenRequest lab;
+    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Lab.qxlibp/x.vi")), lab));
+    EXPECT_EQ(2u, ListLinkObjs(kLibraryLink).size());
+    EXPECT_EQ(0, VIRefRelease(lab.ref->refnum));
+    lab.ref = {};
+    DeliverWhatIsPosted();
+    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
 }
 
 // While nobody uses it, another version may take its place.

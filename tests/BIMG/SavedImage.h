@@ -58,6 +58,8 @@ public:
     std::string controls;  // the library of an application, when it has some of the VIs: those that are named so. It
                            // makes controls, or is a class or a plain one
     std::map<std::string, std::string> properties;  // of that library, all of the type "Bin"
+    std::map<std::string, std::string> listedAs;    // VIs whose names the library's own element has otherwise
+    std::string friendVI;                           // of a plain library
     // Changes the contents of the section at this place in the file, before it is compressed.
     std::map<int, std::function<void(std::string*)>> damage;
 
@@ -195,10 +197,11 @@ public:
     }
     std::string Element(uint32_t kind, const std::string& name, const char* type, const std::string& inner,
                         size_t children, const std::string& properties = {}) {
-        return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) +
-               Word(Text(name.substr(name.find(':') + 1))) + Word(static_cast<uint32_t>(children)) +
-               Word(static_cast<uint32_t>(inner.size())) + Word(!properties.empty()) +
-               Word(static_cast<uint32_t>(properties.size())) + inner + properties;
+        const auto other = listedAs.find(name);
+        const std::string listed = other == listedAs.end() ? name.substr(name.find(':') + 1) : other->second;
+        return Word(kind) + Word(Text(name)) + Word(Identity(name)) + Word(Text(type)) + Word(Text(listed)) +
+               Word(static_cast<uint32_t>(children)) + Word(static_cast<uint32_t>(inner.size())) +
+               Word(!properties.empty()) + Word(static_cast<uint32_t>(properties.size())) + inner + properties;
     }
     // The packed library with the library of controls, and the VIs that are not in that.
     std::string PackedElement() {
@@ -227,6 +230,10 @@ public:
         if (isClass) {
             members +=
                 Long(Element(3, controls + ":" + controls.substr(0, controls.find('.')) + ".ctl", kDataType, "", 0));
+            count++;
+        }
+        if (!friendVI.empty()) {
+            members += Long(Element(3, friendVI, kFriendsType, Long(Element(3, friendVI, kFriendVIType, "", 0)), 1));
             count++;
         }
         std::string own;
@@ -310,6 +317,8 @@ private:
                                 *kDataType = "{64A9BF48-4C55-45DB-8F18-9C796DA0C113}",
                                 *kClassType = "{EFD740D6-F254-4BBC-5675-8858F35B820E}",
                                 *kControlsType = "{2E4BD3AC-4E04-45C9-B6C5-AD138962C435}",
+                                *kFriendsType = "{8BBF5BEC-12D5-4814-B3D9-15AC438E80A3}",
+                                *kFriendVIType = "{66AFDC2B-F789-4AD6-8EAC-EF32962D25FB}",
                                 *kRoleType = "{DAABD3DA-4F44-4C3D-8BA3-E5D035A4F27A}";
     ImageTables m_tables;
     TMTypeList m_types;

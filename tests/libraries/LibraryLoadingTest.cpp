@@ -112,6 +112,26 @@ TEST_F(LibraryLoadingTest, WhatIsNoFileMayHaveTheSameNameInTwoFolders) {
     for (const auto& place : library->root.GetChildren()) EXPECT_FALSE(place->GetChildren()[0]->IsFile());
 }
 
+TEST_F(LibraryLoadingTest, VariablesAndFoldersOfApplicationsMayShareNames) {
+    const auto in = [](const std::string& name, const std::string& items) {
+        return "<Item Name=\"" + name + "\" Type=\"Folder\">" + items + "</Item>\n";
+    };
+    const std::string variable = "<Item Name=\"v\" Type=\"Variable\"/>";
+    folder.Write("V.qxlib", Lib(in("a", variable) + in("b", variable) + VI("x.vi")));
+    EXPECT_TRUE(Load("V.qxlib", "V.qxlib"));
+    folder.Write("F.qxlib", Lib(in("a", VI("x.vi")) + in("a", VI("y.vi"))));
+    {
+        DebugCapture capture;
+        Load("F.qxlib", "F.qxlib", 74);
+    }
+    const LinkIdentity identity = Id("F.qxlib", "F.qxlib");
+    LoadState built(identity, kLoadSearchesNot | kLoadFromImage);
+    MgErr err = -1;
+    const QXLibrary* const library = LoadQXLibraryFile(&err, identity, built);
+    ASSERT_TRUE(library) << err;
+    EXPECT_EQ(2u, library->root.GetChildren().size());
+}
+
 // What is made from it lies in the caller's file, under the caller's name.
 TEST_F(LibraryLoadingTest, MalleableVIsUseTheirLibraryWhereverTheyAreCalled) {
     const StartTypes types;

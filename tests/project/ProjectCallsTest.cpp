@@ -1,9 +1,13 @@
 // What programs ask of projects, their items and libraries, as nodes do it.
+#include <deque>
+
+#include "FuzzTexts.h"
 #include "InstalledProject.h"
 #include "UDClass/SavedClasses.h"
 #include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
+#include "debugger/ErrorTools.h"
 #include "libraries/ProjectDataProperty.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/Endianizer.h"
@@ -19,6 +23,7 @@
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
+#include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
 #include "server/SerialRequests.h"
 #include "tdcore/QXData.h"
@@ -28,6 +33,7 @@
 #include "tdcore/TDArray.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
+#include "vi/VI.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -512,23 +518,28 @@ TEST_F(ProjectCallsTest, ClassesTellTheirRelativesAndMembers) {
 // Other machines don't get through the class what they may not open.
 TEST_F(ProjectCallsTest, ClassesGiveTheirMethodsToWhoMayHaveThem) {
     constexpr uint32_t kOpenClass = 2190, kMembers = 0x35B53C08, kMethods = 0x97D7006;
-    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}}});
-    SaveMethod(folder, "Thing", "Name.vi", DynamicPane());
+    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}, {"Open.vi"}}});
+    for (const char* const method : {"Name.vi", "Open.vi"}) SaveMethod(folder, "Thing", method, DynamicPane());
     const uint32_t thing = OpenByApplication(kOpenClass, "Thing.qxclass");
     for (const uint32_t member : Refs(thing, kMembers)) Ref(member, kItsVI);
-    EXPECT_EQ(Refs(thing, kMethods).size(), 1u);
+    const std::vector<uint32_t> all = Refs(thing, kMethods);
+    ASSERT_EQ(all.size(), 2u);
+    const VirtualInstrument& first = *ResolveVIRef(all[0])->VI();
     ContextConfig config = *GetContextConfig(application->context);
     config.appPropertiesEnabled = config.viPropertiesEnabled = true;
     options = 0;
-    for (const char* const rule : {"+*", "-*"}) {
-        config.viAccess = {rule};
+    for (const auto& rules : std::vector<std::vector<std::string>>{{"+*"}, {"-*"}, {"+*", "-Thing.qxclass:Open.vi"}}) {
+        config.viAccess = rules;
         SetContextConfig(application->context, config);
-        const bool isAllowed = *rule == '+';
+        const bool isAllowed = rules == std::vector<std::string>{"+*"};
+        const int32_t holds = first.purgeHoldCount;
         QXLocalArray methods(kTCUInt32);
         EXPECT_EQ(isAllowed ? MgErr{kErrNone} : MgErr{kErrForbidden},
                   Access(thing, kMethods, methods.type, methods.data));
-        EXPECT_EQ(methods.ArrayElementCount(), isAllowed);
-        if (isAllowed) refnums.push_back(static_cast<uint32_t>(methods.Element(0).GetInt32()));
+        EXPECT_EQ(methods.ArrayElementCount(), isAllowed ? 2 : 0);
+        EXPECT_EQ(first.purgeHoldCount, holds + isAllowed) << "nobody could close it";
+        for (int32_t i = 0; i < methods.ArrayElementCount(); i++)
+            refnums.push_back(static_cast<uint32_t>(methods.Element(i).GetInt32()));
     }
     options = kLocalRequest;
 }
@@ -756,6 +767,125 @@ TEST_F(ProjectCallsTest, IconsShowWhatLiesOverThem) {
         if (!above[i].empty()) both[i] = above[i];
     EXPECT_EQ(pixelsOf(ComposeOverlayIcon(icon, {"WarningOverlay.png"}, false), 0), both);
     EXPECT_EQ(pixelsOf(ComposeOverlayIcon(icon, {}, true), 4), below) << "with room for a column";
+}
+
+// Any property and method with values of its types, also of items that have gone.
+class ProjectRequestsFuzzTest : public ProjectCallsTest {
+protected:
+    void SetUp() override {
+        ProjectCallsTest::SetUp();
+        gDebugSwitches.unattended = 1;
+    }
+    void TearDown() override {
+        gDebugSwitches.unattended = 0;
+        ProjectCallsTest::TearDown();
+    }
+    void Fill(const QXDataPtr& value, FuzzRandom& random) {
+        static constexpr const char* kTexts[] = {
+            "Main.vi",     "L.qxlib",     "VI", "Folder", "Library", "Variable", "x",
+            "ZD.Lib.Icon", "My Computer", "{",  ":",      "/",       "..",       ""};
+        QXDataPtr its = value;
+        if (its.type.IsArray()) {
+            if (its.SetArraySize(int32_t(random() % 3))) return;
+            for (int32_t i = 0; i < its.ArrayElementCount(); i++) Fill(its.Element(i), random);
+        } else if (its.type.IsCluster()) {
+            for (int32_t i = 0; i < its.ArrayElementCount(); i++) Fill(its.Element(i), random);
+        } else if (its.type.IsString()) {
+            const CProjectItem* const item = GetItemOfRefnum(known[random() % known.size()]);
+            its.SetString(item && random() % 2 ? GuidToBracedText(item->GetGUID()) : AnyText(kTexts, 2, random));
+        } else if (its.type.IsPath()) {
+            const PathRef path = P(folder / kTexts[random() % std::size(kTexts)]);
+            EXPECT_EQ(0, path.CopyToPath(static_cast<Path*>(its.data)));
+        } else if (its.type.IsBoolean()) {
+            *static_cast<uint8_t*>(its.data) = random() % 2;
+        } else if (its.type.IsRefnum() || its.type.IsNumeric()) {
+            its.SetInt32(int32_t(random() % 4 ? known[random() % known.size()] : random() % 20));
+        }
+    }
+    void Take(const QXDataPtr& value) {
+        if (value.type.IsArray())
+            for (int32_t i = 0; i < value.ArrayElementCount(); i++) Take(value.Element(i));
+        else if (value.type.IsRefnum() && value.GetInt32())
+            known.push_back(uint32_t(value.GetInt32()));
+    }
+    void AskAnything(FuzzRandom& random) {
+        static constexpr std::pair<uint32_t, uint32_t> kProperties[] = {
+            {0x27109401, 0x28}, {0x35B53C00, 0x3F}, {0x4D10E800, 0x28}, {0x97D7002, 0x19},
+            {0x6851E800, 8},    {0x435C0002, 5},    {0x4F483C00, 0x92}, {0x6F2F000, 7}};
+        static constexpr std::pair<uint32_t, uint32_t> kMethods[] = {
+            {0x27109002, 0x55}, {0x35B53800, 0x38}, {0x4D10E400, 0x28}, {0x97D6C01, 0x16}, {0x6851E400, 4}};
+        const uint32_t refnum = known[random() % known.size()];
+        const Held<ProjRef> ref = ResolveProjRef(refnum);
+        const int32_t classId = ref ? ref->GetObjectClass() : int32_t{kItemRefClass};
+        if (random() % 2) {
+            const auto& [first, count] = kProperties[random() % std::size(kProperties)];
+            PropEntry entry;
+            entry.id = first + random() % count;
+            entry.flags = random() % 4 ? uint32_t{PropEntry::kRead} : 0;
+            const TDImpPtr type = QXObjClassPropertyTD(kItemRefClass, entry.id);
+            QXLocalValue value(type ? type : GetStringTDR());
+            Fill(value, random);
+            entry.type = value.type;
+            entry.data = value.data;
+            VectorRequest request;
+            request.options = kLocalRequest;
+            request.classId = classId;
+            request.entries = &entry;
+            request.count = 1;
+            const MgErr err = application->ProjAttrVector(refnum, request);
+            answered += !err && !request.error;
+            Take(value);
+            return;
+        }
+        const auto& [first, count] = kMethods[random() % std::size(kMethods)];
+        const uint32_t method = first + random() % count;
+        std::deque<QXLocalValue> values;
+        std::vector<MethodParameter> given;
+        for (uint32_t i = 0; i < 7; i++) {
+            const TDImpPtr type = QXObjClassMethodParamTD(kItemRefClass, method, i);
+            if (!type || random() % 8 == 0) {
+                given.push_back({});
+                continue;
+            }
+            QXLocalValue& value = values.emplace_back(type);
+            Fill(value, random);
+            given.push_back({value.type, value.data});
+        }
+        CalledMethod call(method, given);
+        call.options = kLocalRequest;
+        call.classId = classId;
+        answered += !application->ProjDoMethod(refnum, call);
+        for (const QXLocalValue& value : values) Take(value);
+    }
+    std::vector<uint32_t> known;
+    uint32_t answered = 0;
+};
+
+TEST_F(ProjectRequestsFuzzTest, ProgramsMayAskAnything) {
+    SaveVI<EndsAtOnce>(folder, "Main.vi", 0);
+    SaveClass(folder, "Thing", {.methods = {{"Name.vi"}}});
+    folder.Write("L.qxlib", R"(<?xml version='1.0' encoding='UTF-8'?><Library QXVersion="22308000">
+<Item Name="F" Type="Folder"><Item Name="b.vi" Type="VI" URL="../b.vi"/></Item><Item Name="v" Type="Variable"/>
+<Item Name="d" Type="LibraryData"/></Library>)");
+    const uint32_t all = Fuzz(40, [this](FuzzRandom& random) {
+        CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
+            <Item Name="L.qxlib" Type="Library" URL="../L.qxlib"/><Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
+            <Item Name="Thing.qxclass" Type="QXClass" URL="../Thing.qxclass"/><Item Name="P" Type="Folder">
+            <Item Name="Web" Type="Hyperlink"/><Item Name="Level" Type="Variable"/></Item></Item>)");
+        if (!project) return;
+        known = {NewItemRefnum(*application, project, kProjectRefClass)};
+        for (const CProjectItem* const item : project->GetItemsByGUID())
+            known.push_back(NewItemRefnum(*application, const_cast<CProjectItem*>(item)));
+        project->EndCreation();
+        for (uint32_t left = random() % 60; left; left--) {
+            AskAnything(random);
+            if (random() % 8 == 0) Pump();
+        }
+        for (const uint32_t refnum : known) ReleaseServerRef(refnum);
+        PumpThrice();
+        EXPECT_TRUE(CProject::All().empty());
+    });
+    EXPECT_GT(answered, all);
 }
 
 }  // namespace
