@@ -103,11 +103,11 @@ TEST(CZDStrBaseTest, HoldsTextForOtherModules) {
     EXPECT_EQ(0u, text->Release());
 }
 
-TEST(CZDStrBaseTest, MarksWhatTheLocaleLacks) {
+TEST(CZDStrBaseTest, KeepsLettersWithoutALocale) {
     ASSERT_STREQ("C", std::setlocale(LC_CTYPE, nullptr));
     auto* wide = new WideStr(L"a\u03B1z");
     auto* narrow = new NarrowStr(*wide);
-    EXPECT_EQ("a?z", std::string(narrow->GetData(), static_cast<size_t>(narrow->GetLength())));
+    EXPECT_EQ("a\u03B1z", std::string(narrow->GetData(), static_cast<size_t>(narrow->GetLength())));
     wide->Release();
     narrow->Release();
 }
