@@ -234,5 +234,5 @@ uint32_t SetTextOrientationMode(Label* label, int32_t value, bool* changed) {
     label->OffsetBy({int16_t((before.top + before.bottom - now.top - now.bottom) / 2),
                      int16_t((before.left + before.right - now.left - now.right) / 2)});
     oUpdate(label, 0);
-    return reply | kReplyLookChanged;
+    return reply | kReplyLookChanged | kReplyResized;
 }

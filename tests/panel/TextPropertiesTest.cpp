@@ -171,6 +171,13 @@ TEST_F(TextPropertiesThreadTest, LinesRunAsTheyAreTold) {
     EXPECT_EQ(RectWidth(&before), RectWidth(&comment->bounds));
     EXPECT_EQ(1077, WriteInt(comment, 0x632D816, 4));
     EXPECT_EQ(1453, WriteInt(text, 0x632D816, 2));
+    QXLocalValue turned(GetInt32TDR());
+    turned.SetInt32(2);
+    EXPECT_EQ(0, WriteProperty(name, 0x632D816, turned));  // what lies outside its control's bounds isn't drawn again
+    Rect control;
+    name->owner->GetBounds(&control);
+    EXPECT_LE(control.top, name->bounds.top);
+    EXPECT_GE(control.bottom, name->bounds.bottom);
 }
 
 TEST_F(TextPropertiesThreadTest, ATextThatShrinksOrTurnsLeavesNothingBehind) {
