@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "typedesc/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
@@ -21,6 +20,7 @@
 #include "tdcore/TypeManager.h"
 #include "tdutils/TDColor.h"
 #include "tdutils/TDHeapCheck.h"
+#include "typedesc/Above.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/IVITypes.h"
 #include "typedesc/OldTD.h"
