@@ -209,8 +209,9 @@ void HoldTDGarbageCollection(bool hold) {
     gCollectionHeld = hold;
     if (!hold && gCollectionPending) GarbageCollectTypesOnVIDispose();
 }
-void CollectTypesSoon() {
-    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { GarbageCollectTypesOnVIDispose(); }, 0, 0, 0, 0);
+bool CollectTypesSoon() {
+    const auto collect = [](uint64_t, uint64_t, uint64_t, uint64_t) { GarbageCollectTypesOnVIDispose(); };
+    return !PostUserProcEvent(collect, 0, 0, 0, 0);
 }
 
 TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, int32_t resourceId, uint64_t context,
