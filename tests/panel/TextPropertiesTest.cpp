@@ -88,20 +88,19 @@ TEST_F(TextPropertiesThreadTest, TheTextOfAControlIsItsValue) {
 TEST_F(TextPropertiesThreadTest, OfHiddenControlsTheTextIsTheirValueToo) {
     constexpr uint32_t kText = 0x632D800;
     auto* const value = static_cast<LStrHandle*>(string->owner->DataPtr(string, 0));
-    QXLocalValue written(GetStringTDR());
-    ASSERT_EQ(0, written.SetString("one"));
-    EXPECT_EQ(0, WriteProperty(text, kText, written));
+    QXLocalValue one(GetStringTDR());
+    ASSERT_EQ(0, one.SetString("one"));
+    EXPECT_EQ(0, WriteProperty(text, kText, one));
     string->objFlags |= kObjHidden;
+    EXPECT_EQ(0, LStrFromPtr(value, 3, reinterpret_cast<const uint8_t*>("new")));
+    EXPECT_EQ(0, WriteProperty(text, kText, one));
+    EXPECT_EQ("one", StrOf(*value));
     EXPECT_EQ(0, LStrFromPtr(value, 3, reinterpret_cast<const uint8_t*>("new")));
     PropRequest read(GetStringTDR());
     read.Read(text, {kText});
     std::string shown;
     EXPECT_EQ(0, read.value.GetString(&shown));
     EXPECT_EQ("new", shown);
-    EXPECT_EQ(0, LStrFromPtr(value, 5, reinterpret_cast<const uint8_t*>("newer")));
-    ASSERT_EQ(0, written.SetString("new"));
-    EXPECT_EQ(0, WriteProperty(text, kText, written));
-    EXPECT_EQ("new", StrOf(*value));
 }
 
 TEST_F(TextPropertiesThreadTest, LongerCaptionsDontCoverTheirControl) {
