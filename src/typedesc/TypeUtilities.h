@@ -33,8 +33,8 @@ void DbgPrintTDR(const TDImpPtr& type);
 // is held back it is remembered. One thread holds and releases.
 void GarbageCollectTypesOnVIDispose();
 void HoldTDGarbageCollection(bool hold);
-// The same while no VI goes: programs make types, too, for instance from texts with ever new names. On any thread. False
-// where nobody will do it.
+// The same while no VI goes: programs make types, too, for instance from texts with ever new names. On any thread.
+// False where nobody will do it.
 bool CollectTypesSoon();
 
 // The types that a VI's saved panels, diagrams and data refer to: 'VCTP'. What its compiler made may have a list of
