@@ -28,7 +28,8 @@ void XServer::Start() {
         _exit(127);
     }
     close(ends[1]);
-    for (char c; TEMP_FAILURE_RETRY(read(ends[0], &c, 1)) == 1 && c != '\n';) number += c;  // it writes the number when it is ready
+    // It writes the number when it is ready.
+    for (char c; TEMP_FAILURE_RETRY(read(ends[0], &c, 1)) == 1 && c != '\n';) number += c;
     close(ends[0]);
 }
 void XServer::Stop() {

@@ -43,7 +43,8 @@ struct TagRequest {
     bool isPosted = false;  // it will ask again by itself,
     bool hasNames = false;  // and what it had before stands
     bool isAsking = false;
-    uint32_t askedMs = 0;
+    uint32_t answeredMs = 0;
+    uint32_t recentMs = 0;  // for how long nobody needs to ask again
     bool isPurged = false;
     NameQuery Query() const { return {context, tagClass, attributes}; }
 };
@@ -111,8 +112,12 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     } asking(*request);
     TagNames names;
     MgErr reply = kErrNone;
-    request->askedMs = MilliSecs();
+    const uint32_t startMs = MilliSecs();
     const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
+    // Panels ask while they draw: those who look for instruments each time mustn't hold them up.
+    constexpr uint32_t kRecentMs = 500, kMostMs = 60000, kShare = 50;
+    request->answeredMs = MilliSecs();
+    request->recentMs = std::clamp(kShare * std::min(request->answeredMs - startMs, kMostMs), kRecentMs, kMostMs);
     if (request->isPurged) return 8;
     if (thrown) return thrown;  // 2 means something else here
     if (reply == NameProvider::kNamesNotReady) {
@@ -142,9 +147,8 @@ MgErr RequestTagNames(const NameQuery& query, uint32_t mode) {
 }
 
 bool AreTagNamesRecent(const NameQuery& query) {
-    constexpr uint32_t kRecentMs = 500;
     const std::shared_ptr<TagRequest> request = Find(query);
-    return request && (request->isPosted || MilliSecs() - request->askedMs < kRecentMs);
+    return request && (request->isPosted || MilliSecs() - request->answeredMs < request->recentMs);
 }
 
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query) {

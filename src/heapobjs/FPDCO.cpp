@@ -9,6 +9,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Pane.h"
+#include "heapobjs/PropCall.h"
 #include "heapobjs/Traversal.h"
 #include "panel/HeapObjSaveTable.h"
 #include "panel/Replies.h"
@@ -225,7 +226,11 @@ uint32_t FPDCO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!at || !ddo || at->kind != FourCC("DCO ")) return 0;
     const ObjWatcher self(this);
     const uint32_t reply = ddo->Doit(at.Peek(), action, record);
-    return !self || !reply || reply & kReplyFailed ? reply : DCOCheckReply(this, reply);
+    if (!self || !reply || reply & kReplyFailed) return reply;
+    // Programs aren't told of what they change themselves, unless they ask for that: they would have no end of it.
+    const bool asksForEvent = action == kPropertyAction && record.property && record.property->raisesEvent;
+    if (data && !asksForEvent && (action == kPropertyAction || action == kMethodAction)) data->hasOld = false;
+    return DCOCheckReply(this, reply);
 }
 
 // What is in a control has its values in that one's: which take part in message 60?

@@ -15,6 +15,7 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/PanelQueries.h"
+#include "panel/PanelState.h"
 #include "panel/TextProperties.h"
 #include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
@@ -77,6 +78,7 @@ bool BringUpToDate(Label* label) {
     const ObjWatcher lives(label);
     ShowNewestValue(control);
     if (!lives) return false;
+    const PanelStateScope anyway(gPanelState.displayHidden, true);
     if (const void* value = control->owner->DataPtr(control, 2)) control->DisplayVal(nullptr, value, 0);
     return bool(lives);
 }

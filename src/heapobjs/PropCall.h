@@ -60,6 +60,7 @@ struct PropCall {
     bool useUpdate = false;     // a new value is shown by drawing all of the object again
     bool layoutFlag = false;    // of a graph only the data are drawn again
     bool windowUpdate = false;
+    bool raisesEvent = false;  // as if the user had changed the value
 
     bool IsRead() const { return prop->flags & PropEntry::kRead; }
     uint32_t Id() const;

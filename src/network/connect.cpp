@@ -488,9 +488,11 @@ void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgEr
         one.event.connection = accepted->connection;
         one.event.peer = accepted->peer;
     }
-    const ThMutexScope lock(gNet->completionMutex);
-    AwaitMemory([&] { gNet->completions.push_back(one); });
-    gNet->completionCount = gNet->completions.size();
+    AwaitMemory([&] {  // without the lock, so that what has ended before can go on, and free some
+        const ThMutexScope lock(gNet->completionMutex);
+        gNet->completions.push_back(one);
+        gNet->completionCount = gNet->completions.size();
+    });
 }
 
 MgErr NCTransfer(NConnInfo** var, ConnState direction, NCParamBlock* block) {

@@ -35,6 +35,7 @@ static bool IsHiddenHere(const BasicObject* object) {
     return state == kHiddenByProgram || (state == kSavedHidden && !gPanelState.treatHiddenAsShown);
 }
 bool ObjIsShown(const BasicObject* object) {
+    if (gPanelState.displayHidden) return true;
     for (; object; object = HeapGetHost(object->heap)) {
         for (const BasicObject* at = object; at; at = at->owner) {
             if (IsExactly(at, kPageClass) ? !IsCurrentPage(at) : IsHiddenHere(at)) return false;

@@ -12,6 +12,7 @@ struct PanelState {
     bool treatHiddenAsShown;  // what was saved hidden; not what the program hides
     bool displayToGreyed;     // a greyed control gets a new value
     bool displayUnchanged;    // values that are shown already are displayed again
+    bool displayHidden;       // controls that don't show have their texts brought up to date
     bool noFocusFrames;
     bool nested;          // a part is at work, which belongs neither to a type definition nor to a waveform
     int32_t imagingMode;  // 0; 1 while a panel is drawn into an image, 2 while it is printed, whether or not it shows

@@ -108,7 +108,7 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     const ObjWatcher lives(control);
     void* const data = DataOf(control, 0);
     if (!data) return call.Fail(kErrNoValue);
-    const bool raisesEvent = options & kRaisesEvent;
+    const bool raisesEvent = call.raisesEvent = options & kRaisesEvent;
     const StdGraph* const chart = AsChart(control);
     const bool isRepeated = !CompareDataTDR(value.type, value.data, data, 0, 0);
     if (!raisesEvent && !chart && isRepeated) return 0;

@@ -42,7 +42,8 @@ TDImpPtr TDDictionary::Intern(const TDImp& type) {
     if (Insert(copy)) return {};
     if (Count() > __atomic_load_n(&m_collectAt, __ATOMIC_RELAXED)) {
         __atomic_store_n(&m_collectAt, UINT32_MAX, __ATOMIC_RELAXED);  // until it is done
-        CollectTypesSoon();
+        // There was no memory for that, or there is no UI thread yet.
+        if (!CollectTypesSoon()) __atomic_store_n(&m_collectAt, Count() + kFewTypes / 10, __ATOMIC_RELAXED);
     }
     return copy;
 }

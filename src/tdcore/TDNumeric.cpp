@@ -319,8 +319,9 @@ MgErr TDBasicNumericImp::CopyDataConvertCore(const TDImpPtr& destinationType, co
         return kErrNone;
     }
     // Numbers beyond the items become the last one, however large they are.
-    const uint64_t number = IsSigned() ? static_cast<uint64_t>(std::max<int64_t>(ConvertedTo<int64_t>(kTCInt64, *this, source), 0))
-                                       : ConvertedTo<uint64_t>(kTCUInt64, *this, source);
+    const uint64_t number =
+        IsSigned() ? static_cast<uint64_t>(std::max<int64_t>(ConvertedTo<int64_t>(kTCInt64, *this, source), 0))
+                   : ConvertedTo<uint64_t>(kTCUInt64, *this, source);
     const uint32_t count = items.NumItems();
     const auto value = static_cast<uint16_t>(std::min<uint64_t>(number, count ? count - 1 : 0));
     ConvertNum(kTCUInt16, &value, plain, destination);

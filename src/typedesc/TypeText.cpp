@@ -219,9 +219,7 @@ TDImpPtr TypeTextReader::ReadEnum() {  // u16 { "a", "b" }
     const uint16_t code = number == "u8" ? kTCEnumUInt8 : number == "u16" ? kTCEnumUInt16 : kTCEnumUInt32;
     if (code == kTCEnumUInt32 && number != "u32") Fail("an enumeration is a u8, u16 or u32");
     const TDEnumImpPtr items(new TDEnumImp);
-    ReadItems([&] {
-        Check(items->AppendCString(ReadQuoted().c_str()), "too many items");
-    });
+    ReadItems([&] { Check(items->AppendCString(ReadQuoted().c_str()), "too many items"); });
     return MakeEnumTD(code, items);
 }
 

@@ -11,8 +11,8 @@
 
 #include "tdcore/TDImpPtr.h"
 
-// The type, interned; definitions may stand in front of it. For texts in the code: a wrong one ends the process, and without memory
-// it throws std::bad_alloc.
+// The type, interned; definitions may stand in front of it. For texts in the code: a wrong one ends the process, and
+// without memory it throws std::bad_alloc.
 TDImpPtr TypeFromText(const char* text);
 
 // Reads a list of types. Throws QXExcept for text that is none.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "typedesc/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
@@ -21,6 +20,7 @@
 #include "tdcore/TypeManager.h"
 #include "tdutils/TDColor.h"
 #include "tdutils/TDHeapCheck.h"
+#include "typedesc/Above.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/IVITypes.h"
 #include "typedesc/OldTD.h"
@@ -209,8 +209,9 @@ void HoldTDGarbageCollection(bool hold) {
     gCollectionHeld = hold;
     if (!hold && gCollectionPending) GarbageCollectTypesOnVIDispose();
 }
-void CollectTypesSoon() {
-    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { GarbageCollectTypesOnVIDispose(); }, 0, 0, 0, 0);
+bool CollectTypesSoon() {
+    const auto collect = [](uint64_t, uint64_t, uint64_t, uint64_t) { GarbageCollectTypesOnVIDispose(); };
+    return !PostUserProcEvent(collect, 0, 0, 0, 0);
 }
 
 TypeLoadResult LoadConsolidatedTypeList(ResChain& file, uint32_t resourceType, int32_t resourceId, uint64_t context,

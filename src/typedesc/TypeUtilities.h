@@ -34,7 +34,8 @@ void DbgPrintTDR(const TDImpPtr& type);
 void GarbageCollectTypesOnVIDispose();
 void HoldTDGarbageCollection(bool hold);
 // The same while no VI goes: programs make types, too, for instance from texts with ever new names. On any thread.
-void CollectTypesSoon();
+// False where nobody will do it.
+bool CollectTypesSoon();
 
 // The types that a VI's saved panels, diagrams and data refer to: 'VCTP'. What its compiler made may have a list of
 // its own, 'VCTO'.

@@ -15,6 +15,7 @@
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/ScaleObjects.h"
 #include "menus/MenuItems.h"
+#include "panel/DoitPaths.h"
 #include "panel/ObjectData.h"
 #include "panel/Replies.h"
 #include "panel/TrackedObject.h"
@@ -84,6 +85,18 @@ TEST_F(ArrayThreadTest, WhatNewElementsGetIsReplacedWithAllOtherValues) {
     const auto replace = [](const TDImpPtr& type, void* value, void*) { QXDataPtr(type, value).SetInt32(7); };
     VisitValuesOfControls(*HeapGetVI(array->heap), replace, nullptr);
     EXPECT_EQ(7, *static_cast<const int32_t*>(array->DefaultElement()));
+}
+
+// As a ring or combo box does whose items change.
+TEST_F(ArrayThreadTest, ElementsThatAreNotThereStaySoWhenTheyGoBackToTheirDefault) {
+    AddArray(1, 3, 1);
+    Open();
+    MakeCurValueDefault(array->element, false);
+    EXPECT_EQ(0, Value().ArrayElementCount());
+    TypeIntoCell(0, 0, "5");
+    TypeIntoCell(1, 0, "6");
+    EXPECT_EQ(0, MakeCurValueDefault(array->element, false));
+    EXPECT_EQ((std::vector<int32_t>{5, 0}), Numbers());
 }
 
 TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {

@@ -138,6 +138,9 @@ TEST_F(FileFolders, NoFileIsReplacedByALinkToItself) {
     EXPECT_EQ(0, Run(FPMove, "here/f", "there/f", 1));
     EXPECT_EQ(10, Run(FPMove, "here/f", "there/f"));
     EXPECT_EQ("only", m_folder.Read("here/f"));
+    ASSERT_EQ(0, link((m_folder / "here/f").c_str(), (m_folder / "copy").c_str()));  // as backups have
+    EXPECT_EQ(0, Run(FPMove, "here/f", "there/f", 1));
+    EXPECT_EQ("only", m_folder.Read("here/f"));
     EXPECT_EQ(0, umount2(there.c_str(), MNT_DETACH));
 }
 

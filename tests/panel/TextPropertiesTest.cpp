@@ -85,6 +85,24 @@ TEST_F(TextPropertiesThreadTest, TheTextOfAControlIsItsValue) {
     EXPECT_EQ("two", TextIn(string));
 }
 
+TEST_F(TextPropertiesThreadTest, OfHiddenControlsTheTextIsTheirValueToo) {
+    constexpr uint32_t kText = 0x632D800;
+    auto* const value = static_cast<LStrHandle*>(string->owner->DataPtr(string, 0));
+    QXLocalValue one(GetStringTDR());
+    ASSERT_EQ(0, one.SetString("one"));
+    EXPECT_EQ(0, WriteProperty(text, kText, one));
+    string->objFlags |= kObjHidden;
+    EXPECT_EQ(0, LStrFromPtr(value, 3, reinterpret_cast<const uint8_t*>("new")));
+    EXPECT_EQ(0, WriteProperty(text, kText, one));
+    EXPECT_EQ("one", StrOf(*value));
+    EXPECT_EQ(0, LStrFromPtr(value, 3, reinterpret_cast<const uint8_t*>("new")));
+    PropRequest read(GetStringTDR());
+    read.Read(text, {kText});
+    std::string shown;
+    EXPECT_EQ(0, read.value.GetString(&shown));
+    EXPECT_EQ("new", shown);
+}
+
 TEST_F(TextPropertiesThreadTest, LongerCaptionsDontCoverTheirControl) {
     constexpr Rect kControl = {100, 100, 120, 160};
     text->bounds = kControl;

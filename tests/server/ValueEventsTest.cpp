@@ -1,6 +1,10 @@
+#include "Texts.h"
 #include "controls/Cluster.h"
+#include "controls/String.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
+#include "panel/TextOnPanel.h"
 #include "server/Application.h"
 #include "server/ObjectRefs.h"
 #include "typedesc/ObjectClasses.h"
@@ -58,6 +62,21 @@ TEST_F(ValueEventsThreadTest, OnlySignallingWritesRaiseEvents) {
     ASSERT_EQ(0, program->vi.Execution().Go());
     Write(kSignalValue, 0);
     expect(1, 0);
+    EndProgram();
+}
+
+// Else one that answers events by writing texts would have no end of them.
+TEST_F(ValueEventsThreadTest, TextsThatProgramsWriteRaiseNone) {
+    constexpr uint32_t kText = 0x632D800;
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const string = AddControl<StdString>(panel, kStringClass, GetStringTDR(), {40, 20, 60, 80});
+    Label* const text = AddText(string, kTextPart, {40, 20, 60, 80});
+    EventStructure events(Header(), {{1, 0, kValueChangeEvent, kOfControl, string->uid}});
+    const LongText written("new");
+    LStrHandle value = written.Get();
+    Write(kText, GetStringTDR(), &value, text);
+    EXPECT_EQ("new", LStrHandleToStdString(*static_cast<LStrHandle*>(string->owner->DataPtr(string, 0))));
+    EXPECT_EQ(-43, events.Take());
     EndProgram();
 }
 

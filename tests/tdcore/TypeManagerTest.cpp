@@ -55,15 +55,17 @@ TEST(TypeManagerTest, CollectsWhatNobodyHolds) {
 // Nobody disposes of a VI while a program reads texts with ever new names.
 TEST(TypeManagerTest, MakingManyTypesHasThoseCollectedThatNobodyHolds) {
     StartTypes types;
-    ASSERT_EQ(0, InitEventQueue());
     uint32_t most = 0;
-    for (int i = 0; i < 120000; i++) {
+    for (int i = 0; i < 150000; i++) {
+        if (i == 55000) {  // the UI thread starts late
+            ASSERT_EQ(0, InitEventQueue());
+        }
         MakeNumericTD(kTCInt32, std::to_string(i).c_str()).Canonical();
         most = std::max(most, GetTDDictionary().Count());
         WEvent event;
         while (GetNextQueuedEvent(&event)) WSendEvent(&event);
     }
-    EXPECT_LT(most, 60000u);
+    EXPECT_LT(most, 70000u);
     DisposeEventQueue();
 }
 
