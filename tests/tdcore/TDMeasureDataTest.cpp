@@ -7,6 +7,7 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCollection.h"
 
 using namespace std::string_literals;
 
@@ -112,6 +113,20 @@ TEST_F(TDMeasureDataTest, TimeStampsAreOneNumber) {
     EXPECT_EQ(0, Load(GetTimestampTDR(), Saved(GetTimestampTDR(), &time), read, 2, 0x07004034));
     EXPECT_EQ(1, read[0].seconds);
     EXPECT_EQ(0, read[1].seconds);
+}
+
+TEST_F(TDMeasureDataTest, SetsOfTimeStampsFollowTheClock) {
+    const ATime128 times[] = {{9, -2}, {1, 7}, {uint64_t{1} << 63, 7}};
+    Value set(MakeSetTD(GetTimestampTDR()));
+    auto*& value = *static_cast<GSet**>(set.Data());
+    value = NewGSet(0, GetTimestampTDR(), 0);
+    for (const int i : {1, 0, 2, 1}) {
+        ATime128 time = times[i];
+        EXPECT_EQ(0, value->Insert(&time, kGCopy, nullptr));
+    }
+    std::string sorted("\0\0\0\3", 4);
+    for (const ATime128& time : times) sorted += Saved(GetTimestampTDR(), &time);
+    EXPECT_EQ(sorted, Saved(set.Type(), set.Data()));
 }
 
 TEST_F(TDMeasureDataTest, DynamicDataHoldSignals) {
