@@ -78,6 +78,9 @@ TEST_F(TDMeasureDataTest, WaveformsLieAsTheirClusterSays) {
     EXPECT_EQ(4 + 8 * 3u, Saved(samples.Type(), samples.Data()).size());
     EXPECT_EQ(0, waveform.Type().CopyDataConvert(integers.Type(), waveform.Data(), integers.Data()));
     EXPECT_EQ("\0\0\0\3\0\3\0\5\0\7"s, Saved(integers.Type(), integers.Data()).substr(24, 10));
+
+    EXPECT_EQ(0, waveform.Type().ResetToDefaultData(waveform.Data()));
+    EXPECT_EQ(Saved(waveform.Type(), Value(waveform.Type()).Data()), Saved(waveform.Type(), waveform.Data()));
 }
 
 TEST_F(TDMeasureDataTest, OldDataHoldTheStartAsANumber) {
