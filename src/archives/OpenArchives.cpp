@@ -5,8 +5,10 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "archives/ArchiveDirectory.h"
+#include "archives/DefaultPaths.h"
 #include "archives/QXZip.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/EContext.h"
@@ -33,6 +35,7 @@ struct OpenOne {
     Mode mode = kFree;
     int32_t users = 0;
     Path path = nullptr;
+    Path copy = nullptr;  // where it is changed; it may lie on a larger disk
     bool hasDates = false;
     uint32_t dates[2] = {};
     FileState copied;  // the archive, when the copy was made
@@ -46,12 +49,14 @@ std::map<uint32_t, int32_t> gOutdated;  // readers that gave way to others: how 
 std::set<const DataSpace*> gPrograms;   // that have switched caching on
 
 MgErr TemporaryPath(const OpenOne& one, Path* path) {
-    if (const MgErr err = FTempDirPath(path)) return err;
+    if (!(*path = FEmptyPath(nullptr))) return kErrNoMemory;
+    if (const MgErr err = GetAppFolder(kTempFolder, *path)) return err;
     return (*path)->AppendName("tarc" + std::to_string(getpid()) + "_" + std::to_string(&one - gOpen - 1) + ".vpk");
 }
 
 void Forget(OpenOne* one) {
     FDestroyPath(&one->path);
+    FDestroyPath(&one->copy);
     *one = OpenOne();
 }
 
@@ -107,8 +112,7 @@ MgErr FlushWriter(OpenOne* one, bool keep) {
     if (one->users)
         DbgMsg(kDWarn) << "Flushing cached archive while someone still has the refnum. Flushing \"" << *one->path
                        << "\"";
-    AutoPath copy;
-    if (const MgErr err = TemporaryPath(*one, copy.Var())) return err;
+    const Path copy = one->copy;
     uint32_t attributes = 0;
     RGetFileAttrs(one->refNum, &attributes);
     MgErr err = RCloseFile(one->refNum);
@@ -263,7 +267,10 @@ MgErr OpenArchive(Path path, uint32_t* refNum, uint32_t mode) {
         if (!err) {
             err = Open(one, path, copy, mode);
             one->copied = copied;
-            if (err) RemoveCopy(copy);
+            if (err)
+                RemoveCopy(copy);
+            else
+                std::swap(one->copy, *copy.Var());
         } else if (FExists(path) == 2) {
             err = kErrNotFound;
         }

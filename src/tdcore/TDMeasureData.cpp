@@ -283,7 +283,12 @@ int64_t TDMeasureDataImp::ShrinkData(void* begin, void* end, bool keep, HandleAl
 }
 size_t TDMeasureDataImp::FlatDataSize(QXDataWriter& writer, const void* data) const { return m_elt.FlatDataSize(writer, data); }
 bool TDMeasureDataImp::IsFixedSize() const { return m_elt.IsFixedSize(); }
-MgErr TDMeasureDataImp::ResetToDefaultData(void* data) const { return m_elt.ResetToDefaultData(data); }
+MgErr TDMeasureDataImp::ResetToDefaultData(void* data) const {
+    const MgErr err = m_elt.ResetToDefaultData(data);
+    const double interval = 1;  // as in new waveforms: programs divide by it
+    if (!err && IsAnalogWaveform()) std::memcpy(static_cast<uint8_t*>(data) + m_elt.EltOffset(1), &interval, sizeof interval);
+    return err;
+}
 size_t TDMeasureDataImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     return m_elt.ReadData(reader, data, count, status);
 }

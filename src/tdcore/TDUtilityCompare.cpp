@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Path.h"
@@ -172,6 +173,7 @@ int32_t Compare(const TDImpPtr& type, const void* a, const void* b, const Option
             return CompareVariants(Load<const QxVariant*>(a), Load<const QxVariant*>(b), options.ordering,
                                    options.flat);
         case kTCMeasureData:
+            if (type.IsTimestamp()) return Fixed128Compare(Load<ATime128>(a), Load<ATime128>(b));
             return Compare(MeasureElementTD(type), a, b, options);
         case kTCBlock:
         case kTCTypeBlock:

@@ -7,6 +7,7 @@
 #include "TempFolder.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/ArchiveReading.h"
+#include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
 #include "archives/QXFileContainer.h"
 #include "context/BoundFile.h"
@@ -310,6 +311,23 @@ TEST_F(ArchivesTest, KeepsWhatOthersHaveWrittenMeanwhile) {
     copy.Append(name);
     EXPECT_EQ(0, FileInArchive(&copy, ShortText("ours"), nullptr));
     EXPECT_EQ(0, FRemove(&copy));
+}
+
+// Which may lie on a larger disk. Closing finds the copy, also when the engine ends.
+TEST_F(ArchivesTest, ChangesAreMadeInTheTemporaryFolderOfTheUser) {
+    const char* const known = getenv("TMP");
+    const std::string before = known ? known : "", chosen = m_folder / "chosen";
+    std::filesystem::create_directory(chosen);
+    setenv("TMP", chosen.c_str(), 1);
+    EXPECT_EQ(0, InitDefaultPaths());
+    const uint32_t archive = Open(kOpenArchiveToWrite);
+    EXPECT_FALSE(std::filesystem::is_empty(chosen));
+    Add(archive, "f", "precious");
+    ForgetDefaultPaths();
+    known ? setenv("TMP", before.c_str(), 1) : unsetenv("TMP");
+    EXPECT_EQ(0, CloseArchive(archive, 0));
+    EXPECT_EQ(0, FileInArchive(&m_path, ShortText("f"), nullptr));
+    EXPECT_TRUE(std::filesystem::is_empty(chosen));
 }
 
 TEST_F(ArchivesTest, FourMayBeChangedAtOnce) {

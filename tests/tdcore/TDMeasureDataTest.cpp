@@ -7,6 +7,7 @@
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCollection.h"
 
 using namespace std::string_literals;
 
@@ -77,6 +78,9 @@ TEST_F(TDMeasureDataTest, WaveformsLieAsTheirClusterSays) {
     EXPECT_EQ(4 + 8 * 3u, Saved(samples.Type(), samples.Data()).size());
     EXPECT_EQ(0, waveform.Type().CopyDataConvert(integers.Type(), waveform.Data(), integers.Data()));
     EXPECT_EQ("\0\0\0\3\0\3\0\5\0\7"s, Saved(integers.Type(), integers.Data()).substr(24, 10));
+
+    EXPECT_EQ(0, waveform.Type().ResetToDefaultData(waveform.Data()));
+    EXPECT_EQ(Saved(waveform.Type(), Value(waveform.Type()).Data()), Saved(waveform.Type(), waveform.Data()));
 }
 
 TEST_F(TDMeasureDataTest, OldDataHoldTheStartAsANumber) {
@@ -112,6 +116,20 @@ TEST_F(TDMeasureDataTest, TimeStampsAreOneNumber) {
     EXPECT_EQ(0, Load(GetTimestampTDR(), Saved(GetTimestampTDR(), &time), read, 2, 0x07004034));
     EXPECT_EQ(1, read[0].seconds);
     EXPECT_EQ(0, read[1].seconds);
+}
+
+TEST_F(TDMeasureDataTest, SetsOfTimeStampsFollowTheClock) {
+    const ATime128 times[] = {{9, -2}, {1, 7}, {uint64_t{1} << 63, 7}};
+    Value set(MakeSetTD(GetTimestampTDR()));
+    auto*& value = *static_cast<GSet**>(set.Data());
+    value = NewGSet(0, GetTimestampTDR(), 0);
+    for (const int i : {1, 0, 2, 1}) {
+        ATime128 time = times[i];
+        EXPECT_EQ(0, value->Insert(&time, kGCopy, nullptr));
+    }
+    std::string sorted("\0\0\0\3", 4);
+    for (const ATime128& time : times) sorted += Saved(GetTimestampTDR(), &time);
+    EXPECT_EQ(sorted, Saved(set.Type(), set.Data()));
 }
 
 TEST_F(TDMeasureDataTest, DynamicDataHoldSignals) {
