@@ -86,7 +86,8 @@ void TDeleteSelBytes(TextRecord& r) {
 }
 
 MgErr TInsertBytes(TextRecord& r, const uint8_t* bytes, int32_t length, bool styled) {
-    if (length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE) {  // which mark 16-bit units
+    const bool isMarked = length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE;
+    if (isMarked && !(r.flags & kHexText) && TIsUTF16Font(r.style.font)) {  // others take them as they are
         bytes += 2;
         length -= 2;
     }

@@ -324,7 +324,10 @@ TEST_F(TextRecordTest, CopiesAndPastes) {
         const char* pasted;
         std::string expected;
         bool half;
-    } hex[] = {{"0A 1b", "\x0A\x1B", false}, {"0A\n1", "\x0A\x01", true}, {"0G", "", false}};
+    } hex[] = {{"0A 1b", "\x0A\x1B", false},
+               {"0A\n1", "\x0A\x01", true},
+               {"0G", "", false},
+               {"fffe41", "\xFF\xFE\x41", false}};
     for (const auto& c : hex) {
         Make("", kEdit | kHexText);
         clip = New(c.pasted, 0);
@@ -333,6 +336,13 @@ TEST_F(TextRecordTest, CopiesAndPastes) {
         EXPECT_EQ(c.expected, Text(*m_text)) << c.pasted;
         EXPECT_EQ(c.half, m_text->Is(kHalfByte)) << c.pasted;
     }
+
+    Make("", kEdit);
+    clip = New("", 0);
+    TSetText(clip, Bytes("\xFF\xFE\x41"), 3);
+    TPaste(clip, m_text, false, false, false);
+    TDispose(clip);
+    EXPECT_EQ("\xFF\xFE\x41", Text(*m_text)) << "bytes of an instrument, no mark of 16-bit text";
 
     Make("secret", kEdit | kPasswordText);
     Select(0, 6);
