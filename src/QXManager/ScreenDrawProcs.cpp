@@ -506,6 +506,10 @@ void DPaintRgn(Region region) {
     GC gc = CurrentPenGC(&width);
     Region mapped = gc ? DMapRegionToOS(region) : nullptr;
     if (!mapped) return;
+    const bool isWindow = gPort.kind == kWindowImage;  // its clip is in X coordinates
+    const Region seen = isWindow ? gPort.windowClip : gPort.clipRegion ? DMapRegionToOS(gPort.clipRegion) : nullptr;
+    if (seen) DCombineRgn(mapped, mapped, seen, 0);
+    if (seen && !isWindow) DDestroyRgn(seen);
     XSetRegion(gDisplay, gc, mapped);
     Rect box;
     DGetRgnBox(mapped, &box);

@@ -6,6 +6,7 @@
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/Windows.h"
 
 namespace {
@@ -67,6 +68,26 @@ void ReplaceWithShownForm(TextRecord& r) {
     DSDisposePtr(shown);
 }
 
+// What is copied goes to other texts and programs, which expect the system's encoding. Characters that it lacks stay in
+// 16-bit units, behind their mark.
+void ReplaceUnits(TextRecord& r) {
+    std::wstring characters;
+    for (int32_t i = 0; i + 1 < r.Length(); i += 2) {
+        const uint32_t unit = uint32_t(r.Bytes()[i] | r.Bytes()[i + 1] << 8);
+        const bool isSecond = unit >> 10 == 0x37 && !characters.empty() && characters.back() >> 10 == 0x36;
+        if (isSecond)
+            characters.back() = wchar_t(0x10000 + ((uint32_t(characters.back()) & 0x3FF) << 10 | (unit & 0x3FF)));
+        else
+            characters += wchar_t(unit);
+    }
+    std::string text;
+    if (WStringToStdString(characters, &text)) {
+        text.assign("\xFF\xFE").append(reinterpret_cast<const char*>(r.Bytes()), size_t(r.Length()));
+    }
+    if (TSetText(&r, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))) return;
+    ReplaceFont(&r.style.font, TGetNonUnicodeFont(r.style.font));
+}
+
 // The text has changed: it is drawn, and the caret shown anew.
 void ShowEdited(TextRecord& r, int32_t offset, bool redraw) {
     if (r.Is(kActiveText)) TScrollToOffset(&r, offset, false);
@@ -75,6 +96,22 @@ void ShowEdited(TextRecord& r, int32_t offset, bool redraw) {
 }
 
 }  // namespace
+
+std::string UnitsOfText(std::string_view text) {
+    std::wstring characters;
+    SystemToWString(text, &characters);
+    std::string units;
+    const auto add = [&units](uint32_t unit) {
+        units += char(unit);
+        units += char(unit >> 8);
+    };
+    for (const wchar_t character : characters) {
+        const auto c = uint32_t(character);
+        if (c > 0xFFFF) add(0xD800 + ((c - 0x10000) >> 10));
+        add(c > 0xFFFF ? 0xDC00 + (c & 0x3FF) : c);
+    }
+    return units;
+}
 
 void TDeleteSelBytes(TextRecord& r) {
     if (!r.text) {
@@ -86,7 +123,8 @@ void TDeleteSelBytes(TextRecord& r) {
 }
 
 MgErr TInsertBytes(TextRecord& r, const uint8_t* bytes, int32_t length, bool styled) {
-    if (length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE) {  // which mark 16-bit units
+    const bool isMarked = length >= 3 && bytes[0] == 0xFF && bytes[1] == 0xFE;
+    if (isMarked && !(r.flags & kHexText) && TIsUTF16Font(r.style.font)) {  // others take them as they are
         bytes += 2;
         length -= 2;
     }
@@ -157,6 +195,7 @@ void TCopy(TextRecord* text, TextRecord* to) {
     TNormalizeRuns(copy);
     TSyncCurRun(copy);
     if (r.flags & kHexText) ReplaceWithShownForm(copy);
+    if (copy.runs.empty() && TIsUTF16Font(copy.style.font)) ReplaceUnits(copy);
 }
 
 void TCut(TextRecord* text, TextRecord* to, bool redraw) {
@@ -186,8 +225,13 @@ void TPaste(TextRecord* from, TextRecord* text, bool redraw, bool keepStyles, bo
                 if (IsLineEndAt(*from, i)) length = i;
         const int32_t at = r.selStart;
         const FontRun oldStyle = r.style;
-        const std::string bytes(reinterpret_cast<const char*>(from->Bytes()),
-                                size_t(length));  // it may be the same text
+        std::string bytes(reinterpret_cast<const char*>(from->Bytes()), size_t(length));  // it may be the same text
+        const bool hasUnits = TIsUTF16Font(from->style.font) || bytes.starts_with("\xFF\xFE");
+        if (from->runs.empty() && !hasUnits && TIsUTF16Font(r.style.font)) {
+            bytes = UnitsOfText(bytes);
+            length = int32_t(bytes.size());
+            keepStyles = false;
+        }
         if (!TInsertBytes(r, reinterpret_cast<const uint8_t*>(bytes.data()), length, false) && keepStyles && length &&
             !(from->runs.empty() && from->style.SameStyle(oldStyle))) {
             // Runs of their own for what was inserted, in the styles that it had.

@@ -243,28 +243,21 @@ void InsertDigit(TextRecord& r, uint32_t c, bool second) {
 
 // True when the text got another font for it.
 bool InsertCharacter(TextRecord& r, const Key& key) {
-    const bool utf16 = TIsUTF16Font(r.style.font);
-    int32_t count = 1;
-    if (key.code == vk4ByteChar) {
-        count = key.character >> 24 ? 4 : 3;
-    } else if (key.code != vkAscii || r.flags & kUTF16Text ||
-               (utf16 && (r.flags & kUTF16Input || key.character == 10))) {
-        count = 2;
-    }
-    const bool changesFont = key.code == vkUnicodeChar && !utf16;
+    const bool isUnit = key.code == vkUnicodeChar;
+    const bool changesFont = !TIsUTF16Font(r.style.font) && (isUnit || (r.flags & kUTF16Text && !r.Length()));
     if (changesFont) {
-        if (!r.Length()) {
-            ReplaceFont(&r.style.font, TGetUnicodeFont(r.style.font));
-        } else {  // a run of its own
-            if (r.runs.empty()) r.runs.push_back({0, TRetainFont(r.style.font), r.style.color});
-            ReplaceFont(&r.style.font, TGetUnicodeFont(r.style.font));
-        }
+        if (r.Length() && r.runs.empty())  // a run of its own
+            r.runs.push_back({0, TRetainFont(r.style.font), r.style.color});
+        ReplaceFont(&r.style.font, TGetUnicodeFont(r.style.font));
     }
-    const uint8_t bytes[] = {uint8_t(key.character), uint8_t(key.character >> 8), uint8_t(key.character >> 16),
-                             uint8_t(key.character >> 24)};
-    TInsertBytes(r, bytes, count, true);
+    const char bytes[] = {char(key.character), char(key.character >> 8), char(key.character >> 16),
+                          char(key.character >> 24)};
+    const size_t count = key.code == vkAscii ? 1 : key.code != vk4ByteChar ? 2 : bytes[3] ? 4 : 3;
+    std::string typed(bytes, count);
+    if (!isUnit && TIsUTF16Font(r.style.font)) typed = UnitsOfText(typed);
+    TInsertBytes(r, reinterpret_cast<const uint8_t*>(typed.data()), int32_t(typed.size()), true);
     TNormalizeRuns(r);
-    return changesFont;
+    return changesFont && isUnit;
 }
 
 int32_t TurnedKey(const TextRecord& r, int32_t key) {

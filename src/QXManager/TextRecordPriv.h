@@ -3,6 +3,8 @@
 // Rotated texts are laid out as if they were not: frame is the view rectangle turned about its centre, and content goes
 // with it. Only drawing and the mouse know that the screen has them otherwise.
 #pragma once
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "QXManager/Fonts.h"
@@ -145,6 +147,7 @@ int32_t TOverflowSides(const TextRecord& r);
 Point BarSizes(const TextRecord& r);  // the height of a horizontal bar and the width of a vertical one, present or not
 
 // Editing.
+std::string UnitsOfText(std::string_view text);  // from the system's encoding to UTF-16
 void TDeleteSelBytes(TextRecord& r);
 MgErr TInsertBytes(TextRecord& r, const uint8_t* bytes, int32_t length, bool styled);
 int32_t TWordEnd(const TextRecord& r, int32_t offset);

@@ -269,6 +269,10 @@ TEST_F(DrawingTest, PolygonsAndRegions) {
     DSetClipRgn(region);
     DPaintRect(&gPort.bounds);
     EXPECT_EQ(both, Drawn());
+    Clear();
+    DSetClip(&other);
+    DPaintRgn(region);
+    EXPECT_EQ(Box(20, 20, 22, 30), Drawn()) << "no more than the port shows";
     DDestroyRgn(region);
     DDestroyRgn(second);
 }

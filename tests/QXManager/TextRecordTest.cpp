@@ -1,3 +1,4 @@
+#include <clocale>
 #include <random>
 #include <vector>
 
@@ -295,6 +296,26 @@ TEST_F(TextRecordTest, EditsWithTheKeys) {
     EXPECT_EQ(std::string("A\0", 2), Text(*m_text));
 }
 
+TEST_F(TextRecordTest, TextsOf16BitUnitsTakeAndGiveThoseOfOthers) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.utf8"));
+    const std::string units("\xE9\0\xAC\x20\x3D\xD8\x00\xDE", 8), text = "\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80";
+    Make("", kEdit | kUTF16Text);
+    TKey(m_text, vk2ByteChar, 0xA9C3, 0, false);
+    TKey(m_text, vk4ByteChar, 0xAC82E2, 0, false);
+    TKey(m_text, vk4ByteChar, 0x80989FF0, 0, false);
+    EXPECT_EQ(units, Text(*m_text));
+    TextRecord* const clip = New("", 0);
+    Select(0, 8);
+    TCopy(m_text, clip);
+    EXPECT_EQ(text, Text(*clip));
+    Select(8, 8);
+    TPaste(clip, m_text, false, false, false);
+    EXPECT_EQ(units + units, Text(*m_text));
+    TDispose(clip);
+    setlocale(LC_CTYPE, before.c_str());
+}
+
 TEST_F(TextRecordTest, CopiesAndPastes) {
     Make("0123456789", kEdit);
     Select(5, 10);
@@ -324,7 +345,10 @@ TEST_F(TextRecordTest, CopiesAndPastes) {
         const char* pasted;
         std::string expected;
         bool half;
-    } hex[] = {{"0A 1b", "\x0A\x1B", false}, {"0A\n1", "\x0A\x01", true}, {"0G", "", false}};
+    } hex[] = {{"0A 1b", "\x0A\x1B", false},
+               {"0A\n1", "\x0A\x01", true},
+               {"0G", "", false},
+               {"fffe41", "\xFF\xFE\x41", false}};
     for (const auto& c : hex) {
         Make("", kEdit | kHexText);
         clip = New(c.pasted, 0);
@@ -333,6 +357,13 @@ TEST_F(TextRecordTest, CopiesAndPastes) {
         EXPECT_EQ(c.expected, Text(*m_text)) << c.pasted;
         EXPECT_EQ(c.half, m_text->Is(kHalfByte)) << c.pasted;
     }
+
+    Make("", kEdit);
+    clip = New("", 0);
+    TSetText(clip, Bytes("\xFF\xFE\x41"), 3);
+    TPaste(clip, m_text, false, false, false);
+    TDispose(clip);
+    EXPECT_EQ("\xFF\xFE\x41", Text(*m_text)) << "bytes of an instrument, no mark of 16-bit text";
 
     Make("secret", kEdit | kPasswordText);
     Select(0, 6);
