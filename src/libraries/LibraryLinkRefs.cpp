@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Archives.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 
@@ -71,7 +72,9 @@ static LinkIdentity ClassAround(const LinkIdentity& control) {
 bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load) {
     if (item.GetQualifiedName().Size() < 2 || !FIsAPath(item.GetPath())) return false;
     const PathRef file = PathRef(item.GetPath()).Parent();
-    if (PathStringTypeFromExtension(file.ElementName()) != FourCC("CLIB") || RealPath(file).IsFolder()) return false;
+    if (PathStringTypeFromExtension(file.ElementName()) != FourCC("CLIB")) return false;
+    // Images of built applications have it as an item like others.
+    if (FExistsUseContainer(AutoPath(RealPath(item)), nullptr, 0) == 1 || RealPath(file).IsFolder()) return false;
     const LinkIdentity around = ClassAround(item);
     *err = around.IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
     if (!*err) LoadQXLibraryFile(err, around, load);
