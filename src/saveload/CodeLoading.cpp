@@ -48,15 +48,15 @@ CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std
     return err == kErrNoMemory ? CodeState::kNone : CodeState::kOtherProcessor;
 }
 
-// What a routine works on stands beside it.
-void LoadTypesOf(const std::string& signature, LoadInstrumentSource& source, int32_t id,
-                 const TypeMapOptions& options) {
+// What a routine works on stands beside it. Null when there is nothing.
+std::unique_ptr<DSTM> LoadTypesOf(LoadInstrumentSource& source, int32_t id, const TypeMapOptions& options) {
     constexpr MgErr kErrNoResource = 15;
     auto types = std::make_unique<DSTM>();
     const MgErr err =
         LoadDataSpaceTypeMap(types.get(), id, source.GetResChainFor(FourCC("TM8D"), id), options, nullptr);
-    if (!err) GetCodeRegistry().SetDSTM(signature, std::move(types));
     if (err && err != kErrNoResource) DbgMsg(kDPrintf) << " dstm load err=" << err;
+    if (err) types.reset();
+    return types;
 }
 
 bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t level, const std::string& signature,
@@ -67,9 +67,16 @@ bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_
         DbgMsg(kDWarn) << "LoadReusableCode sig mismatch: cpuExt=" << level << " rid=" << id + index;
         return false;
     }
-    if (!IsVersionLoadable(code->Version(), kRunningVersion) || !GetCodeRegistry().AddRoutine(code, level))
+    if (!IsVersionLoadable(code->Version(), kRunningVersion)) return false;
+    std::unique_ptr<DSTM> its = types ? LoadTypesOf(source, id + index, *types) : nullptr;
+    code->SetTypes(its.get());  // which the code may refer to
+    const std::span<uint8_t> patches = code->PatchBlock();
+    if (!patches.empty() && PatchCode(patches, *code, true)) {
+        DbgMsg(kDWarn) << " ext codeblock InitCode failed! sig=" << signature.c_str();
         return false;
-    if (types) LoadTypesOf(signature, source, id + index, *types);
+    }
+    if (!GetCodeRegistry().AddRoutine(code, level)) return false;
+    if (its) GetCodeRegistry().SetDSTM(signature, std::move(its));
     return true;
 }
 
