@@ -150,11 +150,11 @@ TEST_F(VIFileTest, SharedRoutinesReachWhatTheyCall) {
     OpenFileSource source(file);
     const std::string jump = "\x48\xB8"s + std::string(8, '\0') + "\xFF\xE0";  // mov rax, (the routine); jmp rax
     const auto jumpsTo = [](uint32_t symbol) { return Patches({Entry(symbol, {{1, 2, 0}})}, Entry(0, {})); };
-    std::string own = Block(jump, {"own", "swap", "outer"});
+    std::string own = Block(jump, {"own", "outer", "swap"});
     own[13] = 1;  // for desktop targets
     Add("VCDD", own, 0);
-    Add("VCDD", WithPatches(Block(jump, {"swap"}), jumpsTo(kSwapBlock)), 1);
-    Add("VCDD", WithPatches(Block(jump, {"outer", "swap"}), jumpsTo(0x3F0001)), 2);
+    Add("VCDD", WithPatches(Block(jump, {"swap"}), jumpsTo(kSwapBlock)), 2);
+    Add("VCDD", WithPatches(Block(jump, {"outer", "swap"}), jumpsTo(0x3F0001)), 1);
     std::unique_ptr<CodeBlock> block;
     ASSERT_EQ(CodeState::kLoaded, LoadCodeBlock(nullptr, source, 0, &block));
     char a[] = "ab", b[] = "cd";
