@@ -61,6 +61,20 @@ std::unique_ptr<DSTM> LoadTypesOf(LoadInstrumentSource& source, int32_t id, cons
     return types;
 }
 
+// Running programs may let go of what a routine calls, until the registry knows that it is called.
+struct HeldRoutines {
+    explicit HeldRoutines(const CodeBlock& caller) {
+        for (uint32_t i = 1; i < caller.CountNames(); i++)
+            if (GetCodeRegistry().AddUsage(caller.Name(i))) names.emplace_back(caller.Name(i));
+    }
+    ~HeldRoutines() {
+        for (const std::string& name : names) GetCodeRegistry().RemoveUsage(name);
+    }
+    HeldRoutines(const HeldRoutines&) = delete;
+    HeldRoutines& operator=(const HeldRoutines&) = delete;
+    std::vector<std::string> names;
+};
+
 bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t level, const std::string& signature,
                  const TypeMapOptions* types, bool* waits) {
     std::unique_ptr<CodeBlock> code;
@@ -69,9 +83,11 @@ bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_
         DbgMsg(kDWarn) << "LoadReusableCode sig mismatch: cpuExt=" << level << " rid=" << id + index;
         return false;
     }
-    if (!IsVersionLoadable(code->Version(), kRunningVersion)) return false;
+    constexpr uint32_t kMostCalled = 4096;  // finding each name takes longer than the one before
+    if (!IsVersionLoadable(code->Version(), kRunningVersion) || code->CountNames() > kMostCalled) return false;
     std::unique_ptr<DSTM> its = types ? LoadTypesOf(source, id + index, *types) : nullptr;
     code->SetTypes(its.get());  // which the code may refer to
+    const HeldRoutines held(*code);
     const std::span<uint8_t> patches = code->PatchBlock();
     if (!patches.empty() && PatchCode(patches, *code, true)) {
         DbgMsg(kDPrintf) << " ext codeblock InitCode failed! sig=" << signature.c_str();
