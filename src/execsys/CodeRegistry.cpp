@@ -33,6 +33,9 @@ bool CodeRegistry::AddRoutine(std::unique_ptr<CodeBlock>& code, int32_t cpuLevel
     if (found->second.types) code->SetTypes(found->second.types.get());
     place = std::move(code);
     if (isNew) found->second.usage = 1;
+    for (uint32_t i = 1; i < place->CountNames(); i++)
+        if (place->Name(i) != signature && AddUsageLocked(place->Name(i)))
+            found->second.uses.emplace_back(place->Name(i));
     return true;
 }
 
@@ -54,6 +57,9 @@ bool CodeRegistry::SetDSTM(std::string_view signature, std::unique_ptr<DSTM> typ
 
 uint32_t CodeRegistry::AddUsage(std::string_view signature) {
     const std::lock_guard hold(gMutex);
+    return AddUsageLocked(signature);
+}
+uint32_t CodeRegistry::AddUsageLocked(std::string_view signature) {
     const auto found = m_entries.find(signature);
     if (found == m_entries.end()) return 0;
     if (!found->second.usage) {
@@ -65,6 +71,11 @@ uint32_t CodeRegistry::AddUsage(std::string_view signature) {
 
 uint32_t CodeRegistry::RemoveUsage(std::string_view signature) {
     const std::lock_guard hold(gMutex);
+    const uint32_t left = RemoveUsageLocked(signature);
+    Trim();
+    return left;
+}
+uint32_t CodeRegistry::RemoveUsageLocked(std::string_view signature) {
     const auto found = m_entries.find(signature);
     if (found == m_entries.end()) return 0;
     if (!found->second.usage) {
@@ -74,7 +85,6 @@ uint32_t CodeRegistry::RemoveUsage(std::string_view signature) {
     if (--found->second.usage) return found->second.usage;
     m_unused.push_back(found);
     m_unusedBytes += SizeOf(found->second.base);
-    Trim();
     return 0;
 }
 
@@ -83,11 +93,14 @@ void CodeRegistry::Trim() {
     CfgGetDefault(FourCC("I32 "), "CodeRegistryMaxCacheEntries", &mostEntries);
     CfgGetDefault(FourCC("I32 "), "CodeRegistryMaxCacheMem", &mostBytes);
     while (!m_unused.empty() && (static_cast<int64_t>(m_unused.size()) > mostEntries ||
-                                 (mostBytes && static_cast<int64_t>(m_unusedBytes) > mostBytes))) {
-        m_unusedBytes -= SizeOf(m_unused.front()->second.base);
-        m_entries.erase(m_unused.front());
-        m_unused.pop_front();
-    }
+                                 (mostBytes && static_cast<int64_t>(m_unusedBytes) > mostBytes)))
+        DropOldest();
+}
+void CodeRegistry::DropOldest() {
+    m_unusedBytes -= SizeOf(m_unused.front()->second.base);
+    const auto dropped = m_entries.extract(m_unused.front());
+    m_unused.pop_front();
+    for (const std::string& used : dropped.mapped().uses) RemoveUsageLocked(used);
 }
 
 void CodeRegistry::ReleaseCodeBlockUsages(const CodeBlock& code) {
@@ -106,8 +119,7 @@ const CodeBlock* CodeRegistry::GetCode(std::string_view signature) const {
 
 void CodeRegistry::Reset() {
     const std::lock_guard hold(gMutex);
-    m_unused.clear();
-    m_unusedBytes = 0;
+    while (!m_unused.empty()) DropOldest();
     std::erase_if(m_entries, [](const auto& entry) {
         if (entry.second.usage)
             DbgMsg(kDWarnInternal) << "CodeRegistry: codeBlock " << static_cast<const void*>(entry.second.base.get())

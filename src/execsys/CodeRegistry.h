@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "execsys/CodeBlock.h"
 
@@ -30,10 +31,14 @@ private:
         std::unique_ptr<CodeBlock> base;
         std::map<int32_t, std::unique_ptr<CodeBlock>> variants;
         std::unique_ptr<DSTM> types;
+        std::vector<std::string> uses;  // routines whose addresses it has
         uint32_t usage = 0;
     };
     using Entries = std::map<std::string, Entry, std::less<>>;
+    uint32_t AddUsageLocked(std::string_view signature);
+    uint32_t RemoveUsageLocked(std::string_view signature);
     void Trim();
+    void DropOldest();
 
     Entries m_entries;
     std::list<Entries::iterator> m_unused;  // the oldest first

@@ -2,13 +2,17 @@
 
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"
+#include "linker/Above.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
 #include "linker/RenameVI.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Archives.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 
@@ -64,6 +68,17 @@ static LinkIdentity ClassAround(const LinkIdentity& control) {
     QualifiedName names = control.GetQualifiedName();
     names.Remove(names.Size() - 1);
     return control.WithQualifiedName(names).WithPath(AutoPath(PathRef(control.GetPath()).Parent()));
+}
+bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load) {
+    if (item.GetQualifiedName().Size() < 2 || !FIsAPath(item.GetPath())) return false;
+    const PathRef file = PathRef(item.GetPath()).Parent();
+    if (PathStringTypeFromExtension(file.ElementName()) != FourCC("CLIB")) return false;
+    // Images of built applications have it as an item like others.
+    if (FExistsUseContainer(AutoPath(RealPath(item)), nullptr, 0) == 1 || RealPath(file).IsFolder()) return false;
+    const LinkIdentity around = ClassAround(item);
+    *err = around.IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+    if (!*err) LoadQXLibraryFile(err, around, load);
+    return true;
 }
 static MgErr ReadVIToLibrary(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);

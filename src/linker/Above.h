@@ -6,6 +6,7 @@
 class BasicObject;
 class LinkIdentity;
 class LinkObj;
+class LoadState;
 class PathRef;
 class VirtualInstrument;
 
@@ -21,7 +22,7 @@ enum ProgressAnswer : int32_t {  // kNothingStops and what is not here: go on
     kSkipSearch = 3,
     kBrowseForFile = 4,
     kStopLoad = 5,
-    kStopItem = 6,  // with all that follows; what has been loaded stays
+    kStopItem = 6,      // with all that follows; what has been loaded stays
     kSearchNoMore = 7,  // nor ask, for the rest of the load
 };
 // Events are handled meanwhile.
@@ -40,6 +41,10 @@ bool AsksAgainAfter(MgErr err, const PathRef& chosen);  // the file was none of 
 void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition);
 // Draws it again after a change of the definition. False: its type is another one.
 bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definition);
+
+// The class in whose file the item lies, as the control with its data does. False for items that have files of their
+// own.
+bool LoadClassAround(MgErr* err, const LinkIdentity& item, LoadState& load);
 
 // A class of which there are values still: it stays when all that used it has gone, but not what it uses itself.
 bool IsKeptForValues(const LinkObj& object);

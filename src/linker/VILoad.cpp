@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "BIMG/BIMGLoaderManager.h"
+#include "linker/Above.h"
 #include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
 #include "linker/LinkRef.h"
@@ -152,6 +153,9 @@ VILinkObj* LoadVILinkObj(MgErr* err, const LinkIdentity& identity, uint32_t type
                                                                           : 0;
     if (!file) return nullptr;
     VirtualInstrument* vi = nullptr;
-    *err = CoreInstLoadMethod(identity, file, load, &vi);
+    if (LoadClassAround(err, identity, load))
+        vi = *err ? nullptr : FindMasterVIByIdentity(identity);
+    else
+        *err = CoreInstLoadMethod(identity, file, load, &vi);
     return vi ? vi->linkObj : nullptr;
 }

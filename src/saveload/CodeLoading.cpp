@@ -1,6 +1,8 @@
 #include "saveload/CodeLoading.h"
 
+#include <algorithm>
 #include <string>
+#include <vector>
 
 #include "execsys/CPUFeatures.h"
 #include "execsys/CodeRegistry.h"
@@ -48,40 +50,65 @@ CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std
     return err == kErrNoMemory ? CodeState::kNone : CodeState::kOtherProcessor;
 }
 
-// What a routine works on stands beside it.
-void LoadTypesOf(const std::string& signature, LoadInstrumentSource& source, int32_t id,
-                 const TypeMapOptions& options) {
+// What a routine works on stands beside it. Null when there is nothing.
+std::unique_ptr<DSTM> LoadTypesOf(LoadInstrumentSource& source, int32_t id, const TypeMapOptions& options) {
     constexpr MgErr kErrNoResource = 15;
     auto types = std::make_unique<DSTM>();
     const MgErr err =
         LoadDataSpaceTypeMap(types.get(), id, source.GetResChainFor(FourCC("TM8D"), id), options, nullptr);
-    if (!err) GetCodeRegistry().SetDSTM(signature, std::move(types));
     if (err && err != kErrNoResource) DbgMsg(kDPrintf) << " dstm load err=" << err;
+    if (err) types.reset();
+    return types;
 }
 
+// Running programs may let go of what a routine calls, until the registry knows that it is called.
+struct HeldRoutines {
+    explicit HeldRoutines(const CodeBlock& caller) {
+        for (uint32_t i = 1; i < caller.CountNames(); i++)
+            if (GetCodeRegistry().AddUsage(caller.Name(i))) names.emplace_back(caller.Name(i));
+    }
+    ~HeldRoutines() {
+        for (const std::string& name : names) GetCodeRegistry().RemoveUsage(name);
+    }
+    HeldRoutines(const HeldRoutines&) = delete;
+    HeldRoutines& operator=(const HeldRoutines&) = delete;
+    std::vector<std::string> names;
+};
+
 bool LoadVariant(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t level, const std::string& signature,
-                 const TypeMapOptions* types) {
+                 const TypeMapOptions* types, bool* waits) {
     std::unique_ptr<CodeBlock> code;
     if (ReadBlock(source, id + index, index, &code) != CodeState::kLoaded) return false;
     if (code->Name(0) != signature) {
         DbgMsg(kDWarn) << "LoadReusableCode sig mismatch: cpuExt=" << level << " rid=" << id + index;
         return false;
     }
-    if (!IsVersionLoadable(code->Version(), kRunningVersion) || !GetCodeRegistry().AddRoutine(code, level))
+    constexpr uint32_t kMostCalled = 4096;  // finding each name takes longer than the one before
+    if (!IsVersionLoadable(code->Version(), kRunningVersion) || code->CountNames() > kMostCalled) return false;
+    std::unique_ptr<DSTM> its = types ? LoadTypesOf(source, id + index, *types) : nullptr;
+    code->SetTypes(its.get());  // which the code may refer to
+    const HeldRoutines held(*code);
+    const std::span<uint8_t> patches = code->PatchBlock();
+    if (!patches.empty() && PatchCode(patches, *code, true)) {
+        DbgMsg(kDPrintf) << " ext codeblock InitCode failed! sig=" << signature.c_str();
+        *waits = true;
         return false;
-    if (types) LoadTypesOf(signature, source, id + index, *types);
+    }
+    if (!GetCodeRegistry().AddRoutine(code, level)) return false;
+    if (its) GetCodeRegistry().SetDSTM(signature, std::move(its));
     return true;
 }
 
-// Behind the VI's own block stand those for every processor, then those for each level of processors.
+// Behind the VI's own block stand those for every processor, then those for each level of processors. waits: maybe for
+// another one, which it calls.
 bool LoadShared(LoadInstrumentSource& source, int32_t id, int32_t index, int32_t count, const std::string& signature,
-                const TypeMapOptions* types) {
+                const TypeMapOptions* types, bool* waits) {
     if (GetCodeRegistry().AddUsage(signature)) return true;
     if (Setting("EnableReusableCodeCPUExt"))
         for (int32_t level = HostCpuExt(); level >= kFirstVariant; level--)
-            if (LoadVariant(source, id, (level - kFirstVariant + 1) * count + index, level, signature, types))
+            if (LoadVariant(source, id, (level - kFirstVariant + 1) * count + index, level, signature, types, waits))
                 return true;
-    return LoadVariant(source, id, index, CodeRegistry::kForAll, signature, types);
+    return LoadVariant(source, id, index, CodeRegistry::kForAll, signature, types, waits);
 }
 
 }  // namespace
@@ -100,13 +127,22 @@ CodeState LoadCodeBlock(VirtualInstrument* vi, LoadInstrumentSource& source, int
     }
     (*code)->SetOwner(vi);
     const uint32_t names = (*code)->CountNames();
-    for (uint32_t i = 1; i < names; i++) {
-        const std::string signature((*code)->Name(i));
-        if (names <= kMostNames && Setting("EnableReusableCode") &&
-            LoadShared(source, id, static_cast<int32_t>(i), static_cast<int32_t>(names), signature, types))
-            continue;
+    const bool areAllowed = names <= kMostNames && (names < 2 || Setting("EnableReusableCode"));
+    std::vector<uint32_t> missing;
+    for (uint32_t i = 1; areAllowed && i < names; i++) missing.push_back(i);
+    bool goesOn = areAllowed;
+    const auto load = [&](uint32_t i) {
+        bool waits = false;
+        const bool isLoaded = goesOn && LoadShared(source, id, static_cast<int32_t>(i), static_cast<int32_t>(names),
+                                                   std::string((*code)->Name(i)), types, &waits);
+        goesOn &= isLoaded || waits;
+        return isLoaded;
+    };
+    while (std::erase_if(missing, load) && goesOn) continue;
+    if (!areAllowed || !missing.empty()) {
         DbgMsg(kDPrintf) << "FAILED to load reusable code blocks, need recompile";
-        while (--i) GetCodeRegistry().RemoveUsage((*code)->Name(i));
+        for (uint32_t i = 1; areAllowed && i < names; i++)
+            if (!std::ranges::binary_search(missing, i)) GetCodeRegistry().RemoveUsage((*code)->Name(i));
         code->reset();
         return CodeState::kNone;
     }

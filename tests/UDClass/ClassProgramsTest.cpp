@@ -17,11 +17,13 @@
 #include "execsys/SubVICalls.h"
 #include "execsys/VIProgram.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
 #include "linker/LoadState.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DataBuffers.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/ClassValues.h"
@@ -282,6 +284,36 @@ TEST_F(ClassProgramsThreadTest, AProgramBringsItsClassesFromTheirFiles) {
     ReleaseUDClassInst(&value);
     EXPECT_TRUE(TryClose(*again));
     EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
+}
+
+// The control with its data lies in the class's file.
+TEST_F(ClassProgramsThreadTest, TheDataOfAClassAreSoughtInItsFileAlone) {
+    SetExtensionLists(HandleOf(std::string("\1\0\0\0CLIBqxclass\0", 16)), nullptr);
+    const TDImpPtr data = (MakeClusterTD() << GetInt64TDR()).Canonical();
+    const std::string file = folder / "Dog.qxclass";
+    const SavedMore uses{{},
+                         2,
+                         [&](SavedLinks& links) {
+                             links.Add("VICC", "Dog.qxclass:Dog.ctl", 0, data, (file + "/Dog.ctl").c_str());
+                             links.AddBasic("VILB", "Dog.qxclass", 0, file.c_str());
+                         },
+                         "Dog.qxclass"};
+    std::filesystem::create_directory(folder / "all");
+    SaveVI<LoadedVI::Run>(folder, "all/Run.vi", 1, nullptr, 0, false, false, uses);
+    SaveClass(
+        folder, "Dog",
+        {.data = data, .methods = {{.name = "Run.vi", .isStatic = true, .folder = "all/"}}, .savedAs = "Dog.qxclass"});
+    ClearMissingDependencies();
+    MgErr err;
+    const LinkIdentity run = LinkId("Dog.qxclass:Run.vi", *context, (folder / "all/Run.vi").c_str());
+    VirtualInstrument* const vi = LoadVIByIdentity(run, kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_EQ(0, err);
+    EXPECT_EQ("", GetFirstMissingDependency()) << "then the user would be asked for it, too";
+    EXPECT_TRUE(FindVIByIdentity(LinkId("Dog.qxclass:Dog.ctl", *context, nullptr)));
+    EXPECT_EQ(kVIIsIdle, vi->GetExecState());
+    EXPECT_TRUE(TryClose(*vi));
+    EXPECT_TRUE(ListLinkObjs(kClassLink).empty());
+    DisposeExtensionLists();
 }
 
 // It knows the class above alone, and loads another one's file while it runs.

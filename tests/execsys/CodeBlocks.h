@@ -20,3 +20,26 @@ inline std::string Block(const std::string& code, const std::vector<std::string>
     }
     return block;
 }
+
+// What fills the holes in it.
+struct Fixup {
+    uint16_t kind;
+    uint32_t offset;
+    int32_t addend;
+};
+inline std::string Entry(uint32_t target, const std::vector<Fixup>& fixups, uint32_t word = 0) {
+    std::string entry = Raw(target) + Raw(word ? word : static_cast<uint32_t>(fixups.size()));
+    for (const Fixup& fixup : fixups)
+        entry += Raw(fixup.kind) + Raw(uint16_t{0}) + Raw(fixup.offset) + Raw(fixup.addend);
+    return entry;
+}
+// Symbols, and a section that begins with the code.
+inline std::string Patches(const std::vector<std::string>& symbols, const std::string& local) {
+    std::string block =
+        Raw(0xBADEEBADu) + Raw(static_cast<uint32_t>(symbols.size())) + Raw(1u) + Raw(uint64_t{0}) + Raw(64u);
+    for (const std::string& symbol : symbols) block += symbol;
+    return block + local;
+}
+inline std::string WithPatches(std::string block, const std::string& patches) {
+    return block.replace(8, 4, Raw(static_cast<uint32_t>(block.size()))) + patches;
+}

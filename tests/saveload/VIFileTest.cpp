@@ -3,6 +3,7 @@
 #include "archives/OpenArchives.h"
 #include "execsys/CodeBlocks.h"
 #include "execsys/CodeRegistry.h"
+#include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
@@ -140,6 +141,30 @@ TEST_F(VIFileTest, BringsItsCode) {
     source.ready = CodeBlock::Create({reinterpret_cast<const uint8_t*>(own.data()), own.size()}, &err);
     EXPECT_EQ(CodeState::kOtherTarget, LoadCodeBlock(nullptr, source, 0, &block)) << "what is refused is freed";
     EXPECT_FALSE(block);
+}
+
+// One of them calls the engine, and the other one the first.
+TEST_F(VIFileTest, SharedRoutinesReachWhatTheyCall) {
+    constexpr uint32_t kSwapBlock = 17 << 16 | 5;
+    EXPECT_EQ(0, InitGencodeCallbacks());
+    OpenFileSource source(file);
+    const std::string jump = "\x48\xB8"s + std::string(8, '\0') + "\xFF\xE0";  // mov rax, (the routine); jmp rax
+    const auto jumpsTo = [](uint32_t symbol) { return Patches({Entry(symbol, {{1, 2, 0}})}, Entry(0, {})); };
+    std::string own = Block(jump, {"own", "outer", "swap"});
+    own[13] = 1;  // for desktop targets
+    Add("VCDD", own, 0);
+    Add("VCDD", WithPatches(Block(jump, {"swap"}), jumpsTo(kSwapBlock)), 2);
+    Add("VCDD", WithPatches(Block(jump, {"outer", "swap"}), jumpsTo(0x3F0001)), 1);
+    std::unique_ptr<CodeBlock> block;
+    ASSERT_EQ(CodeState::kLoaded, LoadCodeBlock(nullptr, source, 0, &block));
+    char a[] = "ab", b[] = "cd";
+    GetCodeRegistry().RemoveUsage("swap");  // by the program; the other routine needs it still
+    const CodeBlock* const outer = GetCodeRegistry().GetCode("outer");
+    ASSERT_TRUE(outer && GetCodeRegistry().GetCode("swap"));
+    reinterpret_cast<void (*)(void*, void*, uint64_t)>(const_cast<void*>(outer->Entry()))(a, b, 2);
+    EXPECT_STREQ("cd", a);
+    EXPECT_EQ(0u, GetCodeRegistry().RemoveUsage("outer"));
+    EXPECT_FALSE(GetCodeRegistry().GetCode("outer") || GetCodeRegistry().GetCode("swap"));
 }
 
 TEST_F(VIFileTest, WhichVersionsLoad) {
