@@ -8,7 +8,6 @@
 #include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/Actions.h"
-#include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PropCall.h"
@@ -99,8 +98,7 @@ DDO* RadioCluster::ButtonOn(DoitStep at) const {
 void RadioCluster::RaiseButtonChanges(int32_t before, int32_t now) {
     if (before == now || !FPHeapHasEventHandling(heap)) return;
     const ObjWatcher self(this);
-    BasicObject* const controller = FindDCOOwner(this);
-    if (ObjIsKindOf(controller, kFPDCOClass)) GiveToProgram(static_cast<FPDCO*>(controller));  // it may read it now
+    GiveValueAhead(this);
     const auto tell = [&](int32_t index, uint8_t is) {
         const DDO* const element = self ? ElementAt(index) : nullptr;
         const BasicObject* const wrapped = element ? GetWrappedDDO(element) : nullptr;

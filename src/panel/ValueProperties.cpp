@@ -13,7 +13,6 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "panel/ControlProperties.h"
-#include "panel/DoitPaths.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/Replies.h"
@@ -132,8 +131,7 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     if (!lives) return 0;
     call.partID = control->partID;
     call.partOrder = control->partOrder;
-    BasicObject* const controller = repeated.empty() ? nullptr : FindDCOOwner(control);
-    if (ObjIsKindOf(controller, kFPDCOClass)) GiveToProgram(static_cast<FPDCO*>(controller));  // it may read it now
+    if (!repeated.empty()) GiveValueAhead(control);
     RaiseRepeatedElements(control, repeated);
     if (lives && raisesEvent && isRepeated) RaiseRepeatedValue(control);
     return lives ? reply : 0;
