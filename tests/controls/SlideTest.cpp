@@ -283,6 +283,9 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     ClickAt(60, 48);
     EXPECT_EQ(11, ValueOf(slide));
     EXPECT_EQ(50, Middle(Thumb(slide)));
+    changed->map.increment = 1;
+    ClickAt(60, 50);
+    EXPECT_EQ(40, ValueOf(slide)) << "beyond the last one, which lies near the lower end";
 
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
