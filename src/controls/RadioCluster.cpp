@@ -16,6 +16,7 @@
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
+#include "panel/Replies.h"
 #include "server/ObjectProperties.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
@@ -97,6 +98,7 @@ DDO* RadioCluster::ButtonOn(DoitStep at) const {
 void RadioCluster::RaiseButtonChanges(int32_t before, int32_t now) {
     if (before == now || !FPHeapHasEventHandling(heap)) return;
     const ObjWatcher self(this);
+    GiveValueAhead(this);
     const auto tell = [&](int32_t index, uint8_t is) {
         const DDO* const element = self ? ElementAt(index) : nullptr;
         const BasicObject* const wrapped = element ? GetWrappedDDO(element) : nullptr;

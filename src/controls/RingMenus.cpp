@@ -18,7 +18,9 @@
 #include "mgcore/StringUtils.h"
 #include "panel/CoordSystems.h"
 
-// "__" lets the rest of a name be as it is. What breaks lines becomes a space.
+constexpr size_t kAsItIs = 2;  // "__" before a name in a list: the rest has no marks
+
+// What breaks lines becomes a space.
 static std::string ItemName(const uint8_t* text, int32_t length) {
     constexpr size_t kLongest = 255;
     std::string name = "__";
@@ -80,7 +82,7 @@ static BaseMenu* BuildPictMenu(const StdRing* ring, int32_t count, int32_t check
     for (int32_t i = 0; i < count; i++) {
         ConstPStr const text = texts && i < texts->TextCount() ? CPStrIndex(texts->buf, i) : nullptr;
         const MultiCosmetic::Entry& picture = pictures->entries[i];
-        const std::string name = text && text[0] ? ItemName(text + 1, text[0]) : std::string();
+        const std::string name = text && text[0] ? ItemName(text + 1, text[0]).substr(kAsItIs) : std::string();
         BaseMenuItem* item = nullptr;
         if (NewIconMenuItem(&item, AsPStr(name), uint64_t(i) + 1, picture.image)) break;
         auto* const icon = static_cast<IconMenuItem*>(item);

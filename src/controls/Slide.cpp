@@ -147,7 +147,8 @@ static double ValueOfPlace(const StdSlide* slide, double place) {
     const StdRing* const ring = slide->ItemRing();
     if (!scale || !ItemsStandEvenly(ring, scale)) return place;
     const double item = std::round((place - scale->map.LowerEnd()) / scale->map.increment);
-    const void* const own = ring->RingItemValue(int32_t(std::clamp(item, 0.0, double(ring->RingItemCount()))));
+    const double last = std::max(ring->RingItemCount() - 1, 0);
+    const void* const own = ring->RingItemValue(int32_t(std::clamp(item, 0.0, last)));
     return own ? double(NumberAt(SingleNumberType(ring), own)) : place;
 }
 

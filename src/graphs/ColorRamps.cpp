@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "QXManager/Colors.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "graphs/Scale.h"
@@ -16,6 +17,7 @@
 
 static uint32_t PaintedColorAt(const Scale* scale, double value) {
     uint32_t color = ColorOfScale(scale, value);
+    if (color >= kNoColor && scale->objFlags & Scale::kUsesColorTable) return 0xFFFFFF;  // it has none for that
     DResolveColor(&color);
     return color;
 }

@@ -9,6 +9,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
+#include "panel/DoitPaths.h"
 #include "panel/PanelQueries.h"
 #include "qxrt/PanelData.h"
 #include "vi/Notifications.h"
@@ -70,6 +71,10 @@ void GiveToProgram(FPDCO* controller) {
     if (!program || index < 0 || !value) return;
     WriteDCOTransferData(program->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
     BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, program->Header()->vi, uint32_t(index), true));
+}
+void GiveValueAhead(BasicObject* control) {
+    BasicObject* const controller = FindDCOOwner(control);
+    if (ObjIsKindOf(controller, kFPDCOClass)) GiveToProgram(static_cast<FPDCO*>(controller));
 }
 static void TellProgram(FPDCO* controller) {
     GiveToProgram(controller);

@@ -13,3 +13,5 @@ uint32_t ClusterCheckReply(BasicObject* cluster, BasicObject** member, uint32_t 
 uint32_t DCOCheckReply(BasicObject* controller, uint32_t reply);
 
 void GiveToProgram(FPDCO* controller);  // what the panel shows is the program's input from now on
+// For whoever tells of something else before his reply is out: programs read the control then.
+void GiveValueAhead(BasicObject* control);

@@ -50,8 +50,10 @@ bool HidesFreeRun() {
 
 Look LookOf(const VirtualInstrument& vi, Button button) {
     const uint32_t state = vi.GetExecState();
-    const bool isSuspended = state == kVIRunsTopLevel;            // in a call, and can be run by hand
-    const bool isCalled = state & kVIIsReserved && !isSuspended;  // by others, for whom it is
+    const bool isSuspended = state == kVIRunsTopLevel;  // in a call, and can be run by hand
+    // By others, for whom it is. Where they have clones of their own, the user can run it beside them.
+    const bool isBeside = state == (kVIIsIdle | kVIIsReserved) && !vi.IsClone();
+    const bool isCalled = state & kVIIsReserved && !isSuspended && !isBeside;
     const bool runs = state & (kVIRuns | kVIDataSpaceRuns) && !isSuspended;
     const auto isHidden = [&](uint16_t bit) { return vi.hiddenButtons & bit; };
     switch (button) {

@@ -15,6 +15,7 @@
 #include "panel/ControlProperties.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
+#include "panel/Replies.h"
 #include "panel/UpdateQueue.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "typedesc/ITypeDesc.h"
@@ -130,6 +131,7 @@ uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, Prop
     if (!lives) return 0;
     call.partID = control->partID;
     call.partOrder = control->partOrder;
+    if (!repeated.empty()) GiveValueAhead(control);
     RaiseRepeatedElements(control, repeated);
     if (lives && raisesEvent && isRepeated) RaiseRepeatedValue(control);
     return lives ? reply : 0;

@@ -17,6 +17,7 @@
 #include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelQueries.h"
+#include "panel/Replies.h"
 #include "qxrt/Rectangles.h"
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"
@@ -140,6 +141,7 @@ uint32_t BaseListbox::TrackCells(ActionRecord& record) {
             Sweep none;
             const bool selects = !IsSelected(cell.row) && !(modifiers & (kControlModifier | kShiftModifier));
             const uint32_t selected = selects ? Press(cell.row, modifiers, &none) : 0;
+            if (selected & kReplyValueChanged) GiveValueAhead(this);
             RaiseDoubleClick(cell.row, record);
             return stored | selected | kReplyTrackOn;
         }

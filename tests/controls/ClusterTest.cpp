@@ -1,5 +1,7 @@
 #include "controls/Cluster.h"
 
+#include <atomic>
+
 #include "AppTexts.h"
 #include "actions/EventContexts.h"
 #include "actions/RunningPanel.h"
@@ -9,6 +11,7 @@
 #include "editor/AppMenusPriv.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphData.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
@@ -16,8 +19,10 @@
 #include "panel/CoordSystems.h"
 #include "panel/DataMenu.h"
 #include "panel/DoitPaths.h"
+#include "panel/EventPanel.h"
 #include "panel/PanelDrawing.h"
 #include "tdcore/TDCluster.h"
+#include "vi/Notifications.h"
 #include "vi/VIFactory.h"
 #include "windows/X11.h"
 
@@ -331,6 +336,45 @@ TEST_F(ClusterTest, KeysGoFromElementToElement) {
     EXPECT_EQ(0x0100, Value<uint16_t>(cluster));
     Press(window, XK_Up, ControlMask);
     EXPECT_EQ(cluster, extension.keyFocus);
+}
+
+// Programs that handle the event of one button read the number of the pressed one.
+TEST_F(ClusterTest, TheProgramHasTheNewNumberWhenItHearsOfAButton) {
+    const auto untilItIsOne = [](DSHeader* header, QE*, int64_t state) -> int64_t {
+        uint16_t pressed = 0;
+        ReadDCOTransferData(header, 0, &pressed, kReadAlways, nullptr, nullptr);
+        return pressed == 1 ? kEndOfDiagram : -state;
+    };
+    program = std::make_unique<LoadedVI>(untilItIsOne, std::vector<Terminal>{{GetUInt16TDR(), false}});
+    program->Init();
+    panel = MakeFullPanel(program->vi, {0, 0, 200, 300});
+    auto* const cluster = AddCluster<RadioCluster>(kRadioButtonsClass, GetUInt16TDR());
+    const StdBool* const buttons[] = {AddButton(cluster, 5), AddButton(cluster, 30)};
+    EXPECT_EQ(0, static_cast<FPDCO*>(cluster->owner)->ShareData());
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    EventStructure events(program->vi.Execution().DataBlock()->Header(),
+                          {{1, 0, kValueChangeEvent, kOfControl, buttons[0]->uid}});
+    struct Order : INotificationEventHandler {
+        explicit Order(EventStructure& its) : events(its) {}
+        void HandleEvent(const NotificationEvent&) override {
+            if (!isGiven.exchange(true)) wasTold = events.Take() != -43;
+        }
+        EventStructure& events;
+        std::atomic<bool> isGiven = false;
+        bool wasTold = false;
+    };
+    const auto order = std::make_shared<Order>(events);
+    constexpr NotificationKind kKinds[] = {kDCOOperateValueChanged};
+    const MagicCookie notifier = CreateNotifier(order, kKinds);
+    Click(HeapGetWindow(program->vi.GetFPHeap()), 35, 50);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([this] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, DestroyNotifier(notifier));
+    EXPECT_TRUE(order->isGiven);
+    EXPECT_FALSE(order->wasTold);
+    EXPECT_EQ(1, events.Take());
+    events.Done();
 }
 
 TEST_F(ClusterTest, ArrowKeysPressTheNextRadioButton) {

@@ -7,6 +7,8 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "menus/BaseMenu.h"
+#include "mgcore/StringUtils.h"
 #include "panel/DataRanges.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelImages.h"
@@ -100,6 +102,11 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
     }
     HeapExtension(ring->heap)->origin = {46, 101};  // the menu begins left of the mouse, for want of room
     Open();
+    const std::function<void()> readName = [] {
+        auto* const menu = reinterpret_cast<BaseMenu*>(WGetRefCon(WFirstWindow()));
+        EXPECT_EQ("same", PStrToStdString(menu->items[0]->GetName()));
+    };
+    WhileMenuIsOpen(readName);
     constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
     ChooseInMenu(kBelow, 50, 20);
     EXPECT_EQ(2, Value(ring)) << "the keys begin at the mouse, the sixth, and go round in its column and row";

@@ -2,12 +2,14 @@
 
 #include <numbers>
 
+#include "QXManager/Images.h"
 #include "actions/EventContexts.h"
 #include "actions/ShortcutMenus.h"
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/String.h"
 #include "editor/osupport.h"
+#include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
@@ -281,6 +283,9 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
     ClickAt(60, 48);
     EXPECT_EQ(11, ValueOf(slide));
     EXPECT_EQ(50, Middle(Thumb(slide)));
+    changed->map.increment = 1;
+    ClickAt(60, 50);
+    EXPECT_EQ(40, ValueOf(slide)) << "beyond the last one, which lies near the lower end";
 
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
@@ -353,6 +358,27 @@ TEST_F(SlideThreadTest, ANeedleTurnsWithItsValue) {
 }
 
 // Neither what the end of its scale becomes as its value nor a narrower range lets it through the gap.
+TEST_F(SlideThreadTest, ColoursLieAlongADial) {
+    StdKnob* const knob = AddKnob(GetFloat64TDR());
+    Scale* const scale = knob->GetScale();
+    FindPart(knob, kHousingPart)->objFlags |= kObjHidden;
+    scale->objFlags |= Scale::kColorScale | Scale::kHasMarkers;
+    constexpr int32_t kLineGlyph = 232;
+    auto* const ramp = AddPart<Cosmetic>(scale, kCosmeticClass, kColorRampPart, {5, 50, 15, 51});
+    ramp->image = GetPanelImage(kLineGlyph);
+    IProcImageSetWords(ramp->image, PackPoint({25, 50}), PackPoint({15, 50}), &ramp->bounds);
+    scale->map.minimum = 0;
+    scale->map.maximum = 10;
+    ASSERT_EQ(0, ScaleMarkerArrayResize(scale->map, 2));
+    (*scale->map.markers)->markers[0] = {0, 0x0000FF};
+    (*scale->map.markers)->markers[1] = {10, 0xFF0000};
+    Open();
+    EXPECT_NEAR(0x80, int(WindowsFixture::PixelAt(window, 50, 20) & 0xFF), 8);
+    EXPECT_NEAR(0x80, int(WindowsFixture::PixelAt(window, 50, 20) >> 16), 8);
+    EXPECT_GT(WindowsFixture::PixelAt(window, 24, 66) & 0xFF, 0xE0u);
+    EXPECT_GT(WindowsFixture::PixelAt(window, 76, 66) >> 16, 0xE0u);
+}
+
 TEST_F(SlideThreadTest, ANeedleStopsAtTheEnds) {
     StdKnob* const knob = AddKnob(GetFloat32TDR());
     knob->objFlags |= StdSlide::kStopsAtEnds;

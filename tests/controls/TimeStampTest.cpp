@@ -83,6 +83,19 @@ TEST_F(TimeStampThreadTest, TheArrowKeysStepTheFieldWithTheCaret) {
     EXPECT_EQ("2021-02-28 12:00:00", Shown());
 }
 
+TEST_F(TimeStampThreadTest, ADoubleClickSelectsTheFieldUnderIt) {
+    Set(2021, 1, 15, 12);
+    Point32 before;
+    const std::string date = "2021-01-15 12:0";
+    TMeasureText(reinterpret_cast<const uint8_t*>(date.data()), int32_t(date.size()), TGetFont(text->textRec), &before);
+    const int x = text->bounds.left + 1 + before.h;
+    ClickAt(x, 20);
+    ClickAt(x, 20);
+    int32_t start, end;
+    TGetSelection(text->textRec, &start, &end);
+    EXPECT_EQ(std::pair(14, 16), std::pair(start, end));
+}
+
 TEST_F(TimeStampThreadTest, OneThatWasNeverSetShowsNoDate) {
     EXPECT_EQ("YYYY-MM-DD 00:00:00", Shown());
     ClickAt(20, 20);

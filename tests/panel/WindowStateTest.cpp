@@ -208,6 +208,27 @@ TEST_F(WindowStateThreadTest, TheButtonsAboveThePanelRunAndStopIt) {
     EXPECT_TRUE(Ends());
 }
 
+TEST_F(WindowStateThreadTest, WhatOthersCallInClonesCanBeRunBesideThem) {
+    program->vi.windowFlags = kFrameStatePanel;
+    const WindHandle window = Open();
+    Rect toolbar, band;
+    ASSERT_TRUE(GetStatePanelRect(Heap(), &toolbar, &band));
+    const Point run = {int16_t(band.top + 10), int16_t(band.left + 60)};
+    VIExecutionInterface& execution = program->vi.Execution();
+    execution.VIIsReserved(false);
+    Press(window, run);
+    EXPECT_FALSE(Runs()) << "it is for its callers";
+    execution.VIIsReservedClear();
+    program->vi.flags |= viReentrant;
+    execution.VIIsReserved(false);
+    Press(window, run);
+    EXPECT_TRUE(Runs());
+    execution.Abort();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !Runs(); }));
+    execution.VIIsReservedClear();
+    EXPECT_EQ(uint32_t{kVIIsIdle}, program->vi.GetExecState());
+}
+
 // Another program handles an event of the panel, or never does.
 TEST_F(WindowStateThreadTest, NobodyHoldsAPanelWhoseProgramHasEnded) {
     Open();
