@@ -174,6 +174,36 @@ TEST_F(FileManagerTest, FilesMayPassFourGigabytes) {
     EXPECT_EQ(0, FMClose(m_file));
 }
 
+// Whoever copies a file, or looks into it, leaves it locked: other processes would write into it meanwhile.
+TEST_F(FileManagerTest, AFileStaysLockedUntilTheLastWhoLockedItCloses) {
+    m_folder.Write("f", "0123456789");
+    const auto seenByOthers = [this] {  // the type of the lock, or F_UNLCK
+        const pid_t child = fork();
+        if (!child) {
+            struct flock range {};
+            range.l_type = F_WRLCK;
+            _exit(fcntl(open((m_folder / "f").c_str(), O_RDWR), F_GETLK, &range) ? 9 : range.l_type);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        return WEXITSTATUS(status);
+    };
+    File reader = nullptr, other = nullptr;
+    ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyReadWrite));
+    EXPECT_EQ(F_RDLCK, seenByOthers());
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite)) << "it is ours";
+    EXPECT_EQ(F_WRLCK, seenByOthers());
+    EXPECT_EQ(0, FCopy(At("f"), At("copy")));
+    ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadOnly, kDenyNeither));
+    EXPECT_EQ(0, FMClose(other));
+    EXPECT_EQ(F_WRLCK, seenByOthers());
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 2, 3, 1));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(F_RDLCK, seenByOthers());
+    EXPECT_EQ(0, FMClose(reader));
+    EXPECT_EQ(F_UNLCK, seenByOthers());
+}
+
 TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
     m_folder.Write("f", "0123456789");
     ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
