@@ -7,6 +7,7 @@
 #include <set>
 
 #include "archives/ArchiveDirectory.h"
+#include "archives/DefaultPaths.h"
 #include "archives/QXZip.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/EContext.h"
@@ -35,6 +36,7 @@ struct OpenOne {
     Path path = nullptr;
     bool hasDates = false;
     uint32_t dates[2] = {};
+    std::string copy;  // of the archive, which is written
     FileState copied;  // the archive, when the copy was made
 };
 
@@ -45,8 +47,11 @@ int32_t gKeepsWriters = 1;              // a setting
 std::map<uint32_t, int32_t> gOutdated;  // readers that gave way to others: how many still use each
 std::set<const DataSpace*> gPrograms;   // that have switched caching on
 
+// In the folder of the settings: archives may be large.
 MgErr TemporaryPath(const OpenOne& one, Path* path) {
-    if (const MgErr err = FTempDirPath(path)) return err;
+    if (!*path) *path = FEmptyPath(nullptr);
+    if (!*path) return kErrNoMemory;
+    if (const MgErr err = GetAppFolder(kTempFolder, *path)) return err;
     return (*path)->AppendName("tarc" + std::to_string(getpid()) + "_" + std::to_string(&one - gOpen - 1) + ".vpk");
 }
 
@@ -107,8 +112,7 @@ MgErr FlushWriter(OpenOne* one, bool keep) {
     if (one->users)
         DbgMsg(kDWarn) << "Flushing cached archive while someone still has the refnum. Flushing \"" << *one->path
                        << "\"";
-    AutoPath copy;
-    if (const MgErr err = TemporaryPath(*one, copy.Var())) return err;
+    const AutoPath copy(PathRef(one->copy, PathRefFormatUnix()));
     uint32_t attributes = 0;
     RGetFileAttrs(one->refNum, &attributes);
     MgErr err = RCloseFile(one->refNum);
@@ -263,6 +267,7 @@ MgErr OpenArchive(Path path, uint32_t* refNum, uint32_t mode) {
         if (!err) {
             err = Open(one, path, copy, mode);
             one->copied = copied;
+            one->copy = PathRef(copy.Get()).ToString(PathRefFormatUnix());
             if (err) RemoveCopy(copy);
         } else if (FExists(path) == 2) {
             err = kErrNotFound;
