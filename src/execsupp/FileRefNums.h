@@ -80,8 +80,11 @@ public:
     MgErr Finish(MgErr err);  // at the end; answers the first error
 
 private:
+    void WriteFormer(File file) const;
+
     MagicCookie m_refnum = 0;
     MgErr m_error = kErrNone;
     bool m_closes = false;
+    Path m_path = nullptr;  // the caller's
     std::string m_former;
 };
