@@ -389,8 +389,8 @@ static std::string ReadFormer(Path path) {
     struct stat status;
     File file = nullptr;
     if (!IsUsable(path) || stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), &status) ||
-        !S_ISREG(status.st_mode) || !status.st_size || status.st_size > kMostKept)
-        return {};
+        !S_ISREG(status.st_mode) || !status.st_size || status.st_size > kMostKept || !status.st_blocks)
+        return {};  // without blocks it is a device's setting, whose reading may do something
     const bool isSmall = status.st_size <= kAlwaysKept;
     if (!isSmall && (FGetVolSpace(path, &available, &total, &block) || available >= kMuchRoom)) return {};
     if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return {};
