@@ -40,10 +40,11 @@ struct FileLock::LockedFile {
     short type = F_UNLCK;      // of the whole file
     std::vector<FileLock*> users = {};
 
-    void SetAll() const {
-        Set(holder, Whole(type));
+    int SetAll() const {
+        const int error = Set(holder, Whole(type));
         for (const FileLock* const user : users)
             for (const struct flock& range : user->m_ranges) Set(holder, range);
+        return error;
     }
     void MoveTo(int fd) {  // of a user
         Set(holder, Whole(F_UNLCK));
@@ -144,5 +145,8 @@ void FileLock::Release() {
         range.l_type = F_UNLCK;
         Set(file->holder, range);
     }
-    file->SetAll();
+    if (file->SetAll() != EBADF) return;
+    const auto reads =
+        std::ranges::find(file->users, left, &FileLock::m_type);  // what only writes can't let others read
+    if (reads != file->users.end()) file->MoveTo((*reads)->m_fd);
 }
