@@ -251,6 +251,7 @@ void EventQueues::End(EventQueue& queue, bool isAborted) {
 
 MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, const FlushTest& test,
                          uint32_t* flushed) try {
+    std::vector<PanelLock> ended;               // panels go on without the locks
     const std::unique_lock lock(oracle.mutex);  // so that nobody else holds several queues
     std::vector<EventQueue*> queues;
     for (const uint32_t id : ids) {
@@ -263,6 +264,7 @@ MgErr EventQueues::Flush(EventOracle& oracle, std::span<const uint32_t> ids, con
         uint32_t type = 0;
         EventToEventTypeEnum(static_cast<int32_t>(entry->type), &type);
         if (!test(type, entry->time, entry->ref)) continue;
+        ended.push_back(std::move(entry->lock));  // the event structure may look here only much later
         entry->isFlushed = true;
         ++*flushed;
     }

@@ -13,9 +13,11 @@
 #include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileBuffers.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Execution.h"
@@ -377,9 +379,33 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
     return transfer ? kErrNotAligned : err;
 }
 
+// What a file holds that is written anew: settings, say, or more on a disk without much room. Empty when there is
+// nothing, or too much.
+static std::string ReadFormer(Path path) {
+    constexpr int64_t kAlwaysKept = 64 << 10, kMostKept = 16 << 20;
+    constexpr uint64_t kMuchRoom = 1 << 30;
+    uint64_t available = 0, total = 0;
+    uint32_t block = 0;
+    struct stat status;
+    File file = nullptr;
+    if (!IsUsable(path) || stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), &status) ||
+        !S_ISREG(status.st_mode) || !status.st_size || status.st_size > kMostKept || !status.st_blocks)
+        return {};  // without blocks it is a device's setting, whose reading may do something
+    const bool isSmall = status.st_size <= kAlwaysKept;
+    if (!isSmall && (FGetVolSpace(path, &available, &total, &block) || available >= kMuchRoom)) return {};
+    if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return {};
+    size_t got = 0;
+    std::string former(static_cast<size_t>(status.st_size), '\0');
+    const MgErr err = ReadFromFile(file, former.data(), former.size(), &got);
+    FMClose(file);
+    return err ? std::string() : former;
+}
+
 FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum) {
     if (isPath) {
-        m_error = FPOpenFilePrim(reinterpret_cast<Path>(file), operation, access, &m_refnum, 0);
+        m_path = reinterpret_cast<Path>(file);
+        if (operation == kFileReplaceOrCreate) TryMgErr([this] { m_former = ReadFormer(m_path); });
+        m_error = FPOpenFilePrim(m_path, operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
         m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one
@@ -387,8 +413,29 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
     if (refnum) *refnum = m_refnum;
 }
 
+// Some disks say only at the end that they are full.
 MgErr FileArgument::Finish(MgErr err) {
+    if (!m_former.empty() && !m_closes) {
+        const OpenFile file(m_refnum);
+        if (file && !err) err = FWriteBack(file.Get());
+        if (file && err == kErrDiskFull) {
+            FDropWritten(file.Get());
+            FSetEOF(file.Get(), 0);
+            FMSeek(file.Get(), 0, kFromStart);
+            WriteFormer(file.Get());
+        }
+    }
     const MgErr closed = m_closes ? RTFPClose(m_refnum) : MgErr{kErrNone};
+    File again = nullptr;
+    if (m_closes && !m_former.empty() && (err == kErrDiskFull || closed == kErrDiskFull) &&
+        !FMOpen(&again, m_path, kOpenWriteOnlyTruncate, kDenyNeither)) {
+        WriteFormer(again);
+        FMClose(again);
+    }
     m_closes = false;
     return err && err != kErrEOF ? err : closed ? closed : err;
+}
+void FileArgument::WriteFormer(File file) const {
+    const MgErr err = FMWrite(file, static_cast<uint32_t>(m_former.size()), nullptr, m_former.data());
+    if (err) DbgMsg(kDWarn) << "A full disk has taken what a file held: " << err;
 }

@@ -131,19 +131,22 @@ int FlagsOf(uint32_t openMode) {
     return kAccess[openMode % 4] | O_CLOEXEC | O_NOCTTY | (openMode & kOpenSynchronous ? O_SYNC : 0);
 }
 
-// Also a file that is open for reading alone. Another descriptor would end the process's lock when it is closed.
+// Also a file that is open for reading alone.
 bool Empty(int fd) {
     const std::string name = "/proc/self/fd/" + std::to_string(fd);
     return !ftruncate(fd, 0) || !truncate(name.c_str(), 0);
 }
 
 // A file is emptied only once its lock is ours.
-MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool excuseNoAccess) {
-    struct flock whole {};
-    whole.l_type = lockType;
-    whole.l_whence = SEEK_SET;
-    if (denyMode != kDenyNeither && fcntl(fd, F_SETLK, &whole) && !(excuseNoAccess && errno == EACCES))
-        return ErrnoToMgErr(-1);
+MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool excuseNoAccess,
+                   std::unique_ptr<FileLock>* lock) {
+    int error = 0;
+    const MgErr failed = TryMgErr([&] {
+        if (denyMode == kDenyNeither) return;
+        *lock = std::make_unique<FileLock>(fd);
+        error = (*lock)->LockWhole(lockType);
+    });
+    if (failed || (error && !(excuseNoAccess && error == EACCES))) return failed ? failed : ErrnoToMgErr(error);
     struct stat status;
     if (empties && !fstat(fd, &status) && S_ISREG(status.st_mode) && !Empty(fd)) return ErrnoToMgErr(-1);
     return kErrNone;
@@ -162,11 +165,13 @@ MgErr Create(File* file, Path path, uint32_t permissions, uint32_t openMode, uin
     const bool made = static_cast<bool>(fd);
     if (!made && replaces && errno == EEXIST) fd.Reset(open(name, flags, permissions));
     if (!fd) return ErrnoToMgErr(-1);
-    MgErr err = LockAndEmpty(fd, denyMode, F_WRLCK, !made, true);
+    std::unique_ptr<FileLock> lock;
+    MgErr err = LockAndEmpty(fd, denyMode, F_WRLCK, !made, true, &lock);
     if (!err) {
         if (group) SetRights(name, nullptr, group, nullptr);
         SetRights(name, nullptr, nullptr, &permissions);
         err = FOpenDescriptor(fd, openMode, file);
+        if (!err) (*file)->KeepLock(std::move(lock));
         if (!err) fd.Release();
     }
     if (err && made) unlink(name);
@@ -184,10 +189,12 @@ MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode) {
     AutoDescriptor fd(open(name, FlagsOf(openMode)));
     if (!fd) return ErrnoToMgErr(-1);
     const uint32_t access = openMode % 4;
+    std::unique_ptr<FileLock> lock;
     if (MgErr err = LockAndEmpty(fd, denyMode, access == kOpenReadOnly ? F_RDLCK : F_WRLCK,
-                                 access == kOpenWriteOnlyTruncate, false))
+                                 access == kOpenWriteOnlyTruncate, false, &lock))
         return err;
     const MgErr err = FOpenDescriptor(fd, openMode, file);
+    if (!err) (*file)->KeepLock(std::move(lock));
     if (!err) fd.Release();
     return err;
 }
@@ -353,7 +360,9 @@ MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length
     range.l_whence = from == kFromEnd ? SEEK_END : SEEK_SET;
     range.l_start = (from == kFromCurrent ? static_cast<off_t>(position) : 0) + offset;
     range.l_len = length;
-    return ErrnoToMgErr(file->Lock(range));
+    int error = 0;
+    const MgErr failed = TryMgErr([&] { error = file->Lock(range); });
+    return failed ? failed : ErrnoToMgErr(error);
 }
 
 // ---- Rights

@@ -121,6 +121,7 @@ FileStream::~FileStream() {
 int FileStream::Close() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const int written = FlushLocked();
+    m_lock.reset();
     const int closed = close(m_fd) ? errno : 0;
     m_isDirty = false;
     return written ? written : closed;
@@ -449,7 +450,8 @@ int FileStream::Lock(const struct flock& range) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const int written = FlushLocked();
     if (written && range.l_type != F_UNLCK) return written;
-    if (fcntl(m_fd, F_SETLK, &range)) return errno;
+    if (!m_lock) m_lock = std::make_unique<FileLock>(m_fd);
+    if (const int error = m_lock->LockRange(range)) return error;
     ForgetLocked();
     return written;
 }

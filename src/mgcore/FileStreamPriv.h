@@ -12,6 +12,7 @@
 #include <mutex>
 #include <string>
 
+#include "mgcore/FileLocksPriv.h"
 #include "qxrt/Files.h"
 
 struct FileStream {
@@ -33,6 +34,7 @@ public:
     int GetSize(uint64_t* size);
     int SetSize(uint64_t size);
     int Lock(const struct flock& range);
+    void KeepLock(std::unique_ptr<FileLock> lock) { m_lock = std::move(lock); }  // of the same descriptor
     // Whoever waits for a pipe or a device, or would have to, gets ECANCELED from now on.
     void EndWaiting();
     static void WriteWaiting();  // of all open files
@@ -58,6 +60,7 @@ private:
 
     std::mutex m_mutex;
     const int m_fd;
+    std::unique_ptr<FileLock> m_lock;  // null for none
     int m_wake = -1;  // readable once nobody shall wait; only of what may let wait
     const bool m_canRead, m_canWrite, m_isSynchronous;
     bool m_canSeek, m_isRegular = false;

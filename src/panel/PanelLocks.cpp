@@ -196,9 +196,12 @@ bool HasAnsweredEvent(const ObjectHeap* panel) {
 bool HasHeldEvent(const ObjectHeap* panel) {
     return FindHeld(panel) != gHeld.end();
 }
+static auto FindHeldRelease(const ObjectHeap* panel) {
+    return std::find_if(gHeld.begin(), gHeld.end(),
+                        [panel](const HeldEvent& one) { return one.panel == panel && one.event.what == weMouseUp; });
+}
 bool IsReleaseHeld(const ObjectHeap* panel) {
-    return std::any_of(gHeld.begin(), gHeld.end(),
-                       [panel](const HeldEvent& one) { return one.panel == panel && one.event.what == weMouseUp; });
+    return FindHeldRelease(panel) != gHeld.end();
 }
 void DiscardHeldEvents(const ObjectHeap* panel) {
     std::erase_if(gHeld, [panel](const HeldEvent& one) { return one.panel == panel; });
@@ -242,8 +245,12 @@ void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs) {
         if (event->what == weAbortTrack || !(IsPanelLocked(panel) || HasHeldEvent(panel))) break;
         if (event->what != weMouseIdle) PushHeldEvent(panel, *event);
         if (event->what == weMouseUp) releasedAt = MilliSecs();
-        if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {
+        if (releasedAt && MilliSecs() - *releasedAt > kLongestMs) {  // the click began before the lock: it isn't lost
+            const auto release = FindHeldRelease(panel);
             event->what = weAbortTrack;
+            if (release == gHeld.end()) break;
+            *event = release->event;
+            gHeld.erase(release);
             break;
         }
     }

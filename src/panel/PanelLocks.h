@@ -44,6 +44,5 @@ private:
 };
 
 // For loops that follow the mouse over a panel, in place of WGetTrackEvent: while the panel is locked they get nothing
-// but weAbortTrack, which also comes when the button has been up for a second and the panel is still locked. The panel
-// may be gone afterwards.
+// but weAbortTrack, and the release once the button has been up for a second. The panel may be gone afterwards.
 void FetchTrackingEvent(ObjectHeap* panel, WEvent* event, uint32_t intervalMs);

@@ -6,6 +6,9 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "project/ItemSelectors.h"
+#include "project/ProjectItemUtils.h"
+#include "project/ProjectItemWrapper.h"
 #include "project/ProjectRefsPriv.h"
 #include "project/VariableItems.h"
 #include "tdcore/QxVariant.h"
@@ -262,12 +265,36 @@ MgErr GiveMode(const ItemPropertyCall& call, const Variable& variable) {
     return kErrGeneric;
 }
 
+// The names of a machine, of what variables have their names in, and of the variable. Folders have no part in them.
+CProjectItem* FindByNames(CProject& project, const std::string& path) {
+    InterfaceRef<IqxProjectItem> at;
+    const char separator = path.find('/') == std::string::npos ? '\\' : '/';
+    if (CProjectItem::GetWrapper(&project, at.Var())) return nullptr;
+    bool isInMachine = false;
+    for (size_t begin = 0; begin < path.size();) {
+        const size_t end = std::min(path.find(separator, begin), path.size());
+        const std::string name = path.substr(begin, end - begin);
+        begin = end + 1;
+        if (name.empty()) continue;
+        const InterfaceRef selector(isInMachine
+                                        ? NewItemNameSelector(name, {kItemTypeVariable, kItemTypeLibrary}, false)
+                                        : NewComputingDeviceSelector(name));
+        InterfaceRef<IqxProjectItem> found;
+        if (at->FindItem(selector.Get(), found.Var()) || !found) return nullptr;
+        at = std::move(found);
+        isInMachine = true;
+    }
+    return GetItemOfWrapper(at.Get());
+}
+
 // An alias answers for the point that it stands for, wherever that is in the project.
 zd::variable::VariableItem RootOf(CProjectItem& item, std::shared_ptr<const Variable> variable) {
-    const std::shared_ptr<CProjectData> document = item.GetProject()->GetDocument();
-    const auto find = [document](const std::string& path) -> zd::variable::VariableItem {
+    CProject& project = *item.GetProject();
+    const auto find = [&project](const std::string& path) -> zd::variable::VariableItem {
+        const std::shared_ptr<CProjectData>& document = project.GetDocument();
         const CProjectDataItem* const element = document && !path.empty() ? document->FindItemByPath(path) : nullptr;
-        CProjectItem* const at = CProjectItem::FromDataItem(element);
+        CProjectItem* const listed = CProjectItem::FromDataItem(element);
+        CProjectItem* const at = listed && listed->IsOfType(kItemTypeVariable) ? listed : FindByNames(project, path);
         if (!at || !at->IsOfType(kItemTypeVariable)) return {};
         return {at, std::make_shared<Variable>(zd::variable::PropertyBagToVariable(*GetVariablePropertyBag(*at)))};
     };

@@ -135,6 +135,15 @@ Connection::Handled ServerConnection::Greet(const AutoDSHandle<>& body) {
 
 Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body) {
     constexpr MgErr kErrUnexpected = 1091;
+    if (m_header.message != kTSPingSend) {
+        const std::lock_guard lock(m_requestMutex);
+        if (m_isBusy) {
+            m_nextHeader = m_header;
+            m_nextBody = std::move(body);
+            m_hasNext = true;
+            return Handled::kLater;
+        }
+    }
     switch (m_header.message) {
         case kTSClientSaysHeaveno:
             if (IsGreeted()) break;
@@ -174,21 +183,39 @@ Connection::Handled ServerConnection::HandleCompletedMessage(AutoDSHandle<> body
         TCPServerRequestHandler::Run(std::move(request));
         return Handled::kYes;
     }
-    // Nobody waits for it but its client.
+    // Nobody waits for it but its client, who may ask whether somebody is still there.
     const auto run = [](uint64_t posted, uint64_t connection, uint64_t, uint64_t) {
         const auto its = Held<ServerConnection>::Adopt(reinterpret_cast<ServerConnection*>(connection));
         TCPServerRequestHandler::Run(
             std::unique_ptr<TCPServerRequestHandler>(reinterpret_cast<TCPServerRequestHandler*>(posted)));
-        its->ReadOn();
+        its->GoOn();
     };
+    const uint32_t message = m_header.message, uID = m_header.uID;
+    {
+        const std::lock_guard lock(m_requestMutex);
+        m_isBusy = true;
+    }
     AddRef();
     if (!PostUserProcEvent(run, reinterpret_cast<uint64_t>(request.get()), reinterpret_cast<uint64_t>(this), 0, 0)) {
         request.release();
-        return Handled::kLater;
+        return Handled::kYes;
     }
     Release();
-    SendError(TSReplyOf(m_header.message), m_header.uID, kErrNoMemory);
+    SendError(TSReplyOf(message), uID, kErrNoMemory);
+    const std::lock_guard lock(m_requestMutex);
+    m_isBusy = false;
     return Handled::kYes;
+}
+void ServerConnection::GoOn() {
+    AutoDSHandle<> body;
+    {
+        const std::lock_guard lock(m_requestMutex);
+        m_isBusy = false;
+        if (!std::exchange(m_hasNext, false)) return;
+        m_header = m_nextHeader;  // nobody reads meanwhile
+        body = std::move(m_nextBody);
+    }
+    if (HandleCompletedMessage(std::move(body)) == Handled::kYes) ReadOn();
 }
 
 void ServerConnection::HandleReadWithError(MgErr err, const std::string& text) {

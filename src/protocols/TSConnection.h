@@ -83,6 +83,13 @@ private:
     void CloseSelf(MgErr error) override;
     Handled Greet(const AutoDSHandle<>& body);
     Handled Refuse(uint32_t reply, MgErr err);
+    void GoOn();
+
+    // While the UI thread works on a request, the next message waits; pings are answered.
+    std::mutex m_requestMutex;
+    bool m_isBusy = false, m_hasNext = false;
+    TSHeader m_nextHeader;
+    AutoDSHandle<> m_nextBody;
 
     mutable std::mutex m_refsMutex;
     struct Given {

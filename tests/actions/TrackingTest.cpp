@@ -195,6 +195,27 @@ TEST_F(TrackedEventsThreadTest, AClickElsewhereWhileAReleaseWaitsIsNotLost) {
     EXPECT_TRUE(*static_cast<uint8_t*>(other->owner->DataPtr(other, 0)));
 }
 
+// It may be the one that stops a machine.
+TEST_F(TrackedEventsThreadTest, AClickCountsAlthoughItsProgramWorksForLong) {
+    boolean->objFlags |= StdBool::kOnRelease;
+    static ObjectHeap* locked;
+    static WindHandle itsWindow;
+    static uint64_t lock;
+    locked = Panel();
+    itsWindow = window;
+    const UserProc letGo = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        lock = LockPanelForEvent(locked);
+        SendButton(itsWindow, ButtonRelease, 25, 15);
+    };
+    const DeferProc untilItIsHeld = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !WIsTracking(); };
+    PostUserProcEvent(letGo, 0, 0, 0, 0, false, untilItIsHeld);
+    SendButton(window, ButtonPress, 25, 15);
+    EXPECT_TRUE(Ends());
+    EXPECT_FALSE(WIsTracking());
+    EXPECT_TRUE(IsPanelLocked(Panel()));
+    UnlockPanelOfEvent(lock);
+}
+
 TEST_F(TrackedEventsThreadTest, AScrollBarOfATextIsLetGoAfterAClickThatWaited) {
     constexpr Rect kPlace = {40, 10, 90, 94};
     auto* const text = AddControl<StdString>(static_cast<SuperCluster*>(HeapExtension(Panel())->root), kStringClass,

@@ -218,6 +218,12 @@ TEST_F(QXZipTest, ChangesAreMadeInTheTemporaryFolderOfTheUser) {
     setenv("TMP", chosen.c_str(), 1);
     EXPECT_EQ(0, InitDefaultPaths());
     EXPECT_EQ(0, ZipCreateDir(In("p.zip/new")));
+    m_folder.Write("L.vpk", ArchiveBytes("x.vi", "inside"));
+    uint32_t archive = 0;
+    PathRef path = In("L.vpk");
+    EXPECT_EQ(0, OpenArchive(&path, &archive, kOpenArchiveToWrite));
+    EXPECT_FALSE(std::filesystem::is_empty(chosen));
+    EXPECT_EQ(0, CloseArchive(archive, 1));
     std::filesystem::remove(chosen);  // it is empty again
     EXPECT_NE(0, ZipCreateDir(In("p.zip/newer")));
     ForgetDefaultPaths();

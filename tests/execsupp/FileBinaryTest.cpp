@@ -154,6 +154,17 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
     m_folder.Write("disk/filler", std::string(65536, 'x'));
     for (UHandle* const data : {bytes.Var(), many.Var()})
         EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, data, &m_map, Type("array u8"), nullptr, 0, 0));
+
+    m_folder.Write("disk/filler", std::string(50000, 'x'));
+    m_folder.Write("disk/f", "settings");
+    MagicCookie refnum = 0;
+    for (MagicCookie* const open : {static_cast<MagicCookie*>(nullptr), &refnum}) {
+        EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), open, 0, 0));
+        EXPECT_EQ(0, open ? RTFPClose(refnum) : 0);
+        EXPECT_EQ("settings", m_folder.Read("disk/f"));
+    }
+    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+    EXPECT_EQ(std::string(4000, 1), m_folder.Read("disk/f"));
 }
 
 // Files of others, read as anything.

@@ -4,11 +4,13 @@
 #include <sys/stat.h>
 #include <termios.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -172,6 +174,81 @@ TEST_F(FileManagerTest, FilesMayPassFourGigabytes) {
     EXPECT_EQ(0, FGetEOF(m_file, &m_count));
     EXPECT_EQ(static_cast<uint32_t>(kFar + 3), m_count);
     EXPECT_EQ(0, FMClose(m_file));
+}
+
+// Whoever copies a file, or looks into it, leaves it locked: other processes would write into it meanwhile.
+TEST_F(FileManagerTest, AFileStaysLockedUntilTheLastWhoLockedItCloses) {
+    m_folder.Write("f", "0123456789");
+    const auto seenByOthers = [this] {  // the type of the lock, or F_UNLCK
+        const pid_t child = fork();
+        if (!child) {
+            struct flock range {};
+            range.l_type = F_WRLCK;
+            _exit(fcntl(open((m_folder / "f").c_str(), O_RDWR), F_GETLK, &range) ? 9 : range.l_type);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        return WEXITSTATUS(status);
+    };
+    File reader = nullptr, other = nullptr;
+    ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyReadWrite));
+    EXPECT_EQ(F_RDLCK, seenByOthers());
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite)) << "it is ours";
+    EXPECT_EQ(F_WRLCK, seenByOthers());
+    EXPECT_EQ(0, FCopy(At("f"), At("copy")));
+    ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadOnly, kDenyNeither));
+    EXPECT_EQ(0, FMClose(other));
+    EXPECT_EQ(F_WRLCK, seenByOthers());
+    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 2, 3, 1));
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(F_RDLCK, seenByOthers());
+    EXPECT_EQ(0, FMClose(reader));
+    EXPECT_EQ(F_UNLCK, seenByOthers());
+}
+
+// Against a simple model, as another process sees it.
+TEST_F(FileManagerTest, AllWhoHaveAFileOpenShareItsStrictestLock) {
+    m_folder.Write("f", "0123456789");
+    int ask[2], answer[2];
+    ASSERT_EQ(0, pipe(ask) | pipe(answer));
+    const pid_t other = fork();
+    if (!other) {
+        close(ask[1]);
+        const int file = open((m_folder / "f").c_str(), O_RDWR);
+        for (char byte; read(ask[0], &byte, 1) == 1;) {
+            struct flock range {};
+            range.l_type = F_WRLCK;
+            byte = fcntl(file, F_GETLK, &range) ? 'x' : static_cast<char>(range.l_type);
+            if (write(answer[1], &byte, 1) != 1) break;
+        }
+        _exit(0);
+    }
+    struct Opening {
+        File file;
+        int strictness;
+    };
+    std::vector<Opening> all;
+    std::minstd_rand random(5);
+    for (int turn = 0; turn < 1000 && !HasFailure(); turn++) {
+        if (all.size() < 6 && random() % 2) {
+            const uint32_t access = random() % 3, deny = random() % 3;
+            File file = nullptr;
+            ASSERT_EQ(0, FMOpen(&file, At("f"), access, deny));
+            all.push_back({file, deny == kDenyNeither ? 0 : access == kOpenReadOnly ? 1 : 2});
+        } else if (!all.empty()) {
+            const auto one = all.begin() + static_cast<long>(random() % all.size());
+            EXPECT_EQ(0, FMClose(one->file));
+            all.erase(one);
+        }
+        int strictest = 0;
+        for (const Opening& one : all) strictest = std::max(strictest, one.strictness);
+        char seen = 0;
+        ASSERT_EQ(2, write(ask[1], &seen, 1) + read(answer[0], &seen, 1));
+        EXPECT_EQ(strictest == 2 ? F_WRLCK : strictest ? F_RDLCK : F_UNLCK, seen) << turn;
+    }
+    for (const Opening& one : all) EXPECT_EQ(0, FMClose(one.file));
+    for (const int end : {ask[0], ask[1], answer[0], answer[1]}) close(end);
+    waitpid(other, nullptr, 0);
 }
 
 TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {

@@ -324,6 +324,22 @@ TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
     EndProgram();
 }
 
+// The program goes on with something else, and its user with the panel.
+TEST_F(PanelEventsThreadTest, FlushedEventsLetThePanelGo) {
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownEvent, kOfVI, 0}});
+    Send(weKey, 'a', 27);
+    EXPECT_TRUE(IsPanelLocked(Panel()));
+    uint32_t flushed = 0;
+    const uint32_t queues[] = {events.queue};
+    EXPECT_EQ(0, FlushEvents(
+                     queues, [](uint32_t, uint32_t, uint64_t) { return true; }, &flushed));
+    EXPECT_EQ(1u, flushed);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(IsPanelLocked(Panel()));
+    events.Stop();
+    EndProgram();
+}
+
 TEST_F(PanelEventsThreadTest, NobodyWaitsForAPanelThatHasGone) {
     EventStructure events(Header(), {{7, 0, kValueChangeEvent, kOfControl, boolean->uid}});
     const EventSource source = EventsOfControl(boolean);

@@ -576,6 +576,44 @@ TEST_F(ProjectCallsTest, VariablesTellTheirSettings) {
     EXPECT_EQ(static_cast<MgErr>(0x8BBB0053), Access(variable, kFirst + 0x8B, GetUInt32TDR(), &number));
 }
 
+// It may stand in a library and in folders of the project, which have no part in its name.
+TEST_F(ProjectCallsTest, AliasesAnswerForThePointsThatTheyStandFor) {
+    constexpr uint32_t kItsVariable = 0x35B53C0C, kHasTime = 0x4F483C88, kMode = 0x4F483C8A, kChannel = 0x4F483C8B,
+                       kPath = 0x4F483C8D;
+    constexpr auto kOnlyAliases = static_cast<MgErr>(0x8BBB0052), kOnlyPoints = static_cast<MgErr>(0x8BBB0053);
+    const auto variable = [](const char* name, const char* mode, const char* hasTime, const char* path) {
+        std::string text = std::string("<Item Name=\"") + name + "\" Type=\"Variable\">";
+        for (const auto& [key, value] : {std::pair{"featurePacks", "Industrial,Network"},
+                                         {"Industrial:Mode", mode},
+                                         {"Industrial:EnableTimestamp", hasTime},
+                                         {"Industrial:ChannelIndex", "7"},
+                                         {"Network:ProjectBinding", "True"},
+                                         {"Network:ProjectPath", path}})
+            text += SavedProperty(key, "Str", value);
+        return text + "</Item>";
+    };
+    folder.Write("Tank.qxlib", "<?xml version='1.0' encoding='UTF-8'?><Library QXVersion=\"22308000\">" +
+                                   variable("Level", "1", "True", "") + "</Library>");
+    CProject* const project = Open(
+        "<Item Name=\"My Computer\" Type=\"My Computer\"><Item Name=\"Parts\" Type=\"Folder\">"
+        "<Item Name=\"Tank.qxlib\" Type=\"Library\" URL=\"../Tank.qxlib\"/></Item>" +
+        variable("Shown", "2", "False", "/My Computer/Tank.qxlib/Level") +
+        variable("Lost", "2", "False", "/My Computer/Level") + "</Item>");
+    ASSERT_TRUE(project);
+    const uint32_t point = Ref(Item(*project, "Level"), kItsVariable),
+                   alias = Ref(Item(*project, "Shown"), kItsVariable), lost = Ref(Item(*project, "Lost"), kItsVariable);
+    project->StartNormalLifetimeManagement();
+    EXPECT_EQ(1, Bool(point, kHasTime));
+    EXPECT_EQ(1, Bool(alias, kHasTime));
+    EXPECT_EQ(0, Bool(lost, kHasTime)) << "the library's name is missing";
+    EXPECT_EQ(0u, Number(point, kMode));
+    EXPECT_EQ(1u, Number(alias, kMode));
+    EXPECT_EQ(7u, Number(point, kChannel));
+    EXPECT_EQ(0u, Number(alias, kChannel, kOnlyPoints));
+    EXPECT_EQ("/My Computer/Tank.qxlib/Level", Text(alias, kPath));
+    EXPECT_EQ(0u, Number(point, kPath, kOnlyAliases));
+}
+
 // A module beside the engine's own.
 class ProjectModulesTest : public ProjectCallsTest {
 protected:

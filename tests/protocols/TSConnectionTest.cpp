@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "Fuzz.h"
+#include "mgcore/Time.h"
 #include "protocols/TSClient.h"
 #include "server/VIMethods.h"
 #include "tdcore/QXDataPtr.h"
@@ -160,6 +161,34 @@ TEST_F(ServedVIThreadTest, AClientSetsAControlRunsTheVIAndReadsItsIndicator) {
     EXPECT_EQ(42, shown);
     delete result;
     delete value;
+}
+
+// Its client would give up otherwise.
+TEST_F(ServedVIThreadTest, PingsAreAnsweredWhileARequestTakesLong) {
+    bool isBusy = false;
+    TSClient client(Port(), [&](const std::function<bool()>& condition) {
+        if (!isBusy) return PumpFor(condition);
+        for (const int64_t endMs = MonotonicMs() + 5000; MonotonicMs() < endMs; std::this_thread::yield())
+            if (condition()) return true;
+        return false;
+    });
+    ASSERT_TRUE(client.Greet().hasCome);
+    isBusy = true;  // the UI thread
+    const auto ask = [&](uint32_t uID) {
+        TCPServerPacket open(kTSGetVIRefSend, uID, kTSOwnVersion);
+        for (int i = 0; i < 3; i++) open.PutLong(0);
+        open.PutStdString("Missing.vi");
+        open.Align();
+        open.PutLong(0);
+        open.PutLong(0);
+        client.Write(open);
+    };
+    ask(1);
+    TCPServerPacket ping(kTSPingSend, 7, kTSOwnVersion);
+    EXPECT_EQ(7u, client.Ask(ping).header.uID);
+    ask(2);
+    isBusy = false;
+    for (const uint32_t uID : {1u, 2u}) EXPECT_EQ(uID, client.Read().header.uID);
 }
 
 TEST_F(ServedVIThreadTest, ItsReferencesAreTheOnlyOnesAndGoWithTheClient) {
