@@ -134,8 +134,9 @@ uint32_t StdString::UpdatesAtOnceProperty(PropCall& call) {
     if (call.IsRead()) return call.Give((text->objFlags & kUpdatesAtOnce) != 0);
     if (call.TakeBool() == bool(text->objFlags & kUpdatesAtOnce)) return 0;
     const StringDisplay display = GetStringDisplayStyle();
-    if (call.TakeBool() && (display == StringDisplay::kCodes || display == StringDisplay::kHex))
-        SetStringDisplayStyle(StringDisplay::kNormal);
+    if (call.TakeBool() && (display == StringDisplay::kCodes || display == StringDisplay::kHex) &&
+        SetStringDisplayStyle(StringDisplay::kNormal) & kReplyFailed)
+        return kReplyFailed;
     text->objFlags ^= kUpdatesAtOnce;
     return kReplyLookChanged;
 }

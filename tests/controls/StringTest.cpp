@@ -4,6 +4,7 @@
 
 #include "DebugCapture.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
@@ -393,6 +394,18 @@ TEST_F(StringThreadTest, AStringOfAnotherTypeShowsNothing) {
     odd->Draw(nullptr, 4);
     EXPECT_EQ("", StrOf(label->GetText()));
     EXPECT_TRUE(odd->CommitStringText(kReplyTextEdited) & kReplyFailed);
+}
+
+TEST_F(StringThreadTest, TypedTextStaysWhenAnotherDisplayIsChosen) {
+    const Rect beside = {5, 30, 45, 150};
+    texts[0]->Size(&beside, 0);
+    AddPart<Cosmetic>(strings[0], kCosmeticClass, kFormatPart, {5, 10, 45, 30});
+    ClickAt(60, 15);
+    Type("abc");
+    ChooseLast(15, 15);
+    EXPECT_EQ(StringDisplay::kHex, strings[0]->GetStringDisplayStyle());
+    EXPECT_EQ("abc", Value());
+    EXPECT_EQ("abc", Shown());
 }
 
 }  // namespace
