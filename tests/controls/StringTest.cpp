@@ -408,4 +408,18 @@ TEST_F(StringThreadTest, TypedTextStaysWhenAnotherDisplayIsChosen) {
     EXPECT_EQ("abc", Shown());
 }
 
+TEST_F(StringThreadTest, PropertiesLeaveTheValueOfAHiddenControl) {
+    PropRequest text(GetStringTDR()), number(GetInt32TDR()), flag(GetBooleanTDR());
+    strings[0]->objFlags |= kObjHidden;
+    text.value.SetString("new");
+    text.Write(strings[0], {0x6345800});
+    constexpr uint32_t kDisplay = 0x6345805, kUnicode = 0x634580A;
+    number.value.SetInt32(int32_t(StringDisplay::kCodes));
+    number.Write(strings[0], {kDisplay});
+    flag.value.SetInt32(1);
+    flag.Write(strings[0], {kUnicode});
+    EXPECT_EQ(0, number.error + flag.error);
+    EXPECT_EQ("new", Value());
+}
+
 }  // namespace
