@@ -8,10 +8,12 @@
 
 class DDO;
 class NumericLabel;
+class Part;
 class TDImpPtr;
 
 NumericLabel* NumberTextOf(const DDO* control);  // null when it has none, as damaged ones do
 std::string_view NumberFormatOf(const NumericLabel* text);
+bool ShowsValueOf(const DDO* control, const Part* part);  // other parts of damaged panels can't read it
 const void* ShownNumber(const DDO* control);  // what its owner has for it; null for nothing
 
 // What a control's Mouse has found: arrows are followed as the control's own, and a click into its text is its, too.

@@ -344,9 +344,9 @@ uint32_t StdNumeric::DisplayVal(const void* old, const void* value, int32_t form
     const PanelStateScope greyed(gPanelState.displayToGreyed,
                                  gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
     Part *const text = FindPart(this, kNumberTextPart), *const lamp = FindPart(this, kOverflowPart);
-    uint32_t reply = text ? text->DisplayVal(old, value, form) : 0;
+    uint32_t reply = ShowsValueOf(this, text) ? text->DisplayVal(old, value, form) : 0;
     Part* const display = type.IsCluster() ? nullptr : FindPart(this, kValueDisplayPart);  // of a slide
-    if (display) reply |= display->DisplayVal(old, value, form);
+    if (ShowsValueOf(this, display)) reply |= display->DisplayVal(old, value, form);
     if (lamp && type.IsFixedPoint()) {
         const int16_t face = HasOverflow(type) && static_cast<const uint8_t*>(value)[kOverflowByte] & 1;
         reply |= lamp->DisplayVal(nullptr, &face, 0);

@@ -446,4 +446,24 @@ TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
     EXPECT_EQ(1077, format.error);
 }
 
+// A damaged panel may have any part where a number shows.
+TEST_F(NumericThreadTest, OtherPartsAreNotGivenTheNumber) {
+    constexpr int32_t kClasses[] = {kNumericClass, kRingClass, kSlideClass, kTimeStampClass, kTabControlClass};
+    DDO* controls[std::size(kClasses)];
+    for (size_t i = 0; i < std::size(kClasses); i++) {
+        const Rect place = {10, 10, 30, 110};
+        controls[i] = AddControl<DDO>(panel, kClasses[i], GetInt32TDR(), place);
+        AddText(controls[i], kNumberTextPart, place);
+        AddText(controls[i], kValueDisplayPart, place);
+    }
+    Open();
+    for (DDO* const control : controls) {
+        auto* const value = static_cast<int32_t*>(control->owner->DataPtr(control, 0));
+        *value = 1;
+        control->DisplayVal(nullptr, value, 0);
+        for (const int32_t part : {kNumberTextPart, kValueDisplayPart})
+            EXPECT_EQ("", StrOf(static_cast<Label*>(FindPart(control, part))->GetText())) << ObjClassId(control);
+    }
+}
+
 }  // namespace
