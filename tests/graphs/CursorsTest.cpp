@@ -404,15 +404,15 @@ TEST_F(CursorsThreadTest, OnesThatFollowAnyPlotStayOnTheirsWhenTheListIsWrittenB
     Show();
     for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot}) ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
     Cursor(1).flags &= ~uint32_t{CursorData::kLocked};
-    Cursor(1).plot = 1;
-    Display();
-    ASSERT_EQ(1, Cursor(1).plot);
     QXLocalArray list(MakeArrayTD(1, CursorTD()));
-    ASSERT_EQ(0, ReadCursors(graph, list, kCursorMarks));
-    list.Element(0).Element(9).Element(0).SetDouble(1);
-    EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
-    EXPECT_EQ(1, Cursor(0).x);
-    EXPECT_EQ(1, Cursor(1).plot);
+    for (const int32_t plot : {1, 0}) {
+        Cursor(1).plot = plot;
+        ASSERT_EQ(0, ReadCursors(graph, list, kCursorMarks));
+        list.Element(0).Element(9).Element(0).SetDouble(plot + 1);
+        EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+        EXPECT_EQ(plot + 1, Cursor(0).x);
+        EXPECT_EQ(plot, Cursor(1).plot);
+    }
 }
 
 TEST_F(CursorsThreadTest, OnImagesTheirPlotIsARow) {
