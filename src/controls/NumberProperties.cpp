@@ -13,12 +13,14 @@
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ATime128.h"
 #include "panel/ControlProperties.h"
 #include "panel/DataRanges.h"
 #include "panel/DisplayUnit.h"
+#include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
@@ -29,6 +31,10 @@
 static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
+    const ObjWatcher lives(text);
+    const bool isTyped = LabelIsEdited(text) && text->objFlags & kTextHasChanged;
+    if (isTyped && format != NumberFormatOf(text)) FinishKeyFocusEdit(text->heap);  // its digits are of the old one
+    if (!lives) return 0;
     uint32_t reply = 0;
     if (MgErr err = SetNumLabelFormat(text, format, &reply)) return call.Fail(err);
     if (!reply) return 0;

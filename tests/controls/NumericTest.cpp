@@ -446,6 +446,21 @@ TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
     EXPECT_EQ(1077, format.error);
 }
 
+TEST_F(NumericThreadTest, WhatIsTypedKeepsItsMeaningWhenAProgramChangesTheFormat) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    Open();
+    ClickAt(20, 20);
+    Key(XK_a, ControlMask);
+    Type("12");
+    PropRequest format(GetStringTDR());
+    format.value.SetString("%x");
+    format.Write(number, {0x633B00F});
+    EXPECT_EQ(0, format.error);
+    Key(XK_KP_Enter);
+    EXPECT_EQ(12, Value(number));
+    EXPECT_EQ("C", Shown(number));
+}
+
 // A damaged panel may have any part where a number shows.
 TEST_F(NumericThreadTest, OtherPartsAreNotGivenTheNumber) {
     constexpr int32_t kClasses[] = {kNumericClass, kRingClass, kSlideClass, kTimeStampClass, kTabControlClass};
