@@ -44,6 +44,12 @@ NumericLabel* NumberTextOf(const DDO* control) {
     auto* const text = ObjIsKindOf(part, kNumericLabelClass) ? static_cast<NumericLabel*>(part) : nullptr;
     return text && text->textRec ? text : nullptr;
 }
+bool TakeOverTypedNumber(DDO* control) {
+    const NumericLabel* const text = NumberTextOf(control);
+    const ObjWatcher lives(control);
+    if (text && LabelIsEdited(text) && text->objFlags & kTextHasChanged) FinishKeyFocusEdit(control->heap);
+    return bool(lives);
+}
 bool ShowsValueOf(const DDO* control, const Part* part) {
     return ObjIsKindOf(part, kNumericLabelClass) || (ObjIsKindOf(part, kDDOClass) && MayShareValue(control, part));
 }

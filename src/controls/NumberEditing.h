@@ -13,6 +13,8 @@ class TDImpPtr;
 
 NumericLabel* NumberTextOf(const DDO* control);  // null when it has none, as damaged ones do
 std::string_view NumberFormatOf(const NumericLabel* text);
+// Before a program changes how its text is read: what the user has typed was meant as it was. False: the control is gone.
+bool TakeOverTypedNumber(DDO* control);
 bool ShowsValueOf(const DDO* control, const Part* part);  // other parts of damaged panels can't read it
 const void* ShownNumber(const DDO* control);  // what its owner has for it; null for nothing
 

@@ -13,14 +13,12 @@
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
 #include "execsupp/TextResults.h"
-#include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ATime128.h"
 #include "panel/ControlProperties.h"
 #include "panel/DataRanges.h"
 #include "panel/DisplayUnit.h"
-#include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/UpdateQueue.h"
 #include "server/ObjectProperties.h"
@@ -32,8 +30,8 @@ static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 10
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
     const ObjWatcher lives(text);
-    const bool isTyped = LabelIsEdited(text) && text->objFlags & kTextHasChanged;
-    if (isTyped && format != NumberFormatOf(text)) FinishKeyFocusEdit(text->heap);  // its digits are of the old one
+    if (format != NumberFormatOf(text) && ObjIsKindOf(text->owner, kDDOClass))
+        TakeOverTypedNumber(static_cast<DDO*>(text->owner));
     if (!lives) return 0;
     uint32_t reply = 0;
     if (MgErr err = SetNumLabelFormat(text, format, &reply)) return call.Fail(err);
@@ -306,6 +304,7 @@ uint32_t StdNumeric::Property(PropCall& call) {
         case kUnit:
             if (BasicObject* const unit = FindPart(this, kUnitLabelPart)) {
                 if (call.IsRead()) return PropertyOfSubObject(unit, kTextClass, call);
+                if (!TakeOverTypedNumber(this)) return 0;
                 const NumberUnitEdit edit(this);
                 const uint32_t reply = PropertyOfSubObject(unit, kTextClass, call);
                 return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;

@@ -18,6 +18,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
 #include "mgcore/MemoryManager.h"
@@ -443,7 +444,11 @@ uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             ? partsList->At(int32_t(at->index))
             : nullptr;
     std::optional<NumberUnitEdit> unit;
-    if (ObjIsKindOf(part, kLabelClass) && static_cast<const Part*>(part)->partID == kUnitLabelPart) unit.emplace(this);
+    if (ObjIsKindOf(part, kLabelClass) && static_cast<const Part*>(part)->partID == kUnitLabelPart) {
+        const bool isWritten = action == kPropertyAction && record.property && !record.property->IsRead();
+        if (isWritten && !TakeOverTypedNumber(this)) return 0;
+        unit.emplace(this);
+    }
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     if (unit && reply & kReplyTextEdited)

@@ -372,6 +372,15 @@ TEST_F(NumericThreadTest, ProgramsNameTheUnitAndTheText) {
         EXPECT_EQ(1128, writeUnit(wrong));
         EXPECT_EQ("m", StrOf(unit->GetText()));
     }
+    for (const bool isOfNumber : {true, false}) {  // the user is typing metres
+        ClickAt(20, 20);
+        TSetSelection(NumberTextOf(number)->textRec, 0, 100);
+        Type("2");
+        EXPECT_EQ(0, isOfNumber ? writeUnit("cm") : write(unit, "mm"));
+        Key(XK_KP_Enter);
+        EXPECT_DOUBLE_EQ(2, Value(number));
+        EXPECT_EQ(0, writeUnit("m"));
+    }
     EXPECT_EQ(0, write(NumberTextOf(number), "2.5"));
     EXPECT_DOUBLE_EQ(2.5, Value(number)) << "what shows is the value";
 }
@@ -450,7 +459,7 @@ TEST_F(NumericThreadTest, WhatIsTypedKeepsItsMeaningWhenAProgramChangesTheFormat
     StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
     Open();
     ClickAt(20, 20);
-    Key(XK_a, ControlMask);
+    TSetSelection(NumberTextOf(number)->textRec, 0, 100);
     Type("12");
     PropRequest format(GetStringTDR());
     format.value.SetString("%x");
