@@ -274,6 +274,17 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
         press(vkDelete);
         for (int32_t i = 0; i < 32; i++) EXPECT_EQ(0, row(i)) << i;
     }
+    const auto firstInk = [&] {
+        for (int32_t i = 0; i < 32; i++)
+            if (row(i)) return i;
+        return 32;
+    };
+    Key(XK_H);
+    const int32_t first = firstInk();
+    press(vkDelete);
+    Key(XK_Return);
+    Key(XK_H);
+    EXPECT_LT(first, firstInk()) << "Return begins a line";
 }
 
 TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {

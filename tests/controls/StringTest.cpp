@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "DebugCapture.h"
+#include "controls/TypeDef.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/PropCallHelper.h"
@@ -420,6 +421,26 @@ TEST_F(StringThreadTest, PropertiesLeaveTheValueOfAHiddenControl) {
     flag.Write(strings[0], {kUnicode});
     EXPECT_EQ(0, number.error + flag.error);
     EXPECT_EQ("new", Value());
+}
+
+class DefinedStringThreadTest : public TextOnPanelTest {};
+TEST_F(DefinedStringThreadTest, AStrictTypeDefinitionKeepsItsDisplay) {
+    constexpr Rect kPlace = {5, 10, 45, 150}, kBeside = {5, 30, 45, 150}, kGlyph = {5, 10, 45, 30};
+    auto* const definition = AddControl<TypeDef>(panel, kTypeDefClass, GetStringTDR(), kPlace);
+    auto* const string = AddPart<StdString>(definition, kStringClass, kTypeDefControlPart, kPlace);
+    string->typeDesc = definition->typeDesc;
+    AddText(string, kTextPart, kBeside);
+    AddPart<Cosmetic>(string, kCosmeticClass, kFormatPart, kGlyph);
+    Open();
+    for (const bool isStrict : {false, true}) {
+        definition->stamp = isStrict;
+        string->SetStringDisplayStyle(StringDisplay::kNormal);
+        if (isStrict)
+            ClickAt(15, 15);  // no menu, which would wait for the user
+        else
+            ChooseLast(15, 15);
+        EXPECT_EQ(isStrict ? StringDisplay::kNormal : StringDisplay::kHex, string->GetStringDisplayStyle());
+    }
 }
 
 }  // namespace
