@@ -71,15 +71,9 @@ MgErr StdTag::StoreTyped(const uint8_t* text, int32_t length) {
     return refnum ? refnum->StoreName(text, length) : StdString::StoreTyped(text, length);
 }
 uint32_t StdTag::DisplayVal(const void* old, const void* value, int32_t form) {
-    if (!OwningRefnum()) {
-        const uint32_t reply = StdString::DisplayVal(old, value, form);
-        GreyUnknownName();
-        return reply;
-    }
+    if (!OwningRefnum()) return StdString::DisplayVal(old, value, form);
     Label* const text = TextPart();
-    const uint32_t reply = text ? text->DisplayVal(nullptr, &NameOfValue({}), 0) : 0;
-    GreyUnknownName();
-    return reply;
+    return text ? text->DisplayVal(nullptr, &NameOfValue({}), 0) : 0;
 }
 
 // Properties.

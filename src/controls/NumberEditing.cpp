@@ -44,6 +44,15 @@ NumericLabel* NumberTextOf(const DDO* control) {
     auto* const text = ObjIsKindOf(part, kNumericLabelClass) ? static_cast<NumericLabel*>(part) : nullptr;
     return text && text->textRec ? text : nullptr;
 }
+bool TakeOverTypedNumber(DDO* control) {
+    const NumericLabel* const text = NumberTextOf(control);
+    const ObjWatcher lives(control);
+    if (text && LabelIsEdited(text) && text->objFlags & kTextHasChanged) FinishKeyFocusEdit(control->heap);
+    return bool(lives);
+}
+bool ShowsValueOf(const DDO* control, const Part* part) {
+    return ObjIsKindOf(part, kNumericLabelClass) || (ObjIsKindOf(part, kDDOClass) && MayShareValue(control, part));
+}
 std::string_view NumberFormatOf(const NumericLabel* text) {
     return text && text->format ? TextOf(text->format) : "%0.2f";
 }

@@ -8,11 +8,16 @@
 
 class DDO;
 class NumericLabel;
+class Part;
 class TDImpPtr;
 
 NumericLabel* NumberTextOf(const DDO* control);  // null when it has none, as damaged ones do
 std::string_view NumberFormatOf(const NumericLabel* text);
-const void* ShownNumber(const DDO* control);  // what its owner has for it; null for nothing
+// Before a program changes how its text is read: what the user has typed was meant as it was. False: the control is
+// gone.
+bool TakeOverTypedNumber(DDO* control);
+bool ShowsValueOf(const DDO* control, const Part* part);  // other parts of damaged panels can't read it
+const void* ShownNumber(const DDO* control);              // what its owner has for it; null for nothing
 
 // What a control's Mouse has found: arrows are followed as the control's own, and a click into its text is its, too.
 uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t action);
@@ -20,8 +25,8 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
 uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& record, uint32_t reply);
 
 bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionRecord& record);  // as a part of it
-uint32_t CommitNumberText(DDO* control);  // takes over what its text says, if that is a number
-uint32_t ShowNewNumber(DDO* control);     // that stands in its value already: it is brought into its range, and shown
+uint32_t CommitNumberText(DDO* control);   // takes over what its text says, if that is a number
+uint32_t ShowNewNumber(DDO* control);      // that stands in its value already: it is brought into its range, and shown
 uint32_t ShowEnteredNumber(DDO* control);  // the same, also by a text that a program has left empty
 
 constexpr bool IsStepArrow(int32_t partID) {

@@ -29,6 +29,10 @@
 static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
+    const ObjWatcher lives(text);
+    if (format != NumberFormatOf(text) && ObjIsKindOf(text->owner, kDDOClass))
+        TakeOverTypedNumber(static_cast<DDO*>(text->owner));
+    if (!lives) return 0;
     uint32_t reply = 0;
     if (MgErr err = SetNumLabelFormat(text, format, &reply)) return call.Fail(err);
     if (!reply) return 0;
@@ -300,6 +304,7 @@ uint32_t StdNumeric::Property(PropCall& call) {
         case kUnit:
             if (BasicObject* const unit = FindPart(this, kUnitLabelPart)) {
                 if (call.IsRead()) return PropertyOfSubObject(unit, kTextClass, call);
+                if (!TakeOverTypedNumber(this)) return 0;
                 const NumberUnitEdit edit(this);
                 const uint32_t reply = PropertyOfSubObject(unit, kTextClass, call);
                 return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;

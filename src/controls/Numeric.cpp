@@ -18,6 +18,7 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
 #include "mgcore/MemoryManager.h"
@@ -344,9 +345,9 @@ uint32_t StdNumeric::DisplayVal(const void* old, const void* value, int32_t form
     const PanelStateScope greyed(gPanelState.displayToGreyed,
                                  gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
     Part *const text = FindPart(this, kNumberTextPart), *const lamp = FindPart(this, kOverflowPart);
-    uint32_t reply = text ? text->DisplayVal(old, value, form) : 0;
+    uint32_t reply = ShowsValueOf(this, text) ? text->DisplayVal(old, value, form) : 0;
     Part* const display = type.IsCluster() ? nullptr : FindPart(this, kValueDisplayPart);  // of a slide
-    if (display) reply |= display->DisplayVal(old, value, form);
+    if (ShowsValueOf(this, display)) reply |= display->DisplayVal(old, value, form);
     if (lamp && type.IsFixedPoint()) {
         const int16_t face = HasOverflow(type) && static_cast<const uint8_t*>(value)[kOverflowByte] & 1;
         reply |= lamp->DisplayVal(nullptr, &face, 0);
@@ -443,7 +444,11 @@ uint32_t StdNumeric::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
             ? partsList->At(int32_t(at->index))
             : nullptr;
     std::optional<NumberUnitEdit> unit;
-    if (ObjIsKindOf(part, kLabelClass) && static_cast<const Part*>(part)->partID == kUnitLabelPart) unit.emplace(this);
+    if (ObjIsKindOf(part, kLabelClass) && static_cast<const Part*>(part)->partID == kUnitLabelPart) {
+        const bool isWritten = action == kPropertyAction && record.property && !record.property->IsRead();
+        if (isWritten && !TakeOverTypedNumber(this)) return 0;
+        unit.emplace(this);
+    }
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     if (unit && reply & kReplyTextEdited)

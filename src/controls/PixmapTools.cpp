@@ -13,6 +13,7 @@
 #include "controls/Pixmap.h"
 #include "editor/osupport.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
@@ -59,6 +60,24 @@ struct Floating {
 
 Rect Between(Point a, Point b) {  // with both pixels
     return {std::min(a.v, b.v), std::min(a.h, b.h), int16_t(std::max(a.v, b.v) + 1), int16_t(std::max(a.h, b.h) + 1)};
+}
+
+// The character that was typed, in UTF-8; empty for other keys.
+std::string BytesOf(const WEvent& event) {
+    const uint32_t character = event.input.character;
+    if (IsReturnKey(event)) return "\n";
+    switch (event.input.virtualKey) {
+        case vkAscii:
+            return character >= ' ' && character < 0x7F ? std::string(1, char(character)) : std::string();
+        case vk2ByteChar:
+            return {char(character), char(character >> 8)};
+        case vk4ByteChar: {
+            const char bytes[] = {char(character), char(character >> 8), char(character >> 16), char(character >> 24)};
+            return {bytes, size_t(bytes[3] ? 4 : 3)};
+        }
+        default:
+            return {};
+    }
 }
 
 // Where the text has ink.
@@ -204,13 +223,16 @@ uint32_t StdPixMap::TakeKey(const ActionRecord& record) {
     if (key.virtualKey == vkLeft || key.virtualKey == vkRight) step.h = key.virtualKey == vkLeft ? int16_t(-far) : far;
     const bool moves = step.v || step.h;
     if (gFloating.isText) {
-        const bool types = key.virtualKey == vkAscii && key.character >= ' ' && key.character != 127;
+        const std::string typed = BytesOf(record.event);
+        const bool types = !deletes && !typed.empty();
         if (!moves && !deletes && !types) {
             if (key.virtualKey == vkFinish || key.virtualKey == vkEnter) gFloating = {};
             return 0;
         }
-        if (deletes && !gFloating.text.empty()) gFloating.text.pop_back();
-        if (types) gFloating.text += char(key.character);
+        std::string& text = gFloating.text;
+        while (deletes && !text.empty() && (text.back() & 0xC0) == 0x80) text.pop_back();  // the rest of a character
+        if (deletes && !text.empty()) text.pop_back();
+        if (types) text += typed;
         const auto pinned = [](int32_t place) { return int16_t(std::clamp<int32_t>(place, -kSide, kSide)); };
         gFloating.start = {pinned(gFloating.start.v + step.v), pinned(gFloating.start.h + step.h)};
         Image image = gFloating.under;

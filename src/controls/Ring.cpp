@@ -301,7 +301,7 @@ uint32_t StdRing::DisplayVal(const void* old, const void* value, int32_t form) {
         reply |= pictures->DisplayVal(nullptr, &index, 0);
     }
     Part* const number = FindPart(this, kNumberTextPart);
-    return number ? reply | number->DisplayVal(old, value, form) : reply;
+    return ShowsValueOf(this, number) ? reply | number->DisplayVal(old, value, form) : reply;
 }
 
 // The user chooses.

@@ -79,7 +79,10 @@ QXDataPtr StdSlide::ThumbValue(const void* data, int32_t thumb) const {
 
 // For a part that shows it. A damaged file can have a control of another type there.
 static void* DataFor(const BasicObject* part, const QXDataPtr& value) {
-    if (!value.data || !part->IsKindOf(kDDOClass)) return value.data;
+    const bool isPlainText =
+        part->IsKindOf(kLabelClass) && !part->IsKindOf(kNumericLabelClass);  // as damaged ones have
+    if (!value.data || isPlainText) return nullptr;
+    if (!part->IsKindOf(kDDOClass)) return value.data;
     return HasSameLayout(ObjGetTDR(part), value.type) ? value.data : nullptr;
 }
 

@@ -19,6 +19,7 @@
 #include "mgcore/Formatter.h"
 #include "panel/Blinking.h"
 #include "panel/DoitPaths.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -158,6 +159,9 @@ StringDisplay StdString::GetStringDisplayStyle() const {
 uint32_t StdString::SetStringDisplayStyle(StringDisplay display) {
     Label* const text = TextPart();
     if (!text || display == GetStringDisplayStyle()) return 0;
+    const ObjWatcher self(this);
+    if (LabelIsEdited(text)) FinishKeyFocusEdit(heap);  // what was typed was meant in the old one
+    if (!self || text != TextPart()) return kReplyFailed;
     const bool hasCodes = display == StringDisplay::kCodes;
     if (hasCodes || display == StringDisplay::kHex) text->objFlags &= ~uint32_t{kUpdatesAtOnce};
     text->objFlags = hasCodes ? text->objFlags | kBackslashCodes : text->objFlags & ~uint32_t{kBackslashCodes};
@@ -207,6 +211,7 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
         return kTrackAction;
     }
     if (action == kTrackAction && (record.partID == kFormatPart || record.partID == kGlyphCompanionPart)) {
+        if (IsFlaggedTypeDefContent(this)) return kSwallowedAction;  // its looks belong to the type definition
         InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
         record.popUp.menuID = kDisplayMenu;
         return kPopUpClickAction;

@@ -90,7 +90,9 @@ uint32_t StdString::Property(PropCall& call) {
             if (call.IsRead()) return call.Give((flags & kUTF16Text) != 0);
             if (call.TakeBool() == bool(flags & kUTF16Text)) return 0;
             TSetFlags(text->textRec, flags ^ kUTF16Text, false);
-            return CommitStringText(0);
+            oUpdate(text, 0);
+            SetHeapDocMod(heap, kLooksChanged);
+            return kReplyLookChanged;  // the value has the same bytes
         case kLengthClass: {
             const TDImpPtr type = ObjGetTDR(this);
             return call.IsRead() ? call.Give(type.IsString() ? StringKind(type) : -1) : call.Fail(kPropNotReadable);
@@ -134,8 +136,9 @@ uint32_t StdString::UpdatesAtOnceProperty(PropCall& call) {
     if (call.IsRead()) return call.Give((text->objFlags & kUpdatesAtOnce) != 0);
     if (call.TakeBool() == bool(text->objFlags & kUpdatesAtOnce)) return 0;
     const StringDisplay display = GetStringDisplayStyle();
-    if (call.TakeBool() && (display == StringDisplay::kCodes || display == StringDisplay::kHex))
-        SetStringDisplayStyle(StringDisplay::kNormal);
+    if (call.TakeBool() && (display == StringDisplay::kCodes || display == StringDisplay::kHex) &&
+        SetStringDisplayStyle(StringDisplay::kNormal) & kReplyFailed)
+        return kReplyFailed;
     text->objFlags ^= kUpdatesAtOnce;
     return kReplyLookChanged;
 }

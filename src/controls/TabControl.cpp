@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "controls/Containers.h"
+#include "controls/NumberEditing.h"
 #include "controls/ObjectState.h"
 #include "controls/TabFocus.h"
 #include "editor/osupport.h"
@@ -189,7 +190,7 @@ uint32_t TabControl::SelectPage(int32_t page) {
     if (BkUpDSObject(heap, this, 0)) return kReplyFailed;
     ValueOf(this, 0).SetInt32(page);
     Part* const display = FindPart(this, kValueDisplayPart);
-    if (display) display->DisplayVal(nullptr, ValueOf(this, 0).data, 0);
+    if (ShowsValueOf(this, display)) display->DisplayVal(nullptr, ValueOf(this, 0).data, 0);
     oUpdate(this, 0);
     return kReplyValueChanged | kReplyRedrawn;
 }
@@ -251,7 +252,8 @@ uint32_t TabControl::DisplayVal(const void* old, const void* value, int32_t) {
         isAway |= i != shown && PageAt(i) && IsOwnerOf(PageAt(i), focus);
     if (isAway) FinishKeyFocusEdit(heap);
     if (!self) return 0;
-    if (Part* const display = FindPart(this, kValueDisplayPart)) display->DisplayVal(old, value, 0);
+    Part* const display = FindPart(this, kValueDisplayPart);
+    if (ShowsValueOf(this, display)) display->DisplayVal(old, value, 0);
     oUpdate(this, 0);
     return 0;
 }

@@ -133,7 +133,7 @@ uint32_t StdAbsTime::DisplayVal(const void* old, const void* value, int32_t form
     const PanelStateScope greyed(gPanelState.displayToGreyed,
                                  gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true));
     Part* const text = FindPart(this, kNumberTextPart);
-    return text ? text->DisplayVal(old, value, form) : 0;
+    return ShowsValueOf(this, text) ? text->DisplayVal(old, value, form) : 0;
 }
 
 uint32_t StdAbsTime::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

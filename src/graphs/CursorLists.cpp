@@ -13,7 +13,9 @@
 #include "panel/PartProperties.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"
+#include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDUtilityCompare.h"
 
 namespace {
 
@@ -293,6 +295,15 @@ void TakeMark(StdGraph* graph, GraphTypeObject* plots, CursorData* mark, const Q
     Settle(graph, plots, mark, CursorData(*mark), count == kAllElements);
 }
 
+// The list doesn't say on which plot a cursor is that may be on any: it stays there when it comes back as it was.
+bool StaysOnItsPlot(const CursorData& mark, const QXDataPtr& cluster, MarkType type) {
+    const bool isOnAny =
+        mark.flags & (CursorData::kSnaps | CursorData::kOfSeveralPlots) && !(mark.flags & CursorData::kLocked);
+    if (!isOnAny || mark.plot < 0) return false;
+    const QXLocalValue now(cluster.type);
+    return !GiveMark(mark, now, type) && !CompareDataTDR(cluster.type, now.data, cluster.data, 0, 0);
+}
+
 }  // namespace
 
 MgErr CheckCursor(const StdGraph* graph, const QXDataPtr& cluster, MarkType type) {
@@ -350,6 +361,7 @@ MgErr WriteCursors(StdGraph* graph, const QXDataPtr& value, MarkType type, bool 
     bool changed = count != before;
     for (int32_t i = 0; i < count; i++) {
         CursorData* const mark = ItemAt(MarksOf(graph, type), i);
+        if (i < before && StaysOnItsPlot(*mark, value.Element(i), type)) continue;
         const CursorData old = *mark;
         const std::string name = mark->name ? std::string(TextOf(mark->name)) : std::string();
         TakeMark(graph, plots.get(), mark, value.Element(i), type);

@@ -264,13 +264,27 @@ TEST_F(ColorControlsThreadTest, AnAreaOfAPixmapMovesWithTheMouseAndByKeys) {
     letter.what = weKey;
     letter.window = window;
     letter.input.virtualKey = vkAscii;
-    letter.input.character = 'H';
-    HandlePanelKey(letter, pixmap->heap);
-    uint32_t ink = 0;
-    for (int32_t i = 0; i < 32; i++) ink |= row(i);
-    EXPECT_NE(0u, ink) << "the letter is drawn into the image";
+    for (const auto& [code, character] : {std::pair(vkAscii, int{'H'}), {vk2ByteChar, 0xA4C3}}) {  // an a with two dots
+        letter.input.virtualKey = uint16_t(code);
+        letter.input.character = uint32_t(character);
+        HandlePanelKey(letter, pixmap->heap);
+        uint32_t ink = 0;
+        for (int32_t i = 0; i < 32; i++) ink |= row(i);
+        EXPECT_NE(0u, ink) << "the letter is drawn into the image";
+        press(vkDelete);
+        for (int32_t i = 0; i < 32; i++) EXPECT_EQ(0, row(i)) << i;
+    }
+    const auto firstInk = [&] {
+        for (int32_t i = 0; i < 32; i++)
+            if (row(i)) return i;
+        return 32;
+    };
+    Key(XK_H);
+    const int32_t first = firstInk();
     press(vkDelete);
-    for (int32_t i = 0; i < 32; i++) EXPECT_EQ(0, row(i)) << i;
+    Key(XK_Return);
+    Key(XK_H);
+    EXPECT_LT(first, firstInk()) << "Return begins a line";
 }
 
 TEST_F(ColorControlsThreadTest, ThePanelMayGoWhenAPixmapGetsTheKeys) {

@@ -8,6 +8,7 @@
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "windows/EventQueue.h"
@@ -276,6 +277,19 @@ TEST_F(IONameThreadTest, ThePanelMayGoWhileItAsks) {
     provider.onAsked = [this] { vi.reset(); };
     Key(XK_Down);
     EXPECT_EQ(nullptr, vi);
+}
+
+TEST_F(IONameThreadTest, AnUnknownNameIsGreyAndStaysReadable) {
+    auto* const name = static_cast<LStrHandle*>(control->owner->DataPtr(control, 0));
+    LStrFromPtr(name, 3, "odd");
+    control->selLabFlags |= StdTag::kAllowsOtherNames;
+    DisplayObjNow(control, nullptr, name, 0);
+    const std::vector<uint32_t> black = PictureOf(window);
+    control->selLabFlags &= ~uint32_t{StdTag::kAllowsOtherNames};
+    oUpdate(control, 0);
+    EXPECT_NE(black, PictureOf(window));
+    for (int i = 0; i < 5; i++) DisplayObjNow(control, nullptr, name, 0);  // a program writes it again
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 }  // namespace

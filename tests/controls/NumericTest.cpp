@@ -372,6 +372,15 @@ TEST_F(NumericThreadTest, ProgramsNameTheUnitAndTheText) {
         EXPECT_EQ(1128, writeUnit(wrong));
         EXPECT_EQ("m", StrOf(unit->GetText()));
     }
+    for (const bool isOfNumber : {true, false}) {  // the user is typing metres
+        ClickAt(20, 20);
+        TSetSelection(NumberTextOf(number)->textRec, 0, 100);
+        Type("2");
+        EXPECT_EQ(0, isOfNumber ? writeUnit("cm") : write(unit, "mm"));
+        Key(XK_KP_Enter);
+        EXPECT_DOUBLE_EQ(2, Value(number));
+        EXPECT_EQ(0, writeUnit("m"));
+    }
     EXPECT_EQ(0, write(NumberTextOf(number), "2.5"));
     EXPECT_DOUBLE_EQ(2.5, Value(number)) << "what shows is the value";
 }
@@ -444,6 +453,41 @@ TEST_F(NumericThreadTest, ProgramsReadAndChangeItsRange) {
     format.value.SetString("%x");
     format.Write(number, {kFormatTextId});
     EXPECT_EQ(1077, format.error);
+}
+
+TEST_F(NumericThreadTest, WhatIsTypedKeepsItsMeaningWhenAProgramChangesTheFormat) {
+    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
+    Open();
+    ClickAt(20, 20);
+    TSetSelection(NumberTextOf(number)->textRec, 0, 100);
+    Type("12");
+    PropRequest format(GetStringTDR());
+    format.value.SetString("%x");
+    format.Write(number, {0x633B00F});
+    EXPECT_EQ(0, format.error);
+    Key(XK_KP_Enter);
+    EXPECT_EQ(12, Value(number));
+    EXPECT_EQ("C", Shown(number));
+}
+
+// A damaged panel may have any part where a number shows.
+TEST_F(NumericThreadTest, OtherPartsAreNotGivenTheNumber) {
+    constexpr int32_t kClasses[] = {kNumericClass, kRingClass, kSlideClass, kTimeStampClass, kTabControlClass};
+    DDO* controls[std::size(kClasses)];
+    for (size_t i = 0; i < std::size(kClasses); i++) {
+        const Rect place = {10, 10, 30, 110};
+        controls[i] = AddControl<DDO>(panel, kClasses[i], GetInt32TDR(), place);
+        AddText(controls[i], kNumberTextPart, place);
+        AddText(controls[i], kValueDisplayPart, place);
+    }
+    Open();
+    for (DDO* const control : controls) {
+        auto* const value = static_cast<int32_t*>(control->owner->DataPtr(control, 0));
+        *value = 1;
+        control->DisplayVal(nullptr, value, 0);
+        for (const int32_t part : {kNumberTextPart, kValueDisplayPart})
+            EXPECT_EQ("", StrOf(static_cast<Label*>(FindPart(control, part))->GetText())) << ObjClassId(control);
+    }
 }
 
 }  // namespace

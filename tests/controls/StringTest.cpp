@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "DebugCapture.h"
+#include "controls/TypeDef.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/Cosmetic.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
@@ -393,6 +395,52 @@ TEST_F(StringThreadTest, AStringOfAnotherTypeShowsNothing) {
     odd->Draw(nullptr, 4);
     EXPECT_EQ("", StrOf(label->GetText()));
     EXPECT_TRUE(odd->CommitStringText(kReplyTextEdited) & kReplyFailed);
+}
+
+TEST_F(StringThreadTest, TypedTextStaysWhenAnotherDisplayIsChosen) {
+    const Rect beside = {5, 30, 45, 150};
+    texts[0]->Size(&beside, 0);
+    AddPart<Cosmetic>(strings[0], kCosmeticClass, kFormatPart, {5, 10, 45, 30});
+    ClickAt(60, 15);
+    Type("abc");
+    ChooseLast(15, 15);
+    EXPECT_EQ(StringDisplay::kHex, strings[0]->GetStringDisplayStyle());
+    EXPECT_EQ("abc", Value());
+    EXPECT_EQ("abc", Shown());
+}
+
+TEST_F(StringThreadTest, PropertiesLeaveTheValueOfAHiddenControl) {
+    PropRequest text(GetStringTDR()), number(GetInt32TDR()), flag(GetBooleanTDR());
+    strings[0]->objFlags |= kObjHidden;
+    text.value.SetString("new");
+    text.Write(strings[0], {0x6345800});
+    constexpr uint32_t kDisplay = 0x6345805, kUnicode = 0x634580A;
+    number.value.SetInt32(int32_t(StringDisplay::kCodes));
+    number.Write(strings[0], {kDisplay});
+    flag.value.SetInt32(1);
+    flag.Write(strings[0], {kUnicode});
+    EXPECT_EQ(0, number.error + flag.error);
+    EXPECT_EQ("new", Value());
+}
+
+class DefinedStringThreadTest : public TextOnPanelTest {};
+TEST_F(DefinedStringThreadTest, AStrictTypeDefinitionKeepsItsDisplay) {
+    constexpr Rect kPlace = {5, 10, 45, 150}, kBeside = {5, 30, 45, 150}, kGlyph = {5, 10, 45, 30};
+    auto* const definition = AddControl<TypeDef>(panel, kTypeDefClass, GetStringTDR(), kPlace);
+    auto* const string = AddPart<StdString>(definition, kStringClass, kTypeDefControlPart, kPlace);
+    string->typeDesc = definition->typeDesc;
+    AddText(string, kTextPart, kBeside);
+    AddPart<Cosmetic>(string, kCosmeticClass, kFormatPart, kGlyph);
+    Open();
+    for (const bool isStrict : {false, true}) {
+        definition->stamp = isStrict;
+        string->SetStringDisplayStyle(StringDisplay::kNormal);
+        if (isStrict)
+            ClickAt(15, 15);  // no menu, which would wait for the user
+        else
+            ChooseLast(15, 15);
+        EXPECT_EQ(isStrict ? StringDisplay::kNormal : StringDisplay::kHex, string->GetStringDisplayStyle());
+    }
 }
 
 }  // namespace

@@ -397,6 +397,24 @@ TEST_F(CursorsThreadTest, ProgramsReadAndWriteTheList) {
     EXPECT_EQ(nullptr, MarksOf(graph, kCursorMarks));
 }
 
+// Both plots have the same points.
+TEST_F(CursorsThreadTest, OnesThatFollowAnyPlotStayOnTheirsWhenTheListIsWrittenBack) {
+    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+    GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 5, 5, 10, 0, 5, 5, 10});
+    Show();
+    for (const NewCursor kind : {NewCursor::Free, NewCursor::OnPlot}) ASSERT_NE(nullptr, AddGraphCursor(graph, kind));
+    Cursor(1).flags &= ~uint32_t{CursorData::kLocked};
+    QXLocalArray list(MakeArrayTD(1, CursorTD()));
+    for (const int32_t plot : {1, 0}) {
+        Cursor(1).plot = plot;
+        ASSERT_EQ(0, ReadCursors(graph, list, kCursorMarks));
+        list.Element(0).Element(9).Element(0).SetDouble(plot + 1);
+        EXPECT_EQ(0, WriteCursors(graph, list, kCursorMarks));
+        EXPECT_EQ(plot + 1, Cursor(0).x);
+        EXPECT_EQ(plot, Cursor(1).plot);
+    }
+}
+
 TEST_F(CursorsThreadTest, OnImagesTheirPlotIsARow) {
     graph->graphType = kIntensityGraph;
     ASSERT_EQ(0, SetNumPlots(graph, 1, 1));

@@ -320,6 +320,21 @@ TEST(AnyPanelFuzzTest, ItsObjectsAnswer) {
     DisposeTypeManager();
 }
 
+// All members count, also those of clusters and of what arrays have.
+void FillWithNumbers(QXDataPtr value, FuzzRandom& random) {
+    const TDImpPtr& type = value.type;
+    if (type.IsArray() && type.NumDims() == 1) {
+        EXPECT_EQ(0, value.SetArraySize(int32_t(random() % 4)));
+    }
+    if (type.IsCluster() || type.IsArray()) {
+        for (int64_t i = value.ArrayElementCount(); i--;) FillWithNumbers(value.Element(i), random);
+    } else if (type.IsNumeric()) {
+        value.SetDouble(random() % 2 ? random() % 3 : 1e9 + random());
+    } else if (type.IsString()) {
+        EXPECT_EQ(0, value.SetString("some text"));
+    }
+}
+
 struct AnyWindowFuzzTest : WindowsFixture {};
 TEST_F(AnyWindowFuzzTest, ItShows) {
     const OpenTable table;  // graphs need it
@@ -335,6 +350,14 @@ TEST_F(AnyWindowFuzzTest, ItShows) {
         for (int at = 5; at < 60; at += 10) Click(window, at, at, 1 + random() % 3);
         Pump();
         if (!vi->GetFPHeap()) return;
+        BroadcastCall(vi->GetFPHeap(), [&](BasicObject* object) {  // a program writes to all controls
+            auto* const controller = ObjIsKindOf(object, kFPDCOClass) ? static_cast<FPDCO*>(object) : nullptr;
+            void* const value = controller && controller->ddo ? controller->DataPtr(controller->ddo, 0) : nullptr;
+            if (!value) return;
+            const QXLocalValue old(controller->GetTDR());
+            FillWithNumbers({old.type, value}, random);
+            oDisplayVal(controller->ddo, old.data, value, 0);
+        });
         BroadcastCall(vi->GetFPHeap(), [](BasicObject* object) { oUpdate(object, 2); });
         Pump();
     });
