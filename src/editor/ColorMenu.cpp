@@ -132,7 +132,7 @@ void PickMoreColors(uint32_t* flags) {
     std::tie(pick.fore, pick.back) = before;
     if (isChosen) {
         *flags |= kColorWasShown;
-        if (*flags & kNotTransparent) color = ReduceToDisplay(color);
+        if (*flags & kOnlyOfDepth) color = ReduceToDepth(color);
         if (*flags & kPicksForeground) pick.fore = color;
         if (*flags & kPicksBackground) pick.back = color;
     } else {
@@ -185,7 +185,8 @@ void ColorHistoryAdd(uint32_t color) {
     GetColorPick().recent.Push(color);
 }
 
-void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context) {
+void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context,
+                    int32_t depth) {
     MenuResetBounds(MenuMgrGetMenu(kColorMenu));  // first: its making sets the flags
     ColorPick& pick = GetColorPick();
     pick.callback = callback;
@@ -193,6 +194,7 @@ void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallb
     pick.initialFore = pick.fore = fore;
     pick.initialBack = pick.back = back;
     pick.startFlags = pick.flags = flags & ~(kColorFinal | kColorWasShown | kColorFirst);
+    pick.depth = depth;
     pick.part = kNoColorPart;
     pick.swatch = -1;
 }
