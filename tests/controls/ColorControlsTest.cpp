@@ -62,7 +62,9 @@ TEST_F(ColorControlsThreadTest, ABoxGetsTheVeryColourThatWasPicked) {
     AddSwatch(box, kColorSwatchPart, {0, 0, 20, 40});
     Open();
     gMenuSettings.hotMenus = false;  // the button stays down until the pointer is over the color
-    const std::function<void()> pick = [] { SendButton(MenuGetWindow(MenuMgrGetMenu(kColorMenu)), ButtonRelease, 149, 72); };
+    const std::function<void()> pick = [] {
+        SendButton(MenuGetWindow(MenuMgrGetMenu(kColorMenu)), ButtonRelease, 149, 72);
+    };
     for (const auto& [depth, color] : {std::pair{0, 0x00DAFFu}, {1, 0xFFFFFFu}}) {
         box->depth = depth;
         WhileMenuIsOpen(pick);

@@ -90,8 +90,8 @@ TEST_F(RingThreadTest, ProgramsChangeItsItemsWithTheirValues) {
 
 TEST_F(RingThreadTest, PicturesStandInASquare) {
     constexpr Rect kPlace = {10, 10, 40, 110};
-    StdRing* const ring = Add(GetInt32TDR(), kPlace,
-                              {"zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"});
+    StdRing* const ring =
+        Add(GetInt32TDR(), kPlace, {"zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"});
     auto* const pictures = AddPart<MultiCosmetic>(ring, kMultiCosmeticClass, kRingPicturePart, kPlace);
     pictures->count = 10;
     pictures->entries = new MultiCosmetic::Entry[10]();
