@@ -172,6 +172,7 @@ MgErr ColorMenuCreate(int32_t menuID, const uint32_t (&colors)[4], uint32_t flag
     return kErrNone;
 }
 void ColorMenuShutdown() {
+    if (!gMenuManager.GetMenu(kColorMenu)) return;  // nobody needed menus, or read the last colors
     ColorPick& pick = GetColorPick();
     for (size_t i = 0; i < pick.recent.Capacity(); i++) {
         uint8_t key[256];
