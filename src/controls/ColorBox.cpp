@@ -121,7 +121,7 @@ bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, i
     Rect place = part->bounds;
     ObjLocalToGlobalRect(const_cast<Part*>(part), &place);
     const uint32_t limits = (offersTransparent ? 0 : uint32_t{kNotTransparent}) | (depth ? uint32_t{kOnlyOfDepth} : 0);
-    ColorMenuSetup(choice, choice, kPicksForeground | limits, TakeChoice, &choice, depth);
+    ColorMenuSetup(choice, choice, kPicksForeground | kNoColorHint | limits, TakeChoice, &choice, depth);
     int32_t menuID = 0, item = 0;
     {
         const WSetupScope setup(window);
