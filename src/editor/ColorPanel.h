@@ -54,6 +54,8 @@ public:
     bool AcceptsItem(const BaseMenuItem&) const override { return false; }
     void CalcSize(const Rect* screen) override;
     void GetItemRect(int32_t position, Rect* out) override;  // of a ColorPart
+    void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
+                   bool below) override;
     void Draw() override;
     int32_t HandleWindowEvent(WEvent* event) override;
     int32_t UnhiliteItem() override;

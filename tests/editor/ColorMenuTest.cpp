@@ -65,6 +65,19 @@ TEST_F(ColorMenuTest, WhoOpensItHearsOfColorsAndOfTheChoice) {
     EXPECT_EQ(0, ColorMenuFinish(menuID, item)) << "it is over";
 }
 
+TEST_F(ColorMenuTest, AllOfItIsOnTheScreen) {
+    Setup(kPicksForeground);
+    Rect place = {};
+    Do([&] { WGetContentRect(m_menu->window, &place); });
+    Do([&] { Key(XK_Escape); });
+    int32_t menuID = 0, item = 0;
+    Begin();
+    EXPECT_FALSE(MenuPopUp(m_menu, {200, 10}, &menuID, &item));
+    EXPECT_GT(RectHeight(&place), 150);
+    EXPECT_LE(place.bottom, 240);
+    ColorMenuFinish(menuID, item);
+}
+
 TEST_F(ColorMenuTest, WithoutAChoiceTheOldColorsReturn) {
     Setup(kPicksBoth);
     EXPECT_EQ(5, ColorMenuFinish(0, 0));
