@@ -95,11 +95,15 @@ void LoadLocaleInfo() {
 }
 
 int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text) {
+    int32_t found = -1;
+    size_t length = 0;  // of the longest one: Vietnam's November begins with its October
     for (size_t i = 0; i < names.size(); i++) {
         const std::string& name = names[i];
-        if (name.empty() || name.size() > text->size() || strncasecmp(name.data(), text->data(), name.size())) continue;
-        text->remove_prefix(name.size());
-        return static_cast<int32_t>(i);
+        if (name.size() <= length || name.size() > text->size()) continue;
+        if (strncasecmp(name.data(), text->data(), name.size())) continue;
+        found = static_cast<int32_t>(i);
+        length = name.size();
     }
-    return -1;
+    text->remove_prefix(length);
+    return found;
 }

@@ -28,5 +28,5 @@ void ResetLocaleInfo();  // to English
 // What the C library writes by codes of its own, as "%T", in those of TimeFormat.
 std::string FormatOfLibrary(std::string_view format);
 
-// The first name with which the text begins, in any letter case: its index, and the text moves behind it; or -1.
+// The longest name with which the text begins, in any letter case: its index, and the text moves behind it; or -1.
 int32_t MatchLocaleName(const std::vector<std::string>& names, std::string_view* text);

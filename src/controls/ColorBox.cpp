@@ -114,14 +114,14 @@ static int32_t TakeChoice(uint32_t fore, uint32_t, uint32_t flags, void* choice)
     if (flags & kColorFinal && flags & kPicksForeground) *static_cast<uint32_t*>(choice) = fore;
     return 0;
 }
-bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color) {
+bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, int32_t depth) {
     const WindHandle window = HeapGetWindow(part->heap);
     if (!window) return false;
     uint32_t choice = *color;
     Rect place = part->bounds;
     ObjLocalToGlobalRect(const_cast<Part*>(part), &place);
-    ColorMenuSetup(choice, choice, kPicksForeground | (offersTransparent ? 0 : uint32_t{kNotTransparent}), TakeChoice,
-                   &choice);
+    const uint32_t limits = (offersTransparent ? 0 : uint32_t{kNotTransparent}) | (depth ? uint32_t{kOnlyOfDepth} : 0);
+    ColorMenuSetup(choice, choice, kPicksForeground | kNoColorHint | limits, TakeChoice, &choice, depth);
     int32_t menuID = 0, item = 0;
     {
         const WSetupScope setup(window);
@@ -134,7 +134,7 @@ uint32_t StdColor::Choose() {
     const Cosmetic* const swatch = Swatch(this);
     uint32_t color = ColorOf(ShownValueOf(this));
     const ObjWatcher self(this);
-    const bool isNew = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color);
+    const bool isNew = swatch && PickColorBelow(swatch, objFlags & kAllowsTransparent, &color, depth);
     return isNew && self ? SetColor(color) : 0;
 }
 uint32_t StdColor::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

@@ -45,4 +45,5 @@ private:
 };
 
 // The user chooses one in a menu at the part. Whether it is another one.
-bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color);
+// depth: of the colours that there are; 0: all.
+bool PickColorBelow(const Part* part, bool offersTransparent, uint32_t* color, int32_t depth = 0);

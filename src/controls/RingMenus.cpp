@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 #include "QXManager/TextRecord.h"
 #include "controls/Ring.h"
@@ -18,25 +19,25 @@
 #include "mgcore/StringUtils.h"
 #include "panel/CoordSystems.h"
 
-constexpr size_t kAsItIs = 2;  // "__" before a name in a list: the rest has no marks
-
-// What breaks lines becomes a space.
-static std::string ItemName(const uint8_t* text, int32_t length) {
+// What breaks lines becomes a space. start: of the name.
+static std::string OnOneLine(const uint8_t* text, int32_t length, std::string start = {}) {
     constexpr size_t kLongest = 255;
-    std::string name = "__";
+    std::string name = std::move(start);
+    const size_t whole = name.size() + size_t(length);
     for (int32_t i = 0; i < length && name.size() < kLongest; i++) {
         if (text[i] == '\n' && i > 0 && text[i - 1] == '\r') continue;
         name += text[i] == '\t' || text[i] == '\n' || text[i] == '\r' ? ' ' : char(text[i]);
     }
-    if (size_t(length) + 2 > kLongest) {  // no piece of a character
+    if (whole > kLongest) {  // no piece of a character
         while ((name.back() & 0xC0) == 0x80) name.pop_back();
         if (uint8_t(name.back()) >= 0xC0) name.pop_back();
     }
     return name;
 }
+// "__" lets the rest of its name be as it is.
 static MgErr AppendItem(BaseMenu* menu, const uint8_t* text, int32_t length, bool checked) {
     BaseMenuItem* item = nullptr;
-    if (MgErr err = NewListMenuItem(&item, AsPStr(ItemName(text, length)), 0, nullptr, nullptr, 0, 0, checked))
+    if (MgErr err = NewListMenuItem(&item, AsPStr(OnOneLine(text, length, "__")), 0, nullptr, nullptr, 0, 0, checked))
         return err;
     return MenuInsertItem(menu, item, kLastMenuItem);
 }
@@ -82,7 +83,7 @@ static BaseMenu* BuildPictMenu(const StdRing* ring, int32_t count, int32_t check
     for (int32_t i = 0; i < count; i++) {
         ConstPStr const text = texts && i < texts->TextCount() ? CPStrIndex(texts->buf, i) : nullptr;
         const MultiCosmetic::Entry& picture = pictures->entries[i];
-        const std::string name = text && text[0] ? ItemName(text + 1, text[0]).substr(kAsItIs) : std::string();
+        const std::string name = text && text[0] ? OnOneLine(text + 1, text[0]) : std::string();
         BaseMenuItem* item = nullptr;
         if (NewIconMenuItem(&item, AsPStr(name), uint64_t(i) + 1, picture.image)) break;
         auto* const icon = static_cast<IconMenuItem*>(item);

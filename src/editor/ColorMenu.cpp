@@ -132,7 +132,7 @@ void PickMoreColors(uint32_t* flags) {
     std::tie(pick.fore, pick.back) = before;
     if (isChosen) {
         *flags |= kColorWasShown;
-        if (*flags & kNotTransparent) color = ReduceToDisplay(color);
+        if (*flags & kOnlyOfDepth) color = ReduceToDepth(color);
         if (*flags & kPicksForeground) pick.fore = color;
         if (*flags & kPicksBackground) pick.back = color;
     } else {
@@ -172,6 +172,7 @@ MgErr ColorMenuCreate(int32_t menuID, const uint32_t (&colors)[4], uint32_t flag
     return kErrNone;
 }
 void ColorMenuShutdown() {
+    if (!gMenuManager.GetMenu(kColorMenu)) return;  // nobody needed menus, or read the last colors
     ColorPick& pick = GetColorPick();
     for (size_t i = 0; i < pick.recent.Capacity(); i++) {
         uint8_t key[256];
@@ -185,7 +186,8 @@ void ColorHistoryAdd(uint32_t color) {
     GetColorPick().recent.Push(color);
 }
 
-void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context) {
+void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context,
+                    int32_t depth) {
     MenuResetBounds(MenuMgrGetMenu(kColorMenu));  // first: its making sets the flags
     ColorPick& pick = GetColorPick();
     pick.callback = callback;
@@ -193,6 +195,7 @@ void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallb
     pick.initialFore = pick.fore = fore;
     pick.initialBack = pick.back = back;
     pick.startFlags = pick.flags = flags & ~(kColorFinal | kColorWasShown | kColorFirst);
+    pick.depth = depth;
     pick.part = kNoColorPart;
     pick.swatch = -1;
 }

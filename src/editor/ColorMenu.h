@@ -11,8 +11,8 @@ enum ColorMenuFlags : uint32_t {
     kNoColorHint = 0x800,     // the line that names these letters
     kNoColorSample = 0x1000,
     kNoMoreColors = 0x2000,
-    kNotTransparent = 0x4000,  // the foreground; colors are reduced to those of the display as well
-    kBackNotTransparent = 0x8000,
+    kOnlyOfDepth = 0x4000,  // colors become the nearest ones of the given depth, and none is transparent
+    kNotTransparent = 0x8000,
     kPicksBoth = kPicksForeground | kPicksBackground | kPicksByLetters,
     // What the callback hears.
     kColorFinal = 0x10000,     // the last call
@@ -24,7 +24,8 @@ enum ColorMenuFlags : uint32_t {
 using ColorMenuCallback = int32_t (*)(uint32_t fore, uint32_t back, uint32_t flags, void* context);
 
 // Before the menu, or one above it, is opened; and afterwards with what was chosen there, of whatever menu.
-void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context);
+void ColorMenuSetup(uint32_t fore, uint32_t back, uint32_t flags, ColorMenuCallback callback, void* context,
+                    int32_t depth = 0);
 int32_t ColorMenuFinish(int32_t menuID, int32_t item);
 
 // For an object, which gets kColorAction for every color. The record has the colors that it has now, flags in

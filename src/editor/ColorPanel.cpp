@@ -139,10 +139,13 @@ uint32_t ColorOfRamp(int32_t part, int32_t h, int32_t v) {
     const double level = (0.95 - w * 0.9) * 0.85;
     return Pack(level + 0.15 * hue.red, level + 0.15 * hue.green, level + 0.15 * hue.blue);
 }
-uint32_t ReduceToDisplay(uint32_t color) {
-    const int32_t depth = gDisplayColors.depth == 1 || gDisplayColors.depth == 4 ? gDisplayColors.depth : 8;
+uint32_t ReduceToDepth(uint32_t color) {
+    constexpr uint32_t kWhite = 0xFFFFFF;
+    const int32_t depth = GetColorPick().depth;
+    if (color >= kNoColor) return color;
+    if (depth == 1) return DColorToMIndex(color, depth) ? 0 : kWhite;
     uint32_t found = color;
-    if (color < kNoColor) DColorToIndex(color, depth, &found);
+    DColorToIndex(color, depth == 4 ? 4 : 8, &found);
     return found;
 }
 
@@ -207,6 +210,16 @@ Rect ColorPanel::SampleRect() const {
 void ColorPanel::GetItemRect(int32_t position, Rect* out) {
     *out = PartRect(position);
 }
+// Where there is no room below, it opens above the place, or as low as it can.
+void ColorPanel::PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
+                           bool below) {
+    constexpr int32_t kMargin = 4;
+    BaseMenu::PlaceMenu(launch, placement, screen, out, initialItem, below);
+    const int32_t over = out->bottom + kMargin - screen.bottom;
+    if (over < 0) return;
+    const bool hasRoomAbove = out->top - Height() - kMargin > screen.top;
+    DOffsetRect(out, 0, hasRoomAbove ? -Height() : -over);
+}
 int32_t ColorPanel::PartAt(Point where) const {
     if (!(GetColorPick().flags & kNoMoreColors) && Holds(PartRect(kMoreColors), where)) return kMoreColors;
     Rect inside = bounds;
@@ -235,11 +248,11 @@ void ColorPanel::SetPart(int32_t part, Point where, bool force) {
             fore = back = colors->Get(i).color;
         }
     } else if (part == kTransparentBox) {
-        fore = back = pick.flags & (kNotTransparent | kBackNotTransparent) ? kKeep : kTransparent;
+        fore = back = pick.flags & (kOnlyOfDepth | kNotTransparent) ? kKeep : kTransparent;
     }
-    if (pick.flags & kNotTransparent && part >= kGrayRamp && part <= kUserColors) {
-        fore = ReduceToDisplay(fore);
-        back = ReduceToDisplay(back);
+    if (pick.flags & kOnlyOfDepth && part >= kGrayRamp && part <= kUserColors) {
+        fore = ReduceToDepth(fore);
+        back = ReduceToDepth(back);
     }
     if (!(sides & kPicksForeground) || fore == kKeep) fore = pick.fore;
     if (!(sides & kPicksBackground) || back == kKeep) back = pick.back;
@@ -339,7 +352,7 @@ void ColorPanel::Draw() {
     for (const int32_t part : kRamps) DrawRamp(part);
     const Rect box = PartRect(kTransparentBox);
     Frame(box, m_frame);
-    DrawTransparentMark(&box, !(pick.flags & (kNotTransparent | kBackNotTransparent)));
+    DrawTransparentMark(&box, !(pick.flags & (kOnlyOfDepth | kNotTransparent)));
     DrawSwatches(kStandardColors, pick.standard, kStandardLabel);
     DrawSwatches(kRecentColors, pick.recent, kRecentLabel);
     DrawSwatches(kUserColors, pick.user, kUserLabel);

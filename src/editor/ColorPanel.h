@@ -30,6 +30,7 @@ enum ColorPart : int32_t {  // also what the menu answers as the chosen item
 struct ColorPick {
     uint32_t startFlags = 0, flags = 0;
     uint32_t initialFore = 0, initialBack = 0, fore = 0, back = 0;
+    int32_t depth = 0;    // of kOnlyOfDepth: 1, 4 or else 8
     int32_t swatch = -1;  // under the mouse, in its row; -1: none
     int32_t part = kNoColorPart;
     Point where = {};  // of the mouse
@@ -41,7 +42,7 @@ ColorPick& GetColorPick();
 void ColorMenuNotifyPreview(int32_t part, int32_t oldPart, bool force);
 
 uint32_t ColorOfRamp(int32_t part, int32_t h, int32_t v);  // from the corner of a ramp or spectrum
-uint32_t ReduceToDisplay(uint32_t color);
+uint32_t ReduceToDepth(uint32_t color);
 
 // In the present pen: a "T" for true, or an "X".
 void DrawTransparentMark(const Rect* r, bool isLetter);
@@ -53,6 +54,8 @@ public:
     bool AcceptsItem(const BaseMenuItem&) const override { return false; }
     void CalcSize(const Rect* screen) override;
     void GetItemRect(int32_t position, Rect* out) override;  // of a ColorPart
+    void PlaceMenu(const Rect& launch, int32_t placement, const Rect& screen, Rect* out, int32_t initialItem,
+                   bool below) override;
     void Draw() override;
     int32_t HandleWindowEvent(WEvent* event) override;
     int32_t UnhiliteItem() override;

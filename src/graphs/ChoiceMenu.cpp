@@ -147,7 +147,7 @@ bool ChoiceMenu::PopUp(BasicObject* object, Point where, const MenuChoice& made,
         const uint32_t old = colored ? colored->m_color : 0;
         const bool previews = colored && colored->m_previewsColor;
         PickedColor picked = {old, previews ? &colored->m_colorAction : nullptr, &lives};
-        if (colored) ColorMenuSetup(old, old, kPicksForeground, TakeColor, &picked);
+        if (colored) ColorMenuSetup(old, old, kPicksForeground | kNoColorHint, TakeColor, &picked);
         bool chosen;
         {
             const ObjCoordSystemScope port(object);

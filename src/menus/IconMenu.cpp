@@ -278,7 +278,7 @@ void IconMenu::Key(MenuEvent* event) {
         }
     } else {
         int32_t next = position;
-        if (event->virtualKey != vkAscii)
+        if (event->virtualKey != vkAscii && event->virtualKey != vk2ByteChar && event->virtualKey != vk4ByteChar)
             next = NextItemPosFromKey(position, event->virtualKey);
         else if (!(event->modifiers & (kMenuModifier | kOptionModifier)) &&
                  !(next = TypeAheadSelect(*this, *event, position)))

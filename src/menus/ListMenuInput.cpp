@@ -288,11 +288,11 @@ int32_t ListMenu::NextItemPosFromKey(int32_t position, uint16_t key) {
         if (pass) step = jumpsUp ? 1 : jumpsDown ? -1 : step;
         int32_t next = at + step;
         if (next > count) {
-            if (stops) return CanStopAt(At(count)) ? count : at;
-            if (!IsBar() && HasHiddenItems() && next == count + 1) return kExpandRow;
+            if (stops && !jumpsDown) return position;
+            if (!stops && !IsBar() && HasHiddenItems() && next == count + 1) return kExpandRow;
             next = jumpsDown ? count : 1;
         } else if (next < 1) {
-            if (stops) return CanStopAt(At(1)) ? 1 : at;
+            if (stops && !jumpsUp) return position;
             next = jumpsUp ? 1 : count;
         }
         at = next;

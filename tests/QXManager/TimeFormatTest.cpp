@@ -132,6 +132,13 @@ TEST(TimeFormat, TheFormatsOfPlacesAreUnderstood) {
     }
 }
 
+TEST(TimeFormat, ANameMayBeginWithAnother) {  // as Vietnam's October to December
+    std::string_view text = "tháng mười một 2024";
+    EXPECT_EQ(1, MatchLocaleName({"Tháng mười", "Tháng mười một", "Tháng mười hai", ""}, &text));
+    EXPECT_EQ(" 2024", text);
+    EXPECT_EQ(-1, MatchLocaleName({"Tháng mười", ""}, &text));
+}
+
 TEST(TimeFormat, ReadsTimeStamps) {
     const struct {
         const char* format;

@@ -2,14 +2,18 @@
 #include "controls/ColorBox.h"
 #include "controls/Pipe.h"
 #include "controls/Pixmap.h"
+#include "editor/AppMenus.h"
+#include "editor/ColorPanel.h"
 #include "editor/osupport.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
+#include "menus/MenuManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
 #include "panel/PanelDrawing.h"
+#include "panel/WhileMenuIsOpen.h"
 #include "tdcore/TDArray.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
@@ -51,6 +55,25 @@ TEST_F(ColorControlsThreadTest, ABoxShowsItsColourAndWhatIsTransparent) {
     EXPECT_EQ(0u, ValueOf(box));
     EXPECT_EQ(0u, box->TakeValue(GetUInt32TDR(), &transparent));  // pasted
     EXPECT_EQ(0u, ValueOf(box));
+}
+
+TEST_F(ColorControlsThreadTest, ABoxGetsTheVeryColourThatWasPicked) {
+    auto* const box = AddControl<StdColor>(panel, kColorBoxClass, GetUInt32TDR(), {0, 0, 20, 40});
+    AddSwatch(box, kColorSwatchPart, {0, 0, 20, 40});
+    Open();
+    gMenuSettings.hotMenus = false;  // the button stays down until the pointer is over the color
+    const std::function<void()> pick = [] {
+        SendButton(MenuGetWindow(MenuMgrGetMenu(kColorMenu)), ButtonRelease, 149, 72);
+    };
+    for (const auto& [depth, color] : {std::pair{0, 0x00DAFFu}, {1, 0xFFFFFFu}}) {
+        box->depth = depth;
+        WhileMenuIsOpen(pick);
+        SendButton(window, ButtonPress, 20, 10);
+        WindowsFixture::Pump();
+        EXPECT_EQ(color, ValueOf(box)) << depth;
+    }
+    gMenuSettings = {};
+    GetColorPick().recent.Clear();
 }
 
 TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {

@@ -92,7 +92,8 @@ TEST_F(RingThreadTest, ProgramsChangeItsItemsWithTheirValues) {
 
 TEST_F(RingThreadTest, PicturesStandInASquare) {
     constexpr Rect kPlace = {10, 10, 40, 110};
-    StdRing* const ring = Add(GetInt32TDR(), kPlace, std::vector<const char*>(10, "same"));
+    StdRing* const ring =
+        Add(GetInt32TDR(), kPlace, {"zero", "one", "two", "three", "four", "five", "six", "seven", "eight", "nine"});
     auto* const pictures = AddPart<MultiCosmetic>(ring, kMultiCosmeticClass, kRingPicturePart, kPlace);
     pictures->count = 10;
     pictures->entries = new MultiCosmetic::Entry[10]();
@@ -110,6 +111,9 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
     constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
     ChooseInMenu(kBelow, 50, 20);
     EXPECT_EQ(2, Value(ring)) << "the keys begin at the mouse, the sixth, and go round in its column and row";
+    constexpr KeySym kTyped[] = {XK_s, XK_e, XK_Return};
+    ChooseInMenu(kTyped, 50, 20);
+    EXPECT_EQ(7, Value(ring)) << "its name";
 }
 
 TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {

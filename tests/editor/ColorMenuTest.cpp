@@ -1,7 +1,8 @@
 #include "editor/ColorMenu.h"
 
-#include "../TestApp.h"
+#include "../ConfigFixture.h"
 #include "../menus/MenusFixture.h"
+#include "QXManager/ConfigUITypes.h"
 #include "editor/AppMenusPriv.h"
 #include "editor/ColorPanel.h"
 
@@ -64,6 +65,19 @@ TEST_F(ColorMenuTest, WhoOpensItHearsOfColorsAndOfTheChoice) {
     EXPECT_EQ(0, ColorMenuFinish(menuID, item)) << "it is over";
 }
 
+TEST_F(ColorMenuTest, AllOfItIsOnTheScreen) {
+    Setup(kPicksForeground);
+    Rect place = {};
+    Do([&] { WGetContentRect(m_menu->window, &place); });
+    Do([&] { Key(XK_Escape); });
+    int32_t menuID = 0, item = 0;
+    Begin();
+    EXPECT_FALSE(MenuPopUp(m_menu, {200, 10}, &menuID, &item));
+    EXPECT_GT(RectHeight(&place), 150);
+    EXPECT_LE(place.bottom, 240);
+    ColorMenuFinish(menuID, item);
+}
+
 TEST_F(ColorMenuTest, WithoutAChoiceTheOldColorsReturn) {
     Setup(kPicksBoth);
     EXPECT_EQ(5, ColorMenuFinish(0, 0));
@@ -74,6 +88,20 @@ TEST_F(ColorMenuTest, WithoutAChoiceTheOldColorsReturn) {
     EXPECT_EQ(uint32_t{kColorFinal | kColorWasShown}, s_calls[1].flags);
     EXPECT_EQ(0x111111u, s_calls[1].fore);
     EXPECT_EQ(0u, GetColorPick().recent.Count());
+}
+
+struct LastColorsTest : ConfigTest {
+    LastColorsTest() { EXPECT_EQ(0, GetConfigUITypesService()->Acquire()); }
+    ~LastColorsTest() override { GetConfigUITypesService()->Release(); }
+};
+TEST_F(LastColorsTest, TheyStayWhenNobodyNeedsMenus) {
+    const uint32_t color = 0x123456;
+    ASSERT_EQ(0, CfgWrite(FourCC("Colr"), ShortText("colorHistoryItemA"), &color));
+    const std::string before = Text();
+    EXPECT_NE(before.npos, before.find("123456")) << before;
+    ShutDownQXMenuMgr();
+    ColorMenuShutdown();
+    EXPECT_EQ(before, Text());
 }
 
 TEST(ColorHistoryTest, AFullListLosesItsOldest) {

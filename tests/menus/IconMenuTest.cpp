@@ -62,6 +62,19 @@ std::string Cells(const IconMenu& menu) {
     return cells;
 }
 
+TEST_F(IconMenuTest, TypedLettersMayBeOfAnyScript) {
+    IconMenu* const menu = Grid(3, "oo");
+    BaseMenuItem* item = nullptr;
+    ASSERT_EQ(0, NewIconMenuItem(&item, ShortText("Österreich"), 0, 0));
+    ASSERT_EQ(0, MenuInsertItem(menu, item, kLastMenuItem));
+    WEvent key = {};
+    key.what = weMenuKey;
+    MenuEventOf(key).virtualKey = vk2ByteChar;
+    MenuEventOf(key).character = 0x96C3;  // Ö, its first byte lowest
+    menu->HandleWindowEvent(&key);
+    EXPECT_EQ(3u, MenuEventOf(key).item);
+}
+
 TEST_F(IconMenuTest, ItemsMakeRoomForNewOnes) {
     const struct {
         int32_t columns;

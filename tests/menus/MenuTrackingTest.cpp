@@ -253,6 +253,20 @@ TEST_F(MenuTrackingTest, LongMenusScroll) {
     EXPECT_FALSE(menu->hasScrollBar) << "only while it was open";
 }
 
+TEST_F(MenuTrackingTest, KeysStayOnWhatCanBeChosen) {  // where they don't go round
+    BaseMenu* const menu = List(5, "1,2,3,4,5,6,7,8");
+    for (const int32_t item : {1, 7, 8}) MenuDisableItem(menu, item);
+    menu->stopsAtEnds = true;
+    menu->scMaxItem = 4;
+    const struct {
+        int32_t from;
+        uint16_t key;
+        int32_t to;
+    } kCases[] = {{2, vkUp, 2},   {3, vkUp, 2},     {6, vkDown, 6},     {5, vkDown, 6}, {3, vkPageUp, 2},
+                  {4, vkHome, 2}, {2, vkPageUp, 2}, {5, vkPageDown, 6}, {3, vkEnd, 6},  {6, vkPageDown, 6}};
+    for (const auto& c : kCases) EXPECT_EQ(c.to, menu->NextItemPosFromKey(c.from, c.key)) << c.from << " key " << c.key;
+}
+
 TEST_F(MenuTrackingTest, RarelyUsedItemsComeWhenTheyAreWanted) {
     gMenuSettings.abbreviates = true;
     BaseMenu* const menu = List(5, "A,B,C,D");
