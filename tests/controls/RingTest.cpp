@@ -105,7 +105,7 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
     Open();
     const std::function<void()> readName = [] {
         auto* const menu = reinterpret_cast<BaseMenu*>(WGetRefCon(WFirstWindow()));
-        EXPECT_EQ("same", PStrToStdString(menu->items[0]->GetName()));
+        EXPECT_EQ("zero", PStrToStdString(menu->items[0]->GetName()));
     };
     WhileMenuIsOpen(readName);
     constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
