@@ -152,7 +152,7 @@ TDImpPtr XMLDataReader::ReadType(bool passOver) {
 TDImpPtr XMLDataReader::ReadMemberType() {
     TDImpPtr type = ReadType();
     const auto isAtEnd = [this] { return Text().substr(std::min(Find("<"), Text().size())).starts_with("</"); };
-    while (type && IsOpen(type) && !isAtEnd()) type = Completed(type, ReadType());
+    while (type && !m_error && IsOpen(type) && !isAtEnd()) type = Completed(type, ReadType());
     return m_error ? TDImpPtr() : type;
 }
 

@@ -6,6 +6,7 @@
 #include "qxrt/Variant.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/TDString.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
@@ -35,6 +36,17 @@ std::vector<TDImpPtr> Types() {
     return types;
 }
 
+// An array behind an interface may have elements that aren't copied, and doesn't show them as text.
+bool HoldsPointers(Value& value) {
+    const QxVariant* const variant = value.Type().IsVariant() ? *static_cast<QxVariant**>(value.Data()) : nullptr;
+    return variant && variant->Type() && variant->Type().Traverse(
+                                             [](const TDImpPtr& node) {
+                                                 const uint16_t code = node.TypeCode();
+                                                 return int32_t{code == kTCPStr || code == kTCCStr};
+                                             },
+                                             [](const TDImpPtr&) { return true; });
+}
+
 void Use(Value& value, bool whole) {
     const TDImpPtr& type = value.Type();
     IsDefaultDefaultValue(type, value.Data());
@@ -44,7 +56,7 @@ void Use(Value& value, bool whole) {
     Value copy(type);
     const MgErr copied = type.CopyData(value.Data(), copy.Data());
     // Within variants: pointers, which aren't copied, and the oldest Booleans, whose copies are those of today.
-    if (text.find("???") != std::string::npos) return;
+    if (text.find("???") != std::string::npos || HoldsPointers(value)) return;
     EXPECT_EQ(0, copied) << text;
     LongText saved, savedCopy;
     EXPECT_EQ(0, FlattenToLStrHandle(saved.Var(), type, value.Data()));

@@ -269,6 +269,12 @@ TEST_F(XMLDataReaderTest, WaveformsInVariantsMayHaveWaveformsAsAttributes) {
     EXPECT_EQ(text, Again(text, GetVariantTDR()));
 }
 
+// Its elements are read for their type until one tells it.
+TEST_F(XMLDataReaderTest, AnArrayOfSetsWithABrokenOneIsRefused) {
+    const std::string array = Element("Array", "<Dimsize>2</Dimsize>" + Group("Set", 0, "") + "<I32><Val>1</Val></I32>");
+    EXPECT_NE(0, Check(Element("QxVariant", array), GetVariantTDR()));
+}
+
 TEST_F(XMLDataReaderTest, DeepTextsAreRefused) {
     for (const char* name : {"QxVariant", "Cluster"}) {
         std::string text, end;
