@@ -201,9 +201,12 @@ void HeapForgetObject(BasicObject* object) {
     OHExtension* const extension = HeapExtension(object->heap);
     if (!extension || extension == object) return;
     KeyMapForgetObject(object);
-    for (BasicObject** place : {&extension->root, &extension->editObject, &extension->keyFocus, &extension->growObj}) {
+    for (BasicObject** place : {&extension->root, &extension->editObject, &extension->growObj}) {
         if (*place == object) *place = nullptr;
     }
+    // The focus goes with what it lies in: a damaged panel may keep the object that has it.
+    for (const BasicObject* at = extension->keyFocus; at; at = at->owner)
+        if (at == object) extension->keyFocus = nullptr;
     for (ObjList** list : {&extension->selection, &extension->blinkList}) {
         if (*list == object)
             *list = nullptr;
