@@ -499,8 +499,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
     }
 }
 
-// Those that were opened by the same name are found without the resolver, for which the whole user interface would
-// wait.
+// What was opened by the same name is found without the resolver: all windows would wait for that.
 FPClientVIRec* FindShown(const std::string& viName, const std::string& server, uint16_t port,
                          Held<FPClientConnection>* connection, MgErr* err) {
     const auto find = [&](const auto& isMeant) -> FPClientVIRec* {
@@ -649,8 +648,8 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
 
 namespace {
 
-// A panel whose server is being looked up, which may take half a minute. It belongs to the thread that does so, and
-// then to the event that goes on.
+// A panel whose server is being looked up, which may take half a minute. The thread that does so owns it, and then the
+// event that goes on.
 struct NamedPanel {
     std::string vi, server;
     uint16_t port;
