@@ -300,8 +300,12 @@ void GreyOutObj(BasicObject* object) {
 void MarkForDisplay(BasicObject* control) {
     for (const int32_t keeper : {int32_t{kGraphClass}, kPictureClass, int32_t{kCollectionClass}})
         if (ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
-    // A control made of VIs shows what its facade has heard of. That of a closed panel hears it when it opens.
-    if (ObjClassId(control) == kDIderedaClass && HeapGetWindow(control->heap)) control->DisplayVal(nullptr, nullptr, 0);
+    // A control made of VIs shows what its facade has heard of, and a picture that programs add to all that came. Only
+    // what a closed panel misses is lost to them, but for the last value.
+    const int32_t id = ObjClassId(control);
+    const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & StdPicture::kErases));
+    void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, 2) : nullptr;
+    if (value) control->DisplayVal(nullptr, value, 0);
     if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(static_cast<TypeDef*>(control)->Inner());
     if (!ObjIsKindOf(control, kClusterClass)) return;
     const auto* const cluster = static_cast<StdCluster*>(control);

@@ -128,6 +128,15 @@ TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
     WindowsFixture::Pump();
     EXPECT_EQ(kRed, At(15, 15));
     EXPECT_EQ(kWhite, At(35, 15));
+
+    picture->objFlags &= ~StdPicture::kErases;
+    WHide(window);
+    Send(picture, PaintedRect({10, 30, 20, 40}, kBlue));
+    Send(picture, PaintedRect({10, 50, 20, 60}, kBlue));
+    WShow(window);
+    WindowsFixture::Pump();
+    for (const auto& [column, color] : {std::pair(15, kRed), {35, kBlue}, {55, kBlue}})
+        EXPECT_EQ(color, At(column, 15)) << column;
 }
 
 // One control draws all elements.
