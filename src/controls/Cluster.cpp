@@ -122,7 +122,7 @@ uint32_t StdCluster::DisplayVal(const void* old, const void* value, int32_t form
         return kReplyFailed;
     }
     if (ObjIsShown(this)) return FindPart(this, kContentPart) ? ShowElements(old, value, form) : 0;
-    if (!gPanelState.displayUnchanged) MarkGraphsForDisplay(this);
+    if (!gPanelState.displayUnchanged) MarkForDisplay(this);
     return 0;
 }
 MgErr StdCluster::InspectState() {

@@ -106,7 +106,9 @@ void* CollectionDDO::Members(const void* value) {
         if (!value) value = ShownValueOf(this);
     }
     if (!m_members || !HasSameLayout(ObjGetTDR(list), all)) return nullptr;
+    if (objFlags & kDisplayPending && !value) value = ShownValueOf(this);
     if (!value) return m_members->data;
+    objFlags &= ~kDisplayPending;
     MgErr err;
     const TDImpPtr& member = GetEltTDRFromContainer(all);
     const TDImpPtr& first = GetEltTDR(member, 0);

@@ -142,8 +142,13 @@ void StdPicture::Play(const void* value, const Part& content) {
     srcRect = frame;
     IRelease(picture);
 }
+// The control in an array or a set draws all elements.
+bool StdPicture::KeepsCopy(const Part& content) const {
+    return content.objFlags & kCanBeCopied && !IsInsideArray(this) && !FindOwningCollection(this);
+}
 void StdPicture::DrawIntoCopy(const void* value, Part& content) {
     const bool isNew = !pixmap;
+    objFlags &= ~kDisplayPending;
     if (isNew && ICreatePixmap(HeapGetWindow(heap), &content.bounds, 0, &pixmap, 0)) return;
     const ImagePort port(pixmap);
     if (isNew || objFlags & kErases) DrawBackground(content);
@@ -154,6 +159,11 @@ void StdPicture::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const void* const value = data ? data : ShownValueOf(this);
     const int32_t state = CheckDrawState(heap, mode);
+    const bool isExact = gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
+    Part* const content = FindPart(this, kContentPart);
+    const bool usesCopy = content && KeepsCopy(*content) && !isExact;
+    if (usesCopy && (!pixmap || objFlags & kDisplayPending))
+        DrawIntoCopy(value, *content);  // which tells the bars how large the picture is
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
         auto* const part = object->IsKindOf(kPartClass) ? static_cast<Part*>(object) : nullptr;
@@ -164,10 +174,7 @@ void StdPicture::Draw(void* data, int32_t mode) {
             return DrawSBar(&part->bounds, at.value, at.visible, at.total, nullptr, nullptr, vertical, 0);
         }
         if (id != kContentPart) return DrawPart(this, nullptr, object, state);
-        const bool isExact =
-            gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
-        if (!pixmap && part->objFlags & kCanBeCopied && !isExact) DrawIntoCopy(value, *part);
-        if (pixmap && !isExact) return IDraw(pixmap, &part->bounds, &part->bounds, kBlackOnWhite, kBlackOnWhite);
+        if (usesCopy && pixmap) return IDraw(pixmap, &part->bounds, &part->bounds, kBlackOnWhite, kBlackOnWhite);
         DrawBackground(*part);
         Play(value, *part);
     });
@@ -179,7 +186,7 @@ uint32_t StdPicture::DisplayVal(const void* old, const void* value, int32_t) {
         DbgMsg(kDWarn) << "StdPicture::DisplayVal: no execute data";
         return kReplyFailed;
     }
-    Part* const content = ObjIsShown(this) ? Content() : nullptr;
+    Part* const content = Content();
     if (!content) return 0;
     const auto text = [this](const void* its) {
         const UHandle stream = StreamOf(its);
@@ -188,7 +195,10 @@ uint32_t StdPicture::DisplayVal(const void* old, const void* value, int32_t) {
     const auto isSame = [](const LStr* a, const LStr* b) { return a == b || (a && b && !LStrCmp(a, b)); };
     if (old && !gPanelState.displayUnchanged && isSame(text(old), text(value))) return 0;
     const Rect total = totalBounds;
-    if (content->objFlags & kCanBeCopied) DrawIntoCopy(value, *content);
+    const bool isShown = ObjIsShown(this), adds = !(objFlags & kErases);
+    if (!isShown) objFlags |= kDisplayPending;
+    if ((isShown || adds) && KeepsCopy(*content)) DrawIntoCopy(value, *content);
+    if (!isShown) return 0;
     oUpdate(content, 0);
     if (!DEqualRect(&total, &totalBounds)) UpdateBars();
     return kReplyRedrawn;

@@ -43,6 +43,7 @@ private:
     Rect Frame(const Part& content) const;      // srcRect for the content's present size
     double Scale() const { return zoom > 0 ? double(zoom) : 1; }
     void Play(const void* value, const Part& content);
+    bool KeepsCopy(const Part& content) const;
     void DrawIntoCopy(const void* value, Part& content);
     void ReleaseCopy();
     uint32_t Redraw();  // all of it anew, with nothing of earlier values

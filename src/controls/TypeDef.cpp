@@ -107,7 +107,7 @@ uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
     constexpr uint16_t kIsOutOfRange = 0x2000, kRangeState = 0xC;
     constexpr uint32_t kDrawsAll = 0x4;
     if (!ObjIsShown(this)) {
-        if (!gPanelState.displayUnchanged) MarkGraphsForDisplay(this);
+        if (!gPanelState.displayUnchanged) MarkForDisplay(this);
         return 0;
     }
     DDO* const inner = Inner();

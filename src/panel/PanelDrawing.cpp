@@ -12,7 +12,9 @@
 #include "actions/EventContexts.h"
 #include "controls/Cluster.h"
 #include "controls/Containers.h"
+#include "controls/DIdereda.h"
 #include "controls/ObjectState.h"
+#include "controls/PictureControl.h"
 #include "controls/SubPanel.h"
 #include "controls/TypeDef.h"
 #include "editor/osupport.h"
@@ -295,13 +297,19 @@ void GreyOutObj(BasicObject* object) {
 
 // New values.
 
-static constexpr uint32_t kDisplayPending = 0x800000;  // of graphs
-void MarkGraphsForDisplay(BasicObject* control) {
-    if (ObjIsKindOf(control, kGraphClass)) control->objFlags |= kDisplayPending;
-    if (ObjIsKindOf(control, kTypeDefClass)) MarkGraphsForDisplay(static_cast<TypeDef*>(control)->Inner());
+void MarkForDisplay(BasicObject* control) {
+    for (const int32_t keeper : {int32_t{kGraphClass}, kPictureClass, int32_t{kCollectionClass}})
+        if (ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
+    // A control made of VIs shows what its facade has heard of, and a picture that programs add to all that came. Only
+    // what a closed panel misses is lost to them, but for the last value.
+    const int32_t id = ObjClassId(control);
+    const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & StdPicture::kErases));
+    void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, 2) : nullptr;
+    if (value) control->DisplayVal(nullptr, value, 0);
+    if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(static_cast<TypeDef*>(control)->Inner());
     if (!ObjIsKindOf(control, kClusterClass)) return;
     const auto* const cluster = static_cast<StdCluster*>(control);
-    for (int32_t i = 0; i < cluster->ElementCount(); i++) MarkGraphsForDisplay(cluster->ElementAt(i));
+    for (int32_t i = 0; i < cluster->ElementCount(); i++) MarkForDisplay(cluster->ElementAt(i));
 }
 static bool HasWideFrame(const BasicObject* control) {  // buttons that Return presses, and what has the focus
     return control && (control->objFlags & kObjHasFocus || ObjIsKindOf(control, kBooleanClass));
@@ -433,7 +441,7 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     const WindHandle window = HeapGetWindow(object->heap);
     const bool isSeen = window && WIsVisible(window) && WGetWindowState(window) != kMinimizedWindow;
     if (!isSeen && !(object->heap->flags & kDisplaysAlways)) {
-        MarkGraphsForDisplay(ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object);
+        MarkForDisplay(ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object);
         return 0;
     }
     const uint32_t reply =

@@ -45,6 +45,9 @@ bool MustGreyOut(BasicObject* object);  // greyed itself, not by what it lies in
 // Of a cluster: its frame and whatever else it has, and what lies in its pane.
 void DrawClusterParts(BasicObject* cluster, void* data, int32_t state);
 
-// Shows a new value of a running program, when the panel can be seen. Graphs that can't draw all of it later.
+// Shows a new value of a running program, when the panel can be seen. Some controls can't draw all of it later.
 uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, int32_t form);
-void MarkGraphsForDisplay(BasicObject* control);  // those in it, or itself: a value came that wasn't shown
+// A value came that wasn't shown: graphs, pictures, sets and maps, which keep more than their value, are marked to look
+// at it when they are drawn. Those in the control, or itself.
+constexpr uint32_t kDisplayPending = 0x800000;  // of their flags
+void MarkForDisplay(BasicObject* control);

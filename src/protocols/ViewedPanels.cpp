@@ -499,21 +499,28 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
     }
 }
 
+// What was opened by the same name is found without the resolver: all windows would wait for that.
 FPClientVIRec* FindShown(const std::string& viName, const std::string& server, uint16_t port,
                          Held<FPClientConnection>* connection, MgErr* err) {
+    const auto find = [&](const auto& isMeant) -> FPClientVIRec* {
+        for (const Held<FPClientConnection>& one : AllFPClientConnections()) {
+            FPClientVIRec* const record = isMeant(*one) ? FindByName(*one, viName) : nullptr;
+            if (!record) continue;
+            *connection = one;
+            return record;
+        }
+        return nullptr;
+    };
+    *err = kErrNone;
+    const auto hasName = [&](const FPConnection& its) { return its.peerName == server && its.peer.port == port; };
+    if (FPClientVIRec* const record = find(hasName)) return record;
     uint8_t text[256];
     NCAddr address = {};
     *err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address);
     if (*err) return nullptr;
-    *err = kErrNotShown;
-    for (const Held<FPClientConnection>& one : AllFPClientConnections()) {
-        FPClientVIRec* const record = NCAddrEqual(&one->peer, &address) ? FindByName(*one, viName) : nullptr;
-        if (!record) continue;
-        *connection = one;
-        *err = kErrNone;
-        return record;
-    }
-    return nullptr;
+    FPClientVIRec* const record = find([&](const FPConnection& its) { return NCAddrEqual(&its.peer, &address); });
+    *err = record ? MgErr{kErrNone} : MgErr{kErrNotShown};
+    return record;
 }
 
 }  // namespace
@@ -604,13 +611,8 @@ static bool IsOwnWebServer(const NCAddr& address) {
     return isOwn;
 }
 
-MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
-                        AsyncRef* requester, StdSubPanel* subPanel) {
-    if (server.empty()) return kNCBadAddress;
-    if (viName.empty() || viName.size() > 255) return kErrBadArg;
-    uint8_t text[256];
-    NCAddr address = {};
-    if (const MgErr err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address)) return err;
+static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std::string& server, bool takesControl,
+                    AsyncRef* requester, StdSubPanel* subPanel) {
     if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
     Held<FPClientConnection> connection;
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
@@ -642,6 +644,68 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
     if (isNew) Opening::Begin(*connection);
     if (connection->IsGreeted()) connection->RequestVIs();
     return kNCInProgress;
+}
+
+namespace {
+
+// A panel whose server is being looked up, which may take half a minute. The thread that does so owns it, and then the
+// event that goes on.
+struct NamedPanel {
+    std::string vi, server;
+    uint16_t port;
+    bool takesControl;
+    Held<AsyncRef> requester;  // null: nobody wants it any more
+    KeptObject subPanel;
+    NCAddr address = {};  // these two are that thread's
+    MgErr err = kErrNone;
+};
+std::vector<NamedPanel*> gNamedPanels;  // for the UI thread
+
+NamedPanel* FindNamed(const std::string& viName, const std::string& server, uint16_t port) {
+    for (NamedPanel* const one : gNamedPanels)
+        if (one->requester && one->vi == viName && one->server == server && one->port == port) return one;
+    return nullptr;
+}
+void OpenNamed(uint64_t its, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<NamedPanel> panel(reinterpret_cast<NamedPanel*>(its));
+    std::erase(gNamedPanels, panel.get());
+    if (!panel->requester) return;
+    auto* const subPanel = static_cast<StdSubPanel*>(panel->subPanel.Get());
+    MgErr err = panel->subPanel.Uid() && !subPanel ? MgErr{kErrSubPanelHasGone} : panel->err;
+    if (!err)
+        err = OpenAt(panel->address, panel->vi, panel->server, panel->takesControl, panel->requester.get(), subPanel);
+    if (err != kNCInProgress) panel->requester->Finish(err, {});
+}
+void LookUpNamed(void* argument) {
+    auto* const panel = static_cast<NamedPanel*>(argument);
+    uint8_t text[256];
+    panel->err = StrToNCAddrWithPort(StdStringToPStr(panel->server, text), panel->port, &panel->address);
+    PostUserProcEvent(OpenNamed, reinterpret_cast<uint64_t>(panel), 0, 0, 0);
+}
+bool NeedsResolver(const std::string& server) {
+    return server.find_first_not_of("0123456789.") != std::string::npos && server != "localhost";
+}
+
+}  // namespace
+
+MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
+                        AsyncRef* requester, StdSubPanel* subPanel) {
+    if (server.empty()) return kNCBadAddress;
+    if (viName.empty() || viName.size() > 255) return kErrBadArg;
+    if (requester && NeedsResolver(server)) {
+        auto panel = std::make_unique<NamedPanel>(
+            NamedPanel{viName, server, port, takesControl, Held<AsyncRef>(requester), KeptObject(subPanel)});
+        gNamedPanels.push_back(panel.get());
+        if (NCLookUpLater(LookUpNamed, panel.get())) {
+            panel.release();
+            return kNCInProgress;
+        }
+        gNamedPanels.pop_back();
+    }
+    uint8_t text[256];
+    NCAddr address = {};
+    if (const MgErr err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address)) return err;
+    return OpenAt(address, viName, server, takesControl, requester, subPanel);
 }
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
     const std::string& name = vi.Identity().GetDisplayString();
@@ -677,6 +741,10 @@ MgErr FPRequestRemotePanel(const PanelElsewhere& panel, bool takesControl, Async
 }
 
 MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, uint16_t port) {
+    if (NamedPanel* const named = FindNamed(viName, server, port)) {
+        std::exchange(named->requester, {})->Finish(kNCClosed, {});
+        return kErrNone;
+    }
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;
     FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);
@@ -688,6 +756,10 @@ MgErr FPCloseRemotePanel(const std::string& viName, const std::string& server, u
     return kErrNone;
 }
 MgErr VSFPClientControlRightAction(const std::string& viName, const std::string& server, uint16_t port, bool takes) {
+    if (NamedPanel* const named = FindNamed(viName, server, port)) {
+        named->takesControl = takes;
+        return kErrNone;
+    }
     MgErr err = kErrNone;
     Held<FPClientConnection> connection;
     FPClientVIRec* const record = FindShown(viName, server, port, &connection, &err);

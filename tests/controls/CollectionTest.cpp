@@ -83,6 +83,18 @@ TEST_F(CollectionThreadTest, ASetShowsItsElementsInOrderAndIsSearched) {
     }
 }
 
+TEST_F(CollectionThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
+    CollectionDDO* const set = AddSet();
+    Insert(set, "b");
+    Open();
+    WHide(window);
+    Insert(set, "a");
+    oDisplayVal(set->owner, nullptr, set->owner->DataPtr(set, 0), 0);
+    WShow(window);
+    WindowsFixture::Pump();
+    EXPECT_EQ("a", TextAt(set->List()->ElementInCell(set->DataPtr(set->List(), 0), {0, 0})));
+}
+
 TEST_F(CollectionThreadTest, AMapShowsItsKeysWithTheirValues) {
     CollectionDDO* const map = Add(kMapClass, MakeMapTD(GetStringTDR(), GetInt32TDR()));
     GMap*& value = *static_cast<GMap**>(map->owner->DataPtr(map, 0));

@@ -22,6 +22,7 @@
 #include "menus/Menus.h"
 #include "mgcore/StringUtils.h"
 #include "panel/HeapObjSaveTable.h"
+#include "panel/PanelDrawing.h"
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "server/CalledVIs.h"
@@ -220,6 +221,18 @@ TEST_F(DIderedaThreadTest, TheFacadeShowsAndDecidesWhatTheValueIs) {
     vi->SetExecState(kVIRuns);
     vi->Execution().SetVIIdle();
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gCalls == wider + 1; })) << "a run has ended";
+}
+
+TEST_F(DIderedaThreadTest, ItsFacadeHearsOfValuesThatComeWhileItsWindowIsHidden) {
+    ASSERT_NO_FATAL_FAILURE(LoadLibrary());
+    ASSERT_NO_FATAL_FAILURE(LinkControl());
+    Open();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gCalls == 1; }));
+    WHide(HeapGetWindow(vi->GetFPHeap()));
+    void* const value = control->owner->DataPtr(control, 0);
+    *static_cast<int32_t*>(value) = 7;
+    oDisplayVal(control->owner, nullptr, value, 0);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([] { return gSeen == 7; }));
 }
 
 // What the user does with the mouse may be all that there is: nothing in the facade changes by it.

@@ -1,11 +1,14 @@
 #include "controls/PictureControl.h"
 
-#include "QXManager/qxpict.h"
+#include "controls/Array.h"
+#include "controls/ArrayView.h"
+#include "controls/PictureOperations.h"
 #include "editor/osupport.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
+#include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDString.h"
 
@@ -15,30 +18,19 @@ class PictureControlThreadTest : public TextOnPanelTest {
 protected:
     static constexpr uint32_t kRed = 0xFF0000, kBlue = 0x0000FF, kWhite = 0xFFFFFF;
 
+    static void AddWhiteContent(StdPicture* picture, const Rect& place) {
+        auto* const content = AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, place);
+        content->image = GetPanelImage(346);
+        content->fgColor = content->bgColor = kWhite;
+        content->objFlags |= 0x2;
+    }
     // 100 by 60, at the panel's corner, on white.
     StdPicture* AddPicture(uint32_t flags = 0) {
         const Rect place = {0, 0, 60, 100};
         auto* const picture = AddControl<StdPicture>(panel, kPictureClass, GetPictTDR(), place);
         picture->objFlags |= flags;
-        auto* const content = AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, place);
-        content->image = GetPanelImage(346);
-        content->fgColor = content->bgColor = kWhite;
-        content->objFlags |= 0x2;
+        AddWhiteContent(picture, place);
         return picture;
-    }
-    static std::string Painted(const Rect& r, uint32_t color) {  // operations, as programs make them
-        std::string out;
-        const auto put = [&](uint32_t value, int32_t bytes) {
-            while (bytes-- > 0) out += char(value >> 8 * bytes);
-        };
-        put(kOpSelectNormPen, 2);
-        put(8, 4);
-        put(color, 4);
-        put(color, 4);
-        put(kOpPaintRect, 2);
-        put(8, 4);
-        for (const int16_t edge : {r.top, r.left, r.bottom, r.right}) put(uint16_t(edge), 2);
-        return out;
     }
     void Send(StdPicture* picture, const std::string& operations) {
         auto* const value = static_cast<LStrHandle*>(picture->owner->DataPtr(picture, 0));
@@ -52,8 +44,8 @@ protected:
 TEST_F(PictureControlThreadTest, ItAddsToWhatItShowsOrErasesItFirst) {
     StdPicture* const picture = AddPicture();
     Open();
-    Send(picture, Painted({10, 10, 20, 20}, kRed));
-    Send(picture, Painted({10, 30, 20, 40}, kBlue));
+    Send(picture, PaintedRect({10, 10, 20, 20}, kRed));
+    Send(picture, PaintedRect({10, 30, 20, 40}, kBlue));
     EXPECT_EQ(kRed, At(15, 15));
     EXPECT_EQ(kBlue, At(35, 15));
 
@@ -61,7 +53,7 @@ TEST_F(PictureControlThreadTest, ItAddsToWhatItShowsOrErasesItFirst) {
     constexpr uint32_t kEraseMode = 0x6339802;
     mode.value.SetInt32(2);
     mode.Write(picture, {kEraseMode});
-    Send(picture, Painted({10, 10, 20, 20}, kRed));
+    Send(picture, PaintedRect({10, 10, 20, 20}, kRed));
     EXPECT_EQ(kRed, At(15, 15));
     EXPECT_EQ(kWhite, At(35, 15));
     mode.value.SetInt32(3);
@@ -72,7 +64,7 @@ TEST_F(PictureControlThreadTest, ItAddsToWhatItShowsOrErasesItFirst) {
 TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     StdPicture* const picture = AddPicture(StdPicture::kErases);
     Open();
-    Send(picture, Painted({100, 100, 110, 110}, kRed));
+    Send(picture, PaintedRect({100, 100, 110, 110}, kRed));
     EXPECT_EQ(110, picture->totalBounds.right);
     PropRequest number(GetInt32TDR()), zoom(GetFloat64TDR());
     constexpr uint32_t kColumn = 0x6339807, kRow = 0x6339808, kZoom = 0x6339809, kMouse = 0x6339803;
@@ -112,13 +104,87 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
     EXPECT_EQ(0, picture->srcRect.top);
 }
 
+TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
+    StdPicture* const picture = AddPicture(StdPicture::kErases);
+    Open();
+    Send(picture, PaintedRect({10, 10, 20, 20}, kRed));
+    EXPECT_EQ(kRed, At(15, 15));
+    PropRequest isVisible(GetBooleanTDR());
+    constexpr uint32_t kVisible = 0x6332000;
+    const auto show = [&](bool on) {
+        *static_cast<uint8_t*>(isVisible.value.data) = on;
+        isVisible.Write(picture, {kVisible});
+        WindowsFixture::Pump();
+    };
+    show(false);
+    Send(picture, PaintedRect({10, 30, 20, 40}, kBlue));
+    show(true);
+    EXPECT_EQ(kWhite, At(15, 15));
+    EXPECT_EQ(kBlue, At(35, 15));
+
+    WHide(window);
+    Send(picture, PaintedRect({10, 10, 20, 20}, kRed));
+    WShow(window);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kRed, At(15, 15));
+    EXPECT_EQ(kWhite, At(35, 15));
+
+    picture->objFlags &= ~StdPicture::kErases;
+    WHide(window);
+    Send(picture, PaintedRect({10, 30, 20, 40}, kBlue));
+    Send(picture, PaintedRect({10, 50, 20, 60}, kBlue));
+    WShow(window);
+    WindowsFixture::Pump();
+    for (const auto& [column, color] : {std::pair(15, kRed), {35, kBlue}, {55, kBlue}})
+        EXPECT_EQ(color, At(column, 15)) << column;
+}
+
+// One control draws all elements.
+TEST_F(PictureControlThreadTest, EachElementOfAnArrayShowsItsOwn) {
+    constexpr Rect kCell = {0, 0, 30, 100};
+    const TDImpPtr type = MakeArrayTD(1, GetPictTDR());
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {0, 0, 60, 100});
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, {0, 0, 60, 100});
+    auto* const picture = static_cast<StdPicture*>(NewObject(array->heap, 0, kPictureClass));
+    picture->owner = array;
+    picture->bounds = kCell;
+    picture->typeDesc = AddTypeToVI(array->heap, GetPictTDR());
+    AddWhiteContent(picture, kCell);
+    array->element = picture;
+    array->lastCell = {1, 0};
+    Open();
+    QXDataPtr value = {type, array->owner->DataPtr(array, 0)};
+    const auto send = [&](const std::vector<uint32_t>& colors) {
+        ASSERT_EQ(0, value.SetArraySize(int32_t(colors.size())));
+        for (size_t i = 0; i < colors.size(); i++) {
+            const std::string operations = PaintedRect({10, 10, 20, 20}, colors[i]);
+            EXPECT_EQ(0, LStrFromPtr(static_cast<LStrHandle*>(value.Element(int32_t(i)).data),
+                                     int32_t(operations.size()), operations.data()));
+        }
+        oDisplayVal(array->owner, nullptr, value.data, 0);
+        WindowsFixture::Pump();
+    };
+    send({kRed, kBlue});
+    EXPECT_EQ(kRed, At(15, 15));
+    EXPECT_EQ(kBlue, At(15, 45));
+    array->lastCell = {0, 0};
+    send({kRed, kBlue});
+    EXPECT_EQ(kRed, At(15, 15));
+    send({kBlue, kRed});
+    EXPECT_EQ(kBlue, At(15, 15));
+    array->View().first[0] = 1;
+    oUpdate(array, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kRed, At(15, 15));
+}
+
 // A program has moved a small picture away from the corner.
 TEST_F(PictureControlThreadTest, UsersScrollBackToWhereThePictureBegins) {
     StdPicture* const picture = AddPicture(StdPicture::kErases);
     AddPart<Cosmetic>(picture, kCosmeticClass, kVerticalBarPart, {0, 100, 60, 116});
     picture->bounds.right = 116;
     Open();
-    Send(picture, Painted({0, 0, 10, 10}, kRed));
+    Send(picture, PaintedRect({0, 0, 10, 10}, kRed));
     PropRequest row(GetInt32TDR());
     constexpr uint32_t kRow = 0x6339808;
     row.value.SetInt32(-2);

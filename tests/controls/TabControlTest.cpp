@@ -5,6 +5,8 @@
 #include "controls/ArrayOnPanel.h"
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
+#include "controls/PictureControl.h"
+#include "controls/PictureOperations.h"
 #include "controls/String.h"
 #include "controls/TabFocus.h"
 #include "editor/osupport.h"
@@ -17,11 +19,13 @@
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelImages.h"
 #include "panel/PanelQueries.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "server/ObjectRefs.h"
+#include "tdcore/TDString.h"
 #include "windows/Input.h"
 #include "windows/TipStrips.h"
 
@@ -668,6 +672,37 @@ TEST_F(TabControlThreadTest, WhatProgramsChangeOnAHiddenPageDrawsNothing) {
     EXPECT_FALSE((*window)->updateRegion);
     EXPECT_EQ(0, WriteProperty(shown, kVisible, off));
     EXPECT_TRUE((*window)->updateRegion);
+}
+
+// A picture keeps what it shows: each one adds to it.
+TEST_F(TabControlThreadTest, PicturesFollowTheirProgramsOnHiddenPages) {
+    AddPage("one");
+    AddPage("two");
+    constexpr Rect kPlace = {65, 20, 85, 100};
+    auto* const picture = AddControl<StdPicture>(panel, kPictureClass, GetPictTDR(), kPlace);
+    auto* const content = AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, kPlace);
+    content->image = GetPanelImage(346);
+    content->fgColor = content->bgColor = 0xFFFFFF;
+    content->objFlags |= 0x2;
+    MoveTo(tabs->PageAt(1), picture);
+    Open();
+    const auto send = [&](int16_t left, uint32_t color) {
+        const std::string operations = PaintedRect({5, left, 15, int16_t(left + 10)}, color);
+        auto* const value = static_cast<LStrHandle*>(picture->owner->DataPtr(picture, 0));
+        ASSERT_EQ(0, LStrFromPtr(value, int32_t(operations.size()), operations.data()));
+        oDisplayVal(picture->owner, nullptr, value, 0);
+        WindowsFixture::Pump();
+    };
+    ClickTab(1);
+    send(10, 0xFF0000);
+    EXPECT_EQ(0xFF0000u, WindowsFixture::PixelAt(window, 35, 75));
+    ClickTab(0);
+    send(30, 0x0000FF);
+    send(50, 0x00FF00);
+    ClickTab(1);
+    EXPECT_EQ(0xFF0000u, WindowsFixture::PixelAt(window, 35, 75));
+    EXPECT_EQ(0x0000FFu, WindowsFixture::PixelAt(window, 55, 75));
+    EXPECT_EQ(0x00FF00u, WindowsFixture::PixelAt(window, 75, 75));
 }
 
 }  // namespace

@@ -110,6 +110,11 @@ TEST_F(WebServerThreadTest, ItLeadsToThePanelsOfOthers) {
     Allow({"-*"});
     EXPECT_EQ(1343, open("127.0.0.1", 0));
     EXPECT_EQ(63, open("127.0.0.1", 1)) << "nobody listens";
+    EXPECT_EQ(63, open("LocalHost", 1)) << "a name that has to be looked up";
+    const auto nobody = Held<Requester>::Adopt(new Requester);
+    EXPECT_EQ(55, FPOpenRemotePanel("Missing.vi", "LocalHost", port, true, nobody.get()));
+    EXPECT_EQ(0, FPCloseRemotePanel("Missing.vi", "LocalHost", port)) << "before that was done";
+    EXPECT_EQ(66, nobody->result);
     EXPECT_EQ(54, FPOpenRemotePanel("Missing.vi", "", port, true, nullptr));
     EXPECT_EQ(1347, FPOpenRemotePanel("Missing.vi", "127.0.0.1", GetInUseWebServerPort(), true, nullptr)) << "our own";
     EXPECT_EQ(1356, FPCloseRemotePanel("Missing.vi", "127.0.0.1", port));

@@ -53,29 +53,45 @@ bool ListInterfaces(Vector<InterfaceEntry>* found) {
     return true;
 }
 
+constexpr int64_t kTickNs = 100;
+constexpr int64_t kTicksPerSecond = 10000000;
+
 }  // namespace
+
+Vector<IPAddress> ResolveHost(const WideString& name) {
+    return HostLookup(name, 0).GetAddresses();
+}
 
 struct HostInfo::State {
     Mutex mutex;  // guards everything below; nobody resolves names while holding it
     InterfaceLister lister;
+    HostResolver resolver;
     int64_t cacheTicks;  // of 100 ns
     int64_t lastRefresh = 0;
     bool refreshed = false;
     std::vector<LocalAddress> addresses;
     std::vector<WideString> localNames;
-    std::deque<WideString> notLocalNames;  // the latest 50, oldest first
+    struct NotLocal {
+        WideString name;
+        int64_t untilTicks;
+    };
+    std::deque<NotLocal> notLocalNames;  // the latest 50, oldest first
 
+    bool IsKnownNotLocalLocked(const WideString& name) {
+        const int64_t now = GetMonotonicTicks(kTickNs);
+        std::erase_if(notLocalNames, [now](const NotLocal& one) { return one.untilTicks <= now; });
+        return std::any_of(notLocalNames.begin(), notLocalNames.end(),
+                           [&name](const NotLocal& one) { return one.name == name; });
+    }
     void AddLocalName(const WideString& name) {
         if (std::find(localNames.begin(), localNames.end(), name) == localNames.end()) localNames.push_back(name);
     }
     void RefreshLocked();
 };
 
-constexpr int64_t kTickNs = 100;
-constexpr int64_t kTicksPerSecond = 10000000;
-
-HostInfo::HostInfo(InterfaceLister lister, const char* settingsFile) : m_state(new State) {
+HostInfo::HostInfo(InterfaceLister lister, const char* settingsFile, HostResolver resolver) : m_state(new State) {
     m_state->lister = lister;
+    m_state->resolver = resolver;
     uint32_t timeoutSeconds = 10;
     IniSettings(settingsFile).GetInt("Shared", "LocalAdapterCacheTimeoutSeconds", &timeoutSeconds);
     m_state->cacheTicks = timeoutSeconds * kTicksPerSecond;
@@ -144,21 +160,22 @@ bool HostInfo::IsLocalHostName(const WideString& name) {
     {
         const MutexScope scope(m_state->mutex);
         const auto& known = m_state->localNames;
-        const auto& unknown = m_state->notLocalNames;
         if (std::find(known.begin(), known.end(), name) != known.end()) return true;
-        if (std::find(unknown.begin(), unknown.end(), name) != unknown.end()) return false;
+        if (m_state->IsKnownNotLocalLocked(name)) return false;
     }
     bool local = false;
+    int64_t untilTicks = INT64_MAX;
     try {
-        for (const IPAddress& address : HostLookup(name, 0).GetAddresses()) local = local || IsLocalAddress(address);
+        for (const IPAddress& address : m_state->resolver(name)) local = local || IsLocalAddress(address);
     } catch (const NotResolvedException&) {
+        untilTicks = GetMonotonicTicks(kTickNs) + 6 * m_state->cacheTicks;
     }
     const MutexScope scope(m_state->mutex);
     if (local) {
         m_state->AddLocalName(name);
     } else {
         if (m_state->notLocalNames.size() == kNotLocalNames) m_state->notLocalNames.pop_front();
-        m_state->notLocalNames.push_back(name);
+        m_state->notLocalNames.push_back({name, untilTicks});
     }
     return local;
 }

@@ -15,19 +15,23 @@ struct InterfaceEntry {
     WideString mac;     // "00:1a:2b:3c:4d:5e"
 };
 using InterfaceLister = bool (*)(Vector<InterfaceEntry>* found);  // false when the system gives no answer
+using HostResolver = Vector<IPAddress> (*)(const WideString& name);  // throws NotResolvedException
+Vector<IPAddress> ResolveHost(const WideString& name);
 
 // Any thread may ask. Interfaces are listed again only after the cache period, 10 seconds unless the settings file says
 // otherwise; interfaces without a MAC address do not count, except for the loopback addresses.
 class HostInfo {
 public:
     static HostInfo& Get();
-    HostInfo(InterfaceLister lister, const char* settingsFile);
+    HostInfo(InterfaceLister lister, const char* settingsFile, HostResolver resolver = ResolveHost);
     ~HostInfo();
     HostInfo(const HostInfo&) = delete;
     HostInfo& operator=(const HostInfo&) = delete;
 
     bool IsLocalAddress(const IPAddress& address);
-    bool IsLocalHostName(const WideString& name);  // asks the resolver for names that it does not know
+    // Asks the resolver for names that it does not know. Where that has no answer it is asked again after six cache
+    // periods: applications may start before the network does.
+    bool IsLocalHostName(const WideString& name);
     Vector<WideString> GetMACAddresses();
 
 private:

@@ -128,6 +128,29 @@ TEST(HostInfoTest, KeepsItsAnswersWhenTheSystemGivesNone) {
     EXPECT_FALSE(info.IsLocalAddress(IPAddress("203.0.113.1")));
 }
 
+// An application that starts with its machine.
+TEST(HostInfoTest, AsksAgainForNamesThatTheResolverDidNotKnow) {
+    static int asked;
+    asked = 0;
+    const HostResolver comesUp = [](const WideString& name) {
+        if (!asked++) throw NotResolvedException();
+        Vector<IPAddress> found;
+        found.Append(IPAddress(name == L"own.lab" ? "10.0.0.1" : "203.0.113.1"));
+        return found;
+    };
+    const TempFolder folder;
+    HostInfo info(ListFakes, folder.Write("a.ini", "[Shared]\nLocalAdapterCacheTimeoutSeconds=0\n").c_str(), comesUp);
+    EXPECT_FALSE(info.IsLocalHostName(L"own.lab"));
+    EXPECT_TRUE(info.IsLocalHostName(L"own.lab"));
+    for (int i = 0; i < 2; i++) EXPECT_FALSE(info.IsLocalHostName(L"other.lab"));
+    EXPECT_EQ(3, asked) << "an answer is remembered";
+
+    asked = 0;
+    HostInfo usual(ListFakes, "/no/such/file", comesUp);
+    for (int i = 0; i < 2; i++) EXPECT_FALSE(usual.IsLocalHostName(L"own.lab"));
+    EXPECT_EQ(1, asked) << "not all the time: that may take long";
+}
+
 TEST(HostInfoTest, TellsLocalHosts) {
     for (const wchar_t* host : {L"LOCALHOST", L"127.0.0.2", L"::1"}) EXPECT_TRUE(IsLocalHost(host)) << host;
     EXPECT_TRUE(IsLocalHost(GetLocalHostName()));
