@@ -126,6 +126,7 @@ TEST_F(ArchivesTest, ProcessesThatWriteAtOnceLoseNothing) {
         children[process] = fork();
         if (children[process]) continue;
         setenv("TMP", m_folder.Path().c_str(), 1);  // what was refused stays there
+        InitDefaultPaths();
         std::string written;
         for (int turn = 0; turn < kTurns; turn++) {
             const std::string name = std::string(1, static_cast<char>('a' + process)) + std::to_string(turn);
