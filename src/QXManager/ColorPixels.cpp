@@ -1,5 +1,5 @@
 // Displays of 15 bits and of more than 16 have a pixel for every colour. On the others a colour becomes one of the
-// palette's, whose pixels are allocated when the palette comes.
+// palette's, whose pixels are allocated when the display is opened.
 #include "QXManager/ColorPixels.h"
 
 #include <algorithm>
@@ -92,11 +92,8 @@ void DInitColormap() {
     gDisplayColors.depth = gVisualFormat.depth;
     gDisplayColors.mono = gVisualFormat.depth < 8;
     gPaletteSize = GetPaletteSize(gVisualFormat.depth);
-    if (gAppPalette) {
-        DAllocPalette(nullptr);
-    } else {
-        DAllocBlackAndWhite();
-    }
+    const bool usesPalette = gVisualFormat.depth <= 8 || gVisualFormat.depth == 16;
+    usesPalette ? DAllocPalette(nullptr) : DAllocBlackAndWhite();
 }
 
 MgErr DSetAppColors(UHandle systemColors, UHandle palette, UHandle priorityColors) {

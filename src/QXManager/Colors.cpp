@@ -41,6 +41,7 @@ struct Cube {
     int32_t Level(int32_t channel) const { return (channel + band - first - 1) / band; }
     int32_t Index(Channels c) const { return (Level(c.r) * levels + Level(c.g)) * levels + Level(c.b); }
     int32_t WithGrays(Channels c) const;
+    uint32_t ColorOf(int32_t index) const;
 };
 constexpr Cube kLargeCube = {6, 51, 25, 37}, kSmallCube = {5, 64, 31, 46};
 
@@ -70,6 +71,17 @@ int32_t Cube::WithGrays(Channels c) const {
         near = r + g - b <= reach;
     }
     return near ? Size() + d : index;
+}
+
+// The colour that stands for an index while no palette was set.
+uint32_t Cube::ColorOf(int32_t index) const {
+    if (index >= Size() + levels - 1) return 0;
+    if (index >= Size()) {
+        const int32_t gray = first + (index - Size()) * band;
+        return Color(gray, gray, gray);
+    }
+    const auto value = [this](int32_t level) { return std::min(level * band, 255); };
+    return Color(value(index / (levels * levels)), value(index / levels % levels), value(index % levels));
 }
 
 bool HasLargePalette(int32_t depth) {
@@ -177,7 +189,9 @@ uint32_t DIndexToColor(int32_t index, int32_t depth) {
         DbgMsg(kDWarn) << "Weird depth (" << depth << ") in DIndexToColor";
         return 0;
     }
-    return index < 0 ? 0 : Entry<uint32_t>(gAppPalette, 1 + int64_t{index} * 2 + large);
+    if (index < 0) return 0;
+    if (!gAppPalette) return (large ? kLargeCube : kSmallCube).ColorOf(index);
+    return Entry<uint32_t>(gAppPalette, 1 + int64_t{index} * 2 + large);
 }
 
 uint32_t MIndexToDColor(int32_t menuIndex, int32_t depth) {

@@ -124,8 +124,12 @@ MgErr FlushWriter(OpenOne* one, bool keep) {
     }
     if (keep && !ROpenFile(copy, 0, &one->refNum, nullptr, nullptr)) return err;
     if (one->mode == OpenOne::kChanged) {
+        AutoPath real;
+        const bool isThere = !FGetCanonicalPath(one->path, real.Var());
+        FolderLock others;  // from replacing the archive between this look at it and our writing
+        const MgErr busy = others.Take(PathRef(isThere ? real.Get() : one->path).ToString(PathRefFormatUnix()));
         const FileState now = StateOf(one->path);
-        const bool isOther = now.hasName && now.IsOtherThan(one->copied);  // of another process, say
+        const bool isOther = busy || (now.hasName && now.IsOtherThan(one->copied));  // of another process, say
         if (isOther) Rescue(copy, one->path);
         const MgErr written = isOther ? MgErr{kErrFileBusy} : WriteBack(copy, one->path);
         if (!err) err = written;

@@ -421,7 +421,7 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
     if (change.Error()) return change.Error();
     DatalogType log;
     if (const MgErr err = LoadLog(file, &log)) return err;
-    const uint32_t before = log.header.count;
+    const DatalogHeader before = log.header;
     MgErr err;
     if (!(type.CmpTD(record) & ~kRecordDifferences)) {
         err = WriteElements(file, &log, type, static_cast<const uint8_t*>(data), 1);
@@ -447,10 +447,18 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
         return err;
     }
     // The process may end at any time, so the system always gets everything; the disk does with each block of records.
-    file->record = log.header.count;
-    if (before && (before - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock && !FWriteBack(file.Get()))
-        return file.Written();
-    return FFlush(file.Get());
+    const bool isSameBlock =
+        before.count && (before.count - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock;
+    err = isSameBlock ? FWriteBack(file.Get()) : FFlush(file.Get());
+    if (!err && isSameBlock) err = file.Written();
+    if (!err) {
+        file->record = log.header.count;
+        return kErrNone;
+    }
+    // The program writes them once more, and must not have them twice.
+    FDropWritten(file.Get());
+    if (WriteDatalogHeader(file.Get(), before) || FWriteBack(file.Get())) FDropWritten(file.Get());
+    return err;
 }
 
 MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32_t* count, void* data,

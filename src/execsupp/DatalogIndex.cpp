@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr uint32_t kSlots = 128, kRootField = 12;
+constexpr uint32_t kSlots = 128;
 constexpr char kTag[] = {'D', 'T', 'L', 'G'};
 
 uint32_t SlotOf(uint64_t record, uint32_t level) {
@@ -48,24 +48,23 @@ struct Chunk {
 };
 
 // Appends the records and enters them into the tree below a block, which is made when the first of them needs a new
-// one. parentSlots: where the parent's slots begin.
-MgErr WriteDatalogIndexLevel(File file, uint32_t level, uint32_t record, uint64_t parentSlots, const Chunk& chunk,
-                             uint32_t* block, bool* isNew) {
+// one. block: the one that there is.
+MgErr WriteDatalogIndexLevel(File file, uint32_t level, uint32_t record, const Chunk& chunk, uint32_t* block,
+                             bool* isNew) {
     const uint64_t inBlock = uint64_t{kSlots} << 7 * level, firstAtLevel = level ? inBlock >> 7 : 0;
     *isNew = record == firstAtLevel || record % inBlock == 0;
     if (*isNew) {
         const uint32_t empty[kSlots] = {};
         if (const MgErr err = SeekEnd(file, block)) return err;
         if (const MgErr err = WriteToFile(file, empty, sizeof empty)) return err;
-    } else if (const MgErr err = ReadWords(file, parentSlots + 4 * SlotOf(record, level + 1), block, 1)) {
-        return err;
     }
     if (level) {
+        const uint64_t slot = uint64_t{*block} + 4 * SlotOf(record, level);
         uint32_t child;
         bool childIsNew;
-        if (const MgErr err = WriteDatalogIndexLevel(file, level - 1, record, *block, chunk, &child, &childIsNew))
-            return err;
-        return childIsNew ? WriteWords(file, *block + 4 * SlotOf(record, level), &child, 1) : kErrNone;
+        if (const MgErr err = ReadWords(file, slot, &child, 1)) return err;
+        if (const MgErr err = WriteDatalogIndexLevel(file, level - 1, record, chunk, &child, &childIsNew)) return err;
+        return childIsNew ? WriteWords(file, slot, &child, 1) : kErrNone;
     }
     uint32_t offsets[kSlots];
     if (const MgErr err = SeekEnd(file, &offsets[0])) return err;
@@ -76,17 +75,17 @@ MgErr WriteDatalogIndexLevel(File file, uint32_t level, uint32_t record, uint64_
 }
 
 MgErr AppendChunk(File file, DatalogHeader* header, const Chunk& chunk) {
-    uint32_t block;
+    uint32_t block = header->root;
     bool isNew;
     const uint32_t first = header->count, level = DatalogIndexLevels(first + 1);
-    if (const MgErr err = WriteDatalogIndexLevel(file, level, first, kRootField, chunk, &block, &isNew)) return err;
+    if (const MgErr err = WriteDatalogIndexLevel(file, level, first, chunk, &block, &isNew)) return err;
     if (isNew) {
         if (first)  // the old root is the first of the new one's blocks
             if (const MgErr err = WriteWords(file, block, &header->root, 1)) return err;
         header->root = block;
     }
     header->count += chunk.count;
-    return WriteDatalogHeader(file, *header);
+    return kErrNone;
 }
 
 }  // namespace
@@ -118,7 +117,8 @@ MgErr ReadDatalogHeader(File file, DatalogHeader* header) {
     return header->format > GetRunningVersion() ? kErrDatalogTooNew : MgErr{kErrNone};
 }
 
-// The count comes last, so that a log whose writing was cut short still has all earlier records.
+// The header comes last: a log whose writing was cut short has all earlier records and none of the new ones, which a
+// program writes once more.
 MgErr AppendFixedRecords(File file, DatalogHeader* header, uint64_t dataStart, const uint8_t* bytes, size_t size,
                          uint32_t count) {
     if (count > UINT32_MAX - header->count) return kErrDatalogFull;
@@ -141,7 +141,7 @@ MgErr AppendDatalogRecords(File file, DatalogHeader* header, const uint8_t* byte
         bytes += chunk.size;
         done += chunk.count;
     }
-    return kErrNone;
+    return WriteDatalogHeader(file, *header);
 }
 
 MgErr FindIndexedRecord(File file, const DatalogHeader& header, uint32_t record, uint64_t* offset) {

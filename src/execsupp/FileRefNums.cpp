@@ -208,10 +208,13 @@ MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& re
     File file;
     const uint32_t permissions = how.permissions ? *how.permissions : UsualPermissions(path, how.replace);
     const auto create = how.replace ? FCreateAlways : FCreate;
+    const bool isNew = record && !FExists(path);
     if (const MgErr err = create(&file, path, permissions, how.access, how.deny, how.group)) return err;
     uint32_t version = 0;
-    if (record)
-        if (const MgErr err = WriteNewDatalog(file, record, &version)) return CloseAfter(err, file);
+    if (const MgErr err = record ? WriteNewDatalog(file, record, &version) : MgErr{kErrNone}) {
+        if (isNew) FRemove(path);  // without its header it is no log, and nobody could open or create one there
+        return CloseAfter(err, file);
+    }
     const MgErr err = NewFileRefNum(path, file, refnum, how.access, version);
     return err ? CloseAfter(err, file) : err;
 }

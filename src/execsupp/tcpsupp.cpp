@@ -88,8 +88,8 @@ MgErr TCPOpenConCover(TCPOpenNode* record, int32_t timeoutMs, const uint16_t* lo
     record->localPort = localPort;
     record->connectionOut = connection;
     NCAddr remote;
-    MgErr err = TextSize(address) > 255 ? MgErr{kNCBadAddress}
-                                        : StrToNCAddrWithPort(text, static_cast<uint16_t>(remotePort), &remote);
+    const auto port = static_cast<uint16_t>(remotePort);
+    MgErr err = TextSize(address) > 255 ? MgErr{kNCBadAddress} : StrToNCAddrInTime(text, port, &timeoutMs, &remote);
     if (!err) err = OpenTCP(record, timeoutMs, remote);
     if (err == kNCInProgress) return err;
     record->node.clump = nullptr;

@@ -17,6 +17,8 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
 // For everything else that waits for the resolver, on a thread of its own. False: there are too many already. The
 // connection manager's end waits for it.
 bool NCLookUpLater(void (*run)(void* argument), void* argument);
+// As StrToNCAddrWithPort, but 56 when the resolver takes longer. timeoutMs becomes what is left of it; -1: for ever.
+MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAddr* address);
 
 // A machine that has lost its power, or its cable, says nothing, and the system goes on waiting for a quarter of an
 // hour, or for ever. From NCWatchPeer on it asks those that are silent. One that is there answers within two minutes,

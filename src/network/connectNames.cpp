@@ -4,7 +4,10 @@
 #include <netdb.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <cstring>
 #include <list>
 #include <memory>
@@ -16,6 +19,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "network/ConnectPriv.h"
+#include "qxrt/Time.h"
 
 static constexpr size_t kMostLocalAddresses = 32;
 
@@ -204,6 +208,44 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
     }
     uint8_t text[256];
     callback(NCIPToStr2(ip, text, 1) ? nullptr : text, refcon);
+}
+MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAddr* address) {
+    struct Wanted {  // until both the caller and the thread have done with it
+        std::string name;
+        std::mutex mutex;
+        std::condition_variable done;
+        bool isDone = false;
+        MgErr err = kErrNone;
+        NCAddr address = {};
+    };
+    const auto look = [](void* argument) {
+        const std::unique_ptr<std::shared_ptr<Wanted>> its(static_cast<std::shared_ptr<Wanted>*>(argument));
+        Wanted& wanted = **its;
+        uint8_t name[256];
+        NCAddr found;
+        const MgErr err = NCStrToAddr(StdStringToPStr(wanted.name, name), &found);
+        const std::lock_guard lock(wanted.mutex);
+        wanted.err = err;
+        wanted.address = found;
+        wanted.isDone = true;
+        wanted.done.notify_one();
+    };
+    const std::string name = PStrToStdString(text);
+    uint32_t ip;
+    if (*timeoutMs <= 0 || name.empty() || ReadDottedQuad(name, &ip)) return StrToNCAddrWithPort(text, port, address);
+    const uint32_t start = MilliSecs();
+    const auto wanted = std::make_shared<Wanted>();
+    wanted->name = name;
+    auto its = std::make_unique<std::shared_ptr<Wanted>>(wanted);
+    if (!NCLookUpLater(look, its.get())) return StrToNCAddrWithPort(text, port, address);
+    its.release();
+    std::unique_lock lock(wanted->mutex);
+    if (!wanted->done.wait_for(lock, std::chrono::milliseconds(*timeoutMs), [&] { return wanted->isDone; }))
+        return kNCTimeout;
+    *timeoutMs = std::max(1, *timeoutMs - static_cast<int32_t>(MilliSecs() - start));
+    *address = wanted->address;
+    address->port = port;
+    return wanted->err;
 }
 void FinishNameLookUps() {
     for (std::list<LookUp> left;; left.clear()) {

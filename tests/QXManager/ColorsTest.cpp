@@ -78,7 +78,6 @@ TEST_F(ColorsTest, AnIndexOutsideThePaletteIsBlack) {
     EXPECT_EQ(0u, DIndexToColor(2, 24));
     EXPECT_EQ(0u, DIndexToColor(-1, 24));
     gAppPalette = nullptr;
-    EXPECT_EQ(0u, DIndexToColor(1, 24));
 }
 
 TEST_F(ColorsTest, TheColorMenuHasItsOwnOrder) {

@@ -400,20 +400,11 @@ TEST_F(DrawingTest, NoPortRefuses) {
 
 // Displays of 16 and 8 bits have pixels for the palette's colours alone.
 TEST(DisplayTest, ShallowOnesApproximateColors) {
-    AutoDSHandle palette(DSNewHClr(4 + 221 * 8));
-    for (int index = 0; index < 221; index++) {
-        const int gray = (index - 216) * 51 + 25;
-        const int r = index < 216 ? index / 36 * 51 : gray, g = index < 216 ? index / 6 % 6 * 51 : gray,
-                  b = index < 216 ? index % 6 * 51 : gray;
-        const uint32_t words[] = {0, uint32_t(r) << 16 | uint32_t(g) << 8 | uint32_t(b)};
-        memcpy(*palette.Get() + 4 + index * 8, words, sizeof words);
-    }
     for (int screen : {1, 2}) {
         ASSERT_TRUE(StartXServer(screen));
         ASSERT_EQ(0, WOpenDisplay());
         EXPECT_EQ(screen == 1 ? 16 : 8, gVisualFormat.depth);
         EXPECT_TRUE(WHasPixmapDepth(gVisualFormat.depth));
-        ASSERT_EQ(0, DSetAppColors(palette.Get(), palette.Get(), nullptr));
         const int near = screen == 1 ? 26 : 80;  // some of the 256 colours are the server's
         for (uint32_t color : {0u, 0xFFFFFFu, 0xFF0000u, 0x336699u, 0x808080u, 0x00CC30u}) {
             XColor cell = {};
@@ -424,7 +415,6 @@ TEST(DisplayTest, ShallowOnesApproximateColors) {
             EXPECT_NEAR(cell.blue >> 8, color & 0xFF, near) << screen << ' ' << std::hex << color;
         }
         WCloseDisplay();
-        gAppPalette = nullptr;
     }
     gDisplayColors = {};
 }

@@ -1,7 +1,10 @@
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <zlib.h>
 
 #include <memory>
+#include <sstream>
 
 #include "FuzzTexts.h"
 #include "TempFolder.h"
@@ -113,6 +116,39 @@ TEST_F(ArchivesTest, AreIteratedAsFolders) {
     EXPECT_EQ(2, paths.size());
     EXPECT_EQ(m_path.ToString(), paths.at(0).ToString());
     DisposeExtensionLists();
+}
+
+// Who comes too late is told so.
+TEST_F(ArchivesTest, ProcessesThatWriteAtOnceLoseNothing) {
+    constexpr int kProcesses = 3, kTurns = 25;
+    pid_t children[kProcesses];
+    for (int process = 0; process < kProcesses; process++) {
+        children[process] = fork();
+        if (children[process]) continue;
+        setenv("TMP", m_folder.Path().c_str(), 1);  // what was refused stays there
+        InitDefaultPaths();
+        std::string written;
+        for (int turn = 0; turn < kTurns; turn++) {
+            const std::string name = std::string(1, static_cast<char>('a' + process)) + std::to_string(turn);
+            uint32_t archive = 0;
+            if (OpenArchive(&m_path, &archive, kOpenArchiveToWrite)) continue;
+            Add(archive, name, name);
+            if (!CloseArchive(archive, 0)) written += name + "\n";
+        }
+        m_folder.Write(std::to_string(process), written);
+        _exit(0);
+    }
+    int count = 0;
+    for (int process = 0; process < kProcesses; process++) {
+        int status = -1;
+        waitpid(children[process], &status, 0);
+        EXPECT_EQ(0, status);
+    }
+    for (int process = 0; process < kProcesses; process++) {
+        std::istringstream names(m_folder.Read(std::to_string(process)));
+        for (std::string name; std::getline(names, name); count++) EXPECT_EQ(name, Stored(name));
+    }
+    EXPECT_LT(0, count);
 }
 
 TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {

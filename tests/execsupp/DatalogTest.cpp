@@ -1,5 +1,8 @@
 #include "execsupp/Datalog.h"
 
+#include <sys/resource.h>
+
+#include <csignal>
 #include <thread>
 
 #include "DebugCapture.h"
@@ -314,6 +317,39 @@ TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
         }
         EXPECT_EQ(0, RTFPClose(refnum));
     }
+}
+
+TEST_F(Datalog, RecordsThatWereRefusedAreWrittenOnceWhenAProgramTriesAgain) {
+    MagicCookie refnum;
+    rlimit former;
+    getrlimit(RLIMIT_FSIZE, &former);
+    const auto limit = [&former](rlim_t size) {  // fails as a full disk does
+        const rlimit now{std::min(size, former.rlim_max), former.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &now);
+    };
+    const auto handler = signal(SIGXFSZ, SIG_IGN);
+    limit(4);
+    EXPECT_EQ(6, OpenLog("string", kFileOpenOrCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, m_folder.Count()) << "which would be no log";
+    limit(former.rlim_cur);
+    EXPECT_EQ(0, OpenLog("string", kFileOpenOrCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, Append(refnum, Names(0, 3)));
+    limit(6000);  // for some 300
+    EXPECT_EQ(6, Append(refnum, Names(3, 500)));
+    int64_t count = 0;
+    EXPECT_EQ(0, FPEOF(refnum, &m_map, m_log, 0, 0, nullptr, &count));
+    EXPECT_EQ(3, count);
+    limit(former.rlim_cur);
+    signal(SIGXFSZ, handler);
+    EXPECT_EQ(0, Append(refnum, Names(3, 500)));
+    EXPECT_EQ(0, FPEOF(refnum, &m_map, m_log, 0, 0, nullptr, &count));
+    EXPECT_EQ(503, count);
+    for (const int64_t record : {0, 2, 3, 127, 128, 300, 502}) {
+        int64_t position = record;
+        EXPECT_EQ(0, Seek(refnum, 0, &position));
+        EXPECT_EQ("record " + std::to_string(record), Next(refnum));
+    }
+    EXPECT_EQ(0, RTFPClose(refnum));
 }
 
 // Values whose saved form has changed since the oldest format.
