@@ -65,6 +65,8 @@ void DetectProtocols() {
                      << int32_t{gSupportsWinState};
 }
 
+constexpr long kRootEvents = StructureNotifyMask | PropertyChangeMask;  // new screens, another window manager
+
 int32_t gIgnoreScopes;
 unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
 XErrorHandler gPreviousHandler, gHostHandler;  // the latter null for that of the X library, which ends the process
@@ -185,8 +187,8 @@ bool WStartUserInterface() {
     InternAtoms();
     ReadSettings();
     if (UsesFontSets()) OpenInputMethod();
+    XSelectInput(gDisplay, DefaultRootWindow(gDisplay), kRootEvents);
     DetectProtocols();
-    XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size tells of new screens
     DrawMgrInit();
     TMgrInit();
     if (InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {
@@ -200,6 +202,13 @@ bool WStartUserInterface() {
 }
 void StartFonts() {
     if (gState == Interface::kReady && IsDisplayNamed()) WStartUserInterface();
+}
+
+// Applications that start with the desktop are often there before it.
+void LookForWindowManager(unsigned long changed) {
+    const auto isAnnounced = [changed] { return changed == gAtoms.netSupported || changed == gAtoms.winProtocols; };
+    if (!gAtoms.netSupported || isAnnounced()) InternAtoms();
+    if (isAnnounced()) DetectProtocols();
 }
 
 IgnoreXErrors::IgnoreXErrors() {

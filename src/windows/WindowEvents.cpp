@@ -183,11 +183,34 @@ void WForceSetFocus(WindHandle window) {
 void FocusXWindow(const Wind_t& w, unsigned long time) {
     const IgnoreXErrors ignore;
     XWindowAttributes attributes;
-    if (!w.xWindow || !XGetWindowAttributes(gDisplay, w.xWindow, &attributes) || attributes.map_state != IsViewable)
+    gWM.wantsKeys = 0;
+    if (!w.xWindow || !XGetWindowAttributes(gDisplay, w.xWindow, &attributes)) return;
+    if (attributes.map_state != IsViewable) {
+        gWM.wantsKeys = w.xWindow;
         return;
+    }
     XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time);
     if (w.inputContext) XSetICFocus(w.inputContext);
     XSync(gDisplay, 0);  // it may be gone in the meantime
+}
+
+// Whether the window with the keys is one that the user sees. Ours are.
+static bool IsInUse(::Window focus) {
+    if (WFindWindowForXWindow(focus)) return true;
+    if (!gAtoms.netActiveWindow) return !IsNobodys(focus);
+    const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
+    const IgnoreXErrors ignore;
+    XWindowAttributes its;
+    return active.format == 32 && active.count && active.At(0) &&
+           XGetWindowAttributes(gDisplay, active.At(0), &its) && its.map_state == IsViewable;
+}
+// Window managers bring a window to the screen in their own time, and some don't offer it the keys then.
+void GiveWantedKeys(unsigned long xWindow) {
+    if (gWM.wantsKeys != xWindow) return;
+    gWM.wantsKeys = 0;
+    const WindHandle window = WFindWindowForXWindow(xWindow);
+    if (!window || gWM.focus != window) return;
+    if (const ::Window focus = XFocus(); WFindWindowForXWindow(focus) || !IsInUse(focus)) FocusXWindow(**window);
 }
 
 // X tells a window that it has lost the focus only when it had got it.
@@ -239,16 +262,7 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
 // again, nobody would get the keys.
 static void TakeFocus(const Wind_t& w, unsigned long time) {
     FocusXWindow(w, time);
-    ::Window focus;
-    int revert;
-    XGetInputFocus(gDisplay, &focus, &revert);
-    if (WFindWindowForXWindow(focus) || !gAtoms.netActiveWindow) return;
-    const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
-    const IgnoreXErrors ignore;
-    XWindowAttributes its;
-    const bool isUsed = active.format == 32 && active.count && active.At(0) &&
-                        XGetWindowAttributes(gDisplay, active.At(0), &its) && its.map_state == IsViewable;
-    if (!isUsed) FocusXWindow(w);
+    if (!IsInUse(XFocus())) FocusXWindow(w);
 }
 
 void WHandleClientMessage(XEvent* event) {

@@ -140,15 +140,6 @@ void DropEventsUntilUnmapped(unsigned long xWindow) {
         if (event.type == UnmapNotify) break;
 }
 
-::Window XFocus() {
-    ::Window focus = 0;
-    int revert;
-    XGetInputFocus(gDisplay, &focus, &revert);
-    return focus;
-}
-bool IsNobodys(::Window focus) {
-    return !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
-}
 // When the window that had the keys has gone, the window manager gives them to another one. Without one, nobody does.
 void FocusNextWindow() {
     XWindowAttributes root;
@@ -199,6 +190,16 @@ void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
 }
 
 }  // namespace
+
+unsigned long XFocus() {
+    ::Window focus = 0;
+    int revert;
+    XGetInputFocus(gDisplay, &focus, &revert);
+    return focus;
+}
+bool IsNobodys(unsigned long focus) {
+    return !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
+}
 
 WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const Rect* r, uint64_t, uint32_t show,
                      uint64_t refCon, unsigned long xWindow) {

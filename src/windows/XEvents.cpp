@@ -156,6 +156,7 @@ void HandleXEvent(XEvent* event) {
             HandleCrossing(event->xcrossing, event->type == EnterNotify);
             break;
         case VisibilityNotify:
+            GiveWantedKeys(event->xvisibility.window);
             if (event->xvisibility.state == VisibilityUnobscured)
                 WMoveToFront(WFindWindowForXWindow(event->xvisibility.window));
             break;

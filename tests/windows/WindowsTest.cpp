@@ -1,5 +1,7 @@
 #include "windows/Windows.h"
 
+#include <X11/Xatom.h>
+
 #include "DebugCapture.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
@@ -480,6 +482,47 @@ TEST_F(WindowsTest, KnowWhereTheServerHasPutThem) {
     EXPECT_EQ(y, place.top);
     EXPECT_EQ(x, place.left);
     WDestroy(window);
+}
+
+// Window managers put windows into frames, which they bring to the screen when they come to it.
+TEST_F(WindowsTest, GetTheKeysOnceTheyCanBeSeen) {
+    const WindHandle window = Make('a', 4, {50, 40, 90, 100}, false);
+    Display* const manager = XOpenDisplay(nullptr);
+    const Window frame = XCreateSimpleWindow(manager, DefaultRootWindow(manager), 0, 0, 100, 100, 0, 0, 0);
+    XSync(manager, 0);
+    XReparentWindow(gDisplay, WGetXWindow(window), frame, 0, 0);
+    WShow(window);
+    Pump();
+    const auto hasKeys = [&] {
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        return focus == WGetXWindow(window);
+    };
+    EXPECT_FALSE(hasKeys());
+    XMapWindow(manager, frame);
+    XSync(manager, 0);
+    EXPECT_TRUE(PumpUntil(hasKeys));
+    WDestroy(window);
+    Pump();
+    XCloseDisplay(manager);
+}
+
+TEST_F(WindowsTest, NoticeAWindowManagerThatStartsLater) {
+    const WindHandle window = Make('a', 4);
+    Pump();
+    Display* const manager = XOpenDisplay(nullptr);
+    const Atom supported = XInternAtom(manager, "_NET_SUPPORTED", 0), state = XInternAtom(manager, "_NET_WM_STATE", 0);
+    XChangeProperty(manager, DefaultRootWindow(manager), supported, XA_ATOM, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(&state), 1);
+    XSync(manager, 0);
+    Pump();
+    WSetMaximized(window, true);  // is up to the window manager now
+    Pump();
+    EXPECT_FALSE(WIsMaximized(window));
+    EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
+    XDeleteProperty(manager, DefaultRootWindow(manager), supported);
+    XCloseDisplay(manager);
 }
 
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
