@@ -111,6 +111,7 @@ void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
 }
 
 void MapWindow(WindHandle window) {
+    constexpr unsigned long kAsPager = 2;  // others may be refused while the user works elsewhere
     Wind_t& w = **window;
     const IgnoreXErrors ignore;
     ::Window focus;
@@ -119,6 +120,7 @@ void MapWindow(WindHandle window) {
     gWM.foreignFocus = focus > 1 && !WFindWindowForXWindow(focus) ? focus : 0;
     const bool wasMaximized = w.windowState == kMaximizedWindow;
     if (w.windowState == kMinimizedWindow) w.minimized = 1;
+    if (IsMappedIcon(w.xWindow)) SendToRoot(w.xWindow, gAtoms.netActiveWindow, {kAsPager, CurrentTime, 0, 0, 0}, true);
     XMapWindow(gDisplay, w.xWindow);
     if (!gAtoms.winLayer && w.style & kAttachedFloaterStyle && !gWM.floatersHidden) WSetWindowLayer(w.xWindow, w.style);
     XSync(gDisplay, 0);
@@ -191,6 +193,15 @@ void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
 
 }  // namespace
 
+// Desktops that show small pictures of their windows keep minimized ones mapped. Mapping them again does nothing.
+bool IsMappedIcon(unsigned long xWindow) {
+    XWindowAttributes attributes;
+    if (!gAtoms.netActiveWindow || !XGetWindowAttributes(gDisplay, xWindow, &attributes) ||
+        attributes.map_state == IsUnmapped)
+        return false;
+    const XProperty state(xWindow, gAtoms.wmState, gAtoms.wmState);
+    return state.format == 32 && state.count && state.At(0) == IconicState;
+}
 unsigned long XFocus() {
     ::Window focus = 0;
     int revert;

@@ -40,7 +40,7 @@ struct Atoms {
 
     unsigned long motifClients, olNone;  // the mark
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
-    unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal;
+    unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal, netFrameExtents;
 };
 extern Atoms gAtoms;
 extern bool gSupportsNetState, gSupportsWinState;  // which the window manager understands
@@ -121,6 +121,7 @@ WEvent MakeEvent(int32_t what, WindHandle window);
 int32_t SendNotice(int32_t what, WindHandle window);
 void WForceSetFocus(WindHandle window);
 bool WActivateForFocus(WindHandle window, bool active);
+bool IsMappedIcon(unsigned long xWindow);
 unsigned long XFocus();  // the X window that has the keys
 bool IsNobodys(unsigned long focus);
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen

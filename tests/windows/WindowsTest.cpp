@@ -525,6 +525,49 @@ TEST_F(WindowsTest, NoticeAWindowManagerThatStartsLater) {
     XCloseDisplay(manager);
 }
 
+// Desktops with shadows and with pictures of their windows: the frame is larger than it looks, and icons stay mapped.
+TEST_F(WindowsTest, KnowFramesWithShadowsAndMappedIcons) {
+    const WindHandle window = Make('a', kDecoratedStyle | kMinimizableStyle);
+    const Window own = WGetXWindow(window);
+    Pump();
+    Display* const manager = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(manager);
+    const auto set = [&](Window of, const char* name, Atom type, const std::vector<long>& words) {
+        XChangeProperty(manager, of, XInternAtom(manager, name, 0), type, 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(words.data()), static_cast<int>(words.size()));
+        XSync(manager, 0);
+        Pump();
+    };
+    const Atom activate = XInternAtom(manager, "_NET_ACTIVE_WINDOW", 0), state = XInternAtom(manager, "WM_STATE", 0);
+    set(own, "_NET_FRAME_EXTENTS", XA_CARDINAL, {1, 2, 12, 3});
+    set(root, "_NET_SUPPORTED", XA_ATOM, {static_cast<long>(activate)});
+    const Window frame = XCreateSimpleWindow(manager, root, 100, 110, 90, 80, 0, 0, 0);
+    XReparentWindow(manager, own, frame, 10, 20);
+    XMapWindow(manager, frame);
+    XSync(manager, 0);
+    Pump();
+    Rect r;
+    ASSERT_TRUE(WGetFrameRect(window, &r));
+    EXPECT_EQ("109,118 63x55", std::to_string(r.left) + "," + std::to_string(r.top) + " " +
+                                   std::to_string(RectWidth(&r)) + "x" + std::to_string(RectHeight(&r)));
+
+    WSetMinimized(window, true);
+    set(own, "WM_STATE", state, {IconicState, 0});
+    EXPECT_FALSE(WIsVisible(window));
+    XSelectInput(manager, root, SubstructureNotifyMask);
+    XSync(manager, 0);
+    WSetMinimized(window, false);
+    XEvent event;
+    while (XSync(gDisplay, 0), XSync(manager, 0), XCheckTypedEvent(manager, ClientMessage, &event))
+        if (event.xclient.message_type == activate) break;
+    EXPECT_EQ(activate, event.xclient.message_type);
+    EXPECT_EQ(own, event.xclient.window);
+    WDestroy(window);
+    Pump();
+    XDeleteProperty(manager, root, XInternAtom(manager, "_NET_SUPPORTED", 0));
+    XCloseDisplay(manager);
+}
+
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
     std::string fired;
     s_onEvent = [&](WEvent* event) {
