@@ -265,6 +265,13 @@ static void TakeFocus(const Wind_t& w, unsigned long time) {
     if (!IsInUse(XFocus())) FocusXWindow(w);
 }
 
+// Floaters leave the keys to the panels. When the last user of the keys has gone, some window managers offer them to a
+// floater alone, which may be hidden by then.
+static void KeepKeysInUse() {
+    const WindHandle user = WFindWindowForXWindow(XFocus()), next = NextForKeys();
+    if ((!user || !(*user)->visible) && next) FocusXWindow(**next);
+}
+
 void WHandleClientMessage(XEvent* event) {
     const XClientMessageEvent& message = event->xclient;
     if (message.message_type != gAtoms.wmProtocols || message.format != 32) return;
@@ -281,8 +288,8 @@ void WHandleClientMessage(XEvent* event) {
         }
         WEvent close = MakeEvent(weCloseBox, window);
         WDispatchEvent(&close);
-    } else if (protocol == gAtoms.wmTakeFocus && w.visible) {
-        if (!IsDocument(w) && gWM.focus != window) return;
+    } else if (protocol == gAtoms.wmTakeFocus) {
+        if (!w.visible || (!IsDocument(w) && gWM.focus != window)) return KeepKeysInUse();
         if (gWM.ignoresFocus == window) {
             gWM.ignoresFocus = nullptr;
             return;

@@ -148,10 +148,7 @@ void FocusNextWindow() {
     if (!IsNobodys(XFocus()) || !XGetWindowAttributes(gDisplay, DefaultRootWindow(gDisplay), &root) ||
         root.all_event_masks & SubstructureRedirectMask)
         return;
-    WindHandle next = WActiveDocWind(0);
-    if (!next) next = gWM.first;
-    while (next && !(IsDocument(**next) && (*next)->visible && (*next)->xWindow)) next = (*next)->next;
-    if (next) FocusXWindow(**next);  // becomes the active one when X says so
+    if (const WindHandle next = NextForKeys()) FocusXWindow(**next);  // becomes the active one when X says so
 }
 
 void HideWindow(WindHandle window) {
@@ -193,6 +190,12 @@ void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
 
 }  // namespace
 
+WindHandle NextForKeys() {
+    WindHandle next = WActiveDocWind(0);
+    if (!next) next = gWM.first;
+    while (next && !(IsDocument(**next) && (*next)->visible && (*next)->xWindow)) next = (*next)->next;
+    return next;
+}
 // Desktops that show small pictures of their windows keep minimized ones mapped. Mapping them again does nothing.
 bool IsMappedIcon(unsigned long xWindow) {
     XWindowAttributes attributes;

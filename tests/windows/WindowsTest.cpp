@@ -508,6 +508,34 @@ TEST_F(WindowsTest, GetTheKeysOnceTheyCanBeSeen) {
     XCloseDisplay(manager);
 }
 
+// Window managers offer the keys to whichever window was used before, when the last user has gone.
+TEST_F(WindowsTest, KeepTheKeysOfFloaters) {
+    const WindHandle panel = Make('a', 4), floater = Make('f', kFloaterStyle | kDecoratedStyle);
+    Pump();
+    WSetFocus(panel);
+    Display* const manager = XOpenDisplay(nullptr);
+    const auto keysAfterOffer = [&] {
+        XSetInputFocus(manager, PointerRoot, RevertToPointerRoot, CurrentTime);
+        XEvent event = {};
+        event.xclient.type = ClientMessage;
+        event.xclient.window = WGetXWindow(floater);
+        event.xclient.message_type = XInternAtom(manager, "WM_PROTOCOLS", 0);
+        event.xclient.format = 32;
+        event.xclient.data.l[0] = static_cast<long>(XInternAtom(manager, "WM_TAKE_FOCUS", 0));
+        XSendEvent(manager, WGetXWindow(floater), 0, 0, &event);
+        XSync(manager, 0);
+        Pump();
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        return focus;
+    };
+    EXPECT_EQ(WGetXWindow(panel), keysAfterOffer());
+    WHide(floater);
+    EXPECT_EQ(WGetXWindow(panel), keysAfterOffer());
+    XCloseDisplay(manager);
+}
+
 TEST_F(WindowsTest, NoticeAWindowManagerThatStartsLater) {
     const WindHandle window = Make('a', 4);
     Pump();
