@@ -260,9 +260,12 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
 
 // When the window manager offers it. The server refuses it when the focus has moved since; where that window has gone
 // again, nobody would get the keys.
-static void TakeFocus(const Wind_t& w, unsigned long time) {
+static void TakeFocus(WindHandle window, unsigned long time) {
+    const Wind_t& w = **window;
     FocusXWindow(w, time);
-    if (!IsInUse(XFocus())) FocusXWindow(w);
+    const ::Window focus = XFocus();
+    if (!IsInUse(focus)) FocusXWindow(w);
+    if (focus == w.xWindow && !w.active) WActivateForFocus(window, true);  // it had kept them while it was an icon
 }
 
 // Floaters leave the keys to the panels. When the last user of the keys has gone, some window managers offer them to a
@@ -294,7 +297,7 @@ void WHandleClientMessage(XEvent* event) {
             gWM.ignoresFocus = nullptr;
             return;
         }
-        TakeFocus(w, static_cast<unsigned long>(message.data.l[1]));
+        TakeFocus(window, static_cast<unsigned long>(message.data.l[1]));
     }
 }
 
