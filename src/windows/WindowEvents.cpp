@@ -201,8 +201,8 @@ static bool IsInUse(::Window focus) {
     const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
     const IgnoreXErrors ignore;
     XWindowAttributes its;
-    return active.format == 32 && active.count && active.At(0) &&
-           XGetWindowAttributes(gDisplay, active.At(0), &its) && its.map_state == IsViewable;
+    return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
+           its.map_state == IsViewable;
 }
 // Window managers bring a window to the screen in their own time, and some don't offer it the keys then.
 void GiveWantedKeys(unsigned long xWindow) {

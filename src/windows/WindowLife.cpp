@@ -120,7 +120,8 @@ void MapWindow(WindHandle window) {
     gWM.foreignFocus = focus > 1 && !WFindWindowForXWindow(focus) ? focus : 0;
     const bool wasMaximized = w.windowState == kMaximizedWindow;
     if (w.windowState == kMinimizedWindow) w.minimized = 1;
-    if (IsMappedIcon(w.xWindow)) SendToRoot(w.xWindow, gAtoms.netActiveWindow, {kAsPager, CurrentTime, 0, 0, 0}, true);
+    if (w.mappedOnce && IsMappedIcon(w.xWindow))
+        SendToRoot(w.xWindow, gAtoms.netActiveWindow, {kAsPager, CurrentTime, 0, 0, 0}, true);
     XMapWindow(gDisplay, w.xWindow);
     if (!gAtoms.winLayer && w.style & kAttachedFloaterStyle && !gWM.floatersHidden) WSetWindowLayer(w.xWindow, w.style);
     XSync(gDisplay, 0);

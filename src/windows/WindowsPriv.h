@@ -123,7 +123,7 @@ void WForceSetFocus(WindHandle window);
 bool WActivateForFocus(WindHandle window, bool active);
 bool IsMappedIcon(unsigned long xWindow);
 WindHandle NextForKeys();  // the document in front; may be null
-unsigned long XFocus();  // the X window that has the keys
+unsigned long XFocus();    // the X window that has the keys
 bool IsNobodys(unsigned long focus);
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
 void GiveWantedKeys(unsigned long xWindow);                  // it has come to the screen
