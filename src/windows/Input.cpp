@@ -168,7 +168,7 @@ unsigned long gUserTime;
 XModifierKeymap* gModifierMap;
 XIM gInputMethod;
 XFontSet gInputFonts;
-bool gInputMethodHasEnded;    // its own process has, maybe to start again
+bool gAwaitsInputMethod;      // that of the user: its own process has ended, or not started yet
 uint32_t gNextInputMethodMs;  // when to look for it; a MilliSecs() tick
 
 void GrabPointer(unsigned long xWindow, unsigned long time) {
@@ -307,7 +307,7 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
     const unsigned state = key->state;
     key->state &= ~(Mod1Mask | (settings.useControlAsMeta ? ControlMask : 0u));  // the plain character
     KeySym symbol;
-    if (gInputMethodHasEnded) ReopenInputMethod(event->window);
+    if (gAwaitsInputMethod && key->keycode) ReopenInputMethod(event->window);
     const Wind_t* const w = WindowRecord(event->window);
     const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
     key->state = state;
@@ -598,27 +598,39 @@ void WHandleMappingNotify(XEvent* event) {
 // The X library has closed it then, and all contexts with it.
 static void ForgetInputMethod(XIM, XPointer, XPointer) {
     gInputMethod = nullptr;
-    gInputMethodHasEnded = true;
+    gAwaitsInputMethod = true;
     gNextInputMethodMs = MilliSecs();
     for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
 }
 
+static XIM OpenMethod(const char* modifiers) {
+    return XSetLocaleModifiers(modifiers) ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
+}
+static bool OpenMethodOfUser() {
+    const XIM method = OpenMethod("");  // the environment names it
+    if (!method) return false;
+    for (WindHandle at = gWM.first; at; at = (*at)->next) {
+        if ((*at)->inputContext) XDestroyIC((*at)->inputContext);
+        (*at)->inputContext = nullptr;
+    }
+    if (gInputMethod) XCloseIM(gInputMethod);
+    gInputMethod = method;
+    gAwaitsInputMethod = false;
+    XIMCallback ended = {nullptr, ForgetInputMethod};
+    XSetIMValues(gInputMethod, XNDestroyCallback, &ended, nullptr);
+    return true;
+}
+// Accents need one: until the user's own is there, the X library's stands in for it.
 void OpenInputMethod() {
     if (!XSupportsLocale()) {
         fprintf(stderr, "Warning:  X does not support locale '%s'\n", setlocale(LC_CTYPE, nullptr));
         return;
     }
-    if (!XSetLocaleModifiers("")) {
-        fprintf(stderr, "Warning:  XSetLocaleModifiers failed;  no input method will be available.\n");
-        return;
-    }
-    gInputMethod = XOpenIM(gDisplay, nullptr, nullptr, nullptr);
-    if (!gInputMethod) {
-        fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
-        return;
-    }
-    XIMCallback ended = {nullptr, ForgetInputMethod};
-    XSetIMValues(gInputMethod, XNDestroyCallback, &ended, nullptr);
+    if (OpenMethodOfUser()) return;
+    gAwaitsInputMethod = true;
+    gNextInputMethodMs = MilliSecs();
+    gInputMethod = OpenMethod("@im=none");
+    if (!gInputMethod) fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
 }
 void CloseInputMethod() {
     if (gInputFonts) XFreeFontSet(gDisplay, gInputFonts);
@@ -626,7 +638,7 @@ void CloseInputMethod() {
     if (gModifierMap) XFreeModifiermap(gModifierMap);
     gInputFonts = nullptr;
     gInputMethod = nullptr;
-    gInputMethodHasEnded = false;
+    gAwaitsInputMethod = false;
     gModifierMap = nullptr;
     gRepeatedKey = {};
     gClicks = {};
@@ -685,9 +697,11 @@ void CreateInputContext(Wind_t& w) {
 static void ReopenInputMethod(WindHandle typedInto) {
     constexpr uint32_t kPauseMs = 5000;
     if (MillisecCmp(MilliSecs(), gNextInputMethodMs) < 0) return;
-    OpenInputMethod();
+    if (!gInputMethod)
+        OpenInputMethod();
+    else
+        OpenMethodOfUser();
     gNextInputMethodMs = MilliSecs() + kPauseMs;
-    gInputMethodHasEnded = !gInputMethod;
     if (!gInputMethod) return;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if ((*at)->xWindow && !(*at)->inputContext) CreateInputContext(**at);

@@ -145,6 +145,16 @@ void StoreShellInsets(uint32_t style, const Rect& insets) {
     CfgWrite(FourCC("Rect"), name, &stored);
 }
 
+// The outermost window may be larger than the frame that shows, by which the window manager places it.
+static void TakeOffShadows(unsigned long xWindow, Rect* insets, Point* position) {
+    if (!gAtoms.netFrameExtents) return;
+    const XProperty shown(xWindow, gAtoms.netFrameExtents);  // left, right, top, bottom
+    if (shown.format != 32 || shown.count != 4) return;
+    const auto at = [&](unsigned long side) { return static_cast<int>(shown.At(side)); };
+    position->h = static_cast<int16_t>(position->h + insets->left - at(0));
+    position->v = static_cast<int16_t>(position->v + insets->top - at(2));
+    DSetRect(insets, at(0), at(2), at(1), at(3));
+}
 // What lies between the window and the outermost one around it. 26: the server cannot tell.
 MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position) {
     const IgnoreXErrors ignore;
@@ -180,7 +190,9 @@ MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position) {
         DSetRect(insets, border + x, border + y,
                  static_cast<int>(outer.width) + border - static_cast<int>(own.width) - x,
                  static_cast<int>(outer.height) + border - static_cast<int>(own.height) - y);
-    if (position) *position = {static_cast<int16_t>(outer.y), static_cast<int16_t>(outer.x)};
+    Point place = {static_cast<int16_t>(outer.y), static_cast<int16_t>(outer.x)};
+    if (at != xWindow) TakeOffShadows(xWindow, insets, &place);
+    if (position) *position = place;
     return kErrNone;
 }
 bool WGetFrameRect(WindHandle window, Rect* out) {

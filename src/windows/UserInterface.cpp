@@ -40,7 +40,7 @@ constexpr const char* kAtomNames[] = {
     // These have to be there already.
     "_MOTIF_WM_ALL_CLIENTS", "_OL_NONE", "ENLIGHTENMENT_COMMS", "_WIN_PROTOCOLS", "_WIN_STATE", "_WIN_LAYER",
     "_NET_SUPPORTED", "_NET_ACTIVE_WINDOW", "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_UTILITY",
-    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL"};
+    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_FRAME_EXTENTS"};
 constexpr int kOwnAtoms = 22, kAllAtoms = static_cast<int>(sizeof kAtomNames / sizeof *kAtomNames);
 static_assert(sizeof(Atoms) == kAllAtoms * sizeof(Atom) && offsetof(Atoms, motifClients) == kOwnAtoms * sizeof(Atom));
 
@@ -64,6 +64,8 @@ void DetectProtocols() {
     DbgMsg(kDPrintf) << "XDetectWMProtocols: supportsNetState " << int32_t{gSupportsNetState} << ", supportsWinState "
                      << int32_t{gSupportsWinState};
 }
+
+constexpr long kRootEvents = StructureNotifyMask | PropertyChangeMask;  // new screens, another window manager
 
 int32_t gIgnoreScopes;
 unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
@@ -185,8 +187,8 @@ bool WStartUserInterface() {
     InternAtoms();
     ReadSettings();
     if (UsesFontSets()) OpenInputMethod();
+    XSelectInput(gDisplay, DefaultRootWindow(gDisplay), kRootEvents);
     DetectProtocols();
-    XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size tells of new screens
     DrawMgrInit();
     TMgrInit();
     if (InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {
@@ -200,6 +202,13 @@ bool WStartUserInterface() {
 }
 void StartFonts() {
     if (gState == Interface::kReady && IsDisplayNamed()) WStartUserInterface();
+}
+
+// Applications that start with the desktop are often there before it.
+void LookForWindowManager(unsigned long changed) {
+    const auto isAnnounced = [changed] { return changed == gAtoms.netSupported || changed == gAtoms.winProtocols; };
+    if (!gAtoms.netSupported || isAnnounced()) InternAtoms();
+    if (isAnnounced()) DetectProtocols();
 }
 
 IgnoreXErrors::IgnoreXErrors() {

@@ -183,11 +183,34 @@ void WForceSetFocus(WindHandle window) {
 void FocusXWindow(const Wind_t& w, unsigned long time) {
     const IgnoreXErrors ignore;
     XWindowAttributes attributes;
-    if (!w.xWindow || !XGetWindowAttributes(gDisplay, w.xWindow, &attributes) || attributes.map_state != IsViewable)
+    gWM.wantsKeys = 0;
+    if (!w.xWindow || !XGetWindowAttributes(gDisplay, w.xWindow, &attributes)) return;
+    if (attributes.map_state != IsViewable) {
+        gWM.wantsKeys = w.xWindow;
         return;
+    }
     XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time);
     if (w.inputContext) XSetICFocus(w.inputContext);
     XSync(gDisplay, 0);  // it may be gone in the meantime
+}
+
+// Whether the window with the keys is one that the user sees. Ours are.
+static bool IsInUse(::Window focus) {
+    if (WFindWindowForXWindow(focus)) return true;
+    if (!gAtoms.netActiveWindow) return !IsNobodys(focus);
+    const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
+    const IgnoreXErrors ignore;
+    XWindowAttributes its;
+    return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
+           its.map_state == IsViewable;
+}
+// Window managers bring a window to the screen in their own time, and some don't offer it the keys then.
+void GiveWantedKeys(unsigned long xWindow) {
+    if (gWM.wantsKeys != xWindow) return;
+    gWM.wantsKeys = 0;
+    const WindHandle window = WFindWindowForXWindow(xWindow);
+    if (!window || gWM.focus != window) return;
+    if (const ::Window focus = XFocus(); WFindWindowForXWindow(focus) || !IsInUse(focus)) FocusXWindow(**window);
 }
 
 // X tells a window that it has lost the focus only when it had got it.
@@ -237,18 +260,19 @@ void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
 
 // When the window manager offers it. The server refuses it when the focus has moved since; where that window has gone
 // again, nobody would get the keys.
-static void TakeFocus(const Wind_t& w, unsigned long time) {
+static void TakeFocus(WindHandle window, unsigned long time) {
+    const Wind_t& w = **window;
     FocusXWindow(w, time);
-    ::Window focus;
-    int revert;
-    XGetInputFocus(gDisplay, &focus, &revert);
-    if (WFindWindowForXWindow(focus) || !gAtoms.netActiveWindow) return;
-    const XProperty active(DefaultRootWindow(gDisplay), gAtoms.netActiveWindow);
-    const IgnoreXErrors ignore;
-    XWindowAttributes its;
-    const bool isUsed = active.format == 32 && active.count && active.At(0) &&
-                        XGetWindowAttributes(gDisplay, active.At(0), &its) && its.map_state == IsViewable;
-    if (!isUsed) FocusXWindow(w);
+    const ::Window focus = XFocus();
+    if (!IsInUse(focus)) FocusXWindow(w);
+    if (focus == w.xWindow && !w.active) WActivateForFocus(window, true);  // it had kept them while it was an icon
+}
+
+// Floaters leave the keys to the panels. When the last user of the keys has gone, some window managers offer them to a
+// floater alone, which may be hidden by then.
+static void KeepKeysInUse() {
+    const WindHandle user = WFindWindowForXWindow(XFocus()), next = NextForKeys();
+    if ((!user || !(*user)->visible) && next) FocusXWindow(**next);
 }
 
 void WHandleClientMessage(XEvent* event) {
@@ -267,13 +291,13 @@ void WHandleClientMessage(XEvent* event) {
         }
         WEvent close = MakeEvent(weCloseBox, window);
         WDispatchEvent(&close);
-    } else if (protocol == gAtoms.wmTakeFocus && w.visible) {
-        if (!IsDocument(w) && gWM.focus != window) return;
+    } else if (protocol == gAtoms.wmTakeFocus) {
+        if (!w.visible || (!IsDocument(w) && gWM.focus != window)) return KeepKeysInUse();
         if (gWM.ignoresFocus == window) {
             gWM.ignoresFocus = nullptr;
             return;
         }
-        TakeFocus(w, static_cast<unsigned long>(message.data.l[1]));
+        TakeFocus(window, static_cast<unsigned long>(message.data.l[1]));
     }
 }
 

@@ -245,12 +245,23 @@ void ChangeMaximized(WindHandle window, bool on) {
     WSize(window, on ? &full : &normal, 0, on);
     w.maximized = on;
 }
+// Of a window that was hidden while it was maximized: the window manager has forgotten its own size.
+static void GiveNormalSizeBack(WindHandle window) {
+    Wind_t& w = **window;
+    if (w.visible || w.minimized || w.windowState != kMaximizedWindow) return;
+    const Rect normal = w.normalRect;
+    w.windowState = kNormalWindow;
+    WSize(window, &normal, 0, 0);
+}
 void WSetMinimized(WindHandle window, bool on) {
     window = WRealWind(window);
     if (!window) return;
     Wind_t& w = **window;
     if (!(w.style & kMinimizableStyle) || !w.xWindow || on == (w.minimized != 0)) return;
     if (on) {
+        const HeldWindow held(window);
+        GiveNormalSizeBack(window);
+        if (held.IsGone()) return;
         if (w.visible && !WIsMaximized(window)) WGetContentRect(window, &w.normalRect);
         w.minimized = 1;
         w.mappedOnce = 1;  // else its first appearance, which may still be told, would bring it back
@@ -285,12 +296,8 @@ void WSetWindowState(WindHandle window, int32_t state, uint32_t activate) {
     const HeldWindow held(window), heldActive(active);
     Wind_t& w = **window;
     if (!w.visible && !w.minimized) {
-        if (state == kNormalWindow && w.windowState == kMaximizedWindow) {  // it was hidden so
-            const Rect normal = w.normalRect;
-            w.windowState = kNormalWindow;
-            WSize(window, &normal, 0, 0);
-        }
-        WShowEx(window, activate);
+        if (state == kNormalWindow) GiveNormalSizeBack(window);
+        if (!held.IsGone()) WShowEx(window, activate);
     }
     if (held.IsGone()) return;
     if (state == kMaximizedWindow) {
@@ -413,6 +420,7 @@ void HandleState(WindHandle window, unsigned long state) {
 
 void WHandlePropertyNotify(XEvent* event) {
     const XPropertyEvent& changed = event->xproperty;
+    if (changed.window == DefaultRootWindow(gDisplay)) return LookForWindowManager(changed.atom);
     if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
     const WindHandle window = WFindWindowForXWindow(changed.window);
     if (!window) return;

@@ -111,6 +111,7 @@ void GiveFocusBack(const Wind_t& w, ::Window focus, int revert) {
 }
 
 void MapWindow(WindHandle window) {
+    constexpr unsigned long kAsPager = 2;  // others may be refused while the user works elsewhere
     Wind_t& w = **window;
     const IgnoreXErrors ignore;
     ::Window focus;
@@ -119,6 +120,8 @@ void MapWindow(WindHandle window) {
     gWM.foreignFocus = focus > 1 && !WFindWindowForXWindow(focus) ? focus : 0;
     const bool wasMaximized = w.windowState == kMaximizedWindow;
     if (w.windowState == kMinimizedWindow) w.minimized = 1;
+    if (w.mappedOnce && IsMappedIcon(w.xWindow))
+        SendToRoot(w.xWindow, gAtoms.netActiveWindow, {kAsPager, CurrentTime, 0, 0, 0}, true);
     XMapWindow(gDisplay, w.xWindow);
     if (!gAtoms.winLayer && w.style & kAttachedFloaterStyle && !gWM.floatersHidden) WSetWindowLayer(w.xWindow, w.style);
     XSync(gDisplay, 0);
@@ -140,25 +143,13 @@ void DropEventsUntilUnmapped(unsigned long xWindow) {
         if (event.type == UnmapNotify) break;
 }
 
-::Window XFocus() {
-    ::Window focus = 0;
-    int revert;
-    XGetInputFocus(gDisplay, &focus, &revert);
-    return focus;
-}
-bool IsNobodys(::Window focus) {
-    return !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
-}
 // When the window that had the keys has gone, the window manager gives them to another one. Without one, nobody does.
 void FocusNextWindow() {
     XWindowAttributes root;
     if (!IsNobodys(XFocus()) || !XGetWindowAttributes(gDisplay, DefaultRootWindow(gDisplay), &root) ||
         root.all_event_masks & SubstructureRedirectMask)
         return;
-    WindHandle next = WActiveDocWind(0);
-    if (!next) next = gWM.first;
-    while (next && !(IsDocument(**next) && (*next)->visible && (*next)->xWindow)) next = (*next)->next;
-    if (next) FocusXWindow(**next);  // becomes the active one when X says so
+    if (const WindHandle next = NextForKeys()) FocusXWindow(**next);  // becomes the active one when X says so
 }
 
 void HideWindow(WindHandle window) {
@@ -199,6 +190,31 @@ void ShowCore(WindHandle window, bool activate, uint32_t previousStyle) {
 }
 
 }  // namespace
+
+WindHandle NextForKeys() {
+    WindHandle next = WActiveDocWind(0);
+    if (!next) next = gWM.first;
+    while (next && !(IsDocument(**next) && (*next)->visible && (*next)->xWindow)) next = (*next)->next;
+    return next;
+}
+// Desktops that show small pictures of their windows keep minimized ones mapped. Mapping them again does nothing.
+bool IsMappedIcon(unsigned long xWindow) {
+    XWindowAttributes attributes;
+    if (!gAtoms.netActiveWindow || !XGetWindowAttributes(gDisplay, xWindow, &attributes) ||
+        attributes.map_state == IsUnmapped)
+        return false;
+    const XProperty state(xWindow, gAtoms.wmState, gAtoms.wmState);
+    return state.format == 32 && state.count && state.At(0) == IconicState;
+}
+unsigned long XFocus() {
+    ::Window focus = 0;
+    int revert;
+    XGetInputFocus(gDisplay, &focus, &revert);
+    return focus;
+}
+bool IsNobodys(unsigned long focus) {
+    return !focus || focus == PointerRoot || focus == DefaultRootWindow(gDisplay);
+}
 
 WindHandle WCreateEx(uint32_t style, ConstPStr title, WindowProc handler, const Rect* r, uint64_t, uint32_t show,
                      uint64_t refCon, unsigned long xWindow) {

@@ -21,6 +21,7 @@ struct WMgrCore {
     unsigned long topLevel;      // X window that never shows: it stands for all others, and owns the selections
     unsigned long dialogParent;  // of the next modal window, when that is somebody else's
     unsigned long foreignFocus;  // X window of another program that had the focus when ours was shown
+    unsigned long wantsKeys;     // X window that was to get them before it could be seen
     unsigned long colormap;      // 0: the display's own
     bool updating;
     bool floatersHidden;  // because another application is in use
@@ -39,7 +40,7 @@ struct Atoms {
 
     unsigned long motifClients, olNone;  // the mark
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
-    unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal;
+    unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal, netFrameExtents;
 };
 extern Atoms gAtoms;
 extern bool gSupportsNetState, gSupportsWinState;  // which the window manager understands
@@ -120,7 +121,12 @@ WEvent MakeEvent(int32_t what, WindHandle window);
 int32_t SendNotice(int32_t what, WindHandle window);
 void WForceSetFocus(WindHandle window);
 bool WActivateForFocus(WindHandle window, bool active);
+bool IsMappedIcon(unsigned long xWindow);
+WindHandle NextForKeys();  // the document in front; may be null
+unsigned long XFocus();    // the X window that has the keys
+bool IsNobodys(unsigned long focus);
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
+void GiveWantedKeys(unsigned long xWindow);                  // it has come to the screen
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
 void WHandleClientMessage(_XEvent* event);
 void StopCycler();
@@ -135,6 +141,8 @@ void WHandlePropertyNotify(_XEvent* event);
 MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position);
 void StoreShellInsets(uint32_t style, const Rect& insets);
 void ForgetScreens();
+
+void LookForWindowManager(unsigned long changed);  // a property of the root window
 
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);

@@ -55,7 +55,7 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     const HeldWindow held(window);
     XEvent again;
     if (!isMapped && !tracking) isMapped = XCheckTypedWindowEvent(gDisplay, xWindow, MapNotify, &again);
-    WSetVisibleState(window, isMapped);
+    WSetVisibleState(window, isMapped && !((*window)->minimized && IsMappedIcon(xWindow)));
     if (!isMapped || held.IsGone()) return;
     TakeGlobalPosition(window);
     if (held.IsGone()) return;
@@ -156,6 +156,7 @@ void HandleXEvent(XEvent* event) {
             HandleCrossing(event->xcrossing, event->type == EnterNotify);
             break;
         case VisibilityNotify:
+            GiveWantedKeys(event->xvisibility.window);
             if (event->xvisibility.state == VisibilityUnobscured)
                 WMoveToFront(WFindWindowForXWindow(event->xvisibility.window));
             break;

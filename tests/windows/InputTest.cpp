@@ -2,6 +2,7 @@
 
 #include <X11/keysym.h>
 
+#include "QXManager/support.h"
 #include "WindowsFixture.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
@@ -261,6 +262,32 @@ TEST_F(InputTest, TheTrackerGetsTheMouse) {
     WEndTrack();
     EXPECT_EQ(0, WRootLevelDepth());
     EXPECT_EQ("", Seen());
+}
+
+// The environment names an input method whose process doesn't run.
+struct MissingInputMethodTest : InputTest {
+    void SetUp() override {
+        setenv("LC_ALL", "C.utf8", 1);
+        setenv("XMODIFIERS", "@im=nobody", 1);
+        ASSERT_EQ(kErrNone, StartService(GetSupportManagerService()));
+        InputTest::SetUp();
+    }
+    void TearDown() override {
+        InputTest::TearDown();
+        GetSupportManagerService()->Release();
+        setenv("LC_ALL", "C", 1);
+        EXPECT_EQ(kErrNone, StartService(GetSupportManagerService()));  // other tests type as before
+        GetSupportManagerService()->Release();
+        unsetenv("LC_ALL");
+        unsetenv("XMODIFIERS");
+    }
+};
+TEST_F(MissingInputMethodTest, AccentsAreTypedAllTheSame) {
+    const WindHandle window = Make('a', 4);
+    EXPECT_TRUE((*window)->inputContext);
+    Key(window, KeyPress, XK_a, 0, 1000);  // looks for the method, which is still missing
+    Seen();
+    EXPECT_TRUE((*window)->inputContext);
 }
 
 }  // namespace

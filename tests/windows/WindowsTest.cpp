@@ -1,5 +1,7 @@
 #include "windows/Windows.h"
 
+#include <X11/Xatom.h>
+
 #include "DebugCapture.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Images.h"
@@ -480,6 +482,118 @@ TEST_F(WindowsTest, KnowWhereTheServerHasPutThem) {
     EXPECT_EQ(y, place.top);
     EXPECT_EQ(x, place.left);
     WDestroy(window);
+}
+
+// Window managers put windows into frames, which they bring to the screen when they come to it.
+TEST_F(WindowsTest, GetTheKeysOnceTheyCanBeSeen) {
+    const WindHandle window = Make('a', 4, {50, 40, 90, 100}, false);
+    Display* const manager = XOpenDisplay(nullptr);
+    const Window frame = XCreateSimpleWindow(manager, DefaultRootWindow(manager), 0, 0, 100, 100, 0, 0, 0);
+    XSync(manager, 0);
+    XReparentWindow(gDisplay, WGetXWindow(window), frame, 0, 0);
+    WShow(window);
+    Pump();
+    const auto hasKeys = [&] {
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        return focus == WGetXWindow(window);
+    };
+    EXPECT_FALSE(hasKeys());
+    XMapWindow(manager, frame);
+    XSync(manager, 0);
+    EXPECT_TRUE(PumpUntil(hasKeys));
+    WDestroy(window);
+    Pump();
+    XCloseDisplay(manager);
+}
+
+// Window managers offer the keys to whichever window was used before, when the last user has gone.
+TEST_F(WindowsTest, KeepTheKeysOfFloaters) {
+    const WindHandle panel = Make('a', 4), floater = Make('f', kFloaterStyle | kDecoratedStyle);
+    Pump();
+    WSetFocus(panel);
+    Display* const manager = XOpenDisplay(nullptr);
+    const auto keysAfterOffer = [&] {
+        XSetInputFocus(manager, PointerRoot, RevertToPointerRoot, CurrentTime);
+        XEvent event = {};
+        event.xclient.type = ClientMessage;
+        event.xclient.window = WGetXWindow(floater);
+        event.xclient.message_type = XInternAtom(manager, "WM_PROTOCOLS", 0);
+        event.xclient.format = 32;
+        event.xclient.data.l[0] = static_cast<long>(XInternAtom(manager, "WM_TAKE_FOCUS", 0));
+        XSendEvent(manager, WGetXWindow(floater), 0, 0, &event);
+        XSync(manager, 0);
+        Pump();
+        Window focus;
+        int revert;
+        XGetInputFocus(gDisplay, &focus, &revert);
+        return focus;
+    };
+    EXPECT_EQ(WGetXWindow(panel), keysAfterOffer());
+    WHide(floater);
+    EXPECT_EQ(WGetXWindow(panel), keysAfterOffer());
+    XCloseDisplay(manager);
+}
+
+TEST_F(WindowsTest, NoticeAWindowManagerThatStartsLater) {
+    const WindHandle window = Make('a', 4);
+    Pump();
+    Display* const manager = XOpenDisplay(nullptr);
+    const Atom supported = XInternAtom(manager, "_NET_SUPPORTED", 0), state = XInternAtom(manager, "_NET_WM_STATE", 0);
+    XChangeProperty(manager, DefaultRootWindow(manager), supported, XA_ATOM, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(&state), 1);
+    XSync(manager, 0);
+    Pump();
+    WSetMaximized(window, true);  // is up to the window manager now
+    Pump();
+    EXPECT_FALSE(WIsMaximized(window));
+    EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
+    XDeleteProperty(manager, DefaultRootWindow(manager), supported);
+    XCloseDisplay(manager);
+}
+
+// Desktops with shadows and with pictures of their windows: the frame is larger than it looks, and icons stay mapped.
+TEST_F(WindowsTest, KnowFramesWithShadowsAndMappedIcons) {
+    const WindHandle window = Make('a', kDecoratedStyle | kMinimizableStyle);
+    const Window own = WGetXWindow(window);
+    Pump();
+    Display* const manager = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(manager);
+    const auto set = [&](Window of, const char* name, Atom type, const std::vector<long>& words) {
+        XChangeProperty(manager, of, XInternAtom(manager, name, 0), type, 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(words.data()), static_cast<int>(words.size()));
+        XSync(manager, 0);
+        Pump();
+    };
+    const Atom activate = XInternAtom(manager, "_NET_ACTIVE_WINDOW", 0), state = XInternAtom(manager, "WM_STATE", 0);
+    set(own, "_NET_FRAME_EXTENTS", XA_CARDINAL, {1, 2, 12, 3});
+    set(root, "_NET_SUPPORTED", XA_ATOM, {static_cast<long>(activate)});
+    const Window frame = XCreateSimpleWindow(manager, root, 100, 110, 90, 80, 0, 0, 0);
+    XReparentWindow(manager, own, frame, 10, 20);
+    XMapWindow(manager, frame);
+    XSync(manager, 0);
+    Pump();
+    Rect r;
+    ASSERT_TRUE(WGetFrameRect(window, &r));
+    EXPECT_EQ("109,118 63x55", std::to_string(r.left) + "," + std::to_string(r.top) + " " +
+                                   std::to_string(RectWidth(&r)) + "x" + std::to_string(RectHeight(&r)));
+
+    WSetMinimized(window, true);
+    set(own, "WM_STATE", state, {IconicState, 0});
+    EXPECT_FALSE(WIsVisible(window));
+    XSelectInput(manager, root, SubstructureNotifyMask);
+    XSync(manager, 0);
+    WSetMinimized(window, false);
+    XEvent event;
+    while (XSync(gDisplay, 0), XSync(manager, 0), XCheckTypedEvent(manager, ClientMessage, &event))
+        if (event.xclient.message_type == activate) break;
+    EXPECT_EQ(activate, event.xclient.message_type);
+    EXPECT_EQ(own, event.xclient.window);
+    WDestroy(window);
+    Pump();
+    XDeleteProperty(manager, root, XInternAtom(manager, "_NET_SUPPORTED", 0));
+    XCloseDisplay(manager);
 }
 
 TEST_F(WindowsTest, TimersFireOnceInTheirOrder) {
