@@ -260,7 +260,9 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
 
 static MgErr LoadPanelOfAnotherVersion(VirtualInstrument& vi, LoadInstrumentSource& source, UHandle record) {
     VISettingsRecord& settings = vi.Settings();
-    if (std::memcmp(*record, *settings.settingsResource, sizeof settings.savedVersion)) return kErrFileHasChanged;
+    constexpr size_t kVersion = sizeof settings.savedVersion;  // comes first
+    if (DSGetHandleSize(record) < int64_t{kVersion} || std::memcmp(*record, *settings.settingsResource, kVersion))
+        return kErrFileHasChanged;
     AutoDSHandle<> its;
     if (MgErr err = DSCopyHandle(its.Var(), record)) return err;
     ForgetTypesOfPanel(settings);
