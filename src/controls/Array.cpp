@@ -464,7 +464,10 @@ uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
     const Point wanted = {LastThatFits(int64_t{rows} - 1, size.v), LastThatFits(int64_t{columns} - 1, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
-    if (!array->EnterCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)})) return 0;
+    const Point kept = {std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)};
+    const bool staysThere = kept.v == array->cell.v && wanted.h == array->lastCell.h;  // cells count through the rows
+    if (!staysThere && !array->LetGoOfElement()) return 0;
+    if (!array->EnterCell(kept)) return 0;
     array->lastCell = wanted;
     return ArraySizeContentToElement(array);
 }

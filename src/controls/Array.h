@@ -41,6 +41,7 @@ public:
     const void* DefaultElement();
     bool HasFixedSize() const;  // in one of its dimensions
     void SetFirstIndices(const std::vector<int32_t>& indices);
+    bool LetGoOfElement();
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "QXManager/ScrollBars.h"
+#include "actions/Tracking.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Containers.h"
@@ -187,10 +188,15 @@ BarState IndexArray::StateOfBar(bool vertical) {
         {int64_t{std::max<int32_t>(first, grows)} + visible, size + grows, int64_t{isHeld ? gHeldBar.total : 0}});
     return {first, visible, int32_t(std::min<int64_t>(total, INT_MAX)), grows};
 }
-void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
+// What the user does in a cell ends there: the element in it becomes another one. False: the array is gone.
+bool IndexArray::LetGoOfElement() {
     const ObjWatcher self(this);
-    if (HasFocusIn()) FinishKeyFocusEdit(heap);
-    if (!self) return;
+    if (element) EndTrackingIn(element);
+    if (self && HasFocusIn()) FinishKeyFocusEdit(heap);
+    return bool(self);
+}
+void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
+    if (!LetGoOfElement()) return;
     std::vector<int32_t>& first = View().first;
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
     oUpdate(this, 0);
@@ -323,6 +329,7 @@ uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     call.Value().GetNumericArray(kTCInt32, given.data(), int32_t(given.size()), &count);
     for (size_t i = 0; i < std::min(now.size(), size_t(std::max(count, 0))); i++) now[i] = std::max(given[i], 0);
     if (which == kFirst) {
+        if (now == its.first) return 0;  // the user may be typing
         SetFirstIndices(now);
         return kReplyLookChanged | kReplyRedrawn;
     }
