@@ -36,6 +36,7 @@ public:
     void GoToCell(Point to);
     bool EnterCell(Point to);  // for good: what is being typed counts where it was. False: the array is gone
     int64_t IndexInCell(int32_t dimension, Point at) const;
+    std::vector<int64_t> PlaceInCell(Point at) const;        // all of its indices
     void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
     void* ElementAt(const void* array, const std::vector<int64_t>& indices) const;
     const void* DefaultElement();
@@ -89,6 +90,7 @@ private:
     void ShowLastElement();
     void SelectAll();
     bool ShowCellsThatFit();
+    const std::vector<int64_t>* ActionPlace() const;  // of the element that is being operated; null for none
     void PlaceElement();  // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();

@@ -100,6 +100,29 @@ static bool ChangesAllCells(DoitStep path, uint32_t action, const ActionRecord& 
             if (ObjIsKindOf(path->object, classId)) return true;
     return false;
 }
+
+namespace {
+
+class ElementScope {
+public:
+    explicit ElementScope(IndexArray* array)
+        : m_array(array),
+          m_lives(array),
+          m_outer(std::exchange(array->View().actionPlace, array->PlaceInCell(array->cell))) {}
+    ~ElementScope() {
+        if (m_lives) m_array->View().actionPlace = std::move(m_outer);
+    }
+    ElementScope(const ElementScope&) = delete;
+    ElementScope& operator=(const ElementScope&) = delete;
+
+private:
+    IndexArray* const m_array;
+    const ObjWatcher m_lives;
+    std::vector<int64_t> m_outer;
+};
+
+}  // namespace
+
 uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& record) {
     const int64_t columns = lastCell.h + 1, number = at->index;
     const DoitStep next = at.Peek();
@@ -115,7 +138,11 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
         if (isDone) return done;
     }
     const bool wasThere = DataPtr(element, 3), changesAll = ChangesAllCells(next, action, record);
-    uint32_t reply = element->Doit(next, action, record);
+    uint32_t reply;
+    {
+        const ElementScope place(this);
+        reply = element->Doit(next, action, record);
+    }
     if (!self || reply & kReplyFailed) return reply;
     const bool isNew = !wasThere && (DataPtr(element, 3) || record.event.what == weMouseDown);  // no longer grey
     if (changesAll || isNew) oUpdate(this, 0);
