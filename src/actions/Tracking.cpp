@@ -124,8 +124,10 @@ public:
     static MouseTracking* Current() { return s_current; }
     bool IsOver() const { return m_isOver; }
     void EndIn(const BasicObject* object) {
-        const BasicObject* const followed = m_record.track.object;
-        if (m_isOver || !IsHeapObject(followed) || (followed != object && !IsOwnerOf(object, followed))) return;
+        const BasicObject* followed = m_record.track.object;
+        if (m_isOver || !IsHeapObject(followed)) return;
+        while (followed && followed != object && !IsOwnerOf(object, followed)) followed = HeapGetHost(followed->heap);
+        if (!followed) return;
         m_isOver = true;
         m_record.event.what = weAbortTrack;
         const ObjWatcher root(HeapExtension(m_heap)->root);
