@@ -1,12 +1,17 @@
 #include "protocols/PanelValues.h"
 
 #include <cstring>
+#include <utility>
 
+#include "controls/Boolean.h"
 #include "data/DataManager.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/FPDCO.h"
 #include "mgcore/DebugStream.h"
+#include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelNews.h"
 #include "vi/FPDCODataInterface.h"
@@ -78,4 +83,26 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
     if (!err) DisplayOperateDataNow(vi, index);
     SetChangingViewer(nullptr);
     if (err) DbgMsg(kDWarnInternal) << "the value of a viewer can't be taken: " << err;
+}
+
+void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
+    BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
+    viewer.held = {};
+    SetObjTrackedElsewhere(&viewer, object);
+    constexpr uint32_t kHow = StdBool::kBackOnRelease | StdBool::kLatches;
+    const bool goesBack = ObjIsKindOf(object, kBooleanClass) && (object->objFlags & kHow) == StdBool::kBackOnRelease;
+    if (!goesBack || !ObjIsKindOf(object->owner, kFPDCOClass)) return;
+    const int32_t control = static_cast<const FPDCO*>(object->owner)->GetDCOIndex();
+    const FPDCOData* const data = vi.FPData().GetDCORecord(control);
+    if (data && data->Type().IsBoolean()) viewer.held = {control, *static_cast<const uint8_t*>(data->operate.data)};
+}
+void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    SetObjTrackedElsewhere(&viewer, nullptr);
+    const auto held = std::exchange(viewer.held, {});
+    DataSpace* const space = held.control >= 0 ? vi.Execution().DataBlock() : nullptr;
+    if (!space) return;
+    if (const MgErr err = SetControlFromBytes(space->Header(), held.control, &held.before, 1, kRunningVersion))
+        DbgMsg(kDWarn) << "a button that a viewer held can't be let go: " << err;
+    else
+        DisplayOperateDataNow(vi, held.control);
 }
