@@ -123,10 +123,14 @@ public:
 
     static MouseTracking* Current() { return s_current; }
     bool IsOver() const { return m_isOver; }
+    void Wait(WEvent* next) {
+        const PanelStateScope waits(m_isWaiting, true);
+        FetchTrackingEvent(m_heap, next, kTrackingIntervalMs);
+    }
     void EndIn(const BasicObject* object) {
         const BasicObject* followed = m_record.track.object;
-        if (m_isOver || !IsHeapObject(followed)) return;
-        while (followed && followed != object && !IsOwnerOf(object, followed)) followed = HeapGetHost(followed->heap);
+        if (m_isOver || !m_isWaiting || !IsHeapObject(followed)) return;
+        while (object && followed && followed != object && !IsOwnerOf(object, followed)) followed = HeapGetHost(followed->heap);
         if (!followed) return;
         m_isOver = true;
         m_record.event.what = weAbortTrack;
@@ -141,7 +145,7 @@ private:
     const DoitStep m_path;
     ActionRecord& m_record;
     MouseTracking* const m_outer;
-    bool m_isOver = false;
+    bool m_isWaiting = false, m_isOver = false;  // the control isn't at work while it waits for the user
 };
 
 }  // namespace
@@ -155,14 +159,14 @@ static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, 
     BasicObject* const object = record.track.object;
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
     const auto isThere = [&] { return root && followed; };
-    const MouseTracking tracking(heap, window, path, record);
+    MouseTracking tracking(heap, window, path, record);
     uint32_t reply = HeapDoitEx(heap, path, kTrackAction, record);
     while (isThere() && reply & kReplyTrackOn) {
         DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
         if (!root) break;
         UpdateWindowOf(heap);
         if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
-        FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
+        tracking.Wait(&record.event);
         if (tracking.IsOver()) return 0;
         if (!isThere()) break;
         if (!ObjOnShownTabPages(object)) record.event.what = weAbortTrack;  // a program shows another one
