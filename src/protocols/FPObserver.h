@@ -84,8 +84,8 @@ public:
     std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
     std::vector<EventRegistration> toldEvents;    // that programs want to hear of
     struct {
-        int32_t control = -1;  // that he holds down, and that goes back when it is let go; -1: none
-        uint8_t before = 0;    // its value then
+        uint32_t uid = 0;    // of the button that he holds, if it goes back when it is let go; 0: none
+        uint8_t before = 0;  // its value then
     } held;
     NetLoad load;
 };
