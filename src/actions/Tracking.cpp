@@ -130,7 +130,8 @@ public:
     void EndIn(const BasicObject* object) {
         const BasicObject* followed = m_record.track.object;
         if (m_isOver || !m_isWaiting || !IsHeapObject(followed)) return;
-        while (object && followed && followed != object && !IsOwnerOf(object, followed)) followed = HeapGetHost(followed->heap);
+        while (object && followed && followed != object && !IsOwnerOf(object, followed))
+            followed = HeapGetHost(followed->heap);
         if (!followed) return;
         m_isOver = true;
         m_record.event.what = weAbortTrack;

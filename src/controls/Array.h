@@ -91,7 +91,7 @@ private:
     void SelectAll();
     bool ShowCellsThatFit();
     const std::vector<int64_t>* ActionPlace() const;  // of the element that is being operated; null for none
-    void PlaceElement();  // into its cell, where that is now
+    void PlaceElement();                              // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();
     void DrawCells(const void* array, int32_t mode);

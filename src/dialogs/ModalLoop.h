@@ -7,7 +7,7 @@
 
 class ModalLoop {
 public:
-    void Run() {  // or until the application ends
+    void Run() {                 // or until the application ends
         EndTrackingIn(nullptr);  // what the user holds goes back now, not once he has answered
         const TrackingPause pause;
         RunLoopUntil(m_hasEnded);

@@ -134,9 +134,9 @@ static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
     oMessage(root, kFontsHaveChanged, message);
 }
 
-// Panels are loaded when somebody needs them. By then the file can hold another version of the VI, whose types have other
-// numbers. And its controls can be others, or in another order: what the user enters there would reach the wrong ones of
-// the program in memory.
+// Panels are loaded when somebody needs them. By then the file can hold another version of the VI, whose types have
+// other numbers. And its controls can be others, or in another order: what the user enters there would reach the wrong
+// ones of the program in memory.
 
 // What the file says of the VI now, if that is something else; the file has it.
 static UHandle RecordOfAnotherVersion(const VirtualInstrument& vi, LoadInstrumentSource& source) {
@@ -283,8 +283,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     if (MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source)) return err;
     const MgErr err = TryMgErr([&] {
         const UHandle newer = RecordOfAnotherVersion(vi, *source);
-        return newer ? LoadPanelOfAnotherVersion(vi, *source, newer)
-                     : LoadPanelHeap(vi, source->GetReader(), 0, false);
+        return newer ? LoadPanelOfAnotherVersion(vi, *source, newer) : LoadPanelHeap(vi, source->GetReader(), 0, false);
     });
     ReleaseLoadSource(&source);
     return err;

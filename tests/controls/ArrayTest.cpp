@@ -139,7 +139,7 @@ TEST_F(ArrayThreadTest, AHeldButtonGoesBackWhenAProgramMovesItsCell) {
     array->element = button;
     array->lastCell = {2, 0};
     Open();
-    using Change = void (*)(IndexArray* array);
+    using Change = void (*)(IndexArray * array);
     static constexpr Change kChanges[] = {[](IndexArray* its) { its->SetFirstIndices({1}); },
                                           [](IndexArray* its) { SetArrayVisibleSize(its, 1, 1); }};
     for (const Change change : kChanges) {
