@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <list>
+#include <utility>
 
 #include "QXManager/Pens.h"
 #include "actions/BusyCursor.h"
@@ -108,30 +109,66 @@ namespace {
 
 class MouseTracking {  // ends also when an action throws: else no control would follow the mouse any more
 public:
-    explicit MouseTracking(WindHandle window) { WStartTracking(window, false); }
+    MouseTracking(ObjectHeap* heap, WindHandle window, DoitStep path, ActionRecord& record)
+        : m_heap(heap), m_path(path), m_record(record), m_outer(std::exchange(s_current, this)) {
+        WStartTracking(window, false);
+    }
     ~MouseTracking() {
+        s_current = m_outer;
         SetTrackedObj(nullptr);
         WEndTrack();
     }
     MouseTracking(const MouseTracking&) = delete;
     MouseTracking& operator=(const MouseTracking&) = delete;
+
+    static MouseTracking* Current() { return s_current; }
+    bool IsOver() const { return m_isOver; }
+    void Wait(WEvent* next) {
+        const PanelStateScope waits(m_isWaiting, true);
+        FetchTrackingEvent(m_heap, next, kTrackingIntervalMs);
+    }
+    void EndIn(const BasicObject* object) {
+        const BasicObject* followed = m_record.track.object;
+        if (m_isOver || !m_isWaiting || !IsHeapObject(followed)) return;
+        while (object && followed && followed != object && !IsOwnerOf(object, followed))
+            followed = HeapGetHost(followed->heap);
+        if (!followed) return;
+        m_isOver = true;
+        m_record.event.what = weAbortTrack;
+        const ObjWatcher root(HeapExtension(m_heap)->root);
+        const uint32_t reply = HeapDoitWithin(m_heap, m_path, kTrackAction, m_record);
+        if (root) DlgDispatchEvent(m_heap, m_path, reply, &m_record, kTrackAction);
+    }
+
+private:
+    static inline MouseTracking* s_current;
+    ObjectHeap* const m_heap;
+    const DoitStep m_path;
+    ActionRecord& m_record;
+    MouseTracking* const m_outer;
+    bool m_isWaiting = false, m_isOver = false;  // the control isn't at work while it waits for the user
 };
 
 }  // namespace
+
+void EndTrackingIn(const BasicObject* object) {
+    if (MouseTracking::Current()) MouseTracking::Current()->EndIn(object);
+}
 
 // What the control answered last.
 static uint32_t FollowMouse(ObjectHeap* heap, WindHandle window, DoitStep path, ActionRecord& record) {
     BasicObject* const object = record.track.object;
     const ObjWatcher root(HeapExtension(heap)->root), followed(object);
     const auto isThere = [&] { return root && followed; };
-    const MouseTracking tracking(window);
+    MouseTracking tracking(heap, window, path, record);
     uint32_t reply = HeapDoitEx(heap, path, kTrackAction, record);
     while (isThere() && reply & kReplyTrackOn) {
         DlgDispatchEvent(heap, path, reply, &record, kTrackAction);
         if (!root) break;
         UpdateWindowOf(heap);
         if (record.event.what == weAbortTrack || record.event.what == weMouseUp) break;  // whatever it answered
-        FetchTrackingEvent(heap, &record.event, kTrackingIntervalMs);
+        tracking.Wait(&record.event);
+        if (tracking.IsOver()) return 0;
         if (!isThere()) break;
         if (!ObjOnShownTabPages(object)) record.event.what = weAbortTrack;  // a program shows another one
         if (record.event.what == weAbortTrack)

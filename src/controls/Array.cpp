@@ -198,15 +198,25 @@ void* IndexArray::ElementInCell(const void* array, Point at) const {
 void* IndexArray::ElementAt(const void* array, const std::vector<int64_t>& indices) const {
     return FindElement(ObjGetTDR(this), array, [&](int32_t dimension) { return indices[size_t(dimension)]; });
 }
-// The one where the element is. The array becomes so large that it has that.
+std::vector<int64_t> IndexArray::PlaceInCell(Point at) const {
+    std::vector<int64_t> place;
+    for (int32_t i = 0; i < Dimensions(); i++) place.push_back(IndexInCell(i, at));
+    return place;
+}
+const std::vector<int64_t>* IndexArray::ActionPlace() const {
+    const bool isInAction = view && !gPanelState.arrayElement && view->actionPlace.size() == size_t(Dimensions());
+    return isInAction && !view->actionPlace.empty() ? &view->actionPlace : nullptr;
+}
+// The one that the element stands for. The array becomes so large that it has that.
 void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
     if (FindOwningCollection(this)) return nullptr;  // it shows a copy
     const int32_t dimensions = Dimensions();
+    const std::vector<int64_t> place = ActionPlace() ? *ActionPlace() : PlaceInCell(cell);
     std::vector<int32_t> positions(size_t(dimensions), 0), more(size_t(dimensions), 0);
     auto* const value = static_cast<UHandle*>(array);
     for (int32_t i = 0; i < dimensions; i++) {
         const int32_t size = *value ? reinterpret_cast<const int32_t*>(**value)[i] : 0;
-        const int64_t index = IndexInCell(i, cell), missing = index + 1 - size;
+        const int64_t index = place[size_t(i)], missing = index + 1 - size;
         if (index < 0 || missing > INT32_MAX || (missing > 0 && TDArrayBaseImp::IsFixed(type.DimSize(uint32_t(i)))))
             return nullptr;
         positions[size_t(i)] = size;
@@ -215,7 +225,7 @@ void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
     if (BkUpBeforeGrowth(this) || AdjustArray(type, value, positions.data(), more.data(), DefaultElement()))
         return nullptr;
     objFlags |= kMark10000;
-    return ElementInCell(array, cell);
+    return ElementAt(array, place);
 }
 
 // Whoever writes there must not change what new elements get.
@@ -252,7 +262,7 @@ void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
     if (!type.IsArray() || !its || !its->typeDesc) return nullptr;
     if (mode == kDefault) return const_cast<void*>(DefaultElement());
     void* const array = owner ? owner->DataPtr(this, mode) : nullptr;
-    void* found = ElementInCell(array, cell);
+    void* found = ActionPlace() ? ElementAt(array, *ActionPlace()) : ElementInCell(array, cell);
     if (!found && array && mode == kWritten) found = GrownElement(type, array);
     if (found || mode == kIfThere) return found;
     return mode == kWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
@@ -464,7 +474,10 @@ uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
     const Point wanted = {LastThatFits(int64_t{rows} - 1, size.v), LastThatFits(int64_t{columns} - 1, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
-    if (!array->EnterCell({std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)})) return 0;
+    const Point kept = {std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)};
+    const bool staysThere = kept.v == array->cell.v && wanted.h == array->lastCell.h;  // cells count through the rows
+    if (!staysThere && !array->LetGoOfElement()) return 0;
+    if (!array->EnterCell(kept)) return 0;
     array->lastCell = wanted;
     return ArraySizeContentToElement(array);
 }

@@ -36,11 +36,13 @@ public:
     void GoToCell(Point to);
     bool EnterCell(Point to);  // for good: what is being typed counts where it was. False: the array is gone
     int64_t IndexInCell(int32_t dimension, Point at) const;
+    std::vector<int64_t> PlaceInCell(Point at) const;        // all of its indices
     void* ElementInCell(const void* array, Point at) const;  // of the value; null beyond its end
     void* ElementAt(const void* array, const std::vector<int64_t>& indices) const;
     const void* DefaultElement();
     bool HasFixedSize() const;  // in one of its dimensions
     void SetFirstIndices(const std::vector<int32_t>& indices);
+    bool LetGoOfElement();
 
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
@@ -88,7 +90,8 @@ private:
     void ShowLastElement();
     void SelectAll();
     bool ShowCellsThatFit();
-    void PlaceElement();  // into its cell, where that is now
+    const std::vector<int64_t>* ActionPlace() const;  // of the element that is being operated; null for none
+    void PlaceElement();                              // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();
     void DrawCells(const void* array, int32_t mode);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "QXManager/ScrollBars.h"
+#include "actions/Tracking.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/Containers.h"
@@ -99,6 +100,29 @@ static bool ChangesAllCells(DoitStep path, uint32_t action, const ActionRecord& 
             if (ObjIsKindOf(path->object, classId)) return true;
     return false;
 }
+
+namespace {
+
+class ElementScope {
+public:
+    explicit ElementScope(IndexArray* array)
+        : m_array(array),
+          m_lives(array),
+          m_outer(std::exchange(array->View().actionPlace, array->PlaceInCell(array->cell))) {}
+    ~ElementScope() {
+        if (m_lives) m_array->View().actionPlace = std::move(m_outer);
+    }
+    ElementScope(const ElementScope&) = delete;
+    ElementScope& operator=(const ElementScope&) = delete;
+
+private:
+    IndexArray* const m_array;
+    const ObjWatcher m_lives;
+    std::vector<int64_t> m_outer;
+};
+
+}  // namespace
+
 uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& record) {
     const int64_t columns = lastCell.h + 1, number = at->index;
     const DoitStep next = at.Peek();
@@ -114,7 +138,11 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
         if (isDone) return done;
     }
     const bool wasThere = DataPtr(element, 3), changesAll = ChangesAllCells(next, action, record);
-    uint32_t reply = element->Doit(next, action, record);
+    uint32_t reply;
+    {
+        const ElementScope place(this);
+        reply = element->Doit(next, action, record);
+    }
     if (!self || reply & kReplyFailed) return reply;
     const bool isNew = !wasThere && (DataPtr(element, 3) || record.event.what == weMouseDown);  // no longer grey
     if (changesAll || isNew) oUpdate(this, 0);
@@ -187,10 +215,15 @@ BarState IndexArray::StateOfBar(bool vertical) {
         {int64_t{std::max<int32_t>(first, grows)} + visible, size + grows, int64_t{isHeld ? gHeldBar.total : 0}});
     return {first, visible, int32_t(std::min<int64_t>(total, INT_MAX)), grows};
 }
-void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
+// What the user does in a cell ends there: the element in it becomes another one. False: the array is gone.
+bool IndexArray::LetGoOfElement() {
     const ObjWatcher self(this);
-    if (HasFocusIn()) FinishKeyFocusEdit(heap);
-    if (!self) return;
+    if (element) EndTrackingIn(element);
+    if (self && HasFocusIn()) FinishKeyFocusEdit(heap);
+    return bool(self);
+}
+void IndexArray::SetFirstIndices(const std::vector<int32_t>& indices) {
+    if (!LetGoOfElement()) return;
     std::vector<int32_t>& first = View().first;
     for (size_t i = 0; i < std::min(indices.size(), first.size()); i++) first[i] = std::max(indices[i], 0);
     oUpdate(this, 0);
@@ -323,6 +356,7 @@ uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     call.Value().GetNumericArray(kTCInt32, given.data(), int32_t(given.size()), &count);
     for (size_t i = 0; i < std::min(now.size(), size_t(std::max(count, 0))); i++) now[i] = std::max(given[i], 0);
     if (which == kFirst) {
+        if (now == its.first) return 0;  // the user may be typing
         SetFirstIndices(now);
         return kReplyLookChanged | kReplyRedrawn;
     }

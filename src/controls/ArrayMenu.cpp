@@ -66,11 +66,6 @@ static constexpr bool IsForRows(int32_t item) {
 static constexpr bool IsForTable(int32_t item) {
     return item >= kInsertRow && item <= kDeleteColumn;
 }
-static std::vector<int64_t> PlaceOfElement(const IndexArray* array) {
-    std::vector<int64_t> place;
-    for (int32_t i = 0; i < array->Dimensions(); i++) place.push_back(array->IndexInCell(i, array->cell));
-    return place;
-}
 static bool CanChangeTable(const IndexArray* array, const QXDataPtr& value, const std::vector<int64_t>& place,
                            int32_t item) {
     const int32_t dimension = IsForRows(item) ? 0 : 1;
@@ -94,7 +89,7 @@ uint32_t IndexArray::ChangeElements(int32_t item) {
     if (!value.data || !value.type.IsArray() || !PartIsOperable(this)) return 0;
     // The program may have scrolled while the menu was open.
     std::vector<int64_t> its = std::exchange(View().menuPlace, {});
-    if (its.size() != size_t(std::max(Dimensions(), 0))) its = PlaceOfElement(this);
+    if (its.size() != size_t(std::max(Dimensions(), 0))) its = PlaceInCell(cell);
     if (IsForTable(item)) return ChangeTable(this, value, its, item);
     if (HasFixedSize() || its.empty()) return 0;
     const int64_t place = its[0], count = item == kEmpty ? 0 : value.ArrayElementCount();
@@ -123,7 +118,7 @@ uint32_t IndexArray::InternalPopUp(ActionRecord& record) {
         const QXDataPtr value = ValueOf(this);
         const Part* const content = FindPart(this, kContentPart);  // beside it no element is meant
         const bool isOnCell = content && DPtInRect(PackPoint(record.where), &content->bounds);
-        const std::vector<int64_t> its = View().menuPlace = PlaceOfElement(this);
+        const std::vector<int64_t> its = View().menuPlace = PlaceInCell(cell);
         const int64_t place = its.empty() ? -1 : its[0];
         const bool isList = value.data && value.type.IsArray() && Dimensions() == 1;
         const bool isElement = isOnCell && isList && place >= 0 && place < value.ArrayElementCount();

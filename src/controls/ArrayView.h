@@ -14,4 +14,6 @@ struct ArrayView {
     std::unique_ptr<QXLocalValue> defaultElement;  // the value of new elements
     std::unique_ptr<QXLocalValue> unplaced;        // gets what is written where there can't be one
     std::vector<int64_t> menuPlace = {};           // of the element that its menu was opened for
+    // Of the element that an action is for. That can take long, as when it opens a menu, and programs scroll meanwhile.
+    std::vector<int64_t> actionPlace = {};
 };

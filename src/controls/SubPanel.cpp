@@ -4,6 +4,7 @@
 #include "QXManager/ScrollBars.h"
 #include "actions/DragRecord.h"
 #include "actions/Requests.h"
+#include "actions/Tracking.h"
 #include "controls/DIdereda.h"
 #include "controls/ObjectState.h"
 #include "editor/osupport.h"
@@ -250,6 +251,8 @@ void StdSubPanel::LetGo() {
 void StdSubPanel::Remove() {
     if (!viRefnum) return;
     const ObjWatcher self(this);
+    EndTrackingIn(this);  // a button that is held goes back
+    if (!self) return;
     if (ObjectHeap* const panel = SubPanelGetVIHeap(this)) FinishKeyFocusEdit(panel);  // what was typed counts
     if (!self) return;
     LetGo();

@@ -256,6 +256,7 @@ uint32_t DlgBoxLoop(ObjectHeap* dialog) {
 }
 uint32_t DlgBoxStep(ObjectHeap* dialog) {
     if (!StateOf(dialog)) return WMainLoop(false);
+    EndTrackingIn(nullptr);
     const TrackingPause pause;
     const Turn turn(dialog);
     return WMainLoop(false);

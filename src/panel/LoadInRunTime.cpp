@@ -8,6 +8,8 @@
 #include "panel/LoadInRunTime.h"
 
 #include <algorithm>
+#include <cstring>
+#include <vector>
 
 #include "QXManager/Fonts.h"
 #include "controls/Cluster.h"
@@ -35,12 +37,13 @@
 #include "tdcore/QXData.h"
 #include "typedesc/InstrTypes.h"
 #include "typedesc/TypeUtilities.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/ObjectTags.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/Display.h"
 
-constexpr MgErr kErrTextTooEarly = 8;
+constexpr MgErr kErrTextTooEarly = 8, kErrFileHasChanged = 1017;
 constexpr uint32_t kBinaryIsCompressed = 0x08006101, kFirstWithText = 0x08602004;
 
 // The first form that there is counts.
@@ -131,6 +134,44 @@ static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
     oMessage(root, kFontsHaveChanged, message);
 }
 
+// Panels are loaded when somebody needs them. By then the file can hold another version of the VI, whose types have
+// other numbers. And its controls can be others, or in another order: what the user enters there would reach the wrong
+// ones of the program in memory.
+
+// What the file says of the VI now, if that is something else; the file has it.
+static UHandle RecordOfAnotherVersion(const VirtualInstrument& vi, LoadInstrumentSource& source) {
+    const UHandle loaded = vi.Settings().settingsResource.Get();
+    UHandle saved = nullptr;
+    if (!loaded || vi.Settings().sharedTypes || source.GetResource(FourCC("QXSR"), 0, &saved)) return nullptr;
+    const int64_t size = DSGetHandleSize(loaded);
+    return DSGetHandleSize(saved) == size && !std::memcmp(*saved, *loaded, size_t(size)) ? nullptr : saved;
+}
+static void ForgetTypesOfPanel(VISettingsRecord& settings) {
+    settings.types.Clear();
+    if (gTypeManager->HasInstrTypeRec(settings)) gTypeManager->RemoveInstrTypeRec(settings);
+}
+static std::vector<TDImpPtr> TypesOfControls(const VirtualInstrument& vi) {  // of the program; they have their names
+    std::vector<TDImpPtr> types;
+    for (int32_t i = 0; i < vi.FPData().GetCount(); i++) {
+        const FPDCOData* const control = vi.FPData().GetDCORecord(i);
+        types.push_back(control ? control->Type() : TDImpPtr());
+    }
+    return types;
+}
+static bool HasControls(const ObjectHeap* panel, const std::vector<TDImpPtr>& types) {
+    const BasicObject* const root = HeapExtension(panel)->root;
+    const ObjList* const all =
+        ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
+    if (size_t(all ? all->count : 0) != types.size()) return false;
+    for (size_t i = 0; i < types.size(); i++) {
+        const TDImpPtr its = ObjGetTDR(all->At(int32_t(i)));
+        const ConstPStr known = types[i].GetName(), name = its.GetName();
+        if (known[0] && name[0] && std::memcmp(known, name, known[0] + 1u)) return false;
+        if (types[i] && (!its || types[i].CmpTD(its, kCmpIgnoreTypedefs))) return false;
+    }
+    return true;
+}
+
 // Those that run already and wait for events of the panel.
 static MgErr TellPrograms(VirtualInstrument& vi) {
     const MgErr err = RegisterLoadedPanel(&vi);
@@ -138,8 +179,9 @@ static MgErr TellPrograms(VirtualInstrument& vi) {
     return err;
 }
 
-MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
+static MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id, bool isOfAnotherVersion) {
     if (vi.GetFPHeap()) return kErrNone;
+    const std::vector<TDImpPtr> controls = isOfAnotherVersion ? TypesOfControls(vi) : std::vector<TDImpPtr>();
     const LinkIdentityBreadCrumb crumb("LoadFPHeapResources", vi.Identity());
     const uint32_t version = vi.Settings().savedVersion;
     AutoDSHandle<> bytes;
@@ -158,6 +200,11 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     MgErr err = vi.SetFPHeap(heap);
     if (!err) err = LoadObjectTypes(vi, file, id);
     if (!err) err = TryMgErr([&] { return LoadHeap(heap, form, stream, length, version, &file); });
+    if (!err && isOfAnotherVersion && !HasControls(heap, controls)) {
+        DbgMsg(kDWarn) << "The file of " << vi.Identity() << " has changed: its panel is that of another program";
+        err = kErrFileHasChanged;
+        while (vi.FPData().GetCount() > int32_t(controls.size())) vi.FPData().RemoveDCO(vi.FPData().GetCount() - 1);
+    }
     if (const MgErr failed =
             err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
@@ -171,6 +218,9 @@ MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (const MgErr failed = TryMgErr([&] { return LoadPanelLinks(vi, file, id); }))
         DbgMsg(kDWarn) << "Not all that the panel of " << vi.Identity() << " refers to is known: " << failed;
     return TellPrograms(vi);
+}
+MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
+    return LoadPanelHeap(vi, file, id, false);
 }
 
 // The panels of clones would cover each other, and the master's.
@@ -208,6 +258,22 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     return TellPrograms(clone);
 }
 
+static MgErr LoadPanelOfAnotherVersion(VirtualInstrument& vi, LoadInstrumentSource& source, UHandle record) {
+    VISettingsRecord& settings = vi.Settings();
+    constexpr size_t kVersion = sizeof settings.savedVersion;  // comes first
+    if (DSGetHandleSize(record) < int64_t{kVersion} || std::memcmp(*record, *settings.settingsResource, kVersion))
+        return kErrFileHasChanged;
+    AutoDSHandle<> its;
+    if (MgErr err = DSCopyHandle(its.Var(), record)) return err;
+    ForgetTypesOfPanel(settings);
+    const MgErr err = LoadPanelHeap(vi, source.GetReader(), 0, true);
+    if (err)
+        ForgetTypesOfPanel(settings);
+    else
+        settings.settingsResource = std::move(its);
+    return err;
+}
+
 MgErr LoadPanelHeap(VirtualInstrument& vi) {
     if (vi.GetFPHeap()) return kErrNone;
     if (vi.IsClone()) return CopyPanelOf(*vi.GetMasterVI(), vi);
@@ -215,7 +281,10 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     LinkIdentity found = vi.Identity();
     LoadInstrumentSource* source = nullptr;
     if (MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source)) return err;
-    const MgErr err = TryMgErr([&] { return LoadPanelHeap(vi, source->GetReader(), 0); });
+    const MgErr err = TryMgErr([&] {
+        const UHandle newer = RecordOfAnotherVersion(vi, *source);
+        return newer ? LoadPanelOfAnotherVersion(vi, *source, newer) : LoadPanelHeap(vi, source->GetReader(), 0, false);
+    });
     ReleaseLoadSource(&source);
     return err;
 }

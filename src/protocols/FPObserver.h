@@ -83,6 +83,10 @@ public:
     VirtualInstrument* subPanelOwner = nullptr;   // whose subpanel shows the VI; null when that isn't known
     std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
     std::vector<EventRegistration> toldEvents;    // that programs want to hear of
+    struct {
+        uint32_t uid = 0;    // of the button that he holds, if it goes back when it is let go; 0: none
+        uint8_t before = 0;  // its value then
+    } held;
     NetLoad load;
 };
 

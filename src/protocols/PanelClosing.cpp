@@ -9,12 +9,12 @@
 #include "mgcore/Strings.h"
 #include "network/connect.h"
 #include "panel/Above.h"
-#include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/DebugRequests.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/PanelValues.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "protocols/RemoteVI.h"
@@ -30,7 +30,7 @@ void FPRemoveRemoteObserver(VirtualInstrument& vi, const FPConnection& connectio
     if (!viewer) return;
     if (VirtualInstrument* const owner = viewer->subPanelOwner)
         if (RemoteFPObserver* const its = FindRemoteFPObserver(*owner, connection)) std::erase(its->subPanelVIs, &vi);
-    SetObjTrackedElsewhere(viewer, nullptr);
+    LetGoForViewer(*viewer, vi);
     MirrorDebugger(const_cast<FPConnection&>(connection), vi, false);
     if (viewer->HasControl() && !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere))
         FPServerTakeBackControl(vi, false, false);

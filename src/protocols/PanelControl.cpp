@@ -13,10 +13,10 @@
 #include "mgcore/Strings.h"
 #include "panel/Above.h"
 #include "panel/KeptObjects.h"
-#include "panel/TrackedObject.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelService.h"
+#include "protocols/PanelValues.h"
 #include "protocols/ServedVIs.h"
 #include "protocols/ViewerEvents.h"
 #include "server/AccessLists.h"
@@ -96,10 +96,10 @@ void TellOfEvents(const RemoteFPObserver& viewer, const VirtualInstrument& vi) {
     SendEventRegistrations(static_cast<FPServerConnection&>(viewer.connection), vi);
     if (!viewer.subPanelVIs.empty()) EventRegistrationsChanged();  // for him they have: he operates those, too
 }
-void EndControl(RemoteFPObserver& viewer, const VirtualInstrument& vi) {
+void EndControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     viewer.SetState(kViews);
     viewer.controlEnds = kNoControlLimit;
-    SetObjTrackedElsewhere(&viewer, nullptr);
+    LetGoForViewer(viewer, vi);
     if (!viewer.connection.IsServingEnd()) return;
     TellOfEvents(viewer, vi);
     if (!viewer.connection.isDebugging)

@@ -15,7 +15,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
 #include "panel/LoadInRunTime.h"
-#include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowMenus.h"
 #include "protocols/DebugRequests.h"
@@ -104,11 +103,6 @@ void ChooseMenuItem(VirtualInstrument& vi, const std::string& tag) {
     if (mayChoose) HandleRunTimeMenuSelection(&vi, owner, position, false);
 }
 
-void SetTracked(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t uid) {
-    const RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
-    SetObjTrackedElsewhere(viewer, uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr);
-}
-
 // The viewer shows names of this machine's instruments: whether they have changed, which ones, and all of them.
 void AnswerTagList(FPServerConnection& connection, const FPBytes& request) {
     TagListFilter filter;
@@ -172,7 +166,7 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
             RaiseViewersEvent(connection, vi, message.As<FPEvent>());
             break;
         case kFPClientSetTrackingObj:
-            SetTracked(connection, vi, message.As<FPNumber>().value);
+            NotePressOfViewer(*FindRemoteFPObserver(vi, connection), vi, message.As<FPNumber>().value);
             break;
         default:
             break;

@@ -1,12 +1,19 @@
 #include "protocols/PanelValues.h"
 
 #include <cstring>
+#include <utility>
 
+#include "controls/Boolean.h"
 #include "data/DataManager.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
 #include "mgcore/DebugStream.h"
+#include "panel/DoitPaths.h"
+#include "panel/PanelQueries.h"
+#include "panel/Replies.h"
+#include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelNews.h"
 #include "vi/FPDCODataInterface.h"
@@ -78,4 +85,30 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
     if (!err) DisplayOperateDataNow(vi, index);
     SetChangingViewer(nullptr);
     if (err) DbgMsg(kDWarnInternal) << "the value of a viewer can't be taken: " << err;
+}
+
+// In an array it isn't known which of its elements he holds.
+static uint8_t* ValueOfButton(const VirtualInstrument& vi, uint32_t uid) {
+    BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
+    const bool isMeant = ObjIsKindOf(object, kBooleanClass) && object->owner && !FindOwningArray(object);
+    constexpr int32_t kIfThere = 3;
+    return isMeant ? static_cast<uint8_t*>(object->owner->DataPtr(object, kIfThere)) : nullptr;
+}
+void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
+    BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
+    viewer.held = {};
+    SetObjTrackedElsewhere(&viewer, object);
+    constexpr uint32_t kHow = StdBool::kBackOnRelease | StdBool::kLatches;
+    const uint8_t* const value = ValueOfButton(vi, uid);
+    if (value && (object->objFlags & kHow) == StdBool::kBackOnRelease) viewer.held = {uid, *value};
+}
+void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
+    SetObjTrackedElsewhere(&viewer, nullptr);
+    const auto held = std::exchange(viewer.held, {});
+    uint8_t* const value = ValueOfButton(vi, held.uid);
+    if (!value || *value == held.before) return;
+    *value = held.before;
+    BasicObject* const button = HeapUIDToObj(vi.GetFPHeap(), held.uid);
+    oUpdate(button, 0);
+    if (BasicObject* const controller = FindDCOOwner(button)) DCOCheckReply(controller, kReplyValueChanged);
 }

@@ -1,12 +1,15 @@
 #include "actions/Tracking.h"
 
+#include <functional>
 #include <new>
 
 #include "QXManager/TextRecordPriv.h"
 #include "actions/EventContexts.h"
 #include "controls/String.h"
+#include "dialogs/ModalLoop.h"
 #include "editor/AppEvents.h"
 #include "events/Above.h"
+#include "panel/BooleansOnPanel.h"
 #include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
@@ -259,6 +262,36 @@ TEST_F(TrackedEventsThreadTest, KeysStayBehindAClickThatWaits) {
     EXPECT_EQ(-43, events.TakeAndFinish());
     program->vi.flags3 &= ~vi3InTransaction;
     EXPECT_TRUE(Ends());
+}
+
+// What it moves for as long as it is held may be what the question is about.
+using HeldButtonThreadTest = BooleansOnPanelTest;
+TEST_F(HeldButtonThreadTest, GoesBackWhenTheUserIsAskedSomething) {
+    booleans[0]->objFlags |= StdBool::kBackOnRelease;
+    struct Question {
+        std::function<std::string()> values;
+        std::string before, meanwhile;
+        ModalLoop loop;
+    } question = {[this] { return Values(); }, {}, {}, {}};
+    const auto answer = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        auto* const asked = reinterpret_cast<Question*>(its);
+        asked->meanwhile = asked->values();
+        asked->loop.End();
+    };
+    static constexpr auto kAnswer = +answer;
+    const auto ask = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+        auto* const asked = reinterpret_cast<Question*>(its);
+        asked->before = asked->values();
+        PostUserProcEvent(kAnswer, its, 0, 0, 0);
+        asked->loop.Run();
+    };
+    SendButton(window, ButtonPress, 30, 15);
+    PostUserProcEvent(ask, reinterpret_cast<uint64_t>(&question), 0, 0, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ("100", question.before);
+    EXPECT_EQ("000", question.meanwhile);
+    EXPECT_EQ("000", Values());
+    EXPECT_FALSE(WIsTracking());
 }
 
 }  // namespace

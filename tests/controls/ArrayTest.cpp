@@ -124,6 +124,42 @@ TEST_F(ArrayThreadTest, TheUserChangesElementsAndAddsThem) {
     EXPECT_EQ((std::vector<int32_t>{5, 77, 12, 13, 0, 9}), Numbers());
 }
 
+// It may move a machine for as long as it is held.
+TEST_F(ArrayThreadTest, AHeldButtonGoesBackWhenAProgramMovesItsCell) {
+    constexpr Rect kCell = {10, 10, 30, 50}, kCells = {10, 10, 70, 50};
+    array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, GetBooleanTDR()), kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kFramePart, kCells);
+    auto* const button = static_cast<StdBool*>(NewObject(panel->heap, 0, kBooleanClass));
+    button->owner = array;
+    button->bounds = kCell;
+    button->typeDesc = AddTypeToVI(panel->heap, GetBooleanTDR());
+    button->objFlags |= StdBool::kBackOnRelease;
+    AddPart<Cosmetic>(button, kCosmeticClass, kButtonPart, kCell);
+    array->element = button;
+    array->lastCell = {2, 0};
+    Open();
+    using Change = void (*)(IndexArray * array);
+    static constexpr Change kChanges[] = {[](IndexArray* its) { its->SetFirstIndices({1}); },
+                                          [](IndexArray* its) { SetArrayVisibleSize(its, 1, 1); }};
+    for (const Change change : kChanges) {
+        array->SetFirstIndices({0});
+        ASSERT_EQ(0, Value().SetArraySize(4));
+        SendButton(window, ButtonPress, 20, 40);
+        const auto meanwhile = [](uint64_t its, uint64_t wanted, uint64_t panelWindow, uint64_t) {
+            auto* const held = reinterpret_cast<IndexArray*>(its);
+            const QXDataPtr value = {ObjGetTDR(held), held->owner->DataPtr(held, 0)};
+            EXPECT_TRUE(*static_cast<uint8_t*>(value.Element(1).data));
+            reinterpret_cast<Change>(wanted)(held);
+            SendButton(reinterpret_cast<WindHandle>(panelWindow), ButtonRelease, 20, 40);
+        };
+        PostUserProcEvent(meanwhile, reinterpret_cast<uint64_t>(array), reinterpret_cast<uint64_t>(change),
+                          reinterpret_cast<uint64_t>(window), 0);
+        WindowsFixture::Pump();
+        for (int32_t i = 0; i < 4; i++) EXPECT_FALSE(*static_cast<uint8_t*>(Value().Element(i).data)) << i;
+    }
+}
+
 TEST_F(ArrayThreadTest, AnArrayOfFixedSizeKeepsIt) {
     AddArray(1, 3, 1);
     TDImpPtr type = MakeArrayTDWithDims(1, GetInt32TDR());

@@ -3,7 +3,9 @@
 #include <array>
 #include <cmath>
 
+#include "controls/Array.h"
 #include "controls/NumberEditing.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
@@ -114,6 +116,26 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
     constexpr KeySym kTyped[] = {XK_s, XK_e, XK_Return};
     ChooseInMenu(kTyped, 50, 20);
     EXPECT_EQ(7, Value(ring)) << "its name";
+}
+
+TEST_F(RingThreadTest, InAnArrayTheItemIsForTheElementWhoseMenuOpened) {
+    constexpr Rect kCells = {10, 10, 70, 110};
+    StdRing* const ring = Add(GetInt32TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
+    static_cast<FPDCO*>(ring->owner)->ddo = nullptr;
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, MakeArrayTD(1, GetInt32TDR()), kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kContentPart, kCells);
+    AddPart<Cosmetic>(array, kCosmeticClass, kFramePart, kCells);
+    array->element = ring;
+    ring->owner = array;
+    array->lastCell = {2, 0};
+    QXDataPtr value = {ObjGetTDR(array), array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(0, value.SetArraySize(4));
+    Open();
+    const std::function<void()> scroll = [array] { array->SetFirstIndices({1}); };
+    WhileMenuIsOpen(scroll);
+    ChooseLast(50, 40);
+    constexpr int32_t kWanted[] = {0, 2, 0, 0};
+    for (int32_t i = 0; i < 4; i++) EXPECT_EQ(kWanted[i], value.Element(i).GetInt32()) << i;
 }
 
 TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {

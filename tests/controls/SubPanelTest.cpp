@@ -370,6 +370,28 @@ TEST_F(SubPanelThreadTest, KeysOfThePanelInItWork) {
     EXPECT_EQ(nullptr, HeapExtension(text->heap)->keyFocus);
 }
 
+// It may move a machine for as long as it is held.
+TEST_F(SubPanelThreadTest, AHeldButtonGoesBackWhenItsPanelIsTakenOut) {
+    constexpr Rect kPlace = {32, 20, 50, 70};
+    auto* const its = static_cast<SuperCluster*>(HeapExtension(other->GetFPHeap())->root);
+    auto* const button = AddControl<StdBool>(its, kBooleanClass, GetBooleanTDR(), kPlace);
+    button->objFlags |= StdBool::kBackOnRelease;
+    AddPart<Cosmetic>(button, kCosmeticClass, kButtonPart, kPlace);
+    ASSERT_EQ(0, subPanel->Insert(*other));
+    WindowsFixture::Pump();
+    SendButton(window, ButtonPress, 68, 59);
+    const auto meanwhile = [](uint64_t held, uint64_t around, uint64_t panelWindow, uint64_t) {
+        auto* const its = reinterpret_cast<StdBool*>(held);
+        EXPECT_TRUE(*static_cast<uint8_t*>(its->owner->DataPtr(its, 0)));
+        reinterpret_cast<StdSubPanel*>(around)->Remove();
+        SendButton(reinterpret_cast<WindHandle>(panelWindow), ButtonRelease, 68, 59);
+    };
+    PostUserProcEvent(meanwhile, reinterpret_cast<uint64_t>(button), reinterpret_cast<uint64_t>(subPanel),
+                      reinterpret_cast<uint64_t>(window), 0);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(*static_cast<uint8_t*>(button->owner->DataPtr(button, 0)));
+}
+
 // Whichever panel the key belongs to.
 TEST_F(SubPanelThreadTest, AKeyThatTogglesLeavesTheFocusInIt) {
     const auto addButton = [](SuperCluster* to, Rect place) {

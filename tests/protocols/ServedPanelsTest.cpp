@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "context/ContextService.h"
+#include "controls/Boolean.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
@@ -272,6 +273,46 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     bob.HangUp();
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(vi); }));
     EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
+}
+
+// It may move a machine for as long as it is held.
+TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
+    SavedMore more;
+    more.terminals = {{GetBooleanTDR(), false}};
+    SaveVI<RunsUntilItIsToldToStop>(folder, "jog.vi", 1, nullptr, 0, true, false, more);
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "jog.vi")), request));
+    VirtualInstrument& jog = *request.ref->VI();
+    jog.windowKind = 0xC;
+    const uint8_t* const value = static_cast<const uint8_t*>(jog.FPData().GetDCORecord(0)->operate.data);
+    for (const bool hangsUp : {true, false}) {
+        PanelViewer viewer(PumpFor);
+        const uint32_t viKey = Attach(viewer, "jog.vi");
+        ASSERT_TRUE(jog.GetFPHeap());
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension(jog.GetFPHeap())->root);
+        auto* const controller = static_cast<FPDCO*>(panel->ddoList->At(0));
+        if (!ObjIsKindOf(controller->ddo, kBooleanClass)) {
+            auto* const button = static_cast<StdBool*>(NewObject(jog.GetFPHeap(), 0, kBooleanClass));
+            button->owner = controller;
+            button->typeDesc = controller->typeDesc;
+            button->objFlags |= StdBool::kBackOnRelease;
+            DisposeObject(std::exchange(controller->ddo, button));
+        }
+        viewer.Send(kFPClientRequestControllerPriv, viKey);
+        EXPECT_EQ(2u, Answer(viewer));
+        viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(controller->ddo->uid));
+        auto pressed = std::make_shared<FPControlValue>();
+        pressed->value = {1};
+        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
+        ASSERT_TRUE(PumpFor([&] { return *value; }));
+        if (hangsUp)
+            viewer.HangUp();
+        else
+            FPServerTakeBackControl(jog, true, true);
+        EXPECT_TRUE(PumpFor([&] { return !*value; }));
+    }
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
 // The one who operates it goes while the program waits for his answer, and another one waits for control.
