@@ -8,6 +8,7 @@
 #include "panel/LoadInRunTime.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "QXManager/Fonts.h"
 #include "controls/Cluster.h"
@@ -36,6 +37,7 @@
 #include "typedesc/InstrTypes.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/ObjectTags.h"
+#include "vi/SaveRecord.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "windows/Display.h"
@@ -208,14 +210,38 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     return TellPrograms(clone);
 }
 
+static bool IsFileOf(VirtualInstrument& vi, LoadInstrumentSource& source) {
+    const AutoDSHandle<>& loaded = vi.Settings().settingsResource;
+    UHandle now = nullptr;
+    if (!loaded || source.GetResource(source.HasObjFile() ? kObjectSaveRecord : kSaveRecord, 0, &now)) return true;
+    const int64_t size = DSGetHandleSize(loaded.Get());
+    return DSGetHandleSize(now) == size && !std::memcmp(*now, *loaded, static_cast<size_t>(size));
+}
+static MgErr OpenFileOf(const VirtualInstrument& vi, LoadState& load, LoadInstrumentSource** source) {
+    LinkIdentity found = vi.Identity();
+    return LocateVISource(&found, kAnyVIFile, load, source);
+}
+bool IsFileReplaced(VirtualInstrument& vi) {
+    VirtualInstrument& master = *vi.GetMasterVI();
+    const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
+    LoadInstrumentSource* source = nullptr;
+    const bool isReplaced = !OpenFileOf(master, load.Get(), &source) && !IsFileOf(master, *source);
+    ReleaseLoadSource(&source);
+    return isReplaced;
+}
+
 MgErr LoadPanelHeap(VirtualInstrument& vi) {
+    constexpr MgErr kErrPanelNotLoaded = 1013;
     if (vi.GetFPHeap()) return kErrNone;
     if (vi.IsClone()) return CopyPanelOf(*vi.GetMasterVI(), vi);
     const LoadStateScope load(vi.Identity(), kLoadQuietly | kLoadSearchesNot);
-    LinkIdentity found = vi.Identity();
     LoadInstrumentSource* source = nullptr;
-    if (MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source)) return err;
-    const MgErr err = TryMgErr([&] { return LoadPanelHeap(vi, source->GetReader(), 0); });
+    if (MgErr err = OpenFileOf(vi, load.Get(), &source)) return err;
+    const MgErr err = TryMgErr([&] {
+        if (IsFileOf(vi, *source)) return LoadPanelHeap(vi, source->GetReader(), 0);
+        DbgMsg(kDWarn) << "The file of " << vi.Identity() << " is no longer the one that was loaded: no panel";
+        return kErrPanelNotLoaded;
+    });
     ReleaseLoadSource(&source);
     return err;
 }

@@ -391,6 +391,30 @@ TEST_F(LoadInstrumentThreadTest, CodeMayBringItsOwnTypes) {
     EXPECT_EQ(20, vi->Settings().types.Count());
 }
 
+// Its controls would show the values of others.
+TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
+    const auto save = [&](char signature) {
+        std::filesystem::remove(folder / "a.vi");
+        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
+        uint32_t file = 0;
+        UHandle record = nullptr;
+        PathRef path = P(folder / "a.vi");
+        ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+        ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+        (*record)[52] = static_cast<uint8_t>(signature);
+        RChanged(record);
+        ASSERT_EQ(0, RCloseFile(file));
+    };
+    save('a');
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    save('b');
+    EXPECT_EQ(1013, LoadPanelHeap(*vi));
+    EXPECT_FALSE(vi->GetFPHeap());
+    save('a');  // a copy is as good
+    EXPECT_EQ(0, LoadPanelHeap(*vi));
+}
+
 // What needs the whole tree waits for it; who goes meanwhile is left out.
 TEST_F(LoadInstrumentThreadTest, WorkWaitsForTheOutermostLoad) {
     static std::string log;
