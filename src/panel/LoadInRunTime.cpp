@@ -39,6 +39,7 @@
 #include "vi/ObjectTags.h"
 #include "vi/SaveRecord.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 #include "windows/Display.h"
 
@@ -223,6 +224,7 @@ static MgErr OpenFileOf(const VirtualInstrument& vi, LoadState& load, LoadInstru
 }
 bool IsFileReplaced(VirtualInstrument& vi) {
     VirtualInstrument& master = *vi.GetMasterVI();
+    const VIHold hold(master);
     const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
     LoadInstrumentSource* source = nullptr;
     const bool isReplaced = !OpenFileOf(master, load.Get(), &source) && !IsFileOf(master, *source);
@@ -233,6 +235,7 @@ bool IsFileReplaced(VirtualInstrument& vi) {
 MgErr LoadPanelHeap(VirtualInstrument& vi) {
     constexpr MgErr kErrPanelNotLoaded = 1013;
     if (vi.GetFPHeap()) return kErrNone;
+    const VIHold hold(vi);  // events are handled while files are opened
     if (vi.IsClone()) return CopyPanelOf(*vi.GetMasterVI(), vi);
     const LoadStateScope load(vi.Identity(), kLoadQuietly | kLoadSearchesNot);
     LoadInstrumentSource* source = nullptr;

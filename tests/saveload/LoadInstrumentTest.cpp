@@ -18,6 +18,7 @@
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
+#include "panel/VIDescription.h"
 #include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
@@ -413,6 +414,23 @@ TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
     EXPECT_FALSE(vi->GetFPHeap());
     save('a');  // a copy is as good
     EXPECT_EQ(0, LoadPanelHeap(*vi));
+}
+
+// At each step events are handled, as above.
+TEST_F(LoadInstrumentThreadTest, AVIStaysWhileItsPanelComes) {
+    SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    const auto purge = [](void*, LoadStep, const LinkIdentity&, const PathRef&) {
+        PurgeTestSet();
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(purge, nullptr));
+    GetVIIcon(*vi);  // with what describes the VI
+    EXPECT_EQ(0, LoadPanelHeap(*vi));
+    RemoveProgressProc();
+    ASSERT_EQ(vi, FindVIByIdentity(Id("a.vi")));
+    EXPECT_TRUE(vi->GetFPHeap());
 }
 
 // What needs the whole tree waits for it; who goes meanwhile is left out.
