@@ -36,6 +36,7 @@
 #include "tdcore/QXData.h"
 #include "typedesc/InstrTypes.h"
 #include "typedesc/TypeUtilities.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/ObjectTags.h"
 #include "vi/SaveRecord.h"
 #include "vi/VI.h"
@@ -232,6 +233,19 @@ bool IsFileReplaced(VirtualInstrument& vi) {
     return isReplaced;
 }
 
+// Controls find their values by their place among the others.
+static bool FitsValues(const VirtualInstrument& vi, int32_t values) {
+    const BasicObject* const root = HeapExtension(vi.GetFPHeap())->root;
+    const ObjList* const all = ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
+    if ((all ? all->count : 0) != values) return false;
+    for (int32_t i = 0; i < values; i++) {
+        const BasicObject* const one = all->At(i);
+        if (ObjIsKindOf(one, kFPDCOClass) && static_cast<const FPDCO*>(one)->data != vi.FPData().GetDCORecord(i))
+            return false;
+    }
+    return true;
+}
+
 MgErr LoadPanelHeap(VirtualInstrument& vi) {
     constexpr MgErr kErrPanelNotLoaded = 1013;
     if (vi.GetFPHeap()) return kErrNone;
@@ -240,11 +254,14 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     const LoadStateScope load(vi.Identity(), kLoadQuietly | kLoadSearchesNot);
     LoadInstrumentSource* source = nullptr;
     if (MgErr err = OpenFileOf(vi, load.Get(), &source)) return err;
-    const MgErr err = TryMgErr([&] {
-        if (IsFileOf(vi, *source)) return LoadPanelHeap(vi, source->GetReader(), 0);
-        DbgMsg(kDWarn) << "The file of " << vi.Identity() << " is no longer the one that was loaded: no panel";
-        return kErrPanelNotLoaded;
-    });
+    const int32_t values = vi.FPData().GetCount();
+    MgErr err = TryMgErr([&] { return LoadPanelHeap(vi, source->GetReader(), 0); });
+    if (!IsFileOf(vi, *source) && (err || !FitsValues(vi, values))) {
+        DbgMsg(kDWarn) << "The file of " << vi.Identity() << " has the panel of another VI by now";
+        vi.SetFPHeap(nullptr);
+        while (vi.FPData().GetCount() > values) vi.FPData().RemoveDCO(values);
+        err = kErrPanelNotLoaded;
+    }
     ReleaseLoadSource(&source);
     return err;
 }

@@ -27,6 +27,7 @@
 #include "saveload/VIFileInfo.h"
 #include "saveload/VIFromMemory.h"
 #include "vi/Clones.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/TagDataTable.h"
 
 using namespace std::string_literals;
@@ -392,11 +393,11 @@ TEST_F(LoadInstrumentThreadTest, CodeMayBringItsOwnTypes) {
     EXPECT_EQ(20, vi->Settings().types.Count());
 }
 
-// Its controls would show the values of others.
-TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
-    const auto save = [&](char signature) {
+// The controls of another VI would show the values of others.
+TEST_F(LoadInstrumentThreadTest, APanelMayComeFromAFileThatWasReplaced) {
+    const auto save = [&](char signature, const SavedMore& more = {}) {
         std::filesystem::remove(folder / "a.vi");
-        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
+        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true, false, more);
         uint32_t file = 0;
         UHandle record = nullptr;
         PathRef path = P(folder / "a.vi");
@@ -409,11 +410,17 @@ TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
     save('a');
     VirtualInstrument* const vi = Load("a.vi");
     ASSERT_TRUE(vi);
-    save('b');
+    const int32_t values = vi->FPData().GetCount();
+    SavedMore more;
+    more.terminals = {{GetInt32TDR(), false}, {GetInt32TDR(), false}, {GetStringTDR(), true}};
+    save('b', more);
     EXPECT_EQ(1013, LoadPanelHeap(*vi));
     EXPECT_FALSE(vi->GetFPHeap());
-    save('a');  // a copy is as good
+    EXPECT_EQ(values, vi->FPData().GetCount());
+    EXPECT_TRUE(IsFileReplaced(*vi));
+    save('c');  // only its code is another one
     EXPECT_EQ(0, LoadPanelHeap(*vi));
+    EXPECT_TRUE(vi->GetFPHeap());
 }
 
 // At each step events are handled, as above.
