@@ -236,7 +236,8 @@ bool IsFileReplaced(VirtualInstrument& vi) {
 // Controls find their values by their place among the others.
 static bool FitsValues(const VirtualInstrument& vi, int32_t values) {
     const BasicObject* const root = HeapExtension(vi.GetFPHeap())->root;
-    const ObjList* const all = ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
+    const ObjList* const all =
+        ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
     if ((all ? all->count : 0) != values) return false;
     for (int32_t i = 0; i < values; i++) {
         const BasicObject* const one = all->At(i);
