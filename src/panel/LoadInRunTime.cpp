@@ -235,6 +235,7 @@ bool IsFileReplaced(VirtualInstrument& vi) {
 
 // Controls find their values by their place among the others.
 static bool FitsValues(const VirtualInstrument& vi, int32_t values) {
+    if (!vi.GetFPHeap()) return false;  // somebody has closed it already
     const BasicObject* const root = HeapExtension(vi.GetFPHeap())->root;
     const ObjList* const all =
         ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
