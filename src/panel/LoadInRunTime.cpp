@@ -257,10 +257,12 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     LoadInstrumentSource* source = nullptr;
     if (MgErr err = OpenFileOf(vi, load.Get(), &source)) return err;
     const int32_t values = vi.FPData().GetCount();
+    const bool hasTypes = gTypeManager->HasInstrTypeRec(vi.Settings());
     MgErr err = TryMgErr([&] { return LoadPanelHeap(vi, source->GetReader(), 0); });
     if (!IsFileOf(vi, *source) && (err || !FitsValues(vi, values))) {
         DbgMsg(kDWarn) << "The file of " << vi.Identity() << " has the panel of another VI by now";
         vi.SetFPHeap(nullptr);
+        if (!hasTypes && gTypeManager->HasInstrTypeRec(vi.Settings())) gTypeManager->RemoveInstrTypeRec(vi.Settings());
         while (vi.FPData().GetCount() > values) vi.FPData().RemoveDCO(values);
         err = kErrPanelNotLoaded;
     }

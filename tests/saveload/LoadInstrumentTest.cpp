@@ -418,6 +418,10 @@ TEST_F(LoadInstrumentThreadTest, APanelMayComeFromAFileThatWasReplaced) {
     EXPECT_FALSE(vi->GetFPHeap());
     EXPECT_EQ(values, vi->FPData().GetCount());
     EXPECT_TRUE(IsFileReplaced(*vi));
+    more.terminals = {{GetInt32TDR(), false}};  // of the same type as the first one before
+    save('b', more);
+    EXPECT_EQ(1013, LoadPanelHeap(*vi));
+    EXPECT_EQ(values, vi->FPData().GetCount());
     save('c');  // only its code is another one
     EXPECT_EQ(0, LoadPanelHeap(*vi));
     EXPECT_TRUE(vi->GetFPHeap());
