@@ -104,14 +104,17 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
         if (!(flags & kLoadQuietly)) ErrDialog(kErrNameIsTaken, &path);
         return kErrNameIsTaken;
     }
+    MgErr ofPanel = kErrNone;
     if (flags & kLoadOpensPanel) {
         PanelOpenOptions options;
         options.show = !(flags & kOpenActivatesNot);
         options.window = window;
-        OpenFrontPanel(vi, options);
+        if (!OpenFrontPanel(vi, options) && !(flags & kLoadQuietly) && WStartUserInterface())
+            ofPanel = LoadPanelHeap(*vi);
     }
     RunOpened(*vi, load.Get());
     if (flags & kLoadPrints && !IsVIBad(*vi, kAnyBadReason) && !LoadPanelHeap(*vi)) PrintForUser(*vi);
+    if (ofPanel) ErrDialog(ofPanel, &path);  // the program runs meanwhile
     if (out) *out = vi;
     return kErrNone;
 }

@@ -39,7 +39,9 @@
 #include "typedesc/TypeUtilities.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/ObjectTags.h"
+#include "vi/SaveRecord.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 #include "windows/Display.h"
 
@@ -138,13 +140,27 @@ static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
 // other numbers. And its controls can be others, or in another order: what the user enters there would reach the wrong
 // ones of the program in memory.
 
+static MgErr OpenFileOf(const VirtualInstrument& vi, LoadState& load, LoadInstrumentSource** source) {
+    LinkIdentity found = vi.Identity();
+    return LocateVISource(&found, kAnyVIFile, load, source);
+}
 // What the file says of the VI now, if that is something else; the file has it.
-static UHandle RecordOfAnotherVersion(const VirtualInstrument& vi, LoadInstrumentSource& source) {
+static UHandle RecordOfAnotherVersion(VirtualInstrument& vi, LoadInstrumentSource& source) {
     const UHandle loaded = vi.Settings().settingsResource.Get();
+    const uint32_t type = source.HasObjFile() ? kObjectSaveRecord : kSaveRecord;
     UHandle saved = nullptr;
-    if (!loaded || vi.Settings().sharedTypes || source.GetResource(FourCC("QXSR"), 0, &saved)) return nullptr;
+    if (!loaded || vi.Settings().sharedTypes || source.GetResource(type, 0, &saved)) return nullptr;
     const int64_t size = DSGetHandleSize(loaded);
     return DSGetHandleSize(saved) == size && !std::memcmp(*saved, *loaded, size_t(size)) ? nullptr : saved;
+}
+bool IsFileReplaced(VirtualInstrument& vi) {
+    VirtualInstrument& master = *vi.GetMasterVI();
+    const VIHold hold(master);
+    const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
+    LoadInstrumentSource* source = nullptr;
+    const bool isReplaced = !OpenFileOf(master, load.Get(), &source) && RecordOfAnotherVersion(master, *source);
+    ReleaseLoadSource(&source);
+    return isReplaced;
 }
 static void ForgetTypesOfPanel(VISettingsRecord& settings) {
     settings.types.Clear();
@@ -276,11 +292,11 @@ static MgErr LoadPanelOfAnotherVersion(VirtualInstrument& vi, LoadInstrumentSour
 
 MgErr LoadPanelHeap(VirtualInstrument& vi) {
     if (vi.GetFPHeap()) return kErrNone;
+    const VIHold hold(vi);  // events are handled while files are opened
     if (vi.IsClone()) return CopyPanelOf(*vi.GetMasterVI(), vi);
     const LoadStateScope load(vi.Identity(), kLoadQuietly | kLoadSearchesNot);
-    LinkIdentity found = vi.Identity();
     LoadInstrumentSource* source = nullptr;
-    if (MgErr err = LocateVISource(&found, kAnyVIFile, load.Get(), &source)) return err;
+    if (MgErr err = OpenFileOf(vi, load.Get(), &source)) return err;
     const MgErr err = TryMgErr([&] {
         const UHandle newer = RecordOfAnotherVersion(vi, *source);
         return newer ? LoadPanelOfAnotherVersion(vi, *source, newer) : LoadPanelHeap(vi, source->GetReader(), 0, false);

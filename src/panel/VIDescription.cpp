@@ -16,6 +16,7 @@
 #include "saveload/LoadInstrumentSource.h"
 #include "saveload/VIFileInfo.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISettings.h"
 
 constexpr VIFlags7 kIsDescribed = MakeVIFlags7(0x10);
@@ -68,6 +69,7 @@ static int32_t GetDefaultVIIcon() {
 void LoadVIDescription(VirtualInstrument& vi) {
     VirtualInstrument& master = *vi.GetMasterVI();
     if (master.flags7 & kIsDescribed || !FIsAPath(master.Identity().GetPath())) return;
+    const VIHold hold(master);  // events are handled while its file is opened
     const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
     LinkIdentity found = master.Identity();
     LoadInstrumentSource* source = nullptr;

@@ -20,6 +20,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "panel/LoadInRunTime.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/VIFromMemory.h"
@@ -150,6 +151,8 @@ FPVIImageInfo Describe(VirtualInstrument& vi, bool isDebugging) {
 }
 
 MgErr Build(VirtualInstrument& vi, bool isDebugging, FPVIImageInfo info, AutoDSHandle<>* packet) {
+    constexpr MgErr kErrFileHasChanged = 1017;
+    if (IsFileReplaced(vi)) return kErrFileHasChanged;  // the viewer would show the values at other controls
     FileOfVI file(vi);
     if (file.error) return file.error;
     AutoDSHandle<> values;

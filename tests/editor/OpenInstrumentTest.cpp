@@ -1,8 +1,12 @@
 #include "editor/OpenInstrument.h"
 
+#include <algorithm>
+
 #include "AppTexts.h"
+#include "DebugCapture.h"
 #include "QXManager/PrintSettings.h"
 #include "XServer.h"
+#include "debugger/ErrorTools.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOpening.h"
@@ -94,6 +98,22 @@ TEST_F(OpenInstrumentThreadTest, NoOtherProgramOpensThanTheChosenFile) {
     EXPECT_EQ(vi, same);
     EXPECT_EQ(1445, Open("other/a.vi", &other, kLoadQuietly | kLoadOpensPanel));
     EXPECT_FALSE(other);
+}
+
+TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
+    const AppTexts texts;
+    SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true);
+    VirtualInstrument* vi = nullptr;
+    ASSERT_EQ(0, Open("a.vi", &vi, kLoadQuietly));
+    SaveVI<Counts>(folder, "b.vi", 1, nullptr, FourCC("FPHb"), true);
+    std::filesystem::rename(folder / "b.vi", folder / "a.vi");
+    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
+    const DebugCapture messages;
+    EXPECT_EQ(0, Open("a.vi", &vi, kLoadOpensPanel));
+    gDebugSwitches.unattended = isUnattended;
+    EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
+        return message.text.starts_with("gUnattended: (");
+    }));
 }
 
 TEST_F(OpenInstrumentThreadTest, PrintsInPlaceOfRunning) {

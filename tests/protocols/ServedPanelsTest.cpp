@@ -372,6 +372,23 @@ TEST_F(ServedPanelsThreadTest, AVIThatGoesLeavesItsViewers) {
     VIRefRelease(other);
 }
 
+// Its controls may be others than those whose values he would get.
+TEST_F(ServedPanelsThreadTest, NobodyIsSentTheFileThatReplacedThatOfTheVI) {
+    PanelViewer early(PumpFor), late(PumpFor);
+    EXPECT_NE(0u, Attach(early));
+    uint32_t file = 0;
+    UHandle record = nullptr;
+    PathRef path = P(folder / "loop.vi");
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+    (*record)[52]++;  // its signature
+    RChanged(record);
+    ASSERT_EQ(0, RCloseFile(file));
+    late.Greet();
+    late.Send(kFPClientRequestVI, 0, std::make_shared<FPName>("loop.vi"));
+    EXPECT_EQ(1348, late.ReadUntil(kFPDownloadVIFailed).error);
+}
+
 TEST_F(ServedPanelsThreadTest, ASilentViewerLosesControlWhenHisTimeIsUp) {
     Allow({"c+*"}, {"1+*"});
     PanelViewer ada(PumpFor), bob(PumpFor);

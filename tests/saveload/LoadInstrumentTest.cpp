@@ -18,6 +18,7 @@
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/LoadInRunTime.h"
+#include "panel/VIDescription.h"
 #include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"
 #include "saveload/LoadInstrumentSourceImpl.h"
@@ -26,6 +27,7 @@
 #include "saveload/VIFileInfo.h"
 #include "saveload/VIFromMemory.h"
 #include "vi/Clones.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/TagDataTable.h"
 
 using namespace std::string_literals;
@@ -389,6 +391,57 @@ TEST_F(LoadInstrumentThreadTest, CodeMayBringItsOwnTypes) {
     EXPECT_EQ(42, gFound);
     EXPECT_EQ(0, LoadPanelHeap(*vi));
     EXPECT_EQ(20, vi->Settings().types.Count());
+}
+
+// The controls of another VI would show the values of others.
+TEST_F(LoadInstrumentThreadTest, APanelMayComeFromAFileThatWasReplaced) {
+    const auto save = [&](char signature, const SavedMore& more = {}) {
+        std::filesystem::remove(folder / "a.vi");
+        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true, false, more);
+        uint32_t file = 0;
+        UHandle record = nullptr;
+        PathRef path = P(folder / "a.vi");
+        ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+        ASSERT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
+        (*record)[52] = static_cast<uint8_t>(signature);
+        RChanged(record);
+        ASSERT_EQ(0, RCloseFile(file));
+    };
+    save('a');
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    const int32_t values = vi->FPData().GetCount();
+    SavedMore more;
+    more.terminals = {{GetInt32TDR(), false}, {GetInt32TDR(), false}, {GetStringTDR(), true}};
+    save('b', more);
+    EXPECT_EQ(1017, LoadPanelHeap(*vi));
+    EXPECT_FALSE(vi->GetFPHeap());
+    EXPECT_EQ(values, vi->FPData().GetCount());
+    EXPECT_TRUE(IsFileReplaced(*vi));
+    more.terminals = {{GetInt32TDR(), false}};  // of the same type as the first one before
+    save('b', more);
+    EXPECT_EQ(1017, LoadPanelHeap(*vi));
+    EXPECT_EQ(values, vi->FPData().GetCount());
+    save('c');  // only its code is another one
+    EXPECT_EQ(0, LoadPanelHeap(*vi));
+    EXPECT_TRUE(vi->GetFPHeap());
+}
+
+// At each step events are handled, as above.
+TEST_F(LoadInstrumentThreadTest, AVIStaysWhileItsPanelComes) {
+    SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
+    VirtualInstrument* const vi = Load("a.vi");
+    ASSERT_TRUE(vi);
+    const auto purge = [](void*, LoadStep, const LinkIdentity&, const PathRef&) {
+        PurgeTestSet();
+        return int32_t{kNothingStops};
+    };
+    ASSERT_TRUE(InstallProgressProc(purge, nullptr));
+    GetVIIcon(*vi);  // with what describes the VI
+    EXPECT_EQ(0, LoadPanelHeap(*vi));
+    RemoveProgressProc();
+    ASSERT_EQ(vi, FindVIByIdentity(Id("a.vi")));
+    EXPECT_TRUE(vi->GetFPHeap());
 }
 
 // What needs the whole tree waits for it; who goes meanwhile is left out.
