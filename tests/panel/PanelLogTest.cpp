@@ -1,5 +1,7 @@
 #include "panel/PanelLog.h"
 
+#include <sys/mount.h>
+
 #include <filesystem>
 
 #include "AppTexts.h"
@@ -136,6 +138,22 @@ TEST_F(PanelLogThreadTest, EachCallIsARecord) {
     Run();
     EXPECT_EQ("3 run 3", Read(2));
     EXPECT_EQ("-", Read(3));
+}
+
+TEST_F(PanelLogThreadTest, LogsThatMayOnlyBeReadAreRead) {
+    std::filesystem::create_directory(folder / "disk");
+    const std::string disk = folder / "disk";
+    Bind(disk + "/runs.log");
+    Run();
+    if (mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND, nullptr))
+        GTEST_SKIP() << "only root can have such a disk";
+    EXPECT_EQ(0, mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr));
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_EQ(6, LogFrontPanelData(program->vi, false));
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_EQ(0, umount2(disk.c_str(), MNT_DETACH));
+    Run();
+    EXPECT_EQ("2 run 2", Read(-1)) << "it can be written again";
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
