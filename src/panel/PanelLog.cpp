@@ -17,6 +17,8 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/DataClipboard.h"
@@ -64,10 +66,12 @@ struct PanelLog {
         isReadOnly = false;
     }
     MgErr Open(LogUse use, const TDImpPtr& created);  // null: no file is made
-    // Somebody may have taken the file away meanwhile: what went on there would be lost.
+    // Somebody may have taken the file away meanwhile: what went on there would be lost. Who only reads doesn't get to
+    // know of a new one at its place, either.
     void CloseIfGone() {
-        if (refnum && !path.Exists()) Close();
+        if (refnum && !(isReadOnly ? HasName() : path.Exists())) Close();
     }
+    bool HasName() const { return FileState::Of(FDescriptor(OpenFile(refnum).Get())).hasName; }
 };
 
 std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it
@@ -96,7 +100,7 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *static_cast<PanelLog*>(log.get());
 }
 
-// With the type that its records have.
+// With the type that its records have. Other processes may log and read there, too: data logs take care of that.
 MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     const AutoPath where(path);
     if (!FIsAPath(where)) return kErrNotFound;
@@ -104,7 +108,7 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     MgErr err = FMOpen(&file, where, kOpenReadOnly, kDenyNeither);
     if (err == kErrNotFound && created) {
         type = created;
-        return CreateFileForRefnum(where, {false, kOpenReadWrite, kDenyWriteOnly}, type, &refnum);
+        return CreateFileForRefnum(where, {false, kOpenReadWrite, kDenyNeither}, type, &refnum);
     }
     if (err) return err;
     DatalogType log;
@@ -112,12 +116,9 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     FMClose(file);
     if (err) return kErrNotADatalog;
     type = log.record;
-    const auto openFor = [&](uint16_t access) {
-        return OpenDatalogWithConversion(where, access, kDenyWriteOnly, type, &refnum, nullptr);
-    };
-    err = openFor(kOpenReadWrite);
-    isReadOnly = use == LogUse::kReads && (err == kErrNoPermission || err == kErrIO);  // the latter for whole disks
-    return isReadOnly ? openFor(kOpenReadOnly) : err;
+    isReadOnly = use == LogUse::kReads;
+    return OpenDatalogWithConversion(where, isReadOnly ? kOpenReadOnly : kOpenReadWrite, kDenyNeither, type, &refnum,
+                                     nullptr);
 }
 
 // The values of a program that has run are in its buffers; those of a panel without a program are its own.

@@ -1,6 +1,9 @@
 #include "panel/PanelLog.h"
 
+#include <fcntl.h>
 #include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -154,6 +157,33 @@ TEST_F(PanelLogThreadTest, LogsThatMayOnlyBeReadAreRead) {
     EXPECT_EQ(0, umount2(disk.c_str(), MNT_DETACH));
     Run();
     EXPECT_EQ("2 run 2", Read(-1)) << "it can be written again";
+}
+
+// Two applications may log the same VI, or one show what the other logs.
+TEST_F(PanelLogThreadTest, ItLetsOtherProcessesLog) {
+    const std::string log = folder / "runs.log";
+    const auto othersMayWrite = [&log] {
+        const pid_t child = fork();
+        if (!child) {
+            struct flock whole = {};
+            whole.l_type = F_WRLCK;
+            const int file = open(log.c_str(), O_RDWR | O_CLOEXEC);
+            _exit(file < 0 || fcntl(file, F_SETLK, &whole) ? 1 : 0);
+        }
+        int status = -1;
+        return waitpid(child, &status, 0) == child && !status;
+    };
+    Bind(log);
+    EXPECT_EQ(0, LogFrontPanelData(program->vi, true));
+    EXPECT_TRUE(othersMayWrite()) << "while it runs";
+    Run();
+    EXPECT_EQ("1 run 1", Read(1));
+    EXPECT_TRUE(othersMayWrite()) << "between two reads";
+    std::filesystem::copy_file(log, folder / "new");
+    Run();
+    EXPECT_EQ("2 run 2", Read(2));
+    std::filesystem::rename(folder / "new", log);  // as when others delete records
+    EXPECT_EQ("1 run 1", Read(-1));
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
