@@ -100,8 +100,8 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *static_cast<PanelLog*>(log.get());
 }
 
-// With the type that its records have. Other processes may log and read there, too: data logs take care of that, but for
-// writers on disks of other machines, where only one may log at a time.
+// With the type that its records have. Other processes may log and read there, too: data logs take care of that, but
+// for writers on disks of other machines, where only one may log at a time.
 MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     const AutoPath where(path);
     if (!FIsAPath(where)) return kErrNotFound;

@@ -148,8 +148,7 @@ TEST_F(PanelLogThreadTest, LogsThatMayOnlyBeReadAreRead) {
     const std::string disk = folder / "disk";
     Bind(disk + "/runs.log");
     Run();
-    if (mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND, nullptr))
-        GTEST_SKIP() << "only root can have such a disk";
+    if (mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND, nullptr)) GTEST_SKIP() << "only root can have such a disk";
     EXPECT_EQ(0, mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr));
     EXPECT_EQ("1 run 1", Read(0));
     EXPECT_EQ(6, LogFrontPanelData(program->vi, false));
