@@ -178,11 +178,16 @@ TEST_F(PanelLogThreadTest, ItLetsOtherProcessesLog) {
     Run();
     EXPECT_EQ("1 run 1", Read(1));
     EXPECT_TRUE(othersMayWrite()) << "between two reads";
+    LoadedVI other(Count, std::vector<Terminal>{{GetInt32TDR(), true}, {GetStringTDR(), true}});
+    other.Init();
+    ASSERT_EQ(0, SetLogPath(other.vi, AutoPath(PathRef(log, PathRefFormatUnix()))));
+    EXPECT_EQ(0, LogFrontPanelData(other.vi, false));
+    EXPECT_EQ("0 ", Read(-1)) << "it is seen at once";
     std::filesystem::copy_file(log, folder / "new");
     Run();
-    EXPECT_EQ("2 run 2", Read(2));
+    EXPECT_EQ("2 run 2", Read(3));
     std::filesystem::rename(folder / "new", log);  // as when others delete records
-    EXPECT_EQ("1 run 1", Read(-1));
+    EXPECT_EQ("0 ", Read(-1));
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
