@@ -207,11 +207,16 @@ MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& re
     *refnum = 0;
     File file;
     const uint32_t permissions = how.permissions ? *how.permissions : UsualPermissions(path, how.replace);
+    const bool isNew = !how.replace || !FExists(path);
     const auto create = how.replace ? FCreateAlways : FCreate;
     if (const MgErr err = create(&file, path, permissions, how.access, how.deny, how.group)) return err;
     uint32_t version = 0;
     if (record)
-        if (const MgErr err = WriteNewDatalog(file, record, &version)) return CloseAfter(err, file);
+        if (const MgErr err = WriteNewDatalog(file, record, &version)) {
+            CloseAfter(err, file);
+            if (isNew) FRemove(path);  // without a header it would be no log, also when the disk has room again
+            return err;
+        }
     const MgErr err = NewFileRefNum(path, file, refnum, how.access, version);
     return err ? CloseAfter(err, file) : err;
 }

@@ -100,6 +100,13 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *static_cast<PanelLog*>(log.get());
 }
 
+// As by a power failure. A new one may belong to another process, which makes a log there.
+bool IsLeftEmpty(File file) {
+    constexpr time_t kTimeToMakeLog = 2;
+    const FileState state = FileState::Of(FDescriptor(file));
+    return !state.size && time(nullptr) - state.modified.tv_sec > kTimeToMakeLog;
+}
+
 // With the type that its records have. Other processes may log and read there, too: data logs take care of that, but
 // for writers on disks of other machines, where only one may log at a time.
 MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
@@ -107,8 +114,10 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     if (!FIsAPath(where)) return kErrNotFound;
     File file = nullptr;
     MgErr err = FMOpen(&file, where, kOpenReadOnly, kDenyNeither);
-    if (err == kErrNotFound && created) {
-        err = CreateFileForRefnum(where, {false, kOpenReadWrite, kDenyNeither}, created, &refnum);
+    const bool isEmpty = !err && created && IsLeftEmpty(file);
+    if (isEmpty) FMClose(file);
+    if ((err == kErrNotFound || isEmpty) && created) {
+        err = CreateFileForRefnum(where, {isEmpty, kOpenReadWrite, kDenyNeither}, created, &refnum);
         Close();
         return err && err != kErrDuplicatePath ? err : Open(use, {});
     }

@@ -16,6 +16,7 @@
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogUser.h"
 #include "execsupp/Datalog.h"
+#include "mgcore/FilesForTests.h"
 #include "panel/PanelOfVI.h"
 #include "panel/Retrieval.h"
 #include "panel/TextOnPanel.h"
@@ -188,6 +189,22 @@ TEST_F(PanelLogThreadTest, ItLetsOtherProcessesLog) {
     EXPECT_EQ("2 run 2", Read(3));
     std::filesystem::rename(folder / "new", log);  // as when others delete records
     EXPECT_EQ("0 ", Read(-1));
+}
+
+TEST_F(PanelLogThreadTest, ADiskWithRoomAgainGetsTheNextRuns) {
+    const SmallDisk disk(folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    folder.Write("disk/filler", std::string(65536, 'x'));
+    Bind(folder / "disk/runs.log");
+    Run();
+    std::filesystem::remove(folder / "disk/filler");
+    Run();
+    EXPECT_EQ("2 run 2", Read(-1));
+    folder.Write("disk/runs.log", "");
+    const auto then = std::filesystem::last_write_time(folder / "disk/runs.log") - std::chrono::minutes(1);
+    std::filesystem::last_write_time(folder / "disk/runs.log", then);
+    Run();
+    EXPECT_EQ("3 run 3", Read(0)) << "into an empty file";
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
