@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "AppTexts.h"
 #include "TempFolder.h"
@@ -205,6 +206,12 @@ TEST_F(PanelLogThreadTest, ADiskWithRoomAgainGetsTheNextRuns) {
     std::filesystem::last_write_time(folder / "disk/runs.log", then);
     Run();
     EXPECT_EQ("3 run 3", Read(0)) << "into an empty file";
+    std::ofstream(folder / "disk/filler") << std::string(65536, 'x');
+    for (int i = 0; i < 200; i++) Run();  // until its last page is full, too
+    std::filesystem::remove(folder / "disk/filler");
+    Run();
+    EXPECT_EQ("204 run 204", Read(-1));
+    EXPECT_EQ("4 run 4", Read(1));
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
