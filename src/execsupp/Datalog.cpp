@@ -318,9 +318,10 @@ MgErr CheckDatalogType(File file, const TDImpPtr& expected, uint64_t context, Da
     return fits ? kErrNone : kErrNotADatalog;
 }
 
+// Also while others write it, and without keeping them from that.
 bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
     File file;
-    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyWriteOnly)) return false;  // a pipe waits
+    if (FIsNotRegularFile(path) || FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return false;  // a pipe waits
     DatalogCheck check;
     const MgErr err = CheckDatalogType(file, DSTMGetTD(*types, index)->type, 0, &check);
     FMClose(file);

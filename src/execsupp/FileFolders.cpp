@@ -104,14 +104,24 @@ MgErr CopyOrMoveLink(const PathRef& source, const PathRef& target, bool copy) {
     return copy ? kErrNone : FRemove(AsPath(source));
 }
 
+// As its folder spells it.
+bool IsListed(const std::filesystem::path& file) {
+    std::error_code error;
+    for (std::filesystem::directory_iterator it(file.parent_path(), error), end; !error && it != end;
+         it.increment(error))
+        if (it->path().filename() == file.filename()) return true;
+    return false;
+}
+
 // Whether both lead to one name of one file: in capitals and small letters, on disks that don't tell them apart, or
 // through a folder that is mounted at two places.
 bool HaveOneName(const std::filesystem::path& a, const std::filesystem::path& b) {
     struct stat one, other;
     const auto isSame = [&] { return one.st_dev == other.st_dev && one.st_ino == other.st_ino; };
     if (lstat(a.c_str(), &one) || lstat(b.c_str(), &other) || !S_ISREG(one.st_mode) || !isSame()) return false;
-    return one.st_nlink == 1 || (a.filename() == b.filename() && !stat(a.parent_path().c_str(), &one) &&
-                                 !stat(b.parent_path().c_str(), &other) && isSame());
+    if (one.st_nlink == 1) return true;
+    if (stat(a.parent_path().c_str(), &one) || stat(b.parent_path().c_str(), &other) || !isSame()) return false;
+    return a.filename() == b.filename() || !IsListed(a) || !IsListed(b);
 }
 
 // In one step, so that there is always a whole file, whoever looks and whatever ends the process. A folder is replaced

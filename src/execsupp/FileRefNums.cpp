@@ -382,10 +382,12 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
     return transfer ? kErrNotAligned : err;
 }
 
+constexpr int64_t kMostKept = 16 << 20;
+
 // What a file holds that is written anew: settings, say, or more on a disk without much room. Empty when there is
 // nothing, or too much.
 static std::string ReadFormer(Path path) {
-    constexpr int64_t kAlwaysKept = 64 << 10, kMostKept = 16 << 20;
+    constexpr int64_t kAlwaysKept = 64 << 10;
     constexpr uint64_t kMuchRoom = 1 << 30;
     uint64_t available = 0, total = 0;
     uint32_t block = 0;
@@ -404,11 +406,25 @@ static std::string ReadFormer(Path path) {
     return err ? std::string() : former;
 }
 
-FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum) {
+// A file that is too large to be kept isn't emptied for what doesn't fit in its place.
+static bool HasRoomFor(Path path, int64_t size) {
+    constexpr int64_t kStatusBlock = 512;
+    uint64_t available = 0, total = 0;
+    uint32_t block = 0;
+    struct stat status;
+    return size <= kMostKept || !IsUsable(path) || stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), &status) ||
+           !S_ISREG(status.st_mode) || status.st_size <= kMostKept || FGetVolSpace(path, &available, &total, &block) ||
+           static_cast<uint64_t>(size) <= available + static_cast<uint64_t>(status.st_blocks * kStatusBlock);
+}
+
+FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
+                           int64_t size) {
     if (isPath) {
         m_path = reinterpret_cast<Path>(file);
         if (operation == kFileReplaceOrCreate) TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_error = FPOpenFilePrim(m_path, operation, access, &m_refnum, 0);
+        m_error = operation == kFileReplaceOrCreate && !HasRoomFor(m_path, size)
+                      ? MgErr{kErrDiskFull}
+                      : FPOpenFilePrim(m_path, operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
         m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one

@@ -71,10 +71,12 @@ MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& re
 MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool transfer);
 
 // The file of a routine that takes a path or a refnum. It closes what it has opened, and the error of that counts. When
-// the disk is full, a file that would have been replaced keeps what it held.
+// the disk is full, a file that would have been replaced keeps what it held. size: of what is going to be written, when
+// that is known.
 class FileArgument {
 public:
-    FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum);
+    FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
+                 int64_t size = 0);
     MgErr Error() const { return m_error; }
     MagicCookie Refnum() const { return m_refnum; }
     MgErr Finish(MgErr err);  // at the end; answers the first error

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "execsupp/FileBinary.h"
 #include "execsupp/FormatLanguage.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
@@ -205,9 +206,9 @@ MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpP
 
 MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,
                   MagicCookie* refnum, uint32_t options) {
-    FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum);
-    if (target.Error()) return target.Error();
     const TDImpPtr& type = DSTMGetTD(*types, index)->type;
+    FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum, PlainFileSize(type, data));
+    if (target.Error()) return target.Error();
     return target.Finish(
         TryMgErr([&] { return FPWriteTextToByteStream(target.Refnum(), data, type, options & kTextConvertEOL); }));
 }

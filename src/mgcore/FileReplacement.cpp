@@ -48,6 +48,8 @@ bool IsLater(const timespec& a, const timespec& b) {
     return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
 }
 
+}  // namespace
+
 // There it would be a lock of the data: readers would fail, and the locks of deny modes, even our own, be in its way.
 bool IsOnNetworkDisk(int fd) {
     constexpr uint32_t kNFS = 0x6969, kSMB = 0x517B, kCIFS = 0xFF534D42, kSMB2 = 0xFE534D42;
@@ -56,8 +58,6 @@ bool IsOnNetworkDisk(int fd) {
     const auto type = static_cast<uint32_t>(disk.f_type);
     return type == kNFS || type == kSMB || type == kCIFS || type == kSMB2;
 }
-
-}  // namespace
 
 MgErr LockWhole(int fd) {
     if (IsOnNetworkDisk(fd)) return kErrNone;

@@ -19,6 +19,7 @@ struct stat;
 // machines have no such locks.
 MgErr LockWhole(int fd);
 void UnlockWhole(int fd);
+bool IsOnNetworkDisk(int fd);
 
 // Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
 class FolderLock {

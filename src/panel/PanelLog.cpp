@@ -17,6 +17,8 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/DataClipboard.h"
@@ -41,10 +43,17 @@ namespace {
 
 constexpr MgErr kErrCancelled = 43;
 
+enum class LogUse {
+    kReads,  // also files that can't be written
+    kChanges,
+    kAdds,  // makes a missing file
+};
+
 struct PanelLog {
     std::mutex mutex;  // guards all of it; held while the file is read or written
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
+    bool isReadOnly = false;
     TDImpPtr type;           // of its records
     int32_t controls = 0;    // whose types have been compared with that
     // Without the mutex: the user wants no file, and further runs don't ask him.
@@ -54,12 +63,15 @@ struct PanelLog {
     void Close() {
         if (refnum) CloseFileRefNum(refnum);
         refnum = 0;
+        isReadOnly = false;
     }
-    MgErr Open(const TDImpPtr& created);
-    // Somebody may have taken the file away meanwhile: what went on there would be lost.
+    MgErr Open(LogUse use, const TDImpPtr& created);  // null: no file is made
+    // Somebody may have taken the file away meanwhile: what went on there would be lost. Who only reads doesn't get to
+    // know of a new one at its place, either.
     void CloseIfGone() {
-        if (refnum && !path.Exists()) Close();
+        if (refnum && !(isReadOnly ? HasName() : path.Exists())) Close();
     }
+    bool HasName() const { return FileState::Of(FDescriptor(OpenFile(refnum).Get())).hasName; }
 };
 
 std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it
@@ -88,24 +100,37 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *static_cast<PanelLog*>(log.get());
 }
 
-// With the type that its records have. A missing file is made for those of the given type; null: 7.
-MgErr PanelLog::Open(const TDImpPtr& created) {
-    if (refnum) return kErrNone;
+// As by a power failure. A new one may belong to another process, which makes a log there.
+bool IsLeftEmpty(File file) {
+    constexpr time_t kTimeToMakeLog = 2;
+    const FileState state = FileState::Of(FDescriptor(file));
+    return !state.size && time(nullptr) - state.modified.tv_sec > kTimeToMakeLog;
+}
+
+// With the type that its records have. Other processes may log and read there, too: data logs take care of that, but
+// for writers on disks of other machines, where only one may log at a time.
+MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     const AutoPath where(path);
     if (!FIsAPath(where)) return kErrNotFound;
     File file = nullptr;
     MgErr err = FMOpen(&file, where, kOpenReadOnly, kDenyNeither);
-    if (err == kErrNotFound && created) {
-        type = created;
-        return CreateFileForRefnum(where, {false, kOpenReadWrite, kDenyWriteOnly}, type, &refnum);
+    const bool isEmpty = !err && created && IsLeftEmpty(file);
+    if (isEmpty) FMClose(file);
+    if ((err == kErrNotFound || isEmpty) && created) {
+        err = CreateFileForRefnum(where, {isEmpty, kOpenReadWrite, kDenyNeither}, created, &refnum);
+        Close();
+        return err && err != kErrDuplicatePath ? err : Open(use, {});
     }
     if (err) return err;
     DatalogType log;
     err = ReadDatalogHeaderAndType(file, 0, &log);
+    const bool isShared = use == LogUse::kReads || !IsOnNetworkDisk(FDescriptor(file));
     FMClose(file);
     if (err) return kErrNotADatalog;
     type = log.record;
-    return OpenDatalogWithConversion(where, kOpenReadWrite, kDenyWriteOnly, type, &refnum, nullptr);
+    isReadOnly = use == LogUse::kReads;
+    return OpenDatalogWithConversion(where, isReadOnly ? kOpenReadOnly : kOpenReadWrite,
+                                     isShared ? kDenyNeither : kDenyWriteOnly, type, &refnum, nullptr);
 }
 
 // The values of a program that has run are in its buffers; those of a panel without a program are its own.
@@ -158,11 +183,13 @@ bool Fits(const TDImpPtr& record, const PanelValues& values) {
     return true;
 }
 
-// Only with records as the panel has them. A missing file is made when it is to be.
-MgErr OpenFor(PanelLog& log, const PanelValues& values, bool makesFile) {
+// Only with records as the panel has them.
+MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
     log.CloseIfGone();
+    if (log.isReadOnly && use != LogUse::kReads) log.Close();
     const bool isOpen = log.refnum;
-    if (const MgErr err = isOpen ? kErrNone : log.Open(makesFile ? RecordTypeOf(values) : TDImpPtr())) return err;
+    const TDImpPtr created = !isOpen && use == LogUse::kAdds ? RecordTypeOf(values) : TDImpPtr();
+    if (const MgErr err = isOpen ? kErrNone : log.Open(use, created)) return err;
     if (isOpen ? log.controls != values.Count() : !Fits(log.type, values)) {
         log.Close();
         return kErrGeneric;
@@ -202,7 +229,7 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values, const Virtu
 // Below 0 they count from the end. use gets the time and the values.
 template <class Use>
 MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const Use& use) {
-    if (const MgErr err = OpenFor(log, panel, false)) return err;
+    if (const MgErr err = OpenFor(LogUse::kReads, log, panel)) return err;
     int64_t count = 0;
     if (const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &count)) return err;
     if (number < -count || number >= count) return kErrEOF;
@@ -295,7 +322,7 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     const PanelValues values(vi);  // not those from before the dialog: the program may have been unloaded
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    MgErr err = OpenFor(log, values, true);
+    MgErr err = OpenFor(LogUse::kAdds, log, values);
     if (!err) {
         const QXLocalValue record(log.type, &err);
         if (!err) err = FillRecord(record, values, vi);
@@ -369,7 +396,7 @@ MgErr CountLogRecords(VirtualInstrument& vi, int32_t* count) {
     const std::lock_guard lock(log.mutex);
     return TryMgErr([&]() -> MgErr {
         int64_t records = 0;
-        if (const MgErr err = OpenFor(log, PanelValues(vi), false)) return err;
+        if (const MgErr err = OpenFor(LogUse::kReads, log, PanelValues(vi))) return err;
         const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &records);
         *count = int32_t(std::min<int64_t>(records, INT32_MAX));
         return err;
@@ -404,7 +431,7 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
 MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks) {
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    const MgErr err = OpenFor(log, PanelValues(vi), false);
+    const MgErr err = OpenFor(LogUse::kChanges, log, PanelValues(vi));
     return err ? err : RemoveDatalogRecords(log.refnum, marks.data(), marks.size());
 }
 void CloseLog(VirtualInstrument& vi) {

@@ -167,6 +167,20 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
     EXPECT_EQ(std::string(4000, 1), m_folder.Read("disk/f"));
 }
 
+TEST_F(FileBinary, ALargeFileIsNotEmptiedForWhatDoesNotFit) {
+    const SmallDisk disk(m_folder / "disk", "size=24m");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    constexpr int32_t kOld = 17 << 20, kFits = 23 << 20, kDoesNotFit = 25 << 20;
+    const std::string old(kOld, 'x');
+    m_folder.Write("disk/f", old);
+    PlainArray<uint8_t> many({kDoesNotFit}, std::vector<uint8_t>(kDoesNotFit, 1));
+    EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+    EXPECT_TRUE(old == m_folder.Read("disk/f"));
+    PlainArray<uint8_t> less({kFits}, std::vector<uint8_t>(kFits, 1));
+    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, less.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+    EXPECT_EQ(size_t{kFits}, m_folder.Read("disk/f").size());
+}
+
 // Files of others, read as anything.
 TEST_F(FileBinary, FuzzedFilesDoNoHarm) {
     const StartWaveforms waveforms;

@@ -1,6 +1,12 @@
 #include "panel/PanelLog.h"
 
+#include <fcntl.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <filesystem>
+#include <fstream>
 
 #include "AppTexts.h"
 #include "TempFolder.h"
@@ -11,6 +17,7 @@
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogUser.h"
 #include "execsupp/Datalog.h"
+#include "mgcore/FilesForTests.h"
 #include "panel/PanelOfVI.h"
 #include "panel/Retrieval.h"
 #include "panel/TextOnPanel.h"
@@ -136,6 +143,75 @@ TEST_F(PanelLogThreadTest, EachCallIsARecord) {
     Run();
     EXPECT_EQ("3 run 3", Read(2));
     EXPECT_EQ("-", Read(3));
+}
+
+TEST_F(PanelLogThreadTest, LogsThatMayOnlyBeReadAreRead) {
+    std::filesystem::create_directory(folder / "disk");
+    const std::string disk = folder / "disk";
+    Bind(disk + "/runs.log");
+    Run();
+    if (mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND, nullptr)) GTEST_SKIP() << "only root can have such a disk";
+    EXPECT_EQ(0, mount(disk.c_str(), disk.c_str(), nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr));
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_EQ(6, LogFrontPanelData(program->vi, false));
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_EQ(0, umount2(disk.c_str(), MNT_DETACH));
+    Run();
+    EXPECT_EQ("2 run 2", Read(-1)) << "it can be written again";
+}
+
+// Two applications may log the same VI, or one show what the other logs.
+TEST_F(PanelLogThreadTest, ItLetsOtherProcessesLog) {
+    const std::string log = folder / "runs.log";
+    const auto othersMayWrite = [&log] {
+        const pid_t child = fork();
+        if (!child) {
+            struct flock whole = {};
+            whole.l_type = F_WRLCK;
+            const int file = open(log.c_str(), O_RDWR | O_CLOEXEC);
+            _exit(file < 0 || fcntl(file, F_SETLK, &whole) ? 1 : 0);
+        }
+        int status = -1;
+        return waitpid(child, &status, 0) == child && !status;
+    };
+    Bind(log);
+    EXPECT_EQ(0, LogFrontPanelData(program->vi, true));
+    EXPECT_TRUE(othersMayWrite()) << "while it runs";
+    Run();
+    EXPECT_EQ("1 run 1", Read(1));
+    EXPECT_TRUE(othersMayWrite()) << "between two reads";
+    LoadedVI other(Count, std::vector<Terminal>{{GetInt32TDR(), true}, {GetStringTDR(), true}});
+    other.Init();
+    ASSERT_EQ(0, SetLogPath(other.vi, AutoPath(PathRef(log, PathRefFormatUnix()))));
+    EXPECT_EQ(0, LogFrontPanelData(other.vi, false));
+    EXPECT_EQ("0 ", Read(-1)) << "it is seen at once";
+    std::filesystem::copy_file(log, folder / "new");
+    Run();
+    EXPECT_EQ("2 run 2", Read(3));
+    std::filesystem::rename(folder / "new", log);  // as when others delete records
+    EXPECT_EQ("0 ", Read(-1));
+}
+
+TEST_F(PanelLogThreadTest, ADiskWithRoomAgainGetsTheNextRuns) {
+    const SmallDisk disk(folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    folder.Write("disk/filler", std::string(65536, 'x'));
+    Bind(folder / "disk/runs.log");
+    Run();
+    std::filesystem::remove(folder / "disk/filler");
+    Run();
+    EXPECT_EQ("2 run 2", Read(-1));
+    folder.Write("disk/runs.log", "");
+    const auto then = std::filesystem::last_write_time(folder / "disk/runs.log") - std::chrono::minutes(1);
+    std::filesystem::last_write_time(folder / "disk/runs.log", then);
+    Run();
+    EXPECT_EQ("3 run 3", Read(0)) << "into an empty file";
+    std::ofstream(folder / "disk/filler") << std::string(65536, 'x');
+    for (int i = 0; i < 200; i++) Run();  // until its last page is full, too
+    std::filesystem::remove(folder / "disk/filler");
+    Run();
+    EXPECT_EQ("204 run 204", Read(-1));
+    EXPECT_EQ("4 run 4", Read(1));
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {

@@ -36,7 +36,8 @@ void Record(Status* status, MgErr code, uint32_t line) {
 struct Entry {
     MagicCookie canRead = 0, canWrite = 0, linked = 0;
     uint64_t session = 0;
-    uint32_t ends = 0;  // that are open on it; the last one takes the entry with it
+    uint32_t ends = 0;      // that are open on it; the last one takes the entry with it
+    bool isEnding = false;  // the library removes the stream, and may still have events of it
 };
 std::mutex gMutex;  // guards the entries; nothing is called with it
 std::map<uint32_t, Entry> gEntries;
@@ -123,10 +124,12 @@ void CreateStream(const StreamRequest& request, Status* status) {
     bool isNew;
     {
         const std::lock_guard lock(gMutex);
-        isNew = gEntries.emplace(stream, entry).second;
+        Entry& known = gEntries[stream];
+        isNew = !known.linked || known.isEnding;  // the number may be used again at once
+        if (isNew) std::swap(known, entry);
     }
-    if (isNew) return;
     Forget(entry);
+    if (isNew) return;
     DbgMsg(kDWarn)
         << "Unexpected occurrence found.  We either failed to clean up the occurrence or there is a potential "
            "race condition";
@@ -177,7 +180,7 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
     if (m_stream) {
         const std::lock_guard lock(gMutex);
         const auto entry = gEntries.find(m_stream);
-        if (entry != gEntries.end()) {
+        if (entry != gEntries.end() && !entry->second.isEnding) {
             if (isFirst) entry->second.ends++;
             if (m_session) entry->second.session = m_session;
             m_canRead = entry->second.canRead;
@@ -197,20 +200,27 @@ void NetworkStream::Close(Status* status) {
     ResetOpenState(status);
     if (!wasOpen) MergeStatusError(status, own.code, own.IsError(), QX_SOURCE_NAME, __LINE__);
     if (!stream) return;
-    Entry last;
     {
         const std::lock_guard lock(gMutex);
         const auto entry = gEntries.find(stream);
-        if (entry != gEntries.end()) {
+        if (entry != gEntries.end() && !entry->second.isEnding) {
             if (wasOpen) entry->second.ends--;
             if (entry->second.ends) return;
-            last = entry->second;
-            gEntries.erase(entry);
+            entry->second.isEnding = true;
         }
     }
     MgErr err = kErrNone;
     if (library) library->zd_nwstreams_removeStream(stream, &err);  // else all of its streams have gone
     RECORD(err);
+    Entry last;
+    {
+        const std::lock_guard lock(gMutex);
+        const auto entry = gEntries.find(stream);
+        if (entry != gEntries.end() && entry->second.isEnding) {
+            last = entry->second;
+            gEntries.erase(entry);
+        }
+    }
     Forget(last);
 }
 
