@@ -293,6 +293,20 @@ TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
     EXPECT_GT(heights[1], heights[0] + 10);
 }
 
+TEST_F(ArrayThreadTest, TheTextOfTheElementIsTheValueOfItsCell) {
+    constexpr uint32_t kElement = 0x6338C07, kNumberText = 0x633BC03, kText = 0x632D800;
+    AddArray(1, 3, 1);
+    const int32_t numbers[] = {4, 5, 6};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    ClickCell(1, 0);
+    PropRequest text(GetStringTDR());
+    ASSERT_EQ(0, text.value.SetString("70"));
+    EXPECT_TRUE(text.Write(array, {kElement, kNumberText, kText}) & kReplyValueChanged);
+    EXPECT_EQ(0, text.error);
+    EXPECT_EQ((std::vector<int32_t>{4, 70, 6}), Numbers());
+}
+
 TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {
     enum { kColumns = 0x6338C01, kRows };
     AddArray(1, 1, 1);
