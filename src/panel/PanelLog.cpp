@@ -44,9 +44,10 @@ constexpr MgErr kErrCancelled = 43;
 struct PanelLog {
     std::mutex mutex;  // guards all of it; held while the file is read or written
     PathRef path;
-    MagicCookie refnum = 0;  // 0: the file is not open
-    TDImpPtr type;           // of its records
-    int32_t controls = 0;    // whose types have been compared with that
+    MagicCookie refnum = 0;   // 0: the file is not open
+    TDImpPtr type;            // of its records
+    int32_t controls = 0;     // whose types have been compared with that
+    bool isOnlyRead = false;  // the file is open, and may not be written
     // Without the mutex: the user wants no file, and further runs don't ask him.
     std::atomic<bool> isRefused{false};
 
@@ -54,6 +55,7 @@ struct PanelLog {
     void Close() {
         if (refnum) CloseFileRefNum(refnum);
         refnum = 0;
+        isOnlyRead = false;
     }
     MgErr Open(const TDImpPtr& created);
     // Somebody may have taken the file away meanwhile: what went on there would be lost.
@@ -105,7 +107,9 @@ MgErr PanelLog::Open(const TDImpPtr& created) {
     FMClose(file);
     if (err) return kErrNotADatalog;
     type = log.record;
-    return OpenDatalogWithConversion(where, kOpenReadWrite, kDenyWriteOnly, type, &refnum, nullptr);
+    err = OpenDatalogWithConversion(where, kOpenReadWrite, kDenyWriteOnly, type, &refnum, nullptr);
+    isOnlyRead = !created && (err == kErrNoPermission || err == kErrIO);  // the latter on disks that can't be written
+    return isOnlyRead ? OpenDatalogWithConversion(where, kOpenReadOnly, kDenyWriteOnly, type, &refnum, nullptr) : err;
 }
 
 // The values of a program that has run are in its buffers; those of a panel without a program are its own.
@@ -161,6 +165,7 @@ bool Fits(const TDImpPtr& record, const PanelValues& values) {
 // Only with records as the panel has them. A missing file is made when it is to be.
 MgErr OpenFor(PanelLog& log, const PanelValues& values, bool makesFile) {
     log.CloseIfGone();
+    if (makesFile && log.isOnlyRead) log.Close();
     const bool isOpen = log.refnum;
     if (const MgErr err = isOpen ? kErrNone : log.Open(makesFile ? RecordTypeOf(values) : TDImpPtr())) return err;
     if (isOpen ? log.controls != values.Count() : !Fits(log.type, values)) {
