@@ -223,6 +223,12 @@ TEST_F(ArrayThreadTest, BarsOfControlsGoOnBehindTheLastElement) {
     EXPECT_EQ(8, track(weMouseMove, 30));
     EXPECT_EQ(8, track(weMouseIdle, 30));
     EXPECT_EQ(8, track(weMouseUp, 30));
+
+    array->SetFirstIndices({1'600'000'000, 0});
+    WindowsFixture::Pump();
+    EXPECT_EQ(1'600'000'000, track(weMouseDown, 34));
+    EXPECT_NEAR(1'400'000'000, track(weMouseMove, 33), 4);
+    track(weMouseUp, 33);
 }
 
 TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
