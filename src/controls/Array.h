@@ -100,6 +100,7 @@ private:
     void Scroll(bool vertical, int32_t first);
     uint32_t TrackScrollBar(bool vertical, const ActionRecord& record);
     uint32_t DoitInCell(DoitStep at, uint32_t action, ActionRecord& record);
+    uint32_t WriteThroughElement(PropCall& call);
     uint32_t IndicesHaveChanged();
     void TellElementsOfValues(ObjMessage& message);
     uint32_t IndicesProperty(uint32_t which, PropCall& call);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "QXManager/ScrollBars.h"
+#include "actions/EventContexts.h"
 #include "actions/Tracking.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
@@ -148,6 +149,25 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
     if (changesAll || isNew) oUpdate(this, 0);
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     return self ? FollowElement(this, reply) : reply;
+}
+
+// A text that is written there becomes the value of the cell that the user works in, as by a reference to the element.
+uint32_t IndexArray::WriteThroughElement(PropCall& call) {
+    const PropCall before = call;
+    call.level++;
+    call.objRef = nullptr;
+    call.classId = call.nextClassId = 0;
+    NewDoEventContext way;
+    InitDoitRec(way.First(), this, kDDOKind, kInnerElement, int64_t{cell.v} * (lastCell.h + 1) + cell.h);
+    InitDoitRec(way.First().Next(), element, kDDOKind, kObjectItself, 0);
+    ActionRecord record;
+    record.heap = heap;
+    record.property = &call;
+    const uint32_t reply = DoitInCell(way.First(), kPropertyAction, record);
+    call.level = before.level;
+    call.objRef = before.objRef;
+    call.classId = before.classId;
+    return reply;
 }
 
 uint32_t IndexArray::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
@@ -423,11 +443,9 @@ uint32_t IndexArray::Property(PropCall& call) {
         case kSelectionStart:
         case kSelectionSize:
             return IndicesProperty(id - kIndices, call);
-        case kElement: {
-            const ObjWatcher self(this);
-            const uint32_t reply = PropertyOfSubObject(element, 0, call);
-            return self ? FollowElement(this, reply) : reply;
-        }
+        case kElement:
+            return call.IsRead() || !call.GoesOn() || !element ? PropertyOfSubObject(element, 0, call)
+                                                               : WriteThroughElement(call);
         case kDimensions:
             return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kPropNotReadable);
         case kDeclaredSizes: {  // of a dimension that isn't fixed below 0

@@ -20,6 +20,18 @@ MgErr FindHandle(IQXArray* array, const char* report, UHandle** handle) {
     return HResultToMgErr(result);
 }
 
+// Elements of the sizes of numbers lie where arrays of such numbers have them. Null for other sizes.
+TDImpPtr ArrayTypeForSize(int32_t elementSize) {
+    const auto typed = [](const TDImpPtr& element) { return MakeArrayInterfaceTD(1, element, "Array Interface"); };
+    switch (elementSize) {
+        case 1: return typed(GetUInt8TDR());
+        case 2: return typed(GetUInt16TDR());
+        case 4: return typed(GetUInt32TDR());
+        case 8: return typed(GetUInt64TDR());
+        default: return {};
+    }
+}
+
 // A new interface, which owns the array.
 MgErr NewArrayInterface(UHandle array, IQXArray** slot) {
     IQXData* data = nullptr;
@@ -157,11 +169,17 @@ MgErr IndexArrayInterface(IQXArray** slot, int32_t index, double* element) {
 MgErr ResizeArrayInterface(int32_t elementSize, void*, IQXArray** slot, int32_t** count) {
     const int32_t size = count && *count ? **count : 0;
     if (!slot || size < 0 || elementSize < 0) return kErrBadArg;
-    if (*slot && EltSize(TypeOf(*slot))) {
-        const auto wide = static_cast<uint64_t>(size);
-        return (*slot)->Resize(&wide);
-    }
     UHandle array = nullptr, *handle = &array;
+    const auto wide = static_cast<uint64_t>(size);
+    if (*slot && EltSize(TypeOf(*slot))) return (*slot)->Resize(&wide);
+    if (const TDImpPtr type = *slot ? TDImpPtr() : ArrayTypeForSize(elementSize)) {
+        IQXData* data = nullptr;
+        if (const MgErr err = QXDataInterfaceFactoryFromTDR(type, &array, kTakeOver, true, &data)) return err;
+        InterfaceRef<IQXArray> made(static_cast<IQXArray*>(data));
+        if (const MgErr err = made->Resize(&wide)) return err;
+        *slot = made.Detach();
+        return kErrNone;
+    }
     if (*slot)
         if (const HResult result = FindArrayHandle(*slot, &handle); result < 0) return HResultToMgErr(result);
     const MgErr err = SetFlatVectorSize(elementSize, sizeof(int32_t), handle, size);

@@ -42,10 +42,15 @@ MgErr MergeSignalsRT(const UHandle* source, UHandle* destination, int32_t replac
 MgErr SplitSignalsRT(const UHandle* source, UHandle* destination, int32_t index) {
     if (!source || !destination) return kErrBadArg;
     const int32_t count = index >= 0 && index < Count(*source);
+    const bool inPlace = count && *source == *destination;
+    if (inPlace) {  // what goes is behind it
+        uint8_t* const wanted = SignalAt(*source, index);
+        if (index) std::swap_ranges(wanted, wanted + SignalTDR().DataSize(), SignalAt(*source, 0));
+    }
     if (const MgErr err = SetArraySizeFromTDR(SignalTDR(), 1, destination, count, false)) return err;
     if (!*destination) return kErrNone;
     *ArraySizes(*destination) = count;
-    return CopySignals(*source, index, *destination, 0, count);
+    return inPlace ? MgErr{kErrNone} : CopySignals(*source, index, *destination, 0, count);
 }
 
 // Arithmetic of dynamic data with other such data, or with one signal.

@@ -259,6 +259,12 @@ TEST_F(ArrayThreadTest, BarsOfControlsGoOnBehindTheLastElement) {
     EXPECT_EQ(8, track(weMouseMove, 30));
     EXPECT_EQ(8, track(weMouseIdle, 30));
     EXPECT_EQ(8, track(weMouseUp, 30));
+
+    array->SetFirstIndices({1'600'000'000, 0});
+    WindowsFixture::Pump();
+    EXPECT_EQ(1'600'000'000, track(weMouseDown, 34));
+    EXPECT_NEAR(1'400'000'000, track(weMouseMove, 33), 4);
+    track(weMouseUp, 33);
 }
 
 TEST_F(ArrayThreadTest, ProgramsSeeAndSetWhatShows) {
@@ -327,6 +333,20 @@ TEST_F(ArrayThreadTest, AllCellsShowANewFormatAtOnce) {
         array->element = definition;
     }
     EXPECT_GT(heights[1], heights[0] + 10);
+}
+
+TEST_F(ArrayThreadTest, TheTextOfTheElementIsTheValueOfItsCell) {
+    constexpr uint32_t kElement = 0x6338C07, kNumberText = 0x633BC03, kText = 0x632D800;
+    AddArray(1, 3, 1);
+    const int32_t numbers[] = {4, 5, 6};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCInt32, numbers, 3));
+    Open();
+    ClickCell(1, 0);
+    PropRequest text(GetStringTDR());
+    ASSERT_EQ(0, text.value.SetString("70"));
+    EXPECT_TRUE(text.Write(array, {kElement, kNumberText, kText}) & kReplyValueChanged);
+    EXPECT_EQ(0, text.error);
+    EXPECT_EQ((std::vector<int32_t>{4, 70, 6}), Numbers());
 }
 
 TEST_F(ArrayThreadTest, OneDimensionShowsInOneDirection) {

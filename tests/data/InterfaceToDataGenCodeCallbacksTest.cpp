@@ -70,18 +70,18 @@ TEST(ArrayInterfaceCallbacksTest, ResizesArraysOfKnownAndUnknownElements) {
     EXPECT_EQ(0, ResizeArrayInterface(4, nullptr, known.Var(), &at));
     EXPECT_EQ((std::vector<int32_t>{1, 2, 0}), EltsOf<int32_t>(known.Get()));
 
-    EXPECT_EQ(0, ResizeArrayInterface(4, nullptr, unknown.Var(), &at));
+    EXPECT_EQ(0, ResizeArrayInterface(12, nullptr, unknown.Var(), &at));
     void* data;
     EXPECT_EQ(0, GetArrayInterfaceDataPtr(unknown.Get(), &data));
     std::memcpy(data, "abcdefghijkl", 12);
     count = 40;
-    EXPECT_EQ(0, ResizeArrayInterface(4, nullptr, unknown.Var(), &at));
+    EXPECT_EQ(0, ResizeArrayInterface(12, nullptr, unknown.Var(), &at));
     EXPECT_EQ(0, GetArrayInterfaceDataPtr(unknown.Get(), &data));
     EXPECT_EQ(0, std::memcmp(data, "abcdefghijkl\0\0\0\0", 16));
     EXPECT_EQ((Sizes{40}), SizesOf(unknown.Get()));
     EXPECT_EQ(42, unknown->Resize(Sizes{2}.data()));  // nobody says how large the elements are
     count = -1;
-    EXPECT_EQ(1, ResizeArrayInterface(4, nullptr, unknown.Var(), &at));
+    EXPECT_EQ(1, ResizeArrayInterface(12, nullptr, unknown.Var(), &at));
 
     const DSTM types = MapOf({GetInt32TDR()});
     const auto like = NewArray<int32_t>(GetInt32TDR(), {4}, {});
@@ -125,6 +125,23 @@ TEST(ArrayInterfaceCallbacksTest, CopiesBetweenHandlesAndInterfaces) {
     EXPECT_EQ(42, CopyArrayInterfaceToHandle(nullptr, views.Get(), static_cast<UHandle*>(copy.Data())));
     EXPECT_TRUE(debug.Has(kDWarnInternal, "CopyArrayInterfaceToHandle : aSrcIn was not a CQXArray"));
     EXPECT_EQ(42, GetInterfaceToDataImplInterface()->GetUHandleFromQXArrayHack(views.Get(), &handle));
+}
+
+TEST(ArrayInterfaceCallbacksTest, NewArraysOfNumbersAreLikeThoseOfPrograms) {
+    InterfaceRef<IQXArray> made;
+    int32_t count = 3, *at = &count;
+    ASSERT_EQ(0, ResizeArrayInterface(8, nullptr, made.Var(), &at));
+    void* data;
+    ASSERT_EQ(0, GetArrayInterfaceDataPtr(made.Get(), &data));
+    const double values[] = {1.5, 2.5, 3.5};
+    std::memcpy(data, values, sizeof values);
+    double element = 0;
+    IQXArray* slot = made.Get();
+    EXPECT_EQ(0, IndexArrayInterface(&slot, 2, &element));
+    EXPECT_EQ(3.5, element);
+    Value copy(MakeArrayTD(1, GetFloat64TDR()));
+    EXPECT_EQ(0, CopyArrayInterfaceToHandle(nullptr, made.Get(), static_cast<UHandle*>(copy.Data())));
+    EXPECT_EQ(2.5, reinterpret_cast<const double*>(ArrayElts(copy.Type(), copy.As<UHandle>()))[1]);
 }
 
 TEST(DataInterfaceCallbacksTest, ValuesOfDataSpacesAsInterfacesAndBack) {

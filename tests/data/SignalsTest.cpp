@@ -65,6 +65,8 @@ TEST(Signals, Split) {
         Signals source({7, 8}), destination({1, 2, 3});
         EXPECT_EQ(0, SplitSignalsRT(source.Var(), destination.Var(), c.index));
         EXPECT_EQ(c.expected, destination.Intervals()) << c.index;
+        EXPECT_EQ(0, SplitSignalsRT(source.Var(), source.Var(), c.index));
+        EXPECT_EQ(c.expected, source.Intervals()) << c.index << " in place";
     }
 }
 
