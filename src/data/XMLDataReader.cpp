@@ -86,6 +86,25 @@ MgErr CopyWithoutComments(string_view text, size_t at, std::string* copy) {
     return kErrNone;
 }
 
+// Pictures have any bytes, which may look like a comment. Where there are some, values have no comments inside.
+MgErr CopyWithoutCommentsBetweenValues(string_view text, std::string* copy) {
+    size_t comment = 0;
+    for (size_t at = 0, next; at < text.size(); at = next) {
+        if (comment < at || !at) comment = std::min(text.find(kOpen, at), text.size());
+        const size_t value = text.substr(at, comment - at).find("<Val>");
+        next = value == string_view::npos ? comment : std::min(text.find("</Val>", at + value), text.size());
+        copy->append(text.substr(at, next - at));
+        if (next != comment || comment == text.size()) continue;
+        next = text.find(kClose, comment + 2);  // "<!-->" is a whole one
+        if (next == string_view::npos) return XMLDataReader::kNoEndTag;
+        next += kClose.size();
+    }
+    return kErrNone;
+}
+bool HoldsPictures(const TDImpPtr& type) {
+    return type.Traverse([](const TDImpPtr& node) { return int32_t{node.IsPict()}; }, [](const TDImpPtr&) { return true; });
+}
+
 void StoreLongString(string_view text, MgErr* err, LStrHandle* value) {
     if ((*err = DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(value), sizeof(int32_t) + text.size()))) return;
     (**value)->cnt = static_cast<int32_t>(text.size());
@@ -138,12 +157,14 @@ std::string DecodeXMLEntities(string_view text) {
 
 static_assert(std::size(kXMLElementNames) <= 64);
 
-XMLDataReader::XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context, bool staysAsItIs)
+XMLDataReader::XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context, Holds what)
     : m_version(version), m_context(context) {
     const string_view given(static_cast<const char*>(text), count);
     const size_t comment = FindComment(given);
-    if (staysAsItIs && comment == count)
+    if (what == kNumbers && comment == count)
         m_given = given;
+    else if (what == kPictures && comment != count)
+        m_error = CopyWithoutCommentsBetweenValues(given, &m_text);
     else
         m_error = CopyWithoutComments(given, comment, &m_text);
 }
@@ -454,11 +475,16 @@ void XMLDataReader::ReadText(const TDImpPtr& type, string_view element, void* da
     string_view text;
     TagKind kind;
     if (type.IsPict() && PeekTag("Val", &kind) && kind == kStartTag) {  // its bytes are written as they are
-        const size_t start = Find("<Val>") + 5, end = Text().find("</Val>", start);
-        if (end == npos) return SetError(kNoEndTag);
+        const size_t start = Find("<Val>") + 5;
+        const std::string last = "</" + std::string(element) + '>';
+        size_t end = start - 1, behind;
+        do {
+            end = Text().find("</Val>", end + 1);
+            if (end == npos) return SetError(kNoEndTag);
+            behind = Text().find_first_not_of(" \t\r\n", end + 6);
+        } while (behind == npos || !Text().substr(behind).starts_with(last));
         text = Text().substr(start, end - start);
-        m_cursor = end + 6;
-        if (!ExpectEndTag(element)) return;
+        m_cursor = behind + last.size();
     } else if (!ReadVal(&text, element)) {
         return;
     }
@@ -704,7 +730,7 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
 MgErr ReadValueFromXML(LStrHandle text, const TDImpPtr& type, void* data, const void* prototype, uint64_t context) {
     return TryMgErr([&] {
         XMLDataReader reader(text ? (*text)->str : nullptr, text ? static_cast<size_t>(std::max((*text)->cnt, 0)) : 0, kRunningVersion, context,
-                             HoldsOnlyNumbers(type));
+                             HoldsOnlyNumbers(type) ? XMLDataReader::kNumbers : HoldsPictures(type) ? XMLDataReader::kPictures : XMLDataReader::kAnything);
         return reader.ReadData(type, data, prototype);
     });
 }

@@ -28,8 +28,9 @@ public:
     };
     static constexpr uint32_t kMostNested = 256;  // elements in elements
 
-    // staysAsItIs: nothing that is read changes the text; then it is read where it lies, unless it has comments.
-    XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context, bool staysAsItIs = false);
+    // What is read. Only numbers: nothing changes the text; then it is read where it lies, unless it has comments.
+    enum Holds { kAnything, kNumbers, kPictures };
+    XMLDataReader(const void* text, size_t count, uint32_t version, uint64_t context, Holds what = kAnything);
     XMLDataReader(const XMLDataReader&) = delete;
     XMLDataReader& operator=(const XMLDataReader&) = delete;
 

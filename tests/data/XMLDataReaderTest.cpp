@@ -111,6 +111,17 @@ TEST_F(XMLDataReaderTest, ReadsWhatIsWritten) {
     }
 }
 
+TEST_F(XMLDataReaderTest, PicturesMayHoldAnything) {
+    const TDImpPtr both = (MakeClusterTD() << TDImpPtr(new TDPictImp) << GetInt32TDR()).Canonical();
+    for (const char* bytes : {"<!--", "a<!-- b -->c", "</Val>", "</Val></Val>", "</Str"}) {
+        const std::string text = Group("Cluster", 2, Val("String", bytes) + Val("I32", "7"));
+        const std::string again = Again("<!-- a picture -->" + text + "<!--->", both);
+        EXPECT_EQ(bytes, again.substr(again.find("<Val>") + 5, std::strlen(bytes))) << again;
+        EXPECT_NE(again.npos, again.find("<Val>7</Val>")) << again;
+    }
+    EXPECT_EQ("1104", Again("<!-- " + Val("String", "a"), GetPictTDR()));
+}
+
 TEST_F(XMLDataReaderTest, ElementsServeForRelatedTypes) {
     const struct {
         std::string text;
