@@ -163,6 +163,10 @@ TEST_F(JSONTextTest, ArraysMustBeRectangular) {
     EXPECT_EQ("[\"\",\"c\"]", Write(texts, value.Data()));
     ASSERT_EQ(0, Read("[]", texts, value.Data()));
     EXPECT_EQ(nullptr, value.As<UHandle>());
+    Value pairs(MakeArrayTD(1, Pair("a", "b")));
+    ASSERT_EQ(0, Read("[{\"a\":1,\"b\":\"x\"}]", pairs.Type(), pairs.Data()));
+    ASSERT_EQ(0, Read("[{\"a\":null,\"b\":null}]", pairs.Type(), pairs.Data(), {1}));
+    EXPECT_EQ("[{\"a\":0,\"b\":\"\"}]", Write(pairs.Type(), pairs.Data()));
 }
 
 TEST_F(JSONTextTest, ClustersFindTheirMembers) {
