@@ -208,11 +208,13 @@ private:
         FMClose(now);
         return isSame;
     }
-    // What went into the old file would be lost.
+    // What went into the old file would be lost. So a lock of somebody else is no reason not to go on.
     static MgErr OpenNewOne(const OpenFile& file) {
         File again;
         DatalogHeader header;
-        if (const MgErr err = FMOpen(&again, file->path, file->access, kDenyNeither)) return err;
+        const bool isLocked = FIsLocked(file.Get());
+        if (!isLocked || FMOpen(&again, file->path, file->access, kDenyWriteOnly))
+            if (const MgErr err = FMOpen(&again, file->path, file->access, kDenyNeither)) return err;
         if (const MgErr err = ReadDatalogHeader(again, &header)) {
             FMClose(again);
             return err;

@@ -18,6 +18,7 @@ public:
 
     // Errors of the system, 0 for none.
     int LockWhole(short type);  // F_RDLCK or F_WRLCK, once
+    bool IsWhole() const { return m_type != F_UNLCK; }
     int LockRange(const struct flock& range);
     void Release();  // before the descriptor is closed
 

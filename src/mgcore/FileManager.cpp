@@ -223,6 +223,10 @@ int FDescriptor(File file) {
     return file->Descriptor();
 }
 
+bool FIsLocked(File file) {
+    return file->IsLocked();
+}
+
 void FEndWaiting(File file) {
     file->EndWaiting();
 }

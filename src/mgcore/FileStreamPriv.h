@@ -35,6 +35,7 @@ public:
     int SetSize(uint64_t size);
     int Lock(const struct flock& range);
     void KeepLock(std::unique_ptr<FileLock> lock) { m_lock = std::move(lock); }  // of the same descriptor
+    bool IsLocked() const { return m_lock && m_lock->IsWhole(); }
     // Whoever waits for a pipe or a device, or would have to, gets ECANCELED from now on.
     void EndWaiting();
     static void WriteWaiting();  // of all open files

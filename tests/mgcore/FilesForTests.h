@@ -62,3 +62,19 @@ private:
     const std::string m_folder;
     bool m_mounted;
 };
+
+// What another process may do with the file: 'w'rite, 'r'ead, or nothing.
+inline char MayOthers(const std::string& name) {
+    const pid_t child = fork();
+    if (!child) {
+        const int fd = open(name.c_str(), O_RDWR);
+        struct flock whole {};
+        whole.l_type = F_WRLCK;
+        if (!fcntl(fd, F_SETLK, &whole)) _exit('w');
+        whole.l_type = F_RDLCK;
+        _exit(fcntl(fd, F_SETLK, &whole) ? '-' : 'r');
+    }
+    int status;
+    waitpid(child, &status, 0);
+    return static_cast<char>(WEXITSTATUS(status));
+}

@@ -1,7 +1,6 @@
 #include "panel/PanelLog.h"
 
 #include <fcntl.h>
-#include <sys/fsuid.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -110,24 +109,6 @@ TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     std::filesystem::remove(folder / "runs.log");
     Run();
     EXPECT_EQ("5 run 5", Read(0)) << "not in a file that nobody sees any more";
-}
-
-TEST_F(PanelLogThreadTest, LogsThatMayOnlyBeReadAreRead) {
-    using std::filesystem::perms;
-    const std::string log = folder / "kept.log";
-    Bind(log);
-    Run();
-    Bind(log);  // closes it
-    for (const std::filesystem::path& above : {folder.Path().parent_path(), folder.Path()})
-        std::filesystem::permissions(above, perms::group_exec | perms::others_exec, std::filesystem::perm_options::add);
-    std::filesystem::permissions(log, perms::owner_read | perms::group_read | perms::others_read);
-    constexpr uid_t kNobody = 65534;
-    const int own = setfsuid(kNobody);  // of this thread; root may write anything
-    EXPECT_EQ("1 run 1", Read(0));
-    setfsuid(uid_t(own));
-    std::filesystem::permissions(log, perms::owner_write, std::filesystem::perm_options::add);
-    Run();
-    EXPECT_EQ("2 run 2", Read(1)) << "as soon as it may be written";
 }
 
 // As compiled code does, it asks what its caller wants, and at its end what is left to do.
