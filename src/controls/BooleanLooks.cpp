@@ -117,6 +117,7 @@ void StdBool::Invalidate(int32_t mode) {
     if (mode != 1 && !IsHidden() && BooleanSystemLook(this) != kOwnLook) {
         Rect ring;
         GetRect(&ring, 3);
+        if (const Part* const button = FindPart(this, kButtonPart)) DUnionRect(&button->bounds, &ring);
         DInsetRect(&ring, -kRingWidth, -kRingWidth);
         InvalObj(heap, &ring);
     }
