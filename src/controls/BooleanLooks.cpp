@@ -117,7 +117,8 @@ void StdBool::Invalidate(int32_t mode) {
     if (mode != 1 && !IsHidden() && BooleanSystemLook(this) != kOwnLook) {
         Rect ring;
         GetRect(&ring, 3);
-        if (const Part* const button = FindPart(this, kButtonPart)) DUnionRect(&button->bounds, &ring);
+        if (const Part* const button = partsList ? FindPart(this, kButtonPart) : nullptr)
+            DUnionRect(&button->bounds, &ring);
         DInsetRect(&ring, -kRingWidth, -kRingWidth);
         InvalObj(heap, &ring);
     }

@@ -298,6 +298,7 @@ void GreyOutObj(BasicObject* object) {
 // New values.
 
 void MarkForDisplay(BasicObject* control) {
+    if (!control) return;  // what a damaged panel lacks
     for (const int32_t keeper : {int32_t{kGraphClass}, kPictureClass, int32_t{kCollectionClass}})
         if (ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
     // A control made of VIs shows what its facade has heard of, and a picture that programs add to all that came. Only
