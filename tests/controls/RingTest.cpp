@@ -138,6 +138,26 @@ TEST_F(RingThreadTest, InAnArrayTheItemIsForTheElementWhoseMenuOpened) {
     for (int32_t i = 0; i < 4; i++) EXPECT_EQ(kWanted[i], value.Element(i).GetInt32()) << i;
 }
 
+TEST_F(RingThreadTest, TheListOfAFramedRingLooksLikeAField) {
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    constexpr uint32_t kFieldColor = 0x1000011;
+    StdRing* const ring = Add(GetInt32TDR(), kPlace, {"off", "slow", "fast"});
+    auto* const frame = AddPart<MultiCosmetic>(ring, kMultiCosmeticClass, kContentPart, kPlace);
+    frame->count = 1;
+    frame->entries = new MultiCosmetic::Entry[1]();
+    frame->entries[0].bounds = kPlace;
+    frame->image = frame->entries[0].image = GetPanelImage(277);
+    Open();
+    uint32_t fill = 0;
+    const std::function<void()> readColor = [&] {
+        fill = reinterpret_cast<BaseMenu*>(WGetRefCon(WFirstWindow()))->GetFillColors(nullptr, false);
+    };
+    WhileMenuIsOpen(readColor);
+    ChooseLast(50, 20);
+    EXPECT_EQ(kFieldColor, fill);
+    EXPECT_EQ(2, Value(ring));
+}
+
 TEST_F(RingThreadTest, TheMenuAndTheKeysChooseAnItem) {
     StdRing* const ring = Add(GetUInt16TDR(), {10, 10, 30, 110}, {"off", "slow", "fast"});
     ASSERT_EQ(0, ring->DisableItem(1, true));
