@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "IO/TagService.h"
+#include "context/Above.h"
 #include "context/QXContext.h"
 #include "context/UserProcTimer.h"
 #include "mgcore/DebugStream.h"
@@ -64,7 +65,7 @@ static std::shared_ptr<TagRequest> Find(const NameQuery& query) {
 class ContextWatch final : public CntxtObserver {
 public:
     bool WantsNotification(ContextNews kind) const override {
-        return kind == kObserverRemoved || kind == kVIIsDisposed;
+        return kind == kObserverRemoved || kind == kContextGoes || kind == kVIIsDisposed;
     }
     void Notify(const CntxtNotification& news) override {
         if (news.kind == kObserverInstalled) return;
@@ -75,7 +76,10 @@ public:
         if (news.kind != kVIIsDisposed) GetTagService(news.context).Remove(news.context);
     }
 };
-static ContextWatch gWatch;
+void WatchTagsOf(QXContext& context) {
+    static auto& watch = *new ContextWatch;
+    context.InstallACntxtObserver(&watch);
+}
 
 static std::shared_ptr<TagRequest> Make(const NameQuery& query) {
     static uint64_t number;
@@ -84,10 +88,8 @@ static std::shared_ptr<TagRequest> Make(const NameQuery& query) {
     request->tagClass = query.tagClass;
     request->number = ++number;
     if (query.attributes && QxVariantCopy(query.attributes, &request->attributes)) return nullptr;
-    QXContext* const context = QXContext::Find(query.context);
-    if (!context) return nullptr;
+    if (!QXContext::Find(query.context)) return nullptr;
     Requests().push_back(request);
-    if (!context->HasCntxtObserver(&gWatch)) context->InstallACntxtObserver(&gWatch);
     return request;
 }
 

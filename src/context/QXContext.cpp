@@ -133,8 +133,11 @@ QXContext* QXContext::Make(MgErr* err, const ContextRequest& request, CompNode* 
         const MgErr failed = target ? SetTargetExecBehavior(*context, target->CreateExecBehavior()) : kErrNone;
         return failed == kErrGoesOn ? MgErr{kErrNone} : failed;
     });
-    if (!*err) StartDebugServerIfEnabled(context->m_number);
-    if (!*err) return context;
+    if (!*err) {
+        WatchTagsOf(*context);
+        StartDebugServerIfEnabled(context->m_number);
+        return context;
+    }
     if (context) SetTargetExecBehavior(*context, nullptr);
     delete context;
     return nullptr;

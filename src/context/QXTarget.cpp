@@ -133,7 +133,8 @@ TargetPlatform QXRTTarget::GetPlatform() const {
     return ReadTargetPlatform(GetClassConfiguration().get(), kPharLap, kProcessor);
 }
 std::string QXRTTarget::GetDescription(uint64_t context) const {
-    return DescribeRTTarget(context, GetName());
+    const QXContext* const its = QXContext::Find(context);  // users gave it a name; that of the target is an address
+    return DescribeRTTarget(context, its ? its->GetName() : GetName());
 }
 MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
     QXContext* const found = QXContext::Find(context);

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "context/LogicalFolders.h"
+#include "archives/PseudoPaths.h"
 #include "context/TargetFolders.h"
 #include "linker/FileLocator.h"
 #include "linker/SearchIndex.h"
@@ -51,10 +51,12 @@ private:
     }
 
     bool SearchFolders() {
-        for (const PathRef& given : m_search.folders) {
-            PathRef folder = given;
-            LibraryDirectoriesNavigator(m_target.libraries).ResolvePseudoPath(given, &folder);
-            if (folder.IsOfRootKind(PathRef::kAbsolute)) {
+        for (const PathRef& folder : m_search.folders) {
+            if (PathRef symbolic = folder; PathIsPseudoPath(&symbolic, 0)) {  // each library may have one
+                for (const PathRef& library : m_target.libraries)
+                    if (PathRef real = folder; PseudoPathToPathIn(&real, library) && real.IsAPath())
+                        if (SearchFolder(real)) return true;
+            } else if (folder.IsOfRootKind(PathRef::kAbsolute)) {
                 if (SearchFolder(folder)) return true;
             } else if (folder.IsAPath()) {
                 for (const TargetFolder& one : m_target.folders)

@@ -345,6 +345,7 @@ void PanelWindowIsGone(ObjectHeap* heap) {
     KeepPanelPosition(heap);
     PanelPlaces().erase(heap);
     if (!std::exchange(extension->volatileFields->window.mWind, nullptr)) return;
+    heap->flags &= ~kRunWindowWhileIdle;
     gOpenPanels--;
     NotifyWindowsChanged();
     VirtualInstrument* const vi = extension->vi;

@@ -14,6 +14,8 @@ enum RunTimePosition : int16_t {
     kRunAtPlace = 4,
 };
 
+constexpr uint32_t kRunWindowWhileIdle = 0x800000;  // of heaps: asked for by a program; all panels have it
+
 struct WindowLook {
     uint16_t frame;  // FrameFlags of panel/WindowAreas.h
     uint32_t style;  // WindowStyle

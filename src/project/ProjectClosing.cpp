@@ -178,6 +178,15 @@ void TellProgramsOfClosing(Path file, const std::string& name) {
                                      ArrayOfOne(text.Get()).Get());
 }
 
+// Who observes them may close some.
+void TellContextsOfClosing(CProject& project) {
+    std::vector<QXContext*> contexts;
+    project.GetAllContextsForProject(&contexts);
+    std::vector<uint64_t> numbers;
+    for (const QXContext* const context : contexts) numbers.push_back(context->GetNumber());
+    for (const uint64_t number : numbers) NotifyContext(number, kContextMayClose, nullptr);
+}
+
 // While the application ends, the user is asked once for all.
 bool UserLetsGo(const CProject& project) {
     constexpr int32_t kTexts = 33400, kQuestion = 60, kStops = 61, kCancels = 62, kCancelled = 2;
@@ -205,6 +214,8 @@ MgErr CProject::Close(const CloseOptions& options) {
             if (!m_isDefault && !UserLetsGo(*this)) return kErrBadArg;
             if (!*life) return kErrNone;
         }
+        if (!m_isDefault) TellContextsOfClosing(*this);
+        if (!*life) return kErrNone;
     }
     if (!options.interactive && !options.keepReferences && options.unlink && standsAlone) {
         uint64_t id[2];

@@ -1,5 +1,7 @@
 #include "server/AccessLists.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <charconv>
 #include <optional>
@@ -79,6 +81,13 @@ bool HasAddress(const std::string& name, uint32_t address) {
     return std::find(all.begin(), all.end(), address) != all.end();
 }
 
+// Its name stands for all addresses of this machine: many have 127.0.1.1 for it in /etc/hosts, or nothing.
+bool IsOwnAddress(const std::string& name, uint32_t address) {
+    char own[256] = "";
+    gethostname(own, sizeof own - 1);
+    return StdStringCaseEqual(name, own) && HasAddress("", address);
+}
+
 // What the name server of the address calls it counts only when the name leads back: anybody can run such a server.
 std::string NameOfAddress(uint32_t address) {
     uint8_t text[256];
@@ -98,6 +107,7 @@ const TCPAccessEntry* FindEntry(const std::vector<TCPAccessEntry>& list, uint32_
     std::optional<std::string> peer;
     const auto matches = [&](const TCPAccessEntry& one) {
         if ((one.kindFlags & kAccessKind) == TCPAccessEntry::kHostName) {
+            if (IsOwnAddress(one.text, address)) return Match::kYes;
             const std::vector<uint32_t> all = AddressesOf(one.text);
             if (all.empty()) return Match::kUnknown;
             return std::find(all.begin(), all.end(), address) != all.end() ? Match::kYes : Match::kNo;

@@ -363,6 +363,13 @@ MgErr RunTimePlace(const Access& at) {
         WSetWindowState(window, at.TakeBool() ? kMaximizedWindow : kNormalWindow, 0);
     return kErrNone;
 }
+// Whether an idle panel may have a window to edit it in. There are none here: it is only kept, until the panel closes.
+MgErr EditsWhileIdle(const Access& at) {
+    uint32_t& flags = *ObjHeapFlagsPtr(at.vi.GetFPHeap());
+    if (at.IsRead()) return at.Give(!(flags & kRunWindowWhileIdle));
+    flags = at.TakeBool() ? flags & ~kRunWindowWhileIdle : flags | kRunWindowWhileIdle;
+    return kErrNone;
+}
 MgErr ScrollBars(const Access& at) {
     Pane* const pane = GetTopLeftPane(at.vi.GetFPHeap());
     if (!pane) return kErrGeneric;
@@ -745,6 +752,7 @@ constexpr Property kProperties[] = {
     {554, Refnum, Write::kNotServed},
     {556, Bounds, Write::kYes, false, kOfPanel},
     {557, ExecState, Write::kYes, true},
+    {558, EditsWhileIdle, Write::kYes, false, kOfPanel},
     {559, ExecSystem, Write::kNotServed},
     {561, HasOwnTitle},
     {562, Kind, Write::kYes, true},

@@ -138,7 +138,7 @@ protected:
         query = {context->GetNumber(), "Example"};
     }
     ~TagServiceTest() override {
-        context->CloseNow();
+        if (context) context->CloseNow();
         CleanupTagSupport();
         DisposeUserProcTimer();
         GetMainLoopService()->Release();
@@ -203,7 +203,7 @@ TEST_F(TagServiceTest, ProvidersMayAskPurgeAndFail) {
     provider.purges = true;
     EXPECT_EQ(8, RequestTagNames(query, 0));
     EXPECT_EQ("none", Names());
-    GetTagService(query.context).Remove(query.context);
+    std::exchange(context, nullptr)->CloseNow();
     EXPECT_EQ(1, provider.gone);
 }
 

@@ -48,6 +48,9 @@ TEST_F(CompNodeTest, ContextsOfOtherMachinesCanBeMadeAndAsked) {
     EXPECT_EQ(1234u, context->Parts().binding->GetPort());
     EXPECT_TRUE(FindTargetOf(number)->IsRealTime());
     EXPECT_EQ("PharLap", FindTargetOf(number)->GetPlatform().osName);
+    EXPECT_EQ(0, context->SetName("Oven"));
+    EXPECT_EQ("Oven", FindTargetOf(number)->GetDescription(number));
+    EXPECT_EQ("box.invalid:1234", FindTargetOf(number)->GetDescription(0));
     std::string value;
     EXPECT_EQ(0, QXContextGetSymbolValue(number, "TARGET_BITNESS", &value));
     EXPECT_EQ("32", value);

@@ -82,6 +82,14 @@ TEST_F(TargetClassTest, ItemsAreFoundInTheSecondLibrary) {
     EXPECT_EQ("", Below(found->GetFilesWithExtension("VI")));
     ASSERT_EQ(0, navigator.FindLogicalDirectory(P("/<vilib>/none"), &found));
     EXPECT_FALSE(found);
+
+    for (const char* const place : {"/<vilib>/*", "/<vilib>/u"}) {
+        TargetFileSearch search;
+        search.folders = {P(place)};
+        PathRef path("b.vi", PathRefFormatUnix());
+        EXPECT_EQ(0, LocateFileInTarget(*GetTargetClassConfiguration(kLocalHostClass), &path, search)) << place;
+        EXPECT_EQ("more/vi.lib/u/b.vi", Below(path));
+    }
 }
 
 TEST_F(TargetClassTest, FoldersNameTheirParents) {

@@ -214,10 +214,21 @@ TEST_F(ProjectFrameworkThreadTest, TellsProgramsThatTheUserHasClosedIt) {
     ASSERT_EQ(AllocEventQueue(0, &queue), kErrNone);
     const EventRegistration closing{queue, InterfaceEvent(EventSource{}, kBookmarkInfoChangedEvent), true};
     ASSERT_EQ(ChangeEventRegistrations({&closing, 1}), kErrNone);
+    struct Observer final : CntxtObserver {
+        void Notify(const CntxtNotification& news) override { kinds += std::to_string(news.kind) + " "; }
+        bool WantsNotification(ContextNews kind) const override {
+            return kind == kContextMayClose || kind == kContextGoes;
+        }
+        std::string kinds;
+    } observer;
+    const uint64_t number = project->GetContext()->GetNumber();
+    ASSERT_EQ(project->GetContext()->InstallACntxtObserver(&observer), kErrNone);
     CProject::CloseOptions byUser;
     byUser.interactive = byUser.final = true;
     EXPECT_EQ(project->Close(byUser), kErrNone);
     EXPECT_TRUE(CProject::All().empty());
+    EXPECT_EQ(observer.kinds.substr(0, 5), "1 36 ");
+    if (QXContext* const context = QXContext::Find(number)) context->RemoveACntxtObserver(&observer, false);
     const auto* const event = static_cast<const BookmarkInfoChangedD*>(FindEventQueue(queue)->Look(false).data);
     ASSERT_TRUE(event);
     struct Paths {

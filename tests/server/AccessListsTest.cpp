@@ -1,5 +1,7 @@
 #include "server/AccessLists.h"
 
+#include <unistd.h>
+
 #include "FuzzTexts.h"
 #include "mgcore/PathRef.h"
 #include "network/NetFixture.h"
@@ -62,6 +64,9 @@ TEST_F(AccessListsThreadTest, TheLastEntryThatAppliesDecides) {
     ASSERT_EQ(0, NCStrToIPs(nullptr, &own));
     const std::string ownText = std::to_string(own >> 24) + "." + std::to_string(own >> 16 & 0xFF) + "." +
                                 std::to_string(own >> 8 & 0xFF) + "." + std::to_string(own & 0xFF);
+    char name[256] = "";
+    ASSERT_EQ(0, gethostname(name, sizeof name - 1));
+    EXPECT_TRUE(TCPAccessLookup(BuildTCPAccessList({std::string("+") + name}), own, true)) << "its name means them all";
     const struct {
         std::vector<std::string> list;
         uint32_t address;

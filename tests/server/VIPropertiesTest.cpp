@@ -3,6 +3,7 @@
 #include "actions/RunningPanel.h"
 #include "context/Contexts.h"
 #include "heapobjs/PropCall.h"
+#include "panel/PanelOpening.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
@@ -78,6 +79,27 @@ TEST_F(PlacedPanelTest, APanelIsNeverSmallerThanItsProgramSays) {
     EXPECT_EQ(1, Access(kPanelBounds, &small, 0)) << "it became larger";
     EXPECT_EQ(0, Access(kPanelBounds, &now, PropEntry::kRead));
     EXPECT_EQ((Sides{40, 60, 290, 210}), now);
+}
+
+TEST_F(PlacedPanelTest, AProgramMayShowIdlePanelsAsRunningOnes) {
+    uint8_t edits = 0;
+    PropEntry entry;
+    entry.id = 558;
+    entry.type = GetBooleanTDR();
+    entry.data = &edits;
+    const auto access = [&](uint32_t flags) {
+        entry.flags = flags;
+        EXPECT_EQ(0, AccessVIProperty(*open.ref, entry));
+        return edits;
+    };
+    EXPECT_EQ(1, access(PropEntry::kRead));
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    edits = 0;
+    access(0);
+    edits = 1;
+    EXPECT_EQ(0, access(PropEntry::kRead));
+    ClosePanel(program->vi.GetFPHeap());
+    EXPECT_EQ(1, access(PropEntry::kRead));
 }
 
 TEST_F(PlacedPanelTest, AnOpenPanelGoesWhereItsRunsAreToBe) {
