@@ -21,6 +21,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 
 ArchiveWriteBack gArchiveWriteBack = {10, 200};
 
@@ -85,6 +86,8 @@ FileState StateOf(Path archive) {
 
 // copied: the archive, when the copy was made. 5 when it is another one now, of another process, say.
 MgErr WriteBack(Path copy, Path archive, const FileState& copied) {
+    constexpr uint32_t kPatienceMs = 15000;  // with those who replace other files there, one of whom may have stopped
+    const uint32_t start = MilliSecs();
     MgErr err = kErrNone;
     int32_t attempt = 0;
     do {
@@ -92,7 +95,9 @@ MgErr WriteBack(Path copy, Path archive, const FileState& copied) {
         const FileState now = StateOf(archive);
         err = kErrFileBusy;
         if (now.hasName && now.IsOtherThan(copied)) break;
-        err = FCopyThenRemoveUnlessChanged(copy, archive, &copied);  // in one step: whoever is killed leaves the old one or the new one
+        // In one step: whoever is killed leaves the old one or the new one.
+        err = FCopyThenRemoveUnlessChanged(copy, archive, &copied);
+        if (err == kErrFileBusy && MilliSecs() - start >= kPatienceMs) break;
     } while (++attempt < gArchiveWriteBack.attempts && err);
     if (err || attempt > 1)
         DbgMsg(kDPrintf) << "MoveTmpFileToDestCore " << (err ? "failed" : "succeeded") << " after " << attempt
