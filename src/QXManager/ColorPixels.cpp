@@ -21,7 +21,20 @@ constexpr unsigned long kNoPixel = ~0ul;
 unsigned long gPixelTable[256];  // of each colour of the palette
 int32_t gPaletteSize;
 
+unsigned long InChannels(uint32_t color) {  // of 15 and 16 bits
+    uint32_t pixel = 0;
+    for (int i = 0; i < 3; i++) {
+        const auto& channel = gVisualFormat.channels[i];
+        if (channel.shift < 32) pixel |= (color >> (16 - 8 * i) & 0xFF) >> channel.lost << channel.shift;
+    }
+    return pixel;
+}
+
 bool Allocate(uint32_t color, unsigned long* pixel) {
+    if (gDisplayColors.depth == 16) {  // the server would say the same, after a round trip for each
+        *pixel = InChannels(color);
+        return true;
+    }
     XColor cell = {};
     cell.red = static_cast<unsigned short>((color >> 16 & 0xFF) * 0x101);
     cell.green = static_cast<unsigned short>((color >> 8 & 0xFF) * 0x101);
@@ -114,15 +127,7 @@ unsigned long DColorToPixel(uint32_t color, int32_t depth) {
         color = kBadColor;
     }
     const uint32_t red = color >> 16, green = color >> 8 & 0xFF, blue = color & 0xFF;
-    if (depth == 15 && gVisualFormat.depth <= 16) {
-        const uint32_t values[] = {red, green, blue};
-        uint32_t pixel = 0;
-        for (int i = 0; i < 3; i++) {
-            const auto& channel = gVisualFormat.channels[i];
-            if (channel.shift < 32) pixel |= values[i] >> channel.lost << channel.shift;
-        }
-        return pixel;
-    }
+    if (depth == 15 && gVisualFormat.depth <= 16) return InChannels(color);
     if (depth > 8 && depth != 16) return gVisualFormat.redLow ? blue << 16 | green << 8 | red : color;
     const uint32_t index = DColorToIndex(color, depth, nullptr);
     if (index < uint32_t(gPaletteSize)) return gPixelTable[index];

@@ -21,6 +21,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 
 ArchiveWriteBack gArchiveWriteBack = {10, 200};
 
@@ -79,22 +80,30 @@ void Rescue(Path copy, Path archive) {
     }
 }
 
-MgErr WriteBack(Path copy, Path archive) {
+FileState StateOf(Path archive) {
+    return FileState::Of(PathRef(archive).ToString(PathRefFormatUnix()));
+}
+
+// copied: the archive, when the copy was made. 5 when it is another one now, of another process, say.
+MgErr WriteBack(Path copy, Path archive, const FileState& copied) {
+    constexpr uint32_t kPatienceMs = 15000;  // with those who replace other files there, one of whom may have stopped
+    const uint32_t start = MilliSecs();
     MgErr err = kErrNone;
     int32_t attempt = 0;
     do {
         if (attempt) ThSleep(static_cast<uint32_t>(gArchiveWriteBack.pauseMs));
-        err = FCopyThenRemove(copy, archive);  // in one step: whoever is killed leaves the old one or the new one
+        const FileState now = StateOf(archive);
+        err = kErrFileBusy;
+        if (now.hasName && now.IsOtherThan(copied)) break;
+        // In one step: whoever is killed leaves the old one or the new one.
+        err = FCopyThenRemoveUnlessChanged(copy, archive, &copied);
+        if (err == kErrFileBusy && MilliSecs() - start >= kPatienceMs) break;
     } while (++attempt < gArchiveWriteBack.attempts && err);
     if (err || attempt > 1)
         DbgMsg(kDPrintf) << "MoveTmpFileToDestCore " << (err ? "failed" : "succeeded") << " after " << attempt
                          << " attempts on " << *archive;
     if (err) Rescue(copy, archive);
     return err;
-}
-
-FileState StateOf(Path archive) {
-    return FileState::Of(PathRef(archive).ToString(PathRefFormatUnix()));
 }
 
 MgErr FlushReader(OpenOne* one) {
@@ -124,14 +133,7 @@ MgErr FlushWriter(OpenOne* one, bool keep) {
     }
     if (keep && !ROpenFile(copy, 0, &one->refNum, nullptr, nullptr)) return err;
     if (one->mode == OpenOne::kChanged) {
-        AutoPath real;
-        const bool isThere = !FGetCanonicalPath(one->path, real.Var());
-        FolderLock others;  // from replacing the archive between this look at it and our writing
-        const MgErr busy = others.Take(PathRef(isThere ? real.Get() : one->path).ToString(PathRefFormatUnix()));
-        const FileState now = StateOf(one->path);
-        const bool isOther = busy || (now.hasName && now.IsOtherThan(one->copied));  // of another process, say
-        if (isOther) Rescue(copy, one->path);
-        const MgErr written = isOther ? MgErr{kErrFileBusy} : WriteBack(copy, one->path);
+        const MgErr written = WriteBack(copy, one->path, one->copied);
         if (!err) err = written;
     } else {
         RemoveCopy(copy);

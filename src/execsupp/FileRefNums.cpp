@@ -439,22 +439,24 @@ MgErr FileArgument::Finish(MgErr err) {
         if (file && !err) err = FWriteBack(file.Get());
         if (file && err == kErrDiskFull) {
             FDropWritten(file.Get());
-            FSetEOF(file.Get(), 0);
-            FMSeek(file.Get(), 0, kFromStart);
             WriteFormer(file.Get());
         }
     }
     const MgErr closed = m_closes ? RTFPClose(m_refnum) : MgErr{kErrNone};
     File again = nullptr;
     if (m_closes && !m_former.empty() && (err == kErrDiskFull || closed == kErrDiskFull) &&
-        !FMOpen(&again, m_path, kOpenWriteOnlyTruncate, kDenyNeither)) {
+        !FMOpen(&again, m_path, kOpenWriteOnly, kDenyNeither)) {
         WriteFormer(again);
         FMClose(again);
     }
     m_closes = false;
     return err && err != kErrEOF ? err : closed ? closed : err;
 }
+// Over what has been written: the room of an emptied file would go to whoever fills the disk.
 void FileArgument::WriteFormer(File file) const {
-    const MgErr err = FMWrite(file, static_cast<uint32_t>(m_former.size()), nullptr, m_former.data());
+    MgErr err = FMSeek(file, 0, kFromStart);
+    if (!err) err = FMWrite(file, static_cast<uint32_t>(m_former.size()), nullptr, m_former.data());
+    if (!err) err = FWriteBack(file);
+    if (!err) err = FSetEOF64(file, static_cast<int64_t>(m_former.size()));
     if (err) DbgMsg(kDWarn) << "A full disk has taken what a file held: " << err;
 }

@@ -143,6 +143,9 @@ MgErr FCopy(Path source, Path destination) {
 }
 
 MgErr FCopyThenRemove(Path source, Path destination) {
+    return FCopyThenRemoveUnlessChanged(source, destination, nullptr);
+}
+MgErr FCopyThenRemoveUnlessChanged(Path source, Path destination, const FileState* known) {
     const FileName from(source, true), to(destination, true);
     if (from.Error() || to.Error()) return kErrBadArg;
     AutoDescriptor in(-1);
@@ -153,6 +156,7 @@ MgErr FCopyThenRemove(Path source, Path destination) {
     int64_t size;
     MgErr err = replacement.Begin(to.Text(), FGetDefPerm(kPermissionBits));
     if (!err) err = CopyData(in, replacement.Descriptor(), to, &size);
+    if (!err && known) err = replacement.LockUnlessChanged(*known);
     if (!err) err = replacement.Finish();
     return err ? err : Remove(from);
 }

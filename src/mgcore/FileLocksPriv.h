@@ -7,6 +7,7 @@
 #include <fcntl.h>
 
 #include <memory>
+#include <mutex>
 #include <vector>
 
 class FileLock {  // of one opening
@@ -24,11 +25,11 @@ public:
 
 private:
     struct LockedFile;
-    static std::vector<std::unique_ptr<LockedFile>>& All();
-    bool JoinLocked();
+    static std::vector<std::shared_ptr<LockedFile>>& All();
+    std::unique_lock<std::mutex> Join();
 
     const int m_fd;
-    LockedFile* m_file = nullptr;
+    std::shared_ptr<LockedFile> m_file;
     short m_type = F_UNLCK;              // of the whole file
     std::vector<struct flock> m_ranges;  // beside that
 };

@@ -188,6 +188,14 @@ MgErr FileReplacement::BeginWithCopy(int former, const FileState& known) {
     return source ? CopyData(source, m_new, m_target.c_str(), &copied) : ErrnoToMgErr(-1);
 }
 
+// All of the new content is on the disk before, so that others wait for a moment only, however large it is.
+MgErr FileReplacement::LockUnlessChanged(const FileState& known) {
+    if (fsync(m_new) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
+    if (const MgErr err = m_lock.Take(m_target)) return err;
+    const FileState now = FileState::Of(m_target);
+    return now.hasName && now.IsOtherThan(known) ? MgErr{kErrFileBusy} : MgErr{kErrNone};
+}
+
 // ---- Its place
 
 // For file systems that give no names later, and systems without /proc.

@@ -12,6 +12,7 @@
 
 #include "mgcore/AutoDescriptor.h"
 #include "mgcore/MgTypes.h"
+#include "mgcore/Path.h"
 
 struct stat;
 
@@ -45,6 +46,9 @@ struct FileState {
     bool IsOtherThan(const FileState& before) const;  // by size or date
 };
 
+// As FCopyThenRemove, but 5 for a destination that others have changed since it was in this state. null: for any.
+MgErr FCopyThenRemoveUnlessChanged(Path source, Path destination, const FileState* known);
+
 class FileReplacement {
 public:
     FileReplacement() : m_new(-1) {}
@@ -55,6 +59,9 @@ public:
     // Starts with a copy of an open file, which was in this state when its owner read it. 5 when somebody has replaced or
     // changed it since, 7 when it has been deleted.
     MgErr BeginWithCopy(int former, const FileState& known);
+    // Before Finish, when the new content is there: whoever begins with a copy waits from now on. 5 when the file has
+    // changed since it was in this state; then it is somebody else's.
+    MgErr LockUnlessChanged(const FileState& known);
     int Descriptor() const { return m_new; }  // of the new file; another one, which knows its name, after Finish
     void SetPermissions(uint32_t permissions);
     // synced: it is on the disk then. isLocked: the caller has locked what is replaced, by LockWhole.

@@ -10,6 +10,7 @@
 #include <condition_variable>
 #include <cstring>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -162,16 +163,22 @@ struct LookUp {
         return nullptr;
     }
 };
-constexpr size_t kMostLookUps = 8;  // at a time
+constexpr size_t kMostLookUps = 8, kMostOfPrograms = 64;  // at a time
 std::mutex gLookUpMutex;
-std::list<LookUp> gLookUps;  // with their threads; guarded by gLookUpMutex
+// With their threads; guarded by gLookUpMutex. Those of programs don't keep others from being let in by their names.
+std::list<LookUp> gLookUps, gLookUpsOfPrograms;
 
-void ForgetDoneLocked() {
-    gLookUps.remove_if([](const LookUp& one) {
+bool BeginLocked(std::list<LookUp>* all, size_t most, void (*run)(void* argument), void* argument) {
+    all->remove_if([](const LookUp& one) {
         if (!one.isDone) return false;
         ThThreadDestroy(one.thread);
         return true;
     });
+    if (all->size() >= most) return false;
+    LookUp& one = all->emplace_back(run, argument);
+    if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
+    all->pop_back();
+    return false;
 }
 
 struct TextOfIP {
@@ -184,12 +191,7 @@ struct TextOfIP {
 
 bool NCLookUpLater(void (*run)(void* argument), void* argument) {
     const std::lock_guard lock(gLookUpMutex);
-    ForgetDoneLocked();
-    if (gLookUps.size() >= kMostLookUps) return false;
-    LookUp& one = gLookUps.emplace_back(run, argument);
-    if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
-    gLookUps.pop_back();
-    return false;
+    return BeginLocked(&gLookUps, kMostLookUps, run, argument);
 }
 
 void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint64_t refcon) {
@@ -209,36 +211,59 @@ void NCIPToStrLater(uint32_t ip, bool numericOnly, NCTextCallback callback, uint
     uint8_t text[256];
     callback(NCIPToStr2(ip, text, 1) ? nullptr : text, refcon);
 }
+
+namespace {
+
+struct WantedName {  // until both those who wait and the thread have done with it
+    explicit WantedName(const std::string& name) : name(name) {}
+    const std::string name;
+    std::mutex mutex;
+    std::condition_variable done;
+    bool isDone = false;
+    MgErr err = kErrNone;
+    NCAddr address = {};
+};
+std::map<std::string, std::weak_ptr<WantedName>> gWantedNames;  // guarded by gLookUpMutex
+
+void FindWanted(void* argument) {
+    const std::unique_ptr<std::shared_ptr<WantedName>> its(static_cast<std::shared_ptr<WantedName>*>(argument));
+    WantedName& wanted = **its;
+    uint8_t name[256];
+    NCAddr found;
+    const MgErr err = NCStrToAddr(StdStringToPStr(wanted.name, name), &found);
+    const std::lock_guard lock(wanted.mutex);
+    wanted.err = err;
+    wanted.address = found;
+    wanted.isDone = true;
+    wanted.done.notify_all();
+}
+// Programs try again and again while the name server doesn't answer: all wait for the first question. Null when there
+// are too many.
+std::shared_ptr<WantedName> Want(const std::string& name) {
+    const std::lock_guard lock(gLookUpMutex);
+    std::erase_if(gWantedNames, [](const auto& one) { return one.second.expired(); });
+    std::weak_ptr<WantedName>& known = gWantedNames[name];
+    if (std::shared_ptr<WantedName> asked = known.lock()) {
+        const std::lock_guard its(asked->mutex);
+        if (!asked->isDone) return asked;
+    }
+    const auto wanted = std::make_shared<WantedName>(name);
+    auto its = std::make_unique<std::shared_ptr<WantedName>>(wanted);
+    if (!BeginLocked(&gLookUpsOfPrograms, kMostOfPrograms, FindWanted, its.get())) return nullptr;
+    its.release();
+    known = wanted;
+    return wanted;
+}
+
+}  // namespace
+
 MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAddr* address) {
-    struct Wanted {  // until both the caller and the thread have done with it
-        std::string name;
-        std::mutex mutex;
-        std::condition_variable done;
-        bool isDone = false;
-        MgErr err = kErrNone;
-        NCAddr address = {};
-    };
-    const auto look = [](void* argument) {
-        const std::unique_ptr<std::shared_ptr<Wanted>> its(static_cast<std::shared_ptr<Wanted>*>(argument));
-        Wanted& wanted = **its;
-        uint8_t name[256];
-        NCAddr found;
-        const MgErr err = NCStrToAddr(StdStringToPStr(wanted.name, name), &found);
-        const std::lock_guard lock(wanted.mutex);
-        wanted.err = err;
-        wanted.address = found;
-        wanted.isDone = true;
-        wanted.done.notify_one();
-    };
     const std::string name = PStrToStdString(text);
     uint32_t ip;
     if (*timeoutMs <= 0 || name.empty() || ReadDottedQuad(name, &ip)) return StrToNCAddrWithPort(text, port, address);
     const uint32_t start = MilliSecs();
-    const auto wanted = std::make_shared<Wanted>();
-    wanted->name = name;
-    auto its = std::make_unique<std::shared_ptr<Wanted>>(wanted);
-    if (!NCLookUpLater(look, its.get())) return StrToNCAddrWithPort(text, port, address);
-    its.release();
+    const std::shared_ptr<WantedName> wanted = Want(name);
+    if (!wanted) return StrToNCAddrWithPort(text, port, address);
     std::unique_lock lock(wanted->mutex);
     if (!wanted->done.wait_for(lock, std::chrono::milliseconds(*timeoutMs), [&] { return wanted->isDone; }))
         return kNCTimeout;
@@ -247,11 +272,13 @@ MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAdd
     address->port = port;
     return wanted->err;
 }
+
 void FinishNameLookUps() {
     for (std::list<LookUp> left;; left.clear()) {
         {
             const std::lock_guard lock(gLookUpMutex);
             left.swap(gLookUps);
+            left.splice(left.end(), gLookUpsOfPrograms);
         }
         if (left.empty()) return;
         for (const LookUp& one : left) ThThreadDestroy(one.thread);  // without the lock: it may begin another one

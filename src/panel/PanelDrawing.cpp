@@ -297,20 +297,29 @@ void GreyOutObj(BasicObject* object) {
 
 // New values.
 
-void MarkForDisplay(BasicObject* control) {
+// old: what it had before, as far as that is known: a picture that came again isn't added again.
+static void MarkForDisplay(BasicObject* control, const void* old) {
     if (!control) return;  // what a damaged panel lacks
-    for (const int32_t keeper : {int32_t{kGraphClass}, kPictureClass, int32_t{kCollectionClass}})
-        if (ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
     // A control made of VIs shows what its facade has heard of, and a picture that programs add to all that came. Only
     // what a closed panel misses is lost to them, but for the last value.
     const int32_t id = ObjClassId(control);
     const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & StdPicture::kErases));
     void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, 2) : nullptr;
-    if (value) control->DisplayVal(nullptr, value, 0);
-    if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(static_cast<TypeDef*>(control)->Inner());
+    if (value) control->DisplayVal(old, value, 0);
+    for (const int32_t keeper : {int32_t{kGraphClass}, kPictureClass, int32_t{kCollectionClass}})
+        if (!value && ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
+    if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(static_cast<TypeDef*>(control)->Inner(), old);
     if (!ObjIsKindOf(control, kClusterClass)) return;
-    const auto* const cluster = static_cast<StdCluster*>(control);
-    for (int32_t i = 0; i < cluster->ElementCount(); i++) MarkForDisplay(cluster->ElementAt(i));
+    auto* const cluster = static_cast<StdCluster*>(control);
+    const auto* const all = static_cast<const uint8_t*>(old ? cluster->DataPtr(cluster, 2) : nullptr);
+    for (int32_t i = 0; i < cluster->ElementCount(); i++) {
+        DDO* const element = cluster->ElementAt(i);
+        const auto* const its = static_cast<const uint8_t*>(all && element ? cluster->DataPtr(element, 2) : nullptr);
+        MarkForDisplay(element, its ? static_cast<const uint8_t*>(old) + (its - all) : nullptr);
+    }
+}
+void MarkForDisplay(BasicObject* control) {
+    MarkForDisplay(control, nullptr);
 }
 static bool HasWideFrame(const BasicObject* control) {  // buttons that Return presses, and what has the focus
     return control && (control->objFlags & kObjHasFocus || ObjIsKindOf(control, kBooleanClass));
@@ -442,7 +451,7 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     const WindHandle window = HeapGetWindow(object->heap);
     const bool isSeen = window && WIsVisible(window) && WGetWindowState(window) != kMinimizedWindow;
     if (!isSeen && !(object->heap->flags & kDisplaysAlways)) {
-        MarkForDisplay(ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object);
+        MarkForDisplay(ObjClassId(object) == kFPDCOClass ? static_cast<FPDCO*>(object)->ddo : object, old);
         return 0;
     }
     const uint32_t reply =

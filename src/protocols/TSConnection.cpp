@@ -215,6 +215,8 @@ void ServerConnection::GoOn() {
         m_header = m_nextHeader;  // nobody reads meanwhile
         body = std::move(m_nextBody);
     }
+    const State state = GetState();
+    if (state == kClosing || state == kClosed) return;  // by us: nobody is served any more
     if (HandleCompletedMessage(std::move(body)) == Handled::kYes) ReadOn();
 }
 

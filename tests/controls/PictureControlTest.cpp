@@ -133,6 +133,10 @@ TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
     WHide(window);
     Send(picture, PaintedRect({10, 30, 20, 40}, kBlue));
     Send(picture, PaintedRect({10, 50, 20, 60}, kBlue));
+    const std::string same = PaintedRect({10, 50, 20, 60}, kRed);
+    auto* const value = static_cast<LStrHandle*>(picture->owner->DataPtr(picture, 0));
+    EXPECT_EQ(0, LStrFromPtr(value, int32_t(same.size()), same.data()));
+    oDisplayVal(picture->owner, value, value, 0);  // nothing is added for a value that came again
     WShow(window);
     WindowsFixture::Pump();
     for (const auto& [column, color] : {std::pair(15, kRed), {35, kBlue}, {55, kBlue}})

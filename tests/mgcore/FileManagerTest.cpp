@@ -251,6 +251,24 @@ TEST_F(FileManagerTest, AllWhoHaveAFileOpenShareItsStrictestLock) {
     waitpid(other, nullptr, 0);
 }
 
+using FileManagerThreadTest = FileManagerTest;
+TEST_F(FileManagerThreadTest, ThreadsThatOpenOneFileShareItsLock) {
+    m_folder.Write("f", "text");
+    std::atomic<int> refused = 0;
+    std::vector<std::thread> threads;
+    for (uint32_t thread = 0; thread < 4; thread++)
+        threads.emplace_back([&, thread] {
+            for (uint32_t turn = 0; turn < 500; turn++) {
+                File file = nullptr;
+                refused += FMOpen(&file, At("f"), (thread + turn) % 3, kDenyReadWrite) != 0;
+                FMClose(file);
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(0, refused);
+    const ForeignLock nobodyHasIt(m_folder / "f");
+}
+
 TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
     m_folder.Write("f", "0123456789");
     ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
@@ -267,6 +285,22 @@ TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
     int status;
     waitpid(child, &status, 0);
     EXPECT_EQ(0, status);
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+// Also when another opening of the file ends, whose locks go.
+TEST_F(FileManagerTest, WhatIsUnlockedStaysOpenToOthers) {
+    m_folder.Write("f", "0123456789");
+    File other = nullptr;
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
+    for (int turn = 0; turn < 2; turn++) {
+        EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 2, 1));
+        EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 2, 5, 1));
+        EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 0, 7, 0));
+        ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadWrite, kDenyReadWrite));
+        EXPECT_EQ(0, FMClose(other));
+        const ForeignLock isTheirs(m_folder / "f");
+    }
     EXPECT_EQ(0, FMClose(m_file));
 }
 

@@ -2,6 +2,7 @@
 
 #include <netinet/in.h>
 #include <sched.h>
+#include <sys/mount.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -14,6 +15,7 @@
 
 #include "DebugCapture.h"
 #include "NetFixture.h"
+#include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 
@@ -198,6 +200,32 @@ TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
         EXPECT_EQ(written, received) << before;
         EXPECT_EQ(0, NCClose(client));
     }
+}
+
+// Programs try again and again while the name server says nothing. Others may be let in by their names meanwhile.
+TEST_F(ConnectThreadTest, WaitingForANameTakesNoLongerThanWantedHoweverOften) {
+    bool isSilent = false;
+    const TempFolder folder;
+    const std::string settings = folder / "resolv.conf";
+    folder.Write("resolv.conf", "nameserver 127.0.0.1\noptions timeout:1 attempts:1\n");
+    std::thread other([&] {
+        const int server = unshare(CLONE_NEWNET | CLONE_NEWNS) ? -1 : socket(AF_INET, SOCK_DGRAM, 0);
+        const sockaddr_in address = {AF_INET, htons(53), {htonl(kLoopback)}, {}};
+        isSilent = server >= 0 && !system("ip link set lo up") && !mount("", "/", "", MS_REC | MS_PRIVATE, "") &&
+                   !bind(server, reinterpret_cast<const sockaddr*>(&address), sizeof address) &&
+                   !mount(settings.c_str(), "/etc/resolv.conf", "", MS_BIND, "");
+        uint8_t name[256];
+        StdStringToPStr("instrument.example", name);
+        for (int turn = 0; isSilent && turn < 12; turn++) {
+            int32_t timeoutMs = 10;
+            NCAddr found;
+            EXPECT_EQ(56, StrToNCAddrInTime(name, 1, &timeoutMs, &found)) << turn;
+        }
+        EXPECT_TRUE(NCLookUpLater([](void*) {}, nullptr));
+        close(server);
+    });
+    other.join();
+    if (!isSilent) GTEST_SKIP() << "only root can have a network of its own";
 }
 
 // Sends on and on, and answers how much has come when nothing more does.
