@@ -1,5 +1,7 @@
 #include "execsys/CPUFeatures.h"
 
+#include <algorithm>
+
 #include "kernels/CPUExtFlags.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/CPULibrary.h"
@@ -41,7 +43,8 @@ uint32_t SIMDFeatureMaskOf(uint64_t features) {
     return mask;
 }
 
-int32_t CpuExtOf(uint64_t features) {
+int32_t CpuExtOf(uint64_t features, int32_t setting) {
+    if (setting >= 0) return std::min(setting, MaxCpuExt());  // each level up to it is looked for
     static constexpr struct {
         uint64_t flag;
         int32_t level;
@@ -65,7 +68,7 @@ int32_t HostCpuExt() {
     static const int32_t level = [] {
         int32_t limit = -1;
         CfgGetDefault(FourCC("I32 "), "SIMDExtLimit", &limit);
-        const int32_t used = limit >= 0 ? limit : CpuExtOf(ProcessorFeatures());
+        const int32_t used = CpuExtOf(ProcessorFeatures(), limit);
         DbgMsg(kDPrintf) << " HOST cpuExt=" << used;
         return used;
     }();

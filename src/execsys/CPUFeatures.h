@@ -17,4 +17,4 @@ constexpr int32_t MaxCpuExt() {
 
 // The same of a word of features.
 uint32_t SIMDFeatureMaskOf(uint64_t features);
-int32_t CpuExtOf(uint64_t features);
+int32_t CpuExtOf(uint64_t features, int32_t setting = -1);  // none: -1

@@ -19,4 +19,7 @@ TEST(CPUFeaturesTest, MasksAndLevelsOfProcessors) {
         EXPECT_EQ(c.mask, SIMDFeatureMaskOf(c.features)) << c.features;
         EXPECT_EQ(c.level, CpuExtOf(c.features)) << c.features;
     }
+    EXPECT_EQ(5, CpuExtOf(~uint64_t{0}, 5));
+    EXPECT_EQ(0, CpuExtOf(~uint64_t{0}, 0));
+    EXPECT_EQ(MaxCpuExt(), CpuExtOf(0, INT32_MAX)) << "every level from there down is searched";
 }
