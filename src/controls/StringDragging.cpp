@@ -112,11 +112,10 @@ static bool TakesWholeTexts(const Label* label) {
 uint32_t StdString::MouseWhileDragged(const ToolRecord& tool, DoitStep at) {
     const Label* const label = TextPart();
     std::string text;
-    const bool takes = gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragText) && label &&
-                       AnnexOption1(this) && PartIsOperable(this) && !ObjIsDisabled(this, true) &&
-                       DPtInRect(PackPoint(tool.where), &label->bounds) &&
-                       !(TakesWholeTexts(label) && DragsOwnData(this)) && gDragRecord->data->GetText(&text) &&
-                       TakesDropped(text);
+    const bool takes =
+        gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragText) && label && AnnexOption1(this) &&
+        PartIsOperable(this) && !ObjIsDisabled(this, true) && DPtInRect(PackPoint(tool.where), &label->bounds) &&
+        !(TakesWholeTexts(label) && DragsOwnData(this)) && gDragRecord->data->GetText(&text) && TakesDropped(text);
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     if (!takes) return kSwallowedAction;
     gDragRecord->target = this;
