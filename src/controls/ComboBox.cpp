@@ -212,6 +212,12 @@ uint32_t StdComboBox::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 void StdComboBox::CompleteTyped() {
     CompleteSelLabel(TextPart(), GetComboItems(), currentItem, selLabFlags);
 }
+bool StdComboBox::TakesDropped(const std::string& text) {
+    const std::vector<TextItem> items = GetComboItems();
+    if (selLabFlags & kTakesOtherTexts || items.empty()) return true;
+    const ItemMatch match = FindTextItemByPrefix(items, text, currentItem, selLabFlags);
+    return match.length && match.length == int32_t(text.size());
+}
 
 // Without items its button is grey.
 void StdComboBox::Draw(void* data, int32_t mode) {

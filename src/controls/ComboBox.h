@@ -34,6 +34,7 @@ protected:
     uint32_t OpenMenu(int32_t menu, Point where) override;
     uint32_t Step(int32_t by) override;
     void CompleteTyped() override;
+    bool TakesDropped(const std::string& text) override;
 
 private:
     Listbox* ItemList() const;  // with the names; null for a damaged one

@@ -223,13 +223,21 @@ uint32_t StdString::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& rec
     return action;
 }
 
+static bool IsTypedCharacter(const WEvent& event) {
+    const InputEvent& key = event.input;
+    if (event.what != weKey && event.what != weKeyRepeat) return false;
+    if (key.virtualKey == vkAscii) return key.character >= ' ' && key.character != 127;
+    return key.virtualKey >= vkUnicodeChar && key.virtualKey <= vk4ByteChar;
+}
 uint32_t StdString::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
+    const bool isCharacter = action == kEventAction && IsTypedCharacter(record.event);
     const ObjWatcher self(this);
     uint32_t reply = DDO::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;
     if (isForItself && action == kEventAction) {
         reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
+        if (self && isCharacter && reply & kReplyTyped && TextPart()) CompleteTyped();
         if (!self) return reply;
         if (reply & (kReplyTextEdited | kReplyResized)) record.partID = kTextPart;
         reply = DDOCheckReply(this, kTextPart, reply);
@@ -251,12 +259,11 @@ uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& rec
     if (isForItself && PartIsOperable(this)) {
         if (action == kWheelAction) return record.scroll.vertical ? Step(-record.scroll.vertical) : 0;
         if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
+        const bool opens = key == vkFocusInto || (key == vkAscii && record.event.input.character == ' ');
+        if (isKey && opens && TextPart() && TextPart()->objFlags & kNoTextEdit)  // nobody types there
+            return kReplyTrackOn | OpenMenu(kItemsMenu, record.where);
     }
-    const bool isCharacter = isForItself && isKey && key == vkAscii && record.event.input.character >= ' ';
-    const ObjWatcher self(this);
-    const uint32_t reply = StdString::Doit(at, action, record);
-    if (self && isCharacter && reply & kReplyTyped && TextPart()) CompleteTyped();
-    return reply;
+    return StdString::Doit(at, action, record);
 }
 
 uint32_t StdString::Message(int32_t code, ObjMessage& message) {

@@ -46,7 +46,8 @@ protected:
     // user types is completed from it.
     uint32_t DoitWithList(DoitStep at, uint32_t action, ActionRecord& record);
     virtual uint32_t Step(int32_t) { return 0; }
-    virtual void CompleteTyped() {}  // the text is there
+    virtual void CompleteTyped() {}  // the text is there; the value isn't yet
+    virtual bool TakesDropped(const std::string&) { return true; }
 
 private:
     // Dragging text: see StringDragging.cpp.

@@ -105,11 +105,17 @@ MgErr StdString::MakeDragData(DragData& data) {
     return kErrNone;
 }
 
+// Where texts are chosen from a list, a dropped one takes the place of the whole.
+static bool TakesWholeTexts(const Label* label) {
+    return label->IsKindOf(kSelectLabelClass);
+}
 uint32_t StdString::MouseWhileDragged(const ToolRecord& tool, DoitStep at) {
     const Label* const label = TextPart();
-    const bool takes = gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragText) && label &&
-                       AnnexOption1(this) && PartIsOperable(this) && !ObjIsDisabled(this, true) &&
-                       DPtInRect(PackPoint(tool.where), &label->bounds);
+    std::string text;
+    const bool takes =
+        gDragRecord && gDragRecord->data && gDragRecord->data->Has(kDragText) && label && AnnexOption1(this) &&
+        PartIsOperable(this) && !ObjIsDisabled(this, true) && DPtInRect(PackPoint(tool.where), &label->bounds) &&
+        !(TakesWholeTexts(label) && DragsOwnData(this)) && gDragRecord->data->GetText(&text) && TakesDropped(text);
     InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
     if (!takes) return kSwallowedAction;
     gDragRecord->target = this;
@@ -139,7 +145,10 @@ uint32_t StdString::DropText(const ActionRecord& record) {
     }
     std::string text = TextOf(label);
     size_t place = PlainOffset(label, TPointToOffset(label->textRec, record.where));
-    if (DragsOwnData(this) && !gDragRecord->copies) {
+    if (TakesWholeTexts(label)) {
+        text.clear();
+        place = 0;
+    } else if (DragsOwnData(this) && !gDragRecord->copies) {
         const size_t from = PlaceOfDragged(text), length = Dragged().text.size();
         if (from != std::string::npos && place >= from && place <= from + length) return kReplyFailed;  // onto itself
         if (from != std::string::npos) {

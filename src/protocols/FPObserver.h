@@ -84,8 +84,9 @@ public:
     std::vector<VirtualInstrument*> subPanelVIs;  // that the viewer sees in subpanels of this VI
     std::vector<EventRegistration> toldEvents;    // that programs want to hear of
     struct {
-        uint32_t uid = 0;    // of the button that he holds, if it goes back when it is let go; 0: none
-        uint8_t before = 0;  // its value then
+        uint32_t uid = 0;      // of the button that he holds, if it goes back when it is let go; 0: none
+        uint8_t before = 0;    // its value then
+        int32_t element = -1;  // in an array the one that changed first
     } held;
     NetLoad load;
 };

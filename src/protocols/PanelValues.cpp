@@ -2,11 +2,13 @@
 
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "controls/Boolean.h"
 #include "data/DataManager.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/FPDCO.h"
 #include "mgcore/DebugStream.h"
 #include "panel/DoitPaths.h"
 #include "panel/PanelQueries.h"
@@ -16,6 +18,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelNews.h"
+#include "tdcore/TDContainer.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 
@@ -76,39 +79,73 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     return kErrNone;
 }
 
+// All values of an array of buttons; without data for other controls.
+static QXDataPtr ArrayOfButton(BasicObject* button) {
+    const BasicObject* const controller = FindDCOOwner(button);
+    const FPDCOData* const data =
+        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->data : nullptr;
+    const bool isMeant = data && data->Type().IsArray() && GetEltTDRFromContainer(data->Type()).IsBoolean();
+    return isMeant ? data->operate : QXDataPtr();
+}
+static BasicObject* FindButton(const VirtualInstrument& vi, uint32_t uid) {
+    BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
+    return ObjIsKindOf(object, kBooleanClass) && object->owner ? object : nullptr;
+}
+static std::vector<uint8_t> ValuesOf(const QXDataPtr& buttons) {
+    std::vector<uint8_t> values;
+    const int64_t count = buttons.data ? buttons.ArrayElementCount() : 0;
+    for (int32_t i = 0; i < count; i++) values.push_back(*static_cast<const uint8_t*>(buttons.Element(i).data));
+    return values;
+}
+
 void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from) {
     DataSpace* const space = vi.Execution().DataBlock();
     const auto index = static_cast<int32_t>(control);
     if (!space || !UserMayChangeControl(vi, index)) return;
+    RemoteFPObserver* const viewer = from ? FindRemoteFPObserver(vi, *from) : nullptr;
+    BasicObject* const button = viewer && viewer->held.element < 0 ? FindButton(vi, viewer->held.uid) : nullptr;
+    const QXDataPtr buttons = button && FindOwningArray(button) ? ArrayOfButton(button) : QXDataPtr();
+    const bool isIts = buttons.data && buttons.data == vi.FPData().GetOperateDataPtr(index);
+    const std::vector<uint8_t> before = isIts ? ValuesOf(buttons) : std::vector<uint8_t>();
     SetChangingViewer(from);
     const MgErr err = SetControlFromBytes(space->Header(), index, value.data(), value.size(), kRunningVersion);
+    if (isIts && !err) {  // which of them he holds
+        const std::vector<uint8_t> now = ValuesOf(buttons);
+        for (size_t i = 0; i < now.size() && viewer->held.element < 0; i++) {
+            const uint8_t old = i < before.size() ? before[i] : uint8_t{0};
+            if (now[i] != old) viewer->held = {viewer->held.uid, old, int32_t(i)};
+        }
+    }
     if (!err) DisplayOperateDataNow(vi, index);
     SetChangingViewer(nullptr);
     if (err) DbgMsg(kDWarnInternal) << "the value of a viewer can't be taken: " << err;
 }
 
-// In an array it isn't known which of its elements he holds.
-static uint8_t* ValueOfButton(const VirtualInstrument& vi, uint32_t uid) {
-    BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
-    const bool isMeant = ObjIsKindOf(object, kBooleanClass) && object->owner && !FindOwningArray(object);
+static uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
     constexpr int32_t kIfThere = 3;
-    return isMeant ? static_cast<uint8_t*>(object->owner->DataPtr(object, kIfThere)) : nullptr;
+    if (!FindOwningArray(button)) return static_cast<uint8_t*>(button->owner->DataPtr(button, kIfThere));
+    const QXDataPtr all = ArrayOfButton(button);
+    const bool isThere = all.data && element >= 0 && element < all.ArrayElementCount();
+    return isThere ? static_cast<uint8_t*>(all.Element(element).data) : nullptr;
 }
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
     viewer.held = {};
     SetObjTrackedElsewhere(&viewer, object);
     constexpr uint32_t kHow = StdBool::kBackOnRelease | StdBool::kLatches;
-    const uint8_t* const value = ValueOfButton(vi, uid);
-    if (value && (object->objFlags & kHow) == StdBool::kBackOnRelease) viewer.held = {uid, *value};
+    BasicObject* const button = FindButton(vi, uid);
+    if (!button || (button->objFlags & kHow) != StdBool::kBackOnRelease) return;
+    const uint8_t* const value = ValueOfButton(button, -1);
+    if (value || FindOwningArray(button)) viewer.held = {uid, value ? *value : uint8_t{0}, -1};
 }
 void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     SetObjTrackedElsewhere(&viewer, nullptr);
     const auto held = std::exchange(viewer.held, {});
-    uint8_t* const value = ValueOfButton(vi, held.uid);
+    BasicObject* const button = FindButton(vi, held.uid);
+    uint8_t* const value = button ? ValueOfButton(button, held.element) : nullptr;
     if (!value || *value == held.before) return;
     *value = held.before;
-    BasicObject* const button = HeapUIDToObj(vi.GetFPHeap(), held.uid);
-    oUpdate(button, 0);
+    BasicObject* const array = FindOwningArray(button);
+    oUpdate(array ? array : button, 0);
     if (BasicObject* const controller = FindDCOOwner(button)) DCOCheckReply(controller, kReplyValueChanged);
 }

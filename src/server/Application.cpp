@@ -17,6 +17,7 @@
 #include "server/ReferencesPriv.h"
 #include "server/SerialRequests.h"
 #include "server/ServerTexts.h"
+#include "server/TargetRefs.h"
 #include "server/VIMethods.h"
 #include "server/VIProperties.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -136,7 +137,7 @@ MgErr ThisApp::AppDoMethod(uint32_t, MethodRequest& request) {
 }
 
 // Other machines may ask where they may ask the application; what opens or runs programs, the objects refuse them.
-static MgErr CheckProjectRequest(const ThisApp& application, const ServerRequest& request) {
+static MgErr CheckAsForApplication(const ThisApp& application, const ServerRequest& request) {
     const bool isAllowed =
         request.options & kLocalRequest || GetContextConfig(application.context)->appPropertiesEnabled;
     return isAllowed ? kErrNone : MgErr{kErrForbidden};
@@ -149,7 +150,7 @@ MgErr ThisApp::ProjAttrVector(uint32_t refnum, VectorRequest& request) {
     return RunInTurn(*this, !IsForCallee(refnum), request, [own = Held<ThisApp>(this), refnum](VectorRequest& its) {
         return AccessInTurn(its, [&](PropEntry& entry, std::string*) {
             const Held<ProjRef> ref = ResolveProjRef(refnum);  // the one before may have closed it
-            const MgErr err = ref ? CheckProjectRequest(*own, its) : MgErr{kErrNoObjRef};
+            const MgErr err = ref ? CheckAsForApplication(*own, its) : MgErr{kErrNoObjRef};
             const RefsForCallee alike(ref && ref->isForCallee);
             return err ? err : TryMgErr([&] { return ref->AccessProperty(its, entry); });
         });
@@ -159,11 +160,25 @@ MgErr ThisApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
     return RunInTurn(*this, !IsForCallee(refnum), request, [own = Held<ThisApp>(this), refnum](MethodRequest& its) {
         const Held<ProjRef> ref = ResolveProjRef(refnum);
         const RefsForCallee alike(ref && ref->isForCallee);
-        MgErr err = ref ? CheckProjectRequest(*own, its) : MgErr{kErrNoObjRef};
+        MgErr err = ref ? CheckAsForApplication(*own, its) : MgErr{kErrNoObjRef};
         if (!err) err = TryMgErr([&] { return ref->DoMethod(its); });
         if (err && err != kErrInProgress) ClearAnswers(its.parameters, its.count);
         return err;
     });
+}
+MgErr ThisApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
+    const Held<TargetRef> ref = ResolveTargetRef(refnum);
+    if (!ref || ref->node.expired()) return kErrNoObjRef;
+    return AccessInTurn(request, [&](PropEntry& entry, std::string*) {
+        const MgErr err = CheckAsForApplication(*this, request);
+        return err ? err : AccessTargetProperty(refnum, entry);
+    });
+}
+MgErr ThisApp::TargetDoMethod(uint32_t refnum, MethodRequest& request) {
+    MgErr err = CheckAsForApplication(*this, request);
+    if (!err) err = DoTargetMethod(refnum, request, context);
+    if (err) ClearAnswers(request.parameters, request.count);
+    return err;
 }
 MgErr ThisApp::ReleaseVIRef(VIRef& ref) {
     return VIRefs::ReleaseHere(ref);

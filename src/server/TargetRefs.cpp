@@ -177,26 +177,14 @@ MgErr DoMethod(QXTarget& target, const MethodRequest& request, uint64_t context)
 
 }  // namespace
 
-MgErr ThisApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
+MgErr AccessTargetProperty(uint32_t refnum, PropEntry& entry) {
     const std::shared_ptr<CompNode> node = NodeOf(refnum);
     if (!node) return kErrNoObjRef;
-    MgErr last = kErrNone;
-    for (int32_t i = 0; i < request.count; i++) {
-        PropEntry& entry = request.entries[i];
-        if (!entry.data) continue;
-        const PropertyAccess at{entry};
-        last = at.IsRead() ? TryMgErr([&] { return ReadProperty(*node->GetTarget(), entry.id - kFirstProperty, at); })
-                           : kErrReadOnly;
-        if (!last) continue;
-        if (!request.error) {
-            request.error = last;
-            request.errorIndex = i + 1;
-        }
-        if (!(request.options & kGoOnAfterErrors)) return last;
-    }
-    return last;
+    const PropertyAccess at{entry};
+    return at.IsRead() ? TryMgErr([&] { return ReadProperty(*node->GetTarget(), entry.id - kFirstProperty, at); })
+                       : kErrReadOnly;
 }
-MgErr ThisApp::TargetDoMethod(uint32_t refnum, MethodRequest& request) {
+MgErr DoTargetMethod(uint32_t refnum, const MethodRequest& request, uint64_t context) {
     constexpr uint32_t kNamedAction = 0x5D37BC02;
     if (!(request.options & kLocalRequest) && request.id == kNamedAction) return kErrForbidden;
     const std::shared_ptr<CompNode> node = NodeOf(refnum);

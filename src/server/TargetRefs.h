@@ -19,4 +19,8 @@ struct TargetRef final : ServerRef {
 Held<TargetRef> ResolveTargetRef(uint32_t refnum);
 uint32_t NewTargetRef(AppRefCore& application);  // 0 when its context has no machine, or memory runs out
 MgErr CloseTargetRef(uint32_t refnum);
+// 1055: the machine has gone; 1028, 1036: there is no such property or method; 1029: it can't be written; 53: not any
+// more.
+MgErr AccessTargetProperty(uint32_t refnum, PropEntry& entry);
+MgErr DoTargetMethod(uint32_t refnum, const MethodRequest& request, uint64_t context);
 MgErr CloseTargetRefs(UHandle refnums);  // all of them; the first error

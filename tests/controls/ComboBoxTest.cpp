@@ -4,14 +4,18 @@
 
 #include <array>
 
+#include "actions/DragMouse.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/Menus.h"
+#include "panel/KeyFocus.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WhileMenuIsOpen.h"
 #include "tables/Listbox.h"
 #include "tdcore/TDContainer.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 namespace {
 
@@ -111,6 +115,71 @@ TEST_F(ComboBoxThreadTest, OnlyItemsBecomeItsValue) {
         Key(XK_KP_Enter);
         EXPECT_EQ(c.value, TextIn(combo));
         EXPECT_EQ(c.value, StrOf(text->GetText()));
+    }
+}
+
+TEST_F(ComboBoxThreadTest, WhileTheUserTypesTheValueIsWhatShows) {
+    text->objFlags |= kUpdatesAtOnce;
+    for (const uint32_t options : {uint32_t{0}, uint32_t{kTakesOtherTexts}}) {
+        combo->selLabFlags = options;
+        ClickAt(20, 15);
+        TSetSelection(text->textRec, 0, 100);
+        for (const auto& [key, shown] : {std::pair("g", "grey"), {"r", "grey"}, {"e", "grey"}, {"e", "green"}}) {
+            Type(key);
+            EXPECT_EQ(shown, StrOf(text->GetText()));
+            EXPECT_EQ(shown, TextIn(combo));
+        }
+        Key(XK_KP_Enter);
+        EXPECT_EQ("green", TextIn(combo));
+    }
+}
+
+TEST_F(ComboBoxThreadTest, LettersOfAllAlphabetsAreCompleted) {
+    PropRequest items(MakeArrayTD(1, GetStringTDR()));
+    items.value.SetArraySize(1);
+    items.value.Element(0).SetString("\u00E4hre");
+    items.Write(combo, {0x6347003});
+    ClickAt(20, 15);
+    TSetSelection(text->textRec, 0, 100);
+    WEvent key = {};
+    key.what = weKey;
+    key.input.virtualKey = vk2ByteChar;
+    key.input.character = 0xA4C3;
+    EXPECT_TRUE(HandlePanelKey(key, panel->heap));
+    EXPECT_EQ("\u00E4hre", StrOf(text->GetText()));
+}
+
+TEST_F(ComboBoxThreadTest, SpaceOpensTheListWhereNobodyTypes) {
+    text->objFlags |= kNoTextEdit;
+    Key(XK_Tab);
+    ASSERT_EQ(combo, FocusOf(panel->heap));
+    const std::function<void()> choose = [&] {
+        for (const KeySym key : {XK_Down, XK_Down, XK_Return}) SendKey(key);
+    };
+    WhileMenuIsOpen(choose);
+    Key(XK_space);
+    EXPECT_EQ("green", TextIn(combo));
+    EXPECT_EQ(combo, FocusOf(panel->heap));
+}
+
+TEST_F(ComboBoxThreadTest, ADroppedTextReplacesTheOldOneWhenItMayBeChosen) {
+    constexpr Rect kPlace = {40, 10, 60, 110};
+    auto* const from = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+    AddText(from, kTextPart, kPlace);
+    for (StdString* const control : {from, static_cast<StdString*>(combo)})
+        AddPart<Annex>(control, kAnnexClass, kAnnexPart, {})->annexDDOFlag = Annex::kDragTextOut | Annex::kDropText;
+    const struct {
+        const char *dragged, *value;
+        uint32_t options;
+    } cases[] = {{"green", "green", 0}, {"blue", "green", 0}, {"blue", "blue", kTakesOtherTexts}};
+    for (const auto& c : cases) {
+        combo->selLabFlags = c.options;
+        ClickAt(20, 50);
+        TSetSelection(from->TextPart()->textRec, 0, 100);
+        Type(c.dragged);
+        TSetSelection(from->TextPart()->textRec, 0, 100);
+        Drag(window, {50, 15}, {15, 15});
+        EXPECT_EQ(c.value, TextIn(combo)) << c.dragged;
     }
 }
 

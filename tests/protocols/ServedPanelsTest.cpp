@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "context/ContextService.h"
+#include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
@@ -36,6 +37,7 @@
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
 #include "server/ObjectRefs.h"
+#include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -277,42 +279,66 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
 
 // It may move a machine for as long as it is held.
 TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
-    SavedMore more;
-    more.terminals = {{GetBooleanTDR(), false}};
-    SaveVI<RunsUntilItIsToldToStop>(folder, "jog.vi", 1, nullptr, 0, true, false, more);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "jog.vi")), request));
-    VirtualInstrument& jog = *request.ref->VI();
-    jog.windowKind = 0xC;
-    const uint8_t* const value = static_cast<const uint8_t*>(jog.FPData().GetDCORecord(0)->operate.data);
-    for (const bool hangsUp : {true, false}) {
-        PanelViewer viewer(PumpFor);
-        const uint32_t viKey = Attach(viewer, "jog.vi");
-        ASSERT_TRUE(jog.GetFPHeap());
-        auto* const panel = static_cast<SuperCluster*>(HeapExtension(jog.GetFPHeap())->root);
-        auto* const controller = static_cast<FPDCO*>(panel->ddoList->At(0));
-        if (!ObjIsKindOf(controller->ddo, kBooleanClass)) {
-            auto* const button = static_cast<StdBool*>(NewObject(jog.GetFPHeap(), 0, kBooleanClass));
-            button->owner = controller;
-            button->typeDesc = controller->typeDesc;
-            button->objFlags |= StdBool::kBackOnRelease;
-            DisposeObject(std::exchange(controller->ddo, button));
+    const FPBytes kPressed = {1}, kSecondPressed = {0, 0, 0, 3, 1, 1, 0};
+    for (const bool isInArray : {false, true}) {
+        const char* const name = isInArray ? "jogs.vi" : "jog.vi";
+        SavedMore more;
+        more.terminals = {{isInArray ? MakeArrayTD(1, GetBooleanTDR()).Canonical() : GetBooleanTDR(), false}};
+        SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, nullptr, 0, true, false, more);
+        OpenRequest request;
+        request.open = kOpenTrusted;
+        ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
+        VirtualInstrument& jog = *request.ref->VI();
+        jog.windowKind = 0xC;
+        QXDataPtr all;
+        const auto isPressed = [&] {
+            return *static_cast<const uint8_t*>(isInArray ? all.Element(1).data : all.data) != 0;
+        };
+        for (const bool hangsUp : {true, false}) {
+            PanelViewer viewer(PumpFor);
+            const uint32_t viKey = Attach(viewer, name);
+            ASSERT_TRUE(jog.GetFPHeap());
+            all = jog.FPData().GetDCORecord(0)->operate;
+            if (isInArray) {
+                ASSERT_EQ(0, all.SetArraySize(3));
+                *static_cast<uint8_t*>(all.Element(0).data) = 1;
+            }
+            auto* const panel = static_cast<SuperCluster*>(HeapExtension(jog.GetFPHeap())->root);
+            auto* const controller = static_cast<FPDCO*>(panel->ddoList->At(0));
+            BasicObject* button = ObjIsKindOf(controller->ddo, kArrayClass)
+                                      ? static_cast<IndexArray*>(controller->ddo)->element
+                                      : controller->ddo;
+            if (!ObjIsKindOf(button, kBooleanClass)) {
+                button = NewObject(jog.GetFPHeap(), 0, kBooleanClass);
+                button->owner = controller;
+                static_cast<StdBool*>(button)->typeDesc = controller->typeDesc;
+                button->objFlags |= StdBool::kBackOnRelease;
+                BasicObject* control = button;
+                if (isInArray) {
+                    auto* const array = static_cast<IndexArray*>(NewObject(jog.GetFPHeap(), 0, kArrayClass));
+                    array->owner = controller;
+                    array->typeDesc = controller->typeDesc;
+                    array->element = button;
+                    button->owner = control = array;
+                }
+                DisposeObject(std::exchange(controller->ddo, control));
+            }
+            viewer.Send(kFPClientRequestControllerPriv, viKey);
+            EXPECT_EQ(2u, Answer(viewer));
+            viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(button->uid));
+            auto pressed = std::make_shared<FPControlValue>();
+            pressed->value = isInArray ? kSecondPressed : kPressed;
+            viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
+            ASSERT_TRUE(PumpFor(isPressed));
+            if (hangsUp)
+                viewer.HangUp();
+            else
+                FPServerTakeBackControl(jog, true, true);
+            EXPECT_TRUE(PumpFor([&] { return !isPressed(); })) << name;
+            EXPECT_TRUE(!isInArray || *static_cast<const uint8_t*>(all.Element(0).data)) << "nobody held that one";
         }
-        viewer.Send(kFPClientRequestControllerPriv, viKey);
-        EXPECT_EQ(2u, Answer(viewer));
-        viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(controller->ddo->uid));
-        auto pressed = std::make_shared<FPControlValue>();
-        pressed->value = {1};
-        viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
-        ASSERT_TRUE(PumpFor([&] { return *value; }));
-        if (hangsUp)
-            viewer.HangUp();
-        else
-            FPServerTakeBackControl(jog, true, true);
-        EXPECT_TRUE(PumpFor([&] { return !*value; }));
+        EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
     }
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
 // The one who operates it goes while the program waits for his answer, and another one waits for control.

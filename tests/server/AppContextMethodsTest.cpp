@@ -65,6 +65,35 @@ protected:
     Held<AppRefCore> application;
 };
 
+// A program reads them again and again into the same places.
+TEST_F(AppContextMethodsTest, AFailedPropertyOfTheMachineKeepsNoOldAnswer) {
+    const uint32_t machine = NewTargetRef(*application);
+    QXLocalValue old(GetStringTDR()), name(GetStringTDR());
+    EXPECT_EQ(0, (QXDataPtr{old.type, old.data}.SetString("old")));
+    PropEntry entries[2];
+    for (PropEntry& entry : entries) {
+        const bool isFirst = &entry == entries;
+        entry.id = isFirst ? 0x5D37C00C : 0x5D37C001;
+        entry.flags = PropEntry::kRead;
+        entry.type = GetStringTDR();
+        entry.data = isFirst ? old.data : name.data;
+    }
+    VectorRequest request;
+    request.entries = entries;
+    request.count = 2;
+    request.options |= kGoOnAfterErrors;
+    const DebugCapture messages;
+    EXPECT_EQ(0, application->TargetAttrVector(machine, request));
+    EXPECT_EQ(1028, request.error);
+    EXPECT_EQ(1, request.errorIndex);
+    std::string text = "?";
+    EXPECT_EQ(0, (QXDataPtr{old.type, old.data}.GetString(&text)));
+    EXPECT_EQ("", text);
+    EXPECT_EQ(0, (QXDataPtr{name.type, name.data}.GetString(&text)));
+    EXPECT_EQ("localhost", text);
+    EXPECT_EQ(0, CloseTargetRef(machine));
+}
+
 TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
     const uint32_t machine = NewTargetRef(*application);
     ASSERT_NE(0u, machine);
@@ -83,6 +112,18 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
         EXPECT_TRUE(messages.Has(2, "DoQXTargetProperty : Deprecated property 0x5d37c003"));
         EXPECT_EQ("error 1028", Text(0x5D37C00C, ofMachine));
     }
+    const auto known = GetContextConfig(application->context);
+    const auto ofOther = [&](VectorRequest& request) {
+        request.options &= ~uint32_t{kLocalRequest};
+        return ofMachine(request);
+    };
+    EXPECT_EQ("localhost", Text(0x5D37C001, ofOther));
+    ContextConfig closed = *known;
+    closed.appPropertiesEnabled = false;
+    SetContextConfig(application->context, closed);
+    EXPECT_EQ("error 1032", Text(0x5D37C001, ofOther));
+    EXPECT_EQ("localhost", Text(0x5D37C001, ofMachine));
+    SetContextConfig(application->context, *known);
     EXPECT_EQ(0, CloseTargetRef(machine));
     EXPECT_EQ(1055, CloseTargetRef(machine));
     EXPECT_EQ("error 1055", Text(0x5D37C000, ofMachine));
