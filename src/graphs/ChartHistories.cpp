@@ -242,8 +242,9 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
 
 // The history of a chart of dynamic data has such a value for each row.
 static bool AreDynamicRows(const StdGraph* chart, const TDImpPtr& values) {
-    return values.IsArray() && values.NumDims() == 1 && GetEltTDRFromContainer(values).IsExpressDynamic() &&
-           ObjGetTDR(chart).IsExpressDynamic();
+    const bool isArray = values.IsArray() && values.NumDims() == 1;
+    const TDImpPtr& row = isArray ? GetEltTDRFromContainer(values) : values;
+    return row.IsExpressDynamic() && ObjGetTDR(chart).IsExpressDynamic();
 }
 
 // What a program would append: a value, or each of an array.

@@ -555,7 +555,12 @@ TEST_F(ChartsThreadTest, TakesBackAHistoryOfDynamicData) {
             one.Element(1).SetDouble(1);
             one.Element(2).SetNumericArray(kTCFloat64, samples.data(), 5);
         }
-        EXPECT_EQ(0, AddToChartHistory(graph, value.data));
+        if (start == 5) {  // as compiled code writes
+            EXPECT_EQ(0, Write2DStripChartHistoryData(Header(), signals.GetHandle(), offset, 0, Header()->typeMap,
+                                                      GetFPDCOInfo(Header(), 0)->dataItem, 1, nullptr, 0, 0));
+        } else {
+            EXPECT_EQ(0, AddToChartHistory(graph, value.data));
+        }
     }
     constexpr uint32_t kHistory = 0x6342808;
     PropRequest kept(MakeArrayTD(1, type)), again(MakeArrayTD(1, type)), nothing(MakeArrayTD(1, type));
@@ -573,6 +578,13 @@ TEST_F(ChartsThreadTest, TakesBackAHistoryOfDynamicData) {
     ASSERT_EQ(2, last.ArrayElementCount());
     const QXDataPtr second = {MeasureElementTD(waveform), last.Element(1).data};
     EXPECT_EQ(std::pair(10.0, 11.0), std::pair(second.Element(0).GetDouble(), second.Element(2).Element(0).GetDouble()));
+
+    PropRequest one(type);
+    ASSERT_EQ(0, one.value.CopyFrom(again.value.Element(2)));
+    one.Write(graph, {kHistory});
+    EXPECT_EQ(0, one.error);
+    again.Read(graph, {kHistory});
+    EXPECT_EQ(1, again.value.ArrayElementCount());
 }
 
 // Rows of values become columns of colours, which move as the samples of other charts do.
