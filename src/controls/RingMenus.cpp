@@ -48,7 +48,7 @@ MgErr AppendTextItem(BaseMenu* menu, std::string_view text, bool checked) {
 
 static MgErr NewItemMenu(BaseMenu** menu, bool slides) {
     constexpr int32_t kRingMenu = 154;
-    return slides ? NewSlideListMenu(menu, nullptr, kRingMenu, true) : NewListMenu(menu, nullptr, kRingMenu);
+    return slides ? NewSlideListMenu(menu, nullptr, kRingMenu) : NewListMenu(menu, nullptr, kRingMenu);
 }
 BaseMenu* BuildRingMenu(CPStrHandle texts, int32_t count, int32_t checked, bool slides) {
     BaseMenu* menu = nullptr;

@@ -158,15 +158,11 @@ int64_t LengthOf(UHandle array) {
 }
 
 // No rows when there is nothing to store.
-MgErr FindRows(int32_t elementSize, int32_t headerOffset, const SpectroInput& input, const ChartReferences& references,
-               Rows* rows) {
+MgErr FindRows(int32_t elementSize, int32_t headerOffset, const SpectroInput& input, Rows* rows) {
     const int64_t each = elementSize, outer = LengthOf(input.array);
     if (!outer) return kErrNone;
-    QXEditor* const editor = GetDataComponentWiring().mi_editorInterface;
-    TDImpPtr dynamic;
-    if (!input.oneRow && input.mayBeDynamicData && editor)
-        dynamic = editor->ChartDataType(references.vi, references.chart);
-    const bool signals = dynamic.IsExpressDynamic();
+    const TDImpPtr& dynamic = input.dynamicData;
+    const bool signals = !input.oneRow && dynamic.IsExpressDynamic();
     if ((input.oneRow || signals) && !input.element) {
         DbgMsg(kDWarn) << "SpectroAccum: need tdr";
         return kErrBadArg;
@@ -236,7 +232,7 @@ MgErr StoreTypedRow(const Rows& rows, int64_t row, uint8_t* slot, const TDImpPtr
 MgErr SpectroAccum(int32_t elementSize, int32_t headerOffset, const SpectroInput& input, ChartHistoryRing* ring,
                    const ChartReferences& references) {
     Rows rows;
-    if (const MgErr err = FindRows(elementSize, headerOffset, input, references, &rows)) return err;
+    if (const MgErr err = FindRows(elementSize, headerOffset, input, &rows)) return err;
     const int32_t capacity = Capacity(ring);
     if (capacity < 1 || !rows.count || !rows.length) return kErrNone;
     const TDImpPtr& element = input.element;

@@ -59,8 +59,7 @@ struct SpectroInput {
     TDImpPtr element = nullptr;  // null: elements that own nothing
     bool transposed = false;     // its columns are the rows; only without an element type
     bool oneRow = false;         // an array of waveforms is one row
-    bool mayBeDynamicData =
-        false;  // an array of dynamic data, if that is the type of the chart: each has a row of signals
+    TDImpPtr dynamicData = nullptr;  // an array of such values: each has a row of signals
 };
 MgErr SpectroAccum(int32_t elementSize, int32_t headerOffset, const SpectroInput& input, ChartHistoryRing* ring,
                    const ChartReferences& references);

@@ -10,7 +10,6 @@ class VirtualInstrument;
 class QXEditor {
 public:
     virtual void ClearChartHistory(VirtualInstrument* vi, BasicObject* chart) = 0;  // of its display
-    virtual TDImpPtr ChartDataType(VirtualInstrument* vi, BasicObject* object) = 0;
     virtual uint32_t ObjectTypeIndex(BasicObject* object) = 0;  // of its data, in the VI's map; 0 when there is none
     virtual const DSTM* VITypeMap(VirtualInstrument* vi) = 0;   // null for null
 

@@ -32,9 +32,6 @@ public:
         };
         PostUserProcEvent(draw, reinterpret_cast<uintptr_t>(chart->heap), chart->uid, 0, 0, true);
     }
-    TDImpPtr ChartDataType(VirtualInstrument*, BasicObject* object) override {
-        return object ? ObjGetTDR(object) : TDImpPtr();
-    }
     uint32_t ObjectTypeIndex(BasicObject* object) override {
         const StdGraph* const chart = AsChart(object);
         return chart && chart->histTDOffset > 0 ? uint32_t(chart->histTDOffset) : 0;

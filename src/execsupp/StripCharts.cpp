@@ -73,10 +73,7 @@ MgErr Write2DStripChartHistoryData(DSHeader* program, UHandle data, int32_t reco
                                    const DSTM* types, uint32_t type, int32_t oneRow, const void* owner,
                                    int32_t terminal, int32_t control) {
     SpectroInput input{data, types ? types->Get(type).type : TDImpPtr(), (transpose & 1) != 0, oneRow != 0};
-    if (input.element.IsExpressDynamic()) {
-        input.mayBeDynamicData = true;
-        input.element = SignalType();
-    }
+    if (input.element.IsExpressDynamic()) input.element = SignalType();
     StripChartRec* const chart = RecordAt(program, record);
     const ThMutexScope hold(chart->mutex);
     return SpectroAccum(chart->elementSize, chart->dataOffset, input, &chart->added,

@@ -200,7 +200,8 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     const int32_t capacity = CapacityOf(ring), count = size ? std::clamp(ring.total, 0, capacity) : 0;
     const int32_t length = type.hasRows ? WordOf(ring, 1) : 1;
     const bool isTable = out.type.NumDims() == 2;
-    const bool isTransposed = isTable && chart->graphData && chart->graphData->flags & GraphPrivateData::kTransposed;
+    const bool isTransposed = isTable && !IsWaveformKind(type.kind) && chart->graphData &&  // as it is written
+                              chart->graphData->flags & GraphPrivateData::kTransposed;
     QXDataPtr array = out;
     if (type.hasRows && !isTable) {  // an element for each row
         if (const MgErr err = array.SetArraySize(count)) return err;
@@ -239,6 +240,13 @@ MgErr ReadChartHistory(const StdGraph* chart, const QXDataPtr& out) {
     return kErrNone;
 }
 
+// The history of a chart of dynamic data has such a value for each row.
+static bool AreDynamicRows(const StdGraph* chart, const TDImpPtr& values) {
+    const bool isArray = values.IsArray() && values.NumDims() == 1;
+    const TDImpPtr& row = isArray ? GetEltTDRFromContainer(values) : values;
+    return row.IsExpressDynamic() && ObjGetTDR(chart).IsExpressDynamic();
+}
+
 // What a program would append: a value, or each of an array.
 static MgErr AppendLocked(const StdGraph* chart, StripChartRec* record, const EntryType& type,
                           const QXDataPtr& values) {
@@ -253,7 +261,10 @@ static MgErr AppendLocked(const StdGraph* chart, StripChartRec* record, const En
         SpectroInput input;
         input.array = array;
         if (hasWaveforms) input.element = type.element;
-        input.oneRow = hasWaveforms && values.type.NumDims() == 1;
+        if (AreDynamicRows(chart, values.type))
+            input.dynamicData = GetEltTDRFromContainer(values.type);
+        else
+            input.oneRow = hasWaveforms && values.type.NumDims() == 1;
         input.transposed = chart->graphData && chart->graphData->flags & GraphPrivateData::kTransposed;
         return SpectroAccum(record->elementSize, record->dataOffset, input, &record->added, {});
     }
@@ -275,6 +286,7 @@ MgErr AddToChartHistory(const StdGraph* chart, const void* value) {
 }
 
 bool ChartTakesHistory(const StdGraph* chart, const TDImpPtr& values) {
+    if (AreDynamicRows(chart, values)) return true;
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.IsArray() ? GetEltTDRFromContainer(values) : values;
     if (type.hasRows ? !values.IsArray() : values.IsArray() && values.NumDims() != 1) return false;
@@ -286,7 +298,7 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values) {
     if (!record || !record->mutex || !ChartTakesHistory(chart, values.type)) return kErrBadArg;
     const EntryType type = TypeOfEntries(chart);
     const TDImpPtr& given = values.type.IsArray() ? GetEltTDRFromContainer(values.type) : values.type;
-    if (!HasSameLayout(given, type.element)) {  // other numbers are converted
+    if (!HasSameLayout(given, type.element) && !AreDynamicRows(chart, values.type)) {  // other numbers are converted
         QXLocalValue converted(values.type.IsArray() ? MakeArrayTD(values.type.NumDims(), type.element) : type.element);
         const MgErr err = converted.CopyFrom(values);
         return err ? err : WriteChartHistory(chart, converted);

@@ -10,20 +10,17 @@ namespace {
 
 class SlideListMenu final : public ListMenu {
 public:
-    SlideListMenu(ConstPStr menuTitle, int32_t id, bool plainFrame)
-        : ListMenu(menuTitle, id, kMenuSlides), m_plainFrame(plainFrame) {
-        if (plainFrame) SetFont(gStandardFonts.system);
+    SlideListMenu(ConstPStr menuTitle, int32_t id) : ListMenu(menuTitle, id, kMenuSlides) {
+        SetFont(gStandardFonts.system);
     }
     BaseMenu* Clone(int32_t newMenuID) const override { return new SlideListMenu(*this, newMenuID); }
 
-    uint32_t GetForeColor() const override { return m_plainFrame ? kFieldText : ListMenu::GetForeColor(); }
+    uint32_t GetForeColor() const override { return kFieldText; }
     uint32_t GetFillColors(uint32_t* back, bool highlighted) const override {
-        if (!m_plainFrame) return ListMenu::GetFillColors(back, highlighted);
         if (back) *back = highlighted ? 0 : 0xFFFFFF;
         return highlighted ? kFieldHighlight : kField;
     }
-    int32_t DrawFrame(const Rect& r, bool plain) override {
-        if (!m_plainFrame) return ListMenu::DrawFrame(r, plain);
+    int32_t DrawFrame(const Rect& r, bool) override {
         DSelectNormPen(0, 0);
         DFrameRect(&r);
         return 1;
@@ -31,13 +28,12 @@ public:
 
 private:
     static constexpr uint32_t kField = kNoColor + 0x11, kFieldText = kNoColor + 0x12, kFieldHighlight = kNoColor + 0x13;
-    SlideListMenu(const SlideListMenu& other, int32_t id) : ListMenu(other, id), m_plainFrame(other.m_plainFrame) {}
-    const bool m_plainFrame;
+    SlideListMenu(const SlideListMenu& other, int32_t id) : ListMenu(other, id) {}
 };
 
 }  // namespace
 
-MgErr NewSlideListMenu(BaseMenu** out, ConstPStr title, int32_t menuID, bool plainFrame) {
+MgErr NewSlideListMenu(BaseMenu** out, ConstPStr title, int32_t menuID) {
     *out = nullptr;
-    return TryMgErr([&] { *out = new SlideListMenu(title, menuID, plainFrame); });
+    return TryMgErr([&] { *out = new SlideListMenu(title, menuID); });
 }

@@ -20,7 +20,7 @@ namespace {
 VirtualInstrument* const kVI = reinterpret_cast<VirtualInstrument*>(8);
 BasicObject* const kChart = reinterpret_cast<BasicObject*>(16);
 
-// The others who hear of a reset, and a chart's type.
+// The others who hear of a reset.
 class ChartHistoryTest : public testing::Test, public QXEditor, public RemotePanelInterface {
 protected:
     ChartHistoryTest() {
@@ -39,7 +39,6 @@ protected:
     void ClearChartHistory(VirtualInstrument* vi, BasicObject* chart) override {
         m_cleared += vi == kVI && chart == kChart;
     }
-    TDImpPtr ChartDataType(VirtualInstrument*, BasicObject*) override { return m_chartType; }
     uint32_t ObjectTypeIndex(BasicObject*) override { return m_typeIndex; }
     const DSTM* VITypeMap(VirtualInstrument*) override { return m_types; }
     void ChartHistoryReset(const void*, int32_t terminal, int32_t object) override {
@@ -47,7 +46,6 @@ protected:
     }
 
     StartTypes m_started;
-    TDImpPtr m_chartType;
     uint32_t m_typeIndex = 0;
     const DSTM* m_types = nullptr;
     int m_cleared = 0, m_remote = 0;
@@ -252,15 +250,15 @@ TEST_F(ChartHistoryTest, AnArrayOfWaveformsIsOneRow) {
 }
 
 TEST_F(ChartHistoryTest, EachDynamicValueIsARow) {
-    m_chartType = MakeMeasureDataTD(kMDTExpressDynamic).Canonical();
+    const TDImpPtr dynamic = MakeMeasureDataTD(kMDTExpressDynamic).Canonical();
     WaveformRows rows(4);
     Waveforms longest({{0, 1}, {0, 2}, {0, 3}}), shorter({{0, 4}}), tooLong({{0, 5}, {0, 6}, {0, 7}, {0, 8}});
     const auto each = static_cast<int32_t>(longest.Element().DataSize());
-    EXPECT_EQ(sizeof(UHandle), m_chartType.DataSize());
+    EXPECT_EQ(sizeof(UHandle), dynamic.DataSize());
     PlainArray<UHandle> two({2}, {longest.Get(), longest.Get()}),
         three({3}, {longest.Get(), shorter.Get(), tooLong.Get()});
     SpectroInput input{two.Get(), longest.Element()};
-    input.mayBeDynamicData = true;
+    input.dynamicData = dynamic;
     EXPECT_EQ(0, SpectroAccum(each, 8, input, &rows.ring, m_references));
     EXPECT_EQ("123|123|000|000|", rows.Samples());
     input.array = three.Get();

@@ -56,6 +56,11 @@ TEST(Signals, Merge) {
         EXPECT_EQ(c.expected, destination.Intervals());
         EXPECT_EQ(c.source, source.Intervals());
     }
+    Signals own({1, 2});
+    EXPECT_EQ(0, MergeSignalsRT(own.Var(), own.Var(), 1));
+    EXPECT_EQ((List{1, 2}), own.Intervals());
+    EXPECT_EQ(0, MergeSignalsRT(own.Var(), own.Var(), 0));
+    EXPECT_EQ((List{1, 2, 1, 2}), own.Intervals());
 }
 
 TEST(Signals, Split) {

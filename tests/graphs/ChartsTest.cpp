@@ -412,6 +412,18 @@ TEST_F(ChartsThreadTest, SeveralWaveformsHaveAPlotEach) {
     double first = 0, last = 0;
     EXPECT_TRUE(GetChartXRange(graph, &first, &last));
     EXPECT_EQ(std::pair(3.0, 7.0), std::pair(first, last));
+
+    graph->graphData->flags ^= GraphPrivateData::kTransposed;  // that is for numbers
+    PropRequest history(MakeArrayTD(2, waveform));
+    for (int32_t i = 0; i < 2; i++) {  // what a program has read it may write
+        history.Read(graph, {0x6342808});
+        const UHandle rows = history.value.GetHandle();
+        ASSERT_TRUE(rows);
+        const auto* const sizes = reinterpret_cast<const int32_t*>(*rows);
+        EXPECT_EQ(std::pair(1, 2), std::pair(sizes[0], sizes[1]));
+        history.Write(graph, {0x6342808});
+        EXPECT_EQ(0, history.error);
+    }
 }
 
 TEST_F(ChartsThreadTest, ProgramsWriteWhileItDraws) {
@@ -519,6 +531,60 @@ TEST_F(ChartsThreadTest, ProgramsHaveItsHistory) {
     number.value.SetInt32(1);
     number.Write(graph, {kCurrentPlot});
     EXPECT_EQ(kPropBadValue, number.error);
+}
+
+// Programs keep the history of a chart of dynamic data and give it back later.
+TEST_F(ChartsThreadTest, TakesBackAHistoryOfDynamicData) {
+    const TDImpPtr type = MakeExpressDynamicTD().Canonical(), waveform = MakeFloat64WaveformTD();
+    AddChart(kStripChart, type);
+    record->elementSize = int32_t(waveform.DataSize());
+    element = waveform;
+    elements = 200;
+    DSDisposeHandle(record->added.buffer);
+    record->added.buffer = DSNewHClr(8);
+    **reinterpret_cast<int32_t**>(record->added.buffer) = 100;
+    OpenChart();
+    for (const double start : {0, 5, 10}) {
+        QXLocalValue value(type);
+        QXDataPtr signals = value.Element(0);
+        ASSERT_EQ(0, signals.SetArraySize(2));
+        for (int32_t i = 0; i < 2; i++) {
+            const QXDataPtr one = {MeasureElementTD(waveform), signals.Element(i).data};
+            const std::array<double, 5> samples = {start + i, 2, 3, 2, 1};
+            one.Element(0).SetDouble(start);
+            one.Element(1).SetDouble(1);
+            one.Element(2).SetNumericArray(kTCFloat64, samples.data(), 5);
+        }
+        if (start == 5) {  // as compiled code writes
+            EXPECT_EQ(0, Write2DStripChartHistoryData(Header(), signals.GetHandle(), offset, 0, Header()->typeMap,
+                                                      GetFPDCOInfo(Header(), 0)->dataItem, 1, nullptr, 0, 0));
+        } else {
+            EXPECT_EQ(0, AddToChartHistory(graph, value.data));
+        }
+    }
+    constexpr uint32_t kHistory = 0x6342808;
+    PropRequest kept(MakeArrayTD(1, type)), again(MakeArrayTD(1, type)), nothing(MakeArrayTD(1, type));
+    kept.Read(graph, {kHistory});
+    ASSERT_EQ(3, kept.value.ArrayElementCount());
+    nothing.Write(graph, {kHistory});
+    EXPECT_EQ(0, nothing.error);
+    again.Read(graph, {kHistory});
+    EXPECT_EQ(0, again.value.ArrayElementCount());
+    kept.Write(graph, {kHistory});
+    EXPECT_EQ(0, kept.error);
+    again.Read(graph, {kHistory});
+    ASSERT_EQ(3, again.value.ArrayElementCount());
+    const QXDataPtr last = again.value.Element(2).Element(0);
+    ASSERT_EQ(2, last.ArrayElementCount());
+    const QXDataPtr second = {MeasureElementTD(waveform), last.Element(1).data};
+    EXPECT_EQ(std::pair(10.0, 11.0), std::pair(second.Element(0).GetDouble(), second.Element(2).Element(0).GetDouble()));
+
+    PropRequest one(type);
+    ASSERT_EQ(0, one.value.CopyFrom(again.value.Element(2)));
+    one.Write(graph, {kHistory});
+    EXPECT_EQ(0, one.error);
+    again.Read(graph, {kHistory});
+    EXPECT_EQ(1, again.value.ArrayElementCount());
 }
 
 // Rows of values become columns of colours, which move as the samples of other charts do.
