@@ -65,12 +65,17 @@ size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& typ
     return UnflattenDataFromBuffer(*whole, front + length, type, data, form, err) - front;
 }
 
-MgErr HandOutRest(const uint8_t* bytes, size_t length, const FlatRest& rest) {
+MgErr HandOutRest(LStrHandle text, const uint8_t* bytes, size_t length, const FlatRest& rest) {
     if (rest.view) *rest.view = {length ? bytes : nullptr, static_cast<int32_t>(length), 1};
     if (!rest.copy) return kErrNone;
+    if (*rest.copy && *rest.copy == text) {  // the rest replaces its own text: it moves before the block shrinks
+        if (length) std::memmove((*text)->str, bytes, length);
+        (*text)->cnt = static_cast<int32_t>(length);
+        return DSSetHandleSize(*Untyped(rest.copy), kCountSize + length);
+    }
     if (const MgErr err = DSSetHandleSizeOrNewHandle(Untyped(rest.copy), kCountSize + length)) return err;
     (**rest.copy)->cnt = static_cast<int32_t>(length);
-    if (length) std::memmove((**rest.copy)->str, bytes, length);
+    if (length) std::memcpy((**rest.copy)->str, bytes, length);
     return kErrNone;
 }
 
@@ -128,8 +133,8 @@ MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* dat
     MgErr err;
     const size_t end = sizes || !SizesInFront(type) ? UnflattenDataFromBuffer(bytes, length, type, data, form, &err)
                                                     : ReadWithoutSizes(bytes, length, type, data, form, &err);
-    if (!err) return HandOutRest(bytes + end, length - end, rest);
-    HandOutRest(nullptr, 0, {rest.view, nullptr});
+    if (!err) return HandOutRest(text, bytes + end, length - end, rest);
+    HandOutRest(nullptr, nullptr, 0, {rest.view, nullptr});
     if (rest.copy) DSDisposeHandleVar(Untyped(rest.copy));
     return err;
 }

@@ -168,6 +168,10 @@ TEST_F(DataManager, HandsOutWhatFollows) {
     EXPECT_EQ("\0\0\0\1\0\1re"s, Saved(array.Type(), array.Data()));
     EXPECT_EQ("st!", rest.Str());
 
+    LongText same("\0\1rest!"s);  // a loop that takes value after value from one string
+    EXPECT_EQ(0, UnFlattenFromLStrDSTM(same.Get(), &map, number, &value, 0, nullptr, 1, 0, same.Var(), 0));
+    EXPECT_EQ("rest!", same.Str());
+
     Value empty(GetStringTDR());
     EXPECT_EQ(0, UnFlattenFromLStrDSTM(nullptr, &map, text, empty.Data(), 0, nullptr, 0, 0, &view, 1));
     EXPECT_EQ(0, view.length);
