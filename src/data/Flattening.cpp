@@ -107,9 +107,12 @@ UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* dat
     return nullptr;
 }
 
-uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data, const FlatForm& form) {
+uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data, const FlatForm& form,
+                             MgErr* err) {
     size_t written;
-    return Write(buffer, size, type, data, form, &written) ? nullptr : static_cast<uint8_t*>(buffer) + written;
+    const MgErr result = Write(buffer, size, type, data, form, &written);
+    if (err) *err = result;
+    return result ? nullptr : static_cast<uint8_t*>(buffer) + written;
 }
 
 size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
