@@ -174,7 +174,7 @@ TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveforms) {
     EXPECT_EQ(0, Write("array time", times.Var(), kOldForm | kWriteSizes, 0));
     const std::string saved = "\0\0\0\2"s + "\0\0\0\0\0\0\0\5"s + std::string(15, '\0') + "\6" + std::string(8, '\0');
     EXPECT_EQ(saved, m_folder.Read("f"));
-    for (const uint32_t options : {0u, kOldForm}) {
+    for (const uint32_t options : {0u, 1u << 22}) {
         Value back(TypeFromText("array time"));
         EXPECT_EQ(0, FPReadBinary(AsFile(At("f")), 1, nullptr, nullptr, back.Data(), &m_map, -1, static_cast<int32_t>(Type("array time")),
                                   Type("array time"), 0, options, nullptr));
