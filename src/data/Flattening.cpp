@@ -16,6 +16,7 @@ namespace {
 
 constexpr MgErr kErrTextTooLong = 1683, kErrNoTypeString = 1109;
 constexpr uint32_t kVersion4 = 0x04008000, kFlagVersion4 = 1 << 22;
+constexpr uint32_t kFirstByteBoolean = 0x04502004;  // arrays of earlier data hold 16 Booleans to a word
 constexpr size_t kCountSize = sizeof(int32_t);  // of a string, and the sizes of arrays
 
 UHandle* Untyped(LStrHandle* text) { return reinterpret_cast<UHandle*>(text); }
@@ -43,6 +44,7 @@ size_t SizesInFront(const TDImpPtr& type) {
 // How many elements a text without sizes holds. Elements of no fixed size stand alone.
 size_t CountElements(const TDImpPtr& array, size_t length, const FlatForm& form) {
     const TDImpPtr& element = GetEltTDRFromContainer(array);
+    if (element.IsBoolean() && form.version < kFirstByteBoolean) return std::min<size_t>(length / 2, INT32_MAX / 16) * 16;
     const size_t size = length && element->IsFixedSize() ? SizeOf(element, nullptr, form) : 0;
     if (!length) return 0;
     return size && size <= length ? length / size : 1;
