@@ -16,6 +16,7 @@ namespace {
 
 constexpr MgErr kErrTextTooLong = 1683, kErrNoTypeString = 1109;
 constexpr uint32_t kVersion4 = 0x04008000, kFlagVersion4 = 1 << 22;
+constexpr uint32_t kFirstByteBoolean = 0x04502004;  // arrays of earlier data hold 16 Booleans to a word
 constexpr size_t kCountSize = sizeof(int32_t);  // of a string, and the sizes of arrays
 
 UHandle* Untyped(LStrHandle* text) { return reinterpret_cast<UHandle*>(text); }
@@ -43,6 +44,7 @@ size_t SizesInFront(const TDImpPtr& type) {
 // How many elements a text without sizes holds. Elements of no fixed size stand alone.
 size_t CountElements(const TDImpPtr& array, size_t length, const FlatForm& form) {
     const TDImpPtr& element = GetEltTDRFromContainer(array);
+    if (element.IsBoolean() && form.version < kFirstByteBoolean) return std::min<size_t>(length / 2, INT32_MAX / 16) * 16;
     const size_t size = length && element->IsFixedSize() ? SizeOf(element, nullptr, form) : 0;
     if (!length) return 0;
     return size && size <= length ? length / size : 1;
@@ -65,12 +67,17 @@ size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& typ
     return UnflattenDataFromBuffer(*whole, front + length, type, data, form, err) - front;
 }
 
-MgErr HandOutRest(const uint8_t* bytes, size_t length, const FlatRest& rest) {
+MgErr HandOutRest(LStrHandle text, const uint8_t* bytes, size_t length, const FlatRest& rest) {
     if (rest.view) *rest.view = {length ? bytes : nullptr, static_cast<int32_t>(length), 1};
     if (!rest.copy) return kErrNone;
+    if (*rest.copy && *rest.copy == text) {  // the rest replaces its own text: it moves before the block shrinks
+        if (length) std::memmove((*text)->str, bytes, length);
+        (*text)->cnt = static_cast<int32_t>(length);
+        return DSSetHandleSize(*Untyped(rest.copy), kCountSize + length);
+    }
     if (const MgErr err = DSSetHandleSizeOrNewHandle(Untyped(rest.copy), kCountSize + length)) return err;
     (**rest.copy)->cnt = static_cast<int32_t>(length);
-    if (length) std::memmove((**rest.copy)->str, bytes, length);
+    if (length) std::memcpy((**rest.copy)->str, bytes, length);
     return kErrNone;
 }
 
@@ -102,9 +109,12 @@ UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* dat
     return nullptr;
 }
 
-uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data, const FlatForm& form) {
+uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data, const FlatForm& form,
+                             MgErr* err) {
     size_t written;
-    return Write(buffer, size, type, data, form, &written) ? nullptr : static_cast<uint8_t*>(buffer) + written;
+    const MgErr result = Write(buffer, size, type, data, form, &written);
+    if (err) *err = result;
+    return result ? nullptr : static_cast<uint8_t*>(buffer) + written;
 }
 
 size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
@@ -128,8 +138,8 @@ MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* dat
     MgErr err;
     const size_t end = sizes || !SizesInFront(type) ? UnflattenDataFromBuffer(bytes, length, type, data, form, &err)
                                                     : ReadWithoutSizes(bytes, length, type, data, form, &err);
-    if (!err) return HandOutRest(bytes + end, length - end, rest);
-    HandOutRest(nullptr, 0, {rest.view, nullptr});
+    if (!err) return HandOutRest(text, bytes + end, length - end, rest);
+    HandOutRest(nullptr, nullptr, 0, {rest.view, nullptr});
     if (rest.copy) DSDisposeHandleVar(Untyped(rest.copy));
     return err;
 }

@@ -110,8 +110,9 @@ MgErr WriteFlattened(Writer& out, const TDImpPtr& type, const void* data, bool s
     const size_t size = GetQXDataManager()->GetFlatDataSize(type, data, form.version);
     WriteBuffer buffer;
     uint8_t* const bytes = buffer.Reserve(size);
-    uint8_t* const end = bytes ? FlattenDataToBuffer(bytes, size, type, data, form) : nullptr;
-    if (!end) return kErrNoMemory;
+    MgErr err = kErrNoMemory;
+    uint8_t* const end = bytes ? FlattenDataToBuffer(bytes, size, type, data, form, &err) : nullptr;
+    if (!end) return err;
     const size_t written = static_cast<size_t>(end - bytes);
     const size_t dropped = !sizes && type.IsArrayOrSubArray() ? std::min(written, kSizeBytes * type.NumDims()) : 0;
     if (written > dropped) out.Write(bytes + dropped, written - dropped);

@@ -116,7 +116,7 @@ void RegisterLoadInProgress::RegisterLoadedVI(VirtualInstrument* vi) {
     if (!m_isActive || !vi) return;
     TryMgErr([&] {  // without memory for it the VI is not in the report
         Registry& now = Current();
-        now.vis.reserve(now.vis.size() + 1);
+        if (now.vis.size() == now.vis.capacity()) now.vis.reserve(2 * now.vis.size() + 16);
         if (now.knownVIs.insert(vi).second) now.vis.push_back(vi);
     });
 }

@@ -21,7 +21,9 @@
 namespace {
 
 constexpr uint32_t kLastBeforeTimestamps = 0x07004033;
-constexpr uint32_t kLastSingleTimestamp = 0x07004034;    // data up to it hold one time stamp whatever the count is
+// Its data hold one time stamp whatever the count is. Data of earlier versions hold time stamps only where a program of
+// today asks for that form, and then all of them.
+constexpr uint32_t kSingleTimestampVersion = 0x07004034;
 constexpr uint32_t kFirstWithoutElement = 0x08006128;    // earlier records name the element's type
 constexpr size_t kTimestampSize = 16;
 constexpr char kNoElement[] = "MDT element is missing.";
@@ -413,7 +415,7 @@ uint32_t TDTimestampImp::Alignment(const ITargetPlatformAlignment* layout) const
 // One number of 128 bits.
 size_t TDTimestampImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
     if (*status) return 0;
-    const bool single = reader.GetVersion() <= kLastSingleTimestamp;
+    const bool single = reader.GetVersion() == kSingleTimestampVersion;
     const size_t stored = single ? 1 : count;
     const uint8_t* bytes = nullptr;
     if (reader.CheckCount(stored, kTimestampSize) && stored) bytes = reader.GetBytes(stored * kTimestampSize);

@@ -168,6 +168,10 @@ TEST_F(DataManager, HandsOutWhatFollows) {
     EXPECT_EQ("\0\0\0\1\0\1re"s, Saved(array.Type(), array.Data()));
     EXPECT_EQ("st!", rest.Str());
 
+    LongText same("\0\1rest!"s);  // a loop that takes value after value from one string
+    EXPECT_EQ(0, UnFlattenFromLStrDSTM(same.Get(), &map, number, &value, 0, nullptr, 1, 0, same.Var(), 0));
+    EXPECT_EQ("rest!", same.Str());
+
     Value empty(GetStringTDR());
     EXPECT_EQ(0, UnFlattenFromLStrDSTM(nullptr, &map, text, empty.Data(), 0, nullptr, 0, 0, &view, 1));
     EXPECT_EQ(0, view.length);
@@ -213,6 +217,13 @@ TEST_F(DataManager, KnowsByteOrdersAndOldVersions) {
     uint8_t yes = 0;
     EXPECT_EQ(0, UnFlattenFromLStrDSTM(LongText("\x80\0"s).Get(), &map, boolean, &yes, 1 << 22, nullptr, 1, 0, nullptr, 0));
     EXPECT_EQ(1, yes);
+    // 16 Booleans to a word; without sizes nobody knows how many of the last ones count.
+    Value many(Type("array bool"));
+    const uint32_t booleans = AddType(map, many.Type());
+    LongText rest;
+    EXPECT_EQ(0, UnFlattenFromLStrDSTM(LongText("\x80\0\0\1"s).Get(), &map, booleans, many.Data(), 1 << 22, nullptr, 0, 0, rest.Var(), 0));
+    EXPECT_EQ("\0\0\0\x20\1"s + std::string(30, '\0') + "\1", Saved(many.Type(), many.Data()));
+    EXPECT_EQ("", rest.Str());
 }
 
 TEST_F(DataManager, TypeStringsGoWithTheData) {

@@ -181,6 +181,23 @@ TEST_F(FileBinary, ALargeFileIsNotEmptiedForWhatDoesNotFit) {
     EXPECT_EQ(size_t{kFits}, m_folder.Read("disk/f").size());
 }
 
+TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveforms) {
+    const StartWaveforms waveforms;
+    constexpr uint32_t kOldForm = 1;
+    PlainArray<ATime128> times({2}, {{0, 5}, {0, 6}});
+    EXPECT_EQ(0, Write("array time", times.Var(), kOldForm | kWriteSizes, 0));
+    const std::string saved = "\0\0\0\2"s + "\0\0\0\0\0\0\0\5"s + std::string(15, '\0') + "\6" + std::string(8, '\0');
+    EXPECT_EQ(saved, m_folder.Read("f"));
+    for (const uint32_t options : {0u, 1u << 22}) {
+        Value back(TypeFromText("array time"));
+        EXPECT_EQ(0, FPReadBinary(AsFile(At("f")), 1, nullptr, nullptr, back.Data(), &m_map, -1, static_cast<int32_t>(Type("array time")),
+                                  Type("array time"), 0, options, nullptr));
+        EXPECT_EQ(saved, Saved(back.Type(), back.Data())) << options;
+    }
+    Value waveform(TypeFromText("waveform"));
+    EXPECT_EQ(116, Write("waveform", waveform.Data(), kOldForm, 0));
+}
+
 // Files of others, read as anything.
 TEST_F(FileBinary, FuzzedFilesDoNoHarm) {
     const StartWaveforms waveforms;

@@ -116,6 +116,10 @@ TEST_F(TDMeasureDataTest, TimeStampsAreOneNumber) {
     EXPECT_EQ(0, Load(GetTimestampTDR(), Saved(GetTimestampTDR(), &time), read, 2, 0x07004034));
     EXPECT_EQ(1, read[0].seconds);
     EXPECT_EQ(0, read[1].seconds);
+
+    const ATime128 times[] = {time, {0, 5}};  // a program of today that asks for the form of version 4
+    EXPECT_EQ(0, Load(GetTimestampTDR(), Saved(GetTimestampTDR(), times, 2, 0x04008000), read, 2, 0x04008000));
+    EXPECT_EQ(5, read[1].seconds);
 }
 
 TEST_F(TDMeasureDataTest, SetsOfTimeStampsFollowTheClock) {
