@@ -14,6 +14,7 @@
 #include "context/QXContext.h"
 #include "events/EventRecords.h"
 #include "heapobjs/PropCall.h"
+#include "libraries/ItemTypeNames.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
@@ -53,6 +54,7 @@ TEST_F(ProjectFrameworkThreadTest, OpensAProjectFileWithTheEngineAlone) {
     CProjectItem* const main = project->FindDescendantByName("Main.vi");
     ASSERT_TRUE(main);
     EXPECT_EQ(main->GetTypeName(), "VI");
+    EXPECT_TRUE(QXGuidEqual(GetItemTypeFromName("vi"), main->GetTypeGUID())) << "as others may write it";
     ASSERT_TRUE(main->GetTarget());
     EXPECT_EQ(main->GetTarget()->GetName(), "My Computer");
     EXPECT_EQ(main->GetResolvedPath().ToString(), folder / "Main.vi");
