@@ -1,5 +1,7 @@
 #include "libraries/ItemTypeNames.h"
 
+#include <algorithm>
+#include <cctype>
 #include <map>
 #include <mutex>
 
@@ -63,6 +65,14 @@ constexpr std::pair<std::string_view, std::string_view> kFormerNames[] = {{"Loca
                                                                           {"User-defined Control", "DIdereda"},
                                                                           {"User-defined Class", "QXClass"}};
 
+struct LessInAnyCase {
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const {
+        const auto upper = [](char c) { return std::toupper(static_cast<uint8_t>(c)); };
+        return std::ranges::lexicographical_compare(a, b, {}, upper, upper);
+    }
+};
+
 // Both ways, the first one of each. Any thread may ask.
 class Names {
 public:
@@ -98,7 +108,7 @@ public:
 
 private:
     std::mutex m_mutex;
-    std::map<std::string, QXGuidType, std::less<>> m_types;
+    std::map<std::string, QXGuidType, LessInAnyCase> m_types;
     std::map<std::string, std::string, std::less<>> m_names, m_libraries;
 };
 Names& AllNames() {

@@ -1,11 +1,11 @@
 #include "project/ItemSelectors.h"
 
-#include <strings.h>
-
 #include <algorithm>
 
 #include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
+#include "project/ProjectTexts.h"
+#include "wuq_shared/zd/pemso/osdep/WideStr.h"
 
 namespace {
 
@@ -13,7 +13,10 @@ constexpr HResult kIsIt = kHResultOK, kIsNot = 1;
 using SelectorFace = OneFace<IqxProjectItemSelector, kIqxProjectItemSelectorId>;
 
 bool IsNamed(const CProjectItem& item, const std::string& name) {
-    return !strcasecmp(item.GetName().c_str(), name.c_str());
+    WideStrHolder its, wanted;
+    its.Attach(NewWideStr(item.GetName()), true);
+    wanted.Attach(NewWideStr(name), true);
+    return !WideStrCompareNoCase(its.Get(), wanted.Get());
 }
 
 class ComputingDeviceSelector : public SelectorFace {

@@ -477,17 +477,17 @@ void CPocoManager::SortTree(CPocoItem& item) {
             for (const CopyExpert& expert : *m_experts)
                 if (!comparer && QXGuidEqual(expert.kind, kind))
                     comparer.Reset(QueryFor<IqxProjectCompareName>(expert.object.Get(), kIqxProjectCompareNameId));
-        std::vector<std::pair<std::wstring, CPocoItem*>> named;
+        std::vector<std::pair<zd::pemso::WideString, CPocoItem*>> named;
         for (CPocoItem* const child : item.m_children) {
             WideStrHolder name;
             name.Attach(NewWideStr(child->GetName()), true);
-            named.emplace_back(name.Get() ? name.Get() : L"", child);
+            named.emplace_back(name.ToString(), child);
         }
         // A stable sort ends with any answers, also with those of an expert that contradicts itself.
         std::stable_sort(named.begin(), named.end(), [&](const auto& a, const auto& b) {
             int32_t order = 0;
-            if (!comparer) return a.first < b.first;
-            return comparer->CompareNames(a.first.c_str(), b.first.c_str(), &order) >= 0 && order < 0;
+            if (!comparer) return a.first < b.first;  // whatever the case of their letters
+            return comparer->CompareNames(a.first.CStr(), b.first.CStr(), &order) >= 0 && order < 0;
         });
         std::ranges::transform(named, item.m_children.begin(), [](const auto& one) { return one.second; });
     }

@@ -18,6 +18,7 @@
 #include "wuq_shared/zd/pemso/qx/EngineText.h"
 
 using zd::pemso::Utf8String;
+using zd::pemso::WideString;
 
 CProjectItemUI::CProjectItemUI(const ItemUIMaking& making)
     : m_identity(making.item),
@@ -145,7 +146,7 @@ HResult CProjectItemUI::GetIcon(uint32_t state, uint64_t* out) {
 HResult CProjectItemUI::SetOverlays(uint32_t count, const IconOverlayRecord* overlays) {
     bool isChanged = false;
     for (uint32_t i = 0; overlays && i < count; i++) {
-        const std::string name = Utf8FromWide(overlays[i].name);
+        const WideString name(overlays[i].name);
         isChanged |= overlays[i].isRemoved ? m_overlays.erase(name) != 0 : m_overlays.insert(name).second;
     }
     return !isChanged;
@@ -158,7 +159,8 @@ HResult CProjectItemUI::GetIconWithOverlays(uint32_t state, uint64_t* out) {
     if (CProjectItem* const item = GetItem()) item->isStatusIconBuilt = problem != 0;
     const IconOverlayRecord warning = {L"WarningOverlay.png", !problem};
     SetOverlays(1, &warning);
-    const std::vector<std::string> overlays(m_overlays.begin(), m_overlays.end());
+    std::vector<std::string> overlays;
+    for (const WideString& name : m_overlays) overlays.push_back(Utf8FromWide(name.CStr()));
     *out = static_cast<uint32_t>(ComposeOverlayIcon(static_cast<int32_t>(*out), overlays, true));
     return result;
 }

@@ -8,6 +8,7 @@
 #include "project/ProjectModel.h"
 #include "project/ProviderBase.h"
 #include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/zd/pemso/String.h"
 
 class CProjectItem;
 
@@ -185,7 +186,7 @@ private:
     const InterfaceRef<CpzProvider> m_provider;
     std::shared_ptr<CProjectItem*> m_life;
     InterfaceRef<IqxProjectPropertyBag> m_bag;
-    std::set<std::string> m_overlays;
+    std::set<zd::pemso::WideString> m_overlays;  // in any letter case; later ones cover earlier ones
     uint32_t m_flags = 16;
 };
 

@@ -333,6 +333,7 @@ TEST_F(ProjectDeploymentThreadTest, TheTreeOfACopyHasAllItemsAlsoAfterThoseOfIts
 TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {
     World().conflicts = {{.mayStay = false, .choices = {"Replace", "Keep"}}};
     const ItemIdentifier items[] = {IdentityOf("a"), IdentityOf("b")};
+    project->FindDescendantByName("b")->SetName("B");
     InterfaceRef<IqxDeploymentFramework> framework;
     ASSERT_EQ(project->GetServerSite()->CreateDeploymentFramework(2, items, 0, wrapper.Get(), project->GetOrvel(),
                                                                   framework.Var()),
@@ -355,7 +356,7 @@ TEST_F(ProjectDeploymentThreadTest, ModulesChooseHowConflictsAreSolved) {
         for (const auto& child : TakeInterfaces(below, children)) self(self, child.Get());
     };
     list(list, roots[0].Get());
-    EXPECT_EQ(tree.substr(tree.find("My Computer")), "My Computer Parts a! b! ");
+    EXPECT_EQ(tree.substr(tree.find("My Computer")), "My Computer Parts a! B! ");
 
     IqxPocoConflictWrapper** found = nullptr;
     ASSERT_EQ(framework->GetConflictWrappers(&count, &found), 0);

@@ -14,10 +14,12 @@
 #include "context/QXContext.h"
 #include "events/EventRecords.h"
 #include "heapobjs/PropCall.h"
+#include "libraries/ItemTypeNames.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
 #include "project/FileMonitor.h"
+#include "project/IconOverlays.h"
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
@@ -52,6 +54,7 @@ TEST_F(ProjectFrameworkThreadTest, OpensAProjectFileWithTheEngineAlone) {
     CProjectItem* const main = project->FindDescendantByName("Main.vi");
     ASSERT_TRUE(main);
     EXPECT_EQ(main->GetTypeName(), "VI");
+    EXPECT_TRUE(QXGuidEqual(GetItemTypeFromName("vi"), main->GetTypeGUID())) << "as others may write it";
     ASSERT_TRUE(main->GetTarget());
     EXPECT_EQ(main->GetTarget()->GetName(), "My Computer");
     EXPECT_EQ(main->GetResolvedPath().ToString(), folder / "Main.vi");
@@ -177,6 +180,13 @@ TEST_F(ProjectFrameworkThreadTest, HasAFaceForEachItem) {
         EXPECT_EQ(state, isMissing ? 2u : 0u) << name;
         EXPECT_EQ(shown->GetIconWithOverlays(0, &withOverlays), 0);
         EXPECT_TRUE(withOverlays);
+        if (!isMissing) continue;
+        const IconOverlayRecord modules = {L"additionalfile.png", 0};
+        EXPECT_EQ(shown->SetOverlays(1, &modules), 0);
+        EXPECT_EQ(shown->GetIconWithOverlays(0, &withOverlays), 0);
+        EXPECT_EQ(static_cast<int32_t>(withOverlays),
+                  ComposeOverlayIcon(static_cast<int32_t>(icon), {"additionalfile.png", "WarningOverlay.png"}, true))
+            << "the warning covers it";
     }
 
     // A module's own type may be one of the engine's, too; the face is known by what the module called it.

@@ -1,6 +1,7 @@
 // Shared variables of a project and of its libraries, with all that an installed engine has.
 #include "project/VariableItems.h"
 
+#include <clocale>
 #include <filesystem>
 
 #include "libraries/QXLibrary.h"
@@ -96,6 +97,13 @@ TEST_F(VariableItemsTest, HaveTheSettingsOfTheirLibrary) {
     found.Reset();
     EXPECT_EQ(all->FindItem(device.Get(), found.Var()), kHResultOK);
     EXPECT_EQ(GetItemOfWrapper(found.Get()), machine);
+    found.Reset();
+    item->SetName("höhe");
+    const std::string before = std::setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(std::setlocale(LC_CTYPE, "C.UTF-8"));
+    const InterfaceRef height(NewItemNameSelector("HÖHE", {kItemTypeVariable}, true));
+    EXPECT_EQ(all->FindItem(height.Get(), found.Var()), kHResultOK);
+    std::setlocale(LC_CTYPE, before.c_str());
 }
 
 TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
