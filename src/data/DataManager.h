@@ -25,8 +25,8 @@ MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* da
 // Without a count in front. A null handle makes a new one; null when it fails, and then the given one is as it was.
 UHandle FlattenToNewHandle(UHandle handle, const TDImpPtr& type, const void* data, const FlatForm& form = {});
 // Into a block; the end of what was written, or null when it doesn't fit or fails.
-uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data, const FlatForm& form = {},
-                             MgErr* err = nullptr);
+uint8_t* FlattenDataToBuffer(void* buffer, size_t size, const TDImpPtr& type, const void* data,
+                             const FlatForm& form = {}, MgErr* err = nullptr);
 // The position behind the value. On an error size + 1, and the value owns nothing any more; *err is 116 for damaged data.
 size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& type, void* data, const FlatForm& form,
                                MgErr* err);

@@ -44,7 +44,8 @@ size_t SizesInFront(const TDImpPtr& type) {
 // How many elements a text without sizes holds. Elements of no fixed size stand alone.
 size_t CountElements(const TDImpPtr& array, size_t length, const FlatForm& form) {
     const TDImpPtr& element = GetEltTDRFromContainer(array);
-    if (element.IsBoolean() && form.version < kFirstByteBoolean) return std::min<size_t>(length / 2, INT32_MAX / 16) * 16;
+    if (element.IsBoolean() && form.version < kFirstByteBoolean)
+        return std::min<size_t>(length / 2, INT32_MAX / 16) * 16;
     const size_t size = length && element->IsFixedSize() ? SizeOf(element, nullptr, form) : 0;
     if (!length) return 0;
     return size && size <= length ? length / size : 1;

@@ -24,11 +24,16 @@ MgErr FindHandle(IQXArray* array, const char* report, UHandle** handle) {
 TDImpPtr ArrayTypeForSize(int32_t elementSize) {
     const auto typed = [](const TDImpPtr& element) { return MakeArrayInterfaceTD(1, element, "Array Interface"); };
     switch (elementSize) {
-        case 1: return typed(GetUInt8TDR());
-        case 2: return typed(GetUInt16TDR());
-        case 4: return typed(GetUInt32TDR());
-        case 8: return typed(GetUInt64TDR());
-        default: return {};
+        case 1:
+            return typed(GetUInt8TDR());
+        case 2:
+            return typed(GetUInt16TDR());
+        case 4:
+            return typed(GetUInt32TDR());
+        case 8:
+            return typed(GetUInt64TDR());
+        default:
+            return {};
     }
 }
 

@@ -102,7 +102,8 @@ MgErr CopyWithoutCommentsBetweenValues(string_view text, std::string* copy) {
     return kErrNone;
 }
 bool HoldsPictures(const TDImpPtr& type) {
-    return type.Traverse([](const TDImpPtr& node) { return int32_t{node.IsPict()}; }, [](const TDImpPtr&) { return true; });
+    return type.Traverse([](const TDImpPtr& node) { return int32_t{node.IsPict()}; },
+                         [](const TDImpPtr&) { return true; });
 }
 
 void StoreLongString(string_view text, MgErr* err, LStrHandle* value) {
@@ -729,8 +730,11 @@ void XMLDataReader::ReadFixedPoint(const TDImpPtr& type, void* data) {
 
 MgErr ReadValueFromXML(LStrHandle text, const TDImpPtr& type, void* data, const void* prototype, uint64_t context) {
     return TryMgErr([&] {
-        XMLDataReader reader(text ? (*text)->str : nullptr, text ? static_cast<size_t>(std::max((*text)->cnt, 0)) : 0, kRunningVersion, context,
-                             HoldsOnlyNumbers(type) ? XMLDataReader::kNumbers : HoldsPictures(type) ? XMLDataReader::kPictures : XMLDataReader::kAnything);
+        XMLDataReader reader(text ? (*text)->str : nullptr, text ? static_cast<size_t>(std::max((*text)->cnt, 0)) : 0,
+                             kRunningVersion, context,
+                             HoldsOnlyNumbers(type) ? XMLDataReader::kNumbers
+                             : HoldsPictures(type)  ? XMLDataReader::kPictures
+                                                    : XMLDataReader::kAnything);
         return reader.ReadData(type, data, prototype);
     });
 }

@@ -31,7 +31,8 @@ bool TreeItems::AreSiblings(int32_t a, int32_t b) const {
     return At(last).level == At(first).level;
 }
 int32_t TreeItems::PlaceOfChild(int32_t parent, int32_t position) const {
-    if (parent < 0 && position < 0) return Count();  // without a walk through all, for each item of a tree that is filled
+    if (parent < 0 && position < 0)
+        return Count();  // without a walk through all, for each item of a tree that is filled
     const int32_t level = parent < 0 ? 0 : At(parent).level + 1;
     int32_t at = parent + 1;
     for (int32_t children = 0; at < Count() && At(at).level >= level; at++)

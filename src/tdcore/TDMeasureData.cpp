@@ -288,7 +288,8 @@ bool TDMeasureDataImp::IsFixedSize() const { return m_elt.IsFixedSize(); }
 MgErr TDMeasureDataImp::ResetToDefaultData(void* data) const {
     const MgErr err = m_elt.ResetToDefaultData(data);
     const double interval = 1;  // as in new waveforms: programs divide by it
-    if (!err && IsAnalogWaveform()) std::memcpy(static_cast<uint8_t*>(data) + m_elt.EltOffset(1), &interval, sizeof interval);
+    if (!err && IsAnalogWaveform())
+        std::memcpy(static_cast<uint8_t*>(data) + m_elt.EltOffset(1), &interval, sizeof interval);
     return err;
 }
 size_t TDMeasureDataImp::ReadData(QXDataReader& reader, void* data, size_t count, MgErr* status) const {
