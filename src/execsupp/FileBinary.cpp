@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "InterfaceToData/ArrayInterface.h"
 #include "execsupp/FileElements.h"
 #include "execsupp/FileText.h"
 #include "execsupp/WriteBuffer.h"
@@ -158,7 +159,13 @@ MgErr ReadInPlace(File file, const TDImpPtr& type, void* data, const FlatForm& f
                   ? reader.Read(view->data, static_cast<size_t>(NSubArrayElts(nDims, view->dims, nullptr)))
                   : ReadIntoView(reader, view->data, view->dims, static_cast<uint32_t>(nDims));
     } else {
-        const UHandle array = *static_cast<UHandle*>(data);
+        auto* handle = static_cast<UHandle*>(data);
+        if (type.IsArrayInterface()) {
+            IUnknown* const held = *static_cast<IUnknown**>(data);
+            if (!held) return kErrNone;
+            if (FindArrayHandle(held, &handle) < 0) return kErrGeneric;
+        }
+        const UHandle array = *handle;
         if (!array) return kErrNone;
         got = reader.Read(ArrayElts(type, array),
                           static_cast<size_t>(NArrayElts(nDims, reinterpret_cast<int32_t*>(*array), nullptr)));

@@ -244,6 +244,7 @@ bool FlexWriter::Type(const TDImpPtr& type, const void* data, Mode mode, int dep
         }
         return type.NumElts() <= INT16_MAX;
     }
+    if (type.IsArrayInterface()) return HasNoForm();
     if (type.IsArrayOrSubArray()) {
         Put(uint16_t{kFlexArray});
         Put(static_cast<uint16_t>(type.NumDims()));
@@ -375,7 +376,7 @@ bool FlexWriter::ArrayData(const TDImpPtr& type, const void* data, Mode mode, in
     const auto nDims = ArrayNumDims(type);
     if (static_cast<uint32_t>(nDims) > kMostFlexDims) return false;
     const TDImpPtr& element = GetEltTDRFromContainer(type);
-    if (element.IsBooleanU16()) return HasNoForm();  // packed, 16 to a word
+    if (type.IsArrayInterface() || element.IsBooleanU16()) return HasNoForm();  // the latter are packed, 16 to a word
     SubArrayDim dims[kMostFlexDims] = {};
     const uint8_t* first;
     if (type.IsSubArray()) {

@@ -1,6 +1,7 @@
 #include "typedesc/TDArrayInterface.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "mgcore/DebugStream.h"
@@ -8,6 +9,7 @@
 #include "tdcore/ITargetPlatformAlignment.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDTypeFactory.h"
+#include "tdcore/TDUtilityCompare.h"
 
 namespace {
 
@@ -20,6 +22,21 @@ bool FindHandle(IQXArray* array, const char* who, UHandle* none, UHandle** handl
     if (!array || FindArrayHandle(array, handle) >= 0) return true;
     DbgMsg(kDWarnInternal) << "TDArrayInterfaceImp::" << who << " was not a CQXArray";
     return false;
+}
+
+// By the arrays behind two values. Elements of no known type are bytes.
+int32_t CompareValues(const TDImpPtr& type, uint8_t reserved, const void* a, const void* b, int32_t ordering,
+                      int32_t flat, int32_t rawNumerics) {
+    IQXArray *const first = Value(a), *const second = Value(b);
+    if (first == second) return 0;
+    UHandle none = nullptr, *from, *with;
+    if (!FindHandle(first, "CompareData : a", &none, &from) || !FindHandle(second, "CompareData : b", &none, &with))
+        return reinterpret_cast<uintptr_t>(first) < reinterpret_cast<uintptr_t>(second) ? -1 : 1;
+    if (GetEltTDRFromContainer(type).DataSize())
+        return CompareData(MakeArrayTDFromArrayBase(type), reserved, from, with, ordering, flat, rawNumerics);
+    const int64_t size = DSGetHandleSize(*from), otherSize = DSGetHandleSize(*with);
+    if (size != otherSize) return size < otherSize ? -1 : 1;
+    return size ? std::memcmp(**from, **with, static_cast<size_t>(size)) : 0;
 }
 
 }  // namespace
@@ -155,4 +172,5 @@ TDImpPtr MakeArrayInterfaceTD(int32_t nDims, const TDImpPtr& element, const char
 void RegisterArrayInterfaceFactory() {
     static TDSimpleFactory<TDArrayInterfaceImp> factory;
     RegisterTypeFactory(kTCArrayInterface, &factory);
+    RegisterCompareProc(kTCArrayInterface, nullptr, CompareValues);
 }

@@ -3,6 +3,8 @@
 #include "InterfaceToData/ArrayInterface.h"
 #include "InterfaceToData/Interfaces.h"
 #include "Texts.h"
+#include "tdcore/FlexData.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "tdcore/Values.h"
 
 using namespace std::string_literals;
@@ -91,6 +93,25 @@ TEST_F(TDArrayInterfaceTest, CopiesStandAlone) {
     EXPECT_EQ("y;", Texts(copy));
     EXPECT_EQ(0, m_type.ResetToDefaultData(copy.Data()));
     EXPECT_EQ("", Texts(copy));
+}
+
+TEST_F(TDArrayInterfaceTest, ComparesTheArraysBehind) {
+    Value value(m_type), other(m_type);
+    SetTexts(value, {"a", "b"});
+    SetTexts(other, {"a", "b"});
+    EXPECT_EQ(0, CompareDataTDR(m_type, value.Data(), other.Data(), 0, 1));
+    SetTexts(other, {"a", "c"});
+    EXPECT_GT(0, CompareDataTDR(m_type, value.Data(), other.Data(), 1, 0));
+    EXPECT_LT(0, CompareDataTDR(m_type, other.Data(), value.Data(), 1, 0));
+}
+
+TEST_F(TDArrayInterfaceTest, HasNoFlexForm) {
+    Value value(m_type);
+    SetTexts(value, {"a"});
+    for (const bool withType : {false, true}) {
+        CZDLBlob blob;
+        EXPECT_EQ(42, FlattenToVIFlexData(&blob, m_type, value.Data(), withType, true, false));
+    }
 }
 
 }  // namespace
