@@ -13,6 +13,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "saveload/Above.h"
+#include "saveload/LoadScope.h"
 #include "tdcore/TDFunction.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -91,8 +92,11 @@ static void PublishMethods(const std::vector<UDClassLibrary*>& changed) {
 
 static void FinishAll(LoadState* load) {
     std::vector<UDClassLibrary*>& waiting = Waiting();
-    for (size_t i = 0; load && i < waiting.size(); i++)  // more come meanwhile
-        if (waiting[i]) LoadMethods(*waiting[i], *load);
+    if (load) {
+        const RegisterLoadInProgress all(load);      // the log tells of them at once
+        for (size_t i = 0; i < waiting.size(); i++)  // more come meanwhile
+            if (waiting[i]) LoadMethods(*waiting[i], *load);
+    }
     for (const UDClassLibrary* const library : waiting)
         if (library) CheckMethods(*library);
     PublishMethods(waiting);

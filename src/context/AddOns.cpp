@@ -5,6 +5,7 @@
 #include <charconv>
 #include <fstream>
 #include <mutex>
+#include <optional>
 
 #include "archives/SpecialDirs.h"
 #include "context/LogicalFolders.h"
@@ -17,8 +18,8 @@
 namespace {
 
 std::mutex gMutex;  // guards the next
-PathRef& ChosenRoot() {
-    static auto& chosen = *new PathRef;
+std::optional<PathRef>& ChosenRoot() {
+    static auto& chosen = *new std::optional<PathRef>;
     return chosen;
 }
 
@@ -68,7 +69,7 @@ bool UsesAddOns() {
 PathRef GetAddOnsRoot() {
     {
         const std::lock_guard hold(gMutex);
-        if (ChosenRoot().IsAPath()) return ChosenRoot();
+        if (ChosenRoot()) return *ChosenRoot();
     }
     PathRef custom;
     return CfgGetDefault(FourCC("Path"), "QXAddons.CustomLocation", &custom) ? DefaultRoot() : custom;

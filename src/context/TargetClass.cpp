@@ -123,13 +123,18 @@ TargetClassPtr BuildTargetClassConfiguration(const std::string& className, const
     const bool usesAddOns = UsesAddOns();
     const bool isAlternate = GetSwitch("TargetClassConfiguration.AlternateLibrariesConstruction", false);
     std::vector<TargetFolder> folders;
-    std::vector<std::pair<dev_t, ino_t>> places;  // a folder that is there already ends the chain
+    std::vector<std::pair<dev_t, ino_t>> places;  // a parent that is there already ends the chain
     PathRef next = directories.empty() ? leaf : directories[0];
-    while (next.IsAPath() && next.Depth() && next.IsFolder()) {
+    for (size_t i = 1; next.IsAPath() && next.Depth() && next.IsFolder(); i++) {
+        const PathRef listed = i < directories.size() ? directories[i] : PathRef();
         struct stat info;
         if (stat(next.ToString(PathRefFormatUnix()).c_str(), &info)) break;
         const std::pair place(info.st_dev, info.st_ino);
         if (std::find(places.begin(), places.end(), place) != places.end()) {
+            if (!directories.empty()) {  // a link to another one of the list
+                next = listed;
+                continue;
+            }
             DbgMsg(kDPrintf) << "Circular Linkage!";
             break;
         }
@@ -141,7 +146,7 @@ TargetClassPtr BuildTargetClassConfiguration(const std::string& className, const
             folder = ReadTargetDir(next, &parent, &library);
         } else {
             folder.directory = library = next;
-            if (folders.size() + 1 < directories.size()) parent = directories[folders.size() + 1];
+            parent = listed;
         }
         if (library.IsAPath()) {
             if (!usesAddOns)
@@ -224,8 +229,7 @@ MgErr RegisterTargetClass(const std::string& className, const TargetClassSource&
     }
     if (known.source.kind != source.kind)
         DbgMsg(kDPrintf) << "Another Target Class with the same name but different devClass is already registered";
-    if (!source.directory.IsAPath() || source.directory.Compare(known.source.directory, PathRef::kExact))
-        return kErrNone;
+    if (!source.directory.Depth() || source.directory.Compare(known.source.directory, PathRef::kExact)) return kErrNone;
     DbgMsg(kDPrintf) << "Registered Target has different " << known.source.directory
                      << " than the specified one = " << source.directory;
     return kErrOtherFolder;

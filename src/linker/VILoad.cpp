@@ -6,6 +6,7 @@
 #include "linker/Above.h"
 #include "linker/BrokenVILog.h"
 #include "linker/CloseOperation.h"
+#include "linker/DeferredAction.h"
 #include "linker/LinkRef.h"
 #include "linker/RenameVI.h"
 #include "linker/VILinkObj.h"
@@ -73,6 +74,8 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
     const bool isHalf = vi ? bool(vi->flags6 & vi6IsBeingLoaded) : IsBeingLoaded(identity);
     *err = isHalf ? kErrNotInThisState : kErrNone;
     if (vi || isHalf) return isHalf ? nullptr : vi;
+    std::optional<VIHold> hold;    // messages handle events, too
+    const DeferralScope deferral;  // they come when the load has ended, so that others can begin meanwhile
     *err = TryMgErr([&] {
         const LoadStateScope scope(identity, flags);
         const struct WithFlags {
@@ -87,6 +90,7 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
         MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
         return failed ? failed : kErrLoadStopped;
     });
+    if (vi) hold.emplace(*vi);
     return vi;
 }
 

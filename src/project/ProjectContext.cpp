@@ -173,7 +173,8 @@ public:
             const std::string text = Utf8FromWide(address);
             if (!strcasecmp(text.c_str(), target.GetName().c_str())) return kHResultNothing;
             uint32_t isOnline = 0;
-            if (!IsOnline(&isOnline) && isOnline && target.GoOffline(m_number)) return kHResultFail;
+            if (!IsOnline(&isOnline) && isOnline && (SetOnline(0) || IsOnline(&isOnline) || isOnline))
+                return kHResultFail;
             target.SetName(text);
             GetQXContext()->Parts().binding->SetAddress(text);
             return kHResultOK;
@@ -295,9 +296,7 @@ public:
     HResult Reserved29() override { return Reserved9(); }
     HResult Reserved30() override { return kHResultOK; }
     HResult Reserved31() override { return kHResultNotImplemented; }
-    HResult Disconnect() override {
-        return OnTarget(this, [this](QXTarget& target) { return ToResult(target.GoOffline(m_number)); });
-    }
+    HResult Disconnect() override { return SetOnline(0); }
     HResult Reserved33() override { return kHResultOK; }
     HResult ResetTargetConnection() override { return ToResult(ResetRTTarget(m_number)); }
 

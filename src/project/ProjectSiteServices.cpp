@@ -68,13 +68,13 @@ HResult CProjectServerSite::GetContextByName(const wchar_t* name, IqxContext** o
     return kHResultFail;
 }
 
-static bool UseSymbols(const QXContext& context, IUnknown* object) {
-    const InterfaceRef symbols(QueryFor<IqxProjectSymbols>(object, kIqxProjectSymbolsId));
-    QXTarget* const target = context.Parts().node ? context.Parts().node->GetTarget() : nullptr;
-    if (!symbols || !target) return false;
+// Before those that the context has.
+static void AddSymbols(uint64_t context, IqxProjectSymbols* symbols) {
+    QXTarget* const target = FindTargetOf(context);
+    if (!target) return;
     PPSymbolService& service = target->GetSymbolService();
-    auto adapter = std::make_shared<CProjectSymbolsAdapter>(symbols.Get(), service.GetProvider(context.GetNumber()));
-    return !service.RegisterProvider(context.GetNumber(), std::move(adapter), true);
+    auto adapter = std::make_shared<CProjectSymbolsAdapter>(symbols, service.GetProvider(context));
+    service.RegisterProvider(context, std::move(adapter), true);
 }
 
 // On another machine, with the settings that the project has for the item. Settings of a module's own have no form
@@ -84,6 +84,8 @@ HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* ta
     if (!options || !out) return kHResultNullPointer;
     *out = nullptr;
     if (!m_project || options->configuration) return kHResultFail;
+    const InterfaceRef symbols(QueryFor<IqxProjectSymbols>(options->symbols, kIqxProjectSymbolsId));
+    if (options->symbols && !symbols) return kHResultFail;
     HResult result = kHResultFail;
     TryMgErr([&] {
         const CProjectItem* const item = m_project->FindItemByGUID(options->item);
@@ -99,8 +101,8 @@ HResult CProjectServerSite::CreateContext(const wchar_t* name, const wchar_t* ta
         QXContext* const context = OpenPxQXContextObj(&err, QXSystem::GetOrCreateSystem({}, true),
                                                       Utf8FromWide(targetType), options->kind, origin, request);
         if (!context) return;
-        if (options->symbols && !UseSymbols(*context, options->symbols)) return context->CloseNow();
-        m_project->RegisterProjectContext(options->item, *context);
+        m_project->RegisterProjectContext(options->item, *context);  // which gives it the project's symbols
+        if (symbols) AddSymbols(context->GetNumber(), symbols.Get());
         result = NewContextWrapper(*context, out);
         context->ReleaseRef();
     });

@@ -1,6 +1,7 @@
 #include "saveload/LoadScope.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <unordered_set>
 #include <vector>
@@ -9,7 +10,6 @@
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/Time.h"
 #include "saveload/Above.h"
 #include "vi/VI.h"
 
@@ -66,7 +66,7 @@ void ForEachRegistry(Visit visit) {
 
 void Report(const Ending& load) {
     if (!LogBrokenVIChange(nullptr, kNoVIMode)) return;
-    const int64_t begin = MonotonicMs();
+    const auto begin = std::chrono::steady_clock::now();
     constexpr char kSite[] = "TOP_LEVEL_BROKEN_LOAD_report";
     std::vector<const VirtualInstrument*> bad;
     for (const VirtualInstrument* vi : load.vis)
@@ -85,7 +85,8 @@ void Report(const Ending& load) {
                                       "; loadCode=" + std::to_string(failure.error.loadCode) + "; };")
             .Add("actualCallSite", kSite);
     char seconds[32];
-    snprintf(seconds, sizeof seconds, "%g;", static_cast<double>(MonotonicMs() - begin) / 1000);
+    snprintf(seconds, sizeof seconds, "%g;",
+             std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count());
     BrokenVILogEntry("TOP_LEVEL_BROKEN_LOAD_FINISHED")
         .Add("startTimestamp", load.start)
         .AddText("numberOfVIsLoaded", std::to_string(std::ssize(load.vis) - gone) + ";")
@@ -97,7 +98,9 @@ void Report(const Ending& load) {
 }  // namespace
 
 RegisterLoadInProgress::RegisterLoadInProgress(LoadState* load, bool active) : m_load(load), m_isActive(active) {
-    if (active && !gLoads++) Current().start = BrokenVITime();
+    if (!active) return;
+    if (!gLoads) Current().start = BrokenVITime();
+    gLoads++;  // last: what fails here is never ended
 }
 
 RegisterLoadInProgress::~RegisterLoadInProgress() {

@@ -136,6 +136,17 @@ TEST_F(TargetClassTest, FoldersThatNameEachOtherEndTheChain) {
     EXPECT_EQ("c link b ", Below(BuildTargetClassConfiguration("", P(folder / "c"))->folders));
 }
 
+TEST_F(TargetClassTest, LinksBetweenSupportFoldersHideNoLibrary) {
+    Folder("linux");
+    Folder("app");
+    std::filesystem::create_directory_symlink(folder / "linux", folder / "unix");
+    RegisterLocal({P(folder / "linux"), P(folder / "unix"), P(folder / "app")});
+    EXPECT_EQ("linux app ", Below(*GetLibraryDirectories(0)));
+    TargetClassSource again;
+    again.directory = PathRef(PathRef::kAbsolute);  // no folder was found for it
+    EXPECT_EQ(0, RegisterTargetClass(kLocalHostClass, again));
+}
+
 TEST_F(TargetClassTest, DamagedFoldersAreRefused) {
     const struct {
         const char* text;
