@@ -367,7 +367,13 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
         return err;
     }
     MgErr Uninitialize() override {
-        if (gNet->state == ConnectionManager::kReady) {
+        const auto isReady = [] {
+            if (!gNet->mutex) return false;
+            const ThMutexScope lock(gNet->mutex);
+            return gNet->state == ConnectionManager::kReady;
+        };
+        if (!isReady()) FinishNameLookUps();  // the first use may be theirs
+        if (isReady()) {
             CloseAll(false);
             constexpr int64_t kLongestMs = 2000;
             for (const int64_t start = MonotonicMs(); gNet->connections.JarSize() && MonotonicMs() - start < kLongestMs;)
