@@ -172,7 +172,10 @@ class ThThread_Service final : public RefcountedServiceObject_T<ThThread_Service
         SetUpScope();
         gServiceThread = pthread_self();
         SetUpPriorities();
-        return ThMutexCreate(&gCreateThread, "gCreateThread");
+        ThMutex mutex = nullptr;
+        const MgErr err = ThMutexCreate(&mutex, "gCreateThread");
+        __atomic_store_n(&gCreateThread, mutex, __ATOMIC_RELEASE);  // threads of the last run may still look
+        return err;
     }
     MgErr Uninitialize() override {
         __atomic_store_n(&gThreads[0], nullptr, __ATOMIC_RELEASE);  // nobody asks for records from here on
