@@ -1,5 +1,7 @@
 // The connections of the engine; what programs may call stands in the public header.
 #pragma once
+#include <string>
+
 #include "mgcore/MgTypes.h"
 #include "qxrt/Network.h"
 
@@ -9,6 +11,7 @@ class QXSocket;
 bool NCIsConnection(uint32_t connection);  // or a listener, that is open
 MgErr NCAcceptConn(QXSocket* socket, uint32_t* connection);
 MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address);
+std::string NCOwnName();  // of this machine
 
 // As NCIPToStr2, without waiting for the resolver: a thread does. The callback may be called at once. What cannot be
 // looked up now is a dotted quad.

@@ -32,7 +32,7 @@ static MgErr AllowsLookUp(bool* allowed, bool counts, ConnStat stat) {
     return kErrNone;
 }
 
-static std::string OwnName() {
+std::string NCOwnName() {
     char name[256] = "";
     gethostname(name, sizeof name - 1);
     return name;
@@ -84,7 +84,7 @@ static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
     bool allowed;
     if (const MgErr err = AllowsLookUp(&allowed, true, kStatNameLookUps)) return err;
     if (!allowed) {
-        if (!StdStringCaseEqual(name, "localhost") && name != OwnName()) return kNCBadAddress;
+        if (!StdStringCaseEqual(name, "localhost") && name != NCOwnName()) return kNCBadAddress;
         out->push_back(INADDR_LOOPBACK);
         return kErrNone;
     }
@@ -110,7 +110,7 @@ MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
         if (text.find('\0') != std::string::npos) return kNCBadAddress;
         std::vector<uint32_t> found;
         if (!text.empty() || !GetLocalAddresses(&found))
-            if (const MgErr err = Resolve(text.empty() ? OwnName() : text, &found)) return err;
+            if (const MgErr err = Resolve(text.empty() ? NCOwnName() : text, &found)) return err;
         if (ip && !found.empty()) *ip = found[0];
         if (!list) return kErrNone;
         const size_t size = sizeof(uint32_t) * found.size();

@@ -45,7 +45,7 @@
 #include "vi/VISettings.h"
 #include "windows/Display.h"
 
-constexpr MgErr kErrTextTooEarly = 8, kErrFileHasChanged = 1017;
+constexpr MgErr kErrTextTooEarly = 8;
 constexpr uint32_t kBinaryIsCompressed = 0x08006101, kFirstWithText = 0x08602004;
 
 // The first form that there is counts.

@@ -151,7 +151,6 @@ FPVIImageInfo Describe(VirtualInstrument& vi, bool isDebugging) {
 }
 
 MgErr Build(VirtualInstrument& vi, bool isDebugging, FPVIImageInfo info, AutoDSHandle<>* packet) {
-    constexpr MgErr kErrFileHasChanged = 1017;
     if (IsFileReplaced(vi)) return kErrFileHasChanged;  // the viewer would show the values at other controls
     FileOfVI file(vi);
     if (file.error) return file.error;

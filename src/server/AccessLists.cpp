@@ -1,7 +1,5 @@
 #include "server/AccessLists.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <charconv>
 #include <optional>
@@ -83,9 +81,7 @@ bool HasAddress(const std::string& name, uint32_t address) {
 
 // Its name stands for all addresses of this machine: many have 127.0.1.1 for it in /etc/hosts, or nothing.
 bool IsOwnAddress(const std::string& name, uint32_t address) {
-    char own[256] = "";
-    gethostname(own, sizeof own - 1);
-    return StdStringCaseEqual(name, own) && HasAddress("", address);
+    return StdStringCaseEqual(name, NCOwnName()) && HasAddress("", address);
 }
 
 // What the name server of the address calls it counts only when the name leads back: anybody can run such a server.

@@ -19,6 +19,14 @@ namespace {
 // A number with arrows, which shows as saved ones do.
 class NumericThreadTest : public TextOnPanelTest {
 protected:
+    Label* AddLength() {  // a number in metres; its unit
+        const TDImpPtr metres = MakeNumericTD(kTCFloat64);
+        const TDUnitsImpPtr units(new TDUnitsImp);
+        units->SetUnit(3, 1);
+        metres.SetUnits(units);
+        return AddText(Add(metres.Canonical(), {10, 10, 30, 110}, "%.1f"), kUnitLabelPart, {10, 115, 30, 180},
+                       kEditable);
+    }
     StdNumeric* Add(const TDImpPtr& type, Rect place, const char* format) {
         auto* const number = AddControl<StdNumeric>(panel, kNumericClass, type, place);
         Rect text = place, up = place, down = place;
@@ -319,12 +327,8 @@ TEST_F(NumericThreadTest, StepsAreInTheUnitThatShows) {
 }
 
 TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
-    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
-    const TDUnitsImpPtr units(new TDUnitsImp);
-    units->SetUnit(3, 1);
-    metres.SetUnits(units);
-    StdNumeric* const number = Add(metres.Canonical(), {10, 10, 30, 110}, "%.1f");
-    Label* const unit = AddText(number, kUnitLabelPart, {10, 115, 30, 180}, kEditable);
+    Label* const unit = AddLength();
+    auto* const number = static_cast<StdNumeric*>(unit->owner);
     number->bounds.right = 180;
     ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
     Set(number, 1.5);
@@ -345,12 +349,8 @@ TEST_F(NumericThreadTest, ItsValueShowsInTheUnitThatTheUserNames) {
 
 TEST_F(NumericThreadTest, ProgramsNameTheUnitAndTheText) {
     constexpr uint32_t kText = 0x632D800;
-    const TDImpPtr metres = MakeNumericTD(kTCFloat64);
-    const TDUnitsImpPtr units(new TDUnitsImp);
-    units->SetUnit(3, 1);
-    metres.SetUnits(units);
-    StdNumeric* const number = Add(metres.Canonical(), {10, 10, 30, 110}, "%.1f");
-    Label* const unit = AddText(number, kUnitLabelPart, {10, 115, 30, 180}, kEditable);
+    Label* const unit = AddLength();
+    auto* const number = static_cast<StdNumeric*>(unit->owner);
     ASSERT_EQ(0, unit->SetText(reinterpret_cast<const uint8_t*>("cm"), 2));
     Set(number, 1.5);
     Open();

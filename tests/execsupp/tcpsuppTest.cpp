@@ -80,6 +80,13 @@ protected:
         FinishExec();
         GetConnectionManagerService()->Release();
     }
+    static void OpenUDP(uint32_t (&ends)[2], uint16_t (&ports)[2]) {
+        for (int i = 0; i < 2; i++) {
+            UDPOpenNode open = {};
+            open.local.ip = kLoopback;
+            ASSERT_EQ(0, UDPOpenCover(&open, 0, nullptr, 0, &ends[i], &ports[i]));
+        }
+    }
     static void Connect(uint32_t* client, uint32_t* server) {
         uint16_t port = 0;
         uint32_t listener;
@@ -128,11 +135,7 @@ TEST_F(NetworkNodesThreadTest, ProgramsThatWaitForEachOther) {
 TEST_F(NetworkNodesThreadTest, WhatIsReadAndWritten) {
     uint32_t ends[2];
     uint16_t ports[2];
-    for (int i = 0; i < 2; i++) {
-        UDPOpenNode open = {};
-        open.local.ip = kLoopback;
-        ASSERT_EQ(0, UDPOpenCover(&open, 0, nullptr, 0, &ends[i], &ports[i]));
-    }
+    OpenUDP(ends, ports);
     LongText sent("abc"), received;
     uint32_t address = 0;
     uint16_t port = 0;
@@ -165,11 +168,7 @@ TEST_F(NetworkNodesThreadTest, WhoWaitsGetsTheSameAsWhoDoesNot) {
     Program reader({counts}), closed({counts}), sender({counts}), writer({counts});
     uint32_t ends[2];
     uint16_t ports[2];
-    for (int i = 0; i < 2; i++) {
-        UDPOpenNode open = {};
-        open.local.ip = kLoopback;
-        ASSERT_EQ(0, UDPOpenCover(&open, 0, nullptr, 0, &ends[i], &ports[i]));
-    }
+    OpenUDP(ends, ports);
     LongText sent("abc"), received, name("srv");
     uint32_t address = 0;
     uint16_t port = 0;

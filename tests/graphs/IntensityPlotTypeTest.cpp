@@ -14,21 +14,27 @@
 
 namespace {
 
-class IntensityPlotTypeThreadTest : public GraphOnPanelTest {};
+class IntensityPlotTypeThreadTest : public GraphOnPanelTest {
+protected:
+    Scale* AddImage() {  // from blue at 0 to red at 2, and green above
+        AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
+        graph->graphType = kIntensityGraph;
+        Scale* const z =
+            AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
+        z->map.minimum = 0;
+        z->map.maximum = 2;
+        EXPECT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
+        (*z->map.markers)->markers[0] = {0, 0x0000FF};
+        (*z->map.markers)->markers[1] = {2, 0xFF0000};
+        z->map.aboveColour = 0x00FF00;
+        EXPECT_EQ(3, SyncScaleTables(graph));
+        ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+        return z;
+    }
+};
 
 TEST_F(IntensityPlotTypeThreadTest, CellsHaveTheColoursOfTheZScale) {
-    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
-    graph->graphType = kIntensityGraph;
-    Scale* const z =
-        AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
-    z->map.minimum = 0;
-    z->map.maximum = 2;
-    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
-    (*z->map.markers)->markers[0] = {0, 0x0000FF};
-    (*z->map.markers)->markers[1] = {2, 0xFF0000};
-    z->map.aboveColour = 0x00FF00;
-    ASSERT_EQ(3, SyncScaleTables(graph));
-    ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+    Scale* const z = AddImage();
     GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 3, 2, 0});
     ASSERT_EQ(0, SetNumPlots(graph, 2));  // as some were saved
     Show();
@@ -103,17 +109,7 @@ TEST_F(IntensityPlotTypeThreadTest, ProgramsHaveAllSettingsOfTheZScaleInOneClust
 
 TEST_F(IntensityPlotTypeThreadTest, ColorsSpreadOverTheRangeThatFitsTheData) {
     constexpr uint32_t kFit = 0x6331400;
-    AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
-    graph->graphType = kIntensityGraph;
-    Scale* const z =
-        AddScale(graph, {0, 255, 120, 270}, kScaleFlags | Scale::kColorScale | Scale::kHasMarkers, kZScalePart);
-    z->map.maximum = 2;
-    ASSERT_EQ(0, ScaleMarkerArrayResize(z->map, 2));
-    (*z->map.markers)->markers[0] = {0, 0x0000FF};
-    (*z->map.markers)->markers[1] = {2, 0xFF0000};
-    z->map.aboveColour = 0x00FF00;
-    ASSERT_EQ(3, SyncScaleTables(graph));
-    ItemAt(graph->graphData->scales, 2)->partID = kZScalePart;
+    Scale* const z = AddImage();
     GraphInMemoryTest::SetRows<double>(Value(), 2, {0, 100, 50, 0});
     Show();
     PropRequest mode(GetInt32TDR());

@@ -72,9 +72,10 @@ protected:
         ChooseInMenu(kLast, x, y, button);
     }
     // As requests of programs come: along the way from the panel to the object.
-    MgErr WriteProperty(BasicObject* object, uint32_t id, const QXDataPtr& value) const {
+    MgErr WriteProperty(BasicObject* object, uint32_t id, const QXDataPtr& value, PropPath* path = nullptr) const {
         PropEntry entry;
-        entry.flags = 0;
+        entry.flags = path ? uint32_t{PropEntry::kHasPath} : 0;
+        entry.path = path;
         entry.id = id;
         entry.type = value.type;
         entry.data = value.data;

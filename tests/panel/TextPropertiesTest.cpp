@@ -67,21 +67,7 @@ TEST_F(TextPropertiesThreadTest, TheTextOfAControlIsItsValue) {
 
     ASSERT_EQ(0, value.SetString("two"));
     int32_t path[] = {2, int32_t(kTextOfString), int32_t(kText)};
-    PropEntry entry;
-    entry.flags = PropEntry::kHasPath;
-    entry.id = kTextOfString;
-    entry.path = reinterpret_cast<PropPath*>(path);
-    entry.type = value.type;
-    entry.data = value.data;
-    PropCall call;
-    call.prop = &entry;
-    ActionRecord record;
-    record.heap = panel->heap;
-    record.property = &call;
-    NewDoEventContext context;
-    ASSERT_TRUE(ObjBuildDoitPath(string));
-    panel->Doit(context.First(), kPropertyAction, record);
-    EXPECT_EQ(0, call.error);
+    EXPECT_EQ(0, WriteProperty(string, kTextOfString, value, reinterpret_cast<PropPath*>(path)));
     EXPECT_EQ("two", TextIn(string));
 }
 
