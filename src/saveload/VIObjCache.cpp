@@ -11,6 +11,8 @@
 
 #include "archives/ArchiveReading.h"
 #include "archives/SpecialDirs.h"
+#include "context/ContextService.h"
+#include "context/Symbols.h"
 #include "linker/FileLocator.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -82,6 +84,18 @@ private:
     const int m_result;
 };
 
+// What the symbols are worth where the VI loads, each followed by a comma; those that nobody defines are empty.
+MgErr ValuesOf(std::string_view symbols, uint64_t context, std::string* values) {
+    while (!symbols.empty()) {
+        const size_t end = std::min(symbols.find(','), symbols.size());
+        std::string value;
+        if (const MgErr err = QXContextGetSymbolValue(context, std::string(symbols.substr(0, end)), &value)) return err;
+        *values += value + ',';
+        symbols.remove_prefix(std::min(end + 1, symbols.size()));
+    }
+    return kErrNone;
+}
+
 class Database {
 public:
     ~Database() {
@@ -108,8 +122,8 @@ public:
         m_container = std::make_unique<Question>(m_it, "SELECT modDate, fileSize FROM containerInfo WHERE rowid = ?");
         return kErrNone;
     }
-    MgErr Find(const std::string& path, CompiledObject* out) {
-        const MgErr err = FindRow(path, out);
+    MgErr Find(const std::string& path, uint64_t context, CompiledObject* out) {
+        const MgErr err = FindRow(path, context, out);
         for (const auto& one : {m_vi.get(), m_object.get(), m_container.get()}) one->End();
         return err;
     }
@@ -137,15 +151,12 @@ private:
                 return ErrorOf(failed) == kErrDamagedDatabase ? kErrDamagedDatabase : kErrDatabase;
         return kErrNone;
     }
-    MgErr FindRow(const std::string& path, CompiledObject* out) {
+    MgErr FindRow(const std::string& path, uint64_t context, CompiledObject* out) {
         constexpr int64_t kCodeFlags = 0x103;  // as users of the engine have it: for debugging, too
         MgErr err;
         if (!m_vi->Text(1, path).Next(&err)) return err ? err : kErrNoObject;
-        // Here no symbols are defined: each has an empty value.
-        const std::string_view symbols = m_vi->GetBytes(1);
         std::string values;
-        if (!symbols.empty())
-            values.assign(1 + static_cast<size_t>(std::count(symbols.begin(), symbols.end(), ',')), ',');
+        if (const MgErr failed = ValuesOf(m_vi->GetBytes(1), context, &values)) return failed;
         out->modDate = static_cast<uint32_t>(m_vi->GetNumber(2));
         out->fileSize = static_cast<uint64_t>(m_vi->GetNumber(3));
         m_object->Number(1, m_vi->GetNumber(0)).Text(2, values).Text(3, "ux64").Number(4, kCodeFlags);
@@ -207,7 +218,7 @@ const PathRef& Installation(uint32_t version) {
     return folder;
 }
 
-MgErr FindIn(const PathRef& database, const PathRef& vi, CompiledObject* out) {
+MgErr FindIn(const PathRef& database, const PathRef& vi, uint64_t context, CompiledObject* out) {
     const std::string file = database.ToString(PathRefFormatUnix());
     std::unique_ptr<Database>& its = Databases()[file];
     if (!its) {
@@ -215,7 +226,7 @@ MgErr FindIn(const PathRef& database, const PathRef& vi, CompiledObject* out) {
         if (const MgErr err = opened->Open(file)) return err;
         its = std::move(opened);
     }
-    return its->Find(vi.ToString(PathRefFormatCommandLine()), out);
+    return its->Find(vi.ToString(PathRefFormatCommandLine()), context, out);
 }
 
 PathRef Below(const PathRef& folder, const PathRef& vi) {
@@ -225,25 +236,26 @@ bool IsInstalled(const PathRef& vi, uint32_t version) {
     const PathRef& installed = Installation(version);
     return installed.Depth() && vi.IsWithin(installed);
 }
-MgErr FindInstalled(const PathRef& vi, uint32_t version, CompiledObject* out) {
+MgErr FindInstalled(const PathRef& vi, uint32_t version, uint64_t context, CompiledObject* out) {
     const PathRef& installed = Installation(version);
     const PathRef file = FolderOfVersion(installed, version).Append(kDatabaseName);
-    return file.IsFile() ? FindIn(file, Below(installed, vi), out) : MgErr{kErrNoObject};
+    return file.IsFile() ? FindIn(file, Below(installed, vi), context, out) : MgErr{kErrNoObject};
 }
-MgErr FindNow(const PathRef& vi, CompiledObject* out) {
-    const MgErr err = IsInstalled(vi, kRunningVersion) ? FindInstalled(vi, kRunningVersion, out) : MgErr{kErrNoObject};
+MgErr FindNow(const PathRef& vi, uint64_t context, CompiledObject* out) {
+    const MgErr err =
+        IsInstalled(vi, kRunningVersion) ? FindInstalled(vi, kRunningVersion, context, out) : MgErr{kErrNoObject};
     if (err != kErrNoObject) return err;
     const PathRef file = DatabaseOfUser();
-    return file.Parent().IsFolder() ? FindIn(file, vi, out) : MgErr{kErrNoObject};
+    return file.Parent().IsFolder() ? FindIn(file, vi, context, out) : MgErr{kErrNoObject};
 }
 // By the version that has saved the VI, and nobody since.
-MgErr FindOfOtherVersion(const PathRef& vi, CompiledObject* out) {
+MgErr FindOfOtherVersion(const PathRef& vi, uint64_t context, CompiledObject* out) {
     uint32_t version = 0;
     const AutoPath path(vi);
     if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObject;
-    if (IsInstalled(vi, version)) return FindInstalled(vi, version, out);
+    if (IsInstalled(vi, version)) return FindInstalled(vi, version, context, out);
     const PathRef file = FolderOfVersion(UserFolder(), version).Append(kDatabaseName);
-    return file.IsFile() ? FindIn(file, vi, out) : MgErr{kErrNoObject};
+    return file.IsFile() ? FindIn(file, vi, context, out) : MgErr{kErrNoObject};
 }
 
 // Dates of files come in steps of some seconds on some systems.
@@ -258,11 +270,12 @@ MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, Compile
     *out = {};
     return TryMgErr([&]() -> MgErr {
         const PathRef path = RealPath(vi);
-        if (database) return FindIn(*database, Below(database->Parent(), path), out);
-        const MgErr err = FindNow(path, out);
+        const uint64_t context = vi.GetContext() ? vi.GetContext() : QXContextGetDefault();
+        if (database) return FindIn(*database, Below(database->Parent(), path), context, out);
+        const MgErr err = FindNow(path, context, out);
         constexpr MgErr kErrFile = 6;
         const bool mayBeElsewhere = err == kErrNoObject || err == kErrFile || err == kErrDatabase;
-        return mayBeElsewhere && !FindOfOtherVersion(path, out) ? MgErr{kErrNone} : err;
+        return mayBeElsewhere && !FindOfOtherVersion(path, context, out) ? MgErr{kErrNone} : err;
     });
 }
 

@@ -9,11 +9,13 @@
 
 #include "ConfigFixture.h"
 #include "archives/DefaultPaths.h"
+#include "context/ContextService.h"
 #include "linker/LinkIds.h"
 #include "mgcore/PathTexts.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
+#include "windows/MainLoop.h"
 
 namespace {
 
@@ -65,6 +67,28 @@ TEST_F(VIObjCacheTest, CodeIsFoundByTheVIAndItsSymbols) {
     EXPECT_EQ("code 77", bytes);
     EXPECT_EQ(7, Find("c.vi", &bytes)) << "it is damaged";
     EXPECT_EQ(1580, Find("d.vi", &bytes));
+}
+
+TEST_F(VIObjCacheTest, CodeBelongsToTheValuesOfItsSymbols) {
+    Put("[testRT]\n" + GetConfigTokenName(453) + "=SITE,Paris;\n");
+    ASSERT_EQ(0, GetMainLoopService()->Acquire());
+    ASSERT_EQ(0, GetContextService()->Acquire());
+    std::string bytes;
+    const auto find = [&](const char* name) {
+        const PathRef own = P(database);
+        CompiledObject found;
+        const MgErr err =
+            OpenVIObjAsHandle(LinkId(name, GetMainContext()->GetNumber(), (folder / name).c_str()), &own, &found);
+        DSDisposeHandle(found.bytes);
+        return err;
+    };
+    EXPECT_EQ(1580, find("a.vi"));
+    AddCode(database, 1, "a.vi", "TARGET_BITNESS,RUN_TIME_ENGINE,SITE,OTHER", "64,False,Paris,,", kRight);
+    AddCode(database, 2, "b.vi", "TARGET_BITNESS", "32,", kRight);
+    EXPECT_EQ(0, find("a.vi"));
+    EXPECT_EQ(1580, find("b.vi"));
+    GetContextService()->Release();
+    GetMainLoopService()->Release();
 }
 
 TEST_F(VIObjCacheTest, ADamagedDatabaseIsMadeAnew) {
