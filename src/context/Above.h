@@ -19,5 +19,6 @@ uint32_t CountApplicationRefs(uint64_t context);   // that programs hold
 std::unique_ptr<TargetExecBehavior> MakeRTHostExecBehavior(uint32_t port);
 std::string DescribeRTTarget(uint64_t context, const std::string& name);  // on line also its memory
 
+uint64_t ContextOfCurrentProject();                    // 0 when no project is open
 uint32_t QXContextGetThisAppRefnum(uint64_t context);  // 0 for a context that has gone
 uint64_t ContextOfAppRefnum(uint32_t application);     // 0 when it is no reference to an application here

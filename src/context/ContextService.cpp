@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "context/Above.h"
 #include "context/BoundFile.h"
 #include "context/ContextParts.h"
 #include "context/TargetFolders.h"
@@ -112,8 +113,8 @@ QXContext* GetWellKnownContext(WellKnownContext which) {
     return QXContext::Find(gWellKnown[which]);
 }
 uint64_t QXContextGetDefault() {
-    const QXContext* const main = GetMainContext();
-    return main ? main->GetNumber() : 0;
+    const uint64_t project = ContextOfCurrentProject();
+    return project ? project : GetMainContextNumber();
 }
 
 QXContext* OpenAppInstanceFromConfig(MgErr* err, const QXContext* parent, const std::string& name, const PathRef& file,

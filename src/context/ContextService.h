@@ -22,7 +22,11 @@ QXContext* GetWellKnownContext(WellKnownContext which);  // null while the servi
 inline QXContext* GetMainContext() {
     return GetWellKnownContext(kMainContext);
 }
-uint64_t QXContextGetDefault();  // the one that the user works in; 0 while the service does not run
+inline uint64_t GetMainContextNumber() {
+    const QXContext* const main = GetMainContext();
+    return main ? main->GetNumber() : 0;
+}
+uint64_t QXContextGetDefault();  // that of the current project, else the main one; 0 while the service does not run
 
 // A context with settings of its own, from a file. Without a name it has the one that the file gives it as "url", or a
 // new one. It lives as long as who holds it, and no longer than the service.

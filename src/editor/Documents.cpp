@@ -201,7 +201,7 @@ void OpenDocumentEvent(WEvent* event) {
         DbgMsg(kDPrintf) << "trying to load a doc when app is terminating";
         return;
     }
-    const uint64_t context = event->data[2] ? event->data[2] : GetMainContext() ? GetMainContext()->GetNumber() : 0;
+    const uint64_t context = event->data[2] ? event->data[2] : GetMainContextNumber();
     if (!QXContext::Find(context)) {
         DbgMsg(kDPrintf) << "weOpenDoc event has invalid QXContext = " << context;
         return;

@@ -122,6 +122,10 @@ void CProject::SetCurrentProject(bool on, bool onlyIfFree) {
         gCurrentProject = this;
     }
 }
+uint64_t ContextOfCurrentProject() {
+    const QXContext* const context = gCurrentProject ? gCurrentProject->GetContext() : nullptr;
+    return context ? context->GetNumber() : 0;
+}
 bool CProject::IsProjectFile(const PathRef& path) {
     return path.IsAPath() && PathStringTypeFromExtension(path.ElementName()) == kProjectLink;
 }

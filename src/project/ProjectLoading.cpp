@@ -50,7 +50,7 @@ CProject* CProject::LoadProjectFromPath(const PathRef& path, uint32_t loadFlags,
     *err = LoadDomFromURL(path, true, 0, &document);
     if (*err) return nullptr;
 
-    const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), QXContextGetDefault());
+    const LinkIdentity file = LinkIdentity::InitFromPath(AutoPath(path), GetMainContextNumber());
     const uint64_t quietly = loadFlags & kLoadProjectAsksNothing ? uint64_t{kLoadQuietly} : 0;
     LoadStateScope load(file, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : quietly);
     if (PostLoadProgress(kLoadsProjectItem, file, path) == kStopLoad) load.Get().isCancelled = true;
@@ -223,7 +223,7 @@ CProject* CProject::OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags
     const ProjectBusyScope busy;
     const AutoCloseOperation closing;
     *err = kErrNone;
-    const uint64_t number = context ? context->GetNumber() : QXContextGetDefault();
+    const uint64_t number = context ? context->GetNumber() : GetMainContextNumber();
     const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), number);
     LoadStateScope load(identity, loadFlags & kLoadProjectSilently ? kLoadQuietly | kLoadFailsSilently : 0);
     QXLibrary* library = LoadQXLibraryFromPath(err, AutoPath(path), number, load.Get());

@@ -25,7 +25,7 @@ constexpr struct {
                      {"LIBP", kItemTypePackedLibrary}};
 
 bool HoldsVI(const PathRef& path) {
-    LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), QXContextGetDefault());
+    LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), GetMainContextNumber());
     LoadState load(identity, kLoadQuietly | kLoadSearchesNot | kLoadFailsSilently | kLoadWithoutProgress);
     LoadInstrumentSource* source = nullptr;
     const MgErr err = LocateVISource(&identity, kAnyVIFile, load, &source);

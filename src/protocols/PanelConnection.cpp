@@ -326,7 +326,7 @@ Held<FPServerConnection> FPServerConnection::Make(ProtocolGlobals& globals, cons
     return made;
 }
 uint64_t FPServerConnection::GetAppContext() const {
-    return globals.context ? globals.context : QXContextGetDefault();
+    return globals.context ? globals.context : GetMainContextNumber();
 }
 
 bool FPServerConnection::MayReceive(uint32_t opCode) const {

@@ -64,7 +64,7 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
     MgErr Initialize() override {
         // Hosts find a target as soon as the application lives.
         const auto listen = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-            StartRTTarget(QXContextGetDefault(), kRealTimePort);
+            StartRTTarget(GetMainContextNumber(), kRealTimePort);
         };
         const MgErr err = GetFPProtocolGlobals().Init();
         return err || !IsRTTarget() ? err : PostUserProcEvent(listen, 0, 0, 0, 0);

@@ -69,7 +69,7 @@ bool MayBeShown(ImageSpec& image) {
 
 MgErr RenderSnapshot(ImageSpec& image) {
     constexpr int32_t kDeepest = 24;
-    VirtualInstrument* const vi = FPFindVIByRemoteName(QXContextGetDefault(), image.viName);
+    VirtualInstrument* const vi = FPFindVIByRemoteName(GetMainContextNumber(), image.viName);
     if (!vi || vi->flags3 & vi3DisposingVI || !WStartUserInterface()) return kErrBadArg;
     const LinkIdentity& identity = vi->GetMasterVI()->Identity();
     image.ownName = identity.GetDisplayString();

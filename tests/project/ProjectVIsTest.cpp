@@ -8,6 +8,7 @@
 #include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/ContextParts.h"
+#include "context/ContextService.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
 #include "libraries/QXLibrary.h"
@@ -164,6 +165,7 @@ TEST_F(ProjectVIsTest, RunInItsContextAndCloseWithIt) {
     const LinkIdentity identity = vi->Identity();
     const uint64_t context = project->GetContext()->GetNumber();
     EXPECT_EQ(identity.GetContext(), context);
+    EXPECT_EQ(QXContextGetDefault(), context) << "it is the current project";
 
     InterfaceRef<IqxVirtualInstrumentCall3> call;
     ASSERT_EQ(NewVICall(*vi, call.Var()), kHResultOK);
