@@ -149,6 +149,7 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
     constexpr uint32_t kOnlyEndsEdit = 0x100;  // see CommitHeapKeyFocus: nobody has pressed Enter
     const uint16_t key = record.event.input.virtualKey;
     if (key == vkEnter && record.event.input.modifiers & kOnlyEndsEdit) return 0;
+    if (record.event.what == weKeyRepeat) return 0;  // a key that is held presses once
     if (key == vkEnter || key == vkReturn) return EnterToggles(this) ? Toggle() : 0;
     if (key != vkAscii) return 0;
     switch (record.event.input.character) {

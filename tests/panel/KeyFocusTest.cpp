@@ -180,6 +180,23 @@ TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
     EXPECT_EQ(booleans[1], focus());
 }
 
+TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesOnce) {
+    ObjectHeap* const heap = vi->GetFPHeap();
+    KeyMap(heap).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
+    ASSERT_EQ(0, SetKeyFocus(heap, booleans[1], 0, nullptr));
+    for (const int32_t what : {weKey, weKeyRepeat, weKeyRepeat, weKeyRepeat}) {
+        WEvent key = {};
+        key.what = what;
+        key.input.virtualKey = vkF5;
+        EXPECT_TRUE(HandlePanelKey(key, heap));
+        key.input.virtualKey = vkAscii;
+        key.input.character = ' ';
+        HandlePanelKey(key, heap);
+        EXPECT_EQ("110", Values());
+        EXPECT_EQ(booleans[1], HeapExtension(heap)->keyFocus);
+    }
+}
+
 TEST_F(KeysOnPanelThreadTest, AClickBesideTheFocusPressesNothing) {
     Key(XK_Tab);
     ASSERT_EQ(booleans[0], HeapExtension(vi->GetFPHeap())->keyFocus);
