@@ -228,7 +228,8 @@ bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionR
         shown += part.isText ? part.text : part.display.timeFormat;  // "hours" may stand within a time, too
     }
     std::string_view pasted;
-    if (record.event.input.virtualKey == vkPaste && record.text.record) pasted = TextOf(TGetText(record.text.record));
+    if (record.event.input.virtualKey == vkPaste && record.text.record)
+        pasted = WithoutLineEnd(TextOf(TGetText(record.text.record)));
     for (const FormatSegment& part : ParseFormatText(format)) {
         if (!part.isText && !part.error && part.display.conversion != '.')
             return NumericKeyAllowed(record.event.input, type, part.display, shown, pasted);

@@ -11,6 +11,7 @@
 #include "controls/ObjectState.h"
 #include "editor/DocMods.h"
 #include "editor/osupport.h"
+#include "execsupp/TextResults.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -223,12 +224,20 @@ static uint32_t Cut(Label* label, TextRecord* to, uint32_t reply) {
     TCut(label->textRec, to, IsSeen(label));
     return NoteEdited(label, reply);
 }
+std::string_view WithoutLineEnd(std::string_view text) {
+    return text.substr(0, text.find_last_not_of("\r\n") + 1);
+}
+static bool TakesOneLine(const Label* label, TextRecord* from) {
+    if (label->objFlags & kReturnEnds) return true;
+    const LStrHandle text = label->IsKindOf(kNumericLabelClass) ? TGetText(from) : nullptr;
+    return text && WithoutLineEnd(TextOf(text)).find_first_of("\r\n") == std::string_view::npos;
+}
 static uint32_t Paste(Label* label, TextRecord* from, uint32_t reply) {
     if (!from) {
         DbgMsg(kDWarn) << "PasteText failed";
         return reply;
     }
-    TPaste(from, label->textRec, IsSeen(label), false, label->objFlags & kReturnEnds);
+    TPaste(from, label->textRec, IsSeen(label), false, TakesOneLine(label, from));
     return NoteEdited(label, reply);
 }
 

@@ -8,6 +8,8 @@
 //         if (action == kEventAction && isForItself) reply = LabelPartDoit(this, nullptr, kTextPart, record, reply);
 //         if (reply & kReplyTextEdited) ... take the label's text as the new value, and answer kReplyValueChanged
 #pragma once
+#include <string_view>
+
 #include "heapobjs/Actions.h"
 #include "heapobjs/Label.h"
 
@@ -42,6 +44,7 @@ void SelectTextRange(Label* label, int32_t start, int32_t end);  // as a click d
 
 // Cut, copy and paste of what is selected in the text that has the keys: kCutCommand and so on.
 uint32_t DoTextCommand(DDO* control, DoitStep at, const ActionRecord& record);
+std::string_view WithoutLineEnd(std::string_view text);  // that spreadsheets copy with a number
 bool TextCanTakeUnicode(const Label* label, bool warn);
 
 // Where an array draws its elements with one control, a label whose text is being edited shows other values for as

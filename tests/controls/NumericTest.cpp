@@ -7,12 +7,15 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/DataRanges.h"
 #include "panel/IncDec.h"
 #include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
+#include "windows/Selections.h"
 
 namespace {
 
@@ -80,6 +83,26 @@ TEST_F(NumericThreadTest, TheUserTypesANumber) {
         Key(XK_KP_Enter);
         EXPECT_EQ(c.value, Value(number)) << c.typed;
         EXPECT_EQ(c.shown, Shown(number)) << c.typed;
+    }
+}
+
+// As spreadsheets copy a cell.
+TEST_F(NumericThreadTest, ANumberIsPastedWithoutTheEndOfItsLine) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    Open();
+    const struct {
+        const char* pasted;
+        double value;
+    } cases[] = {{"3.5\r\n", 3.5}, {"4\n5\n", 3.5}, {"6\n", 6}};
+    for (const auto& c : cases) {
+        ClickAt(20, 20);
+        TSetSelection(NumberTextOf(number)->textRec, 0, 100);
+        AutoDSHandle<LStrHandle> copied;
+        ASSERT_EQ(0, StdStringToLStrHandleSafe(c.pasted, copied.Var()));
+        ASSERT_EQ(0, TSetClipboard(copied.Get()));
+        Key(XK_v, ControlMask);
+        Key(XK_KP_Enter);
+        EXPECT_EQ(c.value, Value(number)) << c.pasted;
     }
 }
 
