@@ -16,6 +16,7 @@ EventSource EventsOfPanel(ObjectHeap* heap);
 
 // Behind the numbers of an event of the mouse or a key there is room in its data for whose program was asked last.
 constexpr int kAskedPanel = 7, kAskedControl = 8;
+constexpr int kGivenTo = 8;  // of a key: the control that a program wants to have it
 // For whoever follows the mouse and has missed the release of the button; programs have heard of it.
 WEvent MissedReleaseOf(WEvent press);
 
@@ -29,6 +30,23 @@ protected:
     virtual bool Change(EventD&, WEvent*) { return true; }  // by what programs have changed; false: it doesn't come
     ObjectHeap* const m_panel;                              // of the window
     const WEvent m_event;
+};
+
+// Around the handling of a key. One that a program has given to another control finds that with the focus, which then
+// goes back.
+class GivenKeyScope {
+public:
+    GivenKeyScope(const WEvent& key, ObjectHeap* heap);
+    ~GivenKeyScope();
+    GivenKeyScope(const GivenKeyScope&) = delete;
+    GivenKeyScope& operator=(const GivenKeyScope&) = delete;
+    bool Reaches() const { return m_reaches; }  // false: that control has gone, or takes no keys
+
+private:
+    bool m_reaches = true;
+    ObjectHeap* m_panel = nullptr;           // where the focus is another one now
+    const BasicObject* m_control = nullptr;  // which has it
+    uint32_t m_before = 0;                   // who had it
 };
 
 // The next three answer true when a program is asked. Then the caller leaves the event, which comes back under one of

@@ -197,33 +197,14 @@ struct KeyTarget {
     uint32_t focus;      // by which programs know the control that has the keys
 };
 
+constexpr uint64_t kIsGiven = 1ull << 32;  // beside the control's reference, which is 0 for none
+
 class HeldKey final : public HeldWindowEvent {
 public:
     HeldKey(ObjectHeap* panel, const WEvent& key, int32_t comesBackAs, const KeyTarget& asked)
         : HeldWindowEvent(panel, key), m_comesBackAs(comesBackAs), m_asked(asked.source.heap), m_focus(asked.focus) {}
-    void CarryOut(EventD& answer) override {
-        const uint32_t wanted = static_cast<const KeyEventD&>(answer).focus;
-        if (wanted == m_focus) return HeldWindowEvent::CarryOut(answer);
-        // The program has given the key to another control. That has the focus for as long.
-        VirtualInstrument* vi;
-        uint32_t uid;
-        BasicObject* control = nullptr;
-        if (wanted && (!FindPanelObject(wanted, &vi, &uid) || !(control = VIUIDToObj(vi, uid)))) return;
-        if (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);
-        ObjectHeap* const panel = control ? control->heap : m_panel;
-        if (!IsValidObjHeap(panel)) return;
-        BasicObject* const before = HeapExtension(panel)->keyFocus;
-        const uint32_t uidBefore = before ? before->uid : 0;
-        if (!Focus(panel, control)) return;
-        HeldWindowEvent::CarryOut(answer);
-        if (IsValidObjHeap(panel) && uidBefore && HeapExtension(panel)->keyFocus == control)
-            Focus(panel, HeapUIDToObj(panel, uidBefore));
-    }
 
 private:
-    static bool Focus(ObjectHeap* panel, BasicObject* control) {
-        return control ? !SetKeyFocus(panel, control, 0, nullptr) : !CommitHeapKeyFocus(panel);
-    }
     // Only what the program has changed; some keys have more to them than programs get.
     bool Change(EventD& answer, WEvent* event) override {
         constexpr uint16_t kCharacterKey = 27, kCharacterInBothBytes = 29;
@@ -233,6 +214,7 @@ private:
         InputEvent& input = event->input;
         event->what = m_comesBackAs;
         event->data[kAskedPanel] = reinterpret_cast<uintptr_t>(m_asked);
+        if (key.focus != m_focus) event->data[kGivenTo] = kIsGiven | key.focus;
         if (key.virtualKey != before.virtualKey) input.virtualKey = InputVirtualKey(key.virtualKey);
         if (key.virtualKey != before.virtualKey || key.character != before.character) {
             const auto swapped = static_cast<uint16_t>(key.character << 8 | key.character >> 8);
@@ -251,7 +233,34 @@ private:
     const uint32_t m_focus;
 };
 
+MgErr FocusFor(ObjectHeap* panel, BasicObject* control) {
+    return control ? SetKeyFocus(panel, control, 0, nullptr) : CommitHeapKeyFocus(panel);
+}
+
 }  // namespace
+
+GivenKeyScope::GivenKeyScope(const WEvent& key, ObjectHeap* heap) {
+    const uint64_t given = CodeBeforeQuestion(key.what) == key.what ? 0 : key.data[kGivenTo];
+    if (!given) return;
+    const auto wanted = static_cast<uint32_t>(given);
+    VirtualInstrument* vi;
+    uint32_t uid;
+    BasicObject* control = nullptr;
+    m_reaches = !wanted || (FindPanelObject(wanted, &vi, &uid) && (control = VIUIDToObj(vi, uid)));
+    if (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);
+    ObjectHeap* const panel = control ? control->heap : HeapGetTop(heap);
+    m_reaches = m_reaches && IsValidObjHeap(panel);
+    const BasicObject* const before = m_reaches ? HeapExtension(panel)->keyFocus : nullptr;
+    if (!m_reaches || before == control) return;
+    m_before = before ? before->uid : 0;
+    m_control = control;
+    m_reaches = !FocusFor(panel, control);
+    if (m_reaches) m_panel = panel;
+}
+GivenKeyScope::~GivenKeyScope() {
+    if (m_before && m_panel && IsValidObjHeap(m_panel) && HeapExtension(m_panel)->keyFocus == m_control)
+        FocusFor(m_panel, HeapUIDToObj(m_panel, m_before));
+}
 
 // Each panel comes before its control, and that before the panel that it shows.
 static std::vector<KeyTarget> KeyTargets(ObjectHeap* heap) {

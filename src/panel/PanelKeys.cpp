@@ -94,6 +94,8 @@ static int32_t OfferToDocument(const WEvent& key) {
 
 int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
+    const GivenKeyScope focus(*event, heap);
+    if (!focus.Reaches()) return 0;
     const bool isFirst = event->what == weKey || event->what == weKeyRepeat;  // it doesn't come back from a program
     if (isFirst && gHook.handler && gHook.mode) {
         if (const int32_t answer = CallKeyboardHandler(*event)) return answer;

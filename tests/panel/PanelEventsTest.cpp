@@ -11,6 +11,7 @@
 #include "events/UserEvents.h"
 #include "execsupp/TextResults.h"
 #include "panel/EventPanel.h"
+#include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
 #include "qxrt/References.h"
 #include "server/References.h"
@@ -303,6 +304,23 @@ TEST_F(PanelEventsThreadTest, AProgramGivesAKeyToAnotherControl) {
     events.Event<KeyDownD>().focus = RefOfPanelObject(&program->vi, boolean->uid);
     events.Done();
     EXPECT_TRUE(Ends()) << "it was pressed";
+}
+
+TEST_F(PanelEventsThreadTest, AGivenKeyArrivesAlsoWhenTheControlIsAskedAfterwards) {
+    constexpr uint16_t kReturn = 55;
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const other = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {40, 20, 60, 80});
+    ASSERT_EQ(0, SetKeyFocus(Panel(), other, 0, nullptr));
+    EventStructure events(Header(), {{1, kLocksPanel, kKeyDownQuestion, kOfVI, 0},
+                                     {2, kLocksPanel, kKeyDownQuestion, kOfControl, boolean->uid}});
+    Send(weKey, '\r', kReturn);
+    ASSERT_EQ(1, events.Take());
+    events.Event<KeyDownD>().focus = RefOfPanelObject(&program->vi, boolean->uid);
+    events.Done();
+    ASSERT_TRUE(WindowsFixture::PumpUntil([&] { return events.Take() == 2; }));
+    events.Done();
+    EXPECT_TRUE(Ends());
+    EXPECT_EQ(other, HeapExtension(Panel())->keyFocus);
 }
 
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {
