@@ -1,10 +1,13 @@
 #include "variable/Variable.h"
 
+#include <strings.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
 
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/QxVariant.h"
 #include "variable/AttributeNumbers.h"
 #include "variable/VariableManager.h"
@@ -18,17 +21,22 @@ static const std::shared_ptr<const QxVariant>& NoValue() {
     return none;
 }
 
+bool NameLess::operator()(const std::string& a, const std::string& b) const {
+    return strcasecmp(a.c_str(), b.c_str()) < 0;
+}
+
 Variable::Variable() : m_value(NoValue()) {}
 Variable::~Variable() = default;
 
 bool Variable::HasFeaturePack(const std::string& name) const {
-    return std::find(m_packs.begin(), m_packs.end(), name) != m_packs.end();
+    return std::any_of(m_packs.begin(), m_packs.end(),
+                       [&](const std::string& one) { return StdStringCaseEqual(one, name); });
 }
 void Variable::AddFeaturePack(const std::string& name) {
     if (!HasFeaturePack(name)) m_packs.push_back(name);
 }
 void Variable::RemoveFeaturePack(const std::string& name) {
-    std::erase(m_packs, name);
+    std::erase_if(m_packs, [&](const std::string& one) { return StdStringCaseEqual(one, name); });
 }
 
 const TDImpPtr& Variable::GetDataType() const {

@@ -15,9 +15,13 @@ namespace zd::variable {
 
 class VarTypeBase;
 
+struct NameLess {  // names of types, packs and settings have any letter case
+    bool operator()(const std::string& a, const std::string& b) const;
+};
+
 class Variable {
 public:
-    using Attributes = std::map<std::string, std::string>;
+    using Attributes = std::map<std::string, std::string, NameLess>;
 
     Variable();
     virtual ~Variable();

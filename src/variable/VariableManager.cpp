@@ -7,6 +7,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/StringUtils.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -65,7 +66,8 @@ constexpr const char* kNetworkPacks[] = {"Real-Time Features", "Network"};
 
 template <class Names>
 bool Has(const Names& names, const std::string& name) {
-    return std::find(std::begin(names), std::end(names), name) != std::end(names);
+    return std::any_of(std::begin(names), std::end(names),
+                       [&](const std::string& one) { return StdStringCaseEqual(one, name); });
 }
 
 bool Matches(const TypeRow& row, const std::vector<std::string>& packs) {
@@ -88,9 +90,9 @@ struct VariableManager::State {
     const VarTypeBase::Ptr broken = std::make_shared<BrokenVarType>();
 
     mutable std::mutex mutex;  // guards what follows; no other lock is taken while it is held
-    std::map<std::string, VarTypeBase::Ptr> types;
+    std::map<std::string, VarTypeBase::Ptr, NameLess> types;
     pemso::RefnumMap<Entry> variables;
-    std::map<std::string, std::shared_ptr<IDeploymentProvider>> providers;
+    std::map<std::string, std::shared_ptr<IDeploymentProvider>, NameLess> providers;
 };
 
 VariableManager::VariableManager() : m_state(new State) {
@@ -113,8 +115,8 @@ VarTypeBase::Ptr VariableManager::GetBrokenType() const {
 }
 
 VarTypeBase::Ptr VariableManager::GetVarType(const std::string& name) {
-    const auto row =
-        std::find_if(std::begin(kTypes), std::end(kTypes), [&](const TypeRow& one) { return one.name == name; });
+    const auto row = std::find_if(std::begin(kTypes), std::end(kTypes),
+                                  [&](const TypeRow& one) { return StdStringCaseEqual(one.name, name); });
     if (row == std::end(kTypes)) {
         DbgMsg(kDWarn) << "Unknown variable config type.";
         return m_state->broken;
@@ -146,7 +148,7 @@ VarTypeBase::Ptr VariableManager::MatchVarType(const std::vector<std::string>& p
 
 const FeaturePackBase* VariableManager::FindFeaturePack(const std::string& name) const {
     for (const FeaturePackBase* const pack : m_state->packs)
-        if (pack->GetName() == name) return pack;
+        if (StdStringCaseEqual(pack->GetName(), name)) return pack;
     return nullptr;
 }
 const FeaturePackBase& VariableManager::GetFeaturePack(const std::string& name) const {

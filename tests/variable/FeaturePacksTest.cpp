@@ -53,6 +53,8 @@ TEST_F(VariablesTest, PacksCheckTheirSettings) {
     } kCases[] = {
         {"Network", number, "", 0x21},
         {"Network", number, "UseBinding=False", 0},
+        {"Network", number, "usebinding=False", 0},
+        {"network", number, "UseBinding=False", 0},
         {"Network", number, "UseBinding=false", 0x19},
         {"Network", number, "UseBuffering=True;BuffSize=0;UseBinding=False", 0x34},
         {"Network", number, "UseBuffering=True;BuffSize=5x;UseBinding=False", 0},
