@@ -386,11 +386,26 @@ void WHandleConfigureNotify(XEvent* event) {
     PlaceInputContext(w);
 }
 
+bool IsOnOtherWorkspace(unsigned long xWindow) {
+    constexpr unsigned long kAll = 0xFFFFFFFF;
+    if (!gAtoms.netWorkspace || !gAtoms.netShownWorkspace) return false;
+    const IgnoreXErrors ignore;
+    for (int tries = 0; tries < 2; tries++) {
+        if (tries) ThSleep(20);  // some window managers hide the windows first, and then say why
+        const XProperty its(xWindow, gAtoms.netWorkspace), shown(DefaultRootWindow(gDisplay), gAtoms.netShownWorkspace);
+        if (its.format != 32 || shown.format != 32 || !its.count || !shown.count) return false;
+        if ((its.At(0) & kAll) != kAll && its.At(0) != shown.At(0)) return true;
+    }
+    return false;
+}
+
 namespace {
 
 void HandleState(WindHandle window, unsigned long state) {
     const HeldWindow held(window);
     Wind_t& w = **window;
+    const bool isByUser = !(w.flags & kMinimizing);
+    if (state == IconicState && !w.minimized && isByUser && IsOnOtherWorkspace(w.xWindow)) return;
     const bool wasMinimized = w.minimized;
     if (state == NormalState) w.minimized = 0;
     if (state == IconicState) w.minimized = 1;
