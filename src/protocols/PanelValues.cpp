@@ -1,10 +1,12 @@
 #include "protocols/PanelValues.h"
 
 #include <cstring>
+#include <span>
 #include <utility>
 #include <vector>
 
 #include "controls/Boolean.h"
+#include "controls/Cluster.h"
 #include "data/DataManager.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
@@ -79,23 +81,45 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     return kErrNone;
 }
 
-// All values of an array of buttons; without data for other controls.
-static QXDataPtr ArrayOfButton(BasicObject* button) {
+// The values of a button that arrays repeat, in their order. path: the way to them, from the outside: the number of an
+// element of a cluster, or all those of an array.
+constexpr int32_t kAllElements = -1;
+static void ListValues(const QXDataPtr& value, std::span<const int32_t> path, std::vector<uint8_t*>* found) {
+    if (!value.data) return;
+    if (path.empty()) {
+        if (value.type.IsBoolean()) found->push_back(static_cast<uint8_t*>(value.data));
+    } else if (path[0] != kAllElements) {
+        if (value.type.IsCluster()) ListValues(value.Element(path[0]), path.subspan(1), found);
+    } else if (value.type.IsArray()) {
+        const int64_t count = value.ArrayElementCount();
+        for (int32_t i = 0; i < count; i++) ListValues(value.Element(i), path.subspan(1), found);
+    }
+}
+static std::vector<uint8_t*> RepeatedValues(BasicObject* button) {
     const BasicObject* const controller = FindDCOOwner(button);
     const FPDCOData* const data =
         ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->data : nullptr;
-    const bool isMeant = data && data->Type().IsArray() && GetEltTDRFromContainer(data->Type()).IsBoolean();
-    return isMeant ? data->operate : QXDataPtr();
+    std::vector<int32_t> path;
+    const BasicObject* inner = button;
+    for (const BasicObject* at = button->owner; at && at != controller; at = at->owner) {
+        if (at->IsKindOf(kArrayClass))
+            path.insert(path.begin(), kAllElements);
+        else if (at->IsKindOf(kClusterClass))
+            path.insert(path.begin(), static_cast<const StdCluster*>(at)->IndexOf(inner));
+        if (at->IsKindOf(kDDOClass)) inner = at;
+    }
+    std::vector<uint8_t*> found;
+    if (data) ListValues(data->operate, path, &found);
+    return found;
 }
 static BasicObject* FindButton(const VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
     return ObjIsKindOf(object, kBooleanClass) && object->owner ? object : nullptr;
 }
-static std::vector<uint8_t> ValuesOf(const QXDataPtr& buttons) {
-    std::vector<uint8_t> values;
-    const int64_t count = buttons.data ? buttons.ArrayElementCount() : 0;
-    for (int32_t i = 0; i < count; i++) values.push_back(*static_cast<const uint8_t*>(buttons.Element(i).data));
-    return values;
+static std::vector<uint8_t> Copied(const std::vector<uint8_t*>& values) {
+    std::vector<uint8_t> copies;
+    for (const uint8_t* const value : values) copies.push_back(*value);
+    return copies;
 }
 
 void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from) {
@@ -104,13 +128,14 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
     if (!space || !UserMayChangeControl(vi, index)) return;
     RemoteFPObserver* const viewer = from ? FindRemoteFPObserver(vi, *from) : nullptr;
     BasicObject* const button = viewer && viewer->held.element < 0 ? FindButton(vi, viewer->held.uid) : nullptr;
-    const QXDataPtr buttons = button && FindOwningArray(button) ? ArrayOfButton(button) : QXDataPtr();
-    const bool isIts = buttons.data && buttons.data == vi.FPData().GetOperateDataPtr(index);
-    const std::vector<uint8_t> before = isIts ? ValuesOf(buttons) : std::vector<uint8_t>();
+    const auto* const controller = button ? static_cast<const FPDCO*>(FindDCOOwner(button)) : nullptr;
+    const bool isIts = controller && FindOwningArray(button) && ObjIsKindOf(controller, kFPDCOClass) &&
+                       controller->data && controller->data->operate.data == vi.FPData().GetOperateDataPtr(index);
+    const std::vector<uint8_t> before = isIts ? Copied(RepeatedValues(button)) : std::vector<uint8_t>();
     SetChangingViewer(from);
     const MgErr err = SetControlFromBytes(space->Header(), index, value.data(), value.size(), kRunningVersion);
     if (isIts && !err) {  // which of them he holds
-        const std::vector<uint8_t> now = ValuesOf(buttons);
+        const std::vector<uint8_t> now = Copied(RepeatedValues(button));
         for (size_t i = 0; i < now.size() && viewer->held.element < 0; i++) {
             const uint8_t old = i < before.size() ? before[i] : uint8_t{0};
             if (now[i] != old) viewer->held = {viewer->held.uid, old, int32_t(i)};
@@ -124,9 +149,8 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
 static uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
     constexpr int32_t kIfThere = 3;
     if (!FindOwningArray(button)) return static_cast<uint8_t*>(button->owner->DataPtr(button, kIfThere));
-    const QXDataPtr all = ArrayOfButton(button);
-    const bool isThere = all.data && element >= 0 && element < all.ArrayElementCount();
-    return isThere ? static_cast<uint8_t*>(all.Element(element).data) : nullptr;
+    const std::vector<uint8_t*> all = RepeatedValues(button);
+    return element >= 0 && size_t(element) < all.size() ? all[size_t(element)] : nullptr;
 }
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;

@@ -7,6 +7,7 @@
 #include "context/ContextService.h"
 #include "controls/Array.h"
 #include "controls/Boolean.h"
+#include "controls/Cluster.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
@@ -38,6 +39,7 @@
 #include "server/CalledVIs.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCluster.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -279,11 +281,19 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
 
 // It may move a machine for as long as it is held.
 TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
-    const FPBytes kPressed = {1}, kSecondPressed = {0, 0, 0, 3, 1, 1, 0};
-    for (const bool isInArray : {false, true}) {
-        const char* const name = isInArray ? "jogs.vi" : "jog.vi";
+    const TDImpPtr array = MakeArrayTD(1, GetBooleanTDR()).Canonical();
+    const struct {
+        const char* name;
+        TDImpPtr type;
+        FPBytes pressed;  // the second one of an array
+    } cases[] = {
+        {"jog.vi", GetBooleanTDR(), {1}},
+        {"jogs.vi", array, {0, 0, 0, 3, 1, 1, 0}},
+        {"machine.vi", (MakeClusterTD() << array << GetInt32TDR()).Canonical(), {0, 0, 0, 3, 1, 1, 0, 0, 0, 0, 7}}};
+    for (const auto& [name, type, values] : cases) {
+        const bool isInCluster = type.IsCluster(), isInArray = isInCluster || type.IsArray();
         SavedMore more;
-        more.terminals = {{isInArray ? MakeArrayTD(1, GetBooleanTDR()).Canonical() : GetBooleanTDR(), false}};
+        more.terminals = {{type, false}};
         SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, nullptr, 0, true, false, more);
         OpenRequest request;
         request.open = kOpenTrusted;
@@ -299,15 +309,16 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             const uint32_t viKey = Attach(viewer, name);
             ASSERT_TRUE(jog.GetFPHeap());
             all = jog.FPData().GetDCORecord(0)->operate;
+            if (isInCluster) all = all.Element(0);
             if (isInArray) {
                 ASSERT_EQ(0, all.SetArraySize(3));
                 *static_cast<uint8_t*>(all.Element(0).data) = 1;
             }
             auto* const panel = static_cast<SuperCluster*>(HeapExtension(jog.GetFPHeap())->root);
             auto* const controller = static_cast<FPDCO*>(panel->ddoList->At(0));
-            BasicObject* button = ObjIsKindOf(controller->ddo, kArrayClass)
-                                      ? static_cast<IndexArray*>(controller->ddo)->element
-                                      : controller->ddo;
+            BasicObject* button = controller->ddo;
+            if (ObjIsKindOf(button, kClusterClass)) button = static_cast<StdCluster*>(button)->ElementAt(0);
+            if (ObjIsKindOf(button, kArrayClass)) button = static_cast<IndexArray*>(button)->element;
             if (!ObjIsKindOf(button, kBooleanClass)) {
                 button = NewObject(jog.GetFPHeap(), 0, kBooleanClass);
                 button->owner = controller;
@@ -321,13 +332,22 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
                     array->element = button;
                     button->owner = control = array;
                 }
+                if (isInCluster) {
+                    auto* const cluster = static_cast<StdCluster*>(NewObject(jog.GetFPHeap(), 0, kClusterClass));
+                    cluster->owner = controller;
+                    cluster->typeDesc = controller->typeDesc;
+                    cluster->ddoList = NewObjList(jog.GetFPHeap(), 0);
+                    ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, control, ObjList::kAtEnd));
+                    control->owner = cluster;
+                    control = cluster;
+                }
                 DisposeObject(std::exchange(controller->ddo, control));
             }
             viewer.Send(kFPClientRequestControllerPriv, viKey);
             EXPECT_EQ(2u, Answer(viewer));
             viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(button->uid));
             auto pressed = std::make_shared<FPControlValue>();
-            pressed->value = isInArray ? kSecondPressed : kPressed;
+            pressed->value = values;
             viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
             ASSERT_TRUE(PumpFor(isPressed));
             if (hangsUp)
