@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <memory>
 #include <new>
+#include <set>
+#include <string>
 #include <vector>
 
+#include "QXManager/Alerts.h"
 #include "actions/EventContexts.h"
 #include "controls/Cluster.h"
 #include "controls/ObjectState.h"
@@ -19,11 +23,13 @@
 #include "heapobjs/Pane.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
 #include "panel/DoitPaths.h"
+#include "panel/LoadInRunTime.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
@@ -265,6 +271,21 @@ UpdateQueue* QueueOf(DSHeader* program) {
 constexpr uint8_t kShownElsewhere = 2;                                // DSHeader::panelWasShown
 constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a call, as DSHeader::callOptions
 
+// A program may wait there for an answer that its user can't give. He is told of each file once, and it goes on.
+void TellOfMissingPanel(VirtualInstrument& vi) {
+    static std::set<std::string>& told = *new std::set<std::string>;
+    const MgErr err = WStartUserInterface() ? LoadPanelHeap(vi) : MgErr{kErrNone};
+    const Path file = vi.Identity().GetPath();
+    if (!err || !file || !told.insert(PathRef(file).ToString()).second) return;
+    auto path = std::make_unique<PathRef>(file);
+    const UserProc tell = [](uint64_t code, uint64_t its, uint64_t, uint64_t) {
+        const std::unique_ptr<PathRef> owned(reinterpret_cast<PathRef*>(its));
+        ErrDialog(static_cast<MgErr>(code), owned.get());
+    };
+    if (!PostUserProcEvent(tell, static_cast<uint64_t>(err), reinterpret_cast<uint64_t>(path.get()), 0, 0))
+        static_cast<void>(path.release());
+}
+
 class PanelsOfPrograms final : public IFrontPanelExec {
     MgErr ScheduleDisplayUpdate(DSHeader* program, int32_t control) override {
         return QueueUpdate(program, static_cast<uint32_t>(control), 0, kUQValueChanged);
@@ -277,8 +298,15 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         ObjectHeap* const heap = program->vi->GetFPHeap();
         const bool isOpen = heap && HeapGetWindow(heap);
         if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
-        program->panelWasShown =
-            ShowPanelToViewer(*program->vi) ? kShownElsewhere : uint8_t{OpenFrontPanel(program->vi, true) && !isOpen};
+        VirtualInstrument& vi = *program->vi;
+        if (ShowPanelToViewer(vi)) {
+            program->panelWasShown = kShownElsewhere;
+        } else if (OpenFrontPanel(&vi, true)) {
+            program->panelWasShown = !isOpen;
+        } else {
+            program->panelWasShown = 0;
+            TellOfMissingPanel(vi);
+        }
     }
     void CallEnded(DSHeader* program, uint8_t options) override {
         ProcessUpdateQueue(program);

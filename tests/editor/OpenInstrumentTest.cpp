@@ -7,7 +7,9 @@
 #include "QXManager/PrintSettings.h"
 #include "XServer.h"
 #include "debugger/ErrorTools.h"
+#include "execsys/DataSpace.h"
 #include "execsys/LoadingPrograms.h"
+#include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOpening.h"
 #include "saveload/SavedVI.h"
@@ -114,6 +116,25 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
     EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
         return message.text.starts_with("gUnattended: (");
     }));
+}
+
+TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpenForItsCalls) {
+    constexpr uint8_t kShows = 0x1;
+    const AppTexts texts;
+    SaveVI<Counts>(folder, "dialog.vi", 1, nullptr, 0, true);
+    VirtualInstrument* vi = nullptr;
+    ASSERT_EQ(0, Open("dialog.vi", &vi, kLoadQuietly));
+    const VIHold hold(*vi);
+    std::filesystem::remove(folder / "dialog.vi");
+    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
+    for (const bool isFirst : {true, false}) {                                 // and not again at each call
+        const DebugCapture messages;
+        GetFrontPanelExec()->ShowForCall(vi->Execution().DataBlock()->Header(), kShows);
+        for (int i = 0; i < 3; i++) WMainLoop(false);
+        const auto isAlert = [](const DebugCapture::Message& one) { return one.text.starts_with("gUnattended: ("); };
+        EXPECT_EQ(isFirst, std::ranges::any_of(DebugCapture::Messages(), isAlert));
+    }
+    gDebugSwitches.unattended = isUnattended;
 }
 
 TEST_F(OpenInstrumentThreadTest, PrintsInPlaceOfRunning) {
