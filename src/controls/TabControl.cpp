@@ -14,6 +14,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Traversal.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/Blinking.h"
 #include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
@@ -298,7 +299,7 @@ uint32_t TabControl::OffsetBy(Point offset) {
 }
 void TabControl::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const int32_t state = CheckDrawState(heap, mode), current = CurrentPage();
+    const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode)), current = CurrentPage();
     Page* const page = PageAt(current);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;

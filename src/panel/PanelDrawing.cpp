@@ -66,9 +66,11 @@ bool IsBlinkPart(const BasicObject* object, int32_t partID) {
     const auto has = [](const std::initializer_list<int32_t>& list, int32_t id) {
         return std::find(list.begin(), list.end(), id) != list.end();
     };
+    constexpr int32_t kTabControl = 195;  // all of its parts
     const int32_t classId = ObjClassId(object);
-    return std::any_of(std::begin(kRows), std::end(kRows),
-                       [&](const Row& row) { return has(row.classes, classId) && has(row.parts, partID); });
+    return classId == kTabControl || std::any_of(std::begin(kRows), std::end(kRows), [&](const Row& row) {
+               return has(row.classes, classId) && has(row.parts, partID);
+           });
 }
 void DrawPart(BasicObject* object, void* data, BasicObject* part, int32_t state) {
     const bool showsValue = part->IsKindOf(kPartClass) && IsBlinkPart(object, static_cast<Part*>(part)->partID);

@@ -16,6 +16,7 @@
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/Pane.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/Blinking.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -117,6 +118,15 @@ TEST_F(TabControlThreadTest, TheUserChoosesAPageAndWorksThere) {
     WindowsFixture::Pump();
     ClickAt(40, 50);
     EXPECT_EQ(0, Value(buttons[2]));
+}
+
+TEST_F(TabControlThreadTest, ItsTabsBlink) {
+    AddPage("one");
+    Open();
+    const std::vector<uint32_t> usual = PictureOf(window);
+    SetObjBlink(tabs, true);
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) != usual; }));
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return PictureOf(window) == usual; }));
 }
 
 TEST_F(TabControlThreadTest, TabsHaveTheTipsOfTheirPages) {
@@ -281,8 +291,8 @@ TEST_F(TabControlThreadTest, AKeyThatLeadsToAnotherPageShowsIt) {
 
 TEST_F(TabControlThreadTest, KeysDoNothingOnDisabledPages) {
     StdString* const text = OpenTwoPages(0);
-    StdBool* const button = static_cast<StdBool*>(
-        static_cast<FPDCO*>(static_cast<const Page*>(tabs->PageAt(0))->zPlaneList->At(0))->ddo);
+    StdBool* const button =
+        static_cast<StdBool*>(static_cast<FPDCO*>(static_cast<const Page*>(tabs->PageAt(0))->zPlaneList->At(0))->ddo);
     KeyMap(panel->heap).bind({vkF5, 0, 0}, text, KeyAction::Focus);
     KeyMap(panel->heap).bind({vkF6, 0, 0}, button, KeyAction::Toggle);
     constexpr uint32_t kFlags[] = {PageInfo::kDisabled, PageInfo::kGreyed, 0};
