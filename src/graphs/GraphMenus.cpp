@@ -23,6 +23,7 @@
 #include "graphs/ScaleMenus.h"
 #include "graphs/TreeLegend.h"
 #include "heapobjs/OHExtension.h"
+#include "mgcore/Settings.h"
 #include "panel/PanelQueries.h"
 #include "vi/VI.h"
 #include "windows/Selections.h"
@@ -278,7 +279,7 @@ private:
     }
     void AddScaleItems(bool isChart) const {
         Scale* const scale = ScaleThere();
-        if (!scale) return;
+        if (!scale || !GetSetting("enableMultiScales")) return;
         const int32_t kind = ScaleKindIndex(scale->partID);
         constexpr int32_t kFits[] = {kFitXItem, kFitYItem, kFitZItem},
                           kLoose[] = {kLooseXItem, kLooseYItem, kLooseZItem};
@@ -338,7 +339,7 @@ private:
             Add(parts, item, FindPart(m_graph, part) != nullptr, Shows(m_graph, part));
         };
         if (!isImage) Add(parts, kPlotLegendItem, FindPart(m_graph, LegendPart()) != nullptr, ShowsLegend());
-        add(kScaleLegendItem, kScaleLegendPart);
+        if (GetSetting("enableMultiScales")) add(kScaleLegendItem, kScaleLegendPart);
         add(kPaletteItem, kPalettePart);
         if (!isChart) add(kCursorLegendItem, kCursorLegendPart);
         if (isChart && !isImage) add(kDisplaysItem, kValueDisplayPart);

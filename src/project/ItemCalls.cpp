@@ -10,6 +10,7 @@
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "project/ComObject.h"
 #include "project/ItemIdentifiers.h"
 #include "project/PluginModel.h"
@@ -34,7 +35,8 @@ static bool IsHiddenMember(CProjectItem& item) {
     const LibraryItem* const member = item.GetLibraryMembership();
     if (!member || !IsPackedLibrary(member->library)) return false;
     const ItemScope scope = member->GetScope();
-    return member->isHidden || scope == ItemScope::kPrivate || scope == ItemScope::kCommunity;
+    return (member->isHidden && !GetSetting("ShowHiddenLibraryItems")) || scope == ItemScope::kPrivate ||
+           scope == ItemScope::kCommunity;
 }
 
 static void AddItemsBelow(CProjectItem& item, const ItemFilter& filter, std::vector<CProjectItem*>* found) {
