@@ -230,6 +230,7 @@ MgErr SetTargetExecBehavior(QXContext& context, std::unique_ptr<TargetExecBehavi
         TryMgErr([&] { return gone->Uninit(); });
     }
     if (!behavior) return answer;
+    if (QXContext::Find(number) != &context) return kErrNoContext;  // what was to end here has closed it
     // It is in charge already while it waits for its machine: nothing that is run meanwhile may run on this one.
     const std::shared_ptr<TargetExecBehavior> made = std::move(behavior);
     Behaviors()[number] = made;

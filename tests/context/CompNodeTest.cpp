@@ -97,6 +97,17 @@ TEST_F(CompNodeTest, NothingRunsHereWhileAMachineIsAwaited) {
     EXPECT_FALSE(ExecBehaviorOf(vi).CanExecute());
 }
 
+TEST_F(CompNodeTest, AMachineMayTakeItsContextWithIt) {
+    struct Leaving final : VirtualTargetExecBehavior {
+        explicit Leaving(uint64_t its) : context(its) {}
+        MgErr Uninit() override { return QXContext::Find(context)->CloseNow(), kErrNone; }
+        const uint64_t context;
+    };
+    const TestContext context;
+    EXPECT_EQ(0, SetTargetExecBehavior(*context.operator->(), std::make_unique<Leaving>(context)));
+    EXPECT_EQ(1424, SetTargetExecBehavior(*context.operator->(), std::make_unique<VirtualTargetExecBehavior>()));
+}
+
 TEST_F(CompNodeTest, NamesAreUniqueOnAMachine) {
     const CompNode::Ptr node = OpenLocalHostObj();
     ContextRequest request;
