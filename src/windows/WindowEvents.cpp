@@ -7,6 +7,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/OccurrenceManager.h"
 #include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
@@ -204,13 +205,32 @@ static bool IsInUse(::Window focus) {
     return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
            its.map_state == IsViewable;
 }
+static bool IsElsewhere() {  // the user works with another application
+    const ::Window focus = XFocus();
+    return !WFindWindowForXWindow(focus) && IsInUse(focus);
+}
+void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument) {
+    const DeferProc isEarly = [](uint64_t, uint64_t dueMs, uint64_t, uint64_t) {
+        return MillisecCmp(MilliSecs(), static_cast<uint32_t>(dueMs)) < 0;
+    };
+    PostUserProcEvent(function, argument, MilliSecs() + delayMs, 0, 0, false, isEarly);
+}
+
 // Window managers bring a window to the screen in their own time, and some don't offer it the keys then.
 void GiveWantedKeys(unsigned long xWindow) {
     if (gWM.wantsKeys != xWindow) return;
     gWM.wantsKeys = 0;
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window || gWM.focus != window) return;
-    if (const ::Window focus = XFocus(); WFindWindowForXWindow(focus) || !IsInUse(focus)) FocusXWindow(**window);
+    if (!IsElsewhere()) return FocusXWindow(**window);
+    constexpr uint32_t kOfferMs = 500;  // most desktops offer them to a new window all the same
+    PostAfter(
+        kOfferMs,
+        [](uint64_t its, uint64_t, uint64_t, uint64_t) {
+            const WindHandle refused = WFindWindowForXWindow(its);
+            if (refused && (*refused)->active && IsElsewhere()) WActivateForFocus(refused, false);
+        },
+        xWindow);
 }
 
 // X tells a window that it has lost the focus only when it had got it.

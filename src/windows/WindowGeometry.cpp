@@ -2,6 +2,7 @@
 // change; what that really did comes back as notifications, from which the windows learn of it.
 #include <algorithm>
 #include <cstdlib>
+#include <vector>
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -431,10 +432,26 @@ void HandleState(WindHandle window, unsigned long state) {
     w.flags &= ~kMinimizing;
 }
 
+// The user has come to another workspace. What is still an icon there is minimized.
+void FindMinimized(uint64_t, uint64_t, uint64_t, uint64_t) {
+    std::vector<HeldWindow> all;
+    for (WindHandle at = gWM.first; at; at = (*at)->next)
+        if ((*at)->xWindow && (*at)->visible && !(*at)->minimized) all.emplace_back(at);
+    const IgnoreXErrors ignore;
+    for (const HeldWindow& one : all) {
+        if (one.IsGone()) continue;
+        const XProperty state((*one.Get())->xWindow, gAtoms.wmState, gAtoms.wmState);
+        if (state.count && state.format == 32 && state.At(0) == IconicState) HandleState(one.Get(), IconicState);
+    }
+}
+
 }  // namespace
 
 void WHandlePropertyNotify(XEvent* event) {
     const XPropertyEvent& changed = event->xproperty;
+    constexpr uint32_t kArrivesMs = 500;
+    if (gAtoms.netShownWorkspace && changed.atom == gAtoms.netShownWorkspace)
+        return PostAfter(kArrivesMs, FindMinimized, 0);
     if (changed.window == DefaultRootWindow(gDisplay)) return LookForWindowManager(changed.atom);
     if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
     const WindHandle window = WFindWindowForXWindow(changed.window);

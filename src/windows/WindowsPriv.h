@@ -128,6 +128,7 @@ WindHandle NextForKeys();  // the document in front; may be null
 unsigned long XFocus();    // the X window that has the keys
 bool IsNobodys(unsigned long focus);
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
+void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
 void GiveWantedKeys(unsigned long xWindow);                  // it has come to the screen
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
 void WHandleClientMessage(_XEvent* event);

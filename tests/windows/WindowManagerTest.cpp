@@ -216,7 +216,7 @@ TEST_F(WindowManagerTest, WindowsStayOpenWhileTheUserLooksAtAnotherWorkspace) {
     EXPECT_EQ(kNormalWindow, WGetWindowState(window));
     send("_NET_CURRENT_DESKTOP", root, 0);
     ASSERT_TRUE(PumpUntil([&] { return isMapped(window); }));
-    Pump();
+    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
     EXPECT_EQ("", s_log);
     EXPECT_TRUE(WIsVisible(window));
     XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
