@@ -274,9 +274,11 @@ constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a ca
 // A program may wait there for an answer that its user can't give. He is told of each file once, and it goes on.
 void TellOfMissingPanel(VirtualInstrument& vi) {
     static std::set<std::string>& told = *new std::set<std::string>;
-    const MgErr err = WStartUserInterface() ? LoadPanelHeap(vi) : MgErr{kErrNone};
+    if (!IsStandardLikeVI(vi.GetKind()) || !WStartUserInterface()) return;
+    const MgErr err = LoadPanelHeap(vi);
     const Path file = vi.Identity().GetPath();
-    if (!err || !file || !told.insert(PathRef(file).ToString()).second) return;
+    const bool isLost = err == kErrFileHasChanged || err == kErrNotFound;  // others were built without it
+    if (!isLost || !file || !told.insert(PathRef(file).ToString()).second) return;
     auto path = std::make_unique<PathRef>(file);
     const UserProc tell = [](uint64_t code, uint64_t its, uint64_t, uint64_t) {
         const std::unique_ptr<PathRef> owned(reinterpret_cast<PathRef*>(its));

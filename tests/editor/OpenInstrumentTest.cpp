@@ -118,22 +118,28 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
     }));
 }
 
-TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpenForItsCalls) {
+TEST_F(OpenInstrumentThreadTest, TheUserHearsOfALostPanelThatACallWouldShow) {
     constexpr uint8_t kShows = 0x1;
     const AppTexts texts;
     SaveVI<Counts>(folder, "dialog.vi", 1, nullptr, 0, true);
-    VirtualInstrument* vi = nullptr;
-    ASSERT_EQ(0, Open("dialog.vi", &vi, kLoadQuietly));
-    const VIHold hold(*vi);
+    SaveVI<Counts>(folder, "bare.vi", 1, nullptr, FourCC("FPHb"), true);  // was built without a panel
+    VirtualInstrument *dialog = nullptr, *bare = nullptr;
+    ASSERT_EQ(0, Open("dialog.vi", &dialog, kLoadQuietly));
+    ASSERT_EQ(0, Open("bare.vi", &bare, kLoadQuietly));
+    const VIHold holds[] = {VIHold(*dialog), VIHold(*bare)};
     std::filesystem::remove(folder / "dialog.vi");
     const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
-    for (const bool isFirst : {true, false}) {                                 // and not again at each call
+    const auto tells = [](const VirtualInstrument* vi) {
         const DebugCapture messages;
         GetFrontPanelExec()->ShowForCall(vi->Execution().DataBlock()->Header(), kShows);
         for (int i = 0; i < 3; i++) WMainLoop(false);
-        const auto isAlert = [](const DebugCapture::Message& one) { return one.text.starts_with("gUnattended: ("); };
-        EXPECT_EQ(isFirst, std::ranges::any_of(DebugCapture::Messages(), isAlert));
-    }
+        return std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& one) {
+            return one.text.starts_with("gUnattended: (");
+        });
+    };
+    EXPECT_TRUE(tells(dialog));
+    EXPECT_FALSE(tells(dialog)) << "not again at each call";
+    EXPECT_FALSE(tells(bare));
     gDebugSwitches.unattended = isUnattended;
 }
 
