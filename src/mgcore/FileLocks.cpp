@@ -32,6 +32,12 @@ struct flock Between(struct flock range, off_t begin, off_t end) {
 int Strictness(short type) {
     return type == F_WRLCK ? 2 : type == F_RDLCK;
 }
+bool Reads(int fd) {
+    return (fcntl(fd, F_GETFL) & O_ACCMODE) != O_WRONLY;
+}
+bool Writes(int fd) {
+    return (fcntl(fd, F_GETFL) & O_ACCMODE) != O_RDONLY;
+}
 // On what open() has made: it lasts until that is closed. Some systems that run Linux programs have no such locks.
 int Set(int fd, struct flock range) {
     if (!fcntl(fd, F_OFD_SETLK, &range)) return 0;
@@ -49,31 +55,62 @@ struct FileLock::LockedFile {
     bool isOver = false;       // nobody may join any more
     int holder = -1;           // has the locks of all
     bool isDuplicate = false;  // of one that was closed before others
-    short type = F_UNLCK;      // of the whole file
     std::vector<FileLock*> users = {};
 
-    int SetAll() const {
-        const int error = Set(holder, Whole(type));
-        for (const FileLock* const user : users)
-            for (const struct flock& range : user->m_ranges) Set(holder, range);
-        return error;
+    // What the openings want there together.
+    short WantedAt(off_t place) const {
+        short strictest = F_UNLCK;
+        for (const FileLock* const user : users) {
+            short its = user->m_type;
+            for (const struct flock& range : user->m_ranges)
+                if (range.l_start <= place && place < EndOf(range)) its = range.l_type;
+            if (Strictness(its) > Strictness(strictest)) strictest = its;
+        }
+        return strictest;
     }
-    void MoveTo(int fd) {  // of a user
+
+    // Brings the system's locks to that. What stays locked is free at no time: others try again and again.
+    int Apply(off_t begin, off_t end) const {
+        std::vector<off_t> bounds = {begin, end};
+        for (const FileLock* const user : users)
+            for (const struct flock& range : user->m_ranges)
+                for (const off_t bound : {range.l_start, EndOf(range)})
+                    if (bound > begin && bound < end) bounds.push_back(bound);
+        std::ranges::sort(bounds);
+        for (size_t i = 0; i + 1 < bounds.size();) {
+            const off_t from = bounds[i];
+            const short wanted = WantedAt(from), type = wanted == F_RDLCK && !Reads(holder) ? short{F_WRLCK} : wanted;
+            for (i++; i + 1 < bounds.size() && WantedAt(bounds[i]) == wanted;) i++;
+            if (const int error = Set(holder, Between(Whole(type), from, bounds[i]))) return error;
+        }
+        return 0;
+    }
+
+    // Locks for writing need a descriptor that writes, those for reading one that reads.
+    int FindHolder() const {
+        bool reads = false, writes = false;
+        for (const FileLock* const user : users) {
+            reads |= user->m_type == F_RDLCK;
+            writes |= user->m_type == F_WRLCK;
+            for (const struct flock& range : user->m_ranges) writes |= range.l_type == F_WRLCK;
+        }
+        const auto suits = [&](int fd) { return (!writes || Writes(fd)) + (writes && Writes(fd)) + (!reads || Reads(fd)); };
+        int best = holder;
+        for (const FileLock* const user : users)
+            if (suits(user->m_fd) > suits(best)) best = user->m_fd;
+        return best;
+    }
+
+    int Update(off_t begin, off_t end) {
+        const int next = FindHolder();
+        if (next == holder) return Apply(begin, end);
+        struct flock others = Between(Whole(F_WRLCK), begin, end);  // in whose favour nothing is let go
+        if (Writes(next) && !Writes(holder) && !fcntl(holder, F_OFD_GETLK, &others) && others.l_type != F_UNLCK)
+            return EAGAIN;
         Set(holder, Whole(F_UNLCK));
         if (std::exchange(isDuplicate, false)) close(holder);
-        holder = fd;
-        SetAll();
-    }
-    int Lock(const struct flock& range, int other) {  // the holder may be open for reading alone
-        const int error = Set(holder, range);
-        if (error != EBADF || other == holder) return error;
-        Set(holder, Whole(F_UNLCK));
-        if (const int refused = Set(other, range)) {
-            SetAll();
-            return refused;
-        }
-        MoveTo(other);
-        return Set(holder, range);
+        holder = next;
+        return Apply(0, kForEver);
     }
 };
 
@@ -117,12 +154,12 @@ int FileLock::LockWhole(short type) {
     const struct flock whole = Whole(type);
     const std::unique_lock hold = Join();
     if (!hold) return fcntl(m_fd, F_SETLK, &whole) ? errno : 0;
-    if (Strictness(type) > Strictness(m_file->type)) {
-        if (const int error = m_file->Lock(whole, m_fd)) return error;
-        m_file->type = type;
-    }
-    m_type = type;
-    return 0;
+    const short before = std::exchange(m_type, type);
+    const int error = m_file->Update(0, kForEver);
+    if (!error) return 0;
+    m_type = before;
+    m_file->Update(0, kForEver);
+    return error;
 }
 
 int FileLock::LockRange(const struct flock& range) {
@@ -134,19 +171,23 @@ int FileLock::LockRange(const struct flock& range) {
         place.l_whence = SEEK_SET;
         place.l_start += status.st_size;
     }
-    if (const int error = m_file->Lock(place, m_fd)) return error;
     if (place.l_len < 0) {
         place.l_start += place.l_len;
         place.l_len = -place.l_len;
     }
+    if (place.l_start < 0) return EINVAL;
     std::vector<struct flock> all;  // none on another: what was locked in parts may be unlocked as a whole
     for (const struct flock& one : m_ranges) {
         if (one.l_start < place.l_start) all.push_back(Between(one, one.l_start, std::min(EndOf(one), place.l_start)));
         if (EndOf(one) > EndOf(place)) all.push_back(Between(one, std::max(one.l_start, EndOf(place)), EndOf(one)));
     }
-    if (place.l_type != F_UNLCK || m_file->type != F_UNLCK) all.push_back(place);  // a hole in the lock of the whole
-    m_ranges = std::move(all);
-    return 0;
+    if (place.l_type != F_UNLCK || m_type != F_UNLCK) all.push_back(place);  // a hole in the lock of the whole
+    std::swap(m_ranges, all);
+    const int error = m_file->Update(place.l_start, EndOf(place));
+    if (!error) return 0;
+    std::swap(m_ranges, all);
+    m_file->Update(place.l_start, EndOf(place));
+    return error;
 }
 
 void FileLock::Release() {
@@ -165,22 +206,13 @@ void FileLock::Release() {
     if (file->holder == m_fd) {
         const int duplicate = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
         file->isDuplicate = duplicate >= 0;
-        if (file->isDuplicate)
-            file->holder = duplicate;
-        else
-            file->MoveTo(file->users.front()->m_fd);
+        if (!file->isDuplicate) Set(m_fd, Whole(F_UNLCK));
+        file->holder = file->isDuplicate ? duplicate : file->users.front()->m_fd;
+        if (!file->isDuplicate) file->Update(0, kForEver);
     }
-    short left = F_UNLCK;
-    for (const FileLock* const user : file->users)
-        if (Strictness(user->m_type) > Strictness(left)) left = user->m_type;
-    const std::vector<struct flock> ranges = std::move(m_ranges);
-    if (std::exchange(file->type, left) == left && ranges.empty()) return;
-    for (struct flock range : ranges) {
-        range.l_type = F_UNLCK;
-        Set(file->holder, range);
+    if (m_type != F_UNLCK) {
+        file->Update(0, kForEver);
+        return;
     }
-    if (file->SetAll() != EBADF) return;
-    const auto reads =
-        std::ranges::find(file->users, left, &FileLock::m_type);  // what only writes can't let others read
-    if (reads != file->users.end()) file->MoveTo((*reads)->m_fd);
+    for (const struct flock& range : m_ranges) file->Update(range.l_start, EndOf(range));
 }
