@@ -417,9 +417,25 @@ static bool HasRoomFor(Path path, int64_t size) {
            static_cast<uint64_t>(size) <= available + static_cast<uint64_t>(status.st_blocks * kStatusBlock);
 }
 
+// On a disk that others fill, the room of an emptied file is theirs in the next moment.
+static bool HasLittleRoom(Path path) {
+    constexpr uint64_t kLittleRoom = 64 << 20;
+    uint64_t available = 0, total = 0;
+    uint32_t block = 0;
+    return IsUsable(path) && !FGetVolSpace(path, &available, &total, &block) && total && available < kLittleRoom;
+}
+
 FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
                            int64_t size) {
-    if (isPath) {
+    if (isPath && operation == kFileReplaceOrCreate && HasLittleRoom(reinterpret_cast<Path>(file))) {
+        m_path = reinterpret_cast<Path>(file);
+        TryMgErr([this] { m_former = ReadFormer(m_path); });
+        m_writesOver = !m_former.empty();
+    }
+    if (m_writesOver) {
+        m_error = FPOpenFilePrim(m_path, kFileOpen, access, &m_refnum, 0);
+        m_closes = !m_error && !refnum;
+    } else if (isPath) {
         m_path = reinterpret_cast<Path>(file);
         if (operation == kFileReplaceOrCreate) TryMgErr([this] { m_former = ReadFormer(m_path); });
         m_error = operation == kFileReplaceOrCreate && !HasRoomFor(m_path, size)
@@ -432,8 +448,23 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
     if (refnum) *refnum = m_refnum;
 }
 
+// Of a file that wasn't emptied. Half of it with the rest of the former content would be neither.
+MgErr FileArgument::EndNewContent(MgErr err) const {
+    const OpenFile file(m_refnum);
+    uint64_t end = 0;
+    if (!file) return err;
+    if (!err) err = FWriteBack(file.Get());
+    if (!err) err = FMTell64(file.Get(), &end);
+    if (!err) err = FSetEOF64(file.Get(), static_cast<int64_t>(end));
+    if (!err || err == kErrDiskFull) return err;
+    FDropWritten(file.Get());
+    WriteFormer(file.Get());
+    return err;
+}
+
 // Some disks say only at the end that they are full.
 MgErr FileArgument::Finish(MgErr err) {
+    if (m_writesOver) err = EndNewContent(err);
     if (!m_former.empty() && !m_closes) {
         const OpenFile file(m_refnum);
         if (file && !err) err = FWriteBack(file.Get());
