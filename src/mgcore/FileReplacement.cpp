@@ -47,6 +47,14 @@ void CopyNotes(const std::string& from, int to) {
 bool IsLater(const timespec& a, const timespec& b) {
     return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
 }
+// Other writers have to see that this one was here. But the clock of files ticks slowly, and may have been ahead.
+void DateAfter(int fd, const timespec& before) {
+    struct stat status;
+    if (fstat(fd, &status) || IsLater(status.st_mtim, before)) return;
+    timespec times[2] = {{0, UTIME_OMIT}, before};
+    if (++times[1].tv_nsec == 1'000'000'000) times[1] = {times[1].tv_sec + 1, 0};
+    Allow(futimens(fd, times));
+}
 
 }  // namespace
 
@@ -193,7 +201,9 @@ MgErr FileReplacement::LockUnlessChanged(const FileState& known) {
     if (fsync(m_new) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
     if (const MgErr err = m_lock.Take(m_target)) return err;
     const FileState now = FileState::Of(m_target);
-    return now.hasName && now.IsOtherThan(known) ? MgErr{kErrFileBusy} : MgErr{kErrNone};
+    if (now.hasName && now.IsOtherThan(known)) return kErrFileBusy;
+    if (now.hasName) DateAfter(m_new, now.modified);
+    return kErrNone;
 }
 
 // ---- Its place
@@ -271,12 +281,7 @@ MgErr FileReplacement::WriteOver(bool synced, bool isLocked) {
         if (isSafe) m_temporary.clear();
         return err;
     }
-    // The clock of files ticks slowly, and other writers have to see that this one was here.
-    if (!fstat(to, &made) && !IsLater(made.st_mtim, before.st_mtim)) {
-        timespec times[2] = {{0, UTIME_OMIT}, before.st_mtim};
-        if (++times[1].tv_nsec == 1'000'000'000) times[1] = {times[1].tv_sec + 1, 0};
-        Allow(futimens(to, times));
-    }
+    DateAfter(to, before.st_mtim);
     return fsync(to) && errno != EINVAL ? WriteErrorOf(errno, kErrIO) : MgErr{kErrNone};
 }
 
