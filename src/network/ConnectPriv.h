@@ -108,8 +108,7 @@ NCParamBlock NCNewParamBlock(const NConnInfo* conn, const void* buffer, uint32_t
 int32_t NCBlockingCallback(const NCEvt* event, uint32_t connection);
 
 void FinishTLS();          // without the mutex; after all connections
-void BeginNameLookUps();
-void FinishNameLookUps();  // without the mutex; all end without an answer, and later ones until they may begin again
+void FinishNameLookUps();  // without the mutex; waits for those that NCIPToStrLater began
 
 // One attempt in one direction, which must be free; 55 when the rest has to be waited for. Lets the mutex go meanwhile,
 // so that transfers don't wait for each other. When the connection was closed by then, conn becomes null.

@@ -350,7 +350,6 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetOccurrenceManagerService()); }
     MgErr Initialize() override {
         gNet = new ConnectionManager;
-        BeginNameLookUps();
         MgErr err = ThMutexCreate(&gNet->mutex, "connections");
         if (!err) err = ThMutexCreate(&gNet->completionMutex, "completions");
         if (!err && !(gNet->pollOccurrence = AllocOccur())) {

@@ -1,16 +1,13 @@
 // Host names and addresses. Looking up waits for the system's resolver, without any lock.
 #include <arpa/inet.h>
-#include <dlfcn.h>
 #include <ifaddrs.h>
 #include <netdb.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <csignal>
 #include <cstring>
 #include <list>
 #include <map>
@@ -79,86 +76,6 @@ static bool ReadDottedQuad(const std::string& text, uint32_t* ip) {
     return fields == 4;
 }
 
-namespace {
-
-// The system's resolver may take half a minute, and nothing makes it stop. A thread of its own asks it, which uses
-// nothing of the engine: the end of the network leaves it behind.
-struct Question {
-    std::string name;          // whose addresses are asked for; empty: the name of the address is
-    sockaddr_in address = {};
-    std::vector<uint32_t> addresses = {};
-    bool isDone = false;  // guarded by the mutex of all
-};
-struct Questions {
-    std::mutex mutex;
-    std::condition_variable changed;
-    bool areOver = false;  // the network has ended
-    int asked = 0;
-};
-Questions& AllQuestions() {  // also while the process ends
-    static auto& all = *new Questions;
-    return all;
-}
-
-void AskSystem(Question* question) {
-    if (question->name.empty()) {
-        char name[NI_MAXHOST];
-        if (!getnameinfo(reinterpret_cast<const sockaddr*>(&question->address), sizeof question->address, name,
-                         sizeof name, nullptr, 0, NI_NAMEREQD))
-            question->name = name;
-        return;
-    }
-    addrinfo hints = {}, *list = nullptr;
-    hints.ai_family = AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    hints.ai_protocol = IPPROTO_TCP;
-    if (getaddrinfo(question->name.c_str(), nullptr, &hints, &list)) return;
-    for (const addrinfo* one = list; one; one = one->ai_next)
-        if (one->ai_family == AF_INET)
-            question->addresses.push_back(FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ai_addr)).ip);
-    freeaddrinfo(list);
-}
-void* AskAndTell(void* argument) {
-    const std::unique_ptr<std::shared_ptr<Question>> its(static_cast<std::shared_ptr<Question>*>(argument));
-    AskSystem(its->get());
-    Questions& all = AllQuestions();
-    const std::lock_guard lock(all.mutex);
-    (*its)->isDone = true;
-    all.asked--;
-    all.changed.notify_all();
-    return nullptr;
-}
-// False: the network has ended before the answer came.
-bool Ask(const std::shared_ptr<Question>& question) {
-    Questions& all = AllQuestions();
-    auto its = std::make_unique<std::shared_ptr<Question>>(question);
-    std::unique_lock lock(all.mutex);
-    if (all.areOver) return false;
-    pthread_t thread;
-    sigset_t signals, before;  // they are for the program's threads
-    sigfillset(&signals);
-    pthread_sigmask(SIG_SETMASK, &signals, &before);
-    const bool isAsked = !pthread_create(&thread, nullptr, AskAndTell, its.get());
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    if (!isAsked) {  // the system has no thread to give
-        lock.unlock();
-        AskSystem(question.get());
-        return true;
-    }
-    its.release();
-    pthread_detach(thread);
-    all.asked++;
-    all.changed.wait(lock, [&] { return question->isDone || all.areOver; });
-    return question->isDone;
-}
-
-}  // namespace
-
-void BeginNameLookUps() {
-    const std::lock_guard lock(AllQuestions().mutex);
-    AllQuestions().areOver = false;
-}
-
 static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
     if (uint32_t ip; ReadDottedQuad(name, &ip)) {
         out->push_back(ip);
@@ -171,10 +88,17 @@ static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
         out->push_back(INADDR_LOOPBACK);
         return kErrNone;
     }
-    const auto question = std::make_shared<Question>(Question{name});
-    if (!Ask(question) || question->addresses.empty()) return kNCBadAddress;
-    *out = question->addresses;
-    return kErrNone;
+    addrinfo hints = {};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    addrinfo* list = nullptr;
+    if (getaddrinfo(name.c_str(), nullptr, &hints, &list)) return kNCBadAddress;
+    for (const addrinfo* one = list; one; one = one->ai_next)
+        if (one->ai_family == AF_INET)
+            out->push_back(FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ai_addr)).ip);
+    freeaddrinfo(list);
+    return out->empty() ? MgErr{kNCBadAddress} : MgErr{kErrNone};
 }
 
 MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
@@ -210,17 +134,17 @@ MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address) {
 }
 
 MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
+    char name[NI_MAXHOST];
+    const sockaddr_in address = ToSystemAddress(ip, 0);
     bool allowed;
     if (const MgErr err = AllowsLookUp(&allowed, !numericOnly, kStatReverseLookUps)) return err;
-    return TryMgErr([&] {
-        const auto question = std::make_shared<Question>(Question{{}, ToSystemAddress(ip, 0)});
-        std::string name = allowed && !numericOnly && Ask(question) ? question->name : std::string();
-        if (name.empty() || name.size() > 255) {
-            char digits[INET_ADDRSTRLEN];
-            name = inet_ntop(AF_INET, &question->address.sin_addr, digits, sizeof digits);
-        }
-        StdStringToPStr(name, text);
-    });
+    if (!allowed || numericOnly ||
+        getnameinfo(reinterpret_cast<const sockaddr*>(&address), sizeof address, name, sizeof name, nullptr, 0,
+                    NI_NAMEREQD) ||
+        strlen(name) > 255)
+        inet_ntop(AF_INET, &address.sin_addr, name, sizeof name);
+    StdStringToPStr(name, text);
+    return kErrNone;
 }
 
 namespace {
@@ -244,17 +168,13 @@ std::mutex gLookUpMutex;
 // With their threads; guarded by gLookUpMutex. Those of programs don't keep others from being let in by their names.
 std::list<LookUp> gLookUps, gLookUpsOfPrograms;
 
-bool AreNamesOver() {
-    const std::lock_guard lock(AllQuestions().mutex);
-    return AllQuestions().areOver;
-}
 bool BeginLocked(std::list<LookUp>* all, size_t most, void (*run)(void* argument), void* argument) {
     all->remove_if([](const LookUp& one) {
         if (!one.isDone) return false;
         ThThreadDestroy(one.thread);
         return true;
     });
-    if (all->size() >= most || AreNamesOver()) return false;
+    if (all->size() >= most) return false;
     LookUp& one = all->emplace_back(run, argument);
     if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
     all->pop_back();
@@ -354,15 +274,6 @@ MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAdd
 }
 
 void FinishNameLookUps() {
-    {
-        Questions& all = AllQuestions();
-        const std::lock_guard lock(all.mutex);
-        all.areOver = true;
-        all.changed.notify_all();
-        Dl_info own;  // a host may unload the library that the threads return to
-        if (all.asked && dladdr(reinterpret_cast<void*>(&AskAndTell), &own))
-            dlopen(own.dli_fname, RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
-    }
     for (std::list<LookUp> left;; left.clear()) {
         {
             const std::lock_guard lock(gLookUpMutex);
