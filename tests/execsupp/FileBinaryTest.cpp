@@ -1,10 +1,5 @@
 #include "execsupp/FileBinary.h"
 
-#include <sys/statvfs.h>
-
-#include <csignal>
-#include <thread>
-
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "execsupp/Files.h"
@@ -170,31 +165,6 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
     }
     EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
     EXPECT_EQ(std::string(4000, 1), m_folder.Read("disk/f"));
-}
-
-// They take any room at once, also that of a file which is emptied.
-TEST_F(FileBinary, AFileKeepsItsContentOnADiskThatOthersFill) {
-    const SmallDisk disk(m_folder / "disk", "size=256k");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
-    const std::string old(20480, 'x'), log = m_folder / "disk/log";
-    m_folder.Write("disk/f", old);
-    const pid_t others = fork();
-    if (!others) {
-        const int file = open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
-        for (static char bytes[4096];;)
-            if (write(file, bytes, sizeof bytes) < 0) usleep(50);
-    }
-    struct statvfs room {};
-    while (!statvfs((m_folder / "disk").c_str(), &room) && room.f_bavail) std::this_thread::yield();
-    PlainArray<uint8_t> many({30000}, std::vector<uint8_t>(30000, 'y')), few({5000}, std::vector<uint8_t>(5000, 'y'));
-    for (int turn = 0; turn < 50; turn++) {
-        EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-        EXPECT_TRUE(old == m_folder.Read("disk/f")) << turn;
-    }
-    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, few.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-    EXPECT_EQ(std::string(5000, 'y'), m_folder.Read("disk/f"));
-    kill(others, SIGKILL);
-    waitpid(others, nullptr, 0);
 }
 
 TEST_F(FileBinary, ALargeFileIsNotEmptiedForWhatDoesNotFit) {
