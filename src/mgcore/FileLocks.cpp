@@ -32,12 +32,6 @@ struct flock Between(struct flock range, off_t begin, off_t end) {
 int Strictness(short type) {
     return type == F_WRLCK ? 2 : type == F_RDLCK;
 }
-bool Reads(int fd) {
-    return (fcntl(fd, F_GETFL) & O_ACCMODE) != O_WRONLY;
-}
-bool Writes(int fd) {
-    return (fcntl(fd, F_GETFL) & O_ACCMODE) != O_RDONLY;
-}
 // On what open() has made: it lasts until that is closed. Some systems that run Linux programs have no such locks.
 int Set(int fd, struct flock range) {
     if (!fcntl(fd, F_OFD_SETLK, &range)) return 0;
@@ -54,6 +48,7 @@ struct FileLock::LockedFile {
     std::mutex mutex = {};     // guards what follows; comes before gMutex. A dead server lets its own files wait alone
     bool isOver = false;       // nobody may join any more
     int holder = -1;           // has the locks of all
+    int access = O_RDWR;       // of that
     bool isDuplicate = false;  // of one that was closed before others
     std::vector<FileLock*> users = {};
 
@@ -79,37 +74,38 @@ struct FileLock::LockedFile {
         std::ranges::sort(bounds);
         for (size_t i = 0; i + 1 < bounds.size();) {
             const off_t from = bounds[i];
-            const short wanted = WantedAt(from), type = wanted == F_RDLCK && !Reads(holder) ? short{F_WRLCK} : wanted;
+            const short wanted = WantedAt(from),
+                        type = wanted == F_RDLCK && access == O_WRONLY ? short{F_WRLCK} : wanted;
             for (i++; i + 1 < bounds.size() && WantedAt(bounds[i]) == wanted;) i++;
             if (const int error = Set(holder, Between(Whole(type), from, bounds[i]))) return error;
         }
         return 0;
     }
 
-    // Locks for writing need a descriptor that writes, those for reading one that reads.
-    int FindHolder() const {
+    // Locks for writing need a descriptor that writes, those for reading one that reads. Null: the holder is as good.
+    const FileLock* FindBetterHolder() const {
         bool reads = false, writes = false;
         for (const FileLock* const user : users) {
             reads |= user->m_type == F_RDLCK;
             writes |= user->m_type == F_WRLCK;
             for (const struct flock& range : user->m_ranges) writes |= range.l_type == F_WRLCK;
         }
-        const auto suits = [&](int fd) { return (!writes || Writes(fd)) + (writes && Writes(fd)) + (!reads || Reads(fd)); };
-        int best = holder;
+        const auto serves = [&](int by) { return 2 * (!writes || by != O_RDONLY) + (!reads || by != O_WRONLY); };
+        const FileLock* best = nullptr;
         for (const FileLock* const user : users)
-            if (suits(user->m_fd) > suits(best)) best = user->m_fd;
+            if (serves(user->m_access) > serves(best ? best->m_access : access)) best = user;
         return best;
     }
 
     int Update(off_t begin, off_t end) {
-        const int next = FindHolder();
-        if (next == holder) return Apply(begin, end);
+        const FileLock* const next = FindBetterHolder();
+        if (!next) return Apply(begin, end);
         struct flock others = Between(Whole(F_WRLCK), begin, end);  // in whose favour nothing is let go
-        if (Writes(next) && !Writes(holder) && !fcntl(holder, F_OFD_GETLK, &others) && others.l_type != F_UNLCK)
-            return EAGAIN;
+        if (access == O_RDONLY && !fcntl(holder, F_OFD_GETLK, &others) && others.l_type != F_UNLCK) return EAGAIN;
         Set(holder, Whole(F_UNLCK));
         if (std::exchange(isDuplicate, false)) close(holder);
-        holder = next;
+        holder = next->m_fd;
+        access = next->m_access;
         return Apply(0, kForEver);
     }
 };
@@ -144,7 +140,10 @@ std::unique_lock<std::mutex> FileLock::Join() {
         std::unique_lock hold(file->mutex);
         if (file->isOver) continue;
         file->users.push_back(this);
-        if (file->users.size() == 1) file->holder = m_fd;
+        if (file->users.size() == 1) {
+            file->holder = m_fd;
+            file->access = m_access;
+        }
         m_file = std::move(file);
         return hold;
     }
@@ -206,9 +205,13 @@ void FileLock::Release() {
     if (file->holder == m_fd) {
         const int duplicate = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
         file->isDuplicate = duplicate >= 0;
-        if (!file->isDuplicate) Set(m_fd, Whole(F_UNLCK));
-        file->holder = file->isDuplicate ? duplicate : file->users.front()->m_fd;
-        if (!file->isDuplicate) file->Update(0, kForEver);
+        file->holder = duplicate;
+        if (!file->isDuplicate) {  // no descriptor is left
+            Set(m_fd, Whole(F_UNLCK));
+            file->holder = file->users.front()->m_fd;
+            file->access = file->users.front()->m_access;
+            file->Update(0, kForEver);
+        }
     }
     if (m_type != F_UNLCK) {
         file->Update(0, kForEver);
