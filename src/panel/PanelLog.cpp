@@ -343,8 +343,8 @@ void LogForUser(VirtualInstrument& vi) {
     if (err && err != kErrCancelled && asked) TellOfLostLog(vi, err);
 }
 
-// After an update of its VI the panel may have other controls than the records of its log. Then they go on in "name 2.log"
-// beside that. False: it isn't for that reason that nothing can be logged.
+// After an update of its VI the panel may have other controls than the records of its log. Then they go on in
+// "name 2.log" beside that. False: it isn't for that reason that nothing can be logged.
 static bool GoOnInOtherLog(VirtualInstrument& vi) {
     constexpr int32_t kMost = 100;
     PanelLog& log = LogOf(vi);
@@ -358,8 +358,8 @@ static bool GoOnInOtherLog(VirtualInstrument& vi) {
         log.Close();
         const bool isFree = !err || err == kErrNotFound;
         if (isFree && i > 2) {
-            DbgMsg(kDWarn) << "The panel of " << GetVIDisplayName(&vi).c_str() << " has other controls than "
-                           << first << ": it logs into " << log.path;
+            DbgMsg(kDWarn) << "The panel of " << GetVIDisplayName(&vi).c_str() << " has other controls than " << first
+                           << ": it logs into " << log.path;
             return true;
         }
         if (isFree || (err != kErrGeneric && err != kErrNotADatalog)) break;
