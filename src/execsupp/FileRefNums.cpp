@@ -420,6 +420,7 @@ static bool HasRoomFor(Path path, int64_t size) {
     if (stat(name.c_str(), &status) || !S_ISREG(status.st_mode) || !status.st_blocks) return true;
     const uint64_t own = static_cast<uint64_t>(status.st_blocks * kStatusBlock);
     if (!FGetVolSpace(path, &available, &total, &block) && static_cast<uint64_t>(size) > available + own) return false;
+    if (size <= status.st_size) return true;
     const AutoDescriptor file(open(name.c_str(), O_WRONLY | O_CLOEXEC));
     return !file || MayGrowTo(file, size);
 }

@@ -96,9 +96,8 @@ int ReserveSpace(int fd, int64_t size) {
 bool MayGrowTo(int fd, int64_t size) {
     struct stat status;
     if (fstat(fd, &status) || size <= status.st_size) return true;
-    const int error = WithoutSignals([&] {
-        return fallocate(fd, FALLOC_FL_KEEP_SIZE, status.st_size, size - status.st_size) ? errno : 0;
-    });
+    const int error = WithoutSignals(
+        [&] { return fallocate(fd, FALLOC_FL_KEEP_SIZE, status.st_size, size - status.st_size) ? errno : 0; });
     struct stat now;
     if (!fstat(fd, &now) && now.st_size == status.st_size) {  // nobody adds to it
         const timespec times[2] = {{0, UTIME_OMIT}, status.st_mtim};

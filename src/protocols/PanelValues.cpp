@@ -80,8 +80,8 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     return kErrNone;
 }
 
-// Where the values of a control are: one, or those of all elements of the array that it is in, which may be in a cluster
-// or in the elements of another array.
+// Where the values of a control are: one, or those of all elements of the array that it is in, which may be in a
+// cluster or in the elements of another array.
 static std::vector<uint8_t*> PlacesOf(BasicObject* control) {
     constexpr int32_t kDefault = 1, kIfThere = 3;
     std::vector<uint8_t*> places;
@@ -100,7 +100,8 @@ static std::vector<uint8_t*> PlacesOf(BasicObject* control) {
     for (uint8_t* const value : PlacesOf(array)) {
         const QXDataPtr all{type, value};
         const int64_t count = all.ArrayElementCount();
-        for (int32_t i = 0; i < count; i++) places.push_back(static_cast<uint8_t*>(all.Element(i).data) + (its - usual));
+        for (int32_t i = 0; i < count; i++)
+            places.push_back(static_cast<uint8_t*>(all.Element(i).data) + (its - usual));
     }
     return places;
 }

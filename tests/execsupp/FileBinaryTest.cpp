@@ -1,5 +1,11 @@
 #include "execsupp/FileBinary.h"
 
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "execsupp/Files.h"
@@ -9,6 +15,12 @@
 #include "tdcore/TDSubString.h"
 
 using namespace std::string_literals;
+
+static bool gHasNoMoreQuota;
+extern "C" int fallocate(int fd, int mode, off_t offset, off_t size) {
+    if (gHasNoMoreQuota) return errno = EDQUOT, -1;
+    return static_cast<int>(syscall(SYS_fallocate, fd, mode, offset, size));
+}
 
 namespace {
 
@@ -185,6 +197,20 @@ TEST_F(FileBinary, ALargeFileIsNotEmptiedForWhatDoesNotFit) {
     PlainArray<uint8_t> less({kFits}, std::vector<uint8_t>(kFits, 1));
     EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, less.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
     EXPECT_EQ(size_t{kFits}, m_folder.Read("disk/f").size());
+}
+
+// The disk has room, but not for this user.
+TEST_F(FileBinary, AFileIsNotEmptiedForMoreThanItsUserMayHave) {
+    const std::string old(100000, 'x');
+    m_folder.Write("f", old);
+    PlainArray<uint8_t> more({100001}, std::vector<uint8_t>(100001, 1)), less({5}, {1, 2, 3, 4, 5});
+    gHasNoMoreQuota = true;
+    EXPECT_EQ(9, Write("array u8", more.Var(), 0, 0));
+    EXPECT_TRUE(old == m_folder.Read("f"));
+    EXPECT_EQ(0, Write("array u8", less.Var(), 0, 0));
+    gHasNoMoreQuota = false;
+    EXPECT_EQ(0, Write("array u8", more.Var(), 0, 0));
+    EXPECT_EQ(100001u, m_folder.Read("f").size());
 }
 
 TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveformsOrVariants) {
