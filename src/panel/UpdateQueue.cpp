@@ -3,14 +3,19 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <map>
+#include <memory>
 #include <new>
+#include <utility>
 #include <vector>
 
+#include "QXManager/Alerts.h"
 #include "actions/EventContexts.h"
 #include "controls/Cluster.h"
 #include "controls/ObjectState.h"
 #include "events/PanelEvents.h"
 #include "execsupp/Above.h"
+#include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/FPDCO.h"
@@ -19,11 +24,13 @@
 #include "heapobjs/Pane.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
 #include "panel/DoitPaths.h"
+#include "panel/LoadInRunTime.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelOpening.h"
@@ -265,6 +272,25 @@ UpdateQueue* QueueOf(DSHeader* program) {
 constexpr uint8_t kShownElsewhere = 2;                                // DSHeader::panelWasShown
 constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a call, as DSHeader::callOptions
 
+// The program runs on, and may wait for a click that nobody can make. The user hears of it once in each run, however
+// often the call comes.
+void TellOfMissingPanel(DSHeader* program, MgErr err) {
+    VirtualInstrument& vi = *program->vi;
+    DataSpace* const root = TopLevelDataSpace(program);
+    const std::pair<const DataSpace*, uint32_t> run(root, root ? root->Header()->callCount.load() : 0);
+    static auto& told = *new std::map<const VirtualInstrument*, std::pair<const DataSpace*, uint32_t>>;
+    if (const auto [known, isFirst] = told.emplace(&vi, run); !isFirst && std::exchange(known->second, run) == run)
+        return;
+    DbgMsg(kDWarn) << "The panel of " << vi.Identity() << " can't be shown for its call: " << err;
+    const auto tell = [](uint64_t path, uint64_t error, uint64_t, uint64_t) {
+        const std::unique_ptr<PathRef> file(reinterpret_cast<PathRef*>(path));
+        ErrDialog(static_cast<MgErr>(error), file.get());
+    };
+    auto file = std::make_unique<PathRef>(vi.Identity().GetPath());
+    if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(file.get()), static_cast<uint64_t>(err), 0, 0))
+        file.release();
+}
+
 class PanelsOfPrograms final : public IFrontPanelExec {
     MgErr ScheduleDisplayUpdate(DSHeader* program, int32_t control) override {
         return QueueUpdate(program, static_cast<uint32_t>(control), 0, kUQValueChanged);
@@ -277,8 +303,16 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         ObjectHeap* const heap = program->vi->GetFPHeap();
         const bool isOpen = heap && HeapGetWindow(heap);
         if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
-        program->panelWasShown =
-            ShowPanelToViewer(*program->vi) ? kShownElsewhere : uint8_t{OpenFrontPanel(program->vi, true) && !isOpen};
+        if (ShowPanelToViewer(*program->vi)) {
+            program->panelWasShown = kShownElsewhere;
+            return;
+        }
+        const bool isShown = OpenFrontPanel(program->vi, true);
+        program->panelWasShown = isShown && !isOpen;
+        const MgErr err = isShown || !WStartUserInterface() ? MgErr{kErrNone} : LoadPanelHeap(*program->vi);
+        if (!err) return;
+        program->suspendsCall = 0;  // nobody could let it go on
+        TellOfMissingPanel(program, err);
     }
     void CallEnded(DSHeader* program, uint8_t options) override {
         ProcessUpdateQueue(program);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "controls/Boolean.h"
+#include "controls/Containers.h"
 #include "data/DataManager.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
@@ -79,22 +80,38 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     return kErrNone;
 }
 
-// All values of an array of buttons; without data for other controls.
-static QXDataPtr ArrayOfButton(BasicObject* button) {
-    const BasicObject* const controller = FindDCOOwner(button);
-    const FPDCOData* const data =
-        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->data : nullptr;
-    const bool isMeant = data && data->Type().IsArray() && GetEltTDRFromContainer(data->Type()).IsBoolean();
-    return isMeant ? data->operate : QXDataPtr();
+// Where the values of a control are: one, or those of all elements of the array that it is in, which may be in a
+// cluster or in the elements of another array.
+static std::vector<uint8_t*> PlacesOf(BasicObject* control) {
+    constexpr int32_t kDefault = 1, kIfThere = 3;
+    std::vector<uint8_t*> places;
+    const auto valueOf = [&](int32_t which) { return static_cast<uint8_t*>(control->owner->DataPtr(control, which)); };
+    BasicObject* const array = FindOwningArray(control);
+    if (!array) {
+        if (uint8_t* const value = valueOf(kIfThere)) places.push_back(value);
+        return places;
+    }
+    // It lies in each element where it lies in that which new ones get.
+    const TDImpPtr type = ObjGetTDR(array);
+    const auto* const usual = static_cast<uint8_t*>(array->DataPtr(ContentOfContainer(array), kDefault));
+    const uint8_t* const its = valueOf(kDefault);
+    if (!type.IsArray() || !usual || !its || its < usual || its >= usual + GetEltTDRFromContainer(type).DataSize())
+        return places;
+    for (uint8_t* const value : PlacesOf(array)) {
+        const QXDataPtr all{type, value};
+        const int64_t count = all.ArrayElementCount();
+        for (int32_t i = 0; i < count; i++)
+            places.push_back(static_cast<uint8_t*>(all.Element(i).data) + (its - usual));
+    }
+    return places;
 }
 static BasicObject* FindButton(const VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
     return ObjIsKindOf(object, kBooleanClass) && object->owner ? object : nullptr;
 }
-static std::vector<uint8_t> ValuesOf(const QXDataPtr& buttons) {
+static std::vector<uint8_t> ValuesOf(BasicObject* button) {
     std::vector<uint8_t> values;
-    const int64_t count = buttons.data ? buttons.ArrayElementCount() : 0;
-    for (int32_t i = 0; i < count; i++) values.push_back(*static_cast<const uint8_t*>(buttons.Element(i).data));
+    for (const uint8_t* const value : PlacesOf(button)) values.push_back(*value);
     return values;
 }
 
@@ -104,13 +121,15 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
     if (!space || !UserMayChangeControl(vi, index)) return;
     RemoteFPObserver* const viewer = from ? FindRemoteFPObserver(vi, *from) : nullptr;
     BasicObject* const button = viewer && viewer->held.element < 0 ? FindButton(vi, viewer->held.uid) : nullptr;
-    const QXDataPtr buttons = button && FindOwningArray(button) ? ArrayOfButton(button) : QXDataPtr();
-    const bool isIts = buttons.data && buttons.data == vi.FPData().GetOperateDataPtr(index);
-    const std::vector<uint8_t> before = isIts ? ValuesOf(buttons) : std::vector<uint8_t>();
+    const BasicObject* const controller = button && FindOwningArray(button) ? FindDCOOwner(button) : nullptr;
+    const FPDCOData* const its =
+        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->data : nullptr;
+    const bool isIts = its && its->operate.data == vi.FPData().GetOperateDataPtr(index);
+    const std::vector<uint8_t> before = isIts ? ValuesOf(button) : std::vector<uint8_t>();
     SetChangingViewer(from);
     const MgErr err = SetControlFromBytes(space->Header(), index, value.data(), value.size(), kRunningVersion);
     if (isIts && !err) {  // which of them he holds
-        const std::vector<uint8_t> now = ValuesOf(buttons);
+        const std::vector<uint8_t> now = ValuesOf(button);
         for (size_t i = 0; i < now.size() && viewer->held.element < 0; i++) {
             const uint8_t old = i < before.size() ? before[i] : uint8_t{0};
             if (now[i] != old) viewer->held = {viewer->held.uid, old, int32_t(i)};
@@ -122,11 +141,9 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
 }
 
 static uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
-    constexpr int32_t kIfThere = 3;
-    if (!FindOwningArray(button)) return static_cast<uint8_t*>(button->owner->DataPtr(button, kIfThere));
-    const QXDataPtr all = ArrayOfButton(button);
-    const bool isThere = all.data && element >= 0 && element < all.ArrayElementCount();
-    return isThere ? static_cast<uint8_t*>(all.Element(element).data) : nullptr;
+    const std::vector<uint8_t*> places = PlacesOf(button);
+    const size_t at = FindOwningArray(button) ? static_cast<size_t>(element) : 0;  // none yet: beyond the last
+    return at < places.size() ? places[at] : nullptr;
 }
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
@@ -145,7 +162,8 @@ void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     uint8_t* const value = button ? ValueOfButton(button, held.element) : nullptr;
     if (!value || *value == held.before) return;
     *value = held.before;
-    BasicObject* const array = FindOwningArray(button);
-    oUpdate(array ? array : button, 0);
+    BasicObject* shown = button;
+    while (BasicObject* const array = FindOwningArray(shown)) shown = array;
+    oUpdate(shown, 0);
     if (BasicObject* const controller = FindDCOOwner(button)) DCOCheckReply(controller, kReplyValueChanged);
 }
