@@ -419,7 +419,8 @@ static bool HasRoomFor(Path path, int64_t size) {
     const std::string name = PathRef(path).ToString(PathRefFormatUnix());
     if (stat(name.c_str(), &status) || !S_ISREG(status.st_mode) || !status.st_blocks) return true;
     const uint64_t own = static_cast<uint64_t>(status.st_blocks * kStatusBlock);
-    if (!FGetVolSpace(path, &available, &total, &block) && static_cast<uint64_t>(size) > available + own) return false;
+    const bool isTold = !FGetVolSpace(path, &available, &total, &block) && total;  // some disks don't say
+    if (isTold && static_cast<uint64_t>(size) > available + own) return false;
     if (size <= status.st_size) return true;
     const AutoDescriptor file(open(name.c_str(), O_WRONLY | O_CLOEXEC));
     return !file || MayGrowTo(file, size);
@@ -435,20 +436,14 @@ static bool HasLittleRoom(Path path) {
 
 FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
                            int64_t size) {
-    if (isPath && operation == kFileReplaceOrCreate && HasLittleRoom(reinterpret_cast<Path>(file))) {
+    if (isPath) {
         m_path = reinterpret_cast<Path>(file);
-        TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_writesOver = !m_former.empty();
-    }
-    if (m_writesOver) {
-        m_error = FPOpenFilePrim(m_path, kFileOpen, access, &m_refnum, 0);
-        m_closes = !m_error && !refnum;
-    } else if (isPath) {
-        m_path = reinterpret_cast<Path>(file);
-        if (operation == kFileReplaceOrCreate) TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_error = operation == kFileReplaceOrCreate && m_former.empty() && !HasRoomFor(m_path, size)
+        const bool replaces = operation == kFileReplaceOrCreate;
+        if (replaces) TryMgErr([this] { m_former = ReadFormer(m_path); });
+        m_writesOver = !m_former.empty() && HasLittleRoom(m_path);
+        m_error = replaces && m_former.empty() && !HasRoomFor(m_path, size)
                       ? MgErr{kErrDiskFull}
-                      : FPOpenFilePrim(m_path, operation, access, &m_refnum, 0);
+                      : FPOpenFilePrim(m_path, m_writesOver ? uint16_t{kFileOpen} : operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
         m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one

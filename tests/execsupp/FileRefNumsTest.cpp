@@ -138,6 +138,16 @@ TEST_F(FileRefNums, AFileKeepsItsContentOnADiskThatOthersFill) {
     waitpid(others, nullptr, 0);
 }
 
+TEST_F(FileRefNums, ADiskThatSaysNothingOfItsRoomIsNotFull) {
+    const SmallDisk disk(m_folder / "disk", nullptr, "ramfs");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    constexpr int32_t kLarge = 17 << 20;
+    PlainArray<uint8_t> bytes({2 * kLarge}, std::vector<uint8_t>(2 * kLarge, 'y'));
+    std::ofstream(m_folder / "disk/f") << std::string(kLarge, 'x');
+    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+    EXPECT_EQ(2u * kLarge, std::filesystem::file_size(m_folder / "disk/f"));
+}
+
 // A file that is closed while another thread works with it.
 using FileRefNumsThread = FileRoutines;
 TEST_F(FileRefNumsThread, ClosingEndsTheWaitForAPipe) {
