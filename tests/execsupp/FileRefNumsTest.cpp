@@ -122,8 +122,10 @@ TEST_F(FileRefNums, AFileKeepsItsContentOnADiskThatOthersFill) {
     const pid_t others = fork();
     if (!others) {
         const int file = open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
-        for (static char bytes[4096];;)
+        static char bytes[4096];
+        while (getppid() != 1)
             if (write(file, bytes, sizeof bytes) < 0) usleep(50);
+        _exit(0);
     }
     struct statvfs room {};
     while (!statvfs((m_folder / "disk").c_str(), &room) && room.f_bavail) std::this_thread::yield();

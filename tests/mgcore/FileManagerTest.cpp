@@ -265,7 +265,8 @@ TEST_F(FileManagerTest, AllWhoHaveAFileOpenShareItsStrictestLocks) {
                 EXPECT_EQ(0, FMClose(one->file));
                 all.erase(one);
             } else if (one->access == kOpenReadWrite) {
-                const int from = int(random() % kSize), length = 1 + int(random() % (kSize - from)), lock = random() % 2;
+                const int from = int(random() % kSize), length = 1 + int(random() % (kSize - from));
+                const int lock = random() % 2;
                 EXPECT_EQ(0, FLockOrUnlockRange(one->file, kFromStart, from, length, lock));
                 std::fill_n(one->locks + from, length, 2 * lock);
             }
@@ -291,13 +292,14 @@ TEST_F(FileManagerTest, ALockedRangeIsFreeAtNoTimeWhileOthersOfTheFileEnd) {
         range.l_type = F_WRLCK;
         range.l_start = 5;
         range.l_len = 1;
-        while (fcntl(file, F_SETLK, &range)) {}
+        int refused = 1;
+        while (refused && getppid() != 1) refused = fcntl(file, F_SETLK, &range);
         _exit(0);
     }
     int status;
     for (int turn = 0; turn < 3000; turn++) {
         File other = nullptr;
-        ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadWrite, kDenyNeither));
+        EXPECT_EQ(0, FMOpen(&other, At("f"), kOpenReadWrite, kDenyNeither));
         EXPECT_EQ(0, FLockOrUnlockRange(other, kFromStart, 0, 2, 1));
         EXPECT_EQ(0, FMClose(other));
     }
