@@ -1,8 +1,6 @@
 #include "network/connect.h"
 
 #include <netinet/in.h>
-#include <sched.h>
-#include <sys/mount.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -16,6 +14,7 @@
 
 #include "DebugCapture.h"
 #include "NetFixture.h"
+#include "SilentNameServer.h"
 #include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -201,20 +200,6 @@ TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
         EXPECT_EQ(written, received) << before;
         EXPECT_EQ(0, NCClose(client));
     }
-}
-
-// For the calling thread, and those that it starts. Only root can do that: -1.
-int BeSilentNameServer(const TempFolder& folder, const char* options) {
-    const std::string settings = folder / "resolv.conf";
-    folder.Write("resolv.conf", std::string("nameserver 127.0.0.1\noptions ") + options + "\n");
-    const int server = unshare(CLONE_NEWNET | CLONE_NEWNS) ? -1 : socket(AF_INET, SOCK_DGRAM, 0);
-    const sockaddr_in address = {AF_INET, htons(53), {htonl(kLoopback)}, {}};
-    const bool isSilent = server >= 0 && !system("ip link set lo up") && !mount("", "/", "", MS_REC | MS_PRIVATE, "") &&
-                          !bind(server, reinterpret_cast<const sockaddr*>(&address), sizeof address) &&
-                          !mount(settings.c_str(), "/etc/resolv.conf", "", MS_BIND, "");
-    if (isSilent) return server;
-    close(server);
-    return -1;
 }
 
 // Programs try again and again while the name server says nothing. Others may be let in by their names meanwhile.
