@@ -64,6 +64,13 @@ struct FileLock::LockedFile {
         return strictest;
     }
 
+    // Another opening has all of it locked as strictly: nothing has to be asked.
+    bool IsCovered(const FileLock* one, short type) const {
+        return std::ranges::any_of(users, [&](const FileLock* user) {
+            return user != one && user->m_ranges.empty() && Strictness(user->m_type) >= Strictness(type);
+        });
+    }
+
     // Brings the system's locks to that. What stays locked is free at no time: others try again and again.
     int Apply(off_t begin, off_t end) const {
         std::vector<off_t> bounds = {begin, end};
@@ -154,7 +161,7 @@ int FileLock::LockWhole(short type) {
     const std::unique_lock hold = Join();
     if (!hold) return fcntl(m_fd, F_SETLK, &whole) ? errno : 0;
     const short before = std::exchange(m_type, type);
-    const int error = m_file->Update(0, kForEver);
+    const int error = m_file->IsCovered(this, type) ? 0 : m_file->Update(0, kForEver);
     if (!error) return 0;
     m_type = before;
     m_file->Update(0, kForEver);
@@ -213,6 +220,7 @@ void FileLock::Release() {
             file->Update(0, kForEver);
         }
     }
+    if (file->IsCovered(this, m_ranges.empty() ? m_type : short{F_WRLCK})) return;
     if (m_type != F_UNLCK) {
         file->Update(0, kForEver);
         return;
