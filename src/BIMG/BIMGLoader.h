@@ -45,7 +45,8 @@ public:
     void Prepare(int32_t priority);  // has it begin, for somebody who will need it
     void Cancel();
     void PrepareLoadState(LoadState& load) const;  // what its VIs are read with
-    void CloseRefees() const;                      // packed libraries that it needed, unless somebody else does
+    std::vector<LinkIdentity> GetNeededLibraries() const;  // packed ones
+    void CloseRefees() const;                              // these, unless somebody else needs them
 
     // What it has read; after LoadTo(kDirectory), those of one item after LoadTo(kResources).
     const LinkIdentity& GetIdentity() const { return m_identity; }

@@ -93,12 +93,16 @@ MgErr BIMGLoader::LoadRefees(uint32_t) {
     return kErrNone;
 }
 
+std::vector<LinkIdentity> BIMGLoader::GetNeededLibraries() const {
+    std::vector<LinkIdentity> needed;
+    for (const Refee& refee : m_refees)
+        if (KindOfRefee(refee.path) == RefeeKind::kPackedLibrary)
+            needed.push_back(LinkIdentity::InitFromPath(AutoPath(refee.path), m_identity.GetContext()));
+    return needed;
+}
 void BIMGLoader::CloseRefees() const {
-    for (const Refee& refee : m_refees) {
-        if (KindOfRefee(refee.path) != RefeeKind::kPackedLibrary) continue;
-        const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(refee.path), m_identity.GetContext());
+    for (const LinkIdentity& identity : GetNeededLibraries())
         if (LinkObj* const library = LookupLinkObj(identity, kAnyLinkKind)) RequestDeferredClose(*library);
-    }
 }
 
 // --- Its libraries and VIs

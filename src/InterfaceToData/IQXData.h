@@ -108,7 +108,7 @@ public:
 class IQXCluster : public IQXData {
 public:
     virtual MgErr GetElement(uint32_t index, bool copy, IQXData** element) = 0;  // else in place
-    virtual MgErr SetElement(uint32_t index, IQXData* value) = 0;  // what GetElement answers from now on
+    virtual MgErr SetElement(uint32_t index, IQXData* value) = 0;                // takes a copy
     virtual MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) = 0;
     virtual MgErr SetScalarElement(uint32_t index, uint32_t size, const void* value) = 0;
 };

@@ -49,28 +49,10 @@ public:
     MgErr SetElement(const uint64_t* indices, IQXData* value) override {
         if (!indices || !value) return kErrBadArg;
         if (const MgErr err = FindElementType()) return err;
-        InterfaceRef<IQXTypeDescriptor> valueType;
-        if (const MgErr err = value->GetTypeDescriptor(valueType.Var())) return err;
-        uint32_t differences;
-        if (const MgErr err = m_elementType->CompareType(valueType.Get(), &differences)) return err;
-        if (differences) return kErrBadArg;
+        if (const MgErr err = CheckValueType(m_elementType.Get(), value)) return err;
         uint8_t* address;
         if (const MgErr err = FindElement(indices, &address)) return err;
-
-        void* base;
-        const HResult result = value->QueryInterface(kQXDataInterfaceBaseId, &base);
-        if (result < 0) return HResultToMgErr(result);
-        const void* data = static_cast<QXDataInterfaceBase*>(base)->GetInternalDataPtr(false);
-        if (!data) return kErrBadArg;
-        const TDImpPtr& element = GetEltTDRFromContainer(this->TDR());
-        MgErr err = kErrNone;
-        QXLocalValue copy(element, &err);  // the old value stays until the new one is complete
-        if (!err) err = copy.InitDefault();
-        if (!err) err = element.CopyData(data, copy.data);
-        if (err) return err;
-        element.DeflateDataEx(address, true);
-        std::memcpy(address, copy.data, element.DataSize());
-        return copy.Clear();
+        return StoreValue(GetEltTDRFromContainer(this->TDR()), value, address);
     }
     MgErr Index(const uint64_t* selectors, IQXArray** out) override {
         if (!selectors || !out) return kErrBadArg;

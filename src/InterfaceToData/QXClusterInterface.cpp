@@ -42,11 +42,12 @@ public:
     }
     MgErr SetElement(uint32_t index, IQXData* value) override {
         if (!value) return kErrBadArg;
-        IQXData *held, *clone = nullptr;
+        IQXData* held;
         if (const MgErr err = FindElement(index, &held)) return err;
-        if (const MgErr err = value->Clone(&clone)) return err;
-        m_elements[index].Reset(clone);
-        return kErrNone;
+        InterfaceRef<IQXTypeDescriptor> type;
+        if (const MgErr err = m_type->GetElementType(index, type.Var())) return err;
+        if (const MgErr err = CheckValueType(type.Get(), value)) return err;
+        return StoreValue(GetEltTDR(TDR(), index), value, GetElementDataPtr(index));
     }
     MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) override {
         uint8_t* element;
@@ -72,7 +73,7 @@ public:
     }
 
 private:
-    // The interface of an element in place, or what SetElement has put there; borrowed.
+    // The interface of an element in place; borrowed.
     MgErr FindElement(uint32_t index, IQXData** element) {
         if (index >= m_count) return kErrClusterIndex;
         if (!m_elements) m_elements.reset(new (std::nothrow) InterfaceRef<IQXData>[m_count]);

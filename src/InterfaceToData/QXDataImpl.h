@@ -15,6 +15,8 @@ struct QXDataKind {
 };
 
 bool HaveSameValue(const TDImpPtr& type, const void* a, const void* b);
+MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value);              // 1 for a value of another type
+MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination);  // a copy, in the place of what is there
 
 // D is what lies at the value's address. The value is the object's own (the value form), or lies elsewhere (the pointer
 // form). The destructor and SetInternalDataPtr have the slots behind the kind's interface; GetInternalDataPtr has the one

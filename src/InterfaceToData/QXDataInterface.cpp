@@ -1,7 +1,11 @@
 #include "InterfaceToData/QXDataInterface.h"
 
+#include <cstring>
+
 #include "InterfaceToData/ArrayInterface.h"
 #include "InterfaceToData/QXDataImpl.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDDataManager.h"
 #include "tdcore/TDUtilityCompare.h"
 
 MgErr QXDataInterfaceFactory(IQXTypeDescriptor* type, void* data, uint32_t mode, bool resizable, IQXData** out) {
@@ -54,6 +58,29 @@ bool HaveSameValue(const TDImpPtr& type, const void* a, const void* b) {
     if (type.IsSubArray()) return HaveSameElts(type, static_cast<const ArraySpecifier*>(a), static_cast<const ArraySpecifier*>(b));
     if (type.IsArrayInterface()) return IsSameArrayValue(type, *static_cast<const UHandle*>(a), *static_cast<const UHandle*>(b));
     return !CompareDataTDR(type, a, b, false, false);
+}
+
+MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value) {
+    InterfaceRef<IQXTypeDescriptor> its;
+    if (const MgErr err = value->GetTypeDescriptor(its.Var())) return err;
+    uint32_t differences;
+    if (const MgErr err = type->CompareType(its.Get(), &differences)) return err;
+    return differences ? kErrBadArg : kErrNone;
+}
+MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination) {
+    void* base;
+    const HResult result = value->QueryInterface(kQXDataInterfaceBaseId, &base);
+    if (result < 0) return HResultToMgErr(result);
+    const void* const data = static_cast<QXDataInterfaceBase*>(base)->GetInternalDataPtr(false);
+    if (!data) return kErrBadArg;
+    MgErr err = kErrNone;
+    QXLocalValue copy(type, &err);  // the old value stays until the new one is complete
+    if (!err) err = copy.InitDefault();
+    if (!err) err = type.CopyData(data, copy.data);
+    if (err) return err;
+    type.DeflateDataEx(destination, true);
+    std::memcpy(destination, copy.data, type.DataSize());
+    return copy.Clear();
 }
 
 MgErr NewValueInterface(IQXTypeDescriptor* type, void* data, bool copy, bool resizable, IQXData** out) {

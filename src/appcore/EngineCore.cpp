@@ -45,6 +45,7 @@
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
+#include "mgcore/SystemWait.h"
 #include "mgcore/ThThread.h"
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
@@ -163,6 +164,7 @@ MgErr StartEngineCore(int32_t argc, char** argv, const char* prefPath) {
 
 // Every step does nothing when its counterpart has not run, so this also clears up after a failed start.
 void StopEngineCore() {
+    StopSystemWaits();  // of programs, whose threads end next
     ForgetCopiedData();
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     SetCurrentEContext(nullptr);  // the thread may go on
@@ -177,5 +179,6 @@ void StopEngineCore() {
     MGSetApp(nullptr);
     SetPrefFilePath(nullptr);
     ClearCommandLine();
+    AllowSystemWaits();
     gRunning = false;
 }

@@ -1,11 +1,15 @@
 #include "archives/ArchiveEditing.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <string>
 
 #include "archives/ArchiveData.h"
 #include "archives/ArchiveReading.h"
+#include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
@@ -166,23 +170,33 @@ bool MayBeArchived(uint32_t type) {
 
 }  // namespace
 
+static MgErr MakeEmptyArchive(Path path) {
+    uint32_t archive = 0;
+    MgErr err = RCreateFile(path, true, kArchiveCreator, kArchiveType, FGetDefPerm(0666));
+    if (!err) err = ROpenFile(path, 0, &archive, nullptr, nullptr);
+    if (err) return err;
+    UHandle directory = ArchiveDirectory::NewData();
+    err = directory ? RAdd(directory, archive, FourCC("ADir"), 0, nullptr) : MgErr{kErrNoMemory};
+    if (!err) err = CreateArchivePalettes(archive);
+    const MgErr closed = RCloseFile(archive);
+    return err ? err : closed;
+}
+
+// Half an archive could never be opened: it gets its place when it is whole.
 MgErr CreateArchive(Path path, bool replace) {
     if (!path) return kErrBadArg;
     const ArchiveLock lock;
     if (replace)
         if (const MgErr err = FlushArchivePath(path)) return err;
-    uint32_t archive = 0;
-    MgErr err = RCreateFile(path, replace, kArchiveCreator, kArchiveType, FGetDefPerm(0666));
-    if (err) return err;
-    err = ROpenFile(path, 0, &archive, nullptr, nullptr);
-    if (!err) {
-        UHandle directory = ArchiveDirectory::NewData();
-        err = directory ? RAdd(directory, archive, FourCC("ADir"), 0, nullptr) : MgErr{kErrNoMemory};
-        if (!err) err = CreateArchivePalettes(archive);
-        const MgErr closed = RCloseFile(archive);
-        if (!err) err = closed;
-    }
-    if (err) FRemove(path);  // half an archive could never be opened
+    const bool isThere = FExists(path);
+    if (isThere && !replace) return kErrDuplicatePath;
+    const AutoPath made(FEmptyPath(nullptr));
+    if (!made.Get()) return kErrNoMemory;
+    MgErr err = GetAppFolder(kTempFolder, made);
+    if (!err) err = made.Get()->AppendName("tnew" + std::to_string(getpid()) + ".vpk");
+    if (!err) err = MakeEmptyArchive(made);
+    if (!err) err = isThere ? FCopyThenRemove(made, path) : FMove(made, path);
+    if (err) FRemove(made);
     return err;
 }
 

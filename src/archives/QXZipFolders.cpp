@@ -19,6 +19,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Time.h"
 
 namespace {
 
@@ -43,10 +44,10 @@ public:
     WorkingCopy(const WorkingCopy&) = delete;
     WorkingCopy& operator=(const WorkingCopy&) = delete;
     const PathRef& Path() const { return m_path; }
-    // before: as the zip was when its entries were read. Others may have added some.
+    // before: as the zip was when its entries were read. 5 when others have changed it since.
     MgErr Replace(const PathRef& zip, const FileState& before) {
-        if (FileState::Of(zip.ToString(PathRefFormatUnix())).IsOtherThan(before)) return kErrFileBusy;
-        const MgErr err = FCopyThenRemove(AutoPath(m_path), AutoPath(zip));
+        const MgErr err = FCopyThenRemoveUnlessChanged(AutoPath(m_path), AutoPath(zip), &before);
+        if (err == kErrFileBusy) return err;
         if (err) DbgMsg(kDWarn) << "The changes of " << zip << " are in " << m_path;
         m_name.clear();
         return err;
@@ -216,10 +217,14 @@ bool ZipIsEmpty(const PathRef& zip) {
 }
 
 MgErr ZipCreateDir(const PathRef& path) {
+    constexpr uint32_t kPatienceMs = 10000;  // with others who change the zip
     return TryMgErr([&]() -> MgErr {
         if (!ZipPathInZip(AutoPath(path))) return kErrBadArg;
-        ArchivedFileInfo info = {};
-        const MgErr err = ZipFGetInfo(path, &info, nullptr);
-        return err == kErrNotFound ? WriteEntry(path) : err;
+        for (const uint32_t start = MilliSecs();;) {
+            ArchivedFileInfo info = {};
+            MgErr err = ZipFGetInfo(path, &info, nullptr);
+            if (err == kErrNotFound) err = WriteEntry(path);
+            if (err != kErrFileBusy || MilliSecs() - start >= kPatienceMs) return err;
+        }
     });
 }

@@ -37,10 +37,19 @@ TDImpPtr ArrayTypeForSize(int32_t elementSize) {
     }
 }
 
+// Of an array whose type nobody tells. Elements of 8 bytes, mostly numbers, don't follow the count at once.
+TDImpPtr ArrayTypeOf(UHandle array) {
+    const int64_t size = array ? DSGetHandleSize(array) : 0;
+    const int64_t count = size > 4 ? *reinterpret_cast<const int32_t*>(*array) : 0;
+    for (const int32_t width : {8, 4, 2, 1})
+        if (count > 0 && size == (width == 8 ? 8 : 4) + count * width) return ArrayTypeForSize(width);
+    return GetArrayInterfaceTDR();
+}
+
 // A new interface, which owns the array.
-MgErr NewArrayInterface(UHandle array, IQXArray** slot) {
+MgErr NewArrayInterface(UHandle array, const TDImpPtr& type, IQXArray** slot) {
     IQXData* data = nullptr;
-    const MgErr err = QXDataInterfaceFactoryFromTDR(GetArrayInterfaceTDR(), &array, kTakeOver, true, &data);
+    const MgErr err = QXDataInterfaceFactoryFromTDR(type, &array, kTakeOver, true, &data);
     if (err) DSDisposeHandle(array);
     *slot = static_cast<IQXArray*>(data);
     return err;
@@ -188,7 +197,7 @@ MgErr ResizeArrayInterface(int32_t elementSize, void*, IQXArray** slot, int32_t*
     if (*slot)
         if (const HResult result = FindArrayHandle(*slot, &handle); result < 0) return HResultToMgErr(result);
     const MgErr err = SetFlatVectorSize(elementSize, sizeof(int32_t), handle, size);
-    return *slot || err ? err : NewArrayInterface(array, slot);
+    return *slot || err ? err : NewArrayInterface(array, GetArrayInterfaceTDR(), slot);
 }
 
 MgErr InsertDefDataIntoArrayInterface(IQXArray** slot, const DSTM* types, int32_t arrayIndex, int32_t nDims, int32_t elementSize,
@@ -230,7 +239,7 @@ MgErr CopyArrayHandleToInterface(void*, UHandle source, IQXArray** slot) {
     }
     UHandle copy = nullptr;
     const MgErr err = DSCopyHandle(&copy, source);
-    return err ? err : NewArrayInterface(copy, slot);
+    return err ? err : NewArrayInterface(copy, ArrayTypeOf(copy), slot);
 }
 
 // Values of data spaces.

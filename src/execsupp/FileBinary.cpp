@@ -205,12 +205,17 @@ int64_t PlainFileSize(const TDImpPtr& type, const void* data) {
 
 MgErr FPWriteBinary(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,
                     MagicCookie* refnum, uint32_t options, uint16_t byteOrder) {
-    const int64_t size = PlainFileSize(TypeAt(types, static_cast<int32_t>(index)), data);
+    const TDImpPtr& type = TypeAt(types, static_cast<int32_t>(index));
+    const FlatForm form = {options & kWriteOldLayout ? kVersion4 : kRunningVersion, EndianizerForByteOrder(byteOrder)};
+    int64_t size = isPath ? PlainFileSize(type, data) : 0;
+    if (isPath && !size && data && type.ShapeCode()) {
+        const size_t sizes = type.IsArrayOrSubArray() ? kSizeBytes * type.NumDims() : type.IsString() ? kSizeBytes : 0;
+        const size_t whole = GetQXDataManager()->GetFlatDataSize(type, data, form.version);
+        size = static_cast<int64_t>(whole - std::min(whole, sizes));
+    }
     FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum, size);
     if (target.Error()) return target.Error();
-    const FlatForm form = {options & kWriteOldLayout ? kVersion4 : kRunningVersion, EndianizerForByteOrder(byteOrder)};
-    return target.Finish(WriteBinaryToByteStream(target.Refnum(), options & kWriteSizes, data,
-                                                 TypeAt(types, static_cast<int32_t>(index)), form));
+    return target.Finish(WriteBinaryToByteStream(target.Refnum(), options & kWriteSizes, data, type, form));
 }
 
 MgErr FPReadBinary(uint64_t file, int32_t isPath, MagicCookie* refnum, const int32_t* count, void* data,

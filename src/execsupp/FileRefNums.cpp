@@ -1,6 +1,7 @@
 // Refnums of open files. A cookie has a reference for being open and one for each user; the last one frees the record.
 #include "execsupp/FileRefNums.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <new>
@@ -11,10 +12,12 @@
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
 #include "execsys/LeakReport.h"
+#include "mgcore/AutoDescriptor.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -406,25 +409,41 @@ static std::string ReadFormer(Path path) {
     return err ? std::string() : former;
 }
 
-// A file that is too large to be kept isn't emptied for what doesn't fit in its place.
+// A file that isn't kept isn't emptied for what doesn't fit in its place.
 static bool HasRoomFor(Path path, int64_t size) {
     constexpr int64_t kStatusBlock = 512;
     uint64_t available = 0, total = 0;
     uint32_t block = 0;
     struct stat status;
-    return size <= kMostKept || !IsUsable(path) || stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), &status) ||
-           !S_ISREG(status.st_mode) || status.st_size <= kMostKept || FGetVolSpace(path, &available, &total, &block) ||
-           static_cast<uint64_t>(size) <= available + static_cast<uint64_t>(status.st_blocks * kStatusBlock);
+    if (!size || !IsUsable(path)) return true;
+    const std::string name = PathRef(path).ToString(PathRefFormatUnix());
+    if (stat(name.c_str(), &status) || !S_ISREG(status.st_mode) || !status.st_blocks) return true;
+    const uint64_t own = static_cast<uint64_t>(status.st_blocks * kStatusBlock);
+    const bool isTold = !FGetVolSpace(path, &available, &total, &block) && total;  // some disks don't say
+    if (isTold && static_cast<uint64_t>(size) > available + own) return false;
+    if (size <= status.st_size) return true;
+    const AutoDescriptor file(open(name.c_str(), O_WRONLY | O_CLOEXEC));
+    return !file || MayGrowTo(file, size);
+}
+
+// On a disk that others fill, the room of an emptied file is theirs in the next moment.
+static bool HasLittleRoom(Path path) {
+    constexpr uint64_t kLittleRoom = 64 << 20;
+    uint64_t available = 0, total = 0;
+    uint32_t block = 0;
+    return IsUsable(path) && !FGetVolSpace(path, &available, &total, &block) && total && available < kLittleRoom;
 }
 
 FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
                            int64_t size) {
     if (isPath) {
         m_path = reinterpret_cast<Path>(file);
-        if (operation == kFileReplaceOrCreate) TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_error = operation == kFileReplaceOrCreate && !HasRoomFor(m_path, size)
+        const bool replaces = operation == kFileReplaceOrCreate;
+        if (replaces) TryMgErr([this] { m_former = ReadFormer(m_path); });
+        m_writesOver = !m_former.empty() && HasLittleRoom(m_path);
+        m_error = replaces && m_former.empty() && !HasRoomFor(m_path, size)
                       ? MgErr{kErrDiskFull}
-                      : FPOpenFilePrim(m_path, operation, access, &m_refnum, 0);
+                      : FPOpenFilePrim(m_path, m_writesOver ? uint16_t{kFileOpen} : operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
         m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one
@@ -432,8 +451,23 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
     if (refnum) *refnum = m_refnum;
 }
 
+// Of a file that wasn't emptied. Half of it with the rest of the former content would be neither.
+MgErr FileArgument::EndNewContent(MgErr err) const {
+    const OpenFile file(m_refnum);
+    uint64_t end = 0;
+    if (!file) return err;
+    if (!err) err = FWriteBack(file.Get());
+    if (!err) err = FMTell64(file.Get(), &end);
+    if (!err) err = FSetEOF64(file.Get(), static_cast<int64_t>(end));
+    if (!err || err == kErrDiskFull) return err;
+    FDropWritten(file.Get());
+    WriteFormer(file.Get());
+    return err;
+}
+
 // Some disks say only at the end that they are full.
 MgErr FileArgument::Finish(MgErr err) {
+    if (m_writesOver) err = EndNewContent(err);
     if (!m_former.empty() && !m_closes) {
         const OpenFile file(m_refnum);
         if (file && !err) err = FWriteBack(file.Get());

@@ -82,11 +82,12 @@ public:
     MgErr Finish(MgErr err);  // at the end; answers the first error
 
 private:
+    MgErr EndNewContent(MgErr err) const;
     void WriteFormer(File file) const;
 
     MagicCookie m_refnum = 0;
     MgErr m_error = kErrNone;
-    bool m_closes = false;
+    bool m_closes = false, m_writesOver = false;
     Path m_path = nullptr;  // the caller's
     std::string m_former;
 };

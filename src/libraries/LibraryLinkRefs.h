@@ -9,7 +9,8 @@ constexpr uint32_t kVIToLibrary = FourCC("VILB"), kLibraryToOwner = FourCC("SBLB
                    kLibraryToVI = FourCC("LBVI"), kLibraryToLibrary = FourCC("LBSB"), kLibraryToFile = FourCC("LBFL"),
                    kLibraryToVariable = FourCC("LBVR"), kLibraryToFriend = FourCC("LFrR"),
                    kLibraryToFriendLibrary = FourCC("LFrL"), kLibraryToFriendVI = FourCC("LFrV"),
-                   kHiddenLibraryToVI = FourCC("HLVI"), kVIToHiddenLibrary = FourCC("VIHL");
+                   kHiddenLibraryToVI = FourCC("HLVI"), kVIToHiddenLibrary = FourCC("VIHL"),
+                   kLibraryToNeeded = FourCC("LBND");
 
 // As the member is called in that library. Null when memory runs out.
 LinkIdentity MakeMemberIdentity(const LinkIdentity& library, const LinkIdentity& member);
@@ -52,6 +53,19 @@ private:
     bool AffectsRefer() const override { return false; }
     const uint32_t m_type;
     LibraryItem* const m_item;
+};
+
+// A packed library keeps those in memory that it lists as needed: its programs may open their VIs by name.
+class LibraryToNeededRef final : public LinkRef {
+public:
+    using LinkRef::LinkRef;
+    uint32_t GetType() const override { return kLibraryToNeeded; }
+    uint32_t GetRefeeType() const override { return FourCC("LIBR"); }
+    bool IsFriendRef() const override { return true; }
+    bool KeepsRefee() const override { return true; }
+
+private:
+    bool AffectsRefer() const override { return false; }
 };
 
 // The library that lies in a VI's file refers to the VI, and the VI, while it is in memory, to the library. Neither

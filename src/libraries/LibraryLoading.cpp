@@ -323,6 +323,8 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     library->sharedTypes = m_types;
     MgErr err = TryMgErr([&]() -> MgErr {
         if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
+        if (m_image)
+            for (const LinkIdentity& needed : m_image->GetNeededLibraries()) new LibraryToNeededRef(needed, *library);
         if (const MgErr failed = TakeProperties(*library, root)) return failed;
         if (const MgErr failed = AddItems(root, library->root)) return failed;
         LeadReferencesToItems();

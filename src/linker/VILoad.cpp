@@ -74,23 +74,31 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
     const bool isHalf = vi ? bool(vi->flags6 & vi6IsBeingLoaded) : IsBeingLoaded(identity);
     *err = isHalf ? kErrNotInThisState : kErrNone;
     if (vi || isHalf) return isHalf ? nullptr : vi;
-    std::optional<VIHold> hold;    // messages handle events, too
-    const DeferralScope deferral;  // they come when the load has ended, so that others can begin meanwhile
-    *err = TryMgErr([&] {
-        const LoadStateScope scope(identity, flags);
-        const struct WithFlags {
-            WithFlags(LoadState& state, uint64_t wanted) : load(state), before(state.flags) { load.flags = wanted; }
-            ~WithFlags() { load.flags = before; }
-            LoadState& load;
-            const uint64_t before;
-        } during(scope.Get(), flags);
-        MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
-        if (vi && !failed && flags & kLoadSourceOnly) failed = NameNewTemplateCopy(*vi);
-        if (!vi || (!failed && !scope.Get().isCancelled)) return failed;
-        MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
-        return failed ? failed : kErrLoadStopped;
-    });
-    if (vi) hold.emplace(*vi);
+    bool isListed = false;
+    {
+        const DeferralScope messages;  // they come when the load has ended, so that others can begin meanwhile
+        *err = TryMgErr([&] {
+            const LoadStateScope scope(identity, flags);
+            const struct WithFlags {
+                WithFlags(LoadState& state, uint64_t wanted) : load(state), before(state.flags) { load.flags = wanted; }
+                ~WithFlags() { load.flags = before; }
+                LoadState& load;
+                const uint64_t before;
+            } during(scope.Get(), flags);
+            MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+            if (vi && !failed && flags & kLoadSourceOnly) failed = NameNewTemplateCopy(*vi);
+            if (!vi || (!failed && !scope.Get().isCancelled)) return failed;
+            MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing
+            return failed ? failed : kErrLoadStopped;
+        });
+        if (vi) SetPurgeability(*vi, false);  // messages handle events, too
+        isListed = IsValidVI(vi);
+    }
+    if (isListed && !IsValidVI(vi)) {  // its context has been closed meanwhile
+        *err = kErrLoadStopped;
+        return nullptr;
+    }
+    if (vi) SetPurgeability(*vi, true);
     return vi;
 }
 

@@ -48,32 +48,72 @@ struct FileLock::LockedFile {
     std::mutex mutex = {};     // guards what follows; comes before gMutex. A dead server lets its own files wait alone
     bool isOver = false;       // nobody may join any more
     int holder = -1;           // has the locks of all
+    int access = O_RDWR;       // of that
     bool isDuplicate = false;  // of one that was closed before others
-    short type = F_UNLCK;      // of the whole file
     std::vector<FileLock*> users = {};
 
-    int SetAll() const {
-        const int error = Set(holder, Whole(type));
-        for (const FileLock* const user : users)
-            for (const struct flock& range : user->m_ranges) Set(holder, range);
-        return error;
+    // What the openings want there together.
+    short WantedAt(off_t place) const {
+        short strictest = F_UNLCK;
+        for (const FileLock* const user : users) {
+            short its = user->m_type;
+            for (const struct flock& range : user->m_ranges)
+                if (range.l_start <= place && place < EndOf(range)) its = range.l_type;
+            if (Strictness(its) > Strictness(strictest)) strictest = its;
+        }
+        return strictest;
     }
-    void MoveTo(int fd) {  // of a user
+
+    // Another opening has all of it locked as strictly: nothing has to be asked.
+    bool IsCovered(const FileLock* one, short type) const {
+        return std::ranges::any_of(users, [&](const FileLock* user) {
+            return user != one && user->m_ranges.empty() && Strictness(user->m_type) >= Strictness(type);
+        });
+    }
+
+    // Brings the system's locks to that. What stays locked is free at no time: others try again and again.
+    int Apply(off_t begin, off_t end) const {
+        std::vector<off_t> bounds = {begin, end};
+        for (const FileLock* const user : users)
+            for (const struct flock& range : user->m_ranges)
+                for (const off_t bound : {range.l_start, EndOf(range)})
+                    if (bound > begin && bound < end) bounds.push_back(bound);
+        std::ranges::sort(bounds);
+        for (size_t i = 0; i + 1 < bounds.size();) {
+            const off_t from = bounds[i];
+            const short wanted = WantedAt(from),
+                        type = wanted == F_RDLCK && access == O_WRONLY ? short{F_WRLCK} : wanted;
+            for (i++; i + 1 < bounds.size() && WantedAt(bounds[i]) == wanted;) i++;
+            if (const int error = Set(holder, Between(Whole(type), from, bounds[i]))) return error;
+        }
+        return 0;
+    }
+
+    // Locks for writing need a descriptor that writes, those for reading one that reads. Null: the holder is as good.
+    const FileLock* FindBetterHolder() const {
+        bool reads = false, writes = false;
+        for (const FileLock* const user : users) {
+            reads |= user->m_type == F_RDLCK;
+            writes |= user->m_type == F_WRLCK;
+            for (const struct flock& range : user->m_ranges) writes |= range.l_type == F_WRLCK;
+        }
+        const auto serves = [&](int by) { return 2 * (!writes || by != O_RDONLY) + (!reads || by != O_WRONLY); };
+        const FileLock* best = nullptr;
+        for (const FileLock* const user : users)
+            if (serves(user->m_access) > serves(best ? best->m_access : access)) best = user;
+        return best;
+    }
+
+    int Update(off_t begin, off_t end) {
+        const FileLock* const next = FindBetterHolder();
+        if (!next) return Apply(begin, end);
+        struct flock others = Between(Whole(F_WRLCK), begin, end);  // in whose favour nothing is let go
+        if (access == O_RDONLY && !fcntl(holder, F_OFD_GETLK, &others) && others.l_type != F_UNLCK) return EAGAIN;
         Set(holder, Whole(F_UNLCK));
         if (std::exchange(isDuplicate, false)) close(holder);
-        holder = fd;
-        SetAll();
-    }
-    int Lock(const struct flock& range, int other) {  // the holder may be open for reading alone
-        const int error = Set(holder, range);
-        if (error != EBADF || other == holder) return error;
-        Set(holder, Whole(F_UNLCK));
-        if (const int refused = Set(other, range)) {
-            SetAll();
-            return refused;
-        }
-        MoveTo(other);
-        return Set(holder, range);
+        holder = next->m_fd;
+        access = next->m_access;
+        return Apply(0, kForEver);
     }
 };
 
@@ -107,7 +147,10 @@ std::unique_lock<std::mutex> FileLock::Join() {
         std::unique_lock hold(file->mutex);
         if (file->isOver) continue;
         file->users.push_back(this);
-        if (file->users.size() == 1) file->holder = m_fd;
+        if (file->users.size() == 1) {
+            file->holder = m_fd;
+            file->access = m_access;
+        }
         m_file = std::move(file);
         return hold;
     }
@@ -117,12 +160,12 @@ int FileLock::LockWhole(short type) {
     const struct flock whole = Whole(type);
     const std::unique_lock hold = Join();
     if (!hold) return fcntl(m_fd, F_SETLK, &whole) ? errno : 0;
-    if (Strictness(type) > Strictness(m_file->type)) {
-        if (const int error = m_file->Lock(whole, m_fd)) return error;
-        m_file->type = type;
-    }
-    m_type = type;
-    return 0;
+    const short before = std::exchange(m_type, type);
+    const int error = m_file->IsCovered(this, type) ? 0 : m_file->Update(0, kForEver);
+    if (!error) return 0;
+    m_type = before;
+    m_file->Update(0, kForEver);
+    return error;
 }
 
 int FileLock::LockRange(const struct flock& range) {
@@ -134,19 +177,23 @@ int FileLock::LockRange(const struct flock& range) {
         place.l_whence = SEEK_SET;
         place.l_start += status.st_size;
     }
-    if (const int error = m_file->Lock(place, m_fd)) return error;
     if (place.l_len < 0) {
         place.l_start += place.l_len;
         place.l_len = -place.l_len;
     }
+    if (place.l_start < 0) return EINVAL;
     std::vector<struct flock> all;  // none on another: what was locked in parts may be unlocked as a whole
     for (const struct flock& one : m_ranges) {
         if (one.l_start < place.l_start) all.push_back(Between(one, one.l_start, std::min(EndOf(one), place.l_start)));
         if (EndOf(one) > EndOf(place)) all.push_back(Between(one, std::max(one.l_start, EndOf(place)), EndOf(one)));
     }
-    if (place.l_type != F_UNLCK || m_file->type != F_UNLCK) all.push_back(place);  // a hole in the lock of the whole
-    m_ranges = std::move(all);
-    return 0;
+    if (place.l_type != F_UNLCK || m_type != F_UNLCK) all.push_back(place);  // a hole in the lock of the whole
+    std::swap(m_ranges, all);
+    const int error = m_file->Update(place.l_start, EndOf(place));
+    if (!error) return 0;
+    std::swap(m_ranges, all);
+    m_file->Update(place.l_start, EndOf(place));
+    return error;
 }
 
 void FileLock::Release() {
@@ -165,22 +212,18 @@ void FileLock::Release() {
     if (file->holder == m_fd) {
         const int duplicate = fcntl(m_fd, F_DUPFD_CLOEXEC, 0);
         file->isDuplicate = duplicate >= 0;
-        if (file->isDuplicate)
-            file->holder = duplicate;
-        else
-            file->MoveTo(file->users.front()->m_fd);
+        file->holder = duplicate;
+        if (!file->isDuplicate) {  // no descriptor is left
+            Set(m_fd, Whole(F_UNLCK));
+            file->holder = file->users.front()->m_fd;
+            file->access = file->users.front()->m_access;
+            file->Update(0, kForEver);
+        }
     }
-    short left = F_UNLCK;
-    for (const FileLock* const user : file->users)
-        if (Strictness(user->m_type) > Strictness(left)) left = user->m_type;
-    const std::vector<struct flock> ranges = std::move(m_ranges);
-    if (std::exchange(file->type, left) == left && ranges.empty()) return;
-    for (struct flock range : ranges) {
-        range.l_type = F_UNLCK;
-        Set(file->holder, range);
+    if (file->IsCovered(this, m_ranges.empty() ? m_type : short{F_WRLCK})) return;
+    if (m_type != F_UNLCK) {
+        file->Update(0, kForEver);
+        return;
     }
-    if (file->SetAll() != EBADF) return;
-    const auto reads =
-        std::ranges::find(file->users, left, &FileLock::m_type);  // what only writes can't let others read
-    if (reads != file->users.end()) file->MoveTo((*reads)->m_fd);
+    for (const struct flock& range : m_ranges) file->Update(range.l_start, EndOf(range));
 }

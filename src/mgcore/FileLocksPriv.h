@@ -12,7 +12,7 @@
 
 class FileLock {  // of one opening
 public:
-    explicit FileLock(int fd) : m_fd(fd) {}  // borrowed
+    explicit FileLock(int fd) : m_fd(fd), m_access(fcntl(fd, F_GETFL) & O_ACCMODE) {}  // borrowed
     ~FileLock() { Release(); }
     FileLock(const FileLock&) = delete;
     FileLock& operator=(const FileLock&) = delete;
@@ -28,7 +28,7 @@ private:
     static std::vector<std::shared_ptr<LockedFile>>& All();
     std::unique_lock<std::mutex> Join();
 
-    const int m_fd;
+    const int m_fd, m_access;
     std::shared_ptr<LockedFile> m_file;
     short m_type = F_UNLCK;              // of the whole file
     std::vector<struct flock> m_ranges;  // beside that

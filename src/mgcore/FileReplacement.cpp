@@ -47,6 +47,14 @@ void CopyNotes(const std::string& from, int to) {
 bool IsLater(const timespec& a, const timespec& b) {
     return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
 }
+// Other writers have to see that this one was here. But the clock of files ticks slowly, and may have been ahead.
+void DateAfter(int fd, const timespec& before) {
+    struct stat status;
+    if (fstat(fd, &status) || IsLater(status.st_mtim, before)) return;
+    timespec times[2] = {{0, UTIME_OMIT}, before};
+    if (++times[1].tv_nsec == 1'000'000'000) times[1] = {times[1].tv_sec + 1, 0};
+    Allow(futimens(fd, times));
+}
 
 }  // namespace
 
@@ -81,14 +89,30 @@ MgErr FolderLock::Take(const std::string& fileName) {
     return m_folder ? LockWhole(m_folder) : MgErr{kErrNone};
 }
 
-int ReserveSpace(int fd, int64_t size) {
-    if (!size) return 0;
+template <class Function>
+static int WithoutSignals(Function reserve) {
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    const int error = posix_fallocate(fd, 0, size);
+    const int error = reserve();
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return error;
+}
+int ReserveSpace(int fd, int64_t size) {
+    return size ? WithoutSignals([&] { return posix_fallocate(fd, 0, size); }) : 0;
+}
+bool MayGrowTo(int fd, int64_t size) {
+    struct stat status;
+    if (fstat(fd, &status) || size <= status.st_size) return true;
+    const int error = WithoutSignals(
+        [&] { return fallocate(fd, FALLOC_FL_KEEP_SIZE, status.st_size, size - status.st_size) ? errno : 0; });
+    struct stat now;
+    if (!fstat(fd, &now) && now.st_size == status.st_size) {  // nobody adds to it
+        const timespec times[2] = {{0, UTIME_OMIT}, status.st_mtim};
+        Allow(ftruncate(fd, status.st_size));  // gives the room back
+        Allow(futimens(fd, times));
+    }
+    return error != ENOSPC && error != EDQUOT;
 }
 
 FileState FileState::Of(int fd) {
@@ -193,7 +217,9 @@ MgErr FileReplacement::LockUnlessChanged(const FileState& known) {
     if (fsync(m_new) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
     if (const MgErr err = m_lock.Take(m_target)) return err;
     const FileState now = FileState::Of(m_target);
-    return now.hasName && now.IsOtherThan(known) ? MgErr{kErrFileBusy} : MgErr{kErrNone};
+    if (now.hasName && now.IsOtherThan(known)) return kErrFileBusy;
+    if (now.hasName) DateAfter(m_new, now.modified);
+    return kErrNone;
 }
 
 // ---- Its place
@@ -271,12 +297,7 @@ MgErr FileReplacement::WriteOver(bool synced, bool isLocked) {
         if (isSafe) m_temporary.clear();
         return err;
     }
-    // The clock of files ticks slowly, and other writers have to see that this one was here.
-    if (!fstat(to, &made) && !IsLater(made.st_mtim, before.st_mtim)) {
-        timespec times[2] = {{0, UTIME_OMIT}, before.st_mtim};
-        if (++times[1].tv_nsec == 1'000'000'000) times[1] = {times[1].tv_sec + 1, 0};
-        Allow(futimens(to, times));
-    }
+    DateAfter(to, before.st_mtim);
     return fsync(to) && errno != EINVAL ? WriteErrorOf(errno, kErrIO) : MgErr{kErrNone};
 }
 

@@ -35,6 +35,8 @@ private:
 
 // Makes sure that the file can take so many bytes; answers the system's error, or 0. Signals don't end it half-way.
 int ReserveSpace(int fd, int64_t size);
+// Whether the disk, and what its user may have there, let an open file grow so far. It stays as it is.
+bool MayGrowTo(int fd, int64_t size);
 
 // What tells that others have changed an open file.
 struct FileState {

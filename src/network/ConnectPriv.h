@@ -108,6 +108,7 @@ NCParamBlock NCNewParamBlock(const NConnInfo* conn, const void* buffer, uint32_t
 int32_t NCBlockingCallback(const NCEvt* event, uint32_t connection);
 
 void FinishTLS();          // without the mutex; after all connections
+void AllowNameLookUps();   // the network begins
 void FinishNameLookUps();  // without the mutex; waits for those that NCIPToStrLater began
 
 // One attempt in one direction, which must be free; 55 when the rest has to be waited for. Lets the mutex go meanwhile,

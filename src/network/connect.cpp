@@ -18,6 +18,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/SystemWait.h"
 #include "mgcore/ThMutex.h"
 #include "mgcore/Time.h"
 #include "network/ConnectPriv.h"
@@ -350,6 +351,7 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetOccurrenceManagerService()); }
     MgErr Initialize() override {
         gNet = new ConnectionManager;
+        AllowNameLookUps();
         MgErr err = ThMutexCreate(&gNet->mutex, "connections");
         if (!err) err = ThMutexCreate(&gNet->completionMutex, "completions");
         if (!err && !(gNet->pollOccurrence = AllocOccur())) {
@@ -396,6 +398,7 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
         ThMutexDestroy(gNet->mutex);
         delete std::exchange(gNet, nullptr);
         StopCounting();
+        AllowSystemWaits();
         return kErrNone;
     }
 };

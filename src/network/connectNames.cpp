@@ -18,6 +18,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/SystemWait.h"
 #include "mgcore/ThThread.h"
 #include "network/ConnectPriv.h"
 #include "qxrt/Time.h"
@@ -76,6 +77,43 @@ static bool ReadDottedQuad(const std::string& text, uint32_t* ip) {
     return fields == 4;
 }
 
+namespace {
+struct Host {
+    std::string name;
+    uint32_t ip = 0;
+    std::vector<uint32_t> all;  // its addresses
+};
+}  // namespace
+static bool AskForAddresses(const std::string& name, std::vector<uint32_t>* out) {
+    const auto host = std::make_shared<Host>(Host{name, 0, {}});
+    const bool isAnswered = WaitForSystem([host] {
+        addrinfo hints = {};
+        hints.ai_family = AF_INET;
+        hints.ai_socktype = SOCK_STREAM;
+        hints.ai_protocol = IPPROTO_TCP;
+        addrinfo* list = nullptr;
+        if (getaddrinfo(host->name.c_str(), nullptr, &hints, &list)) return;
+        for (const addrinfo* one = list; one; one = one->ai_next)
+            if (one->ai_family == AF_INET)
+                host->all.push_back(FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ai_addr)).ip);
+        freeaddrinfo(list);
+    });
+    if (isAnswered) *out = host->all;
+    return !out->empty();
+}
+static bool AskForName(uint32_t ip, std::string* name) {
+    const auto host = std::make_shared<Host>(Host{{}, ip, {}});
+    const bool isAnswered = WaitForSystem([host] {
+        char name[NI_MAXHOST];
+        const sockaddr_in address = ToSystemAddress(host->ip, 0);
+        if (!getnameinfo(reinterpret_cast<const sockaddr*>(&address), sizeof address, name, sizeof name, nullptr, 0,
+                         NI_NAMEREQD))
+            host->name = name;
+    });
+    if (isAnswered) *name = host->name;
+    return !name->empty();
+}
+
 static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
     if (uint32_t ip; ReadDottedQuad(name, &ip)) {
         out->push_back(ip);
@@ -88,17 +126,7 @@ static MgErr Resolve(const std::string& name, std::vector<uint32_t>* out) {
         out->push_back(INADDR_LOOPBACK);
         return kErrNone;
     }
-    addrinfo hints = {};
-    hints.ai_family = AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    hints.ai_protocol = IPPROTO_TCP;
-    addrinfo* list = nullptr;
-    if (getaddrinfo(name.c_str(), nullptr, &hints, &list)) return kNCBadAddress;
-    for (const addrinfo* one = list; one; one = one->ai_next)
-        if (one->ai_family == AF_INET)
-            out->push_back(FromSystemAddress(*reinterpret_cast<const sockaddr_in*>(one->ai_addr)).ip);
-    freeaddrinfo(list);
-    return out->empty() ? MgErr{kNCBadAddress} : MgErr{kErrNone};
+    return AskForAddresses(name, out) ? kErrNone : MgErr{kNCBadAddress};
 }
 
 MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
@@ -134,17 +162,17 @@ MgErr StrToNCAddrWithPort(ConstPStr text, uint16_t port, NCAddr* address) {
 }
 
 MgErr NCIPToStr2(uint32_t ip, PStr text, int32_t numericOnly) {
-    char name[NI_MAXHOST];
-    const sockaddr_in address = ToSystemAddress(ip, 0);
     bool allowed;
     if (const MgErr err = AllowsLookUp(&allowed, !numericOnly, kStatReverseLookUps)) return err;
-    if (!allowed || numericOnly ||
-        getnameinfo(reinterpret_cast<const sockaddr*>(&address), sizeof address, name, sizeof name, nullptr, 0,
-                    NI_NAMEREQD) ||
-        strlen(name) > 255)
-        inet_ntop(AF_INET, &address.sin_addr, name, sizeof name);
-    StdStringToPStr(name, text);
-    return kErrNone;
+    return TryMgErr([&] {
+        std::string name;
+        if (!allowed || numericOnly || !AskForName(ip, &name) || name.size() > 255) {
+            char numbers[INET_ADDRSTRLEN];
+            const sockaddr_in address = ToSystemAddress(ip, 0);
+            name = inet_ntop(AF_INET, &address.sin_addr, numbers, sizeof numbers);
+        }
+        StdStringToPStr(name, text);
+    });
 }
 
 namespace {
@@ -168,13 +196,15 @@ std::mutex gLookUpMutex;
 // With their threads; guarded by gLookUpMutex. Those of programs don't keep others from being let in by their names.
 std::list<LookUp> gLookUps, gLookUpsOfPrograms;
 
+bool gLookUpsHaveEnded;  // with the network; guarded by gLookUpMutex
+
 bool BeginLocked(std::list<LookUp>* all, size_t most, void (*run)(void* argument), void* argument) {
     all->remove_if([](const LookUp& one) {
         if (!one.isDone) return false;
         ThThreadDestroy(one.thread);
         return true;
     });
-    if (all->size() >= most) return false;
+    if (gLookUpsHaveEnded || all->size() >= most) return false;
     LookUp& one = all->emplace_back(run, argument);
     if (!ThThreadCreate(&one.thread, LookUp::Run, &one, "QX_Names")) return true;
     all->pop_back();
@@ -273,15 +303,21 @@ MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAdd
     return wanted->err;
 }
 
+void AllowNameLookUps() {
+    const std::lock_guard lock(gLookUpMutex);
+    gLookUpsHaveEnded = false;
+}
 void FinishNameLookUps() {
+    StopSystemWaits();
     for (std::list<LookUp> left;; left.clear()) {
         {
             const std::lock_guard lock(gLookUpMutex);
+            gLookUpsHaveEnded = true;
             left.swap(gLookUps);
             left.splice(left.end(), gLookUpsOfPrograms);
         }
         if (left.empty()) return;
-        for (const LookUp& one : left) ThThreadDestroy(one.thread);  // without the lock: it may begin another one
+        for (const LookUp& one : left) ThThreadDestroy(one.thread);  // without the lock: it may want another one
     }
 }
 

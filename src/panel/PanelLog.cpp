@@ -343,14 +343,43 @@ void LogForUser(VirtualInstrument& vi) {
     if (err && err != kErrCancelled && asked) TellOfLostLog(vi, err);
 }
 
+// After an update of its VI the panel may have other controls than the records of its log. Then they go on in
+// "name 2.log" beside that. False: it isn't for that reason that nothing can be logged.
+static bool GoOnInOtherLog(VirtualInstrument& vi) {
+    constexpr int32_t kMost = 100;
+    PanelLog& log = LogOf(vi);
+    const std::lock_guard lock(log.mutex);
+    const PanelValues values(vi);
+    const PathRef first = log.path;
+    const std::string name = first.ElementName();
+    const size_t end = std::min(name.rfind('.'), name.size());
+    for (int32_t i = 2; i <= kMost; i++) {
+        const MgErr err = OpenFor(LogUse::kReads, log, values);
+        log.Close();
+        const bool isFree = !err || err == kErrNotFound;
+        if (isFree && i > 2) {
+            DbgMsg(kDWarn) << "The panel of " << GetVIDisplayName(&vi).c_str() << " has other controls than " << first
+                           << ": it logs into " << log.path;
+            return true;
+        }
+        if (isFree || (err != kErrGeneric && err != kErrNotADatalog)) break;
+        log.path = first.Parent().Append(name.substr(0, end) + ' ' + std::to_string(i) + name.substr(end));
+    }
+    log.path = first;
+    return false;
+}
+
 void LogAtCompletion(VirtualInstrument& vi) {
     if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1) return;
     const AskedVI asked(vi);
-    const MgErr err = LogFrontPanelData(vi, true);
+    MgErr err = LogFrontPanelData(vi, true);
     if (!err || !asked) return;
-    // Nobody chooses another file: the next run may find this one.
-    if (gDebugSwitches.unattended || !WStartUserInterface())
-        return void(DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err);
+    if (gDebugSwitches.unattended || !WStartUserInterface()) {  // nobody chooses another file
+        if (GoOnInOtherLog(vi)) err = LogFrontPanelData(vi, true);
+        if (err)  // the next run may find this one
+            DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err;
+        return;
+    }
     if (err != kErrCancelled) return TellOfLostLog(vi, err);
     SetLogPath(vi, nullptr);
     LogOf(vi).isRefused = true;

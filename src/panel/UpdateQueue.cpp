@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <map>
 #include <memory>
 #include <new>
-#include <set>
-#include <string>
+#include <utility>
 #include <vector>
 
 #include "QXManager/Alerts.h"
@@ -15,6 +15,7 @@
 #include "controls/ObjectState.h"
 #include "events/PanelEvents.h"
 #include "execsupp/Above.h"
+#include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/FPDCO.h"
@@ -271,21 +272,23 @@ UpdateQueue* QueueOf(DSHeader* program) {
 constexpr uint8_t kShownElsewhere = 2;                                // DSHeader::panelWasShown
 constexpr uint8_t kShows = 0x1, kCloses = 0x2, kOnlyIfClosed = 0x40;  // of a call, as DSHeader::callOptions
 
-// A program may wait there for an answer that its user can't give. He is told of each file once, and it goes on.
-void TellOfMissingPanel(VirtualInstrument& vi) {
-    static std::set<std::string>& told = *new std::set<std::string>;
-    if (!IsStandardLikeVI(vi.GetKind()) || !WStartUserInterface()) return;
-    const MgErr err = LoadPanelHeap(vi);
-    const Path file = vi.Identity().GetPath();
-    const bool isLost = err == kErrFileHasChanged || err == kErrNotFound;  // others were built without it
-    if (!isLost || !file || !told.insert(PathRef(file).ToString()).second) return;
-    auto path = std::make_unique<PathRef>(file);
-    const UserProc tell = [](uint64_t code, uint64_t its, uint64_t, uint64_t) {
-        const std::unique_ptr<PathRef> owned(reinterpret_cast<PathRef*>(its));
-        ErrDialog(static_cast<MgErr>(code), owned.get());
+// The program runs on, and may wait for a click that nobody can make. The user hears of it once in each run, however
+// often the call comes.
+void TellOfMissingPanel(DSHeader* program, MgErr err) {
+    VirtualInstrument& vi = *program->vi;
+    DataSpace* const root = TopLevelDataSpace(program);
+    const std::pair<const DataSpace*, uint32_t> run(root, root ? root->Header()->callCount.load() : 0);
+    static auto& told = *new std::map<const VirtualInstrument*, std::pair<const DataSpace*, uint32_t>>;
+    if (const auto [known, isFirst] = told.emplace(&vi, run); !isFirst && std::exchange(known->second, run) == run)
+        return;
+    DbgMsg(kDWarn) << "The panel of " << vi.Identity() << " can't be shown for its call: " << err;
+    const auto tell = [](uint64_t path, uint64_t error, uint64_t, uint64_t) {
+        const std::unique_ptr<PathRef> file(reinterpret_cast<PathRef*>(path));
+        ErrDialog(static_cast<MgErr>(error), file.get());
     };
-    if (!PostUserProcEvent(tell, static_cast<uint64_t>(err), reinterpret_cast<uint64_t>(path.get()), 0, 0))
-        static_cast<void>(path.release());
+    auto file = std::make_unique<PathRef>(vi.Identity().GetPath());
+    if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(file.get()), static_cast<uint64_t>(err), 0, 0))
+        file.release();
 }
 
 class PanelsOfPrograms final : public IFrontPanelExec {
@@ -300,15 +303,17 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         ObjectHeap* const heap = program->vi->GetFPHeap();
         const bool isOpen = heap && HeapGetWindow(heap);
         if (!(options & kShows) || (options & kOnlyIfClosed && isOpen)) return;
-        VirtualInstrument& vi = *program->vi;
-        if (ShowPanelToViewer(vi)) {
+        if (ShowPanelToViewer(*program->vi)) {
             program->panelWasShown = kShownElsewhere;
-        } else if (OpenFrontPanel(&vi, true)) {
-            program->panelWasShown = !isOpen;
-        } else {
-            program->panelWasShown = 0;
-            TellOfMissingPanel(vi);
+            return;
         }
+        const bool isShown = OpenFrontPanel(program->vi, true);
+        program->panelWasShown = isShown && !isOpen;
+        const MgErr err = isShown || !WStartUserInterface() ? MgErr{kErrNone} : LoadPanelHeap(*program->vi);
+        if (!err) return;
+        program->suspendsCall = 0;  // nobody could let it go on
+        const bool isLost = err == kErrFileHasChanged || err == kErrNotFound;  // others were built without it
+        if (isLost && IsStandardLikeVI(program->vi->GetKind())) TellOfMissingPanel(program, err);
     }
     void CallEnded(DSHeader* program, uint8_t options) override {
         ProcessUpdateQueue(program);

@@ -1,12 +1,11 @@
 #include "protocols/PanelValues.h"
 
 #include <cstring>
-#include <span>
 #include <utility>
 #include <vector>
 
 #include "controls/Boolean.h"
-#include "controls/Cluster.h"
+#include "controls/Containers.h"
 #include "data/DataManager.h"
 #include "data/PanelBytes.h"
 #include "execsys/DataSpace.h"
@@ -81,45 +80,39 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     return kErrNone;
 }
 
-// The values of a button that arrays repeat, in their order. path: the way to them, from the outside: the number of an
-// element of a cluster, or all those of an array.
-constexpr int32_t kAllElements = -1;
-static void ListValues(const QXDataPtr& value, std::span<const int32_t> path, std::vector<uint8_t*>* found) {
-    if (!value.data) return;
-    if (path.empty()) {
-        if (value.type.IsBoolean()) found->push_back(static_cast<uint8_t*>(value.data));
-    } else if (path[0] != kAllElements) {
-        if (value.type.IsCluster()) ListValues(value.Element(path[0]), path.subspan(1), found);
-    } else if (value.type.IsArray()) {
-        const int64_t count = value.ArrayElementCount();
-        for (int32_t i = 0; i < count; i++) ListValues(value.Element(i), path.subspan(1), found);
+// Where the values of a control are: one, or those of all elements of the array that it is in, which may be in a
+// cluster or in the elements of another array.
+static std::vector<uint8_t*> PlacesOf(BasicObject* control) {
+    constexpr int32_t kDefault = 1, kIfThere = 3;
+    std::vector<uint8_t*> places;
+    const auto valueOf = [&](int32_t which) { return static_cast<uint8_t*>(control->owner->DataPtr(control, which)); };
+    BasicObject* const array = FindOwningArray(control);
+    if (!array) {
+        if (uint8_t* const value = valueOf(kIfThere)) places.push_back(value);
+        return places;
     }
-}
-static std::vector<uint8_t*> RepeatedValues(BasicObject* button) {
-    const BasicObject* const controller = FindDCOOwner(button);
-    const FPDCOData* const data =
-        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->data : nullptr;
-    std::vector<int32_t> path;
-    const BasicObject* inner = button;
-    for (const BasicObject* at = button->owner; at && at != controller; at = at->owner) {
-        if (at->IsKindOf(kArrayClass))
-            path.insert(path.begin(), kAllElements);
-        else if (at->IsKindOf(kClusterClass))
-            path.insert(path.begin(), static_cast<const StdCluster*>(at)->IndexOf(inner));
-        if (at->IsKindOf(kDDOClass)) inner = at;
+    // It lies in each element where it lies in that which new ones get.
+    const TDImpPtr type = ObjGetTDR(array);
+    const auto* const usual = static_cast<uint8_t*>(array->DataPtr(ContentOfContainer(array), kDefault));
+    const uint8_t* const its = valueOf(kDefault);
+    if (!type.IsArray() || !usual || !its || its < usual || its >= usual + GetEltTDRFromContainer(type).DataSize())
+        return places;
+    for (uint8_t* const value : PlacesOf(array)) {
+        const QXDataPtr all{type, value};
+        const int64_t count = all.ArrayElementCount();
+        for (int32_t i = 0; i < count; i++)
+            places.push_back(static_cast<uint8_t*>(all.Element(i).data) + (its - usual));
     }
-    std::vector<uint8_t*> found;
-    if (data) ListValues(data->operate, path, &found);
-    return found;
+    return places;
 }
 static BasicObject* FindButton(const VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
     return ObjIsKindOf(object, kBooleanClass) && object->owner ? object : nullptr;
 }
-static std::vector<uint8_t> Copied(const std::vector<uint8_t*>& values) {
-    std::vector<uint8_t> copies;
-    for (const uint8_t* const value : values) copies.push_back(*value);
-    return copies;
+static std::vector<uint8_t> ValuesOf(BasicObject* button) {
+    std::vector<uint8_t> values;
+    for (const uint8_t* const value : PlacesOf(button)) values.push_back(*value);
+    return values;
 }
 
 void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const FPBytes& value, FPConnection* from) {
@@ -128,14 +121,15 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
     if (!space || !UserMayChangeControl(vi, index)) return;
     RemoteFPObserver* const viewer = from ? FindRemoteFPObserver(vi, *from) : nullptr;
     BasicObject* const button = viewer && viewer->held.element < 0 ? FindButton(vi, viewer->held.uid) : nullptr;
-    const auto* const controller = button ? static_cast<const FPDCO*>(FindDCOOwner(button)) : nullptr;
-    const bool isIts = controller && FindOwningArray(button) && ObjIsKindOf(controller, kFPDCOClass) &&
-                       controller->data && controller->data->operate.data == vi.FPData().GetOperateDataPtr(index);
-    const std::vector<uint8_t> before = isIts ? Copied(RepeatedValues(button)) : std::vector<uint8_t>();
+    const BasicObject* const controller = button && FindOwningArray(button) ? FindDCOOwner(button) : nullptr;
+    const FPDCOData* const its =
+        ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->data : nullptr;
+    const bool isIts = its && its->operate.data == vi.FPData().GetOperateDataPtr(index);
+    const std::vector<uint8_t> before = isIts ? ValuesOf(button) : std::vector<uint8_t>();
     SetChangingViewer(from);
     const MgErr err = SetControlFromBytes(space->Header(), index, value.data(), value.size(), kRunningVersion);
     if (isIts && !err) {  // which of them he holds
-        const std::vector<uint8_t> now = Copied(RepeatedValues(button));
+        const std::vector<uint8_t> now = ValuesOf(button);
         for (size_t i = 0; i < now.size() && viewer->held.element < 0; i++) {
             const uint8_t old = i < before.size() ? before[i] : uint8_t{0};
             if (now[i] != old) viewer->held = {viewer->held.uid, old, int32_t(i)};
@@ -147,10 +141,9 @@ void FinishUserUpdateDCODisplay(VirtualInstrument& vi, uint32_t control, const F
 }
 
 static uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
-    constexpr int32_t kIfThere = 3;
-    if (!FindOwningArray(button)) return static_cast<uint8_t*>(button->owner->DataPtr(button, kIfThere));
-    const std::vector<uint8_t*> all = RepeatedValues(button);
-    return element >= 0 && size_t(element) < all.size() ? all[size_t(element)] : nullptr;
+    const std::vector<uint8_t*> places = PlacesOf(button);
+    const size_t at = FindOwningArray(button) ? static_cast<size_t>(element) : 0;  // none yet: beyond the last
+    return at < places.size() ? places[at] : nullptr;
 }
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
@@ -169,7 +162,8 @@ void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     uint8_t* const value = button ? ValueOfButton(button, held.element) : nullptr;
     if (!value || *value == held.before) return;
     *value = held.before;
-    BasicObject* const array = FindOwningArray(button);
-    oUpdate(array ? array : button, 0);
+    BasicObject* shown = button;
+    while (BasicObject* const array = FindOwningArray(shown)) shown = array;
+    oUpdate(shown, 0);
     if (BasicObject* const controller = FindDCOOwner(button)) DCOCheckReply(controller, kReplyValueChanged);
 }

@@ -499,7 +499,7 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
     }
 }
 
-// What was opened by the same name is found without the resolver: all windows would wait for that.
+// What was opened by the same name is found without the resolver: all windows wait for that.
 FPClientVIRec* FindShown(const std::string& viName, const std::string& server, uint16_t port,
                          Held<FPClientConnection>* connection, MgErr* err) {
     const auto find = [&](const auto& isMeant) -> FPClientVIRec* {
@@ -516,7 +516,8 @@ FPClientVIRec* FindShown(const std::string& viName, const std::string& server, u
     if (FPClientVIRec* const record = find(hasName)) return record;
     uint8_t text[256];
     NCAddr address = {};
-    *err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address);
+    int32_t patienceMs = 2000;
+    *err = StrToNCAddrInTime(StdStringToPStr(server, text), port, &patienceMs, &address);
     if (*err) return nullptr;
     FPClientVIRec* const record = find([&](const FPConnection& its) { return NCAddrEqual(&its.peer, &address); });
     *err = record ? MgErr{kErrNone} : MgErr{kErrNotShown};

@@ -100,11 +100,15 @@ size_t TDQXVariantImp::ReadData(QXDataReader& reader, void* data, size_t count, 
 size_t TDQXVariantImp::WriteData(QXDataWriter& writer, const void* data, size_t count, MgErr* status) const {
     const auto* slots = static_cast<QxVariant* const*>(data);
     const size_t start = writer.BytesWritten();
+    const bool old = writer.GetVersion() < kFirstWithContents;
     for (size_t i = 0; i < count && !writer.Status(); i++) {
-        if (writer.GetVersion() >= kFirstWithContents)
-            QxVariantFlattenInternal(slots ? slots[i] : nullptr, writer);
-        else
-            for (size_t word = 0; word < kOldSize; word += 4) writer.WriteInt32(0);
+        const QxVariant* const value = slots ? slots[i] : nullptr;
+        if (old && value && !value->IsEmpty()) {  // it would be lost
+            *status = kErrBadFlattened;
+            return writer.BytesWritten() - start;
+        }
+        if (!old) QxVariantFlattenInternal(value, writer);
+        for (size_t word = 0; old && word < kOldSize; word += 4) writer.WriteInt32(0);
     }
     *status = writer.Status();
     return writer.BytesWritten() - start;

@@ -372,8 +372,13 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesTakeThoseAlongThatOnlyTheyNeeded) {
         if (*name == 'L') image.refees = {"../Tools.qxlibp"};
         folder.Write(name, image.Bytes());
     }
-    OpenRequest lab;
+    OpenRequest lab, tool;
     ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Lab.qxlibp/x.vi")), lab));
+    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Tools.qxlibp/x.vi")), tool));
+    EXPECT_EQ(0, VIRefRelease(tool.ref->refnum));
+    tool.ref = {};
+    DeliverWhatIsPosted();
+    EXPECT_TRUE(FindVIByIdentity(Id("Tools.qxlibp:x.vi", "Tools.qxlibp/x.vi"))) << "the other may open it by name";
     EXPECT_EQ(2u, ListLinkObjs(kLibraryLink).size());
     EXPECT_EQ(0, VIRefRelease(lab.ref->refnum));
     lab.ref = {};

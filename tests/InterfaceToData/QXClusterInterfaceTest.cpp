@@ -44,13 +44,13 @@ TEST(QXClusterInterfaceTest, ElementsInPlace) {
     EXPECT_EQ(0, data->GetElement(0, false, again.Var()));
     EXPECT_EQ(2, static_cast<IQXInt32*>(again.Get())->GetValue());
 
-    // What is set stays with the interface.
     EXPECT_EQ(0, data->SetElement(0, copy.Get()));
     again.Reset();
     const DebugCapture debug;
     EXPECT_EQ(0, data->GetElement(0, false, again.Var()));
     EXPECT_EQ(5, static_cast<IQXInt32*>(again.Get())->GetValue());
-    EXPECT_EQ(2, second[0]);
+    EXPECT_EQ(5, second[0]);
+    EXPECT_EQ(1, data->SetElement(0, NewString("5").Get()));
     again.Reset();
     EXPECT_EQ(2, data->GetElement(1, true, again.Var()));
     EXPECT_EQ(1514, data->GetElement(2, false, again.Var()));

@@ -1,8 +1,10 @@
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <zlib.h>
 
+#include <csignal>
 #include <memory>
 #include <sstream>
 
@@ -149,6 +151,33 @@ TEST_F(ArchivesTest, ProcessesThatWriteAtOnceLoseNothing) {
         for (std::string name; std::getline(names, name); count++) EXPECT_EQ(name, Stored(name));
     }
     EXPECT_LT(0, count);
+}
+
+TEST_F(ArchivesTest, WhoIsKilledWhileHeMakesOneLeavesNoHalfArchive) {
+    AddNow("one", "1");
+    PathRef other = P(m_folder / "other.vpk");
+    const pid_t child = fork();
+    if (!child) {
+        const rlimit few = {40, 40};
+        signal(SIGXFSZ, SIG_DFL);
+        for (const PathRef* const path : {&other, &m_path}) {
+            if (fork()) {
+                int status;
+                wait(&status);
+                if (!WIFSIGNALED(status)) _exit(1);
+                continue;
+            }
+            setrlimit(RLIMIT_FSIZE, &few);
+            CreateArchive(const_cast<PathRef*>(path), true);
+            _exit(0);
+        }
+        _exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_FALSE(FExists(&other));
+    EXPECT_EQ("1", Stored("one"));
 }
 
 TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {

@@ -2,6 +2,9 @@
 
 #include <minizip/zip.h>
 
+#include <algorithm>
+#include <thread>
+
 #include "FuzzTexts.h"
 #include "TempFolder.h"
 #include "archives/ArchiveEditing.h"
@@ -261,6 +264,19 @@ TEST_F(QXZipTest, MakesFolders) {
     EXPECT_EQ("error 7", List("text.zip"));
     EXPECT_EQ(text, m_folder.Read("text.zip"));
     EXPECT_EQ(1, ZipCreateDir(In("none.zip/new")));
+}
+
+using QXZipThreadTest = QXZipTest;
+TEST_F(QXZipThreadTest, KeepsTheFoldersThatOthersMakeAtOnce) {
+    MakeZip("p.zip", {{"a", "one"}});
+    std::vector<std::thread> threads;
+    for (const std::string name : {"b", "c", "d"})
+        threads.emplace_back([this, name] {
+            for (int i = 0; i < 8; i++) EXPECT_EQ(0, ZipCreateDir(In("p.zip/" + name + std::to_string(i)))) << name;
+        });
+    for (std::thread& thread : threads) thread.join();
+    const std::string all = List("p.zip");
+    EXPECT_EQ(1 + 3 * 8, std::ranges::count(all, ' ')) << all;
 }
 
 TEST_F(QXZipTest, FindsFilesInAnyContainer) {

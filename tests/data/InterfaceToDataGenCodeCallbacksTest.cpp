@@ -118,6 +118,14 @@ TEST(ArrayInterfaceCallbacksTest, CopiesBetweenHandlesAndInterfaces) {
     void* data;
     EXPECT_EQ(0, GetArrayInterfaceDataPtr(fresh.Get(), &data));
     EXPECT_EQ(2, static_cast<int32_t*>(data)[1]);
+    const auto reals = NewArray<double>(GetFloat64TDR(), {2}, {1.5, 2.5});
+    EXPECT_EQ(0, GetInterfaceToDataImplInterface()->GetUHandleFromQXArrayHack(reals.Get(), &handle));
+    InterfaceRef<IQXArray> freshReals;
+    EXPECT_EQ(0, CopyArrayHandleToInterface(nullptr, *handle, freshReals.Var()));
+    double element = 0;
+    IQXArray* slot = freshReals.Get();
+    EXPECT_EQ(0, IndexArrayInterface(&slot, 1, &element));
+    EXPECT_EQ(2.5, element);
 
     const DebugCapture debug;
     uint64_t view[3] = {};

@@ -1,5 +1,11 @@
 #include "execsupp/FileBinary.h"
 
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "DebugCapture.h"
 #include "Fuzz.h"
 #include "execsupp/Files.h"
@@ -9,6 +15,12 @@
 #include "tdcore/TDSubString.h"
 
 using namespace std::string_literals;
+
+static bool gHasNoMoreQuota;
+extern "C" int fallocate(int fd, int mode, off_t offset, off_t size) {
+    if (gHasNoMoreQuota) return errno = EDQUOT, -1;
+    return static_cast<int>(syscall(SYS_fallocate, fd, mode, offset, size));
+}
 
 namespace {
 
@@ -176,12 +188,32 @@ TEST_F(FileBinary, ALargeFileIsNotEmptiedForWhatDoesNotFit) {
     PlainArray<uint8_t> many({kDoesNotFit}, std::vector<uint8_t>(kDoesNotFit, 1));
     EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
     EXPECT_TRUE(old == m_folder.Read("disk/f"));
+    const std::string line(kDoesNotFit / 2, 'y');
+    TextArray lines({2}, {line, line});
+    const uint32_t type = Type("array string");
+    EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, lines.Var(), &m_map, type, nullptr, 0, 0));
+    EXPECT_EQ(9, FPWriteText(AsFile(At("disk/f")), 1, lines.Var(), &m_map, type, nullptr, 0));
+    EXPECT_TRUE(old == m_folder.Read("disk/f"));
     PlainArray<uint8_t> less({kFits}, std::vector<uint8_t>(kFits, 1));
     EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, less.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
     EXPECT_EQ(size_t{kFits}, m_folder.Read("disk/f").size());
 }
 
-TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveforms) {
+// The disk has room, but not for this user.
+TEST_F(FileBinary, AFileIsNotEmptiedForMoreThanItsUserMayHave) {
+    const std::string old(100000, 'x');
+    m_folder.Write("f", old);
+    PlainArray<uint8_t> more({100001}, std::vector<uint8_t>(100001, 1)), less({5}, {1, 2, 3, 4, 5});
+    gHasNoMoreQuota = true;
+    EXPECT_EQ(9, Write("array u8", more.Var(), 0, 0));
+    EXPECT_TRUE(old == m_folder.Read("f"));
+    EXPECT_EQ(0, Write("array u8", less.Var(), 0, 0));
+    gHasNoMoreQuota = false;
+    EXPECT_EQ(0, Write("array u8", more.Var(), 0, 0));
+    EXPECT_EQ(100001u, m_folder.Read("f").size());
+}
+
+TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveformsOrVariants) {
     const StartWaveforms waveforms;
     constexpr uint32_t kOldForm = 1;
     PlainArray<ATime128> times({2}, {{0, 5}, {0, 6}});
@@ -196,6 +228,14 @@ TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveforms) {
     }
     Value waveform(TypeFromText("waveform"));
     EXPECT_EQ(116, Write("waveform", waveform.Data(), kOldForm, 0));
+    QxVariant* variant = nullptr;
+    EXPECT_EQ(0, QxVariantCreate(&variant));
+    EXPECT_EQ(0, Write("variant", &variant, kOldForm, 0));
+    EXPECT_EQ(std::string(16, '\0'), m_folder.Read("f"));
+    const int32_t number = 5;
+    EXPECT_EQ(0, GetInt32TDR().CopyDataConvert(GetVariantTDR(), &number, &variant));
+    EXPECT_EQ(116, Write("variant", &variant, kOldForm, 0)) << "it would be lost";
+    QxVariantDestroy(variant);
 }
 
 // Files of others, read as anything.

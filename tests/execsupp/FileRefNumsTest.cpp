@@ -1,9 +1,11 @@
 #include "execsupp/FileRefNums.h"
 
 #include <sys/mman.h>
+#include <sys/statvfs.h>
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <future>
 #include <thread>
 
@@ -109,6 +111,43 @@ TEST_F(FileRefNums, ClosingTellsOfAFullDisk) {
     const MgErr closed = RTFPClose(refnum);
     EXPECT_EQ(9, err ? err : closed);
     EXPECT_FALSE(FIsARefNum(refnum));
+}
+
+// They take any room at once, also that of a file which is emptied.
+TEST_F(FileRefNums, AFileKeepsItsContentOnADiskThatOthersFill) {
+    const SmallDisk disk(m_folder / "disk", "size=256k");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    const std::string old(20480, 'x'), log = m_folder / "disk/log";
+    m_folder.Write("disk/f", old);
+    const pid_t others = fork();
+    if (!others) {
+        const int file = open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
+        static char bytes[4096];
+        while (getppid() != 1)
+            if (write(file, bytes, sizeof bytes) < 0) usleep(50);
+        _exit(0);
+    }
+    struct statvfs room {};
+    while (!statvfs((m_folder / "disk").c_str(), &room) && room.f_bavail) std::this_thread::yield();
+    PlainArray<uint8_t> many({30000}, std::vector<uint8_t>(30000, 'y')), few({5000}, std::vector<uint8_t>(5000, 'y'));
+    for (int turn = 0; turn < 50; turn++) {
+        EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+        EXPECT_TRUE(old == m_folder.Read("disk/f")) << turn;
+    }
+    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, few.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+    EXPECT_EQ(std::string(5000, 'y'), m_folder.Read("disk/f"));
+    kill(others, SIGKILL);
+    waitpid(others, nullptr, 0);
+}
+
+TEST_F(FileRefNums, ADiskThatSaysNothingOfItsRoomIsNotFull) {
+    const SmallDisk disk(m_folder / "disk", nullptr, "ramfs");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    constexpr int32_t kLarge = 17 << 20;
+    PlainArray<uint8_t> bytes({2 * kLarge}, std::vector<uint8_t>(2 * kLarge, 'y'));
+    std::ofstream(m_folder / "disk/f") << std::string(kLarge, 'x');
+    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+    EXPECT_EQ(2u * kLarge, std::filesystem::file_size(m_folder / "disk/f"));
 }
 
 // A file that is closed while another thread works with it.

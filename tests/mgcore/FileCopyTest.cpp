@@ -2,6 +2,7 @@
 
 #include "DebugCapture.h"
 #include "FilesForTests.h"
+#include "mgcore/FileReplacement.h"
 
 namespace {
 
@@ -50,6 +51,19 @@ TEST_F(FileCopyTest, MovesWithoutReplacing) {
     symlink("taken", (m_folder / "other").c_str());
     EXPECT_EQ(10, FMove(At("target"), At("other")));
     EXPECT_EQ("kept", m_folder.Read("taken"));
+}
+
+// Two who change copies of one file: the clock of the machine that made it may have been ahead.
+TEST_F(FileCopyTest, NobodyReplacesWhatOthersHaveReplacedWhateverItsDate) {
+    m_folder.Write("file", "old");
+    const timespec times[2] = {{4000000000, 0}, {4000000000, 999999999}};
+    utimensat(AT_FDCWD, (m_folder / "file").c_str(), times, 0);
+    const FileState known = FileState::Of(m_folder / "file");
+    for (const char* text : {"one", "two"}) m_folder.Write(text, text);
+    EXPECT_EQ(0, FCopyThenRemoveUnlessChanged(At("one"), At("file"), &known));
+    EXPECT_EQ(5, FCopyThenRemoveUnlessChanged(At("two"), At("file"), &known));
+    EXPECT_EQ("one", m_folder.Read("file"));
+    EXPECT_EQ("two", m_folder.Read("two"));
 }
 
 // Programs copy and move files that they have open still.

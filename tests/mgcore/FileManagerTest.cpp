@@ -206,49 +206,106 @@ TEST_F(FileManagerTest, AFileStaysLockedUntilTheLastWhoLockedItCloses) {
     EXPECT_EQ(F_UNLCK, seenByOthers());
 }
 
-// Against a simple model, as another process sees it.
-TEST_F(FileManagerTest, AllWhoHaveAFileOpenShareItsStrictestLock) {
-    m_folder.Write("f", "0123456789");
-    int ask[2], answer[2];
-    ASSERT_EQ(0, pipe(ask) | pipe(answer));
-    const pid_t other = fork();
-    if (!other) {
-        close(ask[1]);
-        const int file = open((m_folder / "f").c_str(), O_RDWR);
-        for (char byte; read(ask[0], &byte, 1) == 1;) {
+// Another process, which looks at the locks of single bytes.
+class LocksSeenByOthers {
+public:
+    explicit LocksSeenByOthers(const std::string& name) {
+        EXPECT_EQ(0, pipe(m_ask) | pipe(m_answer));
+        m_process = fork();
+        if (m_process) return;
+        close(m_ask[1]);
+        const int file = open(name.c_str(), O_RDWR);
+        for (char byte; read(m_ask[0], &byte, 1) == 1;) {
             struct flock range {};
             range.l_type = F_WRLCK;
+            range.l_start = byte;
+            range.l_len = 1;
             byte = fcntl(file, F_GETLK, &range) ? 'x' : static_cast<char>(range.l_type);
-            if (write(answer[1], &byte, 1) != 1) break;
+            if (write(m_answer[1], &byte, 1) != 1) break;
         }
         _exit(0);
     }
+    ~LocksSeenByOthers() {
+        for (const int end : {m_ask[0], m_ask[1], m_answer[0], m_answer[1]}) close(end);
+        waitpid(m_process, nullptr, 0);
+    }
+    int At(int place) const {  // 2 for one to write, 1 for one to read, 0 for none
+        char byte = static_cast<char>(place);
+        EXPECT_EQ(2, write(m_ask[1], &byte, 1) + read(m_answer[0], &byte, 1));
+        return byte == F_WRLCK ? 2 : byte == F_RDLCK ? 1 : byte == F_UNLCK ? 0 : -1;
+    }
+
+private:
+    int m_ask[2], m_answer[2];
+    pid_t m_process;
+};
+
+// Against a simple model.
+TEST_F(FileManagerTest, AllWhoHaveAFileOpenShareItsStrictestLocks) {
+    constexpr int kSize = 8;
+    m_folder.Write("f", "01234567");
     struct Opening {
         File file;
-        int strictness;
+        uint32_t access;
+        int locks[kSize];
     };
-    std::vector<Opening> all;
-    std::minstd_rand random(5);
-    for (int turn = 0; turn < 1000 && !HasFailure(); turn++) {
-        if (all.size() < 6 && random() % 2) {
-            const uint32_t access = random() % 3, deny = random() % 3;
-            File file = nullptr;
-            ASSERT_EQ(0, FMOpen(&file, At("f"), access, deny));
-            all.push_back({file, deny == kDenyNeither ? 0 : access == kOpenReadOnly ? 1 : 2});
-        } else if (!all.empty()) {
-            const auto one = all.begin() + static_cast<long>(random() % all.size());
-            EXPECT_EQ(0, FMClose(one->file));
-            all.erase(one);
+    for (const bool locksRanges : {false, true}) {
+        const LocksSeenByOthers others(m_folder / "f");
+        std::vector<Opening> all;
+        std::minstd_rand random(5);
+        for (int turn = 0; turn < 1000 && !HasFailure(); turn++) {
+            const auto one = all.begin() + static_cast<long>(all.empty() ? 0 : random() % all.size());
+            if (all.empty() || (all.size() < 5 && random() % 4 == 0)) {
+                const uint32_t access = random() % (locksRanges ? 2 : 3), deny = random() % 3;
+                Opening opening = {nullptr, access, {}};
+                ASSERT_EQ(0, FMOpen(&opening.file, At("f"), access, deny));
+                std::ranges::fill(opening.locks, deny == kDenyNeither ? 0 : access == kOpenReadOnly ? 1 : 2);
+                all.push_back(opening);
+            } else if (!locksRanges || random() % 5 == 0) {
+                EXPECT_EQ(0, FMClose(one->file));
+                all.erase(one);
+            } else if (one->access == kOpenReadWrite) {
+                const int from = int(random() % kSize), length = 1 + int(random() % (kSize - from));
+                const int lock = random() % 2;
+                EXPECT_EQ(0, FLockOrUnlockRange(one->file, kFromStart, from, length, lock));
+                std::fill_n(one->locks + from, length, 2 * lock);
+            }
+            for (int place = 0; place < (locksRanges ? kSize : 1); place++) {
+                int strictest = 0;
+                for (const Opening& opening : all) strictest = std::max(strictest, opening.locks[place]);
+                EXPECT_EQ(strictest, others.At(place)) << "byte " << place << " in turn " << turn;
+            }
         }
-        int strictest = 0;
-        for (const Opening& one : all) strictest = std::max(strictest, one.strictness);
-        char seen = 0;
-        ASSERT_EQ(2, write(ask[1], &seen, 1) + read(answer[0], &seen, 1));
-        EXPECT_EQ(strictest == 2 ? F_WRLCK : strictest ? F_RDLCK : F_UNLCK, seen) << turn;
+        for (const Opening& opening : all) EXPECT_EQ(0, FMClose(opening.file));
     }
-    for (const Opening& one : all) EXPECT_EQ(0, FMClose(one.file));
-    for (const int end : {ask[0], ask[1], answer[0], answer[1]}) close(end);
-    waitpid(other, nullptr, 0);
+}
+
+// Another process that wants a record tries again and again.
+TEST_F(FileManagerTest, ALockedRangeIsFreeAtNoTimeWhileOthersOfTheFileEnd) {
+    m_folder.Write("f", "0123456789");
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
+    ASSERT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 5, 1, 1));
+    const pid_t rival = fork();
+    if (!rival) {
+        const int file = open((m_folder / "f").c_str(), O_RDWR);
+        struct flock range {};
+        range.l_type = F_WRLCK;
+        range.l_start = 5;
+        range.l_len = 1;
+        int refused = 1;
+        while (refused && getppid() != 1) refused = fcntl(file, F_SETLK, &range);
+        _exit(0);
+    }
+    int status;
+    for (int turn = 0; turn < 3000; turn++) {
+        File other = nullptr;
+        EXPECT_EQ(0, FMOpen(&other, At("f"), kOpenReadWrite, kDenyNeither));
+        EXPECT_EQ(0, FLockOrUnlockRange(other, kFromStart, 0, 2, 1));
+        EXPECT_EQ(0, FMClose(other));
+    }
+    EXPECT_EQ(0, waitpid(rival, &status, WNOHANG)) << "it got the lock";
+    EXPECT_EQ(0, FMClose(m_file));
+    waitpid(rival, &status, 0);
 }
 
 using FileManagerThreadTest = FileManagerTest;

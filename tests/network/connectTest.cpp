@@ -1,13 +1,12 @@
 #include "network/connect.h"
 
 #include <netinet/in.h>
-#include <sched.h>
-#include <sys/mount.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <string>
 #include <thread>
@@ -15,6 +14,7 @@
 
 #include "DebugCapture.h"
 #include "NetFixture.h"
+#include "SilentNameServer.h"
 #include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
@@ -204,19 +204,13 @@ TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
 
 // Programs try again and again while the name server says nothing. Others may be let in by their names meanwhile.
 TEST_F(ConnectThreadTest, WaitingForANameTakesNoLongerThanWantedHoweverOften) {
-    bool isSilent = false;
+    int server = -1;
     const TempFolder folder;
-    const std::string settings = folder / "resolv.conf";
-    folder.Write("resolv.conf", "nameserver 127.0.0.1\noptions timeout:1 attempts:1\n");
     std::thread other([&] {
-        const int server = unshare(CLONE_NEWNET | CLONE_NEWNS) ? -1 : socket(AF_INET, SOCK_DGRAM, 0);
-        const sockaddr_in address = {AF_INET, htons(53), {htonl(kLoopback)}, {}};
-        isSilent = server >= 0 && !system("ip link set lo up") && !mount("", "/", "", MS_REC | MS_PRIVATE, "") &&
-                   !bind(server, reinterpret_cast<const sockaddr*>(&address), sizeof address) &&
-                   !mount(settings.c_str(), "/etc/resolv.conf", "", MS_BIND, "");
+        server = BeSilentNameServer(folder, "timeout:1 attempts:1");
         uint8_t name[256];
         StdStringToPStr("instrument.example", name);
-        for (int turn = 0; isSilent && turn < 12; turn++) {
+        for (int turn = 0; server >= 0 && turn < 12; turn++) {
             int32_t timeoutMs = 10;
             NCAddr found;
             EXPECT_EQ(56, StrToNCAddrInTime(name, 1, &timeoutMs, &found)) << turn;
@@ -225,7 +219,52 @@ TEST_F(ConnectThreadTest, WaitingForANameTakesNoLongerThanWantedHoweverOften) {
         close(server);
     });
     other.join();
-    if (!isSilent) GTEST_SKIP() << "only root can have a network of its own";
+    if (server < 0) GTEST_SKIP() << "only root can have a network of its own";
+}
+
+TEST_F(ConnectThreadTest, TheEngineEndsWithoutAnAnswerOfTheNameServer) {
+    constexpr auto kPatience = std::chrono::seconds(30);  // of the resolver
+    int server = -1;
+    const TempFolder folder;
+    std::thread other([&] {
+        server = BeSilentNameServer(folder, "timeout:30 attempts:1");
+        if (server < 0) return;
+        const auto find = [](void* err) {
+            uint8_t name[256];
+            uint32_t ip;
+            *static_cast<MgErr*>(err) = NCStrToIPs(StdStringToPStr("instrument.example", name), &ip);
+        };
+        MgErr ofEngine = 0, ofProgram = 0;
+        std::thread program(find, &ofProgram);
+        EXPECT_TRUE(NCLookUpLater(find, &ofEngine));
+        struct {
+            char bytes[512];
+            ssize_t size;
+            sockaddr_in from;
+        } questions[2];
+        for (auto& one : questions) {
+            socklen_t size = sizeof one.from;
+            one.size = recvfrom(server, one.bytes, sizeof one.bytes, 0, reinterpret_cast<sockaddr*>(&one.from), &size);
+            ASSERT_LT(3, one.size);
+        }
+        const auto start = std::chrono::steady_clock::now();
+        GetConnectionManagerService()->Release();
+        program.join();
+        EXPECT_GT(kPatience / 2, std::chrono::steady_clock::now() - start);
+        EXPECT_EQ(54, ofEngine);
+        EXPECT_EQ(54, ofProgram);
+        EXPECT_FALSE(NCLookUpLater(find, &ofEngine)) << "nobody would wait for its thread";
+        EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
+        EXPECT_TRUE(NCLookUpLater([](void*) {}, nullptr));
+        for (auto& [bytes, size, from] : questions) {  // nobody knows: so that no thread is left behind
+            bytes[2] = static_cast<char>(bytes[2] | 0x80);
+            bytes[3] = 3;
+            sendto(server, bytes, static_cast<size_t>(size), 0, reinterpret_cast<const sockaddr*>(&from), sizeof from);
+        }
+        close(server);
+    });
+    other.join();
+    if (server < 0) GTEST_SKIP() << "only root can have a network of its own";
 }
 
 // Sends on and on, and answers how much has come when nothing more does.

@@ -253,6 +253,16 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     EXPECT_EQ("-", Read(0));
     EXPECT_EQ(42, LogFrontPanelData(program->vi, false));
     EXPECT_EQ(empty, folder.Read("other.log"));
+
+    // Nobody is there to choose another file for the runs of an updated VI, also after the next start.
+    for (const char* const all : {"1 run 1", "2 run 2"}) {
+        Bind(folder / "other.log");
+        Run();
+        EXPECT_EQ(all, Read(-1));
+    }
+    Bind(folder / "other 2.log");
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_EQ(empty, folder.Read("other.log"));
 }
 
 TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {

@@ -1,9 +1,13 @@
 #include "panel/UpdateQueue.h"
 
+#include <algorithm>
+
+#include "AppTexts.h"
 #include "DebugCapture.h"
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "controls/Numeric.h"
+#include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
@@ -127,6 +131,26 @@ TEST_F(UpdateQueueThreadTest, NewLimitsChangeTheNewestValue) {
     EXPECT_FALSE(maximum.Write(control, {0x633B006}) & kReplyValueChanged);
     EXPECT_EQ(0, maximum.error);
     EXPECT_EQ(41, *shown);
+}
+
+// Its file has gone, say. Else nobody would know why the program waits.
+TEST_F(UpdateQueueThreadTest, TheUserHearsOnceOfAPanelThatCannotBeShownForItsCall) {
+    constexpr uint8_t kShows = 1;
+    const AppTexts texts;
+    ServePanelsOfPrograms();
+    LoadedVI called(CountsTo);
+    gDebugSwitches.unattended = 1;  // alerts go to the log
+    const DebugCapture log;
+    for (int call = 0; call < 2; call++) {
+        called.Get()->suspendsCall = 1;
+        GetFrontPanelExec()->ShowForCall(called.Get(), kShows);
+        WindowsFixture::Pump();
+        EXPECT_FALSE(called.Get()->suspendsCall) << "nobody could let it go on";
+    }
+    gDebugSwitches.unattended = 0;
+    EXPECT_EQ(1, std::ranges::count_if(log.Messages(), [](const DebugCapture::Message& message) {
+                  return message.text.find("Should not be putting up") != message.text.npos;
+              }));
 }
 
 std::atomic<int32_t> gWaits;

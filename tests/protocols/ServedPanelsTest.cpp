@@ -39,7 +39,6 @@
 #include "server/CalledVIs.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/TDArray.h"
-#include "tdcore/TDCluster.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
@@ -279,19 +278,42 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
 }
 
+// A control of its first element alone, as deep as the type goes.
+DDO* MakeControl(VirtualInstrument& vi, const TDImpPtr& type, BasicObject* owner) {
+    const int32_t kind = type.IsArray() ? kArrayClass : type.IsCluster() ? kClusterClass : kBooleanClass;
+    auto* const control = static_cast<DDO*>(NewObject(vi.GetFPHeap(), 0, kind));
+    control->owner = owner;
+    EXPECT_EQ(0, gTypeManager->AddType(vi.Settings(), type, &control->typeDesc));
+    if (type.IsArray()) {
+        static_cast<IndexArray*>(control)->element = MakeControl(vi, GetEltTDRFromContainer(type), control);
+    } else if (type.IsCluster()) {
+        ObjList*& elements = static_cast<StdCluster*>(control)->ddoList;
+        elements = NewObjList(control->heap, 0);
+        EXPECT_EQ(0, ObjListInsert(&elements, MakeControl(vi, GetEltTDR(type, 0), control), ObjList::kAtEnd));
+    } else {
+        control->objFlags |= StdBool::kBackOnRelease;
+    }
+    return control;
+}
+BasicObject* ButtonIn(BasicObject* control) {
+    if (ObjIsKindOf(control, kArrayClass)) return ButtonIn(static_cast<IndexArray*>(control)->element);
+    if (ObjIsKindOf(control, kClusterClass)) return ButtonIn(static_cast<StdCluster*>(control)->ddoList->At(0));
+    return ObjIsKindOf(control, kBooleanClass) ? control : nullptr;
+}
+
 // It may move a machine for as long as it is held.
 TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
-    const TDImpPtr array = MakeArrayTD(1, GetBooleanTDR()).Canonical();
+    const TDImpPtr button = GetBooleanTDR(), buttons = MakeArrayTD(1, button).Canonical();
     const struct {
         const char* name;
         TDImpPtr type;
-        FPBytes pressed;  // the second one of an array
-    } cases[] = {
-        {"jog.vi", GetBooleanTDR(), {1}},
-        {"jogs.vi", array, {0, 0, 0, 3, 1, 1, 0}},
-        {"machine.vi", (MakeClusterTD() << array << GetInt32TDR()).Canonical(), {0, 0, 0, 3, 1, 1, 0, 0, 0, 0, 7}}};
-    for (const auto& [name, type, values] : cases) {
-        const bool isInCluster = type.IsCluster(), isInArray = isInCluster || type.IsArray();
+    } cases[] = {{"jog.vi", button},
+                 {"jogs.vi", buttons},
+                 {"box.vi", (MakeClusterTD() << buttons).Canonical()},
+                 {"axes.vi", MakeArrayTD(1, (MakeClusterTD() << button).Canonical()).Canonical()}};
+    const FPBytes kPressed = {1}, kSecondPressed = {0, 0, 0, 3, 1, 1, 0};
+    for (const auto& [name, type] : cases) {
+        const bool isInArray = !type.IsBoolean();
         SavedMore more;
         more.terminals = {{type, false}};
         SaveVI<RunsUntilItIsToldToStop>(folder, name, 1, nullptr, 0, true, false, more);
@@ -309,47 +331,23 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             const uint32_t viKey = Attach(viewer, name);
             ASSERT_TRUE(jog.GetFPHeap());
             all = jog.FPData().GetDCORecord(0)->operate;
-            if (isInCluster) all = all.Element(0);
+            if (type.IsCluster()) all = {buttons, all.data};
             if (isInArray) {
                 ASSERT_EQ(0, all.SetArraySize(3));
                 *static_cast<uint8_t*>(all.Element(0).data) = 1;
             }
             auto* const panel = static_cast<SuperCluster*>(HeapExtension(jog.GetFPHeap())->root);
             auto* const controller = static_cast<FPDCO*>(panel->ddoList->At(0));
-            BasicObject* button = controller->ddo;
-            if (ObjIsKindOf(button, kClusterClass)) button = static_cast<StdCluster*>(button)->ElementAt(0);
-            if (ObjIsKindOf(button, kArrayClass)) button = static_cast<IndexArray*>(button)->element;
-            if (!ObjIsKindOf(button, kBooleanClass)) {
-                button = NewObject(jog.GetFPHeap(), 0, kBooleanClass);
-                button->owner = controller;
-                static_cast<StdBool*>(button)->typeDesc = controller->typeDesc;
-                button->objFlags |= StdBool::kBackOnRelease;
-                BasicObject* control = button;
-                if (isInArray) {
-                    auto* const array = static_cast<IndexArray*>(NewObject(jog.GetFPHeap(), 0, kArrayClass));
-                    array->owner = controller;
-                    array->typeDesc = controller->typeDesc;
-                    array->element = button;
-                    button->owner = control = array;
-                }
-                if (isInCluster) {
-                    auto* const cluster = static_cast<StdCluster*>(NewObject(jog.GetFPHeap(), 0, kClusterClass));
-                    cluster->owner = controller;
-                    cluster->typeDesc = controller->typeDesc;
-                    cluster->ddoList = NewObjList(jog.GetFPHeap(), 0);
-                    ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, control, ObjList::kAtEnd));
-                    control->owner = cluster;
-                    control = cluster;
-                }
-                DisposeObject(std::exchange(controller->ddo, control));
-            }
+            if (!ButtonIn(controller->ddo))
+                DisposeObject(std::exchange(controller->ddo, MakeControl(jog, type, controller)));
             viewer.Send(kFPClientRequestControllerPriv, viKey);
             EXPECT_EQ(2u, Answer(viewer));
-            viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(button->uid));
+            const uint32_t uid = ButtonIn(controller->ddo)->uid;
+            viewer.Send(kFPClientSetTrackingObj, viKey, std::make_shared<FPNumber>(uid));
             auto pressed = std::make_shared<FPControlValue>();
-            pressed->value = values;
+            pressed->value = isInArray ? kSecondPressed : kPressed;
             viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
-            ASSERT_TRUE(PumpFor(isPressed));
+            ASSERT_TRUE(PumpFor(isPressed)) << name;
             if (hangsUp)
                 viewer.HangUp();
             else

@@ -26,6 +26,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuItems.h"
+#include "network/SilentNameServer.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/TrackedObject.h"
@@ -223,6 +224,19 @@ TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     EXPECT_EQ(kErrBadArg, DisconnectPanelViewer(*program, "127.0.0.1", kPort + 1));
     EXPECT_EQ(0, DisconnectPanelViewer(*program, "viewer", kPort));
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program) && viewer->shown.empty(); }));
+}
+
+// All windows would wait, too.
+TEST_F(ViewedPanelsThreadTest, WhoClosesAPanelWaitsBrieflyForTheNameOfItsServer) {
+    int server = -1;
+    std::thread other([&] {  // in a network of its own
+        server = BeSilentNameServer(folder, "timeout:5 attempts:1");
+        if (server < 0) return;
+        EXPECT_EQ(56, FPCloseRemotePanel("loop.vi", "instrument.example", 80));
+        close(server);
+    });
+    other.join();
+    if (server < 0) GTEST_SKIP() << "only root can have one";
 }
 
 TEST_F(ViewedPanelsThreadTest, PanelsThatNobodyWaitsForAreNotKeptThere) {

@@ -213,6 +213,19 @@ TEST_F(LoadInstrumentThreadTest, APanelComesWhenItIsNeeded) {
     EXPECT_TRUE(vi->GetFPHeap());
 }
 
+// The messages of a load handle events.
+TEST_F(LoadInstrumentThreadTest, AVIMayGoWhileTheUserReadsOfItsLoad) {
+    struct Closing final : DeferredAction {
+        explicit Closing(const LinkIdentity& its) : vi(its) {}
+        void Run() override { EXPECT_TRUE(DisposeInstrument(*FindVIByIdentity(vi))); }
+        const LinkIdentity vi;
+    };
+    Save("a.vi", 1);
+    EXPECT_EQ(0, QueueDeferredAction(new Closing(Id("a.vi"))));
+    Load("a.vi", 43);
+    EXPECT_TRUE(Load("a.vi"));
+}
+
 void Add(const std::string& path, uint32_t type, int32_t id, const std::string& bytes) {
     uint32_t file = 0;
     PathRef ref = P(path);

@@ -4,17 +4,35 @@
 #include <netinet/in.h>
 #include <unistd.h>
 
+#include <memory>
+#include <utility>
+
+#include "mgcore/SystemWait.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 
 namespace zd::pemso::osdep {
 
 HostLookup::HostLookup(const WideString& host, uint32_t flags) {
-    addrinfo hints{};
+    struct Question {
+        NarrowString host;
+        addrinfo hints{}, *results = nullptr;
+        ~Question() {
+            if (results) freeaddrinfo(results);
+        }
+    };
+    const auto question = std::make_shared<Question>();
+    question->host = NarrowString(host);
+    addrinfo& hints = question->hints;
     hints.ai_socktype = SOCK_STREAM;
     hints.ai_protocol = IPPROTO_TCP;
     hints.ai_family = flags & kIPv4Only ? AF_INET : AF_UNSPEC;
     hints.ai_flags = flags & kCanonicalNames ? AI_CANONNAME : 0;
-    if (getaddrinfo(NarrowString(host).CStr(), nullptr, &hints, &m_results)) ZDThrow(NotResolvedException());
+    const bool isAnswered = WaitForSystem([question] {
+        if (getaddrinfo(question->host.CStr(), nullptr, &question->hints, &question->results))
+            question->results = nullptr;
+    });
+    if (!isAnswered || !question->results) ZDThrow(NotResolvedException());
+    m_results = std::exchange(question->results, nullptr);
 }
 
 HostLookup::~HostLookup() {

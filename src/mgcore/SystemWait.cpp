@@ -1,0 +1,74 @@
+#include "mgcore/SystemWait.h"
+
+#include <dlfcn.h>
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+#include "mgcore/QXExcept.h"
+
+namespace {
+
+struct Waits {
+    std::mutex mutex;  // guards the others, and whether calls are done
+    std::condition_variable changed;
+    bool areStopped = false;
+    uint32_t stops = 0;  // so far
+};
+Waits& All() {  // also for threads that outlive the engine
+    static Waits& all = *new Waits;
+    return all;
+}
+
+// A host may unload the engine while the thread still has to come back to it.
+void StayInMemory() {
+    Dl_info info;
+    if (dladdr(reinterpret_cast<void*>(&StayInMemory), &info)) dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
+}
+
+}  // namespace
+
+bool WaitForSystem(std::function<void()> call) {
+    Waits& all = All();
+    const auto isDone = std::make_shared<bool>(false);
+    std::unique_lock lock(all.mutex);
+    if (all.areStopped) return false;
+    const uint32_t stops = all.stops;
+    std::thread thread;
+    try {
+        thread = std::thread([call, isDone, &all] {
+            TryMgErr([&] { call(); });
+            const std::lock_guard done(all.mutex);
+            *isDone = true;
+            all.changed.notify_all();
+        });
+    } catch (const std::system_error&) {  // there are too many
+        lock.unlock();
+        call();
+        return true;
+    }
+    all.changed.wait(lock, [&] { return *isDone || all.stops != stops; });
+    const bool ends = !*isDone;
+    lock.unlock();
+    if (ends) StayInMemory();
+    if (ends)
+        thread.detach();
+    else
+        thread.join();
+    return !ends;
+}
+
+void StopSystemWaits() {
+    const std::lock_guard lock(All().mutex);
+    All().areStopped = true;
+    All().stops++;
+    All().changed.notify_all();
+}
+void AllowSystemWaits() {
+    const std::lock_guard lock(All().mutex);
+    All().areStopped = false;
+}
