@@ -68,6 +68,19 @@ long double Convert(std::string_view number, char decimalPoint) {
     return value;
 }
 
+// "2k+3mi": nothing follows a typed number, so a unit prefix may touch the sign and the i behind it.
+std::string WithPrefixesApart(std::string_view text) {
+    std::string apart;
+    for (const char c : text) {
+        const char last = apart.empty() ? ' ' : apart.back();
+        const bool isSign = c == '+' || c == '-';
+        if (isalpha(static_cast<unsigned char>(last)) && (c == 'i' || (isSign && last != 'e' && last != 'E')))
+            apart += ' ';
+        apart += c;
+    }
+    return apart;
+}
+
 bool OnlyBlanks(std::string_view text) {
     return text.find_first_not_of(' ') == std::string_view::npos;
 }
@@ -227,8 +240,9 @@ bool TextToNum(std::string_view text, int32_t type, void* out, int32_t code, cha
     if (kind == kNumClassComplex) {
         long double parts[2];
         bool complete;
-        const size_t length = ReadComplex(text, decimalPoint, parts, &complete);
-        const bool good = complete && OnlyBlanks(text.substr(length));
+        const std::string apart = WithPrefixesApart(text);
+        const size_t length = ReadComplex(apart, decimalPoint, parts, &complete);
+        const bool good = complete && OnlyBlanks(std::string_view(apart).substr(length));
         if (!good && length) parts[0] = std::numeric_limits<long double>::quiet_NaN();
         const int32_t part = type - 3, size = NumTypeSize(part);
         const bool fits = StoreReal(parts[0], part, out);

@@ -27,6 +27,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelService.h"
 #include "protocols/ServedVIs.h"
+#include "qxrt/Files.h"
 #include "qxrt/References.h"
 #include "server/Above.h"
 #include "server/AccessLists.h"
@@ -177,10 +178,12 @@ void AskToContinue(uint64_t context, uint64_t, uint64_t, uint64_t) {
 }  // namespace
 
 // "Zuldan/Qarnix/Built Application/22.0/RemoteDebug/program - system - context": by which debuggers list what they
-// find.
+// find. The program is the process's own file, by which they tell hosts of the engine apart.
 std::string GetRemoteDebugServiceName(const QXContext& context) {
     constexpr uint32_t kYearsFirst = kRunningVersion & 0xFF000000;
-    std::string path = GetProgramFile();
+    char file[kProcessPathSize] = "";
+    FAppCStr(file, sizeof file);
+    const std::string path = file;
     std::string name = "Zuldan/Qarnix/Built Application/" + VersionToString(kYearsFirst, kVersionMinor) +
                        "/RemoteDebug/" + path.substr(path.rfind('/') + 1);
     const CompNode::Ptr& node = context.Parts().node;

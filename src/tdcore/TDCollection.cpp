@@ -95,8 +95,10 @@ size_t Read(const T& type, QXDataReader& reader, void* data, size_t count, MgErr
     for (size_t i = 0; i < count && !reader.Status(); i++) {
         const uint32_t elements = reader.ReadUInt32();
         if (reader.Status()) break;
-        if (elements > INT32_MAX || (least && elements > reader.BytesLeft() / least)) {
+        if (elements > INT32_MAX) {
             reader.SetStatus(kErrBadFlattened);
+        } else if (least && elements > reader.BytesLeft() / least) {
+            reader.SetStatus(reader.CutShortError());
         } else if (elements > 1 && !least) {
             reader.SetStatus(duplicates);  // elements without data are all equal
         } else if (!values) {

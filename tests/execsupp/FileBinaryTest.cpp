@@ -11,6 +11,7 @@
 #include "execsupp/Files.h"
 #include "mdt/StartWaveforms.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 
@@ -120,6 +121,13 @@ TEST_F(FileBinary, ReadsWhatIsThere) {
         DebugCapture capture;
         EXPECT_EQ(c.expected, Read(c.type, c.element, c.count, c.nDims)) << c.what;
     }
+}
+
+TEST_F(FileBinary, ASetThatEndsTooSoonIsTheEndOfTheFile) {
+    Value set(MakeSetTD(GetInt32TDR()));
+    const uint32_t type = AddType(m_map, set.Type());
+    m_folder.Write("f", "\0\0\0\2\0\0\0\1\0\0\0"s);
+    EXPECT_EQ(4, FPReadBinary(AsFile(At("f")), 1, nullptr, nullptr, set.Data(), &m_map, -1, static_cast<int32_t>(type), type, 0, 0, nullptr));
 }
 
 TEST_F(FileBinary, ReadsPackedBooleansOfOldPrograms) {

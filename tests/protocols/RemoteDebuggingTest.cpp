@@ -50,7 +50,7 @@ protected:
         ASSERT_EQ(0, StartRemoteDebugServer(*context, true));
         ASSERT_NE(0, GetRemoteDebugPort(*context));
         const std::string name = GetRemoteDebugServiceName(*QXContext::Find(*context));
-        EXPECT_TRUE(name.starts_with("Zuldan/Qarnix/Built Application/22.0/RemoteDebug/")) << name;
+        EXPECT_TRUE(name.starts_with("Zuldan/Qarnix/Built Application/22.0/RemoteDebug/qxrt_tests")) << name;
     }
     ~RemoteDebuggingThreadTest() override { StopRemoteDebugServer(*context); }
 };

@@ -284,6 +284,73 @@ TEST_F(ServedVIThreadTest, AClientCallsAVIWithItsOwnValues) {
     EXPECT_EQ(1032, client.Read().header.err) << "calls are forbidden from now on";
 }
 
+// What clients of three ages send and get, from the first byte on. "*" stands for the four bytes of the reference.
+TEST_F(ServedVIThreadTest, ClientsOfOldVersionsCallAVIInTheirOwnForm) {
+    CalledVI twice(Twice, *context, {}, "Twice.vi", Named());
+    const struct {
+        const char *what, *greeting, *open, *call, *result;
+    } cases[] = {
+        {"this version: a reference to VIs with such a connector pane",  //
+         "00000000 00000000 00000006 00000008 22308000 00000000",
+         "00000000 00000003 00000007 00000053 00000000 00000000 00000000 00000008 54776963652E7669"
+         "00000033 00000003 0005 0003 00 0018 00F0 0002 0000 0000 0000 FFFF 00000000 00000100 0000"
+         "000E 0070 0008 0001 0001 0002 0000 0001 0002 00000000",
+         "00000000 00000004 00000008 00000022 * 00000016 0000000D 00000001 0005 0003 00 0001 0000 00000015 00 00000001",
+         "00000000 0000000E 00000008 00000026 00000000 0000001E 00000015 00000001 000D 4003 00 06726573756C7400"
+         "0001 0000 0000002A 00"},
+        {"8.0: shorter records of types",  //
+         "00000000 00000000 00000007 00000000",
+         "00000000 00000003 00000007 0000003C 00000000 00000000 00000008 54776963652E7669"
+         "00000020 00000002 0004 0003 0014 00F0 0002 0000 0000 0000 FFFF 0000 0100 0000 0001 0001 00000000",
+         "00000000 00000004 00000008 00000020 * 00000014 0000000C 00000001 0004 0003 0001 0000 00000015 00000001",
+         "00000000 0000000E 00000008 00000024 00000000 0000001C 00000014 00000001 000C 4003 06726573756C7400"
+         "0001 0000 0000002A"},
+        {"6.0: types that hold each other, and a short name",  //
+         "00000000 00000000 00000006 00000000",
+         "00000000 00000003 00000007 0000002A 00000000 00000000 08 54776963652E7669 00"
+         "0014 00F0 0002 FFFF 0000 0100 0004 0003 0004 0003 00000000",
+         "00000000 00000004 00000008 00000014 * 00000008 0004 0003 00000015 00000001",
+         "00000000 0000000E 00000008 00000018 00000000 00000010 000C 4003 06726573756C7400 0000002A"},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.what);
+        TSClient client(Port(), PumpFor);
+        uint32_t refnum = 0;
+        const auto ask = [&](std::string_view text) {
+            std::string bytes;
+            for (size_t at = 0; at < text.size(); at++) {
+                if (text[at] == ' ') continue;
+                if (text[at] == '*')
+                    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(refnum >> shift);
+                else
+                    bytes += static_cast<char>(std::stoi(std::string(text.substr(at++, 2)), nullptr, 16));
+            }
+            client.Write(bytes.data(), bytes.size());
+            return client.Read();
+        };
+        EXPECT_EQ(0, ask(one.greeting).header.err);
+        TSReply reply = ask(one.open);
+        ASSERT_EQ(0, reply.header.err);
+        ASSERT_EQ(8u, reply.body.size());
+        refnum = reply.Reader().ReadLong();
+        reply = ask(one.call);
+        std::string got;
+        char digits[9];
+        for (const uint32_t word : {static_cast<uint32_t>(reply.header.err),
+                                    static_cast<uint32_t>(reply.header.message), reply.header.uID, reply.header.size}) {
+            snprintf(digits, sizeof digits, "%08X", word);
+            got += digits;
+        }
+        for (const uint8_t byte : reply.body) {
+            snprintf(digits, sizeof digits, "%02X", byte);
+            got += digits;
+        }
+        std::string wanted = one.result;
+        std::erase(wanted, ' ');
+        EXPECT_EQ(wanted, got);
+    }
+}
+
 // Anybody can send anything once he has greeted.
 TEST_F(ServedVIThreadTest, FuzzedRequestsDoNoHarm) {
     CalledVI twice(ShowTwice, *context, {}, "Twice.vi", Named());
