@@ -1,9 +1,12 @@
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <clocale>
 #include <cstdlib>
 #include <random>
 #include <vector>
 
+#include "QXManager/FontsPriv.h"
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
 #include "TextFixture.h"
@@ -211,6 +214,14 @@ TEST_F(FontsTest, MissingOnesAreReplacedBySimilarOnes) {
     for (const int32_t font : {small, large, bold}) TDisposeFont(font);
 }
 
+TEST(FontSizesTest, FitPanelsOnEachDisplay) {
+    const struct {
+        int32_t pixels, millimetres, dots;
+    } cases[] = {{1920, 508, 96}, {1280, 325, 100}, {3840, 508, 96}, {1920, 160, 96}, {1920, 1600, 96}, {1920, 0, 75}};
+    for (const auto& display : cases)
+        EXPECT_EQ(display.dots, FontDotsPerInch(display.pixels, display.millimetres)) << display.millimetres;
+}
+
 // In a locale with characters of several bytes, fonts of this machine draw with smooth edges.
 struct SmoothFontsTest : FontsTest {
     void SetUp() override {
@@ -227,6 +238,20 @@ struct SmoothFontsTest : FontsTest {
         unsetenv("LC_ALL");
     }
 };
+
+TEST_F(SmoothFontsTest, TheUsualOneStandsInWhenTooManyFilesAreOpen) {
+    rlimit former;
+    ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &former));
+    const rlimit none = {3, former.rlim_max};
+    ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &none));
+    const int32_t font = Font("DejaVu Serif", 37, kItalic);
+    EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &former));
+    EXPECT_EQ(gStandardFonts.application, font);
+    TDisposeFont(font);
+    const int32_t later = Font("DejaVu Serif", 37, kItalic);
+    EXPECT_GT(Width("Hello", later), Width("Hello", gStandardFonts.application) * 2);
+    TDisposeFont(later);
+}
 
 TEST_F(SmoothFontsTest, LongTextsShowWhatCanBeSeen) {
     const int32_t font = Font("DejaVu Sans", 12);
