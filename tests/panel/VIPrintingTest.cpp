@@ -10,6 +10,7 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/FilesForTests.h"
 #include "panel/ObjectImages.h"
 #include "panel/UpdateQueue.h"
 
@@ -100,6 +101,14 @@ TEST_F(VIPrintingThreadTest, AFileTakesOnlyWholeDocuments) {
     ASSERT_EQ(0, PrintPanelToPostScriptFile(vi.get(), false, file, true));
     const std::string twice = folder.Read("file.ps");
     EXPECT_TRUE(twice.starts_with(once) && twice.size() > once.size() * 3 / 2);
+
+    const SmallDisk disk(folder / "disk", "size=8k");
+    if (disk.IsMounted()) {
+        folder.Write("disk/file.ps", "old");
+        const AutoPath full(PathRef((folder / "disk/file.ps").c_str(), PathRefFormatUnix()));
+        EXPECT_EQ(9, PrintPanelToPostScriptFile(vi.get(), false, full, true));
+        EXPECT_EQ("old", folder.Read("disk/file.ps"));
+    }
 
     const PrintMargin none = {{6, 0, 6, 0}, 0};
     ASSERT_EQ(0, SetPrintMargin(vi.get(), &none));
