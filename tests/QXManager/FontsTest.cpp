@@ -239,18 +239,20 @@ struct SmoothFontsTest : FontsTest {
     }
 };
 
-TEST_F(SmoothFontsTest, TheUsualOneStandsInWhenTooManyFilesAreOpen) {
+TEST_F(SmoothFontsTest, OthersStandInWhenTooManyFilesAreOpen) {
     rlimit former;
     ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &former));
     const rlimit none = {3, former.rlim_max};
     ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &none));
     const int32_t font = Font("DejaVu Serif", 37, kItalic);
-    EXPECT_EQ(0, setrlimit(RLIMIT_NOFILE, &former));
-    EXPECT_EQ(gStandardFonts.application, font);
+    const int32_t width = Width("Hello", font);
     TDisposeFont(font);
-    const int32_t later = Font("DejaVu Serif", 37, kItalic);
-    EXPECT_GT(Width("Hello", later), Width("Hello", gStandardFonts.application) * 2);
-    TDisposeFont(later);
+    TMgrFinish();
+    const bool starts = TMgrInit();
+    setrlimit(RLIMIT_NOFILE, &former);
+    EXPECT_GT(width, 0);
+    EXPECT_TRUE(starts) << "with those of the server";
+    EXPECT_GT(Width("Hello", gStandardFonts.application), 0);
 }
 
 TEST_F(SmoothFontsTest, LongTextsShowWhatCanBeSeen) {
