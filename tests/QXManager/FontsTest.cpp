@@ -9,10 +9,12 @@
 #include "QXManager/FontsPriv.h"
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
+#include "TempFolder.h"
 #include "TextFixture.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "windows/Input.h"
+#include "windows/WindowsFixture.h"
 
 // The fontconfig library keeps what its settings say where the leak checker cannot see it.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
@@ -220,6 +222,30 @@ TEST(FontSizesTest, FitPanelsOnEachDisplay) {
     } cases[] = {{1920, 508, 96}, {1280, 325, 100}, {3840, 508, 96}, {1920, 160, 96}, {1920, 1600, 96}, {1920, 0, 75}};
     for (const auto& display : cases)
         EXPECT_EQ(display.dots, FontDotsPerInch(display.pixels, display.millimetres)) << display.millimetres;
+}
+
+using NoFontsTest = WindowsFixture;
+TEST_F(NoFontsTest, AnApplicationGoesOnWithoutWindows) {
+    const TempFolder folder;
+    folder.Write("fonts.dir", "0\n");
+    std::string path = folder.Path();
+    char* empty = path.data();
+    Display* const user = XOpenDisplay(nullptr);
+    ASSERT_NE(nullptr, user);
+    int count = 0;
+    char** const former = XGetFontPath(user, &count);
+    XSetFontPath(user, &empty, 1);
+    XSync(user, 0);
+    const bool starts = WStartUserInterface();
+    XSetFontPath(user, former, count);
+    XSync(user, 0);
+    XFreeFontPath(former);
+    XCloseDisplay(user);
+    EXPECT_FALSE(starts);
+    EXPECT_EQ(nullptr, gDisplay);
+    const int32_t font = TextFixture::Font("Courier", 12);
+    EXPECT_GT(TextFixture::Width("Hello", font), 0) << "panels are laid out all the same";
+    TDisposeFont(font);
 }
 
 // In a locale with characters of several bytes, fonts of this machine draw with smooth edges.
