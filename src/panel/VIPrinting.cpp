@@ -21,7 +21,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
-#include "mgcore/FileManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
@@ -519,8 +518,6 @@ static MgErr AppendToFile(VirtualInstrument* vi, bool entirePanel, Path path) {
     if (!err) err = FMSeek64(file, 0, kFromEnd);
     if (!err) {
         err = PrintIntoFile(vi, entirePanel, file);
-        if (!err) err = FWriteBack(file);
-        if (err) FDropWritten(file);
         if (err) FSetEOF64(file, static_cast<int64_t>(size));
     }
     const MgErr closed = FMClose(file);

@@ -102,12 +102,14 @@ TEST_F(VIPrintingThreadTest, AFileTakesOnlyWholeDocuments) {
     const std::string twice = folder.Read("file.ps");
     EXPECT_TRUE(twice.starts_with(once) && twice.size() > once.size() * 3 / 2);
 
-    const SmallDisk disk(folder / "disk", "size=8k");
-    if (disk.IsMounted()) {
+    const SmallDisk disk(folder / "disk");
+    const AutoPath full(PathRef((folder / "disk/file.ps").c_str(), PathRefFormatUnix()));
+    for (int room = disk.IsMounted() ? 4 : 64; room < 64; room += 4) {  // also for all but the end
+        folder.Write("disk/filler", std::string(size_t(64 - room) * 1024, 'x'));
         folder.Write("disk/file.ps", "old");
-        const AutoPath full(PathRef((folder / "disk/file.ps").c_str(), PathRefFormatUnix()));
-        EXPECT_EQ(9, PrintPanelToPostScriptFile(vi.get(), false, full, true));
-        EXPECT_EQ("old", folder.Read("disk/file.ps"));
+        const MgErr err = PrintPanelToPostScriptFile(vi.get(), false, full, true);
+        EXPECT_EQ(err ? 3 : twice.size() - once.size() + 3, folder.Read("disk/file.ps").size()) << room;
+        std::filesystem::remove(folder / "disk/file.ps");
     }
 
     const PrintMargin none = {{6, 0, 6, 0}, 0};
