@@ -142,9 +142,7 @@ XFont* Open(const std::string& name, const Request& request, bool search, bool* 
     if (font || gFontMode == FontMode::kNone) return font;
     *substituted = true;
     font = OpenSimilar(request);
-    if (!font) font = OpenXFont("fixed", request.size, italic, request.weight);
-    if (!font && DisplayFile() >= 0) DbgMsg(kDAbort) << "XLoadQueryFont \"fixed\" failed.";
-    return font;
+    return font ? font : OpenXFont("fixed", request.size, italic, request.weight);
 }
 
 void SetMetrics(FontEntry& entry) {
@@ -201,7 +199,7 @@ int32_t TRetainFont(int32_t font) {
     return font;
 }
 
-// When there is no memory for the one that is wanted.
+// When there is no memory for the one that is wanted, or too many files are open.
 static int32_t InsteadOfFont() {
     const int32_t font = TRetainFont(gStandardFonts.application);
     gTextErr |= kTextSubstituted;
@@ -230,6 +228,7 @@ int32_t TNewFont(ConstPStr name, int16_t size, uint16_t style, int16_t weight) t
     bool substituted = false;
     FontEntry entry;
     entry.xFont = Open(toOpen, request, search, &substituted);
+    if (!entry.xFont && gFontMode != FontMode::kNone && TIsValidFont(gStandardFonts.application)) return InsteadOfFont();
     entry.name = request.name;
     entry.refCount = 1;
     entry.size = uint16_t(request.size);
@@ -512,11 +511,12 @@ void TQXFontNameToDiagram(ConstPStr name, PStr out) {
     PutText(role < 0 ? Text(name) : kStandardNames[role], out);
 }
 
-void InitXFonts() {
+bool InitXFonts() {
     gTextErr = 0;
     ChooseFontMode();
     BuildFontCatalogue();
     for (int role = 0; role < 3; role++) InitStandardFont(role);
+    const bool canDraw = gFontMode == FontMode::kNone || gFonts[size_t(gStandardFonts.application)].xFont;
 
     int16_t size = 0, weight = 0;
     uint16_t style = 0;
@@ -532,6 +532,7 @@ void InitXFonts() {
 
     for (FontEntry& entry : gFonts)
         if (!entry.refCount && !entry.name.empty()) KillLazyFont(entry);
+    return canDraw;
 }
 
 void TXFinishFonts() {
@@ -554,5 +555,6 @@ void TXFinishFonts() {
     }
     gFonts.clear();
     gStandardFonts = {};
+    gFontMode = FontMode::kNone;
     DisposeFontCatalogue();
 }

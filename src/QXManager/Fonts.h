@@ -112,5 +112,5 @@ int32_t TPrevChar(const uint8_t* text, int32_t offset, int32_t font);
 // caller's. Null when it is shown as it is.
 uint8_t* TXPassWordStr(uint32_t textFlags, const uint8_t* text, int32_t* length, int32_t font);
 
-void InitXFonts();  // when the display is open
+bool InitXFonts();  // when the display is open; false: it can show no text
 void TXFinishFonts();

@@ -152,8 +152,8 @@ int32_t TGetDropOffset() {
     return gDrop.offset;
 }
 
-void TMgrInit() {
-    InitXFonts();
+bool TMgrInit() {
+    return InitXFonts();
 }
 void TMgrFinish() {
     TXFinishFonts();

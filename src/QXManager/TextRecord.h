@@ -148,5 +148,6 @@ void DDrawTextInRect(const Rect* r, uint32_t flags, const uint8_t* text, int32_t
 void DDrawTextInRectEmbossed(const Rect* r, uint32_t flags, const uint8_t* text, int32_t length, int32_t font,
                              uint32_t embossColor, uint64_t colors, uint64_t highlight, bool emboss);
 
-void TMgrInit();  // fonts too; when the display is open and the drawing manager has started
+// Fonts too; when the display is open and the drawing manager has started. False: no font can be opened.
+bool TMgrInit();
 void TMgrFinish();

@@ -1,6 +1,7 @@
 #include "QXManager/TimeManager.h"
 
 #include <algorithm>
+#include <atomic>
 #include <climits>
 #include <cmath>
 
@@ -61,6 +62,14 @@ int MappedYear(int64_t year) {
     return kYears[weekday < 0 ? weekday + 7 : weekday][place];  // days before the first one count, too
 }
 
+// Users choose another time zone while programs run. mktime always looks for it, localtime_r never does: a time that was
+// shown would come back as another one. It costs a call of the system, so not each time.
+void NoticeOtherZone() {
+    static std::atomic<int64_t> looked{-1};
+    const int64_t now = MonotonicMs() / 128;
+    if (looked.exchange(now, std::memory_order_relaxed) != now) tzset();
+}
+
 MgErr BreakDownLocal(int64_t seconds, tm* fields) {
     int64_t moved = 0;
     if (seconds > kLatest) return kErrBadArg;
@@ -72,6 +81,7 @@ MgErr BreakDownLocal(int64_t seconds, tm* fields) {
         seconds = SecondsOf(*fields);
     }
     const time_t time = seconds - kUnixEpoch;
+    NoticeOtherZone();
     if (!localtime_r(&time, fields)) return kErrBadArg;
     fields->tm_year += static_cast<int>(moved);
     return kErrNone;

@@ -199,6 +199,21 @@ void DrawTurned(int x, int y, int width, int ascent, int descent, _XGC* gc, Text
 
 }  // namespace
 
+int32_t FontDotsPerInch(int32_t pixels, int32_t millimetres) {
+    constexpr int32_t kUnknown = 75, kUsual = 96, kLeast = 60, kMost = 120;
+    if (millimetres <= 0) return kUnknown;
+    const double dots = pixels * 25.4 / millimetres + 0.5;
+    return dots < kLeast || dots >= kMost + 1 ? kUsual : int32_t(dots);
+}
+
+// There may be none on this machine, or no file can be opened.
+static bool HasSmoothFonts() {
+    if (!LoadSmoothFonts()) return false;
+    SmoothFont* const any = OpenSmoothFont("sans", 10, false, 0);
+    if (any) CloseSmoothFont(any);
+    return any;
+}
+
 void ChooseFontMode() {
     gFontMode = gDisplay ? FontMode::kCore : FontMode::kNone;
     gFontResolution = {75, 75};
@@ -209,9 +224,8 @@ void ChooseFontMode() {
     if (!gDisplay) return;
     if (!gUsePixelFontSize) {
         const int screen = DefaultScreen(gDisplay);
-        const auto perInch = [](int pixels, int mm) { return mm > 0 ? int(pixels * 25.4 / mm + 0.5) : 75; };
-        gFontResolution = {perInch(DisplayWidth(gDisplay, screen), DisplayWidthMM(gDisplay, screen)),
-                           perInch(DisplayHeight(gDisplay, screen), DisplayHeightMM(gDisplay, screen))};
+        gFontResolution = {FontDotsPerInch(DisplayWidth(gDisplay, screen), DisplayWidthMM(gDisplay, screen)),
+                           FontDotsPerInch(DisplayHeight(gDisplay, screen), DisplayHeightMM(gDisplay, screen))};
     }
     if (!UsesFontSets()) return;
     gFontMode = FontMode::kFontSet;
@@ -222,7 +236,7 @@ void ChooseFontMode() {
             CreateFontSet("-*-Helvetica-medium-r-*-*-9-*-75-75-*-*-*-*, -*-Helvetica-medium-r-*--*-90-*-*-*-*-*-*");
         if (probe) return XFreeFontSet(gDisplay, probe);
     }
-    if (LoadSmoothFonts()) {
+    if (HasSmoothFonts()) {
         gFontMode = FontMode::kSmooth;
     } else {
         LeaveUTF8Locale();  // font sets cannot show it

@@ -174,6 +174,7 @@ bool Log(const Message& message) {
     if (IsWarning(message.severity)) {
         LogTextBuffer<64> time;
         char context[256];
+        if (message.severity < kDAbort) FollowLogZone();
         AppendLogTime(time, true);
         DescribeExecContext(context);
         log.Printf("%s", "\n<DEBUG_OUTPUT>");

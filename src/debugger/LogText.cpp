@@ -82,6 +82,12 @@ int64_t LogUTCOffset(int64_t seconds) {
     return gZoneChanges[std::max(i, 0)].offset;
 }
 
+void FollowLogZone() {
+    const time_t now = time(nullptr);
+    tzset();
+    if (UTCOffset(now) != LogUTCOffset(now)) FindZoneChanges(now);
+}
+
 void PrepareLogText() {
     FindZoneChanges(time(nullptr));
 

@@ -33,6 +33,7 @@ private:
 };
 
 void PrepareLogText();  // learns what never changes: not in a signal handler
+void FollowLogZone();   // the user may have chosen another one: not in a signal handler, and one thread at a time
 
 int64_t LogUTCOffset(int64_t seconds);               // of the local time, at a time since 1970 from the preparation on
 void AppendLogTime(LogText& text, bool withMillis);  // the local date and time

@@ -144,7 +144,7 @@ MgErr NCStrToIPArray(ConstPStr name, uint32_t* ip, NCAddressList*** list) {
         const size_t size = sizeof(uint32_t) * found.size();
         if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(list), sizeof(int32_t) + size)) return kErrNoMemory;
         (**list)->cnt = static_cast<int32_t>(found.size());
-        memcpy((**list)->ip, found.data(), size);
+        std::copy(found.begin(), found.end(), (**list)->ip);
         return kErrNone;
     });
 }

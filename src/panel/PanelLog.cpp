@@ -100,11 +100,13 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *static_cast<PanelLog*>(log.get());
 }
 
-// As by a power failure. A new one may belong to another process, which makes a log there.
+// As by a power failure. A new one may belong to another process, which makes a log there. The clock may have been set
+// back since, or begin anew with each start of the machine.
 bool IsLeftEmpty(File file) {
-    constexpr time_t kTimeToMakeLog = 2;
+    constexpr time_t kTimeToMakeLog = 2, kMostAhead = 60;  // of the clocks of other machines
     const FileState state = FileState::Of(FDescriptor(file));
-    return !state.size && time(nullptr) - state.modified.tv_sec > kTimeToMakeLog;
+    const time_t age = time(nullptr) - state.modified.tv_sec;
+    return !state.size && (age > kTimeToMakeLog || age < -kMostAhead);
 }
 
 // With the type that its records have. Other processes may log and read there, too: data logs take care of that, but

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstring>
 
+#include "QXManager/Alert.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/SystemColors.h"
@@ -191,8 +192,13 @@ bool WStartUserInterface() {
     XSelectInput(gDisplay, DefaultRootWindow(gDisplay), kRootEvents);
     DetectProtocols();
     DrawMgrInit();
-    TMgrInit();
-    if (InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {
+    const bool hasFonts = TMgrInit();
+    if (!hasFonts) {
+        uint8_t text[256];
+        CToPStr("No font can be opened. Too many files may be open (ulimit -n), or no fonts are installed.", text);
+        WAlert(text, 0);
+    }
+    if (!hasFonts || InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {
         CloseUserInterface();
         gState = Interface::kFailed;
         return false;

@@ -1,15 +1,20 @@
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <clocale>
 #include <cstdlib>
 #include <random>
 #include <vector>
 
+#include "QXManager/FontsPriv.h"
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
+#include "TempFolder.h"
 #include "TextFixture.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "windows/Input.h"
+#include "windows/WindowsFixture.h"
 
 // The fontconfig library keeps what its settings say where the leak checker cannot see it.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
@@ -211,6 +216,38 @@ TEST_F(FontsTest, MissingOnesAreReplacedBySimilarOnes) {
     for (const int32_t font : {small, large, bold}) TDisposeFont(font);
 }
 
+TEST(FontSizesTest, FitPanelsOnEachDisplay) {
+    const struct {
+        int32_t pixels, millimetres, dots;
+    } cases[] = {{1920, 508, 96}, {1280, 325, 100}, {3840, 508, 96}, {1920, 160, 96}, {1920, 1600, 96}, {1920, 0, 75}};
+    for (const auto& display : cases)
+        EXPECT_EQ(display.dots, FontDotsPerInch(display.pixels, display.millimetres)) << display.millimetres;
+}
+
+using NoFontsTest = WindowsFixture;
+TEST_F(NoFontsTest, AnApplicationGoesOnWithoutWindows) {
+    const TempFolder folder;
+    folder.Write("fonts.dir", "0\n");
+    std::string path = folder.Path();
+    char* empty = path.data();
+    Display* const user = XOpenDisplay(nullptr);
+    ASSERT_NE(nullptr, user);
+    int count = 0;
+    char** const former = XGetFontPath(user, &count);
+    XSetFontPath(user, &empty, 1);
+    XSync(user, 0);
+    const bool starts = WStartUserInterface();
+    XSetFontPath(user, former, count);
+    XSync(user, 0);
+    XFreeFontPath(former);
+    XCloseDisplay(user);
+    EXPECT_FALSE(starts);
+    EXPECT_EQ(nullptr, gDisplay);
+    const int32_t font = TextFixture::Font("Courier", 12);
+    EXPECT_GT(TextFixture::Width("Hello", font), 0) << "panels are laid out all the same";
+    TDisposeFont(font);
+}
+
 // In a locale with characters of several bytes, fonts of this machine draw with smooth edges.
 struct SmoothFontsTest : FontsTest {
     void SetUp() override {
@@ -227,6 +264,22 @@ struct SmoothFontsTest : FontsTest {
         unsetenv("LC_ALL");
     }
 };
+
+TEST_F(SmoothFontsTest, OthersStandInWhenTooManyFilesAreOpen) {
+    rlimit former;
+    ASSERT_EQ(0, getrlimit(RLIMIT_NOFILE, &former));
+    const rlimit none = {3, former.rlim_max};
+    ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &none));
+    const int32_t font = Font("DejaVu Serif", 37, kItalic);
+    const int32_t width = Width("Hello", font);
+    TDisposeFont(font);
+    TMgrFinish();
+    const bool starts = TMgrInit();
+    setrlimit(RLIMIT_NOFILE, &former);
+    EXPECT_GT(width, 0);
+    EXPECT_TRUE(starts) << "with those of the server";
+    EXPECT_GT(Width("Hello", gStandardFonts.application), 0);
+}
 
 TEST_F(SmoothFontsTest, LongTextsShowWhatCanBeSeen) {
     const int32_t font = Font("DejaVu Sans", 12);

@@ -90,6 +90,18 @@ TEST(TimeManager, SpecialTimesComeBackEverywhere) {
     }
 }
 
+// Users travel while their programs run.
+TEST(TimeManager, AnotherZoneIsNoticed) {
+    const Zone before("CET-1");
+    DateRec date = {};
+    SecsToDate(2000000000, &date);
+    const int32_t hour = date.hour;
+    setenv("TZ", "EST5", 1);
+    const uint32_t start = MilliSecs();
+    while (date.hour == hour && MilliSecs() - start < 10000) SecsToDate(2000000000, &date);
+    EXPECT_EQ((hour + 18) % 24, date.hour);
+}
+
 TEST(TimeFormat, WritesTimeStamps) {
     ATime128 time = At(2024, 3, 5, 13, 7, 9);
     time.fraction = uint64_t{1} << 62;

@@ -304,6 +304,9 @@ TEST(LogTextTest, KnowsWhenClocksWillBeChanged) {
         tm local;
         ASSERT_EQ(localtime_r(&at, &local)->tm_gmtoff, LogUTCOffset(at)) << at;
     }
+    setenv("TZ", "EST5", 1);  // the user travels
+    FollowLogZone();
+    EXPECT_EQ(-5 * 3600, LogUTCOffset(time(nullptr)));
     former ? setenv("TZ", kept.c_str(), 1) : unsetenv("TZ");
     tzset();
     PrepareLogText();

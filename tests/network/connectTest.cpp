@@ -599,6 +599,14 @@ TEST_F(ConnectThreadTest, NamesWithoutAResolver) {
     ASSERT_LE(1, (*own)->cnt);
     EXPECT_EQ((*own)->ip[0], first);
     EXPECT_EQ(kLoopback, (*own)->ip[(*own)->cnt - 1]);
+
+    // On a machine without any address.
+    std::thread([&] {
+        if (unshare(CLONE_NEWNET)) return;  // only root can leave the network, and then for this thread alone
+        EXPECT_EQ(0, NCStrToIPArray(nullptr, &first, own.Var()));
+        EXPECT_EQ(0, (*own)->cnt);
+        EXPECT_EQ(0u, first);
+    }).join();
 }
 
 TEST(SocketErrorsTest, BothWays) {

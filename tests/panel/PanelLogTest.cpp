@@ -201,17 +201,20 @@ TEST_F(PanelLogThreadTest, ADiskWithRoomAgainGetsTheNextRuns) {
     std::filesystem::remove(folder / "disk/filler");
     Run();
     EXPECT_EQ("2 run 2", Read(-1));
-    folder.Write("disk/runs.log", "");
-    const auto then = std::filesystem::last_write_time(folder / "disk/runs.log") - std::chrono::minutes(1);
-    std::filesystem::last_write_time(folder / "disk/runs.log", then);
-    Run();
-    EXPECT_EQ("3 run 3", Read(0)) << "into an empty file";
+    // Into an empty file, also where the clock has been set back since.
+    const auto now = std::filesystem::last_write_time(folder / "disk/runs.log");
+    for (const auto since : {std::chrono::minutes(-100), std::chrono::minutes(1)}) {
+        folder.Write("disk/runs.log", "");
+        std::filesystem::last_write_time(folder / "disk/runs.log", now - since);
+        Run();
+        EXPECT_EQ(std::to_string(s_runs) + " run " + std::to_string(s_runs), Read(0));
+    }
     std::ofstream(folder / "disk/filler") << std::string(65536, 'x');
     for (int i = 0; i < 200; i++) Run();  // until its last page is full, too
     std::filesystem::remove(folder / "disk/filler");
     Run();
-    EXPECT_EQ("204 run 204", Read(-1));
-    EXPECT_EQ("4 run 4", Read(1));
+    EXPECT_EQ("205 run 205", Read(-1));
+    EXPECT_EQ("5 run 5", Read(1));
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {

@@ -10,6 +10,7 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
+#include "mgcore/FilesForTests.h"
 #include "panel/ObjectImages.h"
 #include "panel/UpdateQueue.h"
 
@@ -100,6 +101,16 @@ TEST_F(VIPrintingThreadTest, AFileTakesOnlyWholeDocuments) {
     ASSERT_EQ(0, PrintPanelToPostScriptFile(vi.get(), false, file, true));
     const std::string twice = folder.Read("file.ps");
     EXPECT_TRUE(twice.starts_with(once) && twice.size() > once.size() * 3 / 2);
+
+    const SmallDisk disk(folder / "disk");
+    const AutoPath full(PathRef((folder / "disk/file.ps").c_str(), PathRefFormatUnix()));
+    for (int room = disk.IsMounted() ? 4 : 64; room < 64; room += 4) {  // also for all but the end
+        folder.Write("disk/filler", std::string(size_t(64 - room) * 1024, 'x'));
+        folder.Write("disk/file.ps", "old");
+        const MgErr err = PrintPanelToPostScriptFile(vi.get(), false, full, true);
+        EXPECT_EQ(err ? 3 : twice.size() - once.size() + 3, folder.Read("disk/file.ps").size()) << room;
+        std::filesystem::remove(folder / "disk/file.ps");
+    }
 
     const PrintMargin none = {{6, 0, 6, 0}, 0};
     ASSERT_EQ(0, SetPrintMargin(vi.get(), &none));
