@@ -19,8 +19,9 @@ std::mutex gMutex;  // guards the next ones; ready before anything is made, and 
 Ending* gLatest;
 bool gIsRegistered;
 
+// The C library's, which may come before this one: it does in hosts that use the engine through a library of their own.
 Register* System() {
-    return reinterpret_cast<Register*>(dlsym(RTLD_NEXT, "__cxa_atexit"));
+    return reinterpret_cast<Register*>(dlsym(RTLD_DEFAULT, "__cxa_atexit"));
 }
 
 void EndAll(void*) {
