@@ -27,6 +27,7 @@
 #include "qxrt/Files.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Resources.h"
+#include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "saveload/Above.h"
 #include "tdcore/QXDataPtr.h"
@@ -54,8 +55,8 @@ struct PanelLog {
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
     bool isReadOnly = false;
-    TDImpPtr type;           // of its records
-    int32_t controls = 0;    // whose types have been compared with that
+    TDImpPtr type;         // of its records
+    int32_t controls = 0;  // whose types have been compared with that
     // Without the mutex: the user wants no file, and further runs don't ask him.
     std::atomic<bool> isRefused{false};
 
@@ -100,13 +101,17 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *static_cast<PanelLog*>(log.get());
 }
 
-// As by a power failure. A new one may belong to another process, which makes a log there. The clock may have been set
-// back since, or begin anew with each start of the machine.
+// As by a power failure. A new one may belong to another process, which makes a log there: that is waited for. The
+// clock may have been set back since, or begin anew with each start of the machine.
 bool IsLeftEmpty(File file) {
     constexpr time_t kTimeToMakeLog = 2, kMostAhead = 60;  // of the clocks of other machines
-    const FileState state = FileState::Of(FDescriptor(file));
-    const time_t age = time(nullptr) - state.modified.tv_sec;
-    return !state.size && (age > kTimeToMakeLog || age < -kMostAhead);
+    constexpr uint32_t kPatienceMs = 3000;
+    for (const uint32_t start = MilliSecs();; ThSleep(1)) {
+        const FileState state = FileState::Of(FDescriptor(file));
+        const time_t age = time(nullptr) - state.modified.tv_sec;
+        if (state.size) return false;
+        if (age > kTimeToMakeLog || age < -kMostAhead || MilliSecs() - start > kPatienceMs) return true;
+    }
 }
 
 // With the type that its records have. Other processes may log and read there, too: data logs take care of that, but
@@ -198,6 +203,24 @@ MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
     }
     log.controls = values.Count();
     return kErrNone;
+}
+
+// After an update of its VI the panel may have other controls than the records of its log. Where nobody can choose
+// another file they go on in "name 2.log" beside that. False: none fits.
+bool FindFittingLog(LogUse use, PanelLog& log, const PanelValues& values) {
+    constexpr int32_t kMost = 100;
+    const PathRef first = log.path;
+    const std::string name = first.IsAPath() ? first.ElementName() : std::string();
+    const size_t end = std::min(name.rfind('.'), name.size());
+    for (int32_t i = 2;; i++) {
+        const MgErr err = OpenFor(use, log, values);
+        log.Close();
+        if (!err) return true;
+        if (i > kMost || (err != kErrGeneric && err != kErrNotADatalog)) break;
+        log.path = first.Parent().Append(name.substr(0, end) + ' ' + std::to_string(i) + name.substr(end));
+    }
+    log.path = first;
+    return false;
 }
 
 const BasicObject* ControlOf(const VirtualInstrument& vi, int32_t index) {  // null without one
@@ -345,30 +368,15 @@ void LogForUser(VirtualInstrument& vi) {
     if (err && err != kErrCancelled && asked) TellOfLostLog(vi, err);
 }
 
-// After an update of its VI the panel may have other controls than the records of its log. Then they go on in
-// "name 2.log" beside that. False: it isn't for that reason that nothing can be logged.
 static bool GoOnInOtherLog(VirtualInstrument& vi) {
-    constexpr int32_t kMost = 100;
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    const PanelValues values(vi);
     const PathRef first = log.path;
-    const std::string name = first.ElementName();
-    const size_t end = std::min(name.rfind('.'), name.size());
-    for (int32_t i = 2; i <= kMost; i++) {
-        const MgErr err = OpenFor(LogUse::kReads, log, values);
-        log.Close();
-        const bool isFree = !err || err == kErrNotFound;
-        if (isFree && i > 2) {
-            DbgMsg(kDWarn) << "The panel of " << GetVIDisplayName(&vi).c_str() << " has other controls than " << first
-                           << ": it logs into " << log.path;
-            return true;
-        }
-        if (isFree || (err != kErrGeneric && err != kErrNotADatalog)) break;
-        log.path = first.Parent().Append(name.substr(0, end) + ' ' + std::to_string(i) + name.substr(end));
-    }
-    log.path = first;
-    return false;
+    if (!FindFittingLog(LogUse::kAdds, log, PanelValues(vi))) return false;
+    if (log.path.Compare(first, PathRef::kExact)) return true;  // another process has just made it
+    DbgMsg(kDWarn) << "The panel of " << GetVIDisplayName(&vi).c_str() << " has other controls than " << first
+                   << ": it logs into " << log.path;
+    return true;
 }
 
 void LogAtCompletion(VirtualInstrument& vi) {
@@ -482,7 +490,14 @@ void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, v
         const MgErr failed = time ? first.type.CopyData(first.data, time) : MgErr{kErrNone};
         return values && !failed ? second.type.CopyData(second.data, values) : failed;
     };
-    const MgErr err = TryMgErr([&] { return ReadRecord(log, panel, number ? *number : 0, give); });
+    const auto read = [&] { return ReadRecord(log, panel, number ? *number : 0, give); };
+    MgErr err = TryMgErr(read);
+    const PathRef first = log.path;
+    if (err == kErrGeneric && FindFittingLog(LogUse::kReads, log, panel)) {
+        err = TryMgErr(read);
+        log.Close();
+        log.path = first;  // whoever logs next may have a user, who chooses
+    }
     if (!err) return;
     DbgMsg(kDPrintf) << "ProgRetrieveRun failed w/ error " << err << ".";
     if (invalid) *invalid = 1;

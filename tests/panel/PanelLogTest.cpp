@@ -263,9 +263,22 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
         Run();
         EXPECT_EQ(all, Read(-1));
     }
+    Bind(folder / "other.log");
+    EXPECT_EQ("2 run 2", Read(-1)) << "before the next run";
     Bind(folder / "other 2.log");
     EXPECT_EQ("1 run 1", Read(0));
     EXPECT_EQ(empty, folder.Read("other.log"));
+}
+
+// Two that start at once log into one file: who finds it empty waits for the other, who may have been killed there.
+TEST_F(PanelLogThreadTest, ALogThatIsJustBeingMadeGetsTheRun) {
+    const auto now = std::filesystem::last_write_time(folder.Write("runs.log", ""));
+    std::filesystem::last_write_time(folder / "runs.log", now - std::chrono::seconds(2));
+    Bind(folder / "runs.log");
+    Run();
+    Bind(folder / "runs.log");
+    EXPECT_EQ("1 run 1", Read(0));
+    EXPECT_FALSE(std::filesystem::exists(folder / "runs 2.log"));
 }
 
 TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {
