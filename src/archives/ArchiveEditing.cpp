@@ -12,6 +12,7 @@
 #include "archives/DefaultPaths.h"
 #include "archives/OpenArchives.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
@@ -182,22 +183,26 @@ static MgErr MakeEmptyArchive(Path path) {
     return err ? err : closed;
 }
 
-// Half an archive could never be opened: it gets its place when it is whole.
+// Half an archive could never be opened: it gets its place when it is whole, as a file of that folder, whose group and
+// rights it takes.
 MgErr CreateArchive(Path path, bool replace) {
     if (!path) return kErrBadArg;
     const ArchiveLock lock;
     if (replace)
         if (const MgErr err = FlushArchivePath(path)) return err;
-    const bool isThere = FExists(path);
-    if (isThere && !replace) return kErrDuplicatePath;
+    const bool isNew = !FExists(path);
+    if (!isNew && !replace) return kErrDuplicatePath;
     const AutoPath made(FEmptyPath(nullptr));
     if (!made.Get()) return kErrNoMemory;
     MgErr err = GetAppFolder(kTempFolder, made);
     if (!err) err = made.Get()->AppendName("tnew" + std::to_string(getpid()) + ".vpk");
     if (!err) err = MakeEmptyArchive(made);
-    if (!err) err = isThere ? FCopyThenRemove(made, path) : FMove(made, path);
+    const FileState none;
+    const uint32_t usual = FGetDefPerm(0666);
+    if (!err) err = FCopyThenRemoveUnlessChanged(made, path, replace ? nullptr : &none);
+    if (!err && isNew) FSetAccessRights(path, nullptr, nullptr, &usual);
     if (err) FRemove(made);
-    return err;
+    return err == kErrFileBusy && !replace ? MgErr{kErrDuplicatePath} : err;
 }
 
 MgErr ArchiveAddMemoryFile(uint32_t archive, UHandle contents, uint32_t modDate, uint32_t creationDate, ConstPStr name,

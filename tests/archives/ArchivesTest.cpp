@@ -180,6 +180,21 @@ TEST_F(ArchivesTest, WhoIsKilledWhileHeMakesOneLeavesNoHalfArchive) {
     EXPECT_EQ("1", Stored("one"));
 }
 
+TEST_F(ArchivesTest, NewOnesBelongToThoseWhoShareTheFolder) {
+    constexpr gid_t kLaboratory = 4711;
+    const std::string shared = m_folder / "shared";
+    if (mkdir(shared.c_str(), 0775) || chown(shared.c_str(), UINT32_MAX, kLaboratory))
+        GTEST_SKIP() << "only root can give it to another group";
+    ASSERT_EQ(0, chmod(shared.c_str(), 02775));
+    PathRef path = P(shared + "/new.vpk");
+    EXPECT_EQ(0, CreateArchive(&path, false));
+    EXPECT_EQ(10, CreateArchive(&path, false));
+    struct stat made = {};
+    EXPECT_EQ(0, stat((shared + "/new.vpk").c_str(), &made));
+    EXPECT_EQ(kLaboratory, made.st_gid);
+    EXPECT_EQ(FGetDefPerm(0666), made.st_mode & 07777);
+}
+
 TEST_F(ArchivesTest, FilesMoveAsBetweenFolders) {
     AddNow("one", "1");
     AddNow("two", "2");
