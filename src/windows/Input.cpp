@@ -369,8 +369,9 @@ bool HandleDebugKey(const WEvent& event) {
     }
 }
 
-// A key that is held down goes up and down again for X, at the same time.
+// A key that is held down goes up and down again for X, at the same time. Programs that type into a window tell none.
 bool IsAutoRepeat(const XKeyEvent& released) {
+    if (released.time == CurrentTime) return false;
     XSync(gDisplay, 0);  // a busy server sends the second event later
     struct Search {
         XKeyEvent key;

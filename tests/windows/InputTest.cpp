@@ -112,6 +112,8 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
     Key(window, KeyPress, XK_a, 0, 35);  // still on its way
     WMainLoop(0, 1);
     EXPECT_EQ("a7:61:0 ", Seen()) << "a busy server sends them one by one";
+    for (const int type : {KeyPress, KeyRelease, KeyPress, KeyRelease}) Key(window, type, XK_a, 0, CurrentTime);
+    EXPECT_EQ("a6:61:0 a8:61:0 a6:61:0 a8:61:0 ", Seen()) << "typed by a program, twice";
     Key(window, KeyPress, XK_a, ShiftMask | ControlMask, 40);
     EXPECT_EQ("a6:41:33 ", Seen()) << "the plain character";
     const struct {
