@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -175,13 +176,12 @@ void NetworkStream::BeginOpen(uint32_t access, const TDImpPtr& type, bool readsT
     const uint32_t able = GetAccessCapabilities(status);
     if (status->IsError()) return;
     if (able != access) return RECORD(able == kWrite ? kNotAReader : kNotAWriter);
-    const bool isFirst = !m_stream;  // it may be opened again
     m_stream = Stream(status);
     if (m_stream) {
         const std::lock_guard lock(gMutex);
         const auto entry = gEntries.find(m_stream);
         if (entry != gEntries.end() && !entry->second.isEnding) {
-            if (isFirst) entry->second.ends++;
+            if (!std::exchange(m_isCounted, true)) entry->second.ends++;  // it may be opened again
             if (m_session) entry->second.session = m_session;
             m_canRead = entry->second.canRead;
             m_canWrite = entry->second.canWrite;
@@ -195,7 +195,7 @@ void NetworkStream::Close(Status* status) {
     Status own;
     const StreamFunctions* const library = Library(&own);
     const uint32_t stream = m_stream ? m_stream : library ? FindStream(*library, GetURL(), &own) : 0;
-    const bool wasOpen = m_stream;
+    const bool wasOpen = m_stream, wasCounted = std::exchange(m_isCounted, false);
     m_stream = m_canRead = m_canWrite = 0;
     ResetOpenState(status);
     if (!wasOpen) MergeStatusError(status, own.code, own.IsError(), QX_SOURCE_NAME, __LINE__);
@@ -204,7 +204,7 @@ void NetworkStream::Close(Status* status) {
         const std::lock_guard lock(gMutex);
         const auto entry = gEntries.find(stream);
         if (entry != gEntries.end() && !entry->second.isEnding) {
-            if (wasOpen) entry->second.ends--;
+            if (wasCounted) entry->second.ends--;
             if (entry->second.ends) return;
             entry->second.isEnding = true;
         }

@@ -57,7 +57,8 @@ public:
 
 private:
     uint32_t Stream(Status* status) const;
-    uint32_t m_stream = 0;  // the library's; 0: not open
+    uint32_t m_stream = 0;     // the library's; 0: not open
+    bool m_isCounted = false;  // among its ends: not while the last one is just being closed
     MagicCookie m_canRead = 0, m_canWrite = 0;
     uint64_t m_session = 0;
 };
