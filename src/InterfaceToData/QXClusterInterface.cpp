@@ -46,7 +46,8 @@ public:
         if (const MgErr err = FindElement(index, &held)) return err;
         InterfaceRef<IQXTypeDescriptor> type;
         if (const MgErr err = m_type->GetElementType(index, type.Var())) return err;
-        if (const MgErr err = CheckValueType(type.Get(), value)) return err;
+        // Who sets "Speed" of some type definition mostly has a plain number.
+        if (const MgErr err = CheckValueType(type.Get(), value, kTDTypedefsDiffer)) return err;
         return StoreValue(GetEltTDR(TDR(), index), value, GetElementDataPtr(index));
     }
     MgErr GetScalarElement(uint32_t index, uint32_t size, void* value) override {

@@ -15,7 +15,8 @@ struct QXDataKind {
 };
 
 bool HaveSameValue(const TDImpPtr& type, const void* a, const void* b);
-MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value);              // 1 for a value of another type
+// 1 for a value of another type. allowed: how they may differ, in bits of TDCmpResult.
+MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value, uint32_t allowed = 0);
 MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination);  // a copy, in the place of what is there
 
 // D is what lies at the value's address. The value is the object's own (the value form), or lies elsewhere (the pointer

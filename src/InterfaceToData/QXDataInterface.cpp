@@ -60,12 +60,12 @@ bool HaveSameValue(const TDImpPtr& type, const void* a, const void* b) {
     return !CompareDataTDR(type, a, b, false, false);
 }
 
-MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value) {
+MgErr CheckValueType(IQXTypeDescriptor* type, IQXData* value, uint32_t allowed) {
     InterfaceRef<IQXTypeDescriptor> its;
     if (const MgErr err = value->GetTypeDescriptor(its.Var())) return err;
     uint32_t differences;
     if (const MgErr err = type->CompareType(its.Get(), &differences)) return err;
-    return differences ? kErrBadArg : kErrNone;
+    return differences & ~allowed ? kErrBadArg : kErrNone;
 }
 MgErr StoreValue(const TDImpPtr& type, IQXData* value, void* destination) {
     void* base;

@@ -51,6 +51,9 @@ TEST(QXClusterInterfaceTest, ElementsInPlace) {
     EXPECT_EQ(5, static_cast<IQXInt32*>(again.Get())->GetValue());
     EXPECT_EQ(5, second[0]);
     EXPECT_EQ(1, data->SetElement(0, NewString("5").Get()));
+    uint32_t seven = 7;
+    EXPECT_EQ(0, data->SetElement(0, NewInterface(GetUInt32TDR(), &seven).Get())) << "its bytes serve";
+    EXPECT_EQ(7, second[0]);
     again.Reset();
     EXPECT_EQ(2, data->GetElement(1, true, again.Var()));
     EXPECT_EQ(1514, data->GetElement(2, false, again.Var()));
