@@ -363,27 +363,30 @@ TEST_F(BIMGLoaderThreadTest, MembersStayAsLongAsTheirPackedLibrary) {
 }
 
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesTakeThoseAlongThatOnlyTheyNeeded) {
-    for (const char* const name : {"Tools.qxlibp", "Lab.qxlibp"}) {
-        SavedImage image(name);
-        const SavedMore member{{}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", name, 0); }, name};
-        image.SaveWith("x.vi",
-                       [&] { SaveVI<TellsItsNumber>(image.Folder(), "x.vi", 7, nullptr, 0, false, false, member); });
-        image.hasLibrary = true;
-        if (*name == 'L') image.refees = {"../Tools.qxlibp"};
-        folder.Write(name, image.Bytes());
+    for (const bool needEachOther : {false, true}) {
+        for (const char* const name : {"Tools.qxlibp", "Lab.qxlibp"}) {
+            SavedImage image(name);
+            const SavedMore member{{}, 1, [&](SavedLinks& links) { links.AddBasic("VILB", name, 0); }, name};
+            image.SaveWith(
+                "x.vi", [&] { SaveVI<TellsItsNumber>(image.Folder(), "x.vi", 7, nullptr, 0, false, false, member); });
+            image.hasLibrary = true;
+            if (*name == 'L') image.refees = {"../Tools.qxlibp"};
+            if (*name == 'T' && needEachOther) image.refees = {"../Lab.qxlibp"};
+            folder.Write(name, image.Bytes());
+        }
+        OpenRequest lab, tool;
+        ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Lab.qxlibp/x.vi")), lab));
+        ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Tools.qxlibp/x.vi")), tool));
+        EXPECT_EQ(0, VIRefRelease(tool.ref->refnum));
+        tool.ref = {};
+        DeliverWhatIsPosted();
+        EXPECT_TRUE(FindVIByIdentity(Id("Tools.qxlibp:x.vi", "Tools.qxlibp/x.vi"))) << "the other may open it by name";
+        EXPECT_EQ(2u, ListLinkObjs(kLibraryLink).size());
+        EXPECT_EQ(0, VIRefRelease(lab.ref->refnum));
+        lab.ref = {};
+        DeliverWhatIsPosted();
+        EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
     }
-    OpenRequest lab, tool;
-    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Lab.qxlibp/x.vi")), lab));
-    ASSERT_EQ(0, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / "Tools.qxlibp/x.vi")), tool));
-    EXPECT_EQ(0, VIRefRelease(tool.ref->refnum));
-    tool.ref = {};
-    DeliverWhatIsPosted();
-    EXPECT_TRUE(FindVIByIdentity(Id("Tools.qxlibp:x.vi", "Tools.qxlibp/x.vi"))) << "the other may open it by name";
-    EXPECT_EQ(2u, ListLinkObjs(kLibraryLink).size());
-    EXPECT_EQ(0, VIRefRelease(lab.ref->refnum));
-    lab.ref = {};
-    DeliverWhatIsPosted();
-    EXPECT_TRUE(ListLinkObjs(kLibraryLink).empty());
 }
 
 // While nobody uses it, another version may take its place.
