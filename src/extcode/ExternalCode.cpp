@@ -19,6 +19,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Files.h"
 
@@ -59,6 +60,7 @@ void* OpenLibrary(const std::string& name, std::string* opened, std::string* err
     for (const std::string& one : NamesHere(name)) {
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;
+            StayFirstAtExit();
             return library;
         }
         const char* const text = dlerror();

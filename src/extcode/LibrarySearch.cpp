@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "mgcore/FloatControls.h"
+#include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
 
 // Whoever sets QXRT_DEEPBIND has the library use its own functions where others have the same names.
@@ -18,6 +19,7 @@ static void* OpenSharedLibrary(const std::string& file) {
     const KeptFloatControls kept;
     void* const library = dlopen(file.c_str(), mode);
     if (!library) std::fprintf(stderr, "Can't load library %s\n%s\n", file.c_str(), dlerror());
+    StayFirstAtExit();
     return library;
 }
 

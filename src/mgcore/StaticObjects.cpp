@@ -1,7 +1,9 @@
 #include "mgcore/StaticObjects.h"
 
 #include <dlfcn.h>
+#include <link.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 
@@ -52,7 +54,21 @@ extern "C" __attribute__((visibility("hidden"))) int __cxa_atexit(void (*functio
     return 0;
 }
 
+static std::atomic<void (*)()> gCalledAtExit;
+
 void CallAtExit(void (*function)()) {
+    gCalledAtExit = function;
     const auto call = [](void* its) { reinterpret_cast<void (*)()>(its)(); };
     System()(call, reinterpret_cast<void*>(function), &__dso_handle);
+}
+void StayFirstAtExit() {
+    static std::atomic<unsigned long long> known;
+    unsigned long long loaded = 0;  // so far, in this process
+    dl_iterate_phdr(
+        [](dl_phdr_info* info, size_t, void* out) {
+            *static_cast<unsigned long long*>(out) = info->dlpi_adds;
+            return 1;
+        },
+        &loaded);
+    if (void (*const function)() = gCalledAtExit; function && known.exchange(loaded) != loaded) CallAtExit(function);
 }

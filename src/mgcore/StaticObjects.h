@@ -4,3 +4,6 @@
 #pragma once
 
 void CallAtExit(void (*function)());  // or when the library is unloaded; what came last is called first
+// After loading a library of others, which programs use until the engine has ended: it is called before the objects of
+// that go, too.
+void StayFirstAtExit();
