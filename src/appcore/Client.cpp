@@ -26,6 +26,7 @@
 #include "mgcore/Lasting.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StaticObjects.h"
 #include "mgcore/Time.h"
 #include "qxrt/Main.h"
 #include "qxrt/Threads.h"
@@ -205,7 +206,7 @@ static MgErr AddClient(const char* prefPath) {
         if (*result) return *result;
     }
     gClientCount++;
-    if (gClientCount == 1) atexit(EndWithProcess);
+    if (gClientCount == 1) CallAtExit(EndWithProcess);
     return kErrNone;
 }
 
@@ -213,7 +214,7 @@ static void RemoveClient(uint32_t delayMs) {
     const std::lock_guard hold(gMutex);
     if (gClientCount <= 0 || --gClientCount || gLife != Life::kRuns) return;
     PostUserProcAfterDelay(delayMs, EndUnused, ++gEndings);
-    atexit(EndWithProcess);
+    CallAtExit(EndWithProcess);
 }
 
 static void SetReady(const ClientPtr& client, MgErr status) {

@@ -245,7 +245,7 @@ void ProxyApp::Connect() {
         if (m_isLost) return;
         NCMakeAnyAddr(&peer, m_port);
         peer.ip = m_ip;
-        err = m_ip ? m_portError : MgErr{kNCBadAddress};
+        err = m_ip || m_portError ? m_portError : MgErr{kNCBadAddress};
     }
     if (err) return ConnectionIsLost(err);
     if (!ClientConnection::Make(*this, peer, m_timeoutMs)) ConnectionIsLost(kErrNoMemory);
@@ -257,13 +257,16 @@ void ProxyApp::FindAndConnect() {
     const auto find = [](void* argument) {
         const auto its = Held<ProxyApp>::Adopt(static_cast<ProxyApp*>(argument));
         uint8_t name[256];
-        uint32_t ip = 0;
+        NCAddr found;
+        int32_t timeoutMs = its->m_timeoutMs;
         StdStringToPStr(its->machine, name);
-        if (const MgErr err = NCStrToIPs(name, &ip))
+        const MgErr err = StrToNCAddrInTime(name, 0, &timeoutMs, &found);
+        if (err)
             DbgMsg(kDPrintf) << "NewAppRefObjByTCP: bad machine name (\"" << its->machine.c_str() << "\"), err=" << err;
         {
             const std::lock_guard lock(its->m_mutex);
-            its->m_ip = ip;
+            its->m_ip = err ? 0 : found.ip;
+            its->m_portError = err;
         }
         Post<ProxyApp, &ProxyApp::FindPort>(*its);
     };

@@ -235,7 +235,12 @@ TEST_F(ConnectThreadTest, TheEngineEndsWithoutAnAnswerOfTheNameServer) {
             *static_cast<MgErr*>(err) = NCStrToIPs(StdStringToPStr("instrument.example", name), &ip);
         };
         MgErr ofEngine = 0, ofProgram = 0;
-        std::thread program(find, &ofProgram);
+        std::thread program([&] {
+            uint8_t name[256];
+            int32_t timeoutMs = 60000;
+            NCAddr found;
+            ofProgram = StrToNCAddrInTime(StdStringToPStr("motor.example", name), 1, &timeoutMs, &found);
+        });
         EXPECT_TRUE(NCLookUpLater(find, &ofEngine));
         struct {
             char bytes[512];

@@ -1,0 +1,57 @@
+#include "mgcore/StaticObjects.h"
+
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <mutex>
+
+extern "C" __attribute__((visibility("hidden"))) void* __dso_handle;
+
+namespace {
+
+using Register = int(void (*)(void*), void*, void*);
+struct Ending {
+    void (*function)(void* object);
+    void* object;
+    Ending* next;
+};
+std::mutex gMutex;  // guards the next ones; ready before anything is made, and after all has gone
+Ending* gLatest;
+bool gIsRegistered;
+
+Register* System() {
+    return reinterpret_cast<Register*>(dlsym(RTLD_NEXT, "__cxa_atexit"));
+}
+
+void EndAll(void*) {
+    for (;;) {
+        Ending* latest;
+        {
+            const std::lock_guard lock(gMutex);
+            latest = gLatest;
+            if (latest) gLatest = latest->next;
+            gIsRegistered = latest;
+        }
+        if (!latest) return;
+        latest->function(latest->object);
+        std::free(latest);
+    }
+}
+
+}  // namespace
+
+// The compiler calls it for each static object of the library. The first one is made when that is loaded.
+extern "C" __attribute__((visibility("hidden"))) int __cxa_atexit(void (*function)(void*), void* object, void*) {
+    auto* const ending = static_cast<Ending*>(std::malloc(sizeof(Ending)));
+    if (!ending) return -1;
+    const std::lock_guard lock(gMutex);
+    *ending = {function, object, gLatest};
+    gLatest = ending;
+    if (!gIsRegistered) gIsRegistered = !System()(EndAll, nullptr, &__dso_handle);
+    return 0;
+}
+
+void CallAtExit(void (*function)()) {
+    const auto call = [](void* its) { reinterpret_cast<void (*)()>(its)(); };
+    System()(call, reinterpret_cast<void*>(function), &__dso_handle);
+}
