@@ -254,6 +254,16 @@ static void GiveNormalSizeBack(WindHandle window) {
     w.windowState = kNormalWindow;
     WSize(window, &normal, 0, 0);
 }
+// Some window managers keep the windows of other workspaces as icons, and take no wish to minimize them. It is told
+// again when the user comes there.
+static std::vector<unsigned long> gMinimizedLater;
+
+static bool IsIcon(unsigned long xWindow) {
+    const IgnoreXErrors ignore;
+    const XProperty state(xWindow, gAtoms.wmState, gAtoms.wmState);
+    return state.count && state.format == 32 && state.At(0) == IconicState;
+}
+
 void WSetMinimized(WindHandle window, bool on) {
     window = WRealWind(window);
     if (!window) return;
@@ -268,6 +278,7 @@ void WSetMinimized(WindHandle window, bool on) {
         w.mappedOnce = 1;  // else its first appearance, which may still be told, would bring it back
         if (!w.visible) XMapWindow(gDisplay, w.xWindow);
         w.flags |= kMinimizing;
+        if (w.visible && IsIcon(w.xWindow)) gMinimizedLater.push_back(w.xWindow);
         XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
         return;
     }
@@ -407,6 +418,8 @@ void HandleState(WindHandle window, unsigned long state) {
     Wind_t& w = **window;
     const bool isByUser = !(w.flags & kMinimizing);
     if (state == IconicState && !w.minimized && isByUser && IsOnOtherWorkspace(w.xWindow)) return;
+    if (state == NormalState && std::erase(gMinimizedLater, w.xWindow) && w.minimized)
+        return void(XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay)));
     const bool wasMinimized = w.minimized;
     if (state == NormalState) w.minimized = 0;
     if (state == IconicState) w.minimized = 1;
@@ -437,12 +450,9 @@ void FindMinimized(uint64_t, uint64_t, uint64_t, uint64_t) {
     std::vector<HeldWindow> all;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if ((*at)->xWindow && (*at)->visible && !(*at)->minimized) all.emplace_back(at);
-    const IgnoreXErrors ignore;
-    for (const HeldWindow& one : all) {
-        if (one.IsGone()) continue;
-        const XProperty state((*one.Get())->xWindow, gAtoms.wmState, gAtoms.wmState);
-        if (state.count && state.format == 32 && state.At(0) == IconicState) HandleState(one.Get(), IconicState);
-    }
+    for (const HeldWindow& one : all)
+        if (!one.IsGone() && IsIcon((*one.Get())->xWindow)) HandleState(one.Get(), IconicState);
+    std::erase_if(gMinimizedLater, [](unsigned long xWindow) { return !IsOnOtherWorkspace(xWindow); });
 }
 
 }  // namespace

@@ -221,6 +221,17 @@ TEST_F(WindowManagerTest, WindowsStayOpenWhileTheUserLooksAtAnotherWorkspace) {
     EXPECT_TRUE(WIsVisible(window));
     XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
     EXPECT_TRUE(PumpUntil([&] { return WIsMinimized(window); }));
+
+    const WindHandle other = Make('b', kPanelStyle, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return IsFramed(other) && WIsActive(other); }));
+    send("_NET_CURRENT_DESKTOP", root, 1);
+    ASSERT_TRUE(PumpUntil([&] { return !isMapped(other); }));
+    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
+    WSetMinimized(other, true);  // by its program, meanwhile
+    s_log.clear();
+    send("_NET_CURRENT_DESKTOP", root, 0);
+    EXPECT_TRUE(PumpUntil([&] { return s_log.ends_with("b15 ") && !WIsVisible(other) && !isMapped(other); })) << s_log;
+    EXPECT_EQ(kMinimizedWindow, WGetWindowState(other));
 }
 
 // Programs whose panel is to be an icon while they run say so before the window has come to the screen.
