@@ -23,7 +23,8 @@ bool gIsRegistered;
 
 // The C library's, which may come before this one: it does in hosts that use the engine through a library of their own.
 Register* System() {
-    return reinterpret_cast<Register*>(dlsym(RTLD_DEFAULT, "__cxa_atexit"));
+    static Register* const system = reinterpret_cast<Register*>(dlsym(RTLD_DEFAULT, "__cxa_atexit"));
+    return system;
 }
 
 void EndAll(void*) {
