@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;  // the seconds from Julian day 0 to 1904
-constexpr int64_t kUnixEpoch = 2082844800;                    // 1970
-constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;    // years that the fields can hold
+constexpr int64_t kDay = 86400, kFromDayZero = 208783958400;          // the seconds from Julian day 0 to 1904
+constexpr int64_t kUnixEpoch = 2082844800;                            // 1970
+constexpr int64_t kLatest = int64_t{INT_MAX} * 365 * kDay;            // years that the fields can hold
 
 // Of a date of the Gregorian calendar; 0 for one that cannot be.
 int64_t JulianDay(int64_t year, int64_t month, int64_t day) {
@@ -62,8 +62,8 @@ int MappedYear(int64_t year) {
     return kYears[weekday < 0 ? weekday + 7 : weekday][place];  // days before the first one count, too
 }
 
-// Users choose another time zone while programs run. mktime always looks for it, localtime_r never does: a time that
-// was shown would come back as another one. It costs a call of the system, so not each time.
+// Users choose another time zone while programs run. mktime always looks for it, localtime_r never does: a time that was
+// shown would come back as another one. It costs a call of the system, so not each time.
 void NoticeOtherZone() {
     static std::atomic<int64_t> looked{-1};
     const int64_t now = MonotonicMs() / 128;

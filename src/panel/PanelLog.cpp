@@ -55,8 +55,8 @@ struct PanelLog {
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
     bool isReadOnly = false;
-    TDImpPtr type;         // of its records
-    int32_t controls = 0;  // whose types have been compared with that
+    TDImpPtr type;           // of its records
+    int32_t controls = 0;    // whose types have been compared with that
     // Without the mutex: the user wants no file, and further runs don't ask him.
     std::atomic<bool> isRefused{false};
 
@@ -492,9 +492,9 @@ void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, v
     };
     const auto read = [&] { return ReadRecord(log, panel, number ? *number : 0, give); };
     MgErr err = TryMgErr(read);
-    const PathRef first = log.path;
-    if (err == kErrGeneric && FindFittingLog(LogUse::kReads, log, panel)) {
-        err = TryMgErr(read);
+    if (err == kErrGeneric) {
+        const PathRef first = log.path;
+        err = TryMgErr([&] { return FindFittingLog(LogUse::kReads, log, panel) ? read() : MgErr{kErrGeneric}; });
         log.Close();
         log.path = first;  // whoever logs next may have a user, who chooses
     }
