@@ -12,6 +12,7 @@
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelOpening.h"
+#include "panel/UpdateQueue.h"
 #include "saveload/SavedVI.h"
 #include "windows/WindowsFixture.h"
 
@@ -31,6 +32,7 @@ protected:
         EXPECT_TRUE(StartXServer());
         EXPECT_EQ(0, GetWindowManagerService()->Acquire());
         EXPECT_TRUE(WStartUserInterface());
+        ServePanelsOfPrograms();
     }
     ~OpenInstrumentThreadTest() override {
         CloseContext();
