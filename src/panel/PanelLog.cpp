@@ -343,8 +343,8 @@ void LogForUser(VirtualInstrument& vi) {
     if (err && err != kErrCancelled && asked) TellOfLostLog(vi, err);
 }
 
-// After an update of its VI the panel may have other controls than the records of its log. Then they go on in
-// "name 2.log" beside that. False: it isn't for that reason that nothing can be logged.
+// After an update of its VI the panel may have other controls than the records of its log, and after months that may be
+// full. Then they go on in "name 2.log" beside it. False: it isn't for such a reason that nothing can be logged.
 static bool GoOnInOtherLog(VirtualInstrument& vi) {
     constexpr int32_t kMost = 100;
     PanelLog& log = LogOf(vi);
@@ -354,15 +354,16 @@ static bool GoOnInOtherLog(VirtualInstrument& vi) {
     const std::string name = first.ElementName();
     const size_t end = std::min(name.rfind('.'), name.size());
     for (int32_t i = 2; i <= kMost; i++) {
-        const MgErr err = OpenFor(LogUse::kReads, log, values);
+        MgErr err = OpenFor(LogUse::kReads, log, values);
+        if (!err && IsDatalogFull(log.refnum)) err = kErrDatalogFull;
         log.Close();
         const bool isFree = !err || err == kErrNotFound;
         if (isFree && i > 2) {
-            DbgMsg(kDWarn) << "The panel of " << GetVIDisplayName(&vi).c_str() << " has other controls than " << first
-                           << ": it logs into " << log.path;
+            DbgMsg(kDWarn) << first << " is full or has other controls than the panel of "
+                           << GetVIDisplayName(&vi).c_str() << ": it logs into " << log.path;
             return true;
         }
-        if (isFree || (err != kErrGeneric && err != kErrNotADatalog)) break;
+        if (isFree || (err != kErrGeneric && err != kErrNotADatalog && err != kErrDatalogFull)) break;
         log.path = first.Parent().Append(name.substr(0, end) + ' ' + std::to_string(i) + name.substr(end));
     }
     log.path = first;
