@@ -45,6 +45,10 @@ int64_t UnwrapMs(uint32_t tick) {
     const int64_t near = int64_t{roughly.tv_sec} * 1000 + roughly.tv_nsec / 1000000 + kLateBy;
     return near + MillisecCmp(tick, static_cast<uint32_t>(near));
 }
+int64_t UnwrapDate(uint32_t seconds) {
+    constexpr int64_t kFirst = kSecondsFrom1904To1970 - 86400;  // in any time zone
+    return seconds && seconds < kFirst ? seconds + (int64_t{1} << 32) : seconds;
+}
 uint32_t MilliSecs() {
     return static_cast<uint32_t>(MonotonicMs());
 }

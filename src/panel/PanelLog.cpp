@@ -217,7 +217,7 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values, const Virtu
         milliseconds -= 1000;
     }
     const QXDataPtr time = record.Element(0), all = record.Element(1);
-    time.Element(0).SetInt32(int32_t(uint32_t(seconds)));
+    time.Element(0).SetInt32(int32_t(uint32_t(int64_t(seconds))));  // the low bits: logs go on after 2040
     time.Element(1).SetInt32(int32_t(milliseconds));
     for (int32_t i = 0; i < values.Count(); i++) {
         if (const MgErr err = values.Get(i, all.Element(i))) return err;
