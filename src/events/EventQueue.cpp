@@ -216,7 +216,8 @@ QueuedEventEntry* QueueCursors::NextNewest() {
 
 MgErr EventQueues::Alloc(EventOracle& oracle, uint32_t* id) {
     const std::unique_lock lock(oracle.mutex);
-    auto queue = std::find_if(oracle.queues.begin(), oracle.queues.end(), [](EventQueue& one) {
+    uint64_t looked = oracle.mayBeFree;
+    auto queue = std::find_if(oracle.queues.begin() + uint32_t(looked), oracle.queues.end(), [](EventQueue& one) {
         const std::lock_guard hold(one.m_mutex);
         return one.m_state == EventQueue::kFree;
     });
@@ -228,7 +229,13 @@ MgErr EventQueues::Alloc(EventOracle& oracle, uint32_t* id) {
     queue->m_state = EventQueue::kInUse;
     queue->m_reader = {};
     queue->m_id = *id = static_cast<uint32_t>(queue - oracle.queues.begin());
+    oracle.mayBeFree.compare_exchange_strong(looked, looked >> 32 << 32 | (*id + 1));  // unless one became free meanwhile
     return kErrNone;
+}
+static void NoteFree(uint32_t id) {
+    std::atomic<uint64_t>& first = TheEventOracle().mayBeFree;
+    for (uint64_t old = first;;)
+        if (first.compare_exchange_weak(old, ((old >> 32) + 1) << 32 | std::min(uint32_t(old), id))) return;
 }
 
 void EventQueues::End(EventQueue& queue, bool isAborted) {
@@ -299,6 +306,7 @@ void EventQueue::End(Entries* dropped) {
     m_isHandled = m_isAnswered = m_isMissed = false;
     m_waiter = nullptr;
     m_state = kFree;
+    NoteFree(m_id);
 }
 
 Event::~Event() {

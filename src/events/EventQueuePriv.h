@@ -33,6 +33,7 @@ struct EventOracle {
     std::unordered_map<EventKind, std::vector<EventRegistrant>, HashEventKind> registrations;
     std::vector<std::shared_ptr<const EventsOfPanel>> ofPanels;  // by queue; null for those that have none
     std::atomic<uint32_t> sequence{0};
+    std::atomic<uint64_t> mayBeFree{0};  // the first queue that may be; in the high half how often one has become free
 
     EventOracle() { queues.emplace_back(); }  // nobody gets 0
 };

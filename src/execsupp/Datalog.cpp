@@ -498,6 +498,16 @@ MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64
     return place == target ? kErrNone : kErrEOF;
 }
 
+bool IsDatalogFull(MagicCookie refnum) {
+    constexpr uint64_t kIndexBlocks = 4096;  // that may have to come in front of a record
+    const OpenFile file(refnum);
+    DatalogType log;
+    uint64_t size;
+    if (!file || LoadLog(file, &log) || FGetEOF64(file.Get(), &size)) return false;
+    const bool isIndexed = !SavedElementSize(log.record, FormOf(log.header.format));
+    return log.header.count == UINT32_MAX || (isIndexed && size > UINT32_MAX - kIndexBlocks);
+}
+
 MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;

@@ -71,7 +71,7 @@ MgErr WriteDatalogIndexLevel(File file, uint32_t level, uint32_t record, const C
     for (uint32_t i = 1; i < chunk.count; i++)
         if (__builtin_add_overflow(offsets[i - 1], chunk.sizes[i - 1], &offsets[i])) return kErrDatalogFull;
     if (const MgErr err = WriteToFile(file, chunk.bytes, chunk.size)) return err;
-    return WriteWords(file, *block + 4 * SlotOf(record, 0), offsets, chunk.count);
+    return WriteWords(file, uint64_t{*block} + 4 * SlotOf(record, 0), offsets, chunk.count);
 }
 
 MgErr AppendChunk(File file, DatalogHeader* header, const Chunk& chunk) {

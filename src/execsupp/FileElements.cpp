@@ -85,6 +85,7 @@ MgErr ReadArray(File file, const TDImpPtr& element, int32_t* dims, int32_t nDims
     size_t most = records ? std::min(wanted, records->Left()) : wanted, room = std::min(most, kFirstRoom);
     const size_t size = records ? 0 : SavedElementSize(element, form);
     const uint64_t left = BytesLeftInFile(file);
+    if (all && size && left != kUnknownFileSize && left / size > INT32_MAX) return kErrNoMemory;  // nor a part of them
     if (size && left != kUnknownFileSize) room = most = static_cast<size_t>(std::min<uint64_t>(wanted, left / size));
     if (const MgErr err = array.Resize(room)) return err;
     size_t got = 0;

@@ -179,7 +179,7 @@ MgErr FPInfo(Path path, uint8_t* isFolder, uint64_t* size, void* time, Path* can
     }
     if (err) info = {};
     ATime128 stamp{};
-    ATime128SetSeconds(&stamp, info.mDate);
+    ATime128SetSeconds(&stamp, UnwrapDate(info.mDate));
     if (isFolder) *isFolder = info.folder != 0;
     if (size) *size = static_cast<uint64_t>(info.size);
     if (time) *static_cast<ATime128*>(time) = stamp;

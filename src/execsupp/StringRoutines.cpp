@@ -10,11 +10,14 @@
 #include "mgcore/Strings.h"
 #include "qxrt/TextFunctions.h"
 
+constexpr MgErr kErrTextTooLong = 1683;
+
 MgErr SetText(LStrHandle* var, std::string_view text) {
     if (!var) {
         DbgMsg(kDWarnInternal) << "StrApp2: no result ptr?";
         return kErrBadArg;
     }
+    if (text.size() > INT32_MAX) return kErrTextTooLong;
     const auto length = static_cast<int32_t>(text.size());
     const std::string_view old = TextOf(*var);
     const bool isOwn = length && text.data() >= old.data() && text.data() < old.data() + old.size();

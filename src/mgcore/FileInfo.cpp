@@ -155,7 +155,7 @@ MgErr FSetExtendedInfo(Path path, const FExtInfoRec* info) {
             SetRights(name, sameOwner ? nullptr : info->owner, sameOwner ? nullptr : info->group, &info->permissions))
         return err;
     if (info->mDate == now.mDate) return kErrNone;  // the record has 32 bits of it, and whole seconds
-    int64_t seconds = info->mDate;
+    int64_t seconds = UnwrapDate(info->mDate);
     StdToT(&seconds);
     const utimbuf times{seconds, seconds};
     return utime(name, &times) ? ErrnoToMgErr(-1) : kErrNone;

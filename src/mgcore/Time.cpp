@@ -38,10 +38,16 @@ int64_t MonotonicMs() {
     return int64_t{now.tv_sec} * 1000 + now.tv_nsec / 1000000;
 }
 int64_t UnwrapMs(uint32_t tick) {
-    timespec roughly;  // cheaper, and late by some milliseconds at most
+    constexpr int64_t kLateBy = 100;
+    timespec roughly;  // cheaper, and late by some milliseconds
     clock_gettime(CLOCK_MONOTONIC_COARSE, &roughly);
-    const int64_t now = int64_t{roughly.tv_sec} * 1000 + roughly.tv_nsec / 1000000;
-    return now + MillisecCmp(tick, static_cast<uint32_t>(now));
+    // Never before now: from there the longest delay, 2^31 - 1, would seem to be over.
+    const int64_t near = int64_t{roughly.tv_sec} * 1000 + roughly.tv_nsec / 1000000 + kLateBy;
+    return near + MillisecCmp(tick, static_cast<uint32_t>(near));
+}
+int64_t UnwrapDate(uint32_t seconds) {
+    constexpr int64_t kFirst = kSecondsFrom1904To1970 - 86400;  // in any time zone
+    return seconds && seconds < kFirst ? seconds + (int64_t{1} << 32) : seconds;
 }
 uint32_t MilliSecs() {
     return static_cast<uint32_t>(MonotonicMs());

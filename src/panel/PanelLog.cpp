@@ -205,18 +205,19 @@ MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
     return kErrNone;
 }
 
-// After an update of its VI the panel may have other controls than the records of its log. Where nobody can choose
-// another file they go on in "name 2.log" beside that. False: none fits.
+// After an update of its VI the panel may have other controls than the records of its log, and after months that may be
+// full. Where nobody can choose another file they go on in "name 2.log" beside it. False: none fits.
 bool FindFittingLog(LogUse use, PanelLog& log, const PanelValues& values) {
     constexpr int32_t kMost = 100;
     const PathRef first = log.path;
     const std::string name = first.IsAPath() ? first.ElementName() : std::string();
     const size_t end = std::min(name.rfind('.'), name.size());
     for (int32_t i = 2;; i++) {
-        const MgErr err = OpenFor(use, log, values);
+        MgErr err = OpenFor(use, log, values);
+        if (!err && use == LogUse::kAdds && IsDatalogFull(log.refnum)) err = kErrDatalogFull;
         log.Close();
         if (!err) return true;
-        if (i > kMost || (err != kErrGeneric && err != kErrNotADatalog)) break;
+        if (i > kMost || (err != kErrGeneric && err != kErrNotADatalog && err != kErrDatalogFull)) break;
         log.path = first.Parent().Append(name.substr(0, end) + ' ' + std::to_string(i) + name.substr(end));
     }
     log.path = first;
@@ -242,7 +243,7 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values, const Virtu
         milliseconds -= 1000;
     }
     const QXDataPtr time = record.Element(0), all = record.Element(1);
-    time.Element(0).SetInt32(int32_t(uint32_t(seconds)));
+    time.Element(0).SetInt32(int32_t(uint32_t(int64_t(seconds))));  // the low bits: logs go on after 2040
     time.Element(1).SetInt32(int32_t(milliseconds));
     for (int32_t i = 0; i < values.Count(); i++) {
         if (const MgErr err = values.Get(i, all.Element(i))) return err;
@@ -374,7 +375,7 @@ static bool GoOnInOtherLog(VirtualInstrument& vi) {
     const PathRef first = log.path;
     if (!FindFittingLog(LogUse::kAdds, log, PanelValues(vi))) return false;
     if (log.path.Compare(first, PathRef::kExact)) return true;  // another process has just made it
-    DbgMsg(kDWarn) << "The panel of " << GetVIDisplayName(&vi).c_str() << " has other controls than " << first
+    DbgMsg(kDWarn) << first << " is full or has other controls than the panel of " << GetVIDisplayName(&vi).c_str()
                    << ": it logs into " << log.path;
     return true;
 }

@@ -18,6 +18,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Time.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/PanelQueries.h"
@@ -25,7 +26,6 @@
 #include "panel/VIPrinting.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
-#include "qxrt/Time.h"
 #include "server/VIFlagWords.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -311,9 +311,10 @@ bool DrawRetrievalBar(ObjectHeap* heap, const Rect& band) {
     DFrameRect(&frame);
     TSetRect(its->box, &box);
     DDrawTextRecPlain(its->box);
-    DateRec date;
-    SecsToDate(its->time.seconds, &date);
-    char when[32];
+    const ATime128 time = {0, UnwrapDate(its->time.seconds)};
+    QXDateRec date = {};
+    ATime128ToQXDateRec(&time, 0, &date);
+    char when[64];
     snprintf(when, sizeof when, "%04d-%02d-%02d %02d:%02d:%02d.%03d", date.year, date.month, date.day, date.hour,
              date.minute, date.second, its->time.milliseconds);
     const std::string text = TextFor(kOfRecords, {std::to_string(its->count - 1)}) + "    " + when;

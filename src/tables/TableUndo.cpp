@@ -28,10 +28,17 @@ void KeepForUndo(BaseTable* table) {
         std::unique_ptr<TreeItems> items;
     };
     const auto state = std::make_shared<State>();
+    size_t bytes = 0;
     state->cells = std::make_unique<TableCells>(table->Cells());
-    if (BaseListbox* const list = ListOf(table)) state->list = std::make_unique<ListboxData>(list->Data());
-    if (Tree* const tree = TreeOf(table)) state->items = std::make_unique<TreeItems>(tree->Items());
-    BkUpOther(vi, [object = KeptObject(table), state] {
+    if (BaseListbox* const list = ListOf(table)) {
+        state->list = std::make_unique<ListboxData>(list->Data());
+        bytes += sizeof(std::string) * size_t(state->list->texts.Rows()) * size_t(state->list->texts.Columns());
+    }
+    if (Tree* const tree = TreeOf(table)) {
+        state->items = std::make_unique<TreeItems>(tree->Items());
+        bytes += sizeof(TreeItem) * size_t(state->items->Count());
+    }
+    const auto exchangeAll = [object = KeptObject(table), state] {
         auto* const now = static_cast<BaseTable*>(object.Get());
         if (!now) return;
         if (now->IsCellEdited()) now->GetGrid()->EndEdit();
@@ -43,7 +50,8 @@ void KeepForUndo(BaseTable* table) {
         if (BaseListbox* const list = ListOf(now)) exchange(state->list, list->listData);
         if (Tree* const tree = TreeOf(now)) exchange(state->items, tree->items);
         now->SetFirstInView(true, std::min(now->indexPosRow, std::max(now->DataSize(true) - 1, 0)));
-    });
+    };
+    BkUpOther(vi, exchangeAll, bytes);
 }
 
 static std::string* TextBehind(BaseTable* table, CellIndex item) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "actions/EventContexts.h"
+#include "data/DataManager.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -13,7 +14,6 @@
 #include "mgcore/DebugStream.h"
 #include "panel/DoitPaths.h"
 #include "panel/Replies.h"
-#include "tdcore/QXData.h"
 #include "tdcore/TDDataType.h"
 #include "undo/History.h"
 #include "undo/StateBackup.h"
@@ -28,7 +28,9 @@ void ValueBackup::Deleter::operator()(QXDataPtr* value) const {
 MgErr ValueBackup::Take(const QXDataPtr& value) {
     m_value.reset(new (std::nothrow) QXDataPtr{value.type, nullptr});
     if (!m_value || m_value->Allocate()) return kErrNoMemory;
-    m_bytes = FlatDataSizeFor(value.type, value.data, GetRunningVersion());
+    constexpr size_t kHandleBytes = 64;  // beside its contents: a table of short texts is mostly that
+    const DataSpaceStats owned = CalcDataSpaceStats(value.data, uint32_t(value.type.DataSize()), value.type);
+    m_bytes = owned.bytes + kHandleBytes * owned.handles;
     return m_value->CopyFrom(value);
 }
 bool ValueBackup::IsOf(const FPDCO* controller, int32_t which) const {
@@ -74,8 +76,11 @@ static UndoHistory* HistoryForBackups(const VirtualInstrument* vi) {  // null wh
     const bool keeps = history && history->open && !(vi->flags7 & vi7ObjOperation) && !(vi->flags6 & vi6NoBackups);
     return keeps ? history : nullptr;
 }
-void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange) {
-    if (UndoHistory* const history = HistoryForBackups(vi)) history->open->others.push_back(std::move(exchange));
+void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size_t bytes) {
+    UndoHistory* const history = HistoryForBackups(vi);
+    if (!history) return;
+    history->open->others.push_back(std::move(exchange));
+    history->open->otherBytes += bytes;
 }
 
 static MgErr BackUp(FPDCO* controller, int32_t data) {

@@ -52,6 +52,7 @@ struct Transaction {
     uint64_t tracking = 0;          // while the mouse is held: what it does until it is let go is one step
     std::vector<ValueBackup> backups;
     std::vector<std::function<void()>> others;  // see StateBackup.h
+    size_t otherBytes = 0;                      // that these keep
     bool IsEmpty() const { return backups.empty() && others.empty(); }
 };
 

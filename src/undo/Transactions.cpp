@@ -84,7 +84,7 @@ static void ForgetFirstStep(std::deque<Transaction>& some) {
 // Each step has whole values: large ones would fill the memory long before there are as many as may be.
 constexpr size_t kLargeStep = 1 << 20, kMostBytes = 256 << 20;
 static size_t BytesOf(const Transaction& transaction) {
-    size_t bytes = 0;
+    size_t bytes = transaction.otherBytes;
     for (const ValueBackup& backup : transaction.backups) bytes += backup.Bytes();
     return bytes;
 }

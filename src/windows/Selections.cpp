@@ -187,15 +187,20 @@ Atom NextProperty() {
 }
 
 // Has the owner put the selection into a property of ours; 0 if it has none. Its answer comes at once, or not at all.
-Atom AskOwner(int32_t index, Atom target) {
+Atom AskOwner(int32_t index, Atom target, unsigned long time) {
     constexpr int32_t kMostMs = 250;
     const Atom property = NextProperty();
-    XConvertSelection(gDisplay, SelectionOf(index), target, property, gWM.topLevel, LastUserTime());
+    XConvertSelection(gDisplay, SelectionOf(index), target, property, gWM.topLevel, time);
     for (XEvent event; WaitForEvent(SelectionNotify, kMostMs, &event);) {
         const XSelectionEvent& answer = event.xselection;
-        if (answer.target == target && (!answer.property || answer.property == property)) return answer.property;
+        if (answer.target != target || (answer.property && answer.property != property)) continue;
+        // Who has got it since the user's last click here refuses that time.
+        return answer.property || !time ? answer.property : AskOwner(index, target, 0);
     }
     return 0;
+}
+Atom AskOwner(int32_t index, Atom target) {
+    return AskOwner(index, target, LastUserTime());
 }
 
 // Takes the text out of that property of ours, all pieces of it. Its type is 0 when there is no text, or no end of it:

@@ -70,6 +70,14 @@ TEST_F(FileBinary, WritesTheSavedForm) {
     }
 }
 
+TEST_F(FileBinary, AFileWithMoreThanAnArrayHoldsIsNotCutOff) {
+    m_folder.Write("f", "abc");
+    std::filesystem::resize_file(m_folder / "f", uint64_t{1} << 31);
+    const int32_t all = -1;
+    EXPECT_EQ("2: \0\0\0\0"s, Read("array u8", "u8", &all, 1));
+    EXPECT_EQ("2: \0\0\0\0"s, Read("string", nullptr, &all, 1));
+}
+
 TEST_F(FileBinary, LargeArraysComeBackInEveryOrder) {
     std::vector<double> numbers(10000);
     for (size_t i = 0; i < numbers.size(); i++) numbers[i] = static_cast<double>(i) / 3;

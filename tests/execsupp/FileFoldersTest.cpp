@@ -360,6 +360,13 @@ TEST_F(FilePaths, TellWhatTheyLeadTo) {
     EXPECT_EQ(0, FPInfo(At("link"), &isFolder, &size, &time, canonical.Var(), &isShortcut));
     EXPECT_TRUE(!isFolder && isShortcut && size == 5 && !time.fraction);
     EXPECT_NEAR(TimeInSecs(), static_cast<double>(time.seconds), 60);
+    for (const int64_t seconds : {int64_t{0}, int64_t{2300000000}}) {  // in 1970 and 2042, where 32 bits have ended
+        const timespec times[] = {{seconds, 0}, {seconds, 0}};
+        ASSERT_EQ(0, utimensat(AT_FDCWD, (m_folder / "f").c_str(), times, 0));
+        EXPECT_EQ(0, FPInfo(At("f"), nullptr, nullptr, &time, nullptr, nullptr));
+        StdToT(&time.seconds);
+        EXPECT_EQ(seconds, time.seconds);
+    }
     EXPECT_EQ("f", canonical.Get()->ElementName());
     EXPECT_EQ(7, FPInfo(At("none"), nullptr, nullptr, nullptr, canonical.Var(), &isShortcut));
     EXPECT_FALSE(FIsAPath(canonical) || isShortcut);

@@ -1,8 +1,18 @@
 #include "mgcore/Time.h"
 
+#include <thread>
+
 TEST(TimeTest, LaterTicksCompareGreaterAcrossTheWrap) {
     EXPECT_EQ(10, MillisecCmp(5, 4294967291u));
     EXPECT_EQ(-10, MillisecCmp(4294967291u, 5));
+}
+
+TEST(TimeTest, TheLongestDelayIsNotOverAtOnce) {
+    for (int i = 0; i < 20; i++) {
+        EXPECT_NEAR(INT32_MAX, UnwrapMs(MilliSecs() + INT32_MAX) - MonotonicMs(), 1000);
+        EXPECT_NEAR(-5000, UnwrapMs(MilliSecs() - 5000) - MonotonicMs(), 1000);
+        std::this_thread::sleep_for(std::chrono::microseconds(700));  // the cheap clock moves in steps of milliseconds
+    }
 }
 
 TEST(TimeTest, TimeStampsCountFrom1904) {

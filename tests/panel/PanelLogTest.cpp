@@ -281,6 +281,20 @@ TEST_F(PanelLogThreadTest, ALogThatIsJustBeingMadeGetsTheRun) {
     EXPECT_FALSE(std::filesystem::exists(folder / "runs 2.log"));
 }
 
+TEST_F(PanelLogThreadTest, RunsGoOnBesideAFullLog) {
+    Bind(folder / "runs.log");
+    Run();
+    program->vi.Settings().panelLog.reset();
+    std::filesystem::resize_file(folder / "runs.log", uint64_t{1} << 32);  // as records of months would do
+    for (const char* const all : {"2 run 2", "3 run 3"}) {
+        Bind(folder / "runs.log");  // as after the next start
+        Run();
+        EXPECT_EQ(all, Read(-1));
+    }
+    Bind(folder / "runs.log");
+    EXPECT_EQ("1 run 1", Read(-1));
+}
+
 TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {
     Bind(folder / "runs.log");
     SuperCluster* const panel = MakeFullPanel(program->vi, {0, 0, 100, 100});

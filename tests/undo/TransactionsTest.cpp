@@ -15,7 +15,9 @@
 #include "panel/TextOnPanel.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDArray.h"
 #include "undo/Backups.h"
+#include "undo/History.h"
 
 namespace {
 
@@ -134,6 +136,18 @@ TEST_F(UndoThreadTest, LargeValuesDoNotFillTheMemory) {
     while (!UndoRedo(vi.get(), kUndo)) steps++;
     EXPECT_EQ(2, steps);
     EXPECT_EQ(3, (**text)->str[0]);
+}
+
+TEST_F(UndoThreadTest, ManySmallTextsCountWithTheirMemory) {
+    constexpr int32_t kTexts = 1000;
+    auto* const table = AddControl<DDO>(panel, kTableControlClass, MakeArrayTD(1, GetStringTDR()), {70, 10, 90, 60});
+    QXDataPtr value = {ObjGetTDR(table), table->owner->DataPtr(table, 0)};
+    ASSERT_EQ(0, value.SetArraySize(kTexts));
+    for (int32_t i = 0; i < kTexts; i++) ASSERT_EQ(0, value.Element(i).SetString("1"));
+    EXPECT_EQ(0, BeginTransaction(vi.get(), kDataChange, nullptr, kSingle));
+    EXPECT_EQ(0, BkUpDSObject(table->heap, table, 0));
+    EXPECT_EQ(0u, EndTransaction(vi.get()));
+    EXPECT_LT(size_t{60 * kTexts}, HistoryOf(vi.get())->done.back().backups.at(0).Bytes());
 }
 
 // Programs hear of it as of any other change.

@@ -9,6 +9,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Threads.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -204,6 +205,20 @@ TEST_F(SelectionsThreadTest, ReadsWhatOtherProgramsOffer) {
     owner.join();
     EXPECT_EQ("old", LStrHandleToStdString(m_text));
     EXPECT_EQ(kErrGeneric, TGetClipboard(m_text)) << "it does not answer any more";
+}
+
+TEST_F(SelectionsThreadTest, ProgramsReadWhatWasCopiedSinceTheLastClickHere) {
+    ASSERT_TRUE(WStartUserInterface());
+    Client client;
+    client.Own("CLIPBOARD");
+    NoteUserTime(1);
+    std::thread owner([&] {
+        client.AnswerOnce("", "nothing: it had no clipboard at that time");
+        client.AnswerOnce("new", "UTF8_STRING");
+    });
+    EXPECT_EQ(0, TGetClipboard(m_text));
+    owner.join();
+    EXPECT_EQ("new", LStrHandleToStdString(m_text));
 }
 
 TEST_F(SelectionsThreadTest, ExchangesTextsThatNoRequestHolds) {
