@@ -12,6 +12,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Lasting.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Time.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -179,6 +180,14 @@ void PostedProcRecFire(PostedProcRecord* record) {
     const MgErr err = done ? Occur(done) : MgErr{kErrNone};
     if (err) DbgMsg(kDWarn) << "PostedProc's Occur failed. Error: " << err;
     Free(record);
+}
+
+bool PostedProcTryLater(const PostedProcBlock* block) {
+    const auto isTooEarly = [](uint64_t, uint64_t sinceMs, uint64_t, uint64_t) {
+        constexpr uint32_t kPauseMs = 100;
+        return MilliSecs() - static_cast<uint32_t>(sinceMs) < kPauseMs;
+    };
+    return !PostUserProcEvent(Run, reinterpret_cast<uintptr_t>(block->record), MilliSecs(), 0, 0, false, isTooEarly);
 }
 
 void ForgetPostedProcs(const DSHeader* program) {

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -71,4 +72,38 @@ void StopSystemWaits() {
 void AllowSystemWaits() {
     const std::lock_guard lock(All().mutex);
     All().areStopped = false;
+}
+
+bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* progress) {
+    struct End {
+        std::mutex mutex;  // guards the next
+        std::condition_variable changed;
+        bool isThere = false;
+    };
+    const auto end = std::make_shared<End>();
+    std::thread thread;
+    try {
+        thread = std::thread([call, end] {
+            TryMgErr([&] { call(); });
+            const std::lock_guard hold(end->mutex);
+            end->isThere = true;
+            end->changed.notify_all();
+        });
+    } catch (const std::system_error&) {  // there are too many
+        call();
+        return true;
+    }
+    const auto now = [progress] { return progress ? __atomic_load_n(progress, __ATOMIC_RELAXED) : 0; };
+    bool hasEnded;
+    {
+        std::unique_lock lock(end->mutex);
+        uint32_t before;
+        do {
+            before = now();
+            hasEnded = end->changed.wait_for(lock, std::chrono::milliseconds(mostMs), [&] { return end->isThere; });
+        } while (!hasEnded && now() != before);
+    }
+    if (!hasEnded) StayInMemory();
+    hasEnded ? thread.join() : thread.detach();
+    return hasEnded;
 }
