@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -106,4 +107,15 @@ bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* prog
     if (!hasEnded) StayInMemory();
     hasEnded ? thread.join() : thread.detach();
     return hasEnded;
+}
+
+void CloseInTime(std::function<void()> close) {
+    constexpr int32_t kMostMs = 1000, kMostMsForOthers = 10;
+    static std::atomic<int32_t> late;                                // go on
+    const auto isLate = std::make_shared<std::atomic<bool>>(false);  // for whoever of both comes second
+    const auto run = [close, isLate] {
+        TryMgErr([&] { close(); });
+        if (isLate->exchange(true)) late--;
+    };
+    if (!EndsWithin(late > 0 ? kMostMsForOthers : kMostMs, run) && !isLate->exchange(true)) late++;
 }
