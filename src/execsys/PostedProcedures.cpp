@@ -24,6 +24,7 @@ struct PostedProcRecord {
     PostedProcBlock* block;
     const DSHeader* program;  // null once it has gone
     uint32_t callCount;       // any call or return since then means that the caller does not wait any more
+    LoopKind loop;
 };
 
 namespace {
@@ -122,7 +123,8 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
                        << ") to ExecPostedProc";
         return 0;
     }
-    auto* const record = new (std::nothrow) PostedProcRecord{procedure, block, program, program->callCount};
+    const auto loopKind = static_cast<LoopKind>(loop & INT32_MAX);
+    auto* const record = new (std::nothrow) PostedProcRecord{procedure, block, program, program->callCount, loopKind};
     block->record = record;
     if (!record) {
         DbgMsg(kDWarn) << "There is no memory for a posted procedure";
@@ -145,7 +147,6 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
     }
     // Armed before, because the caller may go on at any time after that.
     OnOccurrence(block->waitHandler, 1);
-    const auto loopKind = static_cast<LoopKind>(loop & INT32_MAX);
     if (const MgErr err =
             PostUserProcEvent(Run, reinterpret_cast<uintptr_t>(record), 0, 0, 0, false, nullptr, loopKind)) {
         DbgMsg(kDWarn) << "A procedure cannot be posted: " << err;
@@ -187,7 +188,8 @@ bool PostedProcTryLater(const PostedProcBlock* block) {
         constexpr uint32_t kPauseMs = 100;
         return MilliSecs() - static_cast<uint32_t>(sinceMs) < kPauseMs;
     };
-    return !PostUserProcEvent(Run, reinterpret_cast<uintptr_t>(block->record), MilliSecs(), 0, 0, false, isTooEarly);
+    return !PostUserProcEvent(Run, reinterpret_cast<uintptr_t>(block->record), MilliSecs(), 0, 0, false, isTooEarly,
+                              block->record->loop);
 }
 
 void ForgetPostedProcs(const DSHeader* program) {

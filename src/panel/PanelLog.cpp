@@ -428,7 +428,9 @@ bool KeepForDisk(VirtualInstrument& vi) {
     if (err) DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't keep what its panel shows: " << err;
     if (err) return true;
     log->waiting.push_back(std::move(record));
-    if (log->waiting.size() == 1) AddWhenDiskAnswers(log);
+    if (log->waiting.size() > 1) return true;
+    DbgMsg(kDWarn) << "Nothing answers at " << log->path << ": what is logged there waits";
+    AddWhenDiskAnswers(log);
     return true;
 }
 

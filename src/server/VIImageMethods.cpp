@@ -1,5 +1,7 @@
 // Pictures of VIs as data for programs.
 #include "QXManager/PrintManager.h"
+#include "mgcore/DiskAnswers.h"
+#include "mgcore/PathRef.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
 #include "panel/VIPrinting.h"
@@ -95,6 +97,7 @@ MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
     }
     const Path path = given.GetPath(1);
     if (!FIsAPath(path)) return kErrNotFound;
+    if (!DiskAnswers(PathRef(path))) return kErrIO;
     return PrintPanelToPostScriptFile(vi, given.Bool(3, false), path, given.Bool(2, false));
 }
 
