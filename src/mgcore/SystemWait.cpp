@@ -26,13 +26,12 @@ Waits& All() {  // also for threads that outlive the engine
     return all;
 }
 
-// A host may unload the engine while the thread still has to come back to it.
+}  // namespace
+
 void StayInMemory() {
     Dl_info info;
     if (dladdr(reinterpret_cast<void*>(&StayInMemory), &info)) dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
 }
-
-}  // namespace
 
 bool WaitForSystem(std::function<void()> call) {
     Waits& all = All();
