@@ -79,11 +79,13 @@ void EndThread() {
     if (!gHasThread) return;
     gThreadEnds = true;
     sem_post(&gWakeThread);
-    constexpr time_t kMostSeconds = 2;
-    timespec end;
-    clock_gettime(CLOCK_MONOTONIC, &end);
-    end.tv_sec += kMostSeconds;
-    if (pthread_clockjoin_np(gThread, nullptr, CLOCK_MONOTONIC, &end)) {  // its disk doesn't answer
+    constexpr int32_t kMostMs = 2000;
+    bool hasEnded = !pthread_tryjoin_np(gThread, nullptr);
+    for (int32_t i = 0; !hasEnded && i < kMostMs; i++) {
+        usleep(1000);
+        hasEnded = !pthread_tryjoin_np(gThread, nullptr);
+    }
+    if (!hasEnded) {  // its disk doesn't answer
         StayInMemory();
         pthread_detach(gThread);
     }
@@ -239,6 +241,7 @@ void FileStream::HoldForFork() {
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
     gHasThread = gThreadEnds = gSomethingWaits = false;
+    gWritesSinceMs = 0;
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_mutex.try_lock()) continue;
         file->DropLocked();
