@@ -40,6 +40,7 @@ struct NameQuery {
     uint64_t context = 0;  // the application context whose names are wanted
     std::string tagClass;
     const QxVariant* attributes = nullptr;  // as in TagVariants.h; may be null
+    bool takesLater = false;                // who asks does so again when the names aren't there soon
 };
 
 class NameProvider {

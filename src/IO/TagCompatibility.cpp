@@ -35,6 +35,7 @@ static MgErr GetCurrentTagList(uint64_t context, const TagListFilter& filter, bo
     bool changed = isNew;
     if (target.empty() && isDue) {
         changed |= list->Rebuild(filter);
+        if (list->isSearching) return NameProvider::kNamesNotReady;
         list->lastScan = MilliSecs();
         if (changed) list->ForgetServed();
     }
@@ -67,6 +68,7 @@ MgErr TagCompatibilityNameProvider::GetIOControlNames(const NameQuery& query, ui
     TagListFilter filter;
     if (!QXContext::Find(query.context) || MakeTagListFilter(query.attributes, query.tagClass.c_str(), mode, &filter))
         return kNoList;
+    filter.takesLater = query.takesLater;
     const TagListLock hold;
     TagList* list = nullptr;
     if (const MgErr status = GetCurrentTagList(query.context, filter, true, &list)) return status;

@@ -24,6 +24,7 @@ struct TagListFilter {
     uint32_t bits = 0;
     int32_t subTypeClass = -1, device = -1;
     uint32_t rescan = 0;
+    bool takesLater = false;  // who asks: names that aren't there soon
     bool IsSame(const TagListFilter& other) const {
         return kind == other.kind && typeClass == other.typeClass && bits == other.bits &&
                subTypeClass == other.subTypeClass && device == other.device;
@@ -78,6 +79,7 @@ public:
     uint32_t lastScan;                   // a tick of MilliSecs
     uint32_t sessionsSeen = UINT32_MAX;  // as VOpenSesnsChanged counts
     uint32_t resourcesSeen = 0;          // as TagScans.cpp counts
+    bool isSearching = false;            // for who takes the names later
     enum RemoteState { kIdle, kAsked, kAnswered } remoteState = kIdle;
 
 private:

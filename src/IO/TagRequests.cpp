@@ -47,7 +47,7 @@ struct TagRequest {
     uint32_t answeredMs = 0;
     uint32_t recentMs = 0;  // for how long nobody needs to ask again
     bool isPurged = false;
-    NameQuery Query() const { return {context, tagClass, attributes}; }
+    NameQuery Query() const { return {context, tagClass, attributes, true}; }
 };
 static std::vector<std::shared_ptr<TagRequest>>& Requests() {
     static auto* const requests = new std::vector<std::shared_ptr<TagRequest>>;

@@ -1,6 +1,10 @@
 // Searches for instruments, names of drivers and open sessions. The caller has the lock of the lists.
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
+#include <memory>
+#include <utility>
 
 #include "IO/IVIConfiguration.h"
 #include "IO/SessionRecords.h"
@@ -11,13 +15,26 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/SystemWait.h"
 
 using Entry = TagListEntry;
 
+// What the library says when it is asked whether there is something new.
+struct LibraryNews {
+    bool hasLibrary = false, hasChanged = false, wasSearched = false;
+    bool isWhole = true;  // else the search broke off
+    std::vector<std::string> names = {};
+    bool isThere = false;  // by atomic operations, since another thread asks
+};
+
+static bool HaveResourcesChanged(ViSession session) {
+    uint64_t changed[2] = {};
+    return session && !VGetAttributeCover(session, kViResourcesChanged, changed) && uint16_t(changed[0]);
+}
+
 // Resources that the library finds, as a setting says. False when it broke off.
-static bool FindResources(ViSession session, std::vector<std::string>* names) {
+static bool FindResources(ViSession session, int32_t selection, std::vector<std::string>* names) {
     enum : uint32_t { kFindAll = 3, kFindKnown = 6, kFindUsual = 2 };
-    const int32_t selection = GetSetting("VisaSelectionIndex");
     const char* const pattern = selection == 1 ? "?*INSTR" : "?*";
     uint64_t before[2] = {};
     VGetAttributeCover(session, kViFindMode, before);
@@ -43,6 +60,42 @@ static bool FindResources(ViSession session, std::vector<std::string>* names) {
     if (list) VCloseCover(list);
     VSetAttributeCover(session, kViFindMode, uint32_t(before[0]));
     return isWhole;
+}
+
+static std::shared_ptr<LibraryNews> gAsked[2];  // for drivers the second; not taken yet
+
+// Looking for instruments on the network takes seconds, and one that hangs may keep the library for ever. So another
+// thread asks it. Null: it goes on, and who asks can take the names later.
+static std::shared_ptr<LibraryNews> AskLibrary(SessionKind kind, TagList& list, const TagListFilter& filter,
+                                               bool searches) {
+    constexpr int32_t kMostMs = 300, kPauseUs = 1000;
+    std::shared_ptr<LibraryNews>& its = gAsked[kind == kIVISessions];
+    const auto isThere = [&its] { return __atomic_load_n(&its->isThere, __ATOMIC_ACQUIRE); };
+    for (;;) {
+        if (!its) {
+            const auto news = its = std::make_shared<LibraryNews>();
+            const auto ask = [news, kind, searches, selection = GetSetting("VisaSelectionIndex")] {
+                const VisaLibraryUse use;
+                ViSession session = 0;
+                const MgErr err = (kind == kIVISessions ? VGetIVIListRMSesn : VGetVisaListRMSesn)(&session);
+                news->hasLibrary = err >= 0 && session;
+                news->hasChanged = news->hasLibrary && HaveResourcesChanged(session);
+                news->wasSearched = news->hasLibrary && (searches || news->hasChanged);
+                if (news->wasSearched)
+                    TryMgErr([&] { news->isWhole = FindResources(session, selection, &news->names); });
+                __atomic_store_n(&news->isThere, true, __ATOMIC_RELEASE);
+            };
+            if (filter.takesLater)
+                EndsWithin(kMostMs, ask);
+            else
+                ask();
+        }
+        list.isSearching = !isThere() && filter.takesLater;
+        if (list.isSearching) return nullptr;
+        while (!isThere()) usleep(kPauseUs);
+        const std::shared_ptr<LibraryNews> news = std::exchange(its, nullptr);
+        if (!searches || news->wasSearched || !news->hasLibrary) return news;
+    }
 }
 
 static bool ListsInstruments(uint32_t kind) {
@@ -103,25 +156,17 @@ static bool Finish(TagList& list, const TagListFilter& filter) {
 static uint32_t gVisaChanges = 1, gIVIChanges = 1;
 static bool gIVIWasScanned;
 
-static bool HaveResourcesChanged(ViSession session) {
-    uint64_t changed[2] = {};
-    return session && !VGetAttributeCover(session, kViResourcesChanged, changed) && uint16_t(changed[0]);
-}
-
 bool ScanVisaResources(TagList& list, const TagListFilter& filter) {
-    ViSession session = 0;
-    if (VGetVisaListRMSesn(&session) < 0 || !session) {
-        // Without the library there may be sessions of others.
-        return HaveSessionsChanged(list) && Finish(list, filter);
-    }
-    if (HaveResourcesChanged(session)) gVisaChanges++;
+    const auto news = AskLibrary(kVisaSessions, list, filter, filter.rescan || list.resourcesSeen != gVisaChanges);
+    if (!news) return false;
+    // Without the library there may be sessions of others.
+    if (!news->hasLibrary) return HaveSessionsChanged(list) && Finish(list, filter);
+    if (news->hasChanged) gVisaChanges++;
     if (!filter.rescan && list.resourcesSeen == gVisaChanges) return HaveSessionsChanged(list) && Finish(list, filter);
-    list.resourcesSeen = gVisaChanges;
+    list.resourcesSeen = news->isWhole ? gVisaChanges : 0;  // the next time finds the rest
     TryMgErr([&] {
-        std::vector<std::string> names;
-        if (!FindResources(session, &names)) list.resourcesSeen = 0;  // the next time finds the rest
         list.entries.clear();
-        for (std::string& name : names)
+        for (std::string& name : news->names)
             list.entries.push_back({std::move(name), -1, Entry::kFound | Entry::kVisaResource | Entry::kUsual});
     });
     return Finish(list, filter);
@@ -129,23 +174,22 @@ bool ScanVisaResources(TagList& list, const TagListFilter& filter) {
 
 bool ScanIVINames(TagList& list, const TagListFilter& filter) {
     if (!IviIniOpen()) return HaveSessionsChanged(list) && Finish(list, filter);
-    ViSession session = 0;
-    if (VGetIVIListRMSesn(&session) < 0) session = 0;
-    if (gIVIWasScanned && (IviIniConfigurationChanged() || HaveResourcesChanged(session))) gIVIChanges++;
+    if (gIVIWasScanned && IviIniConfigurationChanged()) gIVIChanges++;
+    const auto news = AskLibrary(kIVISessions, list, filter, filter.rescan || list.resourcesSeen != gIVIChanges);
+    if (!news) return false;
+    if (gIVIWasScanned && news->hasChanged) gIVIChanges++;
     if (!filter.rescan && list.resourcesSeen == gIVIChanges) return HaveSessionsChanged(list) && Finish(list, filter);
     if (gIVIWasScanned) IviIniReloadConfiguration();
     gIVIWasScanned = true;
     list.resourcesSeen = gIVIChanges;
     TryMgErr([&] {
-        std::vector<std::string> names;
-        if (session) FindResources(session, &names);
         list.entries.clear();
         for (const auto& found : {IviIniLogicalNames(), IviIniModularInstruments()})
             for (const IVIName& each : found)
                 list.entries.push_back({each.name, TagClassStringIndex(each.driverClass.c_str()),
                                         Entry::kFound | Entry::kDriverName,
                                         TagClassStringIndex(each.driverPrefix.c_str())});
-        for (std::string& name : names)
+        for (std::string& name : news->names)
             list.entries.push_back(
                 {std::move(name), Entry::kInstrument, Entry::kFound | Entry::kVisaResource, Entry::kInstrument});
     });
@@ -157,6 +201,7 @@ bool ScanOpenSessions(TagList& list, const TagListFilter& filter) {
 }
 
 void CloseTagScans() {
+    for (auto& one : gAsked) one = nullptr;
     IviIniClose();
     gIVIWasScanned = false;
 }

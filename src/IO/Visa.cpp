@@ -18,6 +18,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/SystemWait.h"
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
 #include "qxrt/Instruments.h"
@@ -288,7 +289,12 @@ static MgErr CloseCore(RefObject* refnum, ViSession onlyThis) {
         records = DetachLocked(*hold.object);
         if (isEvent) RefObjDisposeByCookie(cookie);
     }
-    return session ? VisaCall(Visa().viClose, session) : MgErr{kErrNone};
+    if (!onlyThis) return session ? VisaCall(Visa().viClose, session) : MgErr{kErrNone};
+    CloseInTime([session] {
+        const VisaLibraryUse use;
+        VisaCall(Visa().viClose, session);
+    });
+    return kErrNone;
 }
 MgErr VisaClose(RefObject* refnum) {
     return CloseCore(refnum, 0);

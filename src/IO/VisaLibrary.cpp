@@ -1,5 +1,7 @@
 #include "IO/VisaLibrary.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <mutex>
@@ -62,7 +64,18 @@ MgErr VisaLoadLibrary() {
     return kErrNone;
 }
 
+static std::atomic<int32_t> gUses;
+VisaLibraryUse::VisaLibraryUse() {
+    gUses++;
+}
+VisaLibraryUse::~VisaLibraryUse() {
+    gUses--;
+}
+
 void VisaUnloadLibrary() {
+    constexpr int32_t kMostMs = 2000;
+    for (int32_t i = 0; i < kMostMs && gUses; i++) usleep(1000);
+    if (gUses) return;  // it hangs, and stays
     const std::lock_guard hold(gMutex);
     for (ViSession& session : gListSessions) {
         if (session) VisaCall(gFunctions.viClose, session);

@@ -159,7 +159,14 @@ struct VisaFunctions {  // null for what the library lacks
 MgErr VisaLoadLibrary();      // nothing when that was done; kViNoLibrary
 const VisaFunctions& Visa();  // after that
 ViSession VisaDefaultSession();
-void VisaUnloadLibrary();     // with the sessions below; nobody uses the library any more
+void VisaUnloadLibrary();  // with the sessions below; nobody uses the library any more, but for the next
+// Of a thread that nobody waits for: the library stays loaded when it hangs there.
+struct VisaLibraryUse {
+    VisaLibraryUse();
+    ~VisaLibraryUse();
+    VisaLibraryUse(const VisaLibraryUse&) = delete;
+    VisaLibraryUse& operator=(const VisaLibraryUse&) = delete;
+};
 
 template <class... Parameters, class... Arguments>
 MgErr VisaCall(ViStatus (*function)(Parameters...), Arguments... arguments) {

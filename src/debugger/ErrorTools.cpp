@@ -5,13 +5,18 @@
 // such a message is dropped, unless it is fatal.
 #include "debugger/ErrorTools.h"
 
+#include <poll.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "QXManager/Alert.h"
@@ -191,9 +196,23 @@ bool Log(const Message& message) {
     return true;
 }
 
+// Whoever stops the terminal, or the reader of a pipe, must not stop all threads that have something to say: what
+// doesn't fit is lost.
+void WriteToTerminal(std::string_view text) {
+    constexpr int kMostMs = 100;
+    static bool isStopped;
+    for (size_t count; !text.empty(); text.remove_prefix(count)) {
+        pollfd terminal = {STDERR_FILENO, POLLOUT, 0};
+        isStopped = !poll(&terminal, 1, isStopped ? 0 : kMostMs);
+        if (isStopped) return;
+        count = std::min(text.size(), size_t{PIPE_BUF});  // for so many there is room
+        fwrite(text.data(), 1, count, stderr);
+    }
+}
+
 void PrintEchoed(const char* line) {
     if (gMirror) gMirror->Printf("%s", line);
-    fputs(line, stderr);
+    WriteToTerminal(line);
     gLinesEchoed++;
 }
 

@@ -10,6 +10,7 @@
 #include "execsupp/Datalog.h"
 #include "execsys/PostedProcedures.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/DiskAnswers.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
@@ -164,6 +165,13 @@ PathRef GivenPath(const FileBlock& block) {  // not-a-path: there is none
     return block.start && given.IsAPath() && given.Depth() ? given : PathRef();
 }
 
+constexpr int32_t kIsFile = 1;
+bool MustAskAbout(const FileBlock& block, bool wasGiven, int32_t there) {
+    const int32_t operation = block.operation;
+    const bool replaces = wasGiven && there == kIsFile && (operation == kReplaceOrCreate || operation == kReplace);
+    return replaces || (there && operation == kCreateOrReplaceAny);
+}
+
 // Asks for a file only when the program has none, and whether one that is there may be replaced. Path controls that
 // nobody has filled in give an empty path, which is none.
 uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
@@ -179,11 +187,9 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
     const PathRef path(wasGiven ? block->start : *block->chosen);
     const int32_t operation = block->operation;
     const int32_t there = FExistsUseContainer(AutoPath(path), nullptr, 0);
-    constexpr int32_t kIsFile = 1;
     block->exists = there != 0;
     block->err = operation == kCreate && there ? kExistsAlready : MgErr{kErrNone};
-    const bool replaces = wasGiven && there == kIsFile && (operation == kReplaceOrCreate || operation == kReplace);
-    if (replaces || (there && operation == kCreateOrReplaceAny)) {
+    if (MustAskAbout(*block, wasGiven, there)) {
         const int32_t question = operation == kCreateOrReplaceAny ? kUseAnyway : kReplaceFile;
         const std::string text = GetPathMessage(kPathTexts, question, path);
         const auto take = [block, path](bool isWanted) {
@@ -203,10 +209,19 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
 // program.
 //
 // The user chooses one file at a time: the next program that asks for one waits until he has.
+//
+// A program that has its path mostly needs nobody, and waits alone for a disk that doesn't answer.
 template <ExecPostedProc kProcedure>
 uint32_t LetGoFirst(PostedProcBlock* posted) {
-    const bool asksForFile = kProcedure == AskForFile || (kProcedure == FPFilePathUseDialogEventProc &&
-                                                          !GivenPath(*static_cast<FileBlock*>(posted)).IsAPath());
+    bool asksForFile = kProcedure == AskForFile;
+    if constexpr (kProcedure == FPFilePathUseDialogEventProc) {
+        const auto& block = *static_cast<FileBlock*>(posted);
+        const PathRef given = GivenPath(block);
+        asksForFile = !given.IsAPath();
+        if (!asksForFile && !DiskAnswers(given) && PostedProcTryLater(posted)) return 1;
+        if (!asksForFile && !MustAskAbout(block, true, FExistsUseContainer(AutoPath(given), nullptr, 0)))
+            return kProcedure(posted);
+    }
     if (!WTrackingWindow() && !(asksForFile && FileDialogIsOpen())) return kProcedure(posted);
     if (WTrackingWindow()) WAbortTracking();
     const auto ask = [](uint64_t posted, uint64_t block, uint64_t, uint64_t) {

@@ -20,6 +20,7 @@
 #include "events/PanelEvents.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/DiskAnswers.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
@@ -45,6 +46,7 @@ bool Exists(const PathRef& path) {  // also in an archive
 
 MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
     *type = 0;
+    if (!DiskAnswers(path)) return kErrNotFound;
     if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
         *type = PathStringTypeFromExtension(path.ElementName());
     return Exists(path) ? kErrNone : kErrNotFound;

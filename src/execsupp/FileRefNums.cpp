@@ -22,6 +22,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/SystemWait.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Execution.h"
 #include "tdcore/TDOMIdImp.h"
@@ -158,8 +159,10 @@ MgErr CloseFileRefNum(MagicCookie refnum) {
 }
 
 void FileRefnumCleanupProc(void* refnum) {
-    if (const MgErr err = CloseFileRefNum(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum))))
-        DbgMsg(kDWarn) << "a file that a program left open could not be closed: error " << err;
+    CloseInTime([refnum] {
+        if (const MgErr err = CloseFileRefNum(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum))))
+            DbgMsg(kDWarn) << "a file that a program left open could not be closed: error " << err;
+    });
 }
 static const LeakKind kFileKind(FileRefnumCleanupProc, 7, "File Reference");
 

@@ -107,7 +107,7 @@ PathRef IndexPageFor(const PathRef& document) {
 
 MgErr OpenWithDesktop(const std::string& url) {
     SystemCommandResult result;
-    constexpr int32_t kLongestStart = 3;
+    constexpr int32_t kLongestStart = 1;
     const std::string command = UnlessItLasts("exec xdg-open " + QuotedForShell(url), kLongestStart);
     return SystemExec({command}, &result) || result.exitCode ? MgErr{kErrBadArg} : MgErr{kErrNone};
 }

@@ -17,6 +17,9 @@
 #include <ctime>
 #include <new>
 
+#include "mgcore/SystemWait.h"
+#include "mgcore/Time.h"
+
 namespace {
 
 // One for several files, so that a reader may now and then read again what has not changed.
@@ -37,6 +40,7 @@ std::mutex gThreadMutex, gPassMutex;  // in this order before that of the list; 
 pthread_t gThread;
 sem_t gWakeThread;
 std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
+std::atomic<int64_t> gWritesSinceMs;  // the thread; 0: it doesn't
 std::atomic<bool> gProcessEnds;  // nothing waits any more: nobody would write it
 
 void* WriteSoon(void*) {
@@ -49,7 +53,9 @@ void* WriteSoon(void*) {
         if (soon.tv_nsec >= 1'000'000'000) soon = {soon.tv_sec + 1, soon.tv_nsec - 1'000'000'000};
         if (!gThreadEnds) sem_clockwait(&gWakeThread, CLOCK_MONOTONIC, &soon);  // only the end comes earlier
         gSomethingWaits = false;
+        gWritesSinceMs = MonotonicMs();
         if (!gThreadEnds) FileStream::WriteWaiting();
+        gWritesSinceMs = 0;
     }
     return nullptr;
 }
@@ -73,12 +79,23 @@ void EndThread() {
     if (!gHasThread) return;
     gThreadEnds = true;
     sem_post(&gWakeThread);
-    pthread_join(gThread, nullptr);
+    constexpr int32_t kMostMs = 2000;
+    bool hasEnded = !pthread_tryjoin_np(gThread, nullptr);
+    for (int32_t i = 0; !hasEnded && i < kMostMs; i++) {
+        usleep(1000);
+        hasEnded = !pthread_tryjoin_np(gThread, nullptr);
+    }
+    if (!hasEnded) {  // its disk doesn't answer
+        StayInMemory();
+        pthread_detach(gThread);
+    }
     gHasThread = gThreadEnds = gSomethingWaits = false;
 }
 
-// False while the system has no thread to give.
+// False while the system has no thread to give, or that is kept by a disk that doesn't answer.
 bool SayThatSomethingWaits() {
+    constexpr int64_t kLongMs = 1000;
+    if (const int64_t since = gWritesSinceMs; since && MonotonicMs() - since > kLongMs) return false;
     if (gSomethingWaits || gSomethingWaits.exchange(true)) return true;
     if (!gHasThread) StartThread();
     if (!gHasThread) return gSomethingWaits = false;
@@ -130,6 +147,8 @@ int FileStream::Close() {
 // A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
 void FlushOpenFiles() {
     static int patienceMs = 2000;  // for each file that a thread holds; at the process's end once
+    constexpr int32_t kMostMsForOthers = 50;
+    int32_t flushMs = 2000;
     EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
@@ -140,7 +159,13 @@ void FlushOpenFiles() {
             isOurs = file->m_mutex.try_lock();
         }
         if (!isOurs) continue;
-        file->FlushLocked();
+        const auto flush = [file] { file->FlushLocked(); };
+        if (gIsForked) {
+            flush();
+        } else if (file->m_isDirty && !EndsWithin(flushMs, flush)) {  // its disk doesn't answer: it stays locked
+            flushMs = kMostMsForOthers;
+            continue;
+        }
         file->m_mutex.unlock();
     }
     if (gProcessEnds) patienceMs = 0;
@@ -216,6 +241,7 @@ void FileStream::HoldForFork() {
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
     gHasThread = gThreadEnds = gSomethingWaits = false;
+    gWritesSinceMs = 0;
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_mutex.try_lock()) continue;
         file->DropLocked();

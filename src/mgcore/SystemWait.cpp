@@ -2,6 +2,8 @@
 
 #include <dlfcn.h>
 
+#include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -24,13 +26,12 @@ Waits& All() {  // also for threads that outlive the engine
     return all;
 }
 
-// A host may unload the engine while the thread still has to come back to it.
+}  // namespace
+
 void StayInMemory() {
     Dl_info info;
     if (dladdr(reinterpret_cast<void*>(&StayInMemory), &info)) dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
 }
-
-}  // namespace
 
 bool WaitForSystem(std::function<void()> call) {
     Waits& all = All();
@@ -71,4 +72,49 @@ void StopSystemWaits() {
 void AllowSystemWaits() {
     const std::lock_guard lock(All().mutex);
     All().areStopped = false;
+}
+
+bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* progress) {
+    struct End {
+        std::mutex mutex;  // guards the next
+        std::condition_variable changed;
+        bool isThere = false;
+    };
+    const auto end = std::make_shared<End>();
+    std::thread thread;
+    try {
+        thread = std::thread([call, end] {
+            TryMgErr([&] { call(); });
+            const std::lock_guard hold(end->mutex);
+            end->isThere = true;
+            end->changed.notify_all();
+        });
+    } catch (const std::system_error&) {  // there are too many
+        call();
+        return true;
+    }
+    const auto now = [progress] { return progress ? __atomic_load_n(progress, __ATOMIC_RELAXED) : 0; };
+    bool hasEnded;
+    {
+        std::unique_lock lock(end->mutex);
+        uint32_t before;
+        do {
+            before = now();
+            hasEnded = end->changed.wait_for(lock, std::chrono::milliseconds(mostMs), [&] { return end->isThere; });
+        } while (!hasEnded && now() != before);
+    }
+    if (!hasEnded) StayInMemory();
+    hasEnded ? thread.join() : thread.detach();
+    return hasEnded;
+}
+
+void CloseInTime(std::function<void()> close) {
+    constexpr int32_t kMostMs = 1000, kMostMsForOthers = 10;
+    static std::atomic<int32_t> late;                                // go on
+    const auto isLate = std::make_shared<std::atomic<bool>>(false);  // for whoever of both comes second
+    const auto run = [close, isLate] {
+        TryMgErr([&] { close(); });
+        if (isLate->exchange(true)) late--;
+    };
+    if (!EndsWithin(late > 0 ? kMostMsForOthers : kMostMs, run) && !isLate->exchange(true)) late++;
 }

@@ -5,8 +5,10 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <vector>
 
 #include "QXManager/Alerts.h"
+#include "context/UserProcTimer.h"
 #include "controls/Cluster.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/FileDialog.h"
@@ -17,6 +19,7 @@
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/DiskAnswers.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
@@ -57,10 +60,14 @@ struct PanelLog {
     bool isReadOnly = false;
     TDImpPtr type;           // of its records
     int32_t controls = 0;    // whose types have been compared with that
+    std::vector<std::unique_ptr<QXLocalValue>> waiting;  // records for a disk that doesn't answer
     // Without the mutex: the user wants no file, and further runs don't ask him.
     std::atomic<bool> isRefused{false};
 
-    ~PanelLog() { Close(); }
+    ~PanelLog() {
+        if (!waiting.empty()) DbgMsg(kDWarn) << waiting.size() << " records are lost: nothing answers at " << path;
+        Close();
+    }
     void Close() {
         if (refnum) CloseFileRefNum(refnum);
         refnum = 0;
@@ -88,17 +95,20 @@ class EndOfRuns final : public INotificationEventHandler {
         auto* const its = static_cast<PanelLog*>(log.get());
         if (!its) return;
         const std::lock_guard lock(its->mutex);
-        its->Close();
+        if (its->refnum && DiskAnswers(its->path)) its->Close();
     }
 };
 
-PanelLog& LogOf(VirtualInstrument& vi) {
+std::shared_ptr<PanelLog> SharedLogOf(VirtualInstrument& vi) {
     static constexpr NotificationKind kEnds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved};
     [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfRuns>(), kEnds);
     const std::lock_guard lock(gMaking);
     std::shared_ptr<void>& log = vi.Settings().panelLog;
     if (!log) log = std::make_shared<PanelLog>();
-    return *static_cast<PanelLog*>(log.get());
+    return std::static_pointer_cast<PanelLog>(log);
+}
+PanelLog& LogOf(VirtualInstrument& vi) {
+    return *SharedLogOf(vi);  // the VI keeps it
 }
 
 // As by a power failure. A new one may belong to another process, which makes a log there: that is waited for. The
@@ -180,7 +190,8 @@ TDImpPtr RecordTypeOf(const PanelValues& values) {
 }
 
 // Names may differ; kinds of values may not.
-bool Fits(const TDImpPtr& record, const PanelValues& values) {
+template <class Values>
+bool Fits(const TDImpPtr& record, const Values& values) {
     if (!record.IsCluster() || record.NumElts() != 2) return false;
     const TDImpPtr time = GetEltTDR(record, 0), all = GetEltTDR(record, 1);
     if (!time.IsCluster() || time.NumElts() != 2 || !all.IsCluster() || int32_t(all.NumElts()) != values.Count())
@@ -269,7 +280,7 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
 
 // A log can only be made in a folder that is there.
 bool HasFolder(const PathRef& log) {
-    return log.IsAPath() && log.Parent().IsFolder();
+    return log.IsAPath() && DiskAnswers(log) && log.Parent().IsFolder();
 }
 
 constexpr int32_t kLogTexts = 701;
@@ -380,8 +391,62 @@ static bool GoOnInOtherLog(VirtualInstrument& vi) {
     return true;
 }
 
+namespace {
+
+struct RecordValues {
+    const TDImpPtr all;
+    int32_t Count() const { return int32_t(all.NumElts()); }
+    TDImpPtr Type(int32_t i) const { return GetEltTDR(all, uint32_t(i)); }
+};
+MgErr AddWaiting(PanelLog& log) {
+    const std::lock_guard lock(log.mutex);
+    MgErr err = kErrNone;
+    while (!log.waiting.empty() && !err) {
+        const QXLocalValue& record = *log.waiting.front();
+        log.CloseIfGone();
+        if (!log.refnum) err = log.Open(LogUse::kAdds, record.type);
+        if (!err && !Fits(log.type, RecordValues{GetEltTDR(record.type, 1)})) err = kErrGeneric;
+        if (!err) err = WriteDatalogRecords(log.refnum, log.type, record.data, log.type);
+        if (!err) log.waiting.erase(log.waiting.begin());
+    }
+    log.Close();
+    log.controls = 0;
+    if (err) log.waiting.clear();
+    return err;
+}
+void AddWhenDiskAnswers(const std::shared_ptr<PanelLog>& log) {
+    constexpr uint32_t kPauseMs = 500;
+    const auto look = [](uint64_t waiting, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<std::shared_ptr<PanelLog>> its(reinterpret_cast<std::shared_ptr<PanelLog>*>(waiting));
+        if (!DiskAnswers((*its)->path)) return AddWhenDiskAnswers(*its);
+        if (const MgErr err = AddWaiting(**its)) ErrDialogStd(err, GetAppIndString(kLogTexts, kCannotLog));
+    };
+    auto its = std::make_unique<std::shared_ptr<PanelLog>>(log);
+    if (!PostUserProcAfterDelay(kPauseMs, look, reinterpret_cast<uintptr_t>(its.get()))) its.release();
+}
+
+// A network disk may be away for a while. Panels don't wait for it, and the record comes into the log afterwards.
+bool KeepForDisk(VirtualInstrument& vi) {
+    const std::shared_ptr<PanelLog> log = SharedLogOf(vi);
+    const std::lock_guard lock(log->mutex);
+    if (!log->path.IsAPath() || (log->waiting.empty() && DiskAnswers(log->path))) return false;
+    const PanelValues values(vi);
+    MgErr err = kErrNone;
+    auto record = std::make_unique<QXLocalValue>(RecordTypeOf(values), &err);
+    if (!err) err = FillRecord(*record, values, vi);
+    if (err) DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't keep what its panel shows: " << err;
+    if (err) return true;
+    log->waiting.push_back(std::move(record));
+    if (log->waiting.size() > 1) return true;
+    DbgMsg(kDWarn) << "Nothing answers at " << log->path << ": what is logged there waits";
+    AddWhenDiskAnswers(log);
+    return true;
+}
+
+}  // namespace
+
 void LogAtCompletion(VirtualInstrument& vi) {
-    if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1) return;
+    if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1 || KeepForDisk(vi)) return;
     const AskedVI asked(vi);
     MgErr err = LogFrontPanelData(vi, true);
     if (!err || !asked) return;
@@ -404,7 +469,7 @@ static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef file(bound);
-    if (HasFolder(file)) return kErrNone;
+    if (HasFolder(file) || !DiskAnswers(file)) return kErrNone;  // records wait for their disk
     if (mayAsk && !ChooseLogFile(vi)) return kErrNone;
     if (mayAsk) {
         std::string text = FillText(GetAppIndString(kLogTexts, kHasNoFile), {GetVIDisplayName(&vi)});

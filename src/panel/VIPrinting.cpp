@@ -12,6 +12,7 @@
 #include <cstring>
 #include <vector>
 
+#include "QXManager/Above.h"
 #include "QXManager/Alerts.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/PostScript.h"
@@ -381,10 +382,14 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
 }
 
 void ReportPrintError() {
-    if (PError()) ErrDialogStd(PError(), GetAppIndString(kPrintTexts, kPrintFailed));
+    if (PError()) TellOfPrintFailure(PError());
 }
 
 }  // namespace
+
+void TellOfPrintFailure(MgErr err) {
+    ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
+}
 
 static bool HasOpenPanel(VirtualInstrument& vi) {
     return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
@@ -500,7 +505,7 @@ void PrintForUser(VirtualInstrument& vi) {
     const ObjectHeap* const heap = vi.GetFPHeap();
     const MgErr err =
         VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false);
-    if (err) ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
+    if (err) TellOfPrintFailure(err);
 }
 
 static MgErr PrintIntoFile(VirtualInstrument* vi, bool entirePanel, File file) {

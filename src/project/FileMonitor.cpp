@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/DiskAnswers.h"
 #include "mgcore/ThThread.h"
 #include "project/DiskFolders.h"
 #include "project/Project.h"
@@ -72,6 +73,11 @@ void PostLocked() {
         its.isPosted = !PostUserProcEvent(ProcessDiskChanges, 0, 0, 0, 0, false, nullptr, LoopKind::kRootNotBusy3);
 }
 
+// Nobody waits for a disk that doesn't answer, nor for the thread that would.
+DiskEntries ReadIfThere(const PathRef& folder, const DiskEntries& before) {
+    return DiskAnswers(folder) ? ReadDiskEntries(folder, before) : nullptr;
+}
+
 // Folders that cannot be read keep what they had: a disk may be away for a moment.
 void ReadWhatIsAsked(std::unique_lock<std::mutex>& hold) {
     Monitor& its = Its();
@@ -86,7 +92,7 @@ void ReadWhatIsAsked(std::unique_lock<std::mutex>& hold) {
         const uint64_t reading = ++its.readings;
         its.readers++;
         hold.unlock();
-        const DiskEntries now = ReadDiskEntries(PathRef(folder, PathRefFormatUnix()), before);
+        const DiskEntries now = ReadIfThere(PathRef(folder, PathRefFormatUnix()), before);
         hold.lock();
         if (!--its.readers) its.woken.notify_all();
         Watched* const found = FindLocked(item);
@@ -125,7 +131,7 @@ void StopThread() {
 
 bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item, bool mayBeAway) {
     Monitor& its = Its();
-    const DiskEntries entries = ReadDiskEntries(folder, nullptr);
+    const DiskEntries entries = ReadIfThere(folder, nullptr);
     if (!entries && !mayBeAway) return false;
     {
         const std::lock_guard hold(its.mutex);

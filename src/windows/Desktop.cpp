@@ -165,7 +165,7 @@ MgErr WWWOpenURLInBrowser(const char* url) {
             unlink(file);
             return kErrIO;
         }
-        constexpr int32_t kLongestStart = 3;  // without a desktop, it ends with the browser that it has started
+        constexpr int32_t kLongestStart = 1;  // without a desktop, it ends with the browser that it has started
         const std::string open = UnlessItLasts(std::string("exec xdg-open file://") + file, kLongestStart);
         if (MgErr err = RunForBrowser(open, true, kDWarn)) return err;
         return RunForBrowser(std::string("sleep 60 && rm -f ") + file, false, kDWarnInternal);

@@ -170,6 +170,7 @@ XIM gInputMethod;
 XFontSet gInputFonts;
 bool gAwaitsInputMethod;      // that of the user: its own process has ended, or not started yet
 uint32_t gNextInputMethodMs;  // when to look for it; a MilliSecs() tick
+unsigned long gMethodServer;  // of gInputMethod; 0: it needs none
 
 void GrabPointer(unsigned long xWindow, unsigned long time) {
     XGrabPointer(gDisplay, xWindow, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,
@@ -605,15 +606,21 @@ static void ForgetInputMethod(XIM, XPointer, XPointer) {
 }
 
 static XIM OpenMethod(const char* modifiers) {
-    return XSetLocaleModifiers(modifiers) ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
+    const char* const all = XSetLocaleModifiers(modifiers);
+    const unsigned long server = all ? FindInputMethodServer(all) : 0;
+    const XIM method = all && InputMethodAnswers(server) ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
+    if (method) gMethodServer = server;
+    return method;
+}
+bool InputMethodAnswers() {
+    if (!gInputMethod || InputMethodAnswers(gMethodServer)) return true;
+    gAwaitsInputMethod = true;
+    return false;
 }
 static bool OpenMethodOfUser() {
     const XIM method = OpenMethod("");  // the environment names it
     if (!method) return false;
-    for (WindHandle at = gWM.first; at; at = (*at)->next) {
-        if ((*at)->inputContext) XDestroyIC((*at)->inputContext);
-        (*at)->inputContext = nullptr;
-    }
+    for (WindHandle at = gWM.first; at; at = (*at)->next) DisposeInputContext(**at);
     if (gInputMethod) XCloseIM(gInputMethod);
     gInputMethod = method;
     gAwaitsInputMethod = false;
@@ -635,10 +642,12 @@ void OpenInputMethod() {
 }
 void CloseInputMethod() {
     if (gInputFonts) XFreeFontSet(gDisplay, gInputFonts);
-    if (gInputMethod) XCloseIM(gInputMethod);
+    if (gInputMethod && InputMethodAnswers()) XCloseIM(gInputMethod);
     if (gModifierMap) XFreeModifiermap(gModifierMap);
+    ForgetInputMethodServer();
     gInputFonts = nullptr;
     gInputMethod = nullptr;
+    gMethodServer = 0;
     gAwaitsInputMethod = false;
     gModifierMap = nullptr;
     gRepeatedKey = {};
@@ -659,8 +668,12 @@ static bool HasInputFonts() {
     return gInputFonts != nullptr;
 }
 
+void DisposeInputContext(Wind_t& w) {
+    if (w.inputContext && InputMethodAnswers()) XDestroyIC(w.inputContext);
+    w.inputContext = nullptr;
+}
 void CreateInputContext(Wind_t& w) {
-    if (!gInputMethod) return;
+    if (!gInputMethod || !InputMethodAnswers()) return;
     constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing;
     XIMStyles* styles = nullptr;
     XIMStyle style = kRoot;
@@ -712,7 +725,8 @@ static void ReopenInputMethod(WindHandle typedInto) {
 // Where the unfinished text shows: at the window's top left.
 void PlaceInputContext(const Wind_t& w) {
     XIMStyle style = 0;
-    if (!w.inputContext || XGetICValues(w.inputContext, XNInputStyle, &style, nullptr) || !(style & XIMPreeditArea))
+    if (!w.inputContext || !InputMethodAnswers() || XGetICValues(w.inputContext, XNInputStyle, &style, nullptr) ||
+        !(style & XIMPreeditArea))
         return;
     const auto width = static_cast<unsigned short>(w.contentRect.right - w.contentRect.left);
     XRectangle area = {0, 0, width, 0}, *needed = nullptr;

@@ -206,7 +206,7 @@ Atom AskOwner(int32_t index, Atom target) {
 // Takes the text out of that property of ours, all pieces of it. Its type is 0 when there is no text, or no end of it:
 // texts hold as much as a handle does, and another program may go on for ever.
 Atom TakeText(Atom from, std::string* out) {
-    constexpr int32_t kMostMs = 5000;  // for a piece, since the first one is there
+    constexpr int32_t kMostMs = 1500;  // for a piece, since the first one is there
     constexpr size_t kMostBytes = INT32_MAX - 4;
     constexpr long kAllWords = 0x1FFFFFFF;
     const auto take = [=](Atom* type) {

@@ -269,8 +269,7 @@ static void LeaveWindows(WindHandle window) {
     if (w.style != kOffscreenStyle) RemoveWindow(window);
     StopCycler();
     w.refCon = 0;
-    if (w.inputContext) XDestroyIC(w.inputContext);
-    w.inputContext = nullptr;
+    DisposeInputContext(w);
     if (gXLastMouseEvent.window == window) gXLastMouseEvent = MakeEvent(weMouseIdle, gWM.events);
     if (gXLastMouseEvent.input.target == window) gXLastMouseEvent.input.target = nullptr;
     for (WindHandle* remembered : {&gWM.afterModal, &gWM.ignoresFocus})
@@ -590,8 +589,7 @@ MgErr WSetStyle(WindHandle window, uint32_t style, int64_t, uint32_t keepVisible
             DestroyXWindow(fresh);
             return kErrNone;
         }
-        if (w.inputContext) XDestroyIC(w.inputContext);
-        w.inputContext = nullptr;
+        DisposeInputContext(w);
         w.xWindow = fresh;
         w.style = style;
         RemoveWindow(window);

@@ -154,7 +154,12 @@ void WHandleMappingNotify(_XEvent* event);
 uint32_t WXStateToModifiers(uint32_t state);
 void OpenInputMethod();
 void CloseInputMethod();
+bool InputMethodAnswers();                                   // else the X library would wait for it for ever
+unsigned long FindInputMethodServer(const char* modifiers);  // its selection; 0: it is no other process
+bool InputMethodAnswers(unsigned long server);
+void ForgetInputMethodServer();
 void CreateInputContext(Wind_t& w);
+void DisposeInputContext(Wind_t& w);
 void PlaceInputContext(const Wind_t& w);
 void SetLastMousePoint(Point p);
 void NoteUserTime(unsigned long time);

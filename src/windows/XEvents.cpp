@@ -171,7 +171,8 @@ bool NextXEvent(XEvent* event, bool* isFiltered) {
     if (!gDisplay || !XPending(gDisplay)) return false;
     XNextEvent(gDisplay, event);
     const IgnoreXErrors ignore;
-    *isFiltered = XFilterEvent(event, 0);
+    const bool isKey = event->type == KeyPress || event->type == KeyRelease;
+    *isFiltered = (!isKey || InputMethodAnswers()) && XFilterEvent(event, 0);
     if (!*isFiltered) PrintXEvent(*event);
     return true;
 }

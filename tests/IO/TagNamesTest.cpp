@@ -256,3 +256,23 @@ TEST_F(TagScansTest, InstrumentsThatTheLibraryFindsAndWhatIsOpen) {
     EXPECT_EQ(0, RequestTagNames(query, 0));
     EXPECT_EQ(found + "|#-1|#3", Names());
 }
+
+// Looking for instruments may take long, and one that hangs keeps the library.
+TEST_F(TagScansTest, PanelsDontWaitForASearch) {
+    void* const library = dlopen("libvisa.so", RTLD_NOW | RTLD_NOLOAD);
+    ASSERT_TRUE(library);
+    auto* const searchHangs = static_cast<bool*>(dlsym(library, "visaSearchHangs"));
+    ASSERT_TRUE(searchHangs);
+    __atomic_store_n(searchHangs, true, __ATOMIC_RELAXED);
+    const uint32_t start = MilliSecs();
+    EXPECT_EQ(2, RequestTagNames(query, 0));
+    for (int i = 0; i < 20; i++) WMainLoop(false);
+    EXPECT_EQ(2, RequestTagNames(query, 0));
+    EXPECT_GT(4000u, MilliSecs() - start);
+    EXPECT_EQ("", Names());
+    __atomic_store_n(searchHangs, false, __ATOMIC_RELAXED);
+    const uint32_t end = MilliSecs() + 20000;
+    while (Names().empty() && MillisecCmp(end, MilliSecs()) > 0) WMainLoop(false);
+    EXPECT_EQ(0u, Names().find("GPIB0::7::INSTR|"));
+    dlclose(library);
+}

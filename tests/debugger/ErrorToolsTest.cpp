@@ -17,6 +17,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/StringOutput.h"
 #include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 
 namespace fs = std::filesystem;
 using testing::internal::CaptureStderr;
@@ -169,6 +170,21 @@ TEST_F(ErrorToolsTest, DebuggingEchoesAndPrints) {
     EXPECT_LE(3u, lines);
     gDebugSwitches.debugging = 0;
     EXPECT_EQ(0u, DBPrintf("silent"));
+}
+
+TEST_F(ErrorToolsTest, AStoppedTerminalStopsNobody) {
+    Start("debugging=True\n");
+    int ends[2];
+    ASSERT_EQ(0, pipe(ends));
+    const int terminal = dup(2);
+    dup2(ends[1], 2);
+    const uint32_t start = MilliSecs();
+    for (int i = 0; i < 200; i++) DebugStream("a", 1, kDPrintf) << std::string(1000, 'x').c_str();
+    const uint32_t took = MilliSecs() - start;
+    dup2(terminal, 2);
+    for (const int end : {terminal, ends[0], ends[1]}) close(end);
+    EXPECT_GT(3000u, took);
+    gDebugSwitches.debugging = 0;
 }
 
 TEST_F(ErrorToolsTest, TheCacheGivesWarningsOnce) {

@@ -16,6 +16,8 @@
 
 #include "DebugCapture.h"
 #include "FilesForTests.h"
+#include "StalledDisk.h"
+#include "qxrt/Time.h"
 
 void FlushOpenFiles();  // at the end of a process
 
@@ -539,6 +541,29 @@ TEST_F(FileManagerTest, SetsTheRightsThatAreGiven) {
     const mode_t mask = umask(027);
     EXPECT_EQ(0750u, FGetDefPerm(0777));
     umask(mask);
+}
+
+// The small writes of other programs still reach the system soon, and the process can end.
+TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
+    StalledDisk disk(m_folder / "away");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
+    File there = nullptr;
+    ASSERT_EQ(0, FMOpen(&there, At("away/f"), kOpenReadWrite, kDenyNeither));
+    ASSERT_EQ(0, FCreate(&m_file, At("here"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    ASSERT_EQ(0, FMWrite(there, 1, &m_count, "x"));
+    for (int32_t i = 0; i < 10000 && !disk.IsStalled(); i++) usleep(1000);
+    ASSERT_TRUE(disk.IsStalled());
+    for (int32_t i = 0; i < 400 && m_folder.Read("here").empty(); i++) {
+        usleep(20000);
+        EXPECT_EQ(0, FMWrite(m_file, 1, &m_count, "y"));
+    }
+    EXPECT_FALSE(m_folder.Read("here").empty());
+    const uint32_t start = MilliSecs();
+    FlushOpenFiles();
+    EXPECT_GT(10000u, MilliSecs() - start);
+    disk.GoAway();
+    FMClose(there);
+    EXPECT_EQ(0, FMClose(m_file));
 }
 
 }  // namespace

@@ -91,6 +91,21 @@ protected:
     const AppTexts texts;
 };
 
+// A network disk is away while the program runs.
+TEST_F(PanelLogThreadTest, RecordsWaitForTheirDisk) {
+    SilentDisk disk(folder / "away");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
+    Bind(folder / "away/runs.log");
+    const uint32_t start = MilliSecs();
+    Run();
+    Run();
+    EXPECT_GT(6000u, MilliSecs() - start);
+    disk.GoAway();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return std::filesystem::exists(folder / "away/runs.log"); }));
+    Run();
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(std::to_string(i + 1) + " run " + std::to_string(i + 1), Read(i));
+}
+
 TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     Bind(folder / "runs.log");
     for (int i = 0; i < 3; i++) Run();

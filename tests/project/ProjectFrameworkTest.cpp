@@ -16,6 +16,7 @@
 #include "heapobjs/PropCall.h"
 #include "libraries/ItemTypeNames.h"
 #include "linker/LinkIdentity.h"
+#include "mgcore/FilesForTests.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
 #include "project/FileMonitor.h"
@@ -454,6 +455,7 @@ TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
 }
 
 TEST_F(ProjectFrameworkThreadTest, KeepsAFolderWhoseDiskIsAway) {
+    SilentDisk disk(folder / "disk");  // for root; others have an empty folder
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
         <Item Name="Parts" Type="Folder" URL="../disk/Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
         </Item>)");
@@ -463,9 +465,11 @@ TEST_F(ProjectFrameworkThreadTest, KeepsAFolderWhoseDiskIsAway) {
     EXPECT_NE(saved.find("URL=\"../disk/Parts\""), std::string::npos) << saved;
     EXPECT_NE(saved.find("ZD.DISK"), std::string::npos) << saved;
 
+    disk.GoAway();
     std::filesystem::create_directories(folder / "disk/Parts");
     folder.Write("disk/Parts/a.vi", "");
-    ProcessDiskChangesNow(project);
+    for (int32_t ms = 0; ms < 5000 && !project->FindDescendantByName("a.vi"); ms++)
+        ProcessDiskChangesNow(project), ThSleep(1);
     EXPECT_TRUE(project->FindDescendantByName("a.vi")) << "it is back";
     project->StartNormalLifetimeManagement();
     PumpThrice();

@@ -1,5 +1,6 @@
 #include "windows/Input.h"
 
+#include <X11/Xatom.h>
 #include <X11/keysym.h>
 
 #include "QXManager/support.h"
@@ -290,6 +291,26 @@ TEST_F(MissingInputMethodTest, AccentsAreTypedAllTheSame) {
     Key(window, KeyPress, XK_a, 0, 1000);  // looks for the method, which is still missing
     Seen();
     EXPECT_TRUE((*window)->inputContext);
+}
+
+// Its process is stopped: it has said that it is there, and answers nobody.
+TEST_F(MissingInputMethodTest, OneThatHangsStopsNoPanel) {
+    Display* const other = XOpenDisplay(nullptr);
+    ASSERT_TRUE(other);
+    const Window root = DefaultRootWindow(other), window = XCreateSimpleWindow(other, root, 0, 0, 1, 1, 0, 0, 0);
+    const Atom server = XInternAtom(other, "@server=nobody", 0), servers = XInternAtom(other, "XIM_SERVERS", 0);
+    XChangeProperty(other, root, servers, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const uint8_t*>(&server), 1);
+    XSetSelectionOwner(other, server, window, CurrentTime);
+    XSync(other, 0);
+    const uint32_t start = MilliSecs();
+    const WindHandle typed = Make('a', 4);
+    EXPECT_TRUE((*typed)->inputContext) << "that of the X library";
+    Seen();
+    Key(typed, KeyPress, XK_a, 0, 1000);
+    EXPECT_EQ("a6:61:0 ", Seen());
+    EXPECT_GT(3000u, MilliSecs() - start);
+    XDeleteProperty(other, root, servers);
+    XCloseDisplay(other);
 }
 
 }  // namespace

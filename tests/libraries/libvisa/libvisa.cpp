@@ -257,7 +257,11 @@ VISA(viStatusDesc)(ViSession, ViStatus status, char* text) {
     return 0;
 }
 
+extern "C" [[gnu::visibility("default")]] bool visaSearchHangs;
+bool visaSearchHangs = false;  // as long as a test says so
 VISA(viFindRsrc)(ViSession, const char* pattern, ViSession* list, uint32_t* count, char* name) {
+    while (__atomic_load_n(&visaSearchHangs, __ATOMIC_RELAXED))
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const std::lock_guard hold(gMutex);
     List found;
     for (const char* each : kNames)
