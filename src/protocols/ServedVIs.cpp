@@ -248,8 +248,7 @@ static void ReleaseMovedVIs(FPServerConnection& connection, const VirtualInstrum
     for (const auto& one : connection.servedVIs) {
         if (!one->subPanel || one->ownerRef != ownerRef) continue;
         const ServedVI served = FindServedVI(connection, one->viRef);
-        if (served && ShownIn(HeapUIDToObj(owner.GetFPHeap(), one->subPanel)) != served.vi)
-            moved.push_back(one->viRef);
+        if (served && ShownIn(HeapUIDToObj(owner.GetFPHeap(), one->subPanel)) != served.vi) moved.push_back(one->viRef);
     }
     for (const uint32_t viRef : moved) FPServerReleaseVIRef(connection, viRef);
 }

@@ -560,7 +560,8 @@ TEST_F(ServedPanelsThreadTest, APanelThatGoesToAnotherSubPanelGoesThereForViewer
     auto* const root = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
     StdSubPanel* places[2];
     for (StdSubPanel*& one : places)
-        one = AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
+        one =
+            AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
     for (StdSubPanel* const one : places) {
         const auto tell = [&](uint32_t method) {
             uint32_t refnum = 0;
