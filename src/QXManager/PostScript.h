@@ -1,6 +1,7 @@
 // Pages of a printer as the target of drawing, which becomes PostScript.
 #pragma once
 #include "qxrt/Files.h"
+#include "qxrt/Rectangles.h"
 
 bool DrawingToPrinter();  // the current port is a page
 
@@ -11,6 +12,9 @@ void PSGetPrinterResolution(int32_t* horizontal, int32_t* vertical);
 // What is drawn between the two is scaled about this point of the page.
 void PSBeginSectionScale(const float* scale, int32_t v, int32_t h);
 void PSEndSectionScale();
+// All of the page in the coordinates that drawing has between them, where the port's corner is at this one. Otherwise
+// nothing changes.
+void PSGetScaledPage(Point corner, Rect* page);
 
 // Gets every document as well; null: none. The caller's.
 extern File gPSUserFile;

@@ -24,6 +24,7 @@ struct {
 struct {
     WClipSave clip;
     Point origin;
+    double scale = 1;  // outside of one, too
 } gSection;
 
 bool IsExport() {
@@ -160,9 +161,22 @@ void PSBeginSectionScale(const float* scale, int32_t v, int32_t h) {
     const Rect clip = {back(all.top, tv), back(all.left, th), back(all.bottom, tv), back(all.right, th)};
     WSetClipRect(&clip, &gSection.clip);
     DGetOrigin(&gSection.origin);
+    gSection.scale = s > 0 ? s : 1;
     gPS.hasClip = false;
 }
+void PSGetScaledPage(Point corner, Rect* page) {
+    const double scale = gSection.scale;
+    if (scale == 1 || !DrawingToPrinter()) return;
+    const auto place = [scale](int32_t from, int32_t begun, int32_t edge) {
+        return int16_t(std::clamp(std::round(from - begun + (begun + edge) / scale), -32000.0, 32000.0));
+    };
+    const Rect all = gPort.bounds;
+    const Point begun = gSection.origin;
+    *page = {place(corner.v, begun.v, 0), place(corner.h, begun.h, 0), place(corner.v, begun.v, RectHeight(&all) + 1),
+             place(corner.h, begun.h, RectWidth(&all) + 1)};
+}
 void PSEndSectionScale() {
+    gSection.scale = 1;
     gPSText << "grestore   % reset the section scale\n";
     gPS.hasClip = false;
     gPS.hasPen = false;

@@ -150,7 +150,7 @@ uint32_t StdComboBox::TakeItem(int32_t index, const std::vector<TextItem>& items
     const std::string value = ValueOfItem(index, items);
     currentItem = index;
     if (StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()))) return kReplyFailed;
-    if (Label* text = TextPart()) text->objFlags &= ~uint32_t{kTextHasChanged};
+    if (Label* text = TextPart()) SetTextHasChanged(text, false);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
 }
 uint32_t StdComboBox::Step(int32_t by) {

@@ -321,7 +321,7 @@ uint32_t StdTag::TakeText(const std::string& whole) {
     TellChange(std::string(TextOf(label->GetText())), whole);
     if (!self || label != TextPart()) return 0;
     if (StoreTyped(reinterpret_cast<const uint8_t*>(whole.data()), int32_t(whole.size()))) return kReplyFailed;
-    label->objFlags &= ~uint32_t{kTextHasChanged};
+    SetTextHasChanged(label, false);
     StdRefNum* const refnum = OwningRefnum();
     const void* const value = refnum ? nullptr : owner->DataPtr(this, 0);
     return kReplyValueChanged | (refnum ? DisplayVal(nullptr, value, 0) : DisplayObjNow(this, nullptr, value, 0));

@@ -133,7 +133,7 @@ static uint32_t StepNow(DDO* control, ActionRecord& record) {
     const ObjWatcher lives(control);
     uint32_t typed = 0;
     if (text && text->objFlags & kTextHasChanged) {  // it is from there that the user steps
-        text->objFlags &= ~uint32_t{kTextHasChanged};
+        SetTextHasChanged(text, false);
         typed = CommitNumberText(control);
         if (!lives) return kReplyFailed;
         NoteSelection(control, step);

@@ -22,6 +22,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDKinds.h"
 #include "windows/EventQueue.h"
+#include "windows/Input.h"
 
 ScaleHit ScaleHitTest(Scale* scale, Point where) {
     ScaleHit hit;
@@ -228,6 +229,7 @@ uint32_t Scale::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForLabel = at && label && at.Peek()->object == label;
     const bool isWritten = action == kPropertyAction && record.property && !record.property->IsRead();
     if (!isForLabel || (action != kEventAction && !isWritten)) return Grouper::Doit(at, action, record);
+    if (action == kEventAction && IsReturnKey(record.event)) record.event.input.virtualKey = vkEnter;
     if (action == kEventAction && !NumberTakesKey(Format(), GetFloat64TDR(), record)) return kReplyTrackOn;
     const ObjWatcher lives(this), labelLives(label);
     uint32_t reply = label->Doit(at.Peek(), action, record);

@@ -47,8 +47,7 @@ bool LabelIsEdited(const Label* label) {
     const OHExtension* const extension = HeapExtension(label->heap);
     return extension && extension->editObject == label;
 }
-// The panel's toolbar has a button for what isn't taken over yet.
-static void SetTextHasChanged(Label* label, bool changed) {
+void SetTextHasChanged(Label* label, bool changed) {
     if (changed == bool(label->objFlags & kTextHasChanged)) return;
     label->objFlags ^= kTextHasChanged;
     InvalidateToolbar(label->heap);

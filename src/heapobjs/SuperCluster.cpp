@@ -99,8 +99,7 @@ uint32_t SuperCluster::DisplayVal(const void*, const void*, int32_t form) {
 }
 uint32_t SuperCluster::ResetValues(bool makeDefault) {
     ForEachController(this, [=](FPDCO* one) {
-        if (one->ddo && !MakeCurValueDefault(one->ddo, makeDefault) && !makeDefault)
-            DCOCheckReply(one, kReplyValueChanged);
+        if (one->ddo) MakeCurValueDefault(one->ddo, makeDefault);
     });
     return makeDefault ? 0 : uint32_t{kReplyValueChanged};
 }

@@ -130,7 +130,7 @@ void MenuBar::SetLayout(const Rect& r) {
 // Drawing.
 
 void MenuBar::DrawTitle(int32_t position, uint32_t look) {
-    BaseMenuItem* const item = At(position);
+    auto* const item = static_cast<ListMenuItem*>(At(position));
     Rect r = {};
     GetItemRect(position, &r);
     if (!item || DEmptyRect(&r)) return;
@@ -138,6 +138,8 @@ void MenuBar::DrawTitle(int32_t position, uint32_t look) {
     Rect seen = {};
     DSectRect(&r, &bounds, &seen);
     WLimitClip(&seen, &clip);
+    const int32_t whole = std::min<int32_t>(r.left + item->TextWidth(font) + 6, INT16_MAX);
+    r.right = std::max(r.right, static_cast<int16_t>(whole));  // one that is cut shows how it begins
     item->Draw(&r, look);
     WRestoreClip(&clip);
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "QXManager/Port.h"
+#include "QXManager/PostScript.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Pane.h"
 #include "panel/PaneHierarchy.h"
@@ -282,6 +283,7 @@ static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
     Rect visible = gPort.bounds;
     if (gPort.kind == kWindowImage) WGetRect(gCurWind, &visible);
     DOffsetRect(&visible, global.h - visible.left, global.v - visible.top);
+    PSGetScaledPage(global, &visible);
     if (!seen)
         GlobalRectToCoordSystem(gCurrent, &visible, &visible);
     else if (seen != gCurrent.object && IsCoordSystemObj(seen))

@@ -9,6 +9,8 @@
 #include "editor/AppMenus.h"
 #include "editor/MenuTrees.h"
 #include "editor/RunTimeMenus.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
@@ -22,7 +24,9 @@
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
 #include "tables/DigitalTable.h"
+#include "tdcore/TDUtilityCompare.h"
 #include "vi/Above.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -105,7 +109,7 @@ void Stop(const Target& target) {
     ExecBehaviorOf(*target.vi).AbortVI(*target.vi, false);
 }
 void ResetValues(const Target& target) {
-    RevertPanelToDefaults(target.heap);
+    RevertPanelToDefaults(target.heap, true);
 }
 void Maximize(const Target& target) {
     const int32_t state = WIsMaximized(target.window) ? kNormalWindow : kMaximizedWindow;
@@ -136,7 +140,20 @@ bool FindTarget(ObjectHeap* heap, Target* out) {
 
 }  // namespace
 
-uint32_t RevertPanelToDefaults(ObjectHeap* heap) {
+static void TellOfDefaults(const SuperCluster* panel, bool byUser) {
+    const ObjWatcher lives(panel);  // programs may close it
+    for (int32_t i = 0; lives && panel->ddoList && i < panel->ddoList->count; i++) {
+        const BasicObject* const object = panel->ddoList->At(i);
+        const auto* const controller = ObjIsKindOf(object, kFPDCOClass) ? static_cast<const FPDCO*>(object) : nullptr;
+        FPDCOData* const data = controller && controller->ddo ? controller->data : nullptr;
+        if (!data || !data->hasOld) continue;
+        if (byUser && CompareDataTDR(data->Type(), data->old.data, data->operate.data, 0, 0))
+            RaiseValueChange(controller->ddo);
+        else
+            data->hasOld = false;
+    }
+}
+uint32_t RevertPanelToDefaults(ObjectHeap* heap, bool byUser) {
     constexpr uint32_t kRevertToDefaults = 42;
     BasicObject* const root = HeapExtension(heap)->root;
     if (!ObjIsKindOf(root, kFrontPanelClass)) return kReplyFailed;
@@ -147,7 +164,9 @@ uint32_t RevertPanelToDefaults(ObjectHeap* heap) {
     InitDoitRec(context.First(), root, FourCC("FPSC"), kObjectItself, 0);
     ActionRecord record;
     record.heap = heap;
-    return HeapDoitEx(heap, context.First(), kRevertToDefaults, record);
+    const uint32_t reply = HeapDoitEx(heap, context.First(), kRevertToDefaults, record);
+    if (panel) TellOfDefaults(static_cast<const SuperCluster*>(root), byUser);
+    return reply;
 }
 
 BaseMenu* GetHeapMenuBar(const ObjectHeap* heap) {

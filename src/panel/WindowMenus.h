@@ -15,6 +15,7 @@ int32_t UpdateMenusForWindow(WindHandle window);  // before they open; 0: they m
 // The key becomes weMenuSelect; or it opens a menu, where nothing may be chosen. Programs are asked first, if they may.
 bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk);
 // Every control gets its default value, when the program is not at work on them; what was typed is taken over first.
-uint32_t RevertPanelToDefaults(ObjectHeap* heap);
+// Programs hear of the values that their user has changed so, not of those that they change themselves.
+uint32_t RevertPanelToDefaults(ObjectHeap* heap, bool byUser);
 int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap);       // from a click on it
 int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap);  // 0: nobody knows the command

@@ -99,6 +99,7 @@ struct FPServerVIRecord {
     uint32_t viRef = 0;  // which is the viewer's key for it, too
     uint32_t flags = 0;
     uint32_t ownerRef = 0;  // of the VI whose subpanel shows it
+    uint32_t subPanel = 0;  // that control
     std::string name;
     std::map<int32_t, std::vector<uint32_t>> shownPoints;  // by control: how far each history of a chart is shown
 };

@@ -63,15 +63,15 @@ void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int3
     if (!written.empty()) Tell(ref, 0, written.data(), static_cast<int32_t>(written.size()));
 }
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
-    constexpr uint32_t kInsertIntoSubPanel = 0x72583C00;
+    constexpr uint32_t kInsertIntoSubPanel = 0x72583C00, kRemoveFromSubPanel = 0x72583C01;
     if (!HasActiveObserver(ref.GetVI())) return;
-    if (request.id == kInsertIntoSubPanel) {  // the VI goes with it
-        for (const auto& one : ObserversOf(*ref.GetVI()))
-            if (one->IsActive() && one->GetConnection()->IsServingEnd())
-                FPServerSendSubPanelVIs(static_cast<FPServerConnection&>(*one->GetConnection()), *ref.GetVI());
-    } else if (!StaysWithProgram(request.id)) {
-        Tell(ref, request.id, request.parameters, request.count);
-    }
+    if (!StaysWithProgram(request.id)) Tell(ref, request.id, request.parameters, request.count);
+    if (request.id != kInsertIntoSubPanel && request.id != kRemoveFromSubPanel) return;
+    std::vector<Held<FPConnection>> viewers;  // each may lose some of what he sees, or get more
+    for (const auto& one : ObserversOf(*ref.GetVI()))
+        if (one->IsActive() && one->GetConnection()->IsServingEnd()) viewers.emplace_back(one->GetConnection());
+    for (const Held<FPConnection>& one : viewers)
+        FPServerSendSubPanelVIs(static_cast<FPServerConnection&>(*one), *ref.GetVI());
 }
 
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {

@@ -146,7 +146,7 @@ void Operate(FPServerConnection& connection, VirtualInstrument& vi, const FPMsgI
             break;
         }
         case kFPClientCodeSetAllDfltMsg:
-            if (vi.GetFPHeap()) RevertPanelToDefaults(vi.GetFPHeap());
+            if (vi.GetFPHeap()) RevertPanelToDefaults(vi.GetFPHeap(), true);
             break;
         case kFPClientSignalFPActivity:
             SignalFPActivity(ProgramOf(&vi));

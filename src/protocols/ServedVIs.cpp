@@ -229,7 +229,7 @@ MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& 
     ServedVI served;
     if (const MgErr err = FPServerOpenRef(connection, vi, 0, &served)) return err;
     auto content = std::make_shared<FPSubPanelVI>();
-    content->control = control;
+    content->control = served.record->subPanel = control;
     content->argument = served.record->ownerRef = FPServerVIRefOfVI(connection, &owner);
     if (connection.isDebugging) content->viRef = servedAlready;
     FPMsgInfo message;
@@ -238,14 +238,27 @@ MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& 
     message.content = std::move(content);
     return connection.PostMessage(std::move(message));
 }
+static VirtualInstrument* ShownIn(BasicObject* object) {
+    return ObjIsKindOf(object, kSubPanelClass) ? SubPanelGetVI(static_cast<StdSubPanel*>(object)) : nullptr;
+}
+// The viewer loses what a subpanel shows no more, and tells so later. Until then it may be in another one.
+static void ReleaseMovedVIs(FPServerConnection& connection, const VirtualInstrument& owner) {
+    const uint32_t ownerRef = FPServerVIRefOfVI(connection, &owner);
+    std::vector<uint32_t> moved;
+    for (const auto& one : connection.servedVIs) {
+        if (!one->subPanel || one->ownerRef != ownerRef) continue;
+        const ServedVI served = FindServedVI(connection, one->viRef);
+        if (served && ShownIn(HeapUIDToObj(owner.GetFPHeap(), one->subPanel)) != served.vi) moved.push_back(one->viRef);
+    }
+    for (const uint32_t viRef : moved) FPServerReleaseVIRef(connection, viRef);
+}
 MgErr FPServerSendSubPanelVIs(FPServerConnection& connection, VirtualInstrument& owner) {
     MgErr first = kErrNone;
     if (!owner.GetFPHeap()) return kErrNone;
+    if (!connection.isDebugging) ReleaseMovedVIs(connection, owner);
     BroadcastCall(owner.GetFPHeap(), [&](BasicObject* object) {
-        const auto* const subPanel = ObjIsKindOf(object, kSubPanelClass) ? static_cast<StdSubPanel*>(object) : nullptr;
-        VirtualInstrument* const vi = subPanel ? SubPanelGetVI(subPanel) : nullptr;
-        if (!vi || first) return;
-        first = FPServerSendSubPanelVI(connection, *vi, owner, subPanel->uid);
+        VirtualInstrument* const vi = ShownIn(object);
+        if (vi && !first) first = FPServerSendSubPanelVI(connection, *vi, owner, object->uid);
     });
     return first;
 }

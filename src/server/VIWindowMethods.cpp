@@ -26,7 +26,7 @@ MgErr ResetToDefaults(VIRef& ref, MethodRequest&) {
     constexpr uint64_t kNotChangeable = 0x400800;  // the panel shows something else than the program's values
     VirtualInstrument& vi = *ref.TargetVI();
     if (vi.GetInstrState() & kNotChangeable) return kErrVIIsBusy;
-    return RevertPanelToDefaults(vi.GetFPHeap()) & kReplyFailed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+    return RevertPanelToDefaults(vi.GetFPHeap(), false) & kReplyFailed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }
 
 MgErr CallTopLeftPane(VIRef& ref, MethodRequest& request) {

@@ -279,7 +279,8 @@ bool Grid::BeginEdit(CellIndex index) {
     BasicCell::Colors colors = cell->ColorsForTyping();
     if (colors.back == kNoColor) colors.back = 0xFFFFFF;
     TSetFontAndColor(editor->textRec, &colors.text, &colors.back, false);
-    editor->objFlags &= ~(uint32_t{kObjHidden} | kFitsWidth | kFitsHeight | kTextHasChanged);
+    editor->objFlags &= ~(uint32_t{kObjHidden} | kFitsWidth | kFitsHeight);
+    SetTextHasChanged(editor, false);
     FitEditor();
     return true;
 }
@@ -328,6 +329,6 @@ void Grid::EndEdit() {
     if (!editor || editor->IsHidden()) return;
     EndLabelEdit(editor);
     editor->objFlags |= kObjHidden;
-    editor->objFlags &= ~uint32_t{kTextHasChanged};
+    SetTextHasChanged(editor, false);
     InvalObj(heap, &editor->bounds);
 }

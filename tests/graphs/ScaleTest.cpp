@@ -142,20 +142,20 @@ TEST_F(ScaleThreadTest, TheUserTypesAnEnd) {
         });
         return found;
     };
-    const auto type = [&](int32_t marker, const char* text) {
+    const auto type = [&](int32_t marker, const char* text, KeySym end) {
         const Rect r = place(marker);
         ClickAt((r.left + r.right) / 2, (r.top + r.bottom) / 2);
         EXPECT_EQ(marker, scale->activeMarker);
         TSetSelection(static_cast<Label*>(scale->partsList->At(0))->textRec, 0, 100);
         Type(text);
-        Key(XK_KP_Enter);
+        Key(end);
         EXPECT_EQ(Scale::kNoMarker, scale->activeMarker);
     };
-    type(kUpperMarker, "2x5");  // which no number has
+    type(kUpperMarker, "2x5", XK_KP_Enter);  // which no number has
     EXPECT_EQ("25 0 ", Labels(scale));
-    type(kLowerMarker, "5");
+    type(kLowerMarker, "5", XK_Return);
     EXPECT_EQ(5, scale->map.minimum);
-    type(kFirstInnerMarker, "x");
+    type(kFirstInnerMarker, "x", XK_Return);
     EXPECT_EQ(25, scale->map.maximum);
 }
 

@@ -55,9 +55,13 @@ TEST_F(VIPrintingThreadTest, APanelGoesOntoAsManyPagesAsItNeeds) {
     EXPECT_EQ(1, Count(" polyLine")) << "the plot";
 
     // As wide as three pages, of which the middle one is all of the panel's ground.
-    HeapExtension(vi->GetFPHeap())->pBounds = {0, 0, 300, 1500};
+    HeapExtension(vi->GetFPHeap())->pBounds = panel->GetPane()->bounds = {0, 0, 300, 1500};
+    auto* const note = AddToPane<Label>(panel->GetPane(), kLabelClass, {10, 1350, 30, 1450});
+    note->textRec = TNew(&note->bounds, kOneLine, reinterpret_cast<const uint8_t*>("far"), 3,
+                         gStandardFonts.application, 0, 0xFFFFFF);
     ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));
     EXPECT_EQ(1, Count("showpage")) << "it is scaled to fit";
+    EXPECT_EQ(1, Count("(far)")) << "all of it";
     EXPECT_EQ(1, Count("scale this section"));
     ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::options, kScalesToFit | kPageHeaders, 0));
     ASSERT_EQ(0, VIDataPrint(vi.get(), window, true, nullptr, false));

@@ -192,7 +192,7 @@ TEST_F(PanelConnectionThreadTest, ProgramsLearnWhoSeesTheirPanels) {
     viewer.Greet();
     EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
     viewer.connection->servedVIs.push_back(
-        std::make_shared<FPServerVIRecord>(FPServerVIRecord{refnum, 0, 0, "Pump.vi", {}}));
+        std::make_shared<FPServerVIRecord>(FPServerVIRecord{refnum, 0, 0, 0, "Pump.vi", {}}));
     ASSERT_EQ(0, AddRemoteFPObserver(*shown.vi.GetMasterVI(), *viewer.connection, refnum, refnum));
     EXPECT_EQ(0, viewer.connection->PostMessage(kFPServerDrawSetVIActive, refnum));
     EXPECT_EQ(kFPServerDrawSetVIActive, viewer.Read().opCode);

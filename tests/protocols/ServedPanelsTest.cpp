@@ -4,10 +4,12 @@
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
+#include "XServer.h"
 #include "context/ContextService.h"
 #include "controls/Array.h"
 #include "controls/Boolean.h"
 #include "controls/Cluster.h"
+#include "controls/SubPanel.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
@@ -36,7 +38,9 @@
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
+#include "server/Above.h"
 #include "server/CalledVIs.h"
+#include "server/MethodCalls.h"
 #include "server/ObjectRefs.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
@@ -540,6 +544,39 @@ TEST_F(ServedPanelsThreadTest, ControlOfOnePanelGivesNoneOfOthers) {
     EXPECT_EQ(2u, Answer(viewer));
     EXPECT_TRUE(FindOwnObserver(kept)->HasControl());
     EXPECT_FALSE(IsControlledElsewhere(&kept));
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// The program is faster than the viewer, who hasn't told yet that the panel has gone where it was.
+TEST_F(ServedPanelsThreadTest, APanelThatGoesToAnotherSubPanelGoesThereForViewers) {
+    ASSERT_TRUE(StartXServer());
+    OpenTable table;
+    const uint32_t other = Open("other.vi");
+    VirtualInstrument& inside = *ResolveVIRef(other)->VI();
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    auto* const root = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    StdSubPanel* places[2];
+    for (StdSubPanel*& one : places)
+        one =
+            AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
+    for (StdSubPanel* const one : places) {
+        const auto tell = [&](uint32_t method) {
+            uint32_t refnum = 0;
+            ASSERT_EQ(0, GetObjRefnum(one, 0, -1, 0, nullptr, &refnum));
+            CalledMethod request(method, {{}});
+            TellViewersOfMethod(*ResolveQXObjRef(refnum), request);
+        };
+        ASSERT_EQ(0, one->Insert(inside));
+        tell(0x72583C00);
+        const FPMsgInfo sent = viewer.ReadUntil(kFPServerSendSubPanelVI);
+        EXPECT_EQ(one->uid, sent.As<FPSubPanelVI>().control);
+        viewer.Send(kFPClientSubPanelVIAck, sent.viKey, std::make_shared<FPReserved>(viKey));
+        EXPECT_EQ(sent.viKey, viewer.ReadUntil(kFPServerSetVIState).viKey);
+        one->Remove();
+        tell(0x72583C01);
+        EXPECT_FALSE(FindRemoteFPObserver(inside, *viewer.connection));
+    }
     EXPECT_EQ(0, VIRefRelease(other));
 }
 

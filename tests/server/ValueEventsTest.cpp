@@ -5,6 +5,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
+#include "panel/WindowMenus.h"
 #include "server/Application.h"
 #include "server/ObjectRefs.h"
 #include "typedesc/ObjectClasses.h"
@@ -62,6 +63,23 @@ TEST_F(ValueEventsThreadTest, OnlySignallingWritesRaiseEvents) {
     ASSERT_EQ(0, program->vi.Execution().Go());
     Write(kSignalValue, 0);
     expect(1, 0);
+    EndProgram();
+}
+
+// Otherwise each button of the panel, also the one that ends it, seems to be pressed.
+TEST_F(ValueEventsThreadTest, DefaultsOfAPanelRaiseThemOnlyForWhatItsUserChanges) {
+    constexpr uint32_t kValue = 0x6332012;
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(Panel())->root);
+    auto* const other = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), {40, 20, 60, 80});
+    EventStructure events(Header(), {{7, 0, kValueChangeEvent, kOfControl, boolean->uid},
+                                     {8, 0, kValueChangeEvent, kOfControl, other->uid}});
+    for (const bool byUser : {false, true}) {
+        Write(kValue, 1, other);
+        RevertPanelToDefaults(Panel(), byUser);
+        EXPECT_EQ(0, *static_cast<const uint8_t*>(other->owner->DataPtr(other, 0)));
+        EXPECT_EQ(byUser ? 8 : -43, events.TakeAndFinish());
+        EXPECT_EQ(-43, events.Take());
+    }
     EndProgram();
 }
 

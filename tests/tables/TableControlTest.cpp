@@ -7,7 +7,9 @@
 #include "execsupp/TextResults.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/KeyFocus.h"
 #include "panel/ObjectImages.h"
+#include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "tables/TableOnPanel.h"
 #include "windows/Selections.h"
@@ -38,6 +40,20 @@ TEST_F(TableControlThreadTest, CellsAreTypedInto) {
     EXPECT_EQ("new", table->CellText({2, 2}));
     EXPECT_EQ("1-1", table->CellText({1, 1}));
     EXPECT_EQ("", table->CellText({1, 2}));
+}
+
+// It has a button for what was typed and isn't taken over yet.
+TEST_F(TableControlThreadTest, TheToolbarFollowsTheTextsOfCells) {
+    vi->windowFlags = kFrameStatePanel;
+    Open();
+    Rect toolbar;
+    ASSERT_TRUE(GetStatePanelRect(vi->GetFPHeap(), &toolbar));
+    ClickAt(12 + kColumnWidth / 2, RectHeight(&toolbar) + 12 + kRowHeight / 2);
+    Type("a");
+    Key(XK_Return);
+    EXPECT_EQ("a", table->CellText({0, 0}));
+    ClearKeyFocus(vi->GetFPHeap());  // no caret blinks
+    EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
 TEST_F(TableControlThreadTest, ProgramsSetCellsAndSelectThem) {
