@@ -10,6 +10,7 @@
 #include "hosts/HostTypes.h"
 #include "hosts/HostVIs.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/ForkedChild.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/References.h"
@@ -99,6 +100,7 @@ void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
 }  // namespace
 
 MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer&)>& request) {
+    if (gIsForkedChild) return kErrNotSupported;
     Bridge& bridge = TheBridge();
     const bool isUIThread = IsUIThreadContext();
     if (isUIThread && needsRootLoop && !WIsAtRootLevel()) {

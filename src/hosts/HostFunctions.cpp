@@ -18,6 +18,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/UncancelledScope.h"
 #include "protocols/ProxyApp.h"
 #include "qxrt/Archives.h"
 #include "qxrt/ClassInstances.h"
@@ -251,6 +252,7 @@ struct Guarded;
 template <auto function, class... Args>
 struct Guarded<function, MgErr (*)(Args...)> {
     static MgErr Call(Args... args) {
+        const UncancelledScope uncancelled;
         return TryMgErr([&] { return function(args...); });
     }
 };
