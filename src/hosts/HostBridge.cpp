@@ -10,7 +10,6 @@
 #include "hosts/HostTypes.h"
 #include "hosts/HostVIs.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/ForkedChild.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/References.h"
@@ -100,7 +99,6 @@ void Run(uint64_t number, uint64_t, uint64_t, uint64_t) {
 }  // namespace
 
 MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<MgErr(HostAnswer&)>& request) {
-    if (gIsForkedChild) return kErrNotSupported;
     Bridge& bridge = TheBridge();
     const bool isUIThread = IsUIThreadContext();
     if (isUIThread && needsRootLoop && !WIsAtRootLevel()) {

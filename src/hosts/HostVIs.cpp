@@ -19,7 +19,6 @@
 #include "hosts/HostRequests.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/ForkedChild.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
@@ -294,7 +293,6 @@ static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thr
 }
 
 MgErr CallHostVI(uint32_t vi, uint32_t options, const QXHostContext* thread, char* errorText) {
-    if (gIsForkedChild) return AnswerHost(kErrNotSupported, {}, errorText);
     const Held<VIRef> ref = ResolveVIRef(vi);
     if (!ref || !ref->IsOpen()) return AnswerHost(kErrNoVIRef, {}, errorText);
     EContext* const context = IsUIThreadContext() ? GetCurrentEContext() : nullptr;
