@@ -99,5 +99,6 @@ void FreeCodeMemory(uint8_t* start, size_t size) {
 void FreeSpareCodeMemory() {
     SharedRegions& regions = Regions();
     const std::lock_guard lock(regions.mutex);
-    std::erase_if(regions.free, [](const auto& range) { return range.second == kRegion && !munmap(range.first, kRegion); });
+    std::erase_if(regions.free,
+                  [](const auto& range) { return range.second == kRegion && !munmap(range.first, kRegion); });
 }
