@@ -8,8 +8,15 @@
  *         UninitQXClient(client);
  *     }
  *
- * When the engine ends, all memory that it has given out goes with it, handles and pointers. A process that is forked
- * while there is a client can't use the engine (53); it may release its clients, or just end. */
+ * When the engine ends, all memory that it has given out goes with it, handles and pointers.
+ *
+ * A process that is forked before the engine has ended (WaitQXShuttingDown) can't use it: 53. It may release its
+ * clients, or just end. A daemon forks first, and starts the engine then.
+ *
+ * The host's signal handlers stay, and its locale but for LC_CTYPE, which becomes that of the environment. The engine
+ * handles SIGSEGV, SIGBUS, SIGILL, SIGXCPU and SIGXFSZ only where the host doesn't, to write a report; it ignores
+ * SIGFPE. OMP_NUM_THREADS and MKL_SERIAL are set to one thread, since programs run on many, unless the host has set
+ * them before. A thread that is cancelled in a call ends with its next one, or wherever it waits outside. */
 #ifndef QXRT_CLIENT_H
 #define QXRT_CLIENT_H
 
@@ -29,7 +36,8 @@ enum {
 
 /* Without client (null) the engine only starts; UninitQXClient(NULL) is the counterpart. arguments belongs to the kinds
  * 1 and 5. prefPath names a preference file and may be null; it counts for the client that starts the engine. 1 for
- * unknown options, 2 for unknown kinds. */
+ * unknown options, 2 for unknown kinds, 43 when the process ends. 123: static objects of a library can't start the
+ * engine while dlopen loads that, or dlclose unloads it. */
 QX_EXPORT MgErr InitQXClient2(QXClientRef* client, uint32_t kindAndOptions, void* arguments, const char* prefPath);
 QX_EXPORT MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments);
 

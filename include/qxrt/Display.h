@@ -1,6 +1,7 @@
-/* The engine's connection to the X display; null without one. For the user-interface thread only.
+/* The engine's connection to the X display, for the user-interface thread only. The first window, dialog or panel opens
+ * it; until then, and without a display, it is null.
  *
- *     if (!gDisplay) puts("There are no windows here.");
+ *     if (!gDisplay) puts("Nothing has been shown.");
  */
 #ifndef QXRT_DISPLAY_H
 #define QXRT_DISPLAY_H

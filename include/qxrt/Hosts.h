@@ -64,8 +64,9 @@ typedef struct QXHostFunctions {
     MgErr (*UninitQXClient)(QXClientRef client);
     MgErr (*WaitQXClientReady)(QXClientRef client);
 
-    /* Applications and VIs. Without a machine the application is this one. With values and pane, the VI is reserved for
-     * calls at once; 1390 and 1559: its library doesn't allow that. */
+    /* Applications and VIs. Without a machine the application is this one. A relative path begins in the folder of the
+     * program, not in the working folder. With values and pane, the VI is reserved for calls at once; 1390 and 1559:
+     * its library doesn't allow that. */
     MgErr (*OpenAppRef)(const char* machine, uint32_t port, uint32_t timeoutMs, uint32_t* application, char* errorText);
     MgErr (*OpenVIRef)(uint32_t application, const char* path, uint32_t reserved, uint32_t options, uint32_t* vi,
                        QXHostParameter** values, QXHostType* pane, char* errorText);
@@ -177,7 +178,8 @@ typedef struct QXHostFunctions {
 
     QXHostType (*GetWaveformDataType)(QXHostType waveform);
     int32_t (*IsTypeValid)(QXHostType type);
-    /* Called whenever a program has ended, on any thread. 1: it is there already, or wasn't. */
+    /* Called on the user interface's thread when an error of the engine, such as no memory, has ended a program that
+     * nobody calls. 1: it is there already, or wasn't. */
     MgErr (*RegisterHook)(void (*hook)(void* vi));
     MgErr (*UnregisterHook)(void (*hook)(void* vi));
     QXHostType (*GetLibraryPropertyType)(uint32_t property);

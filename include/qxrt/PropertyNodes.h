@@ -19,7 +19,7 @@
 #include "qxrt/ErrorClusters.h"
 
 enum { kPropertyNodeProc = 4, kMethodNodeProc = 6 }; /* which posted procedure */
-enum { kImplicitRefnum = 0xFFFFFFFFu };              /* this VI, this application, or a control of the VI's own panel */
+#define kImplicitRefnum 0xFFFFFFFFu                  /* this VI, this application, or a control of the VI's own panel */
 
 enum {
     kNodeReads = 0x1,   /* otherwise it writes */

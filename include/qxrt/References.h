@@ -77,7 +77,7 @@ QX_EXPORT MgErr ACBRReturnJoinedDS(uint32_t vi, DataSpace* call);
 /* Values of many controls at once, by the controls' numbers, of a VI that runs. What doesn't fit is converted. All are
  * tried; the answer is the first error, whose text names the element. 1000: the VI doesn't run. 1627: it has no such
  * control. 1628: a value can't be converted. 1630: references are good in their own application only. */
-enum { kOwnControls = 0xFFFFFFFFu }; /* those of the program itself */
+#define kOwnControls 0xFFFFFFFFu /* those of the program itself */
 typedef struct {
     void* first;
     int32_t count;

@@ -7,6 +7,8 @@
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Texts.h"
+#include "qxrt/Threads.h"
+#include "windows/Display.h"
 
 bool FontAndRectMeasurementStyle::IsTooLong(const PathRef::StringType& text) const {
     Rect r;
@@ -93,6 +95,7 @@ MgErr TrimFromCenterAbbreviationStyle::PerformAbbreviation(const std::list<PathR
 
 MgErr GetTextRect(LStrHandle text, int32_t kind, FontRecord** fontRecord, uint32_t flags, int32_t size[2]) {
     if (!size || kind < 0 || kind > 3 || (!kind && !fontRecord)) return kErrBadArg;
+    if (ThIsStartUpThread()) StartFonts();  // nothing may have been shown yet
     int32_t font;
     if (kind) {
         const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};

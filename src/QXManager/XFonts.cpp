@@ -89,8 +89,7 @@ XFontSet OpenFontSet(const std::string& name, int32_t size, int32_t weight) {
     const char* const lang = getenv("LANG");
     fprintf(stderr, "Unable to load fallback font for current locale %s;\nReverting to C locale.\n", lang ? lang : "");
     unsetenv("LANG");
-    setlocale(LC_ALL, "");
-    setlocale(LC_NUMERIC, "C");  // as the engine has it from its start
+    setlocale(LC_CTYPE, "");
     return OpenFixedFontSet(size, weight);
 }
 

@@ -1,8 +1,8 @@
 #include "QXManager/support.h"
 
+#include <locale.h>
 #include <strings.h>
 
-#include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <string_view>
@@ -14,6 +14,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtilsLocaleCache.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Application.h"
 
 namespace {
 
@@ -24,8 +25,28 @@ bool EndsWithNoCase(std::string_view text, std::string_view end) {
     return text.size() > end.size() && !strncasecmp(text.data() + text.size() - end.size(), end.data(), end.size());
 }
 
+// Of the user, for what this thread asks meanwhile.
+class UsersLocale {
+public:
+    UsersLocale() : m_locale(newlocale(LC_ALL_MASK, "", nullptr)) {
+        if (m_locale) m_before = uselocale(m_locale);
+    }
+    ~UsersLocale() {
+        if (!m_locale) return;
+        uselocale(m_before);
+        freelocale(m_locale);
+    }
+    UsersLocale(const UsersLocale&) = delete;
+    UsersLocale& operator=(const UsersLocale&) = delete;
+
+private:
+    const locale_t m_locale;
+    locale_t m_before = nullptr;
+};
+
+// Inside a host the letters are the user's, too; its numbers, dates and sorting are its own.
 void InitLocale(bool disableUTF8) {
-    setlocale(LC_ALL, "");
+    setlocale(MGGetIsTopLevel(nullptr) ? LC_ALL : LC_CTYPE, "");
     const char* const current = setlocale(LC_CTYPE, nullptr);
     const std::string name = current ? current : "C";
     const char* const lang = getenv("LANG");
@@ -54,15 +75,18 @@ class SupportManager_Service final : public RefcountedServiceObject_T<SupportMan
         CfgGetDefault(FourCC("Bool"), "DisableUTF8", &disableUTF8);
         CfgGetDefault(FourCC("Bool"), "useLocaleDecimalPt", &useLocalePoint);
         InitLocale(disableUTF8 != 0);
+        const UsersLocale users;
         const char point = *localeconv()->decimal_point;
         SetDecimalPointChar(useLocalePoint && point ? point : '.');
+        const bool isHosted = !MGGetIsTopLevel(nullptr);
         // Numbers in files and between libraries have a point, whatever people see.
-        setlocale(LC_NUMERIC, "C");
+        if (!isHosted) setlocale(LC_NUMERIC, "C");
 
-        // Libraries for numbers that load later share the process with the engine's own threads.
-        setenv("OMP_NUM_THREADS", "1", 1);
-        setenv("KMP_DUPLICATE_LIB_OK", "TRUE", 1);
-        setenv("MKL_SERIAL", "YES", 1);
+        // Libraries for numbers that load later share the process with the engine's own threads. What a host has set
+        // stays.
+        setenv("OMP_NUM_THREADS", "1", !isHosted);
+        setenv("KMP_DUPLICATE_LIB_OK", "TRUE", !isHosted);
+        setenv("MKL_SERIAL", "YES", !isHosted);
         ResetFloatControls();
         LoadLocaleInfo();
         return RandomGenSeed();
@@ -84,7 +108,7 @@ bool IsLocaleUTF8() {
 }
 void LeaveUTF8Locale() {
     InitLocale(true);
-    setlocale(LC_NUMERIC, "C");
+    if (MGGetIsTopLevel(nullptr)) setlocale(LC_NUMERIC, "C");
 }
 bool UsesFontSets() {
     return gUseFontSets;

@@ -23,11 +23,13 @@
 #include "execsys/EContext.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
+#include "mgcore/ForkedChild.h"
 #include "mgcore/Lasting.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StaticObjects.h"
 #include "mgcore/Time.h"
+#include "mgcore/UncancelledScope.h"
 #include "qxrt/Main.h"
 #include "qxrt/Threads.h"
 #include "saveload/VersionCompatibility.h"
@@ -64,15 +66,13 @@ std::mutex gMutex;  // guards all of these
 std::condition_variable gChanged;
 Life gLife = Life::kAbsent;
 std::optional<MgErr>* gStartResult;  // for the client that starts the engine, until it has been told
+bool gMayLoad;  // the engine's thread has found that no library is just being loaded, so that it can load its own
 int32_t gClientCount;
 uint32_t gEndings;  // so many times the last client has gone
 std::string gPrefPath;
 pthread_t gThread;      // while the engine runs
 pthread_t gLastThread;  // which ends the process, and alone may still start the engine
 bool gProcessEnds;
-
-// It has the engine's memory, but none of its threads; whoever held the mutex then never lets go of it here.
-std::atomic<bool> gIsForkedChild;
 
 std::map<QXClientRef, ClientPtr>& Clients() {
     static Lasting<std::map<QXClientRef, ClientPtr>> clients;
@@ -135,9 +135,17 @@ void EndWithProcess() {
 // The engine's whole life. The result is the library, for the thread to let go of.
 extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* library) {
     ResetFloatControls();  // the host may want to end when it divides by zero
+    if (void* const program = dlopen(nullptr, RTLD_NOW)) dlclose(program);
     std::string prefPath;
     {
         const std::lock_guard hold(gMutex);
+        if (!gStartResult) {  // nobody waits any more
+            gLife = Life::kAbsent;
+            gChanged.notify_all();
+            return library;
+        }
+        gMayLoad = true;
+        gChanged.notify_all();
         prefPath = gPrefPath;
     }
     const MgErr err = RunEngine(0, nullptr, prefPath.empty() ? nullptr : prefPath.c_str(), EngineHasStarted);
@@ -180,6 +188,7 @@ static MgErr StartThread() {
 
 static MgErr AddClient(const char* prefPath) {
     if (gIsForkedChild) return kErrNotSupported;
+    const UncancelledScope uncancelled;
     static const int atFork = pthread_atfork(nullptr, nullptr, [] { gIsForkedChild = gLife != Life::kAbsent; });
     if (atFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);
@@ -192,7 +201,9 @@ static MgErr AddClient(const char* prefPath) {
     if (!gChanged.wait_for(hold, kLongestWait, isSettled)) return kErrShutsDown;
     if (gLife == Life::kAbsent) {
         if (gProcessEnds && !pthread_equal(gLastThread, pthread_self())) return kErrShutsDown;
+        if (HaveStaticObjectsEnded()) return kErrShutsDown;
         gLife = Life::kStarting;
+        gMayLoad = false;
         gPrefPath = prefPath ? prefPath : "";
         if (const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread()) {
             gLife = Life::kAbsent;
@@ -200,6 +211,12 @@ static MgErr AddClient(const char* prefPath) {
         }
         std::optional<MgErr> result;
         gStartResult = &result;
+        // Static objects of a library that is just being loaded may start the engine. Its thread can't load anything
+        // before they have been made, which would last for ever.
+        if (!gChanged.wait_for(hold, kLongestWait, [] { return gMayLoad; })) {
+            gStartResult = nullptr;
+            return kErrTimeout;
+        }
         gClientsInUse++;  // the engine doesn't end before this one is counted
         gChanged.wait(hold, [&] { return result.has_value(); });
         gClientsInUse--;
@@ -290,6 +307,7 @@ MgErr InitQXClient(QXClientRef* client, uint32_t kindAndOptions, void* arguments
 static ClientPtr FindReadyClient(QXClientRef ref, MgErr* err) {
     *err = kErrNoClient;
     if (gIsForkedChild) return nullptr;
+    const UncancelledScope uncancelled;
     std::unique_lock hold(gMutex);
     const auto found = Clients().find(ref);
     if (found == Clients().end() || found->second->hasEnded) return nullptr;
@@ -382,6 +400,7 @@ void EndClients() {
 
 int32_t WaitQXShuttingDown(int32_t timeoutMs) {
     if (gIsForkedChild) return 1;
+    const UncancelledScope uncancelled;
     std::unique_lock hold(gMutex);
     const auto hasEnded = [] { return gLife == Life::kAbsent && GetEngineState() == EngineState::kAbsent; };
     if (IsOwnThread()) return hasEnded();

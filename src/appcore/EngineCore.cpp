@@ -26,6 +26,7 @@
 #include "execsupp/FileRefNums.h"
 #include "execsupp/RefObjList.h"
 #include "execsupp/qxerrors.h"
+#include "execsys/CodeMemory.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecSystem.h"
 #include "extcode/ExternalCode.h"
@@ -134,7 +135,7 @@ static MgErr StartAll(const char* prefPath) {
     MGSetApp(GetQXMGAppInterface());
     if (!GetDebugOutputProc()) SetDebugOutputProc(DBDebugSink);  // a host may have a sink of its own
     RecordLibraryFolder();
-    LoadCPUInfoLibrary();
+    if (MgErr err = LoadCPUInfoLibrary()) return err;
     if (MgErr err = StartCoreServices()) return err;
     if (MgErr err = StartSupportServices()) return err;
     OpenAppResFile();
@@ -169,6 +170,7 @@ void StopEngineCore() {
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
     SetCurrentEContext(nullptr);  // the thread may go on
     CloseVIObjCache();
+    FreeSpareCodeMemory();
     ForgetDefaultPaths();
     DisposeExtensionLists();  // their memory goes, although a host may go on using paths
     CloseAppResFile();

@@ -27,6 +27,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/Time.h"
+#include "mgcore/UncancelledScope.h"
 #include "qxrt/Arrays.h"
 #include "qxrt/ErrorClusters.h"
 #include "qxrt/Resources.h"
@@ -236,6 +237,7 @@ MgErr LibraryClient::Release(uint32_t entry, const QXCallRecord& record) {
 }
 MgErr LibraryClient::Call(uint32_t entry, const QXCallRecord& record) {
     const Use isHere(*this);
+    const UncancelledScope uncancelled;
     const Parameters::Use& use = UseOf(record);
     if (!isHere || entry != use.its->entry || !use.IsOpen()) return kErrNoEntryPoint;
     ProxyCaller* const caller = use.its->caller;

@@ -221,8 +221,12 @@ void InstallCrashHandler() {
     struct sigaction ignore {};
     ignore.sa_handler = SIG_IGN;
     for (size_t i = 0; i < std::size(kSignals); i++) {
-        if (kSignals[i].handled) sigaction(kSignals[i].signal, &action, &gFormerActions[i]);
-        if (kSignals[i].signal == SIGFPE) sigaction(SIGFPE, &ignore, &gFormerActions[i]);
+        const bool isIgnored = kSignals[i].signal == SIGFPE;
+        if (!kSignals[i].handled && !isIgnored) continue;
+        sigaction(kSignals[i].signal, nullptr, &gFormerActions[i]);
+        // A host's own handler stays: run times of languages go on after signals that they cause on purpose.
+        if (gFormerActions[i].sa_handler != SIG_DFL && gFormerActions[i].sa_handler != SIG_IGN) continue;
+        sigaction(kSignals[i].signal, isIgnored ? &ignore : &action, nullptr);
     }
     gInstalled = true;
 }

@@ -1,6 +1,9 @@
 // Small string functions of running programs, and strings of other code.
+#include <locale.h>
+
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -114,9 +117,13 @@ MgErr LocaleAwareStringArraySort(LStrHandle* first, int64_t count, int64_t strid
             std::memcpy(&all[i].second, place(i), sizeof(LStrHandle));
             all[i].first = TextOf(all[i].second);
         }
-        std::stable_sort(all.begin(), all.end(), [](const auto& a, const auto& b) {
+        // The user's order: that of the process may be its host's.
+        const std::unique_ptr<std::remove_pointer_t<locale_t>, void (*)(locale_t)> users(
+            newlocale(LC_ALL_MASK, "", nullptr), freelocale);
+        std::stable_sort(all.begin(), all.end(), [&](const auto& a, const auto& b) {
             if (a.first.empty() || b.first.empty()) return a.first.empty() && !b.first.empty();
-            return strcoll(a.first.c_str(), b.first.c_str()) < 0;
+            const char *const first = a.first.c_str(), *const second = b.first.c_str();
+            return (users ? strcoll_l(first, second, users.get()) : strcmp(first, second)) < 0;
         });
         for (size_t i = 0; i < all.size(); i++) std::memcpy(place(i), &all[i].second, sizeof(LStrHandle));
         return kErrNone;

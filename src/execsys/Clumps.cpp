@@ -1,6 +1,7 @@
 #include "execsys/Clumps.h"
 
 #include <algorithm>
+#include <mutex>
 #include <new>
 #include <vector>
 
@@ -593,10 +594,12 @@ int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
     return enqueue ? EnQRunQ(&element) : result;
 }
 
+static std::mutex gGoHooksMutex;  // hosts change the list from any thread, also while it is called
 static std::vector<GoHook>& GoHooks() {
     return MGSingleton<std::vector<GoHook>>();
 }
 MgErr RegisterGoHook(GoHook hook) try {
+    const std::lock_guard lock(gGoHooksMutex);
     std::vector<GoHook>& hooks = GoHooks();
     if (!hook || std::find(hooks.begin(), hooks.end(), hook) != hooks.end()) return kErrBadArg;
     hooks.push_back(hook);
@@ -605,8 +608,14 @@ MgErr RegisterGoHook(GoHook hook) try {
     return kErrNoMemory;
 }
 MgErr UnregisterGoHook(GoHook hook) {
+    const std::lock_guard lock(gGoHooksMutex);
     return std::erase(GoHooks(), hook) ? kErrNone : MgErr{kErrBadArg};
 }
 void CallGoHooks(void* argument) {
-    for (const GoHook hook : GoHooks()) hook(argument);
+    std::vector<GoHook> hooks;
+    {
+        const std::lock_guard lock(gGoHooksMutex);
+        hooks = GoHooks();
+    }
+    for (const GoHook hook : hooks) hook(argument);
 }

@@ -43,8 +43,7 @@ void GoOn(QE* element);  // puts one that waited in a call back on the run queue
 // Starts the element that runs a program without a caller.
 int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue);
 
-// Who wants to know of programs that are started. Changed at start-up and at the end only. 1: null, or registered
-// already, or not registered.
+// Who wants to know of programs whose run an error has ended. 1: null, or registered already, or not registered.
 using GoHook = void (*)(void* argument);
 MgErr RegisterGoHook(GoHook hook);
 MgErr UnregisterGoHook(GoHook hook);

@@ -95,3 +95,10 @@ void FreeCodeMemory(uint8_t* start, size_t size) {
         // The range stays unused.
     }
 }
+
+void FreeSpareCodeMemory() {
+    SharedRegions& regions = Regions();
+    const std::lock_guard lock(regions.mutex);
+    std::erase_if(regions.free,
+                  [](const auto& range) { return range.second == kRegion && !munmap(range.first, kRegion); });
+}

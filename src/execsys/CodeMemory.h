@@ -6,3 +6,4 @@
 
 uint8_t* NewCodeMemory(size_t size);  // readable, writable, executable, zeros or old code; null when memory runs out
 void FreeCodeMemory(uint8_t* start, size_t size);
+void FreeSpareCodeMemory();  // at the end of the engine, whose library may be unloaded next

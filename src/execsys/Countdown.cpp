@@ -8,6 +8,7 @@
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThEvent.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Application.h"
 
 namespace {
 
@@ -59,9 +60,9 @@ MgErr CDMgrInit() {
     }
     // When interrupts come too fast to be served, who runs is asked to let go.
     OccSetNearlyFullHook([] { CDSetCount(0); });
-    // An alarm that nobody handles would end the process; a host's own handler stays.
+    // An alarm that nobody handles would end the application. Inside a host that may be what it is set for.
     struct sigaction alarm;
-    gIgnoresAlarm = !sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_DFL;
+    gIgnoresAlarm = MGGetIsTopLevel(nullptr) && !sigaction(SIGALRM, nullptr, &alarm) && alarm.sa_handler == SIG_DFL;
     if (gIgnoresAlarm) signal(SIGALRM, SIG_IGN);
     return kErrNone;
 }

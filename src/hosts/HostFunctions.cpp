@@ -14,10 +14,12 @@
 #include "hosts/HostVIs.h"
 #include "hosts/HostValues.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/ForkedChild.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/UncancelledScope.h"
 #include "protocols/ProxyApp.h"
 #include "qxrt/Archives.h"
 #include "qxrt/ClassInstances.h"
@@ -246,11 +248,21 @@ QXHostType MakeTypeHandle(const TDImpPtr* type) {
 }
 
 // Hosts in C know no exceptions: what runs out of memory answers 2.
+template <class Argument>
+void TellForkedChild(Argument) {}
+void TellForkedChild(char* errorText) {
+    if (errorText) std::strcpy(errorText, "A process that was forked while the engine ran can't use it.");
+}
 template <auto function, class Type = decltype(function)>
 struct Guarded;
 template <auto function, class... Args>
 struct Guarded<function, MgErr (*)(Args...)> {
     static MgErr Call(Args... args) {
+        if (gIsForkedChild) {  // before anything that another thread may have locked there
+            (TellForkedChild(args), ...);
+            return kErrNotSupported;
+        }
+        const UncancelledScope uncancelled;
         return TryMgErr([&] { return function(args...); });
     }
 };

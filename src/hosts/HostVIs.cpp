@@ -132,8 +132,8 @@ TDImpPtr AskForPane(uint32_t vi) {
 
 MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
     constexpr uint32_t kRunsInOtherLoops = 0x10000, kReservesLater = 0x40000;
+    if (vi) *vi = 0;
     if (!vi || !request.text) return AnswerHost(kErrBadArg, {}, errorText);
-    *vi = 0;
     uint32_t options = request.options;
     if (options & kOpenRunsInBackground) {
         DbgMsg(kDPrintf) << "OpenVIRefCommon : ACBR is not available in C Interface";

@@ -10,6 +10,7 @@
 #include "archives/QXLibp.h"
 #include "context/BoundFile.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -37,8 +38,11 @@ struct Bucket {
 constexpr uint32_t kBuckets = 8191;
 // Never destroyed: identities in static objects may go after it.
 Bucket& BucketAt(uint32_t index) {
-    static Bucket* const buckets = new Bucket[kBuckets];
-    return buckets[index];
+    struct Buckets {
+        Bucket all[kBuckets];
+    };
+    static Lasting<Buckets> buckets;
+    return (*buckets).all[index];
 }
 
 bool IsSamePath(Path a, Path b) {

@@ -11,13 +11,17 @@
 #include "linker/LoadState.h"
 #include "linker/TestUsersLater.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Lasting.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QualifiedName.h"
 
 LinkBucket& LinkBucketOf(uint32_t wideHash) {
-    static LinkBucket* const buckets = new LinkBucket[kLinkBuckets];
-    return buckets[wideHash % kLinkBuckets];
+    struct Buckets {
+        LinkBucket all[kLinkBuckets];
+    };
+    static Lasting<Buckets> buckets;  // a host that loads the library again gets no second table
+    return (*buckets).all[wideHash % kLinkBuckets];
 }
 
 LinkObj *LinkObj::gFirst, *LinkObj::gLast;

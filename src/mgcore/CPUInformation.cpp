@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <cstdio>
 #include <iterator>
 #include <string>
 
@@ -22,8 +23,10 @@ static bool Find(Entry& entry, const char* name) {
 }
 
 template <class Entry>
-static void Require(Entry& entry, const char* name) {
-    if (!Find(entry, name)) DbgMsg(kDAbort) << "Unable to locate function " << name << "() in libzdCPULib.so.";
+static bool Require(Entry& entry, const char* name) {
+    if (Find(entry, name)) return true;
+    DbgMsg(kDWarn) << "Unable to locate function " << name << "() in libzdCPULib.so.";
+    return false;
 }
 
 static void ForgetCPUInfo();
@@ -38,22 +41,29 @@ static std::string LibraryPath() {
     return path + (isRunTime ? "" : "resource/") + "libzdCPULib.so";
 }
 
-void LoadCPUInfoLibrary() {
-    if (gLibrary) return;
+static MgErr CannotStartWithout(const std::string& path) {
+    fprintf(stderr, "Qarnix cannot start without \"%s\".\n", path.c_str());
+    return kErrNotFound;
+}
+
+MgErr LoadCPUInfoLibrary() {
+    if (gLibrary) return kErrNone;
     const std::string path = LibraryPath();
     gLibrary = dlopen(path.c_str(), RTLD_NOW);
     if (!gLibrary) {
-        DbgMsg(kDAbort) << "Unable to load libzdCPULib.so from " << path.c_str();
-        return;
+        DbgMsg(kDWarn) << "Unable to load libzdCPULib.so from " << path.c_str();
+        return CannotStartWithout(path);
     }
     ForgetCPUInfo();  // one made before the library was there knows nothing
-    Require(gEntries.CurrProcessorID, "CurrProcessorID");
-    Require(gEntries.GetMachineDescription, "GetMachineDescription");
-    Require(gEntries.NumLogicalProcessors, "NumLogicalProcessors");
+    if (!Require(gEntries.CurrProcessorID, "CurrProcessorID") ||
+        !Require(gEntries.GetMachineDescription, "GetMachineDescription") ||
+        !Require(gEntries.NumLogicalProcessors, "NumLogicalProcessors"))
+        return CannotStartWithout(path);
     if (!Find(gEntries.SetCPUInfoErrorReportCallback, "SetCPUInfoErrorReportCallback")) {
         DbgMsg(kDWarn) << "Unable to locate function SetCPUInfoErrorReportCallback() in libzdCPULib.so. Errors from "
                           "the library will not be reported.";
     }
+    return kErrNone;
 }
 
 const char* GetCPUArchName(uint32_t code) {

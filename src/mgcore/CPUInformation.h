@@ -26,8 +26,8 @@ const CPUInformation* GetCPUInfo();         // made on first use; valid until th
 const char* GetCPUArchName(uint32_t code);  // "<unknown value>" for codes nobody has
 
 // Loads libzdCPULib.so from the folder of the application path, or from the resources of a development environment. The
-// engine does not run without it: a failure ends the process.
-void LoadCPUInfoLibrary();
+// engine does not start without it: 7, and people are told.
+MgErr LoadCPUInfoLibrary();
 void UnloadCPUInfoLibrary();
 
 uint32_t GetCurrentProcessorID(uint8_t kind);  // only while the library is loaded

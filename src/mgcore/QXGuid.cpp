@@ -13,11 +13,12 @@
 
 static_assert(sizeof(QXGuidType) == 16);
 
-// One call of the system fetches some, since projects give a GUID to each of their items. A child process must not hand
-// out those of its parent again.
+// One call of the system fetches some, since projects give a GUID to each of their items; no more, as libraries that a
+// host loads late share some 1600 bytes for such variables. A child process must not hand out those of its parent
+// again.
 namespace {
 struct GuidStock {
-    QXGuidType guids[16];
+    QXGuidType guids[4];
     int left = 0;
 };
 thread_local GuidStock gStock;

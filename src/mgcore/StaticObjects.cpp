@@ -19,7 +19,7 @@ struct Ending {
 };
 std::mutex gMutex;  // guards the next ones; ready before anything is made, and after all has gone
 Ending* gLatest;
-bool gIsRegistered;
+bool gIsRegistered, gHaveEnded;
 
 // The C library's, which may come before this one: it does in hosts that use the engine through a library of their own.
 Register* System() {
@@ -32,6 +32,7 @@ void EndAll(void*) {
         Ending* latest;
         {
             const std::lock_guard lock(gMutex);
+            gHaveEnded = true;
             latest = gLatest;
             if (latest) gLatest = latest->next;
             gIsRegistered = latest;
@@ -53,6 +54,11 @@ extern "C" __attribute__((visibility("hidden"))) int __cxa_atexit(void (*functio
     gLatest = ending;
     if (!gIsRegistered) gIsRegistered = !System()(EndAll, nullptr, &__dso_handle);
     return 0;
+}
+
+bool HaveStaticObjectsEnded() {
+    const std::lock_guard lock(gMutex);
+    return gHaveEnded;
 }
 
 static std::atomic<void (*)()> gCalledAtExit;

@@ -3,6 +3,8 @@
 // made.
 #pragma once
 
+bool HaveStaticObjectsEnded();  // from then on the engine can't start: libraries of the host end later
+
 void CallAtExit(void (*function)());  // or when the library is unloaded; what came last is called first
 // After loading a library of others, which programs use until the engine has ended: it is called before the objects of
 // that go, too.

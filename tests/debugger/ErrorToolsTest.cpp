@@ -280,15 +280,23 @@ TEST_F(ErrorToolsTest, ACrashLeavesAReportAndEndsWithItsSignal) {
     EXPECT_NE(log.npos, log.find("\n0x0000")) << log;
 }
 
-TEST_F(ErrorToolsTest, TheHostsSignalHandlersComeBack) {
-    struct sigaction before, during, after;
-    sigaction(SIGSEGV, nullptr, &before);
+TEST_F(ErrorToolsTest, AHostsSignalHandlersStay) {
+    struct sigaction sanitizers, now;
+    const auto handler = [&now](int signal) {
+        sigaction(signal, nullptr, &now);
+        return now.sa_handler;
+    };
+    sigaction(SIGSEGV, nullptr, &sanitizers);
+    const auto own = [](int) {};
+    std::signal(SIGSEGV, own);
+    std::signal(SIGXCPU, SIG_DFL);
     InstallCrashHandler();
-    sigaction(SIGSEGV, nullptr, &during);
+    EXPECT_EQ(own, handler(SIGSEGV));
+    EXPECT_NE(SIG_DFL, handler(SIGXCPU));
     RemoveCrashHandler();
-    sigaction(SIGSEGV, nullptr, &after);
-    EXPECT_NE(before.sa_sigaction, during.sa_sigaction);
-    EXPECT_EQ(before.sa_sigaction, after.sa_sigaction);
+    EXPECT_EQ(own, handler(SIGSEGV));
+    EXPECT_EQ(SIG_DFL, handler(SIGXCPU));
+    sigaction(SIGSEGV, &sanitizers, nullptr);
 }
 
 using ErrorToolsThreadTest = ErrorToolsTest;

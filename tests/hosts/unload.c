@@ -1,5 +1,5 @@
 /* A host that closes the library as soon as it has released its client, while the engine's own thread still ends. This
- * program has the library from its start, so it loads a copy. */
+ * program has the library from its start, so it loads a copy. That can't start as long as it lies there alone. */
 #include <dlfcn.h>
 #include <stdint.h>
 #include <stdio.h>
@@ -22,16 +22,33 @@ static int FindInMaps(const char* name, char* path) { /* path: room for 4096 byt
     return found;
 }
 
-static int Use(const char* copy) {
+static int HasMemoryForCode(void) {
+    char line[4200];
+    int found = 0;
+    FILE* maps = fopen("/proc/self/maps", "r");
+    while (!found && maps && fgets(line, sizeof line, maps)) found = strstr(line, " rwxp ") != NULL;
+    if (maps) fclose(maps);
+    return found;
+}
+
+typedef int32_t (*Init)(QXClientRef*, uint32_t, void*);
+
+/* Libraries that the process loads go before it does, and the engine's objects with them. */
+static Init gLast;
+static __attribute__((destructor)) void InitAfterTheEnd(void) {
+    QXClientRef client;
+    if (gLast && gLast(&client, kGenericClient, NULL) != 43) _exit(2);
+}
+
+static int Use(const char* copy, int32_t expected) {
     void* const library = dlopen(copy, RTLD_NOW);
     if (!library) return puts(dlerror()), 1;
-    int32_t (*const init)(QXClientRef*, uint32_t, void*) =
-        (int32_t(*)(QXClientRef*, uint32_t, void*))(intptr_t)dlsym(library, "InitQXClient");
+    const Init init = (Init)(intptr_t)dlsym(library, "InitQXClient");
     int32_t (*const uninit)(QXClientRef) = (int32_t(*)(QXClientRef))(intptr_t)dlsym(library, "UninitQXClient");
     QXClientRef client = NULL;
     const int32_t err = init(&client, kGenericClient, NULL);
-    if (err) return printf("no client: %d\n", err), 1;
-    if (uninit(client)) return puts("not released"), 1;
+    if (err != expected) return printf("no client: %d\n", err), 1;
+    if (!err && uninit(client)) return puts("not released"), 1;
     return dlclose(library);
 }
 
@@ -39,17 +56,23 @@ int main(void) {
     InitUIThreadClient();
     char original[4096], folder[] = "/tmp/qxrt-unload-XXXXXX", command[13000];
     if (!FindInMaps("/libqxrt.so", original) || !mkdtemp(folder)) return puts("no library"), 1;
-    snprintf(command, sizeof command, "cp '%s' %s/copy.so && ln -s \"$(dirname '%s')/standins\" %s/standins", original,
-             folder, original, folder);
+    snprintf(command, sizeof command, "cp '%s' %s/copy.so", original, folder);
     int failed = system(command);
     snprintf(command, sizeof command, "%s/copy.so", folder);
+    if (!failed) failed = Use(command, kErrNotFound);
+    snprintf(command, sizeof command, "ln -s \"$(dirname '%s')/standins\" %s/standins", original, folder);
+    if (!failed) failed = system(command);
+    snprintf(command, sizeof command, "%s/copy.so", folder);
     for (int i = 0; i < 3 && !failed; i++) {
-        failed = Use(command);
+        failed = Use(command, kErrNone);
         for (int waited = 0; !failed && FindInMaps("/copy.so", NULL); waited++) {
             if (waited == 1000) failed = puts("the library stays in memory");
             usleep(10000);
         }
+        if (!failed && HasMemoryForCode()) failed = puts("memory for code stays");
     }
+    void* const last = dlopen(command, RTLD_NOW);
+    if (last) gLast = (Init)(intptr_t)dlsym(last, "InitQXClient");
     snprintf(command, sizeof command, "rm -r %s", folder);
     return system(command) || failed;
 }

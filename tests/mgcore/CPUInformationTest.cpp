@@ -34,9 +34,9 @@ TEST(CPUInformationTest, DescribesTheMachineOnceTheLibraryIsLoaded) {
 TEST(CPUInformationTest, DevelopmentEnvironmentsHaveTheLibraryInTheirResources) {
     MGSetApp(nullptr);
     DebugCapture capture;
-    LoadCPUInfoLibrary();
+    EXPECT_EQ(kErrNotFound, LoadCPUInfoLibrary());
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    EXPECT_TRUE(capture.Has(kDAbort, "Unable to load libzdCPULib.so from " + folder + "/resource/libzdCPULib.so"));
+    EXPECT_TRUE(capture.Has(kDWarn, "Unable to load libzdCPULib.so from " + folder + "/resource/libzdCPULib.so"));
 }
 
 TEST(CPUInformationTest, NamesWhatItKnows) {

@@ -56,8 +56,12 @@ void ShowValue(DSHeader* program, int32_t terminal) {
     ENGINE(WriteDCOTransferData)
     (program, terminal, Value(program, terminal), kWriteFromDiagram, nullptr, nullptr, 0);
 }
+// A call may have values of its caller in place of those that the controls have.
+static bool IsOwn(DSHeader* program, int32_t terminal) {
+    return Value(program, terminal) == reinterpret_cast<uint8_t*>(program) + Info(program, terminal).dataOffset;
+}
 void TakeValue(DSHeader* program, int32_t terminal) {
-    if (program->caller != &program->topQE) return;  // a call has its caller's values
+    if (!IsOwn(program, terminal)) return;
     ENGINE(ReadDCOTransferData)(program, terminal, Value(program, terminal), kReadForDiagram, nullptr, nullptr);
 }
 void TakeButton(DSHeader* program, int32_t terminal) {
@@ -65,7 +69,7 @@ void TakeButton(DSHeader* program, int32_t terminal) {
     auto* const buffer =
         reinterpret_cast<TransferBuffer*>(reinterpret_cast<uint8_t*>(program) + Info(program, terminal).bufOffset);
     const uint8_t value = *static_cast<uint8_t*>(Value(program, terminal));
-    if (value && program->caller == &program->topQE)
+    if (value && IsOwn(program, terminal))
         ENGINE(LatchedBoolTxDataHasBeenRead)(program, terminal, buffer, nullptr, 0, 1, 0);
 }
 void AddToChart(DSHeader* program, double value) {
@@ -80,6 +84,14 @@ static void TakeParameters(DSHeader* program) {
             table && i < table->count ? reinterpret_cast<const ParamTable::Entry*>(table + 1)[i].data : nullptr;
         Slot(program, i) = given ? given : reinterpret_cast<uint8_t*>(program) + Info(program, i).dataOffset;
     }
+}
+
+// The caller wants to see the panel, or has seen it.
+static bool AsksForPanel(QE* element, bool asks, RunStage stage) {
+    if (!asks || element != &element->owner->entryQE) return false;
+    element->stage = stage;
+    element->resumeState = 2;
+    return true;
 }
 
 static MagicCookie gClock, gAlarm;
@@ -102,7 +114,7 @@ static int64_t Run(DSHeader* program, QE* element, int64_t state) {
         }
         case kEntry:
             TakeParameters(program);
-            return kDiagram;
+            return AsksForPanel(element, program->needsPanelService, kCallOptions) ? kComesBack : kDiagram;
         case kDiagram:
             gClock = ENGINE(AllocOccur)();
             gAlarm = ENGINE(AllocOccurHdlr)(gClock, reinterpret_cast<OccurProc>(gRoutines[kEnQRunQ]), element);
@@ -112,6 +124,9 @@ static int64_t Run(DSHeader* program, QE* element, int64_t state) {
             ENGINE(DeallocOccurHdlr)(gAlarm);
             ENGINE(DeallocOccur)(gClock);
             return kEnd;
+        case kEnd:
+            if (AsksForPanel(element, program->panelWasShown, kPanelFollowsCall)) return kComesBack;
+            [[fallthrough]];
         default: {
             const int64_t next = ENGINE(ReleaseDS)(program);
             if (next == kNextCallRuns) return kEntry;
