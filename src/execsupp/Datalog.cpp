@@ -149,7 +149,8 @@ MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, cons
 }  // namespace
 
 struct LogWriters {
-    std::recursive_mutex mutex;
+    const bool isOnNetworkDisk;
+    std::recursive_mutex mutex = {};
     std::atomic<bool> isReplaced = false;  // the log was written anew, and its path leads to another file
     bool isFresh = false;                  // it will take the place of the one that its path leads to
 };
@@ -165,7 +166,7 @@ public:
             if (!file->logWriters) file->logWriters = WritersOf(file.Get());
             m_writers = file->logWriters;
             m_writers->mutex.lock();
-            m_error = LockWhole(FDescriptor(file.Get()));
+            m_error = LockWhole(FDescriptor(file.Get()), m_writers->isOnNetworkDisk);
             if (!m_error && (m_writers->isReplaced || (!m_writers->isFresh && OthersReplaced(file))))
                 m_error = OpenNewOne(file);
             if (m_error || m_writers == file->logWriters) return;
@@ -174,7 +175,7 @@ public:
         }
     }
     ~LogChange() {
-        if (const File open = m_file.Get()) UnlockWhole(FDescriptor(open));
+        if (const File open = m_file.Get()) UnlockWhole(FDescriptor(open), m_writers->isOnNetworkDisk);
         m_writers->mutex.unlock();
     }
     LogChange(const LogChange&) = delete;
@@ -192,7 +193,8 @@ public:
         auto& known = logs[{status.st_dev, status.st_ino}];
         Writers writers = known.lock();
         const bool isOfFormerFile = writers && writers->isReplaced && status.st_nlink;  // which had the same number
-        if (!writers || isOfFormerFile) known = writers = std::make_shared<LogWriters>();
+        if (!writers || isOfFormerFile)
+            known = writers = std::make_shared<LogWriters>(IsOnNetworkDisk(FDescriptor(file)));
         return writers;
     }
 

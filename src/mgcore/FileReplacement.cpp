@@ -67,8 +67,8 @@ bool IsOnNetworkDisk(int fd) {
     return type == kNFS || type == kSMB || type == kCIFS || type == kSMB2;
 }
 
-MgErr LockWhole(int fd) {
-    if (IsOnNetworkDisk(fd)) return kErrNone;
+MgErr LockWhole(int fd, bool isOnNetworkDisk) {
+    if (isOnNetworkDisk) return kErrNone;
     constexpr uint32_t kPatienceMs = 5000;  // replacing a file takes a few
     constexpr useconds_t kPause = 50;       // who locks it again and again lets go only for moments
     const uint32_t start = MilliSecs();
@@ -79,8 +79,14 @@ MgErr LockWhole(int fd) {
     }
     return kErrNone;
 }
+MgErr LockWhole(int fd) {
+    return LockWhole(fd, IsOnNetworkDisk(fd));
+}
+void UnlockWhole(int fd, bool isOnNetworkDisk) {
+    if (!isOnNetworkDisk) flock(fd, LOCK_UN);
+}
 void UnlockWhole(int fd) {
-    if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
+    UnlockWhole(fd, IsOnNetworkDisk(fd));
 }
 
 MgErr FolderLock::Take(const std::string& fileName) {

@@ -21,6 +21,9 @@ struct stat;
 MgErr LockWhole(int fd);
 void UnlockWhole(int fd);
 bool IsOnNetworkDisk(int fd);
+// For who locks a file again and again, and has asked that once.
+MgErr LockWhole(int fd, bool isOnNetworkDisk);
+void UnlockWhole(int fd, bool isOnNetworkDisk);
 
 // Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
 class FolderLock {
