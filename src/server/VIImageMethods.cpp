@@ -1,6 +1,5 @@
 // Pictures of VIs as data for programs.
 #include "QXManager/PrintManager.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/PathRef.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
@@ -9,6 +8,7 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/TDContainer.h"
 #include "vi/VI.h"
+#include "windows/LongWaits.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -89,15 +89,16 @@ MgErr WaitForPrinter(const VIRef& ref, MethodRequest& request) {
 MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
     constexpr uint32_t kAllOfIt = 1005, kIntoFile = 1045;
     const MethodParameters given(request);
-    VirtualInstrument* const vi = ref.TargetVI();
     if (request.id != kIntoFile) {
         const bool isWhole = request.id == kAllOfIt || given.Bool(1, false);
-        const MgErr err = PrintPanelToPostScriptFile(vi, isWhole, nullptr, false);
+        const MgErr err = PrintPanelToPostScriptFile(ref.TargetVI(), isWhole, nullptr, false);
         return err ? err : WaitForPrinter(ref, request);
     }
     const Path path = given.GetPath(1);
     if (!FIsAPath(path)) return kErrNotFound;
-    if (!DiskAnswers(PathRef(path))) return kErrIO;
+    if (!WaitForDisk(PathRef(path))) return kErrIO;
+    VirtualInstrument* const vi = ref.TargetVI();
+    if (!vi) return kErrBadArg;
     return PrintPanelToPostScriptFile(vi, given.Bool(3, false), path, given.Bool(2, false));
 }
 

@@ -17,6 +17,7 @@
 #include "editor/DirectoryMenus.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/RecentFiles.h"
+#include "mgcore/FilesForTests.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
@@ -48,6 +49,16 @@ TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     std::ofstream(name) << "1 2 3";
     const PathRef file(name, PathRefFormatUnix());
     EXPECT_EQ(53, OpenDocument(file, 0, kOnlyOfferDocument));
+
+    // A disk that takes its time to start is no error.
+    const TempFolder folder;
+    std::filesystem::create_directory(folder / "disk");
+    std::ofstream(folder / "disk/measured.tdx") << "1 2 3";
+    SilentDisk disk(folder / "disk");  // for root; for others it is there at once
+    const auto start = [](uint64_t its, uint64_t, uint64_t, uint64_t) { reinterpret_cast<SilentDisk*>(its)->GoAway(); };
+    EXPECT_EQ(0, PostUserProcEvent(start, reinterpret_cast<uintptr_t>(&disk), 0, 0, 0));
+    EXPECT_EQ(53, OpenDocument(PathRef(folder / "disk/measured.tdx", PathRefFormatUnix()), 0, kOnlyOfferDocument));
+
     EventStructure events(Header(), {{4, 0, kOSOpenDocumentEvent, kOfApplication, 0}});
     EXPECT_EQ(0, OpenDocument(file, 0, 0));
     ASSERT_EQ(4, events.Take());
