@@ -312,8 +312,7 @@ constexpr MgErr kStillLate = 55;
 
 // What waits for the file comes before whatever is done there next. Nobody chooses another file for it any more.
 MgErr AddWaiting(PanelLog& log, uint32_t mostMs = UINT32_MAX) {
-    if (log.waiting.empty()) return kErrNone;
-    if (!DiskAnswers(log.path)) return kStillLate;
+    if (!DiskAnswers(log.path)) return kStillLate;  // nobody holds the log meanwhile: panels ask for it, too
     for (const uint32_t start = MilliSecs(); !log.waiting.empty();) {
         if (MilliSecs() - start > mostMs) return kStillLate;
         const QXLocalValue& record = *log.waiting.front();
@@ -336,7 +335,7 @@ MgErr AddWaiting(PanelLog& log, uint32_t mostMs = UINT32_MAX) {
 }
 MgErr Finish(PanelLog& log, uint32_t mostMs, MgErr* untold) {
     const std::unique_lock lock(log.mutex, std::try_to_lock);
-    if (!lock || (log.refnum && !DiskAnswers(log.path))) return kStillLate;
+    if (!lock) return kStillLate;
     const MgErr err = AddWaiting(log, mostMs);
     if (!err) log.Close();
     if (err && err != kStillLate && !std::exchange(log.hasToldError, true)) *untold = err;
@@ -536,7 +535,7 @@ void LogAtCompletion(VirtualInstrument& vi) {
     if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1 || KeepForDisk(vi)) return;
     const AskedVI asked(vi);
     MgErr err = LogFrontPanelData(vi, true);
-    if (!err || !asked) return;
+    if (!err || !asked || (err == kStillLate && KeepForDisk(vi))) return;
     if (gDebugSwitches.unattended || !WStartUserInterface()) {  // nobody chooses another file
         if (GoOnInOtherLog(vi)) err = LogFrontPanelData(vi, true);
         if (err)  // the next run may find this one

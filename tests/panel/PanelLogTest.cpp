@@ -115,6 +115,7 @@ TEST_F(PanelLogThreadTest, RecordsThatWaitGetIntoTheirOwnLog) {
     if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
     const std::string path = folder / "away/sub/runs.log";
     Bind(path);
+    EXPECT_EQ("-", Read(0)) << "it isn't waited for";
     Run();
     Run();
     EXPECT_EQ("-", Read(0));
