@@ -97,9 +97,7 @@ MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
     const Path path = given.GetPath(1);
     if (!FIsAPath(path)) return kErrNotFound;
     if (!WaitForDisk(PathRef(path))) return kErrIO;
-    VirtualInstrument* const vi = ref.TargetVI();
-    if (!vi) return kErrBadArg;
-    return PrintPanelToPostScriptFile(vi, given.Bool(3, false), path, given.Bool(2, false));
+    return PrintPanelToPostScriptFile(ref.TargetVI(), given.Bool(3, false), path, given.Bool(2, false));
 }
 
 // With 8, 4 and 1 bits for each pixel.
