@@ -82,7 +82,8 @@ MgErr NewFile(const std::string& path, File* file) {
 // waits for that longer than a second: then the command goes on, also when the application ends, and whoever asked is
 // told of its end.
 struct Document {
-    std::vector<std::string> commands = {}, files = {};  // the files go afterwards
+    std::vector<std::string> commands = {}, files = {};  // the files go afterwards, the last of them last
+    std::string printer = {}, before = {};  // the user's command; the last file of the document that it prints first
     MgErr err = kErrNone;
     void (*tell)(void* whom, MgErr err) = [](void*, MgErr error) {
         if (error) TellOfPrintFailure(error);
@@ -91,7 +92,8 @@ struct Document {
 
     void Print() {
         err = TryMgErr([&]() -> MgErr {
-            std::string all = "(:";
+            std::string all =
+                "i=0; while [ -e '" + before + "' ] && [ $i -lt 300 ]; do sleep 0.2; i=$((i+1)); done\n(:";
             for (const std::string& command : commands) all += " && (" + command + "\n)";
             all += ") >/dev/null 2>&1\nstatus=$?\nrm -f";
             for (const std::string& file : files) all += ' ' + file;
@@ -116,16 +118,20 @@ void TellOfEnd(uint64_t document, uint64_t, uint64_t, uint64_t) {
 }
 
 void Send(Document pages) {
-    constexpr int32_t kMostMs = 1000;
+    constexpr int32_t kMostMs = 1000, kMostMsBehindOthers = 100;
     if (gError || gPSUserFile) pages.commands.clear();
     if (pages.commands.empty()) return pages.Print();
+    pages.printer = PrintConfig().command.Value();
+    for (const auto& one : gUnfinished)
+        if (one->printer == pages.printer) pages.before = one->files.back();
+    const bool mustWait = !pages.before.empty();
     const auto document = std::make_shared<Document>(std::move(pages));
     const auto isLate = std::make_shared<std::atomic<bool>>(false);  // for whoever of both comes second
     const auto print = [document, isLate] {
         document->Print();
         if (isLate->exchange(true)) PostUserProcEvent(TellOfEnd, reinterpret_cast<uintptr_t>(document.get()), 0, 0, 0);
     };
-    if (EndsWithin(kMostMs, print) || isLate->exchange(true)) {
+    if (EndsWithin(mustWait ? kMostMsBehindOthers : kMostMs, print) || isLate->exchange(true)) {
         if (document->err) NoteFailure(document->err);
         return;
     }

@@ -20,7 +20,6 @@
 #include "events/PanelEvents.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
@@ -34,6 +33,7 @@
 #include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
 #include "windows/EventQueue.h"
+#include "windows/LongWaits.h"
 
 namespace {
 
@@ -46,7 +46,7 @@ bool Exists(const PathRef& path) {  // also in an archive
 
 MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
     *type = 0;
-    if (!DiskAnswers(path)) return kErrNotFound;
+    if (!WaitForDisk(path, gDebugSwitches.unattended ? UINT32_MAX : 30000)) return kErrNotFound;
     if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
         *type = PathStringTypeFromExtension(path.ElementName());
     return Exists(path) ? kErrNone : kErrNotFound;

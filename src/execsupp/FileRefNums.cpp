@@ -388,22 +388,29 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
     return transfer ? kErrNotAligned : err;
 }
 
-constexpr int64_t kMostKept = 16 << 20;
+// A full disk mustn't take what a file held that is written anew.
+//     up to 64 KB, or 16 MB on a disk without much room:  it is kept in memory, and comes back
+//     that, and the disk is nearly full:                  the file isn't emptied before, either
+//     more:                                               it is only emptied when there is room for the new content
 
-// What a file holds that is written anew: settings, say, or more on a disk without much room. Empty when there is
-// nothing, or too much.
-static std::string ReadFormer(Path path) {
-    constexpr int64_t kAlwaysKept = 64 << 10;
-    constexpr uint64_t kMuchRoom = 1 << 30;
+// Some disks don't say how much is free.
+static uint64_t RoomAt(Path path, uint64_t untold) {
     uint64_t available = 0, total = 0;
     uint32_t block = 0;
+    return FGetVolSpace(path, &available, &total, &block) || !total ? untold : available;
+}
+
+// Empty when there is nothing, or too much.
+static std::string ReadFormer(Path path) {
+    constexpr int64_t kAlwaysKept = 64 << 10, kMostKept = 16 << 20;
+    constexpr uint64_t kMuchRoom = 1 << 30;
     struct stat status;
     File file = nullptr;
     if (!IsUsable(path) || stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), &status) ||
         !S_ISREG(status.st_mode) || !status.st_size || status.st_size > kMostKept || !status.st_blocks)
         return {};  // without blocks it is a device's setting, whose reading may do something
     const bool isSmall = status.st_size <= kAlwaysKept;
-    if (!isSmall && (FGetVolSpace(path, &available, &total, &block) || available >= kMuchRoom)) return {};
+    if (!isSmall && RoomAt(path, 0) >= kMuchRoom) return {};
     if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return {};
     size_t got = 0;
     std::string former(static_cast<size_t>(status.st_size), '\0');
@@ -412,29 +419,23 @@ static std::string ReadFormer(Path path) {
     return err ? std::string() : former;
 }
 
-// A file that isn't kept isn't emptied for what doesn't fit in its place.
 static bool HasRoomFor(Path path, int64_t size) {
     constexpr int64_t kStatusBlock = 512;
-    uint64_t available = 0, total = 0;
-    uint32_t block = 0;
     struct stat status;
     if (!size || !IsUsable(path)) return true;
     const std::string name = PathRef(path).ToString(PathRefFormatUnix());
     if (stat(name.c_str(), &status) || !S_ISREG(status.st_mode) || !status.st_blocks) return true;
     const uint64_t own = static_cast<uint64_t>(status.st_blocks * kStatusBlock);
-    const bool isTold = !FGetVolSpace(path, &available, &total, &block) && total;  // some disks don't say
-    if (isTold && static_cast<uint64_t>(size) > available + own) return false;
+    if (static_cast<uint64_t>(size) > RoomAt(path, INT64_MAX) + own) return false;
     if (size <= status.st_size) return true;
     const AutoDescriptor file(open(name.c_str(), O_WRONLY | O_CLOEXEC));
     return !file || MayGrowTo(file, size);
 }
 
-// On a disk that others fill, the room of an emptied file is theirs in the next moment.
-static bool HasLittleRoom(Path path) {
+// Others may fill it: the room of an emptied file is theirs in the next moment.
+static bool IsNearlyFull(Path path) {
     constexpr uint64_t kLittleRoom = 64 << 20;
-    uint64_t available = 0, total = 0;
-    uint32_t block = 0;
-    return IsUsable(path) && !FGetVolSpace(path, &available, &total, &block) && total && available < kLittleRoom;
+    return RoomAt(path, UINT64_MAX) < kLittleRoom;
 }
 
 FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
@@ -443,7 +444,7 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
         m_path = reinterpret_cast<Path>(file);
         const bool replaces = operation == kFileReplaceOrCreate;
         if (replaces) TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_writesOver = !m_former.empty() && HasLittleRoom(m_path);
+        m_writesOver = !m_former.empty() && IsNearlyFull(m_path);
         m_error = replaces && m_former.empty() && !HasRoomFor(m_path, size)
                       ? MgErr{kErrDiskFull}
                       : FPOpenFilePrim(m_path, m_writesOver ? uint16_t{kFileOpen} : operation, access, &m_refnum, 0);
@@ -462,9 +463,7 @@ MgErr FileArgument::EndNewContent(MgErr err) const {
     if (!err) err = FWriteBack(file.Get());
     if (!err) err = FMTell64(file.Get(), &end);
     if (!err) err = FSetEOF64(file.Get(), static_cast<int64_t>(end));
-    if (!err || err == kErrDiskFull) return err;
-    FDropWritten(file.Get());
-    WriteFormer(file.Get());
+    if (err && err != kErrDiskFull) WriteFormer(file.Get());
     return err;
 }
 
@@ -474,10 +473,7 @@ MgErr FileArgument::Finish(MgErr err) {
     if (!m_former.empty() && !m_closes) {
         const OpenFile file(m_refnum);
         if (file && !err) err = FWriteBack(file.Get());
-        if (file && err == kErrDiskFull) {
-            FDropWritten(file.Get());
-            WriteFormer(file.Get());
-        }
+        if (file && err == kErrDiskFull) WriteFormer(file.Get());
     }
     const MgErr closed = m_closes ? RTFPClose(m_refnum) : MgErr{kErrNone};
     File again = nullptr;
@@ -491,6 +487,7 @@ MgErr FileArgument::Finish(MgErr err) {
 }
 // Over what has been written: the room of an emptied file would go to whoever fills the disk.
 void FileArgument::WriteFormer(File file) const {
+    FDropWritten(file);
     MgErr err = FMSeek(file, 0, kFromStart);
     if (!err) err = FMWrite(file, static_cast<uint32_t>(m_former.size()), nullptr, m_former.data());
     if (!err) err = FWriteBack(file);

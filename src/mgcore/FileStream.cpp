@@ -33,15 +33,17 @@ std::mutex gListMutex;  // before that of a file
 FileStream* gOpenFiles;
 bool gIsForked;  // some files may be locked by threads that this process doesn't have
 
-// A process may be killed at any time. So what waits to be written reaches the system soon, by a thread that starts with
-// the first small write and sleeps while nothing waits.
+// A process may be killed at any time. So what waits to be written reaches the system soon, by a thread that starts
+// with the first small write and sleeps while nothing waits.
 constexpr long kSoonNs = 100'000'000;
-std::mutex gThreadMutex, gPassMutex;  // in this order before that of the list; the second is held while the thread writes
+constexpr int32_t kMostMsToWrite = 12000;  // at the end: a disk that stands still needs ten seconds to start
+std::mutex gThreadMutex,
+    gPassMutex;  // in this order before that of the list; the second is held while the thread writes
 pthread_t gThread;
 sem_t gWakeThread;
 std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
 std::atomic<int64_t> gWritesSinceMs;  // the thread; 0: it doesn't
-std::atomic<bool> gProcessEnds;  // nothing waits any more: nobody would write it
+std::atomic<bool> gProcessEnds;       // nothing waits any more: nobody would write it
 
 void* WriteSoon(void*) {
     pthread_setname_np(pthread_self(), "FileWriter");
@@ -79,9 +81,8 @@ void EndThread() {
     if (!gHasThread) return;
     gThreadEnds = true;
     sem_post(&gWakeThread);
-    constexpr int32_t kMostMs = 2000;
     bool hasEnded = !pthread_tryjoin_np(gThread, nullptr);
-    for (int32_t i = 0; !hasEnded && i < kMostMs; i++) {
+    for (int32_t i = 0; !hasEnded && i < kMostMsToWrite; i++) {
         usleep(1000);
         hasEnded = !pthread_tryjoin_np(gThread, nullptr);
     }
@@ -144,11 +145,12 @@ int FileStream::Close() {
     return written ? written : closed;
 }
 
-// A host may end without closing its files. What it has written must not be lost by that, even if other threads write on.
+// A host may end without closing its files. What it has written must not be lost by that, even if other threads write
+// on.
 void FlushOpenFiles() {
     static int patienceMs = 2000;  // for each file that a thread holds; at the process's end once
     constexpr int32_t kMostMsForOthers = 50;
-    int32_t flushMs = 2000;
+    int32_t flushMs = kMostMsToWrite;
     EndThread();
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {

@@ -33,12 +33,11 @@ void StayInMemory() {
     if (dladdr(reinterpret_cast<void*>(&StayInMemory), &info)) dlopen(info.dli_fname, RTLD_NOW | RTLD_NOLOAD);
 }
 
-bool WaitForSystem(std::function<void()> call) {
+// Makes the call on a thread of its own, until it has ended or wait(lock, hasEnded) has.
+template <class Wait>
+static bool EndsMeanwhile(const std::function<void()>& call, const Wait& wait) {
     Waits& all = All();
     const auto isDone = std::make_shared<bool>(false);
-    std::unique_lock lock(all.mutex);
-    if (all.areStopped) return false;
-    const uint32_t stops = all.stops;
     std::thread thread;
     try {
         thread = std::thread([call, isDone, &all] {
@@ -48,19 +47,31 @@ bool WaitForSystem(std::function<void()> call) {
             all.changed.notify_all();
         });
     } catch (const std::system_error&) {  // there are too many
-        lock.unlock();
         call();
         return true;
     }
-    all.changed.wait(lock, [&] { return *isDone || all.stops != stops; });
-    const bool ends = !*isDone;
-    lock.unlock();
-    if (ends) StayInMemory();
-    if (ends)
-        thread.detach();
-    else
-        thread.join();
-    return !ends;
+    bool hasEnded;
+    {
+        std::unique_lock lock(all.mutex);
+        wait(lock, *isDone);
+        hasEnded = *isDone;
+    }
+    if (!hasEnded) StayInMemory();
+    hasEnded ? thread.join() : thread.detach();
+    return hasEnded;
+}
+
+bool WaitForSystem(std::function<void()> call) {
+    Waits& all = All();
+    uint32_t stops;
+    {
+        const std::lock_guard lock(all.mutex);
+        if (all.areStopped) return false;
+        stops = all.stops;
+    }
+    return EndsMeanwhile(call, [&](std::unique_lock<std::mutex>& lock, const bool& hasEnded) {
+        all.changed.wait(lock, [&] { return hasEnded || all.stops != stops; });
+    });
 }
 
 void StopSystemWaits() {
@@ -75,41 +86,18 @@ void AllowSystemWaits() {
 }
 
 bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* progress) {
-    struct End {
-        std::mutex mutex;  // guards the next
-        std::condition_variable changed;
-        bool isThere = false;
-    };
-    const auto end = std::make_shared<End>();
-    std::thread thread;
-    try {
-        thread = std::thread([call, end] {
-            TryMgErr([&] { call(); });
-            const std::lock_guard hold(end->mutex);
-            end->isThere = true;
-            end->changed.notify_all();
-        });
-    } catch (const std::system_error&) {  // there are too many
-        call();
-        return true;
-    }
     const auto now = [progress] { return progress ? __atomic_load_n(progress, __ATOMIC_RELAXED) : 0; };
-    bool hasEnded;
-    {
-        std::unique_lock lock(end->mutex);
+    return EndsMeanwhile(call, [&](std::unique_lock<std::mutex>& lock, const bool& hasEnded) {
         uint32_t before;
         do {
             before = now();
-            hasEnded = end->changed.wait_for(lock, std::chrono::milliseconds(mostMs), [&] { return end->isThere; });
+            All().changed.wait_for(lock, std::chrono::milliseconds(mostMs), [&] { return hasEnded; });
         } while (!hasEnded && now() != before);
-    }
-    if (!hasEnded) StayInMemory();
-    hasEnded ? thread.join() : thread.detach();
-    return hasEnded;
+    });
 }
 
 void CloseInTime(std::function<void()> close) {
-    constexpr int32_t kMostMs = 1000, kMostMsForOthers = 10;
+    constexpr int32_t kMostMs = 1000, kMostMsForOthers = 100;
     static std::atomic<int32_t> late;                                // go on
     const auto isLate = std::make_shared<std::atomic<bool>>(false);  // for whoever of both comes second
     const auto run = [close, isLate] {

@@ -1,13 +1,16 @@
 #include "panel/PanelLog.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <set>
 #include <vector>
 
 #include "QXManager/Alerts.h"
+#include "context/Above.h"
 #include "context/UserProcTimer.h"
 #include "controls/Cluster.h"
 #include "debugger/ErrorTools.h"
@@ -15,6 +18,7 @@
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
+#include "execsys/EContext.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
@@ -24,6 +28,7 @@
 #include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/SystemWait.h"
 #include "panel/DataClipboard.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
@@ -33,9 +38,11 @@
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "saveload/Above.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDDataType.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VI.h"
@@ -58,15 +65,17 @@ struct PanelLog {
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
     bool isReadOnly = false;
-    TDImpPtr type;           // of its records
-    int32_t controls = 0;    // whose types have been compared with that
-    std::vector<std::unique_ptr<QXLocalValue>> waiting;  // records for a disk that doesn't answer
+    TDImpPtr type;                                      // of its records
+    int32_t controls = 0;                               // whose types have been compared with that
+    std::deque<std::unique_ptr<QXLocalValue>> waiting;  // records for a disk that didn't answer, in their order
+    size_t waitingBytes = 0;
+    bool hasToldError = false;  // about those
     // Without the mutex: the user wants no file, and further runs don't ask him.
     std::atomic<bool> isRefused{false};
 
     ~PanelLog() {
-        if (!waiting.empty()) DbgMsg(kDWarn) << waiting.size() << " records are lost: nothing answers at " << path;
-        Close();
+        if (!waiting.empty()) DbgMsg(kDWarn) << waiting.size() << " records are lost: they don't get into " << path;
+        if (refnum) CloseInTime([file = refnum] { CloseFileRefNum(file); });
     }
     void Close() {
         if (refnum) CloseFileRefNum(refnum);
@@ -82,7 +91,22 @@ struct PanelLog {
     bool HasName() const { return FileState::Of(FDescriptor(OpenFile(refnum).Get())).hasName; }
 };
 
-std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it
+std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it; and the next two. Locked last
+
+// Logs on disks that didn't answer: records wait for them, or a file is to be closed. They may have no VI any more.
+std::vector<std::shared_ptr<PanelLog>>& Late() {
+    static auto& late = *new std::vector<std::shared_ptr<PanelLog>>;
+    return late;
+}
+bool gLooksForLate;
+
+void FinishLate(uint64_t, uint64_t, uint64_t, uint64_t);
+void FinishLater(const std::shared_ptr<PanelLog>& log) {
+    constexpr uint32_t kPauseMs = 500;
+    const std::lock_guard lock(gMaking);
+    if (std::ranges::find(Late(), log) == Late().end()) Late().push_back(log);
+    if (!gLooksForLate) gLooksForLate = !PostUserProcAfterDelay(kPauseMs, FinishLate, 0);
+}
 
 // Runs that follow each other add to an open file. When the last has ended others may write to it, in other processes,
 // too.
@@ -90,12 +114,11 @@ class EndOfRuns final : public INotificationEventHandler {
     void HandleEvent(const NotificationEvent& event) override {
         if (!event.vi || event.vi->GetExecState() > kVIIsIdle) return;
         std::unique_lock making(gMaking);
-        const std::shared_ptr<void> log = event.vi->Settings().panelLog;
+        const auto log = std::static_pointer_cast<PanelLog>(event.vi->Settings().panelLog);
         making.unlock();
-        auto* const its = static_cast<PanelLog*>(log.get());
-        if (!its) return;
-        const std::lock_guard lock(its->mutex);
-        if (its->refnum && DiskAnswers(its->path)) its->Close();
+        if (!log) return;
+        const std::lock_guard lock(log->mutex);
+        if (log->refnum) DiskAnswers(log->path) ? log->Close() : FinishLater(log);
     }
 };
 
@@ -181,7 +204,15 @@ private:
     int32_t m_count;
 };
 
-TDImpPtr RecordTypeOf(const PanelValues& values) {
+// Those of a record that is already made.
+struct RecordValues {
+    const TDImpPtr all;
+    int32_t Count() const { return int32_t(all.NumElts()); }
+    TDImpPtr Type(int32_t i) const { return GetEltTDR(all, uint32_t(i)); }
+};
+
+template <class Values>
+TDImpPtr RecordTypeOf(const Values& values) {
     const TDImpPtr all = MakeClusterTD();
     for (int32_t i = 0; i < values.Count(); i++)
         if (all.AppendEltTD(values.Type(i))) return {};
@@ -202,7 +233,8 @@ bool Fits(const TDImpPtr& record, const Values& values) {
 }
 
 // Only with records as the panel has them.
-MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
+template <class Values>
+MgErr OpenFor(LogUse use, PanelLog& log, const Values& values) {
     log.CloseIfGone();
     if (log.isReadOnly && use != LogUse::kReads) log.Close();
     const bool isOpen = log.refnum;
@@ -218,7 +250,8 @@ MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
 
 // After an update of its VI the panel may have other controls than the records of its log, and after months that may be
 // full. Where nobody can choose another file they go on in "name 2.log" beside it. False: none fits.
-bool FindFittingLog(LogUse use, PanelLog& log, const PanelValues& values) {
+template <class Values>
+bool FindFittingLog(LogUse use, PanelLog& log, const Values& values) {
     constexpr int32_t kMost = 100;
     const PathRef first = log.path;
     const std::string name = first.IsAPath() ? first.ElementName() : std::string();
@@ -263,9 +296,91 @@ MgErr FillRecord(const QXDataPtr& record, const PanelValues& values, const Virtu
     return kErrNone;
 }
 
+constexpr int32_t kLogTexts = 701;
+enum LogText : int32_t {
+    kHasNoValues = 1,
+    kCannotLog = 5,
+    kChooseFile = 6,
+    kIsOtherFile = 7,
+    kHasNoFile = 2,
+    kFolderIsMissing = 9,
+    kNeverHadOne = 10,
+    kAskOtherFile = 11,
+};
+
+constexpr MgErr kStillLate = 55;
+
+// What waits for the file comes before whatever is done there next. Nobody chooses another file for it any more.
+MgErr AddWaiting(PanelLog& log, uint32_t mostMs = UINT32_MAX) {
+    if (!DiskAnswers(log.path)) return kStillLate;  // nobody holds the log meanwhile: panels ask for it, too
+    for (const uint32_t start = MilliSecs(); !log.waiting.empty();) {
+        if (MilliSecs() - start > mostMs) return kStillLate;
+        const QXLocalValue& record = *log.waiting.front();
+        const RecordValues values{GetEltTDR(record.type, 1)};
+        const auto add = [&] {
+            const MgErr err = OpenFor(LogUse::kAdds, log, values);
+            return err ? err : WriteDatalogRecords(log.refnum, log.type, record.data, log.type);
+        };
+        MgErr err = add();
+        if (err && FindFittingLog(LogUse::kAdds, log, values)) err = add();
+        if (err) {
+            log.Close();
+            return err;
+        }
+        log.waiting.pop_front();
+    }
+    log.waitingBytes = 0;
+    log.hasToldError = false;
+    return kErrNone;
+}
+MgErr Finish(PanelLog& log, uint32_t mostMs, MgErr* untold) {
+    const std::unique_lock lock(log.mutex, std::try_to_lock);
+    if (!lock) return kStillLate;
+    const MgErr err = AddWaiting(log, mostMs);
+    if (!err) log.Close();
+    if (err && err != kStillLate && !std::exchange(log.hasToldError, true)) *untold = err;
+    return err;
+}
+std::vector<std::shared_ptr<PanelLog>> TakeLate() {
+    const std::lock_guard lock(gMaking);
+    gLooksForLate = false;
+    return std::exchange(Late(), {});
+}
+// A full disk, or one that comes back without the folder, may be put right while the records wait on.
+void FinishLate(uint64_t, uint64_t, uint64_t, uint64_t) {
+    constexpr uint32_t kMostMs = 100;  // for each: panels have their turn
+    MgErr untold = kErrNone;
+    for (const std::shared_ptr<PanelLog>& log : TakeLate())
+        if (Finish(*log, kMostMs, &untold)) FinishLater(log);
+    if (untold) ErrDialogStd(untold, GetAppIndString(kLogTexts, kCannotLog));
+}
+
+// A network disk may be away for a while, or take its time to start. Panels don't wait for it, and the record comes
+// into the log afterwards.
+bool KeepForDisk(VirtualInstrument& vi) {
+    constexpr size_t kMostBytes = size_t{1} << 30;  // the program must go on, too
+    const std::shared_ptr<PanelLog> log = SharedLogOf(vi);
+    const std::lock_guard lock(log->mutex);
+    if (!log->path.IsAPath() || (log->waiting.empty() && DiskAnswers(log->path))) return false;
+    const PanelValues values(vi);
+    MgErr err = kErrNone;
+    auto record = std::make_unique<QXLocalValue>(RecordTypeOf(values), &err);
+    if (!err) err = FillRecord(*record, values, vi);
+    const size_t size = err ? 0 : sizeof *record + FlatDataSizeFor(record->type, record->data, GetRunningVersion());
+    if (!err && log->waitingBytes + size > kMostBytes) err = kErrNoMemory;
+    if (err) DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't keep what its panel shows: " << err;
+    if (err) return true;
+    if (log->waiting.empty()) DbgMsg(kDWarn) << "Nothing answers at " << log->path << ": what is logged there waits";
+    log->waiting.push_back(std::move(record));
+    log->waitingBytes += size;
+    FinishLater(log);
+    return true;
+}
+
 // Below 0 they count from the end. use gets the time and the values.
 template <class Use>
 MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const Use& use) {
+    if (AddWaiting(log) == kStillLate) return kStillLate;
     if (const MgErr err = OpenFor(LogUse::kReads, log, panel)) return err;
     int64_t count = 0;
     if (const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &count)) return err;
@@ -278,22 +393,27 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
     return err ? err : use(record.Element(0), record.Element(1));
 }
 
-// A log can only be made in a folder that is there.
-bool HasFolder(const PathRef& log) {
-    return log.IsAPath() && DiskAnswers(log) && log.Parent().IsFolder();
+}  // namespace
+
+// A program that runs once and quits mustn't lose its record to a disk that takes ten seconds to start.
+void FinishPanelLogs() {
+    constexpr uint32_t kMostMs = 30000;
+    std::vector<std::shared_ptr<PanelLog>> late = TakeLate();
+    for (const uint32_t start = MilliSecs();; ThSleep(100)) {
+        std::erase_if(late, [](const std::shared_ptr<PanelLog>& log) {
+            MgErr untold = kErrNone;  // each record that is lost is told of
+            return Finish(*log, UINT32_MAX, &untold) != kStillLate || log->waiting.empty();
+        });
+        if (late.empty() || MilliSecs() - start > kMostMs) return;
+    }
 }
 
-constexpr int32_t kLogTexts = 701;
-enum LogText : int32_t {
-    kHasNoValues = 1,
-    kCannotLog = 5,
-    kChooseFile = 6,
-    kIsOtherFile = 7,
-    kHasNoFile = 2,
-    kFolderIsMissing = 9,
-    kNeverHadOne = 10,
-    kAskOtherFile = 11,
-};
+namespace {
+
+// A log can only be made in a folder that is there.
+bool HasFolder(const PathRef& log) {
+    return log.IsAPath() && log.Parent().IsFolder();
+}
 
 }  // namespace
 
@@ -312,10 +432,28 @@ MgErr GetLogPath(VirtualInstrument& vi, Path* path) {
 }
 MgErr SetLogPath(VirtualInstrument& vi, Path path) {
     PanelLog& log = LogOf(vi);
+    const PathRef next(path);
     const std::lock_guard lock(log.mutex);
-    log.Close();
-    log.path = PathRef(path);
     log.isRefused = false;
+    const bool isLate = !log.waiting.empty() || (log.refnum && !DiskAnswers(log.path));
+    if (isLate && log.path.Compare(next, PathRef::kExact)) return kErrNone;
+    if (isLate) {  // what belongs to the former file still gets there
+        const auto former = std::make_shared<PanelLog>();
+        former->path = log.path;
+        former->refnum = std::exchange(log.refnum, 0);
+        former->isReadOnly = log.isReadOnly;
+        former->type = log.type;
+        former->controls = log.controls;
+        former->waiting.swap(log.waiting);
+        former->waitingBytes = std::exchange(log.waitingBytes, 0);
+        {
+            const std::lock_guard late(gMaking);
+            std::erase_if(Late(), [&log](const auto& one) { return one.get() == &log; });
+        }
+        FinishLater(former);  // before what is logged from now on
+    }
+    log.Close();
+    log.path = next;
     return kErrNone;
 }
 
@@ -339,7 +477,7 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef old(bound);
     request.name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
-    if (HasFolder(old)) request.start = old.Parent();
+    if (DiskAnswers(old) && HasFolder(old)) request.start = old.Parent();
     request.opensOverOthers = true;  // a run that has ended would lose its values
     PathRef chosen;
     const AskedVI asked(vi);
@@ -359,7 +497,8 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     const PanelValues values(vi);  // not those from before the dialog: the program may have been unloaded
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    MgErr err = OpenFor(LogUse::kAdds, log, values);
+    MgErr err = AddWaiting(log);
+    if (!err) err = OpenFor(LogUse::kAdds, log, values);
     if (!err) {
         const QXLocalValue record(log.type, &err);
         if (!err) err = FillRecord(record, values, vi);
@@ -375,6 +514,7 @@ static void TellOfLostLog(VirtualInstrument& vi, MgErr err) {
 }
 void LogForUser(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});
+    if (KeepForDisk(vi)) return;
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, false);
     if (err && err != kErrCancelled && asked) TellOfLostLog(vi, err);
@@ -391,65 +531,11 @@ static bool GoOnInOtherLog(VirtualInstrument& vi) {
     return true;
 }
 
-namespace {
-
-struct RecordValues {
-    const TDImpPtr all;
-    int32_t Count() const { return int32_t(all.NumElts()); }
-    TDImpPtr Type(int32_t i) const { return GetEltTDR(all, uint32_t(i)); }
-};
-MgErr AddWaiting(PanelLog& log) {
-    const std::lock_guard lock(log.mutex);
-    MgErr err = kErrNone;
-    while (!log.waiting.empty() && !err) {
-        const QXLocalValue& record = *log.waiting.front();
-        log.CloseIfGone();
-        if (!log.refnum) err = log.Open(LogUse::kAdds, record.type);
-        if (!err && !Fits(log.type, RecordValues{GetEltTDR(record.type, 1)})) err = kErrGeneric;
-        if (!err) err = WriteDatalogRecords(log.refnum, log.type, record.data, log.type);
-        if (!err) log.waiting.erase(log.waiting.begin());
-    }
-    log.Close();
-    log.controls = 0;
-    if (err) log.waiting.clear();
-    return err;
-}
-void AddWhenDiskAnswers(const std::shared_ptr<PanelLog>& log) {
-    constexpr uint32_t kPauseMs = 500;
-    const auto look = [](uint64_t waiting, uint64_t, uint64_t, uint64_t) {
-        const std::unique_ptr<std::shared_ptr<PanelLog>> its(reinterpret_cast<std::shared_ptr<PanelLog>*>(waiting));
-        if (!DiskAnswers((*its)->path)) return AddWhenDiskAnswers(*its);
-        if (const MgErr err = AddWaiting(**its)) ErrDialogStd(err, GetAppIndString(kLogTexts, kCannotLog));
-    };
-    auto its = std::make_unique<std::shared_ptr<PanelLog>>(log);
-    if (!PostUserProcAfterDelay(kPauseMs, look, reinterpret_cast<uintptr_t>(its.get()))) its.release();
-}
-
-// A network disk may be away for a while. Panels don't wait for it, and the record comes into the log afterwards.
-bool KeepForDisk(VirtualInstrument& vi) {
-    const std::shared_ptr<PanelLog> log = SharedLogOf(vi);
-    const std::lock_guard lock(log->mutex);
-    if (!log->path.IsAPath() || (log->waiting.empty() && DiskAnswers(log->path))) return false;
-    const PanelValues values(vi);
-    MgErr err = kErrNone;
-    auto record = std::make_unique<QXLocalValue>(RecordTypeOf(values), &err);
-    if (!err) err = FillRecord(*record, values, vi);
-    if (err) DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't keep what its panel shows: " << err;
-    if (err) return true;
-    log->waiting.push_back(std::move(record));
-    if (log->waiting.size() > 1) return true;
-    DbgMsg(kDWarn) << "Nothing answers at " << log->path << ": what is logged there waits";
-    AddWhenDiskAnswers(log);
-    return true;
-}
-
-}  // namespace
-
 void LogAtCompletion(VirtualInstrument& vi) {
     if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1 || KeepForDisk(vi)) return;
     const AskedVI asked(vi);
     MgErr err = LogFrontPanelData(vi, true);
-    if (!err || !asked) return;
+    if (!err || !asked || (err == kStillLate && KeepForDisk(vi))) return;
     if (gDebugSwitches.unattended || !WStartUserInterface()) {  // nobody chooses another file
         if (GoOnInOtherLog(vi)) err = LogFrontPanelData(vi, true);
         if (err)  // the next run may find this one
@@ -469,7 +555,7 @@ static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef file(bound);
-    if (HasFolder(file) || !DiskAnswers(file)) return kErrNone;  // records wait for their disk
+    if (!DiskAnswers(file) || HasFolder(file)) return kErrNone;  // records wait for their disk
     if (mayAsk && !ChooseLogFile(vi)) return kErrNone;
     if (mayAsk) {
         std::string text = FillText(GetAppIndString(kLogTexts, kHasNoFile), {GetVIDisplayName(&vi)});
@@ -501,6 +587,7 @@ MgErr CountLogRecords(VirtualInstrument& vi, int32_t* count) {
     const std::lock_guard lock(log.mutex);
     return TryMgErr([&]() -> MgErr {
         int64_t records = 0;
+        if (AddWaiting(log) == kStillLate) return kErrIO;
         if (const MgErr err = OpenFor(LogUse::kReads, log, PanelValues(vi))) return err;
         const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &records);
         *count = int32_t(std::min<int64_t>(records, INT32_MAX));
@@ -521,7 +608,8 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
     {
         const std::lock_guard lock(log.mutex);
         const PanelValues values(vi);
-        if (const MgErr err = TryMgErr([&] { return ReadRecord(log, values, number, take); })) return err;
+        const MgErr err = TryMgErr([&] { return ReadRecord(log, values, number, take); });
+        if (err) return err == kStillLate ? kErrIO : err;
     }
     // The next run begins with what the panel shows; one of others, meanwhile, has its own values.
     const DataSpace* const program = vi.Execution().IsRunning() ? nullptr : vi.Execution().DataBlock();
@@ -536,6 +624,7 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
 MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks) {
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
+    if (AddWaiting(log) == kStillLate) return kErrIO;
     const MgErr err = OpenFor(LogUse::kChanges, log, PanelValues(vi));
     return err ? err : RemoveDatalogRecords(log.refnum, marks.data(), marks.size());
 }
@@ -550,7 +639,7 @@ void CloseLog(VirtualInstrument& vi) {
 void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, void* values, uint8_t* invalid) {
     if (invalid) *invalid = 0;
     PanelLog& log = LogOf(*vi);
-    const std::lock_guard lock(log.mutex);
+    std::unique_lock lock(log.mutex);
     const PanelValues panel(*vi);
     const auto give = [&](const QXDataPtr& first, const QXDataPtr& second) {
         const MgErr failed = time ? first.type.CopyData(first.data, time) : MgErr{kErrNone};
@@ -558,6 +647,14 @@ void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, v
     };
     const auto read = [&] { return ReadRecord(log, panel, number ? *number : 0, give); };
     MgErr err = TryMgErr(read);
+    constexpr uint32_t kMostMs = 30000;
+    for (const uint32_t start = MilliSecs();
+         err == kStillLate && !IsUIThreadContext() && MilliSecs() - start < kMostMs;) {
+        lock.unlock();
+        ThSleep(100);
+        lock.lock();
+        err = TryMgErr(read);
+    }
     if (err == kErrGeneric) {
         const PathRef first = log.path;
         err = TryMgErr([&] { return FindFittingLog(LogUse::kReads, log, panel) ? read() : MgErr{kErrGeneric}; });

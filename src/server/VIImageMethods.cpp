@@ -1,6 +1,5 @@
 // Pictures of VIs as data for programs.
 #include "QXManager/PrintManager.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/PathRef.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
@@ -9,6 +8,7 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/TDContainer.h"
 #include "vi/VI.h"
+#include "windows/LongWaits.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -89,16 +89,15 @@ MgErr WaitForPrinter(const VIRef& ref, MethodRequest& request) {
 MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
     constexpr uint32_t kAllOfIt = 1005, kIntoFile = 1045;
     const MethodParameters given(request);
-    VirtualInstrument* const vi = ref.TargetVI();
     if (request.id != kIntoFile) {
         const bool isWhole = request.id == kAllOfIt || given.Bool(1, false);
-        const MgErr err = PrintPanelToPostScriptFile(vi, isWhole, nullptr, false);
+        const MgErr err = PrintPanelToPostScriptFile(ref.TargetVI(), isWhole, nullptr, false);
         return err ? err : WaitForPrinter(ref, request);
     }
     const Path path = given.GetPath(1);
     if (!FIsAPath(path)) return kErrNotFound;
-    if (!DiskAnswers(PathRef(path))) return kErrIO;
-    return PrintPanelToPostScriptFile(vi, given.Bool(3, false), path, given.Bool(2, false));
+    if (!WaitForDisk(PathRef(path))) return kErrIO;
+    return PrintPanelToPostScriptFile(ref.TargetVI(), given.Bool(3, false), path, given.Bool(2, false));
 }
 
 // With 8, 4 and 1 bits for each pixel.

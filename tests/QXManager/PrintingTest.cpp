@@ -279,7 +279,8 @@ TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {
 TEST_F(PrintingTest, APrintCommandThatLastsHoldsUpNobody) {
     const std::string gate = folder / "gate";
     ASSERT_EQ(0, mkfifo(gate.c_str(), 0600));
-    SetCommand("f() { read line < " + gate + "; cat > " + Document() + "; return 3; }; f");
+    const std::string slow = "f() { read line < " + gate + "; cat > " + Document() + "; return 3; }; f";
+    SetCommand(slow);
     const uint32_t start = MilliSecs();
     Send([](int) { DrawSamples(); });
     EXPECT_GT(4000u, MilliSecs() - start);
@@ -292,10 +293,20 @@ TEST_F(PrintingTest, APrintCommandThatLastsHoldsUpNobody) {
     Print([](int page) { DSetPixel(page, 7); });
     EXPECT_EQ(0, PError());
     EXPECT_EQ(-1, told);
+
+    // The same printer gets documents in their order.
+    SetCommand(slow);
+    Send([](int page) { DSetPixel(page, 7); });
+    MgErr toldNext = -1;
+    ASSERT_TRUE(PTellWhenPrinted([](void* whom, MgErr err) { *static_cast<MgErr*>(whom) = err; }, &toldNext));
     std::ofstream(gate) << "go on\n";
     EXPECT_TRUE(PumpUntil([&] { return told >= 0; }));
     EXPECT_EQ(29, told);
     EXPECT_NE(Printed().npos, Printed().find("Upwards")) << "its own pages";
+    EXPECT_EQ(-1, toldNext);
+    std::ofstream(gate) << "go on\n";
+    EXPECT_TRUE(PumpUntil([&] { return toldNext >= 0; }));
+    EXPECT_EQ(Printed().npos, Printed().find("Upwards")) << "the next one's";
     for (const auto& file : std::filesystem::directory_iterator("/tmp"))
         EXPECT_NE(0u, file.path().filename().string().find("vipg" + std::to_string(getpid()))) << file.path();
 }

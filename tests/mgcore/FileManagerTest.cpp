@@ -17,6 +17,8 @@
 #include "DebugCapture.h"
 #include "FilesForTests.h"
 #include "StalledDisk.h"
+#include "mgcore/DiskAnswers.h"
+#include "mgcore/PathRef.h"
 #include "qxrt/Time.h"
 
 void FlushOpenFiles();  // at the end of a process
@@ -553,6 +555,7 @@ TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
     ASSERT_EQ(0, FMWrite(there, 1, &m_count, "x"));
     for (int32_t i = 0; i < 10000 && !disk.IsStalled(); i++) usleep(1000);
     ASSERT_TRUE(disk.IsStalled());
+    EXPECT_FALSE(DiskAnswers(PathRef(At("away/f")))) << "although its attributes are known";
     for (int32_t i = 0; i < 400 && m_folder.Read("here").empty(); i++) {
         usleep(20000);
         EXPECT_EQ(0, FMWrite(m_file, 1, &m_count, "y"));
@@ -560,7 +563,7 @@ TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
     EXPECT_FALSE(m_folder.Read("here").empty());
     const uint32_t start = MilliSecs();
     FlushOpenFiles();
-    EXPECT_GT(10000u, MilliSecs() - start);
+    EXPECT_GT(25000u, MilliSecs() - start);
     disk.GoAway();
     FMClose(there);
     EXPECT_EQ(0, FMClose(m_file));

@@ -64,6 +64,7 @@ private:
             if (count < ssize_t{sizeof(fuse_in_header)}) continue;
             fuse_in_header asked;
             std::memcpy(&asked, bytes.data(), sizeof asked);
+            if (m_isStalled) continue;
             switch (asked.opcode) {
                 case FUSE_INIT: {
                     fuse_init_out answer = {};
@@ -76,6 +77,7 @@ private:
                 case FUSE_LOOKUP: {
                     fuse_entry_out answer = {};
                     answer.nodeid = 2;
+                    answer.entry_valid = answer.attr_valid = 60;
                     answer.attr = Attributes(2);
                     std::strcmp(bytes.data() + sizeof asked, "f") ? Fail(asked.unique, ENOENT)
                                                                   : Reply(asked.unique, answer);
@@ -83,6 +85,7 @@ private:
                 }
                 case FUSE_GETATTR: {
                     fuse_attr_out answer = {};
+                    answer.attr_valid = 60;
                     answer.attr = Attributes(asked.nodeid);
                     Reply(asked.unique, answer);
                     break;

@@ -5,13 +5,16 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
 #include "AppTexts.h"
+#include "DebugCapture.h"
 #include "TempFolder.h"
 #include "Texts.h"
 #include "actions/RunningPanel.h"
+#include "context/Above.h"
 #include "controls/Numeric.h"
 #include "controls/String.h"
 #include "debugger/ErrorTools.h"
@@ -104,6 +107,37 @@ TEST_F(PanelLogThreadTest, RecordsWaitForTheirDisk) {
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return std::filesystem::exists(folder / "away/runs.log"); }));
     Run();
     for (int32_t i = 0; i < 3; i++) EXPECT_EQ(std::to_string(i + 1) + " run " + std::to_string(i + 1), Read(i));
+}
+
+// Whatever happens before it is back.
+TEST_F(PanelLogThreadTest, RecordsThatWaitGetIntoTheirOwnLog) {
+    SilentDisk disk(folder / "away");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
+    const std::string path = folder / "away/sub/runs.log";
+    Bind(path);
+    EXPECT_EQ("-", Read(0)) << "it isn't waited for";
+    Run();
+    Run();
+    EXPECT_EQ("-", Read(0));
+    Bind(folder / "other.log");
+    Run();
+    EXPECT_EQ("3 run 3", Read(0));
+    Bind(path);
+    Run();
+
+    const DebugCapture log;
+    const auto wasTold = [](const char* text) {
+        return std::ranges::any_of(DebugCapture::Messages(),
+                                   [text](const auto& one) { return one.text.find(text) != one.text.npos; });
+    };
+    disk.GoAway();  // it comes without the folder
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return wasTold("gUnattended"); }));
+    std::filesystem::create_directory(folder / "away/sub");
+    FinishPanelLogs();  // the application ends
+    for (int32_t number : {1, 2, 4})
+        EXPECT_EQ(std::to_string(number) + " run " + std::to_string(number), Read(number / 2));
+    EXPECT_EQ("-", Read(3));
+    EXPECT_FALSE(wasTold("are lost"));
 }
 
 TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
