@@ -228,7 +228,8 @@ int32_t TNewFont(ConstPStr name, int16_t size, uint16_t style, int16_t weight) t
     bool substituted = false;
     FontEntry entry;
     entry.xFont = Open(toOpen, request, search, &substituted);
-    if (!entry.xFont && gFontMode != FontMode::kNone && TIsValidFont(gStandardFonts.application)) return InsteadOfFont();
+    if (!entry.xFont && gFontMode != FontMode::kNone && TIsValidFont(gStandardFonts.application))
+        return InsteadOfFont();
     entry.name = request.name;
     entry.refCount = 1;
     entry.size = uint16_t(request.size);

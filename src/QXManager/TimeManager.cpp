@@ -62,8 +62,8 @@ int MappedYear(int64_t year) {
     return kYears[weekday < 0 ? weekday + 7 : weekday][place];  // days before the first one count, too
 }
 
-// Users choose another time zone while programs run. mktime always looks for it, localtime_r never does: a time that was
-// shown would come back as another one. It costs a call of the system, so not each time.
+// Users choose another time zone while programs run. mktime always looks for it, localtime_r never does: a time that
+// was shown would come back as another one. It costs a call of the system, so not each time.
 void NoticeOtherZone() {
     static std::atomic<int64_t> looked{-1};
     const int64_t now = MonotonicMs() / 128;

@@ -229,7 +229,8 @@ MgErr EventQueues::Alloc(EventOracle& oracle, uint32_t* id) {
     queue->m_state = EventQueue::kInUse;
     queue->m_reader = {};
     queue->m_id = *id = static_cast<uint32_t>(queue - oracle.queues.begin());
-    oracle.mayBeFree.compare_exchange_strong(looked, looked >> 32 << 32 | (*id + 1));  // unless one became free meanwhile
+    oracle.mayBeFree.compare_exchange_strong(looked,
+                                             looked >> 32 << 32 | (*id + 1));  // unless one became free meanwhile
     return kErrNone;
 }
 static void NoteFree(uint32_t id) {

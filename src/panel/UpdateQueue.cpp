@@ -311,7 +311,7 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         program->panelWasShown = isShown && !isOpen;
         const MgErr err = isShown || !WStartUserInterface() ? MgErr{kErrNone} : LoadPanelHeap(*program->vi);
         if (!err) return;
-        program->suspendsCall = 0;  // nobody could let it go on
+        program->suspendsCall = 0;                                             // nobody could let it go on
         const bool isLost = err == kErrFileHasChanged || err == kErrNotFound;  // others were built without it
         if (isLost && IsStandardLikeVI(program->vi->GetKind())) TellOfMissingPanel(program, err);
     }

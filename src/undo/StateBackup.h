@@ -7,8 +7,8 @@
 class VirtualInstrument;
 
 // exchange puts back what was there before a change, and keeps what it replaces for the next time: undo and redo call
-// it in turn, and only as long as the VI's panel lives. Without an open transaction nothing is kept. bytes: about as many
-// as it keeps, where that may be much.
+// it in turn, and only as long as the VI's panel lives. Without an open transaction nothing is kept. bytes: about as
+// many as it keeps, where that may be much.
 void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size_t bytes = 0);
 
 // Changes something. When get answers something else afterwards, undo gives the old answer to set, and the result is

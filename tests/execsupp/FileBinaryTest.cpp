@@ -135,7 +135,8 @@ TEST_F(FileBinary, ASetThatEndsTooSoonIsTheEndOfTheFile) {
     Value set(MakeSetTD(GetInt32TDR()));
     const uint32_t type = AddType(m_map, set.Type());
     m_folder.Write("f", "\0\0\0\2\0\0\0\1\0\0\0"s);
-    EXPECT_EQ(4, FPReadBinary(AsFile(At("f")), 1, nullptr, nullptr, set.Data(), &m_map, -1, static_cast<int32_t>(type), type, 0, 0, nullptr));
+    EXPECT_EQ(4, FPReadBinary(AsFile(At("f")), 1, nullptr, nullptr, set.Data(), &m_map, -1, static_cast<int32_t>(type),
+                              type, 0, 0, nullptr));
 }
 
 TEST_F(FileBinary, ReadsPackedBooleansOfOldPrograms) {
