@@ -9,6 +9,7 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
+#include "QXManager/Port.h"
 #include "editor/osupport.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
@@ -46,6 +47,7 @@ struct ChartPicture {
     int64_t end = 0;    // entries that were there
     uint32_t pixmap = 0;
     int32_t offset = 0;
+    bool isInPart = false;  // the window had only a part of it drawn while there were new entries
 };
 
 namespace {
@@ -494,7 +496,8 @@ bool HasPictures(const StdGraph* chart) {  // of the panel's author, behind or o
     return false;
 }
 
-bool PlotAreasNeedDraw(const StdGraph* chart) {
+bool PlotAreasNeedDraw(const StdGraph* chart, const Rect& inner) {
+    if (gPort.kind == kWindowImage && DDrawsPixels() && !WNeedsDraw(&inner)) return false;  // but a scale beside them
     bool any = false;
     chart->ForEachPart([&](BasicObject* part) {
         const bool isArea = part->IsKindOf(kPartClass) && static_cast<const Part*>(part)->partID == kContentPart;
@@ -558,7 +561,8 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
                    map.minimum != picture->minimum || map.maximum != picture->maximum;
     const bool isNew = history.IsNew() || history.End() != picture->end;  // others may have taken them over
     const bool isKnown = !isWhole && how.isRedrawn && !isNew;
-    if (isKnown && !PlotAreasNeedDraw(chart)) return 0;  // only a scale is drawn again
+    // Only a scale is drawn again; new values are drawn when they are displayed.
+    if (!isWhole && how.isRedrawn && !PlotAreasNeedDraw(chart, how.inner)) return 0;
     Move move;
     const ChartHistory::Span span = history.XSpan();
     if (hasPlots && span.first <= span.last && !isKnown) {
@@ -579,7 +583,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
     ChartPainter painter(chart, history, how.inner, picture, hasPixmap);
     if (!isWhole && move.pixels && !hasPixmap) isWhole = !ScrollWindow(chart, how.inner, move.pixels);
     // Without a pixmap the window has lost what it wants to be drawn.
-    isWhole |= how.isRedrawn && !hasPixmap;
+    isWhole |= (how.isRedrawn || picture->isInPart) && !hasPixmap;
 
     MgErr err = kErrNone;
     int32_t left = how.inner.left, right = how.inner.right;
@@ -596,7 +600,7 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
         if (move.pixels > 0) to = right, from = std::min(from, right - move.pixels);
         if (move.pixels < 0) from = left, to = std::max(to, left - move.pixels);
         err = painter.PaintColumns(from, to);
-        if (!move.pixels && !how.isRedrawn) left = from, right = to;
+        if (!move.pixels && !how.isRedrawn && !picture->isInPart) left = from, right = to;
     }
     painter.Show(left, right);
     DrawFrontPictures(chart);
@@ -608,7 +612,8 @@ uint32_t DrawChart(StdGraph* chart, const ChartDrawing& how) {
                 hasPlots ? span.last : 0,
                 history.End(),
                 chart->cachedImage,
-                picture->offset};
+                picture->offset,
+                how.isRedrawn && (isNew || move.isNewRange || move.pixels)};
     chart->objFlags = DDrawsPixels() ? chart->objFlags & ~kGraphRedrawAll : chart->objFlags | kGraphRedrawAll;
     return err ? uint32_t{kReplyFailed} : 0;
 }

@@ -7,6 +7,7 @@
 #include "graphs/Charts.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
+#include "graphs/GraphScales.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
@@ -74,6 +75,7 @@ MgErr StdGraph::EndLoadData(HeapLoad& load) {
     if (IsChart()) objFlags |= kGraphIsChart;
     if (!(autoScaleDelay >= 0)) autoScaleDelay = 0;
     if (MgErr err = EnsureGraphData(this)) return err;
+    DescribeNewScales(this);
     PinGraphRecords(this);
     return DDO::EndLoadData(load);
 }

@@ -41,6 +41,30 @@ int32_t SyncScaleTables(StdGraph* graph) {
     return count;
 }
 
+void DescribeNewScales(StdGraph* graph) {
+    GraphPrivateData* const data = graph->graphData;
+    if (!data || ItemCount(data->scales)) return;
+    int32_t counts[3];
+    CountScalesByKind(graph, &counts[0], &counts[1], &counts[2]);
+    if (!counts[0] || !counts[1] || SyncScaleTables(graph) != ItemCount(data->scales)) return;
+    constexpr struct {
+        int16_t partID;
+        uint32_t fits;
+    } kKinds[] = {{kXScalePart, kGraphFitX}, {kYScalePart, kGraphFitY}, {kZScalePart, kGraphFitZ}};
+    int32_t row = 0;
+    for (int32_t kind = 0; kind < 3; kind++) {
+        const bool fits = graph->objFlags & kKinds[kind].fits;
+        for (int32_t number = 0; number < counts[kind]; number++, row++) {
+            ScaleAttrEntry& entry = *ItemAt(data->scales, row);
+            entry.partID = kKinds[kind].partID;
+            entry.partOrder = static_cast<int16_t>(number);
+            entry.flags = fits ? uint32_t{ScaleAttrEntry::kFits} : 0;
+            entry.gridMaxColor = entry.gridMinColor = kNoPlotColor;
+            if (ScaleLegendRow* const legend = ItemAt(data->scaleLegend, row)) legend->fitMirror = fits;
+        }
+    }
+}
+
 MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bool* changed) {
     PlotDataRange range = {scaleKind, scale, scale->map.mappingMode == kLogarithmicMapping};
     range.pixelLength = std::abs(scale->map.pixelEnd - scale->map.pixelStart);

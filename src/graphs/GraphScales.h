@@ -7,6 +7,7 @@ class Scale;  // graphs/Scale.h
 class StdGraph;
 
 int32_t SyncScaleTables(StdGraph* graph);  // a row for each scale; how many there are
+void DescribeNewScales(StdGraph* graph);   // of a graph that was saved without such rows
 // *changed stays as it is when the range does.
 MgErr AutoscaleScale(Scale* scale, int32_t scaleKind, GraphTypeObject& plots, bool* changed);
 // Of scales that are fitted together none waits, before it shrinks, for one that has just got its range.

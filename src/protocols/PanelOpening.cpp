@@ -10,6 +10,7 @@
 #include "server/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
+#include "vi/VISet.h"
 
 // Clones and instances have no file that could be sent.
 static bool CanBeSent(const VirtualInstrument& vi) {
@@ -44,7 +45,8 @@ static MgErr Send(FPServerConnection& connection, VirtualInstrument& vi, uint32_
 
 MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi) {
     if (FPServerVIRefOfVI(connection, &vi) || !vi.GetExecState() || !CanBeSent(vi)) return kErrNone;
-    return Send(connection, vi, kFPServerSendDynamicVI, kShownByProgram, std::make_shared<FPName>(GetVIDisplayName(&vi)));
+    return Send(connection, vi, kFPServerSendDynamicVI, kShownByProgram,
+                std::make_shared<FPName>(GetVIDisplayName(&vi)));
 }
 
 bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront) {
@@ -84,8 +86,10 @@ void HidePanelFromViewers(VirtualInstrument& vi) {
         connection->PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
     }
 }
-void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen) {
-    const RemoteFPObserver* const viewer = isOpen ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
+void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program) {
+    const RemoteFPObserver* viewer = isOpen ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
+    if (isOpen && !viewer && IsValidVI(program))
+        viewer = FindRemoteObserverOfCallers(const_cast<VirtualInstrument&>(*program), nullptr);
     if (viewer && viewer->connection.IsServingEnd())
         FPServerSendDynamicVI(static_cast<FPServerConnection&>(viewer->connection), vi);
     if (isOpen) return;

@@ -295,9 +295,10 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         record = connection.shown.back().get();
         record->name = name;
     }
+    record->takesControl |= !isAsked;  // the program there asks its user, who is here
     const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
-    const uint32_t answer = message.opCode == kFPServerExecOpenFP ? kFPClientExecOpenFPAck : kFPClientDownloadVIAck;
-    const auto cookie = answer == kFPClientExecOpenFPAck ? std::make_shared<FPCookie>(sent.cookie) : nullptr;
+    const uint32_t answer = isAsked ? kFPClientDownloadVIAck : kFPClientExecOpenFPAck;
+    const auto cookie = isAsked ? nullptr : std::make_shared<FPCookie>(sent.cookie);
     connection.PostMessage(answer, message.viKey, cookie, message.requestNumber, err);
     if (err) {
         Remove(connection, *record, err);

@@ -35,8 +35,9 @@ void TogglePanelControl(VirtualInstrument& vi, bool regain);  // it is kept here
 // A program has changed an object of its panel.
 void TellViewersOfProperties(const QXObjRef& ref, const PropEntry* entries, int32_t count);
 void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request);
-// A program has opened the panel of a VI by a reference, or closed it: whoever operates the program's panel sees it, too.
-void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen);
+// A program has opened the panel of a VI by a reference, or closed it: whoever operates the program's panel sees it,
+// too.
+void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program);
 
 // Debuggers on other machines know the VIs that programs open. 55: who opens it waits until they do, if he can; the
 // reference is closed when he no longer wants it.

@@ -103,7 +103,7 @@ MgErr ThisApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
         const uint32_t flags = VIPropertyFlags(entry.id);
         MgErr err = CheckProperty(ref, request, flags);
         if (!err) err = PrepareVI(ref, flags, text);
-        return err ? err : AccessVIProperty(ref, entry);
+        return err ? err : AccessVIProperty(ref, entry, request.program);
     });
 }
 MgErr ThisApp::VIDoMethod(VIRef& ref, MethodRequest& request) {

@@ -56,7 +56,8 @@ constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrInSubpanel = 114
 
 struct Access : PropertyAccess {
     VIRef& ref;
-    VirtualInstrument& vi;  // of a reference to a clone that one
+    VirtualInstrument& vi;             // of a reference to a clone that one
+    const VirtualInstrument* program;  // whose node asks
 
     OHExtension* Panel() const { return vi.GetFPHeap() ? HeapExtension(vi.GetFPHeap()) : nullptr; }
     WindHandle Window() const { return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr; }
@@ -315,7 +316,7 @@ MgErr PanelIsOpen(const Access& at) {
     const bool isOpen = at.Window();
     if (at.IsRead()) return at.Give(isOpen);
     if (at.TakeBool() == isOpen) return kErrNone;
-    ShowDynamicPanelToViewer(at.vi, !isOpen);
+    ShowDynamicPanelToViewer(at.vi, !isOpen, at.program);
     if (!isOpen) return OpenFrontPanel(&at.vi, true) ? MgErr{kErrNone} : kErrNoPanel;
     ClosePanel(at.vi.GetFPHeap());
     return kErrNone;
@@ -347,7 +348,9 @@ MgErr WindowState(const Access& at) {
         ClosePanel(at.vi.GetFPHeap());
         return kErrNone;
     }
-    return SetPanelWindowState(at.vi, state, state == kPanelNormal || state == kPanelMaximized);
+    const MgErr err = SetPanelWindowState(at.vi, state, IsOnScreen(state));
+    if (!err && IsOnScreen(state)) ShowDynamicPanelToViewer(at.vi, true, at.program);  // it may have been hidden
+    return err;
 }
 // Whether it is to be in the middle of the screen while the program runs, or as large as that.
 MgErr RunTimePlace(const Access& at) {
@@ -862,8 +865,8 @@ uint32_t VIPropertyFlags(uint32_t property) {
     return found ? found->flags : kPlain;
 }
 
-MgErr AccessVIProperty(VIRef& ref, PropEntry& entry) {
-    const Access at{{entry}, ref, *ref.TargetVI()};
+MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program) {
+    const Access at{{entry}, ref, *ref.TargetVI(), program};
     if (!entry.data) return kErrNone;
     const uint32_t id = entry.id;
     if (id == kMethodSignature && at.vi.IsMethodVI()) return TryMgErr([&] { return SignatureOfMethod(at); });

@@ -6,8 +6,8 @@
 uint32_t VIPropertyFlags(uint32_t property);  // PropFlags of server/ObjectProperties.h
 
 // Reads or writes the one that the entry names. 1028: there is none; 1029: it can't be written; 1043: only editors have
-// it; 53: not on this system.
-MgErr AccessVIProperty(VIRef& ref, PropEntry& entry);
+// it; 53: not on this system. program: whose node asks.
+MgErr AccessVIProperty(VIRef& ref, PropEntry& entry, const VirtualInstrument* program = nullptr);
 
 // The states that programs know of a panel's window.
 enum PanelWindowState : uint32_t {
@@ -18,5 +18,8 @@ enum PanelWindowState : uint32_t {
     kPanelMinimized = 4,
     kPanelMaximized = 5,
 };
+constexpr bool IsOnScreen(PanelWindowState state) {
+    return state == kPanelNormal || state == kPanelMaximized;
+}
 // 1151: it is no state of a window; 1013: it can't be opened.
 MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate);

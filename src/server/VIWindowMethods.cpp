@@ -66,14 +66,14 @@ MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
     if (request.id == kOnlyWhenClosed && WindowOf(vi)) return kErrIsOpen;
     const auto state = PanelWindowState(given.Number(2, kPanelNormal));
     const MgErr err = SetPanelWindowState(vi, state, given.Bool(1, true));
-    if (!err && state <= kPanelMaximized) ShowDynamicPanelToViewer(vi, true);
+    if (!err && IsOnScreen(state)) ShowDynamicPanelToViewer(vi, true, request.program);
     return err;
 }
-MgErr CloseItsPanel(VIRef& ref, MethodRequest&) {
+MgErr CloseItsPanel(VIRef& ref, MethodRequest& request) {
     constexpr MgErr kErrNotOpen = 1149;
     VirtualInstrument& vi = *ref.TargetVI();
     if (!WindowOf(vi)) return kErrNotOpen;
-    ShowDynamicPanelToViewer(vi, false);
+    ShowDynamicPanelToViewer(vi, false, request.program);
     ClosePanel(vi.GetFPHeap());  // of one in a subpanel that window is somebody else's
     return kErrNone;
 }

@@ -50,6 +50,14 @@ void FixSize(const Wind_t& w, const Rect& r) {
     hints.win_gravity = NorthWestGravity;
     XSetWMNormalHints(gDisplay, w.xWindow, &hints);
 }
+// Window managers maximize only what can have another size. WSize fixes it again.
+void FreeSize(const Wind_t& w) {
+    XSizeHints hints;
+    long supplied;
+    if (!XGetWMNormalHints(gDisplay, w.xWindow, &hints, &supplied)) return;
+    hints.flags &= ~(PMinSize | PMaxSize | PBaseSize);
+    XSetWMNormalHints(gDisplay, w.xWindow, &hints);
+}
 
 void NotifySizeChange(WindHandle window, int32_t width, int32_t height, bool maximized, bool programmatic) {
     Wind_t& w = **window;
@@ -232,6 +240,7 @@ void ChangeMaximized(WindHandle window, bool on) {
     const bool keepsNormal = w.flags & kMaximizing;
     if (on && !keepsNormal) w.normalRect = before;
     if (gSupportsNetState || gSupportsWinState) {
+        if (on && !(w.style & kResizableStyle)) FreeSize(w);
         if (gSupportsNetState) {
             SendToRoot(w.xWindow, gAtoms.netState, {on, gAtoms.netMaximizedHorz, gAtoms.netMaximizedVert, 0, 0}, true);
         } else {

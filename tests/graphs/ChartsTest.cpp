@@ -329,6 +329,26 @@ TEST_F(ChartsThreadTest, WhatIsAddedLooksLikeTheWhole) {
     }
 }
 
+// Values come just when the window has some of itself drawn again, as below a menu that closes.
+TEST_F(ChartsThreadTest, UpdatesOfAPartLoseNoNewValues) {
+    AddChart(kScopeChart, GetFloat64TDR());
+    graph->objFlags &= ~uint32_t{kGraphFitY};
+    OpenChart();
+    for (const int16_t kind : {kScopeChart, kSweepChart}) {
+        ClearChart(graph);
+        graph->graphType = kind;
+        for (const Rect& part : {Rect{112, 60, 120, 80}, Rect{20, 230, 40, 245}}) {  // of a scale, and of the plots
+            Write({1, 9, 1, 9, 1, 9});
+            Display();
+            Write({1, 9, 1, 9, 1, 9});
+            InvalObj(graph->heap, &part);
+            WUpdate(window);
+            Display();
+            EXPECT_EQ(0u, PixelsOffWhole()) << kind << ", " << part.top;
+        }
+    }
+}
+
 // A new sweep begins at another value, where the marks needn't come to the same places.
 TEST_F(ChartsThreadTest, GridLinesOfNewSweepsLieAtTheirMarks) {
     AddChart(kSweepChart, GetFloat64TDR());
@@ -577,7 +597,8 @@ TEST_F(ChartsThreadTest, TakesBackAHistoryOfDynamicData) {
     const QXDataPtr last = again.value.Element(2).Element(0);
     ASSERT_EQ(2, last.ArrayElementCount());
     const QXDataPtr second = {MeasureElementTD(waveform), last.Element(1).data};
-    EXPECT_EQ(std::pair(10.0, 11.0), std::pair(second.Element(0).GetDouble(), second.Element(2).Element(0).GetDouble()));
+    EXPECT_EQ(std::pair(10.0, 11.0),
+              std::pair(second.Element(0).GetDouble(), second.Element(2).Element(0).GetDouble()));
 
     PropRequest one(type);
     ASSERT_EQ(0, one.value.CopyFrom(again.value.Element(2)));

@@ -2,6 +2,7 @@
 
 #include "Texts.h"
 #include "graphs/GraphInMemory.h"
+#include "graphs/ScaleAttributes.h"
 #include "panel/SaveTags.h"
 #include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
@@ -81,6 +82,30 @@ TEST_F(GraphRecordsTest, SavedGraphsHaveTheirRecordsBack) {
     EXPECT_EQ(4, ItemAt(data.scales, 0)->scaleRect.right);
     EXPECT_EQ(0, ItemAt(data.scales, 0)->port);
     EXPECT_EQ(0xFF00u, *ItemAt(loaded->intensity->colors, 1));
+}
+
+// Without rows for them, scales could not be fitted to the data.
+TEST_F(GraphRecordsTest, ScalesThatNothingWasSavedOfCanBeFitted) {
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kGraphClass, 2);
+    out.Int(SaveTag("objFlags"), kGraphFitY).Array(SaveTag("partsList"), 3);
+    const int parts[][2] = {{kYScalePart, 0}, {kXScalePart, 0}, {kYScalePart, 1}};
+    int uid = 3;
+    for (const auto& [partID, partOrder] : parts) {
+        out.Object(kArrayElementTag, kScaleClass, uid++);
+        Number16(out, SaveTag("partID"), partID);
+        Number16(out, SaveTag("partOrder"), partOrder);
+        out.Close(kArrayElementTag);
+    }
+    out.Close(SaveTag("partsList")).Close(SaveTag("root")).Close(kRootObjectTag);
+
+    StdGraph* const loaded = Load(out.Bytes());
+    ASSERT_EQ(3, ItemCount(loaded->graphData->scales));
+    EXPECT_FALSE(ScaleFitIsOn(loaded, kXScalePart, 0));
+    EXPECT_TRUE(ScaleFitIsOn(loaded, kYScalePart, 1));
+    EXPECT_FALSE(GraphHasGridOnAxis(loaded, kYScalePart, nullptr));
+    SetScaleFit(loaded, kAllXScales, ScaleFit::LockOn);
+    EXPECT_TRUE(ScaleFitIsOn(loaded, kXScalePart, 0));
 }
 
 }  // namespace

@@ -42,6 +42,7 @@
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
 #include "server/ObjectRefs.h"
+#include "server/VIProperties.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
@@ -897,6 +898,52 @@ TEST_F(ServedPanelsThreadTest, CallsShowTheirPanelsToWhoHasControl) {
     EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPOpCloseSubVI).viKey);
     EXPECT_FALSE(VIHasRemoteClients(&called));
     program->caller = nullptr;
+    EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// A dialog that a program opens by a reference is called by nobody.
+TEST_F(ServedPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
+    ASSERT_TRUE(StartXServer());
+    const uint32_t other = Open("dialog.vi");
+    const Held<VIRef> dialog = ResolveVIRef(other);
+    PanelViewer viewer(PumpFor);
+    const uint32_t viKey = Attach(viewer);
+    viewer.Send(kFPClientRequestControllerPriv, viKey);
+    EXPECT_EQ(2u, Answer(viewer));
+    const auto call = [&](uint32_t method) {
+        CalledMethod request(method, {{}});
+        request.program = vi;
+        return dialog->owner->VIDoMethod(*dialog, request);
+    };
+    const auto setState = [&](PanelWindowState state) {
+        auto number = uint32_t{state};
+        PropEntry entry = {};
+        entry.flags = 0;  // it is written
+        entry.id = 608;
+        entry.type = GetUInt32TDR();
+        entry.data = &number;
+        VectorRequest request;
+        request.program = vi;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, dialog->owner->VIAttrVector(*dialog, request));
+        EXPECT_EQ(0, request.error);
+    };
+    ASSERT_EQ(0, call(1080));
+    const FPMsgInfo shown = viewer.ReadUntil(kFPServerSendDynamicVI);
+    ASSERT_TRUE(shown.content);
+    EXPECT_EQ("dialog.vi", FPVIImageInfo::Read(*shown.As<FPSentVI>().image.Get()).qualifiedName);
+    EXPECT_EQ(0, call(1061));
+    EXPECT_EQ(shown.viKey, viewer.ReadUntil(kFPServerCloseDynamicVI).viKey);
+
+    PanelWindowState hidden = kPanelHidden;  // until the program shows it
+    CalledMethod opening(1080, {{}, {}, {GetUInt32TDR(), &hidden}});
+    opening.program = vi;
+    ASSERT_EQ(0, dialog->owner->VIDoMethod(*dialog, opening));
+    EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, dialog->VI()));
+    setState(kPanelNormal);
+    EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, dialog->VI()));
+    EXPECT_EQ(0, call(1061));
     EXPECT_EQ(0, VIRefRelease(other));
 }
 

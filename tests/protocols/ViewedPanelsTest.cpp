@@ -38,6 +38,7 @@
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
+#include "server/MethodCalls.h"
 #include "server/ObjectRefs.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
@@ -199,6 +200,30 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
 }
 
 // On both machines programs may have a say in who operates the panel.
+// The program there opens a dialog by a reference, and waits for its user, who is here.
+TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
+    ASSERT_NO_FATAL_FAILURE(Show());
+    SaveVI<WaitsForItsControl>(folder, "dialog.vi", 1, nullptr, 0, true);
+    OpenRequest request;
+    request.open = kOpenTrusted;
+    ASSERT_EQ(0, ApplicationOf(QXContextGetDefault())->OpenVIRefByPath(AutoPath(P(folder / "dialog.vi")), request));
+    request.ref->VI()->windowKind = 0xC;
+    const auto call = [&](uint32_t method) {
+        CalledMethod opening(method, {{}});
+        opening.program = program;
+        return request.ref->owner->VIDoMethod(*request.ref, opening);
+    };
+    EXPECT_EQ(0, call(1080));
+    EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 2 && viewer->shown[1]->vi; }));
+    const RemoteFPObserver* const ofDialog = FindRemoteFPObserver(*viewer->shown[1]->vi, *viewer);
+    ASSERT_TRUE(ofDialog);
+    EXPECT_TRUE(PumpFor([&] { return ofDialog->HasControl(); }));
+    EXPECT_TRUE(own->HasControl());
+    EXPECT_EQ(0, call(1061));
+    EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 1; }));
+    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+}
+
 TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     Show();
     ASSERT_TRUE(own);

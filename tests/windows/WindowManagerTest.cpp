@@ -117,6 +117,19 @@ TEST_F(WindowManagerTest, MaximizesMinimizesAndRestores) {
     EXPECT_TRUE(PumpUntil([&] { return Place(window) == before; })) << Place(window);
 }
 
+// As the panel of a kiosk, which has no frame and which its users can't resize.
+TEST_F(WindowManagerTest, WindowsOfAFixedSizeFillTheScreenToo) {
+    const WindHandle window = Make('a', 0, {60, 50, 110, 150});
+    ASSERT_TRUE(PumpUntil([&] { return WIsActive(window); }));
+    Pump();
+    WSetWindowState(window, kMaximizedWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] { return WIsMaximized(window) && RectWidth(&(*window)->contentRect) > 300; }))
+        << Place(window);
+    WSetWindowState(window, kNormalWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] { return !WIsMaximized(window) && Place(window).ends_with(" 100x50"); }))
+        << Place(window);
+}
+
 // Programs hide their panels in any state, and show them in another.
 TEST_F(WindowManagerTest, ShowsHiddenWindowsInTheStateThatIsAskedFor) {
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
