@@ -5,10 +5,14 @@
 #include <vector>
 
 #include "abilities/InterfaceLinkObj.h"
+#include "archives/QXLibp.h"
 #include "execsys/DataSpace.h"
+#include "linker/FileLocator.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "tdcore/QXData.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 
@@ -26,6 +30,7 @@ enum Reason : int32_t {
     kMissingInterface = 8,
     kBrokenInterface = 9,
     kCallsItself = 10,
+    kUnusableLibrary = 11,
 };
 
 // What the lack of something means: 0 when nothing.
@@ -48,6 +53,18 @@ std::string Line(int32_t reason, std::initializer_list<std::string> values, int3
         at += value.size();
     }
     return text;
+}
+
+// The packed library that has it, when it is where it should be, and of no use. Not-a-path otherwise.
+PathRef UnusableLibraryOf(const LinkIdentity& identity) {
+    PathRef library;
+    uint32_t version = 0;
+    bool isCompatible = false;
+    if (QXLibpDivideQXLibpPath(RealPath(identity), &library, nullptr) || !library.IsFile()) return {};
+    if (QXLibpGetSavedVersion(library, &version)) return library;
+    const bool fits = version == kRunningVersion ||
+                      (!QXLibpGetLoadInCompatibleVersion(library, &isCompatible) && isCompatible);
+    return fits ? PathRef() : library;
 }
 
 std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
@@ -103,6 +120,8 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     isExplained = true;
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
                     add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                    const PathRef library = UnusableLibraryOf(ref.GetIdentity());
+                    if (library.IsAPath()) add(Line(kUnusableLibrary, {library.ToString()}));
                     isExplained = true;
                 }
             }

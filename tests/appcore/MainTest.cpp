@@ -324,14 +324,20 @@ TEST_F(MainThreadTest, AnotherApplicationGetsNoDocuments) {
 TEST_F(MainThreadTest, WithoutADisplayItEndsWithTheLastProgram) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<TakesItsTime>(folder, "long.vi", 1, nullptr, 0, true, true);
-    SaveVI<CountsItsRuns>(folder, "broken.vi", 1, "missing.vi", 0, true, true);
+    SaveVI<CountsItsRuns>(folder, "broken.vi", 1, "Tools.qxlibp/tool.vi", 0, true, true);
+    folder.Write("Tools.qxlibp", "BIMG, and not much more");
     StopEngineCore();
     const std::string display = getenv("DISPLAY");
     unsetenv("DISPLAY");
     EXPECT_EQ(0, Main({folder / "a.vi", folder / "long.vi"}));
     EXPECT_EQ(2, gRuns);
     EXPECT_FALSE(gWasStopped);
+    testing::internal::CaptureStderr();
     EXPECT_EQ(1003, Main({folder / "broken.vi"}));
+    EXPECT_EQ(7, Main({"none.vi"}));
+    const std::string told = testing::internal::GetCapturedStderr();
+    for (const std::string& file : {folder / "Tools.qxlibp", std::filesystem::current_path().string() + "/none.vi"})
+        EXPECT_NE(told.npos, told.find(file)) << told;
     setenv("DISPLAY", display.c_str(), 1);
 }
 
