@@ -12,6 +12,7 @@
 #include "linker/VILinkRefs.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
@@ -31,6 +32,7 @@ enum Reason : int32_t {
     kBrokenInterface = 9,
     kCallsItself = 10,
     kUnusableLibrary = 11,
+    kOtherVersion = 12,
 };
 
 // What the lack of something means: 0 when nothing.
@@ -62,9 +64,9 @@ PathRef UnusableLibraryOf(const LinkIdentity& identity) {
     bool isCompatible = false;
     if (QXLibpDivideQXLibpPath(RealPath(identity), &library, nullptr) || !library.IsFile()) return {};
     if (QXLibpGetSavedVersion(library, &version)) return library;
-    const bool fits = version == kRunningVersion ||
-                      (!QXLibpGetLoadInCompatibleVersion(library, &isCompatible) && isCompatible);
-    return fits ? PathRef() : library;
+    if (version == kRunningVersion) return {};
+    const MgErr err = QXLibpGetLoadInCompatibleVersion(library, &isCompatible);
+    return !err && isCompatible && IsVersionLoadable(version, kRunningVersion) ? PathRef() : library;
 }
 
 std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
@@ -106,6 +108,11 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         const auto visit = [&](const LinkObj& refer) {
             for (VILinkRefsIterator refs(&refer); refs.More(); refs.Next()) {
                 const LinkRef& ref = *refs.Current();
+                const auto* const toVI = dynamic_cast<const VIToVIBaseLinkRef*>(&ref);
+                if (toVI && ref.GetRefee() && toVI->HadOtherRefee()) {
+                    add(Line(kOtherVersion, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                    isExplained = true;
+                }
                 XCtlInterfaceLinkObj* const interface =
                     ref.IsKindOf(kVIToInterface) ? AsXCtlLibrary(ref.GetRefee()) : nullptr;
                 if (interface && interface->IsBroken()) {

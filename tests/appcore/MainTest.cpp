@@ -320,25 +320,47 @@ TEST_F(MainThreadTest, AnotherApplicationGetsNoDocuments) {
     EXPECT_EQ(1, gRuns);
 }
 
-// As a service or in the night: there is no panel whose end could end it.
-TEST_F(MainThreadTest, WithoutADisplayItEndsWithTheLastProgram) {
+// As a service or in the night.
+class WithoutDisplayThreadTest : public MainThreadTest {
+protected:
+    void SetUp() override {
+        MainThreadTest::SetUp();
+        m_display = getenv("DISPLAY");
+        unsetenv("DISPLAY");
+    }
+    void TearDown() override { setenv("DISPLAY", m_display.c_str(), 1); }
+
+private:
+    std::string m_display;
+};
+
+TEST_F(WithoutDisplayThreadTest, ItEndsWithTheLastProgram) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<TakesItsTime>(folder, "long.vi", 1, nullptr, 0, true, true);
-    SaveVI<CountsItsRuns>(folder, "broken.vi", 1, "Tools.qxlibp/tool.vi", 0, true, true);
-    folder.Write("Tools.qxlibp", "BIMG, and not much more");
     StopEngineCore();
-    const std::string display = getenv("DISPLAY");
-    unsetenv("DISPLAY");
     EXPECT_EQ(0, Main({folder / "a.vi", folder / "long.vi"}));
     EXPECT_EQ(2, gRuns);
     EXPECT_FALSE(gWasStopped);
-    testing::internal::CaptureStderr();
-    EXPECT_EQ(1003, Main({folder / "broken.vi"}));
-    EXPECT_EQ(7, Main({"none.vi"}));
-    const std::string told = testing::internal::GetCapturedStderr();
-    for (const std::string& file : {folder / "Tools.qxlibp", std::filesystem::current_path().string() + "/none.vi"})
-        EXPECT_NE(told.npos, told.find(file)) << told;
-    setenv("DISPLAY", display.c_str(), 1);
+}
+
+TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "damaged.vi", 1, "Tools.qxlibp/tool.vi", 0, false, true);
+    SaveVI<CountsItsRuns>(folder, "updated.vi", 1, "a.vi", 0, false, true);  // which has terminals now
+    StopEngineCore();
+    folder.Write("Tools.qxlibp", "BIMG, and not much more");
+    const std::string none = std::filesystem::current_path().string() + "/none.vi";
+    const std::tuple<const char*, MgErr, std::string> cases[] = {
+        {"damaged.vi", 1003, folder / "Tools.qxlibp is damaged"},
+        {"updated.vi", 1003, "a.vi is not the version that updated.vi was made with."},
+        {"none.vi", 7, none}};
+    for (const auto& [name, err, text] : cases) {
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(err, Main({err == 7 ? name : folder / name}));
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_NE(told.npos, told.find(text)) << told;
+    }
+    EXPECT_EQ(0, gRuns);
 }
 
 TEST_F(MainThreadTest, ItDoesNotStayWithAHiddenPanel) {
