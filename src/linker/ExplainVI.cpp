@@ -57,12 +57,15 @@ std::string Line(int32_t reason, std::initializer_list<std::string> values, int3
     return text;
 }
 
-// The packed library that has it, when it is where it should be, and of no use. Not-a-path otherwise.
-PathRef UnusableLibraryOf(const LinkIdentity& identity) {
+// The packed library that has it, when it is where it should be, and of no use. Not-a-path otherwise. The caller may
+// have been moved together with it.
+PathRef UnusableLibraryOf(const LinkIdentity& identity, const VirtualInstrument& caller) {
     PathRef library;
     uint32_t version = 0;
     bool isCompatible = false;
-    if (QXLibpDivideQXLibpPath(RealPath(identity), &library, nullptr) || !library.IsFile()) return {};
+    if (QXLibpDivideQXLibpPath(RealPath(identity), &library, nullptr)) return {};
+    if (!library.IsFile()) library = RealPath(caller.Identity()).Parent().Append(library.ElementName());
+    if (!library.IsFile()) return {};
     if (QXLibpGetSavedVersion(library, &version)) return library;
     if (version == kRunningVersion) return {};
     const MgErr err = QXLibpGetLoadInCompatibleVersion(library, &isCompatible);
@@ -127,7 +130,7 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     isExplained = true;
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
                     add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
-                    const PathRef library = UnusableLibraryOf(ref.GetIdentity());
+                    const PathRef library = UnusableLibraryOf(ref.GetIdentity(), vi);
                     if (library.IsAPath()) add(Line(kUnusableLibrary, {library.ToString()}));
                     isExplained = true;
                 }

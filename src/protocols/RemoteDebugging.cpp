@@ -183,8 +183,8 @@ std::string GetRemoteDebugServiceName(const QXContext& context) {
     constexpr uint32_t kYearsFirst = kRunningVersion & 0xFF000000;
     const AutoPath file{PathRef()};
     const std::string program = FAppExePath(file) ? "" : PathRef(file).ElementName();
-    std::string name = "Zuldan/Qarnix/Built Application/" + VersionToString(kYearsFirst, kVersionMinor) +
-                       "/RemoteDebug/" + program;
+    std::string name =
+        "Zuldan/Qarnix/Built Application/" + VersionToString(kYearsFirst, kVersionMinor) + "/RemoteDebug/" + program;
     const CompNode::Ptr& node = context.Parts().node;
     if (node && node->GetSystem() && !node->GetSystem()->GetName().empty())
         name += " - " + node->GetSystem()->GetName();

@@ -348,10 +348,12 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     SaveVI<CountsItsRuns>(folder, "damaged.vi", 1, "Tools.qxlibp/tool.vi", 0, false, true);
     SaveVI<CountsItsRuns>(folder, "updated.vi", 1, "a.vi", 0, false, true);  // which has terminals now
     StopEngineCore();
-    folder.Write("Tools.qxlibp", "BIMG, and not much more");
+    std::filesystem::create_directory(folder / "moved");
+    std::filesystem::rename(folder / "damaged.vi", folder / "moved/damaged.vi");
+    folder.Write("moved/Tools.qxlibp", "BIMG, and not much more");
     const std::string none = std::filesystem::current_path().string() + "/none.vi";
     const std::tuple<const char*, MgErr, std::string> cases[] = {
-        {"damaged.vi", 1003, folder / "Tools.qxlibp is damaged"},
+        {"moved/damaged.vi", 1003, folder / "moved/Tools.qxlibp is damaged"},
         {"updated.vi", 1003, "a.vi is not the version that updated.vi was made with."},
         {"none.vi", 7, none}};
     for (const auto& [name, err, text] : cases) {
