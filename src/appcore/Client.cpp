@@ -198,27 +198,32 @@ static MgErr AddClient(const char* prefPath) {
         return kErrNone;
     }
     const auto isSettled = [] { return gLife == Life::kAbsent || IsRunning(); };
-    if (!gChanged.wait_for(hold, kLongestWait, isSettled)) return kErrShutsDown;
+    if (!gChanged.wait_for(hold, kLongestWait, isSettled))
+        return gLife == Life::kStarting ? MgErr{kErrTimeout} : kErrShutsDown;
     if (gLife == Life::kAbsent) {
         if (gProcessEnds && !pthread_equal(gLastThread, pthread_self())) return kErrShutsDown;
         if (HaveStaticObjectsEnded()) return kErrShutsDown;
+        std::optional<MgErr> result;
+        gStartResult = &result;
+        gClientsInUse++;  // the engine doesn't end before this one is counted
         gLife = Life::kStarting;
         gMayLoad = false;
         gPrefPath = prefPath ? prefPath : "";
-        if (const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread()) {
+        hold.unlock();  // who makes the loader wait may want to start the engine, too
+        const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread();
+        hold.lock();
+        if (err) {
             gLife = Life::kAbsent;
-            return err;
+            TellStartLocked(err);
         }
-        std::optional<MgErr> result;
-        gStartResult = &result;
         // Static objects of a library that is just being loaded may start the engine. Its thread can't load anything
         // before they have been made, which would last for ever.
-        if (!gChanged.wait_for(hold, kLongestWait, [] { return gMayLoad; })) {
+        if (gChanged.wait_for(hold, kLongestWait, [&] { return gMayLoad || result; })) {
+            gChanged.wait(hold, [&] { return result.has_value(); });
+        } else {
             gStartResult = nullptr;
-            return kErrTimeout;
+            result = kErrTimeout;
         }
-        gClientsInUse++;  // the engine doesn't end before this one is counted
-        gChanged.wait(hold, [&] { return result.has_value(); });
         gClientsInUse--;
         if (*result) return *result;
     }
