@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <string>
 #include <utility>
@@ -104,6 +105,14 @@ void EngineHasStarted(MgErr err) {
     if (!err) TellStartLocked(kErrNone);  // else when it has ended
 }
 
+// From the time when the library is loaded: a fork may overlap the first start.
+const int gAtFork = pthread_atfork([] { gMutex.lock(); }, [] { gMutex.unlock(); },
+                                   [] {
+                                       gIsForkedChild = gLife != Life::kAbsent;
+                                       new (&gChanged) std::condition_variable;  // who waits has stayed behind
+                                       gMutex.unlock();
+                                   });
+
 // The last client has gone, and no other has come since.
 void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
     {
@@ -189,8 +198,7 @@ static MgErr StartThread() {
 static MgErr AddClient(const char* prefPath) {
     if (gIsForkedChild) return kErrNotSupported;
     const UncancelledScope uncancelled;
-    static const int atFork = pthread_atfork(nullptr, nullptr, [] { gIsForkedChild = gLife != Life::kAbsent; });
-    if (atFork) return kErrNoMemory;
+    if (gAtFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);
     if (gLife == Life::kAbsent && GetEngineState() != EngineState::kAbsent) {  // an application of its own
         if (!IsRunning()) return kErrShutsDown;
