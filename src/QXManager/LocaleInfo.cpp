@@ -1,10 +1,12 @@
 #include "QXManager/LocaleInfo.h"
 
 #include <langinfo.h>
+#include <locale.h>
 #include <strings.h>
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "QXManager/TimeFormat.h"
 
@@ -36,6 +38,8 @@ LocaleInfo& Info() {
     static LocaleInfo info = English();
     return info;
 }
+
+locale_t gLoaded;
 
 void Load(std::vector<std::string>& names, nl_item first) {
     for (size_t i = 0; i < names.size(); i++) {
@@ -80,9 +84,14 @@ const LocaleInfo& GetLocaleInfo() {
 }
 void ResetLocaleInfo() {
     Info() = English();
+    if (gLoaded) freelocale(std::exchange(gLoaded, nullptr));
+}
+size_t FormatForUser(char* text, size_t size, const char* format, const tm& fields) {
+    return gLoaded ? strftime_l(text, size, format, &fields, gLoaded) : strftime(text, size, format, &fields);
 }
 
 void LoadLocaleInfo() {
+    if (!gLoaded) gLoaded = newlocale(LC_ALL_MASK, "", nullptr);
     LocaleInfo& info = Info();
     info.ampm = {nl_langinfo(AM_STR), nl_langinfo(PM_STR)};
     Load(info.shortMonths, ABMON_1);

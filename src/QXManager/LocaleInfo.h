@@ -1,5 +1,6 @@
 // The words and formats in which people of the process's locale write dates and times. English until they are loaded.
 #pragma once
+#include <ctime>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,6 +26,8 @@ struct LocaleInfo {
 const LocaleInfo& GetLocaleInfo();
 void LoadLocaleInfo();   // from the C library's locale, while the engine starts
 void ResetLocaleInfo();  // to English
+// As strftime, in the language that was loaded: that of the process may be its host's.
+size_t FormatForUser(char* text, size_t size, const char* format, const tm& fields);
 // What the C library writes by codes of its own, as "%T", in those of TimeFormat.
 std::string FormatOfLibrary(std::string_view format);
 

@@ -5,6 +5,7 @@
 #include <climits>
 #include <cmath>
 
+#include "QXManager/LocaleInfo.h"
 #include "mgcore/ATime128.h"
 
 namespace {
@@ -111,11 +112,12 @@ bool MakeTime(tm* fields, time_t* seconds) {
     return fields->tm_wday >= 0;
 }
 
-constexpr size_t kTextSize = 128;
-const char* LocalText(uint32_t seconds, const char* format, char* text) {
+ShortTimeText LocalText(uint32_t seconds, const char* format) {
     tm fields;
-    if (BreakDownLocal(seconds, &fields) || !strftime(text, kTextSize, format, &fields)) text[0] = 0;
-    return text;
+    ShortTimeText made;
+    if (BreakDownLocal(seconds, &fields) || !FormatForUser(made.text, sizeof made.text, format, fields))
+        made.text[0] = 0;
+    return made;
 }
 
 constexpr const char* kDateFormats[] = {"%D", "%A, %B %d, %Y", "%a, %b %d, %Y"};
@@ -229,15 +231,21 @@ uint32_t TimeInSecs() {
     return static_cast<uint32_t>(std::clamp(now + 0.5, 0.0, 4294967295.0));
 }
 
+ShortTimeText DateText(uint32_t seconds, int32_t mode) {
+    return LocalText(seconds, kDateFormats[std::clamp(mode, 0, 2)]);
+}
+ShortTimeText ClockText(uint32_t seconds, bool withSeconds) {
+    return LocalText(seconds, withSeconds ? "%r" : "%I:%M %p");
+}
 const char* DateCString(uint32_t seconds, int32_t mode) {
-    static char text[kTextSize];
-    return LocalText(seconds, kDateFormats[std::clamp(mode, 0, 2)], text);
+    static ShortTimeText kept;
+    return (kept = DateText(seconds, mode)).text;
 }
 const char* TimeCString(uint32_t seconds, int32_t withSeconds) {
-    static char text[kTextSize];
-    return LocalText(seconds, withSeconds ? "%r" : "%I:%M %p", text);
+    static ShortTimeText kept;
+    return (kept = ClockText(seconds, withSeconds)).text;
 }
 const char* ASCIITime(uint32_t seconds) {
-    static char text[kTextSize];
-    return LocalText(seconds, "%a, %b %d, %Y %r", text);
+    static ShortTimeText kept;
+    return (kept = LocalText(seconds, "%a, %b %d, %Y %r")).text;
 }

@@ -18,3 +18,10 @@ void ClampATime128(ATime128* time);  // into the supported range
 
 // "0.75": exactly so many digits, never rounded up to the next second.
 std::string ATimeFractionToText(uint64_t fraction, int32_t digits, char decimalPoint);
+
+// What DateCString and TimeCString answer, for programs, which ask on many threads.
+struct ShortTimeText {
+    char text[128];
+};
+ShortTimeText DateText(uint32_t seconds, int32_t mode);
+ShortTimeText ClockText(uint32_t seconds, bool withSeconds);

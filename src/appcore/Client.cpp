@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <string>
 #include <utility>
@@ -104,6 +105,14 @@ void EngineHasStarted(MgErr err) {
     if (!err) TellStartLocked(kErrNone);  // else when it has ended
 }
 
+// From the time when the library is loaded: a fork may overlap the first start.
+const int gAtFork = pthread_atfork([] { gMutex.lock(); }, [] { gMutex.unlock(); },
+                                   [] {
+                                       gIsForkedChild = gLife != Life::kAbsent;
+                                       new (&gChanged) std::condition_variable;  // who waits has stayed behind
+                                       gMutex.unlock();
+                                   });
+
 // The last client has gone, and no other has come since.
 void EndUnused(uint64_t ending, uint64_t, uint64_t, uint64_t) {
     {
@@ -189,8 +198,7 @@ static MgErr StartThread() {
 static MgErr AddClient(const char* prefPath) {
     if (gIsForkedChild) return kErrNotSupported;
     const UncancelledScope uncancelled;
-    static const int atFork = pthread_atfork(nullptr, nullptr, [] { gIsForkedChild = gLife != Life::kAbsent; });
-    if (atFork) return kErrNoMemory;
+    if (gAtFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);
     if (gLife == Life::kAbsent && GetEngineState() != EngineState::kAbsent) {  // an application of its own
         if (!IsRunning()) return kErrShutsDown;
@@ -198,27 +206,32 @@ static MgErr AddClient(const char* prefPath) {
         return kErrNone;
     }
     const auto isSettled = [] { return gLife == Life::kAbsent || IsRunning(); };
-    if (!gChanged.wait_for(hold, kLongestWait, isSettled)) return kErrShutsDown;
+    if (!gChanged.wait_for(hold, kLongestWait, isSettled))
+        return gLife == Life::kStarting ? MgErr{kErrTimeout} : kErrShutsDown;
     if (gLife == Life::kAbsent) {
         if (gProcessEnds && !pthread_equal(gLastThread, pthread_self())) return kErrShutsDown;
         if (HaveStaticObjectsEnded()) return kErrShutsDown;
+        std::optional<MgErr> result;
+        gStartResult = &result;
+        gClientsInUse++;  // the engine doesn't end before this one is counted
         gLife = Life::kStarting;
         gMayLoad = false;
         gPrefPath = prefPath ? prefPath : "";
-        if (const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread()) {
+        hold.unlock();  // who makes the loader wait may want to start the engine, too
+        const MgErr err = prefPath && !*prefPath ? MgErr{kErrBadArg} : StartThread();
+        hold.lock();
+        if (err) {
             gLife = Life::kAbsent;
-            return err;
+            TellStartLocked(err);
         }
-        std::optional<MgErr> result;
-        gStartResult = &result;
         // Static objects of a library that is just being loaded may start the engine. Its thread can't load anything
         // before they have been made, which would last for ever.
-        if (!gChanged.wait_for(hold, kLongestWait, [] { return gMayLoad; })) {
+        if (gChanged.wait_for(hold, kLongestWait, [&] { return gMayLoad || result; })) {
+            gChanged.wait(hold, [&] { return result.has_value(); });
+        } else {
             gStartResult = nullptr;
-            return kErrTimeout;
+            result = kErrTimeout;
         }
-        gClientsInUse++;  // the engine doesn't end before this one is counted
-        gChanged.wait(hold, [&] { return result.has_value(); });
         gClientsInUse--;
         if (*result) return *result;
     }

@@ -28,6 +28,7 @@
 #include "panel/TrackedObject.h"
 #include "panel/UpdateQueue.h"
 #include "panel/WindowAreas.h"
+#include "protocols/ServedVIs.h"
 #include "protocols/ViewedPanels.h"
 #include "qxrt/References.h"
 #include "server/MethodParameters.h"
@@ -269,7 +270,10 @@ MgErr StdSubPanel::CompleteCopy(BasicObject* source, int32_t mode) {
     return DDO::CompleteCopy(source, mode);
 }
 uint32_t StdSubPanel::SetRunMode(int32_t mode) {
-    if (!mode) Remove();
+    if (mode || !viRefnum) return 0;
+    const ObjWatcher self(this);
+    Remove();
+    if (VirtualInstrument* const own = self ? HeapGetVI(heap) : nullptr) FPServerUpdateSubPanels(*own);
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "QXManager/TimeManager.h"
 #include "archives/DefaultPaths.h"
 #include "archives/SpecialDirs.h"
 #include "execsupp/FileRefNums.h"
@@ -279,12 +280,12 @@ MgErr FGetZDSharedDir(int32_t kind, Path path) {
 
 // ---- Times as text
 
-static LStr* TimeText(LStrHandle* text, const char* time) {
-    return text && !SetText(text, time) && *text ? **text : nullptr;
+static LStr* TimeText(LStrHandle* text, const ShortTimeText& time) {
+    return text && !SetText(text, time.text) && *text ? **text : nullptr;
 }
 LStr* DateLStr(LStrHandle* text, uint32_t seconds, int32_t format) {
-    return TimeText(text, DateCString(seconds, format < 0 ? 0 : format > 2 ? 2 : format));
+    return TimeText(text, DateText(seconds, format));
 }
 LStr* TimeLStr(LStrHandle* text, uint32_t seconds, int32_t withSeconds) {
-    return TimeText(text, TimeCString(seconds, withSeconds));
+    return TimeText(text, ClockText(seconds, withSeconds));
 }

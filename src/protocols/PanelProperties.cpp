@@ -66,12 +66,7 @@ void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
     constexpr uint32_t kInsertIntoSubPanel = 0x72583C00, kRemoveFromSubPanel = 0x72583C01;
     if (!HasActiveObserver(ref.GetVI())) return;
     if (!StaysWithProgram(request.id)) Tell(ref, request.id, request.parameters, request.count);
-    if (request.id != kInsertIntoSubPanel && request.id != kRemoveFromSubPanel) return;
-    std::vector<Held<FPConnection>> viewers;  // each may lose some of what he sees, or get more
-    for (const auto& one : ObserversOf(*ref.GetVI()))
-        if (one->IsActive() && one->GetConnection()->IsServingEnd()) viewers.emplace_back(one->GetConnection());
-    for (const Held<FPConnection>& one : viewers)
-        FPServerSendSubPanelVIs(static_cast<FPServerConnection&>(*one), *ref.GetVI());
+    if (request.id == kInsertIntoSubPanel || request.id == kRemoveFromSubPanel) FPServerUpdateSubPanels(*ref.GetVI());
 }
 
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {

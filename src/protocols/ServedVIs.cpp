@@ -241,24 +241,33 @@ MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& 
 static VirtualInstrument* ShownIn(BasicObject* object) {
     return ObjIsKindOf(object, kSubPanelClass) ? SubPanelGetVI(static_cast<StdSubPanel*>(object)) : nullptr;
 }
-// The viewer loses what a subpanel shows no more, and tells so later. Until then it may be in another one.
-static void ReleaseMovedVIs(FPServerConnection& connection, const VirtualInstrument& owner) {
-    const uint32_t ownerRef = FPServerVIRefOfVI(connection, &owner);
+// The viewer loses what a subpanel shows no more, and what is in that, and tells so later. Until then it may be in
+// another one.
+static void ReleaseMovedVIs(FPServerConnection& connection) {
     std::vector<uint32_t> moved;
     for (const auto& one : connection.servedVIs) {
-        if (!one->subPanel || one->ownerRef != ownerRef) continue;
-        const ServedVI served = FindServedVI(connection, one->viRef);
-        if (served && ShownIn(HeapUIDToObj(owner.GetFPHeap(), one->subPanel)) != served.vi) moved.push_back(one->viRef);
+        const ServedVI served = one->subPanel ? FindServedVI(connection, one->viRef) : ServedVI();
+        if (!served) continue;
+        const ServedVI owner = FindServedVI(connection, one->ownerRef);
+        const ObjectHeap* const panel = owner ? owner.vi->GetFPHeap() : nullptr;
+        if (!panel || ShownIn(HeapUIDToObj(panel, one->subPanel)) != served.vi) moved.push_back(one->viRef);
     }
     for (const uint32_t viRef : moved) FPServerReleaseVIRef(connection, viRef);
 }
 MgErr FPServerSendSubPanelVIs(FPServerConnection& connection, VirtualInstrument& owner) {
     MgErr first = kErrNone;
     if (!owner.GetFPHeap()) return kErrNone;
-    if (!connection.isDebugging) ReleaseMovedVIs(connection, owner);
+    if (!connection.isDebugging) ReleaseMovedVIs(connection);
     BroadcastCall(owner.GetFPHeap(), [&](BasicObject* object) {
         VirtualInstrument* const vi = ShownIn(object);
         if (vi && !first) first = FPServerSendSubPanelVI(connection, *vi, owner, object->uid);
     });
     return first;
+}
+void FPServerUpdateSubPanels(VirtualInstrument& owner) {
+    std::vector<Held<FPConnection>> viewers;  // each may lose some of what he sees, or get more
+    for (const auto& one : ObserversOf(owner))
+        if (one->IsActive() && one->GetConnection()->IsServingEnd()) viewers.emplace_back(one->GetConnection());
+    for (const Held<FPConnection>& one : viewers)
+        FPServerSendSubPanelVIs(static_cast<FPServerConnection&>(*one), owner);
 }

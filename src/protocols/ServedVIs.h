@@ -44,3 +44,4 @@ MgErr FPSendVI(FPServerConnection& connection, const VirtualInstrument& vi, uint
 MgErr FPServerSendSubPanelVI(FPServerConnection& connection, VirtualInstrument& vi, const VirtualInstrument& owner,
                              uint32_t control);
 MgErr FPServerSendSubPanelVIs(FPServerConnection& connection, VirtualInstrument& owner);
+void FPServerUpdateSubPanels(VirtualInstrument& owner);  // for all who see it, after another VI has come or gone

@@ -3,11 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <thread>
 #include <vector>
 
 #include "DebugCapture.h"
+#include "QXManager/TimeManager.h"
 #include "Texts.h"
 #include "mgcore/Strings.h"
+#include "qxrt/FileIO.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDFixedPoint.h"
@@ -263,6 +266,22 @@ TEST(StringRoutinesTest, StringsOfOtherCode) {
     DebugCapture capture;
     EXPECT_EQ(42, LStrToInnerLStrXStr(source.Get(), inner.Var(), 2));
     EXPECT_TRUE(capture.Has(3, "Bad flags passed to LStrToInnerLStrXStr flags=0x00000002"));
+}
+
+TEST(TimesAsTextThreadTest, EachProgramGetsItsOwn) {
+    constexpr uint32_t kNow = 3850000000;
+    constexpr int32_t kLong = 1;
+    std::vector<std::thread> programs;
+    for (const uint32_t seconds : {kNow, kNow + 40 * 86400}) {
+        programs.emplace_back([seconds] {
+            const std::string expected = DateText(seconds, kLong).text;
+            LongText text;
+            int others = 0;
+            for (int i = 0; i < 20000; i++) others += !DateLStr(text.Var(), seconds, kLong) || text.Str() != expected;
+            EXPECT_EQ(0, others);
+        });
+    }
+    for (std::thread& one : programs) one.join();
 }
 
 }  // namespace

@@ -41,10 +41,25 @@ static int EndsAtItsAlarm(void) {
     return WIFSIGNALED(status) && WTERMSIG(status) == SIGALRM;
 }
 
+static int IsToldOfLimits(void) { /* by the call that reaches one, when it ignores the signal */
+    QXClientRef client;
+    const pid_t child = fork();
+    if (child == 0) {
+        struct sigaction now;
+        signal(SIGXFSZ, SIG_IGN);
+        if (InitQXClient(&client, kGenericClient, NULL)) _exit(1);
+        _exit(sigaction(SIGXFSZ, NULL, &now) || now.sa_handler != SIG_IGN);
+    }
+    int status = 1;
+    waitpid(child, &status, 0);
+    return !status;
+}
+
 int main(void) {
     QXClientRef client;
     struct sigaction action = {.sa_sigaction = GoBack, .sa_flags = SA_SIGINFO};
     if (!EndsAtItsAlarm()) return puts("an alarm doesn't end the process"), 1;
+    if (!IsToldOfLimits()) return puts("limits"), 1;
     sigaction(SIGSEGV, &action, NULL);
     sigaction(SIGFPE, &action, NULL);
     setenv("LC_ALL", "C.UTF-8", 1);

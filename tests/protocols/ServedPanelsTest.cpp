@@ -548,37 +548,53 @@ TEST_F(ServedPanelsThreadTest, ControlOfOnePanelGivesNoneOfOthers) {
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
-// The program is faster than the viewer, who hasn't told yet that the panel has gone where it was.
+// The program is faster than the viewer, who hasn't told yet that the panel has gone where it was, and what is in it.
 TEST_F(ServedPanelsThreadTest, APanelThatGoesToAnotherSubPanelGoesThereForViewers) {
     ASSERT_TRUE(StartXServer());
     OpenTable table;
-    const uint32_t other = Open("other.vi");
-    VirtualInstrument& inside = *ResolveVIRef(other)->VI();
+    const uint32_t other = Open("other.vi"), innermost = Open("innermost.vi");
+    VirtualInstrument &inside = *ResolveVIRef(other)->VI(), &within = *ResolveVIRef(innermost)->VI();
     PanelViewer viewer(PumpFor);
     const uint32_t viKey = Attach(viewer);
-    auto* const root = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
-    StdSubPanel* places[2];
-    for (StdSubPanel*& one : places)
-        one =
-            AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0, {0, 0, 50, 50});
-    for (StdSubPanel* const one : places) {
-        const auto tell = [&](uint32_t method) {
-            uint32_t refnum = 0;
-            ASSERT_EQ(0, GetObjRefnum(one, 0, -1, 0, nullptr, &refnum));
-            CalledMethod request(method, {{}});
-            TellViewersOfMethod(*ResolveQXObjRef(refnum), request);
-        };
-        ASSERT_EQ(0, one->Insert(inside));
-        tell(0x72583C00);
+    const auto add = [](const VirtualInstrument& owner) {
+        auto* const root = static_cast<SuperCluster*>(HeapExtension(owner.GetFPHeap())->root);
+        return AddPart<StdSubPanel>(AddToPane<Grouper>(root->GetPane(), kGrouperClass), kSubPanelClass, 0,
+                                    {0, 0, 50, 50});
+    };
+    const auto tell = [](StdSubPanel* of, uint32_t method) {
+        uint32_t refnum = 0;
+        ASSERT_EQ(0, GetObjRefnum(of, 0, -1, 0, nullptr, &refnum));
+        CalledMethod request(method, {{}});
+        TellViewersOfMethod(*ResolveQXObjRef(refnum), request);
+    };
+    const auto expectIn = [&](const StdSubPanel* place, uint32_t owner) {
         const FPMsgInfo sent = viewer.ReadUntil(kFPServerSendSubPanelVI);
-        EXPECT_EQ(one->uid, sent.As<FPSubPanelVI>().control);
-        viewer.Send(kFPClientSubPanelVIAck, sent.viKey, std::make_shared<FPReserved>(viKey));
-        EXPECT_EQ(sent.viKey, viewer.ReadUntil(kFPServerSetVIState).viKey);
-        one->Remove();
-        tell(0x72583C01);
+        if (!sent.content) return uint32_t{0};
+        EXPECT_EQ(place->uid, sent.As<FPSubPanelVI>().control);
+        EXPECT_EQ(owner, sent.As<FPSubPanelVI>().argument);
+        viewer.Send(kFPClientSubPanelVIAck, sent.viKey, std::make_shared<FPReserved>(owner));
+        return sent.viKey;
+    };
+    StdSubPanel *const first = add(*vi), *const second = add(*vi);
+    for (StdSubPanel* const one : {first, second, second}) {
+        ASSERT_EQ(0, one->Insert(inside));
+        StdSubPanel* const inner = add(inside);
+        ASSERT_EQ(0, inner->Insert(within));
+        tell(one, 0x72583C00);
+        const uint32_t insideKey = expectIn(one, viKey);
+        ASSERT_TRUE(insideKey);
+        ASSERT_TRUE(expectIn(inner, insideKey)) << "what it shows itself";
+        EXPECT_TRUE(PumpFor([&] { return FindRemoteFPObserver(within, *viewer.connection); }));
+        if (one == first) {
+            one->Remove();
+            tell(one, 0x72583C01);
+        } else {
+            one->SetRunMode(0);  // its program has ended, and the next run is as fast
+        }
         EXPECT_FALSE(FindRemoteFPObserver(inside, *viewer.connection));
+        inner->Remove();
     }
-    EXPECT_EQ(0, VIRefRelease(other));
+    for (const uint32_t one : {other, innermost}) EXPECT_EQ(0, VIRefRelease(one));
 }
 
 TEST_F(ServedPanelsThreadTest, ControlReachesSubPanelsOfSubPanels) {
