@@ -536,6 +536,7 @@ void FPClientConnection::RequestVIs() {
 
 Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) {
     lastReceiveMs = MilliSecs();
+    SetSilent(false);
     switch (message.opCode) {
         case kFPServerSaysHello:
             RequestVIs();
@@ -573,6 +574,18 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             break;
     }
     return Handled::kYes;
+}
+// Values that have stopped look like those that don't change.
+void FPClientConnection::ShowSilence(bool isSilent) {
+    const std::string notice = PanelNotice(kPeerIsSilent, {peerName});
+    for (const auto& one : shown) {
+        const RemoteFPObserver* const own = one->vi ? FindRemoteFPObserver(*one->vi, *this) : nullptr;
+        if (!own || one->subPanel.Uid()) continue;
+        if (isSilent)
+            SetAlertString(*one->vi, notice);
+        else if (own->alert.text == notice)
+            SetAlertString(*one->vi, {});
+    }
 }
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
