@@ -396,7 +396,7 @@ void Connection::SetSilent(bool isSilent) {
 void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
     const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
     if (!its || its->CloseIfLost(kLostMs)) return;
-    its->SetSilent(its->SilenceMs() > kSilentMs);
+    if (its->SilenceMs() > kSilentMs) its->SetSilent(true);
     PostUserProcAfterDelay(kWatchMs, WatchPeer, cookie, serial);
 }
 void Connection::CloseLater(uint32_t delayMs) {

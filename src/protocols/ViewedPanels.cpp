@@ -536,7 +536,6 @@ void FPClientConnection::RequestVIs() {
 
 Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) {
     lastReceiveMs = MilliSecs();
-    SetSilent(false);
     switch (message.opCode) {
         case kFPServerSaysHello:
             RequestVIs();
