@@ -68,6 +68,14 @@ size_t ReadWithoutSizes(const uint8_t* bytes, size_t length, const TDImpPtr& typ
     return UnflattenDataFromBuffer(*whole, front + length, type, data, form, err) - front;
 }
 
+// Whether a string or an array lies in the very handle of the text. Then it is read from a copy.
+bool IsInText(const TDImpPtr& type, const void* data, LStrHandle text) {
+    return text && SizesInFront(type) && type.DataSize() == sizeof text && !std::memcmp(data, &text, sizeof text);
+}
+MgErr CopyText(LStrHandle text, AutoDSHandle<LStrHandle>* copy) {
+    return DSCopyHandle(copy->UVar(), reinterpret_cast<UHandle>(text));
+}
+
 MgErr HandOutRest(LStrHandle text, const uint8_t* bytes, size_t length, const FlatRest& rest) {
     if (rest.view) *rest.view = {length ? bytes : nullptr, static_cast<int32_t>(length), 1};
     if (!rest.copy) return kErrNone;
@@ -87,6 +95,11 @@ MgErr HandOutRest(LStrHandle text, const uint8_t* bytes, size_t length, const Fl
 MgErr FlattenToLStrHandle(LStrHandle* text, const TDImpPtr& type, const void* data, const FlatForm& form,
                           uint32_t dropped) {
     if (!text) return kErrNone;
+    if (IsInText(type, data, *text)) {
+        AutoDSHandle<LStrHandle> value;
+        const MgErr err = CopyText(*text, &value);
+        return err ? err : FlattenToLStrHandle(text, type, value.Var(), form, dropped);
+    }
     const size_t size = SizeOf(type, data, form);
     if (size > INT32_MAX) return kErrTextTooLong;
     if (const MgErr err = DSSetHandleSizeOrNewHandle(Untyped(text), kCountSize + size)) return err;
@@ -134,6 +147,11 @@ size_t UnflattenDataFromBuffer(const void* bytes, size_t size, const TDImpPtr& t
 
 MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* data, const FlatForm& form, bool sizes,
                                 const FlatRest& rest) {
+    if (!rest.view && IsInText(type, data, text)) {
+        AutoDSHandle<LStrHandle> source;
+        const MgErr err = CopyText(text, &source);
+        return err ? err : UnflattenFromLStrHandleTD(source.Get(), type, data, form, sizes, rest);
+    }
     const uint8_t* bytes = text ? (*text)->str : nullptr;
     const size_t length = text && (*text)->cnt > 0 ? (*text)->cnt : 0;
     MgErr err;

@@ -178,6 +178,25 @@ TEST_F(DataManager, HandsOutWhatFollows) {
     EXPECT_FALSE(view.data);
 }
 
+TEST_F(DataManager, AStringMayLieInTheHandleOfItsText) {
+    HandleWatch watch;
+    DSTM map;
+    const uint32_t text = AddType(map, GetStringTDR());
+    const std::string words(3000, 'w');
+    const std::string saved = "\0\0\x0B\xB8"s + words;
+    LongText same(words);
+    EXPECT_EQ(0, FlattenInLStrDSTM(same.Var(), &map, text, same.Var(), kRunningVersion, 0, nullptr, 1, 0));
+    EXPECT_EQ(saved, same.Str());
+    LongText rest;
+    EXPECT_EQ(0, UnFlattenFromLStrDSTM(same.Get(), &map, text, same.Var(), 0, nullptr, 1, 0, rest.Var(), 0));
+    EXPECT_EQ(words, same.Str());
+
+    LongText first("\0\0\0\1abcdefgh"s);
+    EXPECT_EQ(0, UnFlattenFromLStrDSTM(first.Get(), &map, text, first.Var(), 0, nullptr, 1, 0, rest.Var(), 0));
+    EXPECT_EQ("a", first.Str());
+    EXPECT_EQ("bcdefgh", rest.Str());
+}
+
 TEST_F(DataManager, RefusesDamagedText) {
     HandleWatch watch;
     DSTM map;
