@@ -137,6 +137,7 @@ private:
     bool m_ended = false, m_aborted = false;
     bool m_byKeys = false;        // the mouse doesn't count until it moves
     bool m_hasEntered = false;    // it has been over an open menu
+    int32_t m_initialItem = 0;    // until then it is highlighted
     bool m_opensSubMenu = false;  // the row under the mouse does
     MenuLink m_closing;           // its submenus close soon
     uint32_t m_closingMs = 0;
@@ -166,7 +167,8 @@ void Tracker::Choose(int32_t menuID, int32_t item) {
 PullDown Tracker::Run(int32_t initialItem) {
     m_active = First();
     if (!m_active) return {};
-    if (m_active->hasScrollBar) m_active->lastItem = initialItem;
+    m_initialItem = initialItem;
+    if (m_active->hasScrollBar || initialItem) m_active->lastItem = initialItem;
     for (BaseMenu* menu = m_active; menu; menu = menu->subTrack)
         if (menu->window) WUpdate(menu->window);
     if (m_mode == Mode::kPullDownByKeys) EnterSubMenu();
@@ -270,7 +272,7 @@ void Tracker::Move(const WEvent& event) {
     }
     m_hasEntered |= menu != nullptr;
     if (menu && IsOnScrollBar(*menu, where)) return;
-    if (m_active->hasScrollBar && !m_hasEntered) return;  // what a ring shows stays highlighted
+    if ((m_initialItem || m_active->hasScrollBar) && !m_hasEntered) return;  // what a ring shows stays highlighted
     if (menu && menu->subTrack && m_corridor.Holds(where)) return;
     if (menu && menu != m_active) Activate(menu);
     // Outside, the item keeps its highlight whose submenu is open.
@@ -345,6 +347,7 @@ void Tracker::Key(const WEvent& event) {
     m_corridor.Stop();
     if (BaseMenu* const open = Innermost(m_active); open != m_active && open->lastItem > 0) m_active = open;
     if (m_active->lastItem < 0 || m_active->lastItem > m_active->Count()) m_active->lastItem = 0;
+    if (!m_active->lastItem && m_active == m_root) m_active->lastItem = m_initialItem;  // the mouse has left the menu
     WEvent request = Request(weMenuKey, *m_active);
     MenuEventOf(request).item = m_active->lastItem;
     MenuEventOf(request).modifiers = event.input.modifiers;

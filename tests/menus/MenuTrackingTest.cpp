@@ -253,6 +253,32 @@ TEST_F(MenuTrackingTest, LongMenusScroll) {
     EXPECT_FALSE(menu->hasScrollBar) << "only while it was open";
 }
 
+TEST_F(MenuTrackingTest, KeysGoOnFromWhatARingShows) {
+    BaseMenu* const menu = List(5, "A,B,C,D,E");
+    const Rect ring = {60, 40, 80, 140};
+    const struct {
+        std::vector<KeySym> keys;
+        int32_t chosen;
+    } kCases[] = {{{XK_Return}, 3}, {{XK_Down, XK_Return}, 4}, {{XK_Up, XK_Return}, 2}};
+    for (const auto& c : kCases) {
+        for (const bool comesOverIt : {false, true}) {
+            Do([&] { EXPECT_EQ(3, menu->lastItem); });
+            if (comesOverIt) {
+                Do([&] { Move(Over(menu, 5)); });
+                Until([&] { return menu->lastItem == 5; });
+                Do([] { Move({235, 315}); });
+                Until([&] { return !menu->lastItem; });
+            }
+            for (const KeySym key : c.keys) Do([=, this] { Key(key); });
+            Move({235, 315});  // the mouse is elsewhere
+            Begin();
+            int32_t id, item;
+            EXPECT_TRUE(MenuPopUpInRect(menu, &ring, &id, &item, 0, 3, true));
+            EXPECT_EQ(c.chosen, item);
+        }
+    }
+}
+
 TEST_F(MenuTrackingTest, KeysStayOnWhatCanBeChosen) {  // where they don't go round
     BaseMenu* const menu = List(5, "1,2,3,4,5,6,7,8");
     for (const int32_t item : {1, 7, 8}) MenuDisableItem(menu, item);
