@@ -123,7 +123,8 @@ WindowPlan PlanWindow(const OHExtension& extension) {
         const Point corner = SavedCorner(extension);
         plan.place = {corner.v, corner.h, corner.v, corner.h};
     }
-    PinRectToScreen(kPanelStyle, &plan.place);
+    const bool hasFrame = ComputeWindowLook(extension.heap).style & kDecoratedStyle;  // else it may begin at the edge
+    if (hasFrame) PinRectToScreen(kPanelStyle, &plan.place);
     Rect screen;
     WGetScreenRect({plan.place.top, plan.place.left}, &screen);
     const bool mayHaveSize = extension.pRuntimeType == kRunCentered || extension.pRuntimeType == kRunAtPlace;
@@ -133,8 +134,8 @@ WindowPlan PlanWindow(const OHExtension& extension) {
     const int32_t above = panel.top - ContentToWindowRect(extension.winFlags, panel, true).top;
     const int32_t height = above + (hasSize ? extension.pRuntimeHeight : panel.bottom - panel.top);
     // Whole on the screen, if it can be.
-    Rect shell, &place = plan.place;
-    WGetShellRect(kPanelStyle, &shell);
+    Rect shell = {}, &place = plan.place;
+    if (hasFrame) WGetShellRect(kPanelStyle, &shell);
     const int32_t firstLeft = screen.left + shell.left, firstTop = screen.top + shell.top;
     const int32_t w = std::clamp(width, kSmallest, std::max(kSmallest, screen.right - firstLeft));
     const int32_t h = std::clamp(height, kSmallest, std::max(kSmallest, screen.bottom - firstTop));

@@ -90,6 +90,15 @@ TEST_F(PanelOpeningTest, AWindowOpensWhereItWasClosed) {
     }
 }
 
+TEST_F(PanelOpeningTest, APanelWithoutFrameOpensInTheCorner) {
+    const auto vi = MakeVI();
+    vi->windowKind &= uint16_t(~kDecoratedStyle);
+    HeapExtension(vi->GetFPHeap())->origin = {0, 0};
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    EXPECT_EQ(0, HeapExtension(vi->GetFPHeap())->origin.h);
+    EXPECT_EQ(0, HeapExtension(vi->GetFPHeap())->origin.v);
+}
+
 TEST_F(PanelOpeningTest, AWindowGoesWithItsPanel) {
     auto vi = MakeVI();
     ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
