@@ -1,5 +1,7 @@
 // What the user can learn of a VI.
-#include <cstdio>
+#include <charconv>
+#include <iterator>
+#include <string>
 
 #include "dialogs/Dialogs.h"
 #include "execsys/CodeBlock.h"
@@ -15,9 +17,10 @@
 #include "windows/Input.h"
 
 static std::string SizeText(uint64_t bytes) {
-    char text[40];
-    snprintf(text, sizeof text, "%.1fK", double(bytes) / 1024);
-    return bytes ? text : "-";
+    if (!bytes) return "-";
+    char text[40];  // whatever decimal point the host has
+    char* const end = std::to_chars(text, std::end(text), double(bytes) / 1024, std::chars_format::fixed, 1).ptr;
+    return std::string(text, end) + "K";
 }
 
 // Where it is, for the user.

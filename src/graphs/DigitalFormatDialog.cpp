@@ -1,7 +1,10 @@
 #include "graphs/DigitalFormatDialog.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
+#include <iterator>
+#include <string>
 
 #include "dialogs/Dialogs.h"
 #include "mgcore/StringUtils.h"
@@ -43,9 +46,9 @@ void ShowLimits(ObjectHeap* dialog) {
     if (word != NumberIn(dialog, kWordLength)) ShowNumber(dialog, kWordLength, word);
     const FixedPointLimits limits = LimitsOfFixedPoint(!IsUnsigned(dialog), word, NumberIn(dialog, kIntegerLength));
     const auto show = [&](int32_t item, double value) {
-        char text[32];
-        snprintf(text, sizeof text, "%.8g", value);
-        DlgSetCtrlValText(dialog, item, text);
+        char text[32];  // whatever decimal point the host has
+        char* const end = std::to_chars(text, std::end(text), value, std::chars_format::general, 8).ptr;
+        DlgSetCtrlValText(dialog, item, std::string(text, end));
     };
     show(kMinimum, limits.minimum);
     show(kMaximum, limits.maximum);

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <cmath>
-#include <cstdio>
+#include <iterator>
 #include <numbers>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "QXManager/Colors.h"
@@ -34,10 +36,9 @@ struct GridLabel {
     std::string text{};
 };
 
-std::string Format(const char* format, double value) {
-    char text[64];
-    const int length = std::snprintf(text, sizeof text, format, value);
-    return std::string(text, size_t(std::clamp(length, 0, int(sizeof text) - 1)));
+std::string Format(double value, int digits, std::chars_format format = std::chars_format::fixed) {
+    char text[400];  // whatever decimal point the host has
+    return {text, std::to_chars(text, std::end(text), value, format, digits).ptr};
 }
 
 class GridPainter {
@@ -129,7 +130,7 @@ void DrawNyquistGrid(const GridPainter& grid, bool withLabels) {
         grid.DrawCircle(centre, 0, radius);
         const bool isBelow = -grid.bottom > grid.top;
         GridLabel label = {
-            Beside::After, Beside::After, {centre, isBelow ? -radius : radius}, Format("%.0f dB", decibels)};
+            Beside::After, Beside::After, {centre, isBelow ? -radius : radius}, Format(decibels, 0) + " dB"};
         if (centre < grid.left || centre > grid.right) {  // where it leaves the plot area
             const double edge = centre < grid.left ? grid.left : grid.right, away = edge - centre;
             const double rise = std::sqrt(std::max(radius * radius - away * away, 0.0));
@@ -253,7 +254,7 @@ void DrawNicholsGrid(const GridPainter& grid, bool withLabels) {
         }
         GridLabel label;
         if (!drawContour(contour, &label.at)) continue;
-        label.text = Format("%.2f dB", gain);
+        label.text = Format(gain, 2) + " dB";
         labels.push_back(label);
     }
     if (withLabels) grid.Draw(labels);
@@ -295,7 +296,7 @@ void DrawSPlaneGrid(const GridPainter& grid, bool withLabels) {
             const Place end = {-slope * length, side * rise * length};
             grid.Draw({{0, 0}, end});
             const double damping = std::fabs(end.x) / std::hypot(end.x, end.y);
-            labels.push_back({Beside::After, side > 0 ? Beside::After : Beside::Before, end, Format("%.2f", damping)});
+            labels.push_back({Beside::After, side > 0 ? Beside::After : Beside::Before, end, Format(damping, 2)});
             if ((side > 0) != isAbove) continue;
             rays[i] = std::atan2(std::fabs(end.x), std::fabs(end.y));
             const double reach = std::hypot(end.x, end.y);
@@ -315,7 +316,10 @@ void DrawSPlaneGrid(const GridPainter& grid, bool withLabels) {
         }
         grid.Draw(arc);
         const Place at = {-radius * std::sin(middle), (isAbove ? 1 : -1) * radius * std::cos(middle)};
-        labels.push_back({Beside::Quarter, Beside::Quarter, at, Format("%6.2g", radius)});
+        constexpr size_t kWidth = 6;
+        std::string text = Format(radius, 2, std::chars_format::general);
+        text.insert(0, kWidth - std::min(text.size(), kWidth), ' ');
+        labels.push_back({Beside::Quarter, Beside::Quarter, at, std::move(text)});
     }
     if (withLabels) grid.Draw(labels);
 }
@@ -343,7 +347,7 @@ void DrawZPlaneGrid(const GridPainter& grid, bool withLabels) {
         }
         grid.Draw(curve);
         if (!found) continue;
-        label.text = Format("%.1f pi/T", frequency / kPi);
+        label.text = Format(frequency / kPi, 1) + " pi/T";
         labels.push_back(label);
         shown.push_back(frequency);
     }
@@ -362,7 +366,7 @@ void DrawZPlaneGrid(const GridPainter& grid, bool withLabels) {
             grid.Draw(curve);
         }
         const Place at = fromSPlane(-radius * std::sin(angle), side * radius * std::cos(angle));
-        labels.push_back({Beside::Quarter, Beside::Quarter, at, Format("%.1f", i * kStep / kPi)});
+        labels.push_back({Beside::Quarter, Beside::Quarter, at, Format(i * kStep / kPi, 1)});
     }
     if (withLabels) grid.Draw(labels);
 }
