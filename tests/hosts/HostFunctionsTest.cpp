@@ -12,6 +12,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/Values.h"
+#include "typedesc/Table.h"
 
 namespace {
 
@@ -138,6 +139,7 @@ TEST_F(HostFunctionsThreadTest, ACallThatIsUnderWayEndsWithTheEngine) {
 }
 
 TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {
+    const OpenTable table;
     CalledVI twice(Twice, *context, {}, "Twice.vi");
     OnHostThread([&] {
         uint32_t vi = 0;
@@ -154,6 +156,11 @@ TEST_F(HostFunctionsThreadTest, PropertiesAndMethodsHaveTypes) {
         EXPECT_EQ(0, qx.InvokeAppMethod(ItsApplication(), kMakeGuid, 1, values, text)) << text;
         EXPECT_LT(30u, StrOf(guid.Get()).size());
         EXPECT_EQ(5u, qx.GetNumberCode(qx.GetVIPropertyType(kReservation)));
+        constexpr uint32_t kPanel = 573, kConnectorPane = 574, kXWindow = 671;
+        for (const uint32_t id : {kPanel, kConnectorPane}) EXPECT_NE(nullptr, qx.GetVIPropertyType(id)) << id;
+        uint64_t window = ~uint64_t{};
+        EXPECT_EQ(0, qx.GetVIProperty(vi, kXWindow, &window, text));
+        EXPECT_EQ(0u, window) << "all of it";
         EXPECT_EQ(nullptr, qx.GetVIPropertyType(1));
         EXPECT_NE(nullptr, qx.GetProjectPropertyType(0x27109401));
         EXPECT_NE(nullptr, qx.GetItemPropertyType(0x35B53C01));
