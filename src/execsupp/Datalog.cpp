@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <ctime>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -18,6 +20,7 @@
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
 #include "execsys/UIThreadCall.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/LazyConfigValue.h"
@@ -25,7 +28,10 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 #include "saveload/SaveVersions.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -78,7 +84,42 @@ MgErr SeekRecord(const OpenFile& file, const DatalogType& log, uint32_t record) 
     uint64_t offset = log.dataStart + record * uint64_t{size};
     if (!size)
         if (const MgErr err = FindIndexedRecord(file.Get(), log.header, record, &offset)) return err;
+    if (offset < log.dataStart) return kErrEOF;  // its place in the index never got to the disk
     return FMSeek64(file.Get(), static_cast<int64_t>(offset), kFromStart);
+}
+
+// Whether the file has all of a record.
+MgErr ReadWhole(const OpenFile& file, const DatalogType& log, uint32_t record) {
+    MgErr err = SeekRecord(file, log, record);
+    if (err) return err;
+    const QXLocalValue value(log.record, &err);
+    if (err) return err;
+    ElementReader reader(file.Get(), log.record, FormOf(log.header.format));
+    reader.Read(static_cast<uint8_t*>(value.data), 1);
+    return reader.Error();
+}
+
+// After a power failure the header may tell of records that never got to the disk. Others mustn't come behind that gap:
+// what is read there would be their bytes, or zeros.
+MgErr DropLostRecords(const OpenFile& file, DatalogType* log) {
+    constexpr uint32_t kMost = 65536;  // more are other damage: the disk gets all with each block
+    const uint32_t count = log->header.count;
+    uint64_t end;
+    if (!count) return kErrNone;
+    if (const MgErr err = FGetEOF64(file.Get(), &end)) return err;
+    const uint64_t room = end - std::min(end, log->dataStart);
+    uint32_t left = count;
+    if (const size_t size = SavedElementSize(log->record, FormOf(log->header.format))) {
+        left = static_cast<uint32_t>(std::min<uint64_t>(count, room / size));
+    } else {
+        while (left && count - left < kMost && ReadWhole(file, *log, left - 1) == kErrEOF) left--;
+        if (count - left == kMost) return kErrNone;
+    }
+    if (left == count) return kErrNone;
+    DbgMsg(kDWarn) << *file->path << " has lost its last " << count - left << " records, as by a power failure";
+    if (const MgErr err = ShrinkDatalogIndex(file.Get(), &log->header, left)) return err;
+    if (const MgErr err = WriteDatalogHeader(file.Get(), log->header)) return err;
+    return FWriteBack(file.Get());
 }
 
 class LogRecords final : public RecordSource {
@@ -153,6 +194,7 @@ struct LogWriters {
     std::recursive_mutex mutex = {};
     std::atomic<bool> isReplaced = false;  // the log was written anew, and its path leads to another file
     bool isFresh = false;                  // it will take the place of the one that its path leads to
+    bool isChecked = false;                // for lost records
 };
 
 namespace {
@@ -181,6 +223,13 @@ public:
     LogChange(const LogChange&) = delete;
     LogChange& operator=(const LogChange&) = delete;
     MgErr Error() const { return m_error; }
+    MgErr Load(DatalogType* log, uint64_t context = 0) const {
+        if (const MgErr err = LoadLog(m_file, log, context)) return err;
+        if (m_writers->isChecked) return kErrNone;
+        const MgErr err = DropLostRecords(m_file, log);
+        m_writers->isChecked = !err;
+        return err;
+    }
 
     using Writers = std::shared_ptr<LogWriters>;
     static Writers WritersOf(File file) {
@@ -264,6 +313,23 @@ MgErr MayConvert(Path path) {
 }
 
 }  // namespace
+
+// The clock may have been set back since, or begin anew with each start of the machine.
+bool IsLeftEmpty(File file) {
+    constexpr time_t kTimeToMakeLog = 2, kMostAhead = 60;  // of the clocks of other machines
+    constexpr uint32_t kPatienceMs = 3000;
+    constexpr int64_t kMostOfNewLog = 65536;  // with its header on the disk it isn't left like that
+    for (const uint32_t start = MilliSecs();; ThSleep(1)) {
+        const int fd = FDescriptor(file);
+        const FileState state = FileState::Of(fd);
+        const time_t age = time(nullptr) - state.modified.tv_sec;
+        if (state.size > kMostOfNewLog) return false;
+        std::string bytes(static_cast<size_t>(state.size), 0);
+        if (pread(fd, bytes.data(), bytes.size(), 0) != state.size) return false;
+        if (bytes.find_first_not_of('\0') != bytes.npos) return false;
+        if (age > kTimeToMakeLog || age < -kMostAhead || MilliSecs() - start > kPatienceMs) return true;
+    }
+}
 
 bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer) {
     *question = {GetAppIndString(kConversionTexts, kConversionPrompt),
@@ -377,7 +443,7 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
         const LogChange change(file);
         if (change.Error()) return change.Error();
         DatalogType log;
-        if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
+        if (const MgErr err = change.Load(&log, DataSpaceContext(dataSpace))) return err;
         if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
         return RewriteLog(file, refnum, access, deny, log, {}, dataSpace);
     });
@@ -389,7 +455,7 @@ MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t coun
         const LogChange change(file);
         if (change.Error()) return change.Error();
         DatalogType log;
-        if (const MgErr err = LoadLog(file, &log)) return err;
+        if (const MgErr err = change.Load(&log)) return err;
         return RewriteLog(file, refnum, kOpenReadWrite, kDenyWriteOnly, log, {marks, count}, nullptr);
     });
 }
@@ -425,7 +491,7 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
     const LogChange change(file);
     if (change.Error()) return change.Error();
     DatalogType log;
-    if (const MgErr err = LoadLog(file, &log)) return err;
+    if (const MgErr err = change.Load(&log)) return err;
     const DatalogHeader before = log.header;
     MgErr err;
     if (!(type.CmpTD(record) & ~kRecordDifferences)) {
@@ -516,7 +582,7 @@ MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
     const LogChange change(file);
     if (change.Error()) return change.Error();
     DatalogType log;
-    if (const MgErr err = LoadLog(file, &log)) return err;
+    if (const MgErr err = change.Load(&log)) return err;
     if (count >= log.header.count) return count == log.header.count ? kErrNone : kErrBadArg;
     uint64_t end = log.dataStart;
     MgErr err = count ? SeekRecord(file, log, count) : MgErr{kErrNone};
