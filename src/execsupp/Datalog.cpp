@@ -61,19 +61,6 @@ MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     return kErrNone;
 }
 
-// The header as it is now, and the type, which is read only once.
-MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
-    if (!file->logType) {
-        if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
-        file->logType = log->record;
-        file->logStart = log->dataStart;
-        return kErrNone;
-    }
-    log->record = file->logType;
-    log->dataStart = file->logStart;
-    return ReadDatalogHeader(file.Get(), &log->header);
-}
-
 FlatForm FormOf(uint32_t format, uint64_t context = 0) {
     return {DatalogDataVersion(format), GetSwappingEndianizer(), context};
 }
@@ -88,7 +75,6 @@ MgErr SeekRecord(const OpenFile& file, const DatalogType& log, uint32_t record) 
     return FMSeek64(file.Get(), static_cast<int64_t>(offset), kFromStart);
 }
 
-// Whether the file has all of a record.
 MgErr ReadWhole(const OpenFile& file, const DatalogType& log, uint32_t record) {
     MgErr err = SeekRecord(file, log, record);
     if (err) return err;
@@ -99,27 +85,50 @@ MgErr ReadWhole(const OpenFile& file, const DatalogType& log, uint32_t record) {
     return reader.Error();
 }
 
-// After a power failure the header may tell of records that never got to the disk. Others mustn't come behind that gap:
-// what is read there would be their bytes, or zeros.
-MgErr DropLostRecords(const OpenFile& file, DatalogType* log) {
-    constexpr uint32_t kMost = 65536;  // more are other damage: the disk gets all with each block
-    const uint32_t count = log->header.count;
-    uint64_t end;
+// After a power failure the header may tell of records that never got to the disk. They are none: others come at their
+// place, since behind a gap they would be read with wrong values.
+MgErr FindLostRecords(const OpenFile& file, const DatalogType& log) {
+    const uint32_t count = log.header.count;
+    file->logClaims = file->logHas = count;
     if (!count) return kErrNone;
-    if (const MgErr err = FGetEOF64(file.Get(), &end)) return err;
-    const uint64_t room = end - std::min(end, log->dataStart);
-    uint32_t left = count;
-    if (const size_t size = SavedElementSize(log->record, FormOf(log->header.format))) {
-        left = static_cast<uint32_t>(std::min<uint64_t>(count, room / size));
-    } else {
-        while (left && count - left < kMost && ReadWhole(file, *log, left - 1) == kErrEOF) left--;
-        if (count - left == kMost) return kErrNone;
+    if (const MgErr err = FGetEOF64(file.Get(), &file->logEnd)) return err;
+    if (const size_t size = SavedElementSize(log.record, FormOf(log.header.format))) {
+        const uint64_t room = file->logEnd - std::min(file->logEnd, log.dataStart);
+        file->logHas = static_cast<uint32_t>(std::min<uint64_t>(count, room / size));
+    } else if (ReadWhole(file, log, count - 1) == kErrEOF) {
+        uint32_t whole = 0;
+        for (uint32_t lost = count - 1; whole < lost;) {
+            const uint32_t middle = whole + (lost - whole) / 2;
+            if (ReadWhole(file, log, middle) == kErrEOF)
+                lost = middle;
+            else
+                whole = middle + 1;
+        }
+        if (whole || count <= kRecordsInBlock) file->logHas = whole;  // else it is other damage, and stays
     }
-    if (left == count) return kErrNone;
-    DbgMsg(kDWarn) << *file->path << " has lost its last " << count - left << " records, as by a power failure";
-    if (const MgErr err = ShrinkDatalogIndex(file.Get(), &log->header, left)) return err;
-    if (const MgErr err = WriteDatalogHeader(file.Get(), log->header)) return err;
-    return FWriteBack(file.Get());
+    if (file->logHas < count)
+        DbgMsg(kDWarn) << *file->path << " has lost its last " << count - file->logHas
+                       << " records, as by a power failure";
+    return kErrNone;
+}
+
+// The header as it is now, and the type, which is read only once.
+MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
+    if (!file->logType) {
+        if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
+        if (const MgErr err = FindLostRecords(file, *log)) return err;
+        file->logType = log->record;
+        file->logStart = log->dataStart;
+    } else {
+        log->record = file->logType;
+        log->dataStart = file->logStart;
+        if (const MgErr err = ReadDatalogHeader(file.Get(), &log->header)) return err;
+    }
+    if (file->logHas == file->logClaims || log->header.count != file->logClaims) return kErrNone;
+    uint64_t end;
+    if (const MgErr err = FGetEOF64(file.Get(), &end)) return err;
+    if (end != file->logEnd) return kErrNone;  // others have come since
+    return ShrinkDatalogIndex(file.Get(), &log->header, file->logHas);
 }
 
 class LogRecords final : public RecordSource {
@@ -194,7 +203,6 @@ struct LogWriters {
     std::recursive_mutex mutex = {};
     std::atomic<bool> isReplaced = false;  // the log was written anew, and its path leads to another file
     bool isFresh = false;                  // it will take the place of the one that its path leads to
-    bool isChecked = false;                // for lost records
 };
 
 namespace {
@@ -223,13 +231,6 @@ public:
     LogChange(const LogChange&) = delete;
     LogChange& operator=(const LogChange&) = delete;
     MgErr Error() const { return m_error; }
-    MgErr Load(DatalogType* log, uint64_t context = 0) const {
-        if (const MgErr err = LoadLog(m_file, log, context)) return err;
-        if (m_writers->isChecked) return kErrNone;
-        const MgErr err = DropLostRecords(m_file, log);
-        m_writers->isChecked = !err;
-        return err;
-    }
 
     using Writers = std::shared_ptr<LogWriters>;
     static Writers WritersOf(File file) {
@@ -443,7 +444,7 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
         const LogChange change(file);
         if (change.Error()) return change.Error();
         DatalogType log;
-        if (const MgErr err = change.Load(&log, DataSpaceContext(dataSpace))) return err;
+        if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
         if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
         return RewriteLog(file, refnum, access, deny, log, {}, dataSpace);
     });
@@ -455,7 +456,7 @@ MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t coun
         const LogChange change(file);
         if (change.Error()) return change.Error();
         DatalogType log;
-        if (const MgErr err = change.Load(&log)) return err;
+        if (const MgErr err = LoadLog(file, &log)) return err;
         return RewriteLog(file, refnum, kOpenReadWrite, kDenyWriteOnly, log, {marks, count}, nullptr);
     });
 }
@@ -491,7 +492,7 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
     const LogChange change(file);
     if (change.Error()) return change.Error();
     DatalogType log;
-    if (const MgErr err = change.Load(&log)) return err;
+    if (const MgErr err = LoadLog(file, &log)) return err;
     const DatalogHeader before = log.header;
     MgErr err;
     if (!(type.CmpTD(record) & ~kRecordDifferences)) {
@@ -582,7 +583,7 @@ MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
     const LogChange change(file);
     if (change.Error()) return change.Error();
     DatalogType log;
-    if (const MgErr err = change.Load(&log)) return err;
+    if (const MgErr err = LoadLog(file, &log)) return err;
     if (count >= log.header.count) return count == log.header.count ? kErrNone : kErrBadArg;
     uint64_t end = log.dataStart;
     MgErr err = count ? SeekRecord(file, log, count) : MgErr{kErrNone};

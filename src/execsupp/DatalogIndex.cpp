@@ -143,7 +143,7 @@ MgErr AppendDatalogRecords(File file, DatalogHeader* header, const uint8_t* byte
         done += chunk.count;
     }
     // All older records are found through the new root. The disk may take the header first, and then lose its power.
-    if (root && root != header->root)
+    if (root != header->root && header->count > kSlots)
         if (const MgErr err = FFlush(file)) return err;
     return WriteDatalogHeader(file, *header);
 }
@@ -157,7 +157,8 @@ MgErr FindIndexedRecord(File file, const DatalogHeader& header, uint32_t record,
 }
 
 MgErr ShrinkDatalogIndex(File file, DatalogHeader* header, uint32_t count) {
-    uint32_t levels = header->count ? DatalogIndexLevels(header->count) : 0;
+    const bool isIndexed = header->root && count;  // records of one size have no root
+    uint32_t levels = isIndexed ? DatalogIndexLevels(header->count) : 0;
     for (const uint32_t wanted = count ? DatalogIndexLevels(count) : 0; levels > wanted; levels--)
         if (const MgErr err = ReadWords(file, header->root, &header->root, 1)) return err;
     if (!count) header->root = 0;

@@ -311,15 +311,22 @@ TEST_F(Datalog, APowerFailureTakesTheLastRecordsAlone) {
         for (const std::string& left : {after.substr(0, 16) + before.substr(16), after.substr(0, before.size()),
                                         after.substr(0, after.size() - 3)}) {
             m_folder.Write("log", left);
+            MagicCookie reader;  // a program that goes on where it stopped
+            EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &reader));
+            int64_t position = -1;
+            const std::string last = Seek(reader, 1, &position) ? "" : Next(reader);
             EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
             EXPECT_EQ(0, Append(refnum, {"new"}));
-            int64_t position = 0;
+            EXPECT_EQ("new", Next(reader)) << i;
+            EXPECT_EQ(0, RTFPClose(reader));
+            position = 0;
             EXPECT_EQ(0, Seek(refnum, 0, &position));
             size_t old = 0;
             std::string next;
             while ((next = Next(refnum)) == "record " + std::to_string(old)) old++;
             EXPECT_EQ("new", next) << i;
             EXPECT_LE(countIn(before), old) << i;
+            EXPECT_EQ(old ? "record " + std::to_string(old - 1) : "", last) << i;
             EXPECT_EQ("4", Next(refnum)) << i;
             EXPECT_EQ(0, RTFPClose(refnum));
         }
