@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <ctime>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -18,6 +20,7 @@
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
 #include "execsys/UIThreadCall.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/LazyConfigValue.h"
@@ -25,7 +28,10 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 #include "saveload/SaveVersions.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -55,19 +61,6 @@ MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     return kErrNone;
 }
 
-// The header as it is now, and the type, which is read only once.
-MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
-    if (!file->logType) {
-        if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
-        file->logType = log->record;
-        file->logStart = log->dataStart;
-        return kErrNone;
-    }
-    log->record = file->logType;
-    log->dataStart = file->logStart;
-    return ReadDatalogHeader(file.Get(), &log->header);
-}
-
 FlatForm FormOf(uint32_t format, uint64_t context = 0) {
     return {DatalogDataVersion(format), GetSwappingEndianizer(), context};
 }
@@ -78,7 +71,64 @@ MgErr SeekRecord(const OpenFile& file, const DatalogType& log, uint32_t record) 
     uint64_t offset = log.dataStart + record * uint64_t{size};
     if (!size)
         if (const MgErr err = FindIndexedRecord(file.Get(), log.header, record, &offset)) return err;
+    if (offset < log.dataStart) return kErrEOF;  // its place in the index never got to the disk
     return FMSeek64(file.Get(), static_cast<int64_t>(offset), kFromStart);
+}
+
+MgErr ReadWhole(const OpenFile& file, const DatalogType& log, uint32_t record) {
+    MgErr err = SeekRecord(file, log, record);
+    if (err) return err;
+    const QXLocalValue value(log.record, &err);
+    if (err) return err;
+    ElementReader reader(file.Get(), log.record, FormOf(log.header.format));
+    reader.Read(static_cast<uint8_t*>(value.data), 1);
+    return reader.Error();
+}
+
+// After a power failure the header may tell of records that never got to the disk. They are none: others come at their
+// place, since behind a gap they would be read with wrong values.
+MgErr FindLostRecords(const OpenFile& file, const DatalogType& log) {
+    const uint32_t count = log.header.count;
+    file->logClaims = file->logHas = count;
+    if (!count) return kErrNone;
+    if (const MgErr err = FGetEOF64(file.Get(), &file->logEnd)) return err;
+    if (const size_t size = SavedElementSize(log.record, FormOf(log.header.format))) {
+        const uint64_t room = file->logEnd - std::min(file->logEnd, log.dataStart);
+        file->logHas = static_cast<uint32_t>(std::min<uint64_t>(count, room / size));
+    } else if (ReadWhole(file, log, count - 1) == kErrEOF) {
+        uint32_t whole = 0;
+        for (uint32_t lost = count - 1; whole < lost;) {
+            const uint32_t middle = whole + (lost - whole) / 2;
+            if (ReadWhole(file, log, middle) == kErrEOF)
+                lost = middle;
+            else
+                whole = middle + 1;
+        }
+        if (whole || count <= kRecordsInBlock) file->logHas = whole;  // else it is other damage, and stays
+    }
+    if (file->logHas < count)
+        DbgMsg(kDWarn) << *file->path << " has lost its last " << count - file->logHas
+                       << " records, as by a power failure";
+    return kErrNone;
+}
+
+// The header as it is now, and the type, which is read only once.
+MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
+    if (!file->logType) {
+        if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
+        if (const MgErr err = FindLostRecords(file, *log)) return err;
+        file->logType = log->record;
+        file->logStart = log->dataStart;
+    } else {
+        log->record = file->logType;
+        log->dataStart = file->logStart;
+        if (const MgErr err = ReadDatalogHeader(file.Get(), &log->header)) return err;
+    }
+    if (file->logHas == file->logClaims || log->header.count != file->logClaims) return kErrNone;
+    uint64_t end;
+    if (const MgErr err = FGetEOF64(file.Get(), &end)) return err;
+    if (end != file->logEnd) return kErrNone;  // others have come since
+    return ShrinkDatalogIndex(file.Get(), &log->header, file->logHas);
 }
 
 class LogRecords final : public RecordSource {
@@ -264,6 +314,23 @@ MgErr MayConvert(Path path) {
 }
 
 }  // namespace
+
+// The clock may have been set back since, or begin anew with each start of the machine.
+bool IsLeftEmpty(File file) {
+    constexpr time_t kTimeToMakeLog = 2, kMostAhead = 60;  // of the clocks of other machines
+    constexpr uint32_t kPatienceMs = 3000;
+    constexpr int64_t kMostOfNewLog = 65536;  // with its header on the disk it isn't left like that
+    for (const uint32_t start = MilliSecs();; ThSleep(1)) {
+        const int fd = FDescriptor(file);
+        const FileState state = FileState::Of(fd);
+        const time_t age = time(nullptr) - state.modified.tv_sec;
+        if (state.size > kMostOfNewLog) return false;
+        std::string bytes(static_cast<size_t>(state.size), 0);
+        if (pread(fd, bytes.data(), bytes.size(), 0) != state.size) return false;
+        if (bytes.find_first_not_of('\0') != bytes.npos) return false;
+        if (age > kTimeToMakeLog || age < -kMostAhead || MilliSecs() - start > kPatienceMs) return true;
+    }
+}
 
 bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer) {
     *question = {GetAppIndString(kConversionTexts, kConversionPrompt),

@@ -134,6 +134,7 @@ MgErr AppendFixedRecords(File file, DatalogHeader* header, uint64_t dataStart, c
 MgErr AppendDatalogRecords(File file, DatalogHeader* header, const uint8_t* bytes, uint32_t count,
                            const std::vector<uint32_t>& sizes) {
     if (count > UINT32_MAX - header->count) return kErrDatalogFull;
+    const uint32_t root = header->root;
     for (uint32_t done = 0; done < count;) {
         Chunk chunk{bytes, 0, &sizes[done], std::min(count - done, kSlots - header->count % kSlots)};
         for (uint32_t i = 0; i < chunk.count; i++) chunk.size += chunk.sizes[i];
@@ -141,6 +142,9 @@ MgErr AppendDatalogRecords(File file, DatalogHeader* header, const uint8_t* byte
         bytes += chunk.size;
         done += chunk.count;
     }
+    // All older records are found through the new root. The disk may take the header first, and then lose its power.
+    if (root != header->root && header->count > kSlots)
+        if (const MgErr err = FFlush(file)) return err;
     return WriteDatalogHeader(file, *header);
 }
 
@@ -153,7 +157,8 @@ MgErr FindIndexedRecord(File file, const DatalogHeader& header, uint32_t record,
 }
 
 MgErr ShrinkDatalogIndex(File file, DatalogHeader* header, uint32_t count) {
-    uint32_t levels = header->count ? DatalogIndexLevels(header->count) : 0;
+    const bool isIndexed = header->root && count;  // records of one size have no root
+    uint32_t levels = isIndexed ? DatalogIndexLevels(header->count) : 0;
     for (const uint32_t wanted = count ? DatalogIndexLevels(count) : 0; levels > wanted; levels--)
         if (const MgErr err = ReadWords(file, header->root, &header->root, 1)) return err;
     if (!count) header->root = 0;

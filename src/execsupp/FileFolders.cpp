@@ -10,6 +10,7 @@
 #include "execsupp/Datalog.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/FileReplacement.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -142,6 +143,8 @@ MgErr ReplaceFile(const PathRef& source, const PathRef& given, bool copy) {
     const std::filesystem::path from = source.ToString(PathRefFormatUnix()), to = target.ToString(PathRefFormatUnix());
     std::error_code error;
     const auto rename = [&](const std::filesystem::path& name) {
+        if (std::filesystem::is_regular_file(std::filesystem::symlink_status(name, error)))
+            if (const MgErr err = SyncToDisk(name)) return err;
         std::filesystem::rename(name, to, error);
         AsPath(source)->FlushCache();
         target.FlushCache();

@@ -70,8 +70,14 @@ MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t acces
     const int32_t exists = FExists(path);
     if (exists == 2) return kErrIsFolder;
     if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
-    if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) return FMOpen(file, path, access, deny);
-    const bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
+    bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
+    if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) {
+        if (const MgErr err = FMOpen(file, path, access, deny)) return err;
+        const bool mayBegin = record && operation == kFileOpenOrCreate && access % 4 == kOpenReadWrite;
+        if (!mayBegin || FIsNotRegularFile(path) || !IsLeftEmpty(*file)) return kErrNone;
+        FMClose(*file);
+        replace = true;
+    }
     if (const MgErr err = CreateFileForRefnum(path, {replace, access, deny}, record, refnum)) return err;
     return FRefNumToFD(*refnum, file);
 }

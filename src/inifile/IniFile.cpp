@@ -344,6 +344,7 @@ int32_t IniReadStream(IniObject* ini, FILE* stream) try {
         return kIniWideText;
     }
     if (rest.starts_with("\xEF\xBB\xBF")) rest.remove_prefix(3);
+    rest = rest.substr(0, rest.find_last_not_of('\0') + 1);  // which power failures leave, and would be empty lines
     Records<Section> sections;
     Lines trailing;
     Parse(rest, ini->readFlags, ini->sorted, &sections, &trailing);

@@ -43,7 +43,7 @@ enum IniWriteFlags : int32_t {
     kIniWriteUniqueTemp = 4,  // the temporary file gets a name of its own; it always does
     kIniWriteBlanks = 8,      // " = " instead of "="
     kIniWriteComments = 16,
-    kIniWriteSync = 32,  // waits until the text is on the disk
+    kIniWriteSync = 32,  // the new file is on the disk then; after a safe write alone, it is the old or the new one
 };
 
 IniObject* IniNew(int32_t sorted);  // sorted: by name, else in the file's order; null when memory runs out

@@ -108,6 +108,7 @@ static std::string ResolvedName(std::string name) {
 
 MgErr ZDINIConfigOperations::LoadLocked(Freshness wanted) {
     if (MgErr err = IniResultToMgErr(IniLoadFile(m_ini, m_filePath.c_str()))) return err;
+    m_isSaved = true;
     const char* only = nullptr;
     if (IniSectionCount(m_ini) == 1 && IniSectionNameAt(m_ini, 1, &only) && !strcmp(only, "(null)")) {
         IniRenameSection(m_ini, "(null)", m_section.c_str());
@@ -119,7 +120,9 @@ MgErr ZDINIConfigOperations::LoadLocked(Freshness wanted) {
 }
 
 MgErr ZDINIConfigOperations::SaveLocked() {
-    return IniResultToMgErr(IniSaveFile(m_ini, m_filePath.c_str()));
+    const MgErr err = IniResultToMgErr(IniSaveFile(m_ini, m_filePath.c_str()));
+    m_isSaved = !err;
+    return err;
 }
 
 MgErr ZDINIConfigOperations::RefreshLocked(Freshness wanted) {
@@ -187,6 +190,10 @@ MgErr ZDINIConfigOperations::Write(const std::string& section, const std::string
     if (MgErr err = others.Take(ResolvedName(m_filePath))) return err;
     if (MgErr err = RefreshLocked(kOfNow); err && err != kErrNotFound) return err;
     if (m_isMissing) m_isMissing = m_checked = false;  // when saving fails, it still is
+    // Who changes nothing needn't wait for the disk.
+    const char* old = nullptr;
+    const bool isThere = IniGetRaw(m_ini, section.c_str(), name.c_str(), &old);
+    if (m_isSaved && isThere && !text.empty() && text == old) return kErrNone;
     // A line without a value is no setting: it would stay for ever, and the next write would add another.
     const int32_t changed = text.empty() ? IniRemoveKey(m_ini, section.c_str(), name.c_str())
                                          : IniSetRaw(m_ini, section.c_str(), name.c_str(), text.c_str(), 0);

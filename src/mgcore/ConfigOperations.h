@@ -69,6 +69,7 @@ private:
     uint32_t m_checkedMs = 0;  // when that was
     bool m_isMissing = false;  // and there are no settings
     uint32_t m_missingMs = 0;  // since when
+    bool m_isSaved = true;     // false: a change that the file didn't take is among the settings
 };
 
 // A map. A setting's key is its section, a full stop and its name, or the name alone without a section.

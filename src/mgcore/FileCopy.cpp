@@ -100,6 +100,7 @@ MgErr Copy(const char* from, const char* to, bool moves, bool isNamelessFirst = 
         if (!isNamed) err = kErrDuplicatePath;
     }
     if (!out.Close() && !err) err = WriteErrorOf(errno, kErrIO);
+    if (!err && moves) err = SyncToDisk(folder);
     if (err && isNamed) unlink(to);
     return err;
 }
@@ -198,8 +199,7 @@ MgErr FNewDir(Path path, uint32_t permissions) {
     struct stat made;
     const mode_t inherited = stat(name, &made) ? 0 : made.st_mode & 07000;
     Allow(chmod(name, permissions | inherited));
-    const AutoDescriptor folder(open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (folder) fsync(folder);
+    SyncToDisk(name.Text());
     return kErrNone;
 }
 

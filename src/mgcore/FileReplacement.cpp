@@ -121,6 +121,12 @@ bool MayGrowTo(int fd, int64_t size) {
     return error != ENOSPC && error != EDQUOT;
 }
 
+MgErr SyncToDisk(const std::string& name) {
+    const AutoDescriptor file(open(name.empty() ? "." : name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    const bool isSynced = !file || !fsync(file) || errno == EINVAL || errno == EROFS;
+    return isSynced ? MgErr{kErrNone} : WriteErrorOf(errno, kErrIO);
+}
+
 FileState FileState::Of(int fd) {
     struct stat status;
     if (fstat(fd, &status)) return {};
@@ -279,7 +285,7 @@ MgErr FileReplacement::GiveName() {
 
 // All that may fail for want of room comes before the first byte is written over. Meanwhile the new content has a name
 // of its own where the folder takes one: it is whole whatever happens to the process or the disk.
-MgErr FileReplacement::WriteOver(bool synced, bool isLocked) {
+MgErr FileReplacement::WriteOver(bool isLocked) {
     AutoDescriptor opened(m_former < 0 ? open(m_target.c_str(), O_RDWR | O_CLOEXEC) : -1);
     const int to = m_former < 0 ? int{opened} : m_former;
     struct stat before, made;
@@ -293,7 +299,8 @@ MgErr FileReplacement::WriteOver(bool synced, bool isLocked) {
         Allow(futimens(to, times));
         return WriteErrorOf(noRoom, kErrIO);
     }
-    const bool isSafe = before.st_nlink && (!synced || !fsync(m_new)) && !GiveName();
+    const bool isSafe = before.st_nlink && !fsync(m_new) && !GiveName();
+    if (isSafe) SyncToDisk(FolderOf(m_target));
     int64_t copied;
     if (lseek(m_new, 0, SEEK_SET) || lseek(to, 0, SEEK_SET)) return ErrnoToMgErr(-1);
     MgErr err = CopyData(m_new, to, m_target.c_str(), &copied);
@@ -308,16 +315,13 @@ MgErr FileReplacement::WriteOver(bool synced, bool isLocked) {
 }
 
 MgErr FileReplacement::Finish(bool synced, bool isLocked) {
-    if (m_keepsPlace) return WriteOver(synced, isLocked);
-    if (synced && fsync(m_new)) return WriteErrorOf(errno, kErrIO);
+    if (m_keepsPlace) return WriteOver(isLocked);
+    if (fsync(m_new)) return WriteErrorOf(errno, kErrIO);
     if (const MgErr err = GiveName()) return err;
     if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);
     m_temporary.clear();
     m_keepsPlace = false;
-    if (!synced) return kErrNone;
-    const std::string folder = FolderOf(m_target);
-    const AutoDescriptor directory(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (directory) fsync(directory);
+    if (synced) SyncToDisk(FolderOf(m_target));
     return kErrNone;
 }
 

@@ -41,6 +41,10 @@ int ReserveSpace(int fd, int64_t size);
 // Whether the disk, and what its user may have there, let an open file grow so far. It stays as it is.
 bool MayGrowTo(int fd, int64_t size);
 
+// Brings the content of a file, or the names in a folder, to the disk. What takes the place of another file could else
+// be empty after a power failure. What can't be opened is left alone.
+MgErr SyncToDisk(const std::string& name);
+
 // What tells that others have changed an open file.
 struct FileState {
     bool hasName = false;
@@ -69,7 +73,8 @@ public:
     MgErr LockUnlessChanged(const FileState& known);
     int Descriptor() const { return m_new; }  // of the new file; another one, which knows its name, after Finish
     void SetPermissions(uint32_t permissions);
-    // synced: it is on the disk then. isLocked: the caller has locked what is replaced, by LockWhole.
+    // The content is always on the disk before anybody sees it. synced: its name is, too, and no power failure brings
+    // the old file back. isLocked: the caller has locked what is replaced, by LockWhole.
     MgErr Finish(bool synced = true, bool isLocked = false);
     bool KeepsPlace() const { return m_keepsPlace; }
 
@@ -78,7 +83,7 @@ private:
     void CopyRights(const struct stat& former);
     MgErr GiveName();
     MgErr CopyToName();
-    MgErr WriteOver(bool synced, bool isLocked);
+    MgErr WriteOver(bool isLocked);
 
     FolderLock m_lock;
     AutoDescriptor m_new;

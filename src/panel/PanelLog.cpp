@@ -134,19 +134,6 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *SharedLogOf(vi);  // the VI keeps it
 }
 
-// As by a power failure. A new one may belong to another process, which makes a log there: that is waited for. The
-// clock may have been set back since, or begin anew with each start of the machine.
-bool IsLeftEmpty(File file) {
-    constexpr time_t kTimeToMakeLog = 2, kMostAhead = 60;  // of the clocks of other machines
-    constexpr uint32_t kPatienceMs = 3000;
-    for (const uint32_t start = MilliSecs();; ThSleep(1)) {
-        const FileState state = FileState::Of(FDescriptor(file));
-        const time_t age = time(nullptr) - state.modified.tv_sec;
-        if (state.size) return false;
-        if (age > kTimeToMakeLog || age < -kMostAhead || MilliSecs() - start > kPatienceMs) return true;
-    }
-}
-
 // With the type that its records have. Other processes may log and read there, too: data logs take care of that, but
 // for writers on disks of other machines, where only one may log at a time.
 MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {

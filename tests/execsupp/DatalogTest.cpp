@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "DebugCapture.h"
+#include "DiskWatch.h"
 #include "execsupp/Files.h"
 #include "mgcore/Endianizer.h"
 #include "tdcore/QXDataPtr.h"
@@ -287,6 +288,67 @@ TEST_F(Datalog, CutLogsGoOn) {
         EXPECT_EQ("4", Next(refnum)) << count;
     }
     EXPECT_EQ(0, RTFPClose(refnum));
+}
+
+// The disk takes what it is given in any order, and the header, which tells of new records, may come before them.
+TEST_F(Datalog, APowerFailureTakesTheLastRecordsAlone) {
+    constexpr size_t kCount = 140;  // the 129th needs a new root
+    MagicCookie refnum;
+    std::vector<std::string> states;
+    {
+        const DiskWatch disk;
+        EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+        for (size_t i = 0; i < kCount; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        states = disk.Synced();
+        EXPECT_GE(5u, states.size()) << "small writes are no matter of the disk";
+        states.push_back(m_folder.Read("log"));
+    }
+    DebugCapture capture;
+    const auto countIn = [](const std::string& log) { return GetSwappingEndianizer()->Get32(log.data() + 8); };
+    for (size_t i = 1; i < states.size(); i++) {
+        const std::string &before = states[i - 1], &after = states[i];
+        for (const std::string& left : {after.substr(0, 16) + before.substr(16), after.substr(0, before.size()),
+                                        after.substr(0, after.size() - 3)}) {
+            m_folder.Write("log", left);
+            MagicCookie reader;  // a program that goes on where it stopped
+            EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &reader));
+            int64_t position = -1;
+            const std::string last = Seek(reader, 1, &position) ? "" : Next(reader);
+            EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
+            EXPECT_EQ(0, Append(refnum, {"new"}));
+            EXPECT_EQ("new", Next(reader)) << i;
+            EXPECT_EQ(0, RTFPClose(reader));
+            position = 0;
+            EXPECT_EQ(0, Seek(refnum, 0, &position));
+            size_t old = 0;
+            std::string next;
+            while ((next = Next(refnum)) == "record " + std::to_string(old)) old++;
+            EXPECT_EQ("new", next) << i;
+            EXPECT_LE(countIn(before), old) << i;
+            EXPECT_EQ(old ? "record " + std::to_string(old - 1) : "", last) << i;
+            EXPECT_EQ("4", Next(refnum)) << i;
+            EXPECT_EQ(0, RTFPClose(refnum));
+        }
+    }
+
+    // Records of one size, and a log that was only begun.
+    const uint32_t type = Type("i64"), log = LogType("i64");
+    const auto append = [&](int64_t number) { EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &number, 0)); };
+    for (const std::string& begun : {""s, std::string(40, '\0')}) {
+        const auto now = std::filesystem::last_write_time(m_folder.Write("log", begun));
+        std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
+        EXPECT_EQ(0, OpenLog("i64", kFileOpenOrCreate, kOpenReadWrite, &refnum));
+        for (const int64_t number : {1, 2, 3}) append(number);
+        EXPECT_EQ(0, RTFPClose(refnum));
+        const std::string whole = m_folder.Read("log");
+        m_folder.Write("log", whole.substr(0, whole.size() - 9));
+        EXPECT_EQ(0, OpenLog("i64", kFileOpenOrCreate, kOpenReadWrite, &refnum));
+        append(4);
+        EXPECT_EQ(0, RTFPClose(refnum));
+        EXPECT_EQ("\0\0\0\0\0\0\0\1\0\0\0\0\0\0\0\4"s, m_folder.Read("log").substr(whole.size() - 24));
+        EXPECT_EQ(2u, countIn(m_folder.Read("log")));
+    }
 }
 
 // What a full disk refuses is no record, and the log goes on when there is room again.

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <thread>
 
+#include "DiskWatch.h"
 #include "execsupp/Files.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDSubString.h"
@@ -164,6 +165,16 @@ TEST_F(FileFolders, ThereIsAlwaysAWholeFile) {
 }
 
 // Who may not look into a folder may still leave something there.
+// A program saves safely: it writes a new file, which then takes the place of the old one.
+TEST_F(FileFolders, AReplacedFileIsWholeAfterAPowerFailure) {
+    for (const char* const name : {"copied", "moved", "old"}) m_folder.Write(name, name);
+    const DiskWatch disk;
+    EXPECT_EQ(0, Run(FPCopy, "copied", "old", 1));
+    EXPECT_EQ(0, Run(FPMove, "moved", "old", 1));
+    EXPECT_EQ("moved", m_folder.Read("old"));
+    EXPECT_EQ((std::vector<std::string>{"old", "old"}), disk.Replaced());
+}
+
 TEST_F(FileFolders, FilesGoWhereNobodyMayList) {
     if (geteuid()) GTEST_SKIP() << "only root can be two users";
     std::filesystem::permissions(m_folder.Path().parent_path(), std::filesystem::perms::others_exec,

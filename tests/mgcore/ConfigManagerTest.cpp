@@ -11,6 +11,7 @@
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "DiskWatch.h"
 #include "FilesForTests.h"
 #include "Texts.h"
 #include "mgcore/ConfigOperations.h"
@@ -155,6 +156,15 @@ TEST_F(ConfigManagerTest, AFileMayBeMissingWhileItIsReplaced) {
     EXPECT_EQ(-1, Number("a"));
     folder.Write("test.conf", "[testRT]\na=2\n");
     EXPECT_EQ(2, Number("a"));
+}
+
+TEST_F(ConfigManagerTest, APowerFailureTakesNoSettingsAway) {
+    Put("[testRT]\na=1\n"s + std::string(50, '\0'));  // as older ones have left it
+    const DiskWatch disk;
+    EXPECT_EQ(0, WriteNumber("b", 3));
+    EXPECT_EQ("[testRT]\na=1\nb=3\n", Text());
+    EXPECT_EQ(0, WriteNumber("b", 3));  // nothing new, so nobody waits for the disk
+    EXPECT_EQ((std::vector<std::string>{"test.conf"}), disk.Replaced());
 }
 
 TEST_F(ConfigManagerTest, AFullDiskTakesNoSettingsAway) {

@@ -1,0 +1,15 @@
+// A disk that takes nothing until it is told to: what would a power failure leave?
+#pragma once
+#include <string>
+#include <vector>
+
+class DiskWatch {  // one at a time
+public:
+    DiskWatch();
+    ~DiskWatch();
+    DiskWatch(const DiskWatch&) = delete;
+    DiskWatch& operator=(const DiskWatch&) = delete;
+    std::vector<std::string> Synced() const;  // what files held each time one was brought to the disk
+    // The files that were replaced, with "!" in front where the disk had not all of the new content.
+    std::vector<std::string> Replaced() const;
+};
