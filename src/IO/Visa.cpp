@@ -290,7 +290,8 @@ static MgErr CloseCore(RefObject* refnum, ViSession onlyThis) {
         if (isEvent) RefObjDisposeByCookie(cookie);
     }
     if (!onlyThis) return session ? VisaCall(Visa().viClose, session) : MgErr{kErrNone};
-    CloseInTime([session] {
+    // Until then it may write what was to be read.
+    CloseInTime([session, transfers = records.visa ? records.visa->transfers : nullptr] {
         const VisaLibraryUse use;
         VisaCall(Visa().viClose, session);
     });

@@ -23,41 +23,6 @@ static MgErr CheckEvent(uint32_t type, uint32_t mechanism, bool forEnabling) {
     return low == kQueue || (low == kAllMechanisms && !forEnabling) ? kErrNone : MgErr{kViInvalidMechanism};
 }
 
-MgErr VisaEnableEvent(RefObject* refnum, uint32_t type, uint32_t mechanism, uint64_t, const DSTM* types,
-                      uint32_t index) {
-    if (const MgErr err = CheckEvent(type, mechanism, true)) return err;
-    const VisaHold hold(refnum, TypeAt(types, index));
-    if (hold.status < 0) return hold.status;
-    const ViSession session = hold.record ? hold.record->session : 0;
-    if (const MgErr status = VisaCall(Visa().viEnableEvent, session, type, uint16_t{kQueue}, 0u)) return status;
-    std::vector<uint32_t>& enabled = hold.record->enabledEvents;
-    if (std::count(enabled.begin(), enabled.end(), type)) return kErrNone;
-    if (enabled.size() >= kMostEventTypes) return kErrNoMemory;
-    return TryMgErr([&] { enabled.push_back(type); });
-}
-
-MgErr VisaDisableEvent(RefObject* refnum, uint32_t type, uint32_t mechanism, const DSTM* types, uint32_t index) {
-    if (const MgErr err = CheckEvent(type == kViIOCompletion ? 0 : type, mechanism, false)) return err;
-    const VisaHold hold(refnum, TypeAt(types, index));
-    if (hold.status < 0) return hold.status;
-    if (type == kViIOCompletion) return kViInvalidEvent;
-    if (!hold.record) return hold.status;
-    const auto disable = [&](uint32_t each) {
-        return VisaCall(Visa().viDisableEvent, hold.record->session, each, uint16_t(mechanism));
-    };
-    std::vector<uint32_t>& enabled = hold.record->enabledEvents;
-    if (type != kViAllEnabledEvents) {
-        const MgErr status = disable(type);
-        if (status >= 0) enabled.erase(std::remove(enabled.begin(), enabled.end(), type), enabled.end());
-        return status;
-    }
-    MgErr result = hold.status;
-    for (const uint32_t each : enabled)
-        if (const MgErr status = disable(each); status && result >= 0) result = status;
-    enabled.clear();
-    return result;
-}
-
 struct EnabledSession {
     MgErr status;
     ViSession session = 0;
@@ -68,6 +33,41 @@ static EnabledSession CopySession(RefObject* refnum, const TDImpPtr& type) {
     const VisaHold hold(refnum, type);
     if (hold.status || !hold.record) return {hold.status};
     return {kErrNone, hold.record->session, hold.record->enabledEvents, hold.record->name};
+}
+
+// The library is asked without the refnum's mutex: an instrument on the network that is switched off takes its time.
+MgErr VisaEnableEvent(RefObject* refnum, uint32_t type, uint32_t mechanism, uint64_t, const DSTM* types,
+                      uint32_t index) {
+    if (const MgErr err = CheckEvent(type, mechanism, true)) return err;
+    ViSession session;
+    if (const MgErr status = VRefnumToSesn(refnum, TypeAt(types, index), &session); status < 0) return status;
+    if (const MgErr status = VisaCall(Visa().viEnableEvent, session, type, uint16_t{kQueue}, 0u)) return status;
+    const VisaHold hold(refnum);
+    if (!hold.record || hold.record->session != session) return kErrNone;  // it was closed meanwhile
+    std::vector<uint32_t>& enabled = hold.record->enabledEvents;
+    if (std::count(enabled.begin(), enabled.end(), type)) return kErrNone;
+    if (enabled.size() >= kMostEventTypes) return kErrNoMemory;
+    return TryMgErr([&] { enabled.push_back(type); });
+}
+
+MgErr VisaDisableEvent(RefObject* refnum, uint32_t type, uint32_t mechanism, const DSTM* types, uint32_t index) {
+    if (const MgErr err = CheckEvent(type == kViIOCompletion ? 0 : type, mechanism, false)) return err;
+    const EnabledSession enabled = CopySession(refnum, TypeAt(types, index));
+    if (enabled.status < 0) return enabled.status;
+    if (type == kViIOCompletion) return kViInvalidEvent;
+    const bool isAll = type == kViAllEnabledEvents;
+    const std::vector<uint32_t> wanted = isAll ? enabled.events : std::vector<uint32_t>{type};
+    MgErr result = isAll ? enabled.status : kErrNone;
+    for (const uint32_t each : wanted) {
+        const MgErr status = VisaCall(Visa().viDisableEvent, enabled.session, each, uint16_t(mechanism));
+        if (status && result >= 0) result = status;
+    }
+    if (!isAll && result < 0) return result;
+    const VisaHold hold(refnum);
+    if (hold.record && hold.record->session == enabled.session)
+        std::erase_if(hold.record->enabledEvents,
+                      [&](uint32_t each) { return std::count(wanted.begin(), wanted.end(), each) != 0; });
+    return result;
 }
 
 MgErr VisaDiscardEvents(RefObject* refnum, uint32_t type, uint32_t mechanism, const DSTM* types, uint32_t index) {

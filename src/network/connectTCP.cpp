@@ -333,7 +333,8 @@ uint32_t NCPeerSilenceMs(uint32_t connection) {
     if (!conn || !conn->IsOpen()) return 0;
     tcp_info info = {};
     socklen_t size = sizeof info;
-    return getsockopt(conn->socket->Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size) ? 0 : info.tcpi_last_ack_recv;
+    if (getsockopt(conn->socket->Descriptor(), IPPROTO_TCP, TCP_INFO, &info, &size)) return 0;
+    return std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv);  // data alone may not count as the former
 }
 
 // Connections that a server has closed occupy its port for a minute, also when its process has ended. They must not keep

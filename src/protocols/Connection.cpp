@@ -18,7 +18,7 @@ constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
 constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
 constexpr uint32_t kGoodbyeMs = 10000;
-constexpr uint32_t kWatchMs = 20000, kLostMs = 150000;  // see NCWatchPeer
+constexpr uint32_t kWatchMs = 20000, kSilentMs = 45000, kLostMs = 150000;  // see NCWatchPeer
 
 struct Registry {
     std::mutex mutex;
@@ -377,19 +377,27 @@ void Connection::EndWrite() {
 
 // The end.
 
-bool Connection::CloseIfLost(uint32_t silenceMs) {
+uint32_t Connection::SilenceMs() const {
     uint32_t socket;
     {
         const std::lock_guard lock(m_mutex);
         socket = m_socket;
     }
-    if (!socket || NCPeerSilenceMs(socket) <= silenceMs) return false;
+    return socket ? NCPeerSilenceMs(socket) : 0;
+}
+bool Connection::CloseIfLost(uint32_t silenceMs) {
+    if (SilenceMs() <= silenceMs) return false;
     CloseNow(kNCTimeout);
     return true;
 }
+void Connection::SetSilent(bool isSilent) {
+    if (std::exchange(m_isSilent, isSilent) != isSilent) ShowSilence(isSilent);
+}
 void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
     const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
-    if (its && !its->CloseIfLost(kLostMs)) PostUserProcAfterDelay(kWatchMs, WatchPeer, cookie, serial);
+    if (!its || its->CloseIfLost(kLostMs)) return;
+    if (its->SilenceMs() > kSilentMs) its->SetSilent(true);
+    PostUserProcAfterDelay(kWatchMs, WatchPeer, cookie, serial);
 }
 void Connection::CloseLater(uint32_t delayMs) {
     const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {

@@ -34,6 +34,7 @@ public:
     void ReadOn();
     // Of a machine that has said nothing for so long, though it was asked whether it is there. False: it was heard.
     bool CloseIfLost(uint32_t silenceMs);
+    void SetSilent(bool isSilent);  // on the UI thread; whether the peer seems to be lost
 
     static Held<Connection> Find(uint32_t cookie);
     static std::vector<Held<Connection>> All();
@@ -63,7 +64,8 @@ protected:
     virtual MgErr SayGoodbye() = 0;                                          // and CloseNow once it is written
     virtual bool MaySend(const ConnWriteQueElm&) const { return true; }      // the queue is locked
     virtual int32_t TimeoutMs() const { return -1; }                         // of a write, and of what follows a header
-    virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread
+    virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread, like the next one
+    virtual void ShowSilence(bool) {}                                        // when that has changed
 
 private:
     struct Input;
@@ -75,6 +77,7 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
+    uint32_t SilenceMs() const;
     static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
     bool HasNext() const;
     void HasMoved();
@@ -92,6 +95,7 @@ private:
     uint64_t m_serial;             // numbers come again
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
+    bool m_isSilent = false;    // belongs to the UI thread
     int64_t m_writesSince = 0;  // MonotonicMs() at which a write began to wait for the peer; 0: none does
     int64_t m_movedAt = 0;
     ConnWriteQueue m_queue;

@@ -100,6 +100,7 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
 
 Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
     const uint32_t received = MilliSecs();
+    SetSilent(false);  // only now: a machine answers the network again a minute before what it has to say comes
     lastOpCode = message.opCode;
     lastError = message.error;
     switch (message.opCode) {

@@ -200,6 +200,11 @@ bool ProxyApp::IsUsable() const {
     const std::lock_guard lock(m_mutex);
     return !m_isLost;
 }
+// While a lost line waits for its end, which takes minutes, the machine may be back with another address or port.
+bool ProxyApp::TakesPrograms() const {
+    const std::lock_guard lock(m_mutex);
+    return !m_isLost && !m_isSilent && !m_gaveNoSign;
+}
 MgErr ProxyApp::Check() const {
     const std::lock_guard lock(m_mutex);
     if (m_isLost || !m_connection || !m_connection->IsGreeted()) return kNCClosed;
@@ -284,7 +289,7 @@ MgErr NewAppRefObjByTCP(uint64_t context, const std::string& machine, uint32_t p
     const std::string port = service.empty() ? std::to_string(portNumber) : "/" + service;
     std::vector<Held<ProxyApp>>& known = KnownApps();
     const auto found = std::find_if(known.begin(), known.end(), [&](const Held<ProxyApp>& one) {
-        return one->machine == machine && one->port == port && one->context == context && one->IsUsable();
+        return one->machine == machine && one->port == port && one->context == context && one->TakesPrograms();
     });
     const bool isNew = found == known.end();
     Held<ProxyApp> application;
@@ -319,8 +324,7 @@ MgErr ProxyApp::WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pendi
             return err;
         }
         const auto isLate = [](uint64_t application, uint64_t request, uint64_t, uint64_t) {
-            if (const Held<ProxyApp> its = FindKnown(application))
-                its->EndRequest(static_cast<uint32_t>(request), kErrSilent, {}, AutoDSHandle<>());
+            if (const Held<ProxyApp> its = FindKnown(application)) its->EndWaitForSign(static_cast<uint32_t>(request));
         };
         if (timeoutMs >= 0)
             PostUserProcAfterDelay(static_cast<uint32_t>(timeoutMs), isLate, reinterpret_cast<uint64_t>(this), uID);
@@ -328,6 +332,14 @@ MgErr ProxyApp::WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pendi
     made->AddRef();  // for who waits
     *pending = made.get();
     return kErrInProgress;
+}
+
+void ProxyApp::EndWaitForSign(uint32_t uID) {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_gaveNoSign |= m_waiting.contains(uID);
+    }
+    EndRequest(uID, kErrSilent, {}, AutoDSHandle<>());
 }
 
 // Requests under way. Who takes one out of the list ends it.
@@ -428,7 +440,7 @@ void ProxyApp::ConnectionIsLost(MgErr err) {
 void ProxyApp::HasHeard() {
     const std::lock_guard lock(m_mutex);
     m_lastHeardMs = MilliSecs();
-    m_hasPinged = m_isSilent = false;
+    m_hasPinged = m_isSilent = m_gaveNoSign = false;
 }
 void ProxyApp::BeginChecks() {
     CheckPeer(++m_checks);

@@ -58,7 +58,8 @@ public:
     void Dump(const char* title) const override;
 
     // Opening: for NewAppRefObjByTCP.
-    bool IsUsable() const;  // its connection isn't lost
+    bool IsUsable() const;       // its connection isn't lost
+    bool TakesPrograms() const;  // nor does it seem to be
     void FindAndConnect();
     uint32_t NewRefnum();  // for a program; 0 without memory
     MgErr WaitForSign(uint32_t refnum, int32_t timeoutMs, AsyncRef** pending);
@@ -91,6 +92,7 @@ private:
     friend void ForgetRemoteApps();
     void EndRequest(uint32_t uID, MgErr err, const std::string& text, AutoDSHandle<> body);
     void EndRequests(MgErr err, const std::string& text = {});
+    void EndWaitForSign(uint32_t uID);
     void Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body);
     Held<RemoteRequest> TakeRequest(uint32_t uID);
     void BeginChecks();
@@ -126,6 +128,7 @@ private:
     uint32_t m_lastHeardMs = 0, m_waitsSinceMs = 0;  // the latter: somebody does, without a break
     uint64_t m_checks = 0;                           // of the UI thread: which of them go on
     bool m_hasPinged = false, m_isSilent = false, m_isLost = false;
+    bool m_gaveNoSign = false;  // to a program that wanted one
 };
 void ForgetRemoteApps();  // when the engine ends
 

@@ -575,6 +575,18 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     }
     return Handled::kYes;
 }
+// Values that have stopped look like those that don't change.
+void FPClientConnection::ShowSilence(bool isSilent) {
+    const std::string notice = PanelNotice(kPeerIsSilent, {peerName});
+    for (const auto& one : shown) {
+        const RemoteFPObserver* const own = one->vi ? FindRemoteFPObserver(*one->vi, *this) : nullptr;
+        if (!own || one->subPanel.Uid()) continue;
+        if (isSilent)
+            SetAlertString(*one->vi, notice);
+        else if (own->alert.text == notice)
+            SetAlertString(*one->vi, {});
+    }
+}
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
     if (target && target->HasPanels(*this)) target->CloseNow(kNCClosed);  // it is nothing without them

@@ -253,16 +253,17 @@ TEST_F(VisaTest, RegistersAndWindows) {
 }
 
 class VisaThread : public InstrumentTest {};
-TEST_F(VisaThread, WhoIsSlowToOpenStopsNobody) {
+TEST_F(VisaThread, WhoIsSlowToAnswerStopsNobody) {
     RefObject *const slow = Instrument("TCPIP0::slow::INSTR"), *const other = Instrument("TCPIP0::echo::INSTR");
     std::atomic<MgErr> opened = -1;
-    std::thread opening([&] { opened = Write(slow, "x"); });
+    std::thread opening([&] {
+        const MgErr err = Write(slow, "x");
+        opened = err ? err : VisaEnableEvent(slow, 0x3FFF200A, 1, 0, &types, 0);
+    });
     for (int i = 0; opened == -1 && i < 1000000; i++) {
         EXPECT_EQ(0, Write(other, "y"));
         EXPECT_EQ("y", Read(other));
-        if (i % 10 == 9) {
-            EXPECT_EQ(0, VisaClose(other));
-        }
+        EXPECT_EQ(0, VisaClose(other));
     }
     opening.join();
     EXPECT_EQ(0, opened);

@@ -330,6 +330,19 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     const MgErr asked = application->AppDoMethod(refnum, check);
     EXPECT_EQ(1130, Await(asked, checked));
 
+    // The machine may be back, perhaps with another address: the next program tries it anew.
+    uint32_t another = 0;
+    AsyncRef* connecting = nullptr;
+    const MgErr opened = NewAppRefObjByTCP(here, "127.0.0.1", port, 20000, &another, &connecting);
+    Pump();
+    PumpedSocket restarted(accept(listener, nullptr, nullptr), PumpFor);
+    ASSERT_TRUE(restarted.Read(header, sizeof header));
+    TSHeader{0, kTSServerSaysHeaveno, kTSOwnVersion, 0}.Write(header);
+    restarted.Write(header, sizeof header);
+    EXPECT_EQ(0, Await(opened, connecting));
+    EXPECT_NE(application.get(), ResolveQXAppRef(another).get());
+    EXPECT_EQ(0, QXAppRefRelease(another));
+
     checkMs = answerMs = 50;
     EXPECT_EQ(0, application->AppDoMethod(refnum, set));
     EXPECT_EQ(1130, Await(err, pending));

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <thread>
 
+#include "AppTexts.h"
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
@@ -197,6 +198,16 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
     EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
+}
+
+TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) {
+    const AppTexts texts;
+    Show();
+    ASSERT_TRUE(own);
+    viewer->SetSilent(true);
+    EXPECT_EQ("server does not answer. What this panel shows may be old.", own->alert.text);
+    AllFPServerConnections()[0]->PostMessage(kFPServerBringToFront, own->viKey);
+    EXPECT_TRUE(PumpFor([&] { return own->alert.text.empty(); })) << "it is back";
 }
 
 // On both machines programs may have a say in who operates the panel.

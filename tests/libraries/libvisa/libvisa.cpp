@@ -5,7 +5,7 @@
 //     TCPIP0::mute::INSTR                    never answers; a read that is ended still writes, 300 ms later
 //     PXI0::1::INSTR                         has 16 bytes of memory; each trigger is an event
 //     TCPIP0::off::INSTR                     opens with a warning
-//     TCPIP0::slow::INSTR                    opens when somebody writes to another one
+//     TCPIP0::slow::INSTR                    opens, and enables events, when somebody writes to another one
 #include <chrono>
 #include <condition_variable>
 #include <cstdio>
@@ -85,6 +85,10 @@ void FinishRead(Session& session) {
     gChanged.notify_all();
 }
 
+bool HasSomebodyWritten(std::unique_lock<std::mutex>& hold) {  // from now on
+    return gChanged.wait_for(hold, std::chrono::seconds(10), [before = gWrites] { return gWrites != before; });
+}
+
 }  // namespace
 
 #define VISA(name) extern "C" ViStatus name
@@ -99,10 +103,7 @@ VISA(viOpen)(ViSession, const char* name, uint32_t, uint32_t, ViSession* session
          {"TCPIP0::zeros::INSTR", "TCPIP0::off::INSTR", kNames[0], kNames[1], kNames[2], kNames[3], kNames[4]}) {
         if (std::strcmp(each, name)) continue;
         std::unique_lock hold(gMutex);
-        const uint32_t before = gWrites;
-        const auto isWritten = [before] { return gWrites != before; };
-        if (std::strstr(name, "slow") && !gChanged.wait_for(hold, std::chrono::seconds(10), isWritten))
-            return kViTimeout;
+        if (std::strstr(name, "slow") && !HasSomebodyWritten(hold)) return kViTimeout;
         gSessions[*session = ++gLast] = std::make_shared<Session>();
         gSessions[*session]->name = name;
         return std::strstr(name, "off") ? 0x3FFF007D : 0;
@@ -176,9 +177,10 @@ VISA(viTerminate)(ViSession number, uint16_t, ViJobId id) {
 }
 
 VISA(viEnableEvent)(ViSession number, uint32_t type, uint16_t, uint32_t) {
-    const std::lock_guard hold(gMutex);
+    std::unique_lock hold(gMutex);
     const auto session = Find(number);
     if (!session) return kBadSession;
+    if (session->Is("slow") && type == kTriggerEvent && !HasSomebodyWritten(hold)) return kViTimeout;
     if (type == kViIOCompletion) session->tellsCompletion = true;
     return 0;
 }
