@@ -54,6 +54,7 @@ public:
         const std::lock_guard hold(m_mutex);
         return m_identity;
     }
+    PathRef GetFileAtFault() const;  // after an error of LoadAndWait: itself, or a packed library that it needs
     const ImageHeader& GetHeader() const { return m_header; }
     const std::string& GetGUID() const { return m_guid; }
     const PathRef& GetSourceProject() const { return m_sourceProject; }
@@ -203,6 +204,7 @@ private:
         std::string text;
     };
     std::vector<Refee> m_refees;
+    PathRef m_refeeAtFault;
     std::vector<ExtraFile> m_extraFiles;  // those for menus last
     uint32_t m_plainExtraFiles = 0;
     int32_t m_lastLoaded = -1;

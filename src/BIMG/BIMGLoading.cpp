@@ -87,10 +87,18 @@ MgErr BIMGLoader::LoadRefees(uint32_t) {
         const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(refee.path), m_identity.GetContext());
         if (LookupLinkObj(identity, kAnyLinkKind)) continue;
         bool fallback = false;
-        if (const MgErr err = LoadFromImage(identity, identity, *m_load, &fallback)) return err;
+        if (const MgErr err = LoadFromImage(identity, identity, *m_load, &fallback)) {
+            const auto loader = GetBIMGLoader(identity);
+            m_refeeAtFault = loader ? loader->GetFileAtFault() : RealPath(identity);
+            return err;
+        }
         if (fallback) m_fallback = true;
     }
     return kErrNone;
+}
+
+PathRef BIMGLoader::GetFileAtFault() const {
+    return m_refeeAtFault.IsAPath() ? m_refeeAtFault : RealPath(m_identity);
 }
 
 std::vector<LinkIdentity> BIMGLoader::GetNeededLibraries() const {

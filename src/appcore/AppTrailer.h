@@ -1,6 +1,6 @@
 // The last 16 bytes of the file of a built application or library:
 //
-//     0 "APPB" | 4 u32 version, 4 | 8 u32 flags | 12 u32 unused      big-endian
+//     0 "APPB" | 4 u32 version, 4 | 8 u32 flags | 12 u32 where its resource file begins      big-endian
 #pragma once
 #include "mgcore/MgTypes.h"
 
@@ -10,3 +10,5 @@ enum AppTrailerFlags : uint32_t {
     kHasBuiltImage = 0x40,
 };
 MgErr ReadAppTrailer(const char* file, uint32_t* flags);  // 101: it has none
+// Whether the file of a built application ends before that, as a copy that wasn't finished does.
+bool IsAppCutShort(const char* file);

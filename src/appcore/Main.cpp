@@ -29,6 +29,7 @@
 #include "editor/AppEvents.h"
 #include "editor/BuiltApplication.h"
 #include "editor/Documents.h"
+#include "editor/OpenInstrument.h"
 #include "editor/Quit.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeMemory.h"
@@ -161,6 +162,7 @@ static MgErr TakeLaunchDocuments(std::vector<LaunchDocument>* documents) {
 // A built application has programs in its own file.
 static std::string gProgramFile;
 static uint32_t gTrailerFlags;
+static bool gIsCutShort;  // somebody has copied it, and not to its end
 static MgErr gOwnError;
 static uint32_t gOwnFile;  // while it is open as a resource file
 static std::shared_ptr<BIMGLoader> gOwnImage;
@@ -172,16 +174,19 @@ static void BindToOwnFile(const PathRef& file, uint64_t context) {
     }
 }
 static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
-    const PathRef file(gProgramFile, PathRefFormatUnix());
+    PathRef file(gProgramFile, PathRefFormatUnix());
     gOwnError = TryMgErr([&]() -> MgErr {
+        constexpr MgErr kErrDamaged = 74;
+        if (gIsCutShort) return kErrDamaged;
         const uint64_t context = GetMainContext()->GetNumber();
         BindToOwnFile(file, context);
         if (!(gTrailerFlags & kHasBuiltImage)) return OpenTopLevelVIs(file, context, 0);
         const MgErr err = LoadOwnImage(file, context, &gOwnImage);
+        if (err && gOwnImage) file = gOwnImage->GetFileAtFault();
         const uint64_t waits = WaitsForDebugger(context) ? uint64_t{kLoadRunsNot} : 0;
         return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser | waits);
     });
-    if (gOwnError) ErrDialog(gOwnError, &file);
+    if (gOwnError && gOwnError != kErrNotExecutable) ErrDialog(gOwnError, &file);  // of that the user knows
 }
 
 // All documents have been opened. When there were none to open the user chooses some; without any there is nothing to
@@ -270,11 +275,12 @@ static std::string NameOf(const char* program) {
 }
 
 // Programs are named as the user has typed it: from the working folder, or by the one word for which a shell has looked
-// elsewhere.
+// elsewhere. That may have been a link's name, which the working folder has for something else.
 static std::string FileOf(const char* program) {
     char running[kProcessPathSize];
+    uint32_t flags;
     const bool isWord = !strchr(program, '/') && !FAppCStr(running, sizeof running);
-    if (isWord && NameOf(running) == program) return running;
+    if (isWord && (NameOf(running) == program || !ReadAppTrailer(running, &flags))) return running;
     std::error_code failed;
     const std::string file = std::filesystem::canonical(program, failed);
     return !failed ? file : isWord ? running : program;
@@ -323,6 +329,8 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     gProgramFile = program ? FileOf(program) : "";
     SetProgramFile(gProgramFile.c_str());
     ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // of most programs there is none
+    gIsCutShort = !gTrailerFlags && IsAppCutShort(gProgramFile.c_str());
+    if (gIsCutShort) gTrailerFlags = kHasPrograms;
     const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
     SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty(), gTrailerFlags & kHasPrograms);
     own.push_back(nullptr);

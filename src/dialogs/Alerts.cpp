@@ -1,9 +1,9 @@
 #include "QXManager/Alerts.h"
 
+#include <cstdio>
 #include <string>
 #include <utility>
 
-#include "QXManager/Alert.h"
 #include "context/AppState.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/AlertWindow.h"
@@ -40,8 +40,14 @@ static std::string ButtonText(ConstPStr text) {
     return text ? PStrToStdString(text) : std::string();
 }
 
+// Whole, for who reads the journal of a service or the mail of a job: paths come last.
+static void Print(const std::string& message) {
+    fprintf(stderr, "%s\n", message.c_str());
+}
+
 static bool IsUnattended(const std::string& message, const char* alert) {
     if (!gDebugSwitches.unattended) return false;
+    Print(message);
     DbgMsg(kDWarn) << "gUnattended: (" << message.c_str() << "): Should not be putting up " << alert;
     return true;
 }
@@ -64,8 +70,7 @@ static int32_t Show(AlertWindow alert) {
     TryMgErr([&] { answer = ShowAlertWindow(alert); });
     if (answer != kAlertNotShown) return answer;
     if (count > 1) DbgMsg(kDWarn) << "Nobody can be asked: " << alert.message.c_str();
-    uint8_t text[256];
-    WAlert(StdStringToPStr(alert.message, text), 1);
+    Print(alert.message);
     return kAlertClosed;
 }
 

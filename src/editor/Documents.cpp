@@ -103,15 +103,16 @@ void RegisterDocuments() {
     static_cast<void>(handlers);
 }
 
-// In the working folder, or else in the one of the application.
+// In the working folder, or else in the one of the application. Where there is none the user means the first.
 PathRef WithFolder(const PathRef& path) {
-    PathRef found;
+    PathRef meant;
     std::error_code failed;
     const std::string working = std::filesystem::current_path(failed);
-    if (!failed) found = PathRef(working, PathRefFormatUnix()).Append(path);
+    if (!failed) meant = PathRef(working, PathRefFormatUnix()).Append(path);
     AutoPath folder(PathRef(PathRef::kAbsolute));
-    if (!Exists(found) && !FAppPath(folder)) found = PathRef(folder.Get()).Append(path);
-    return found;
+    if (Exists(meant) || FAppPath(folder)) return meant;
+    const PathRef beside = PathRef(folder.Get()).Append(path);
+    return Exists(beside) || !meant.IsAPath() ? beside : meant;
 }
 
 }  // namespace

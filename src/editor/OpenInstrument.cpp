@@ -2,6 +2,7 @@
 
 #include "QXManager/Alerts.h"
 #include "context/QXContext.h"
+#include "editor/Quit.h"
 #include "execsys/CleanupProcs.h"
 #include "heapobjs/OHExtension.h"
 #include "linker/ExplainVI.h"
@@ -44,6 +45,7 @@ static void CloseAfterRun(VirtualInstrument& vi) {
         if (!IsValidVI(ended)) return;
         SetPurgeability(*ended, true);
         PostCloseVI(*ended);
+        NotifyHiddenProgramEnded();
     };
     if (SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle)) SetPurgeability(vi, true);
 }
@@ -59,19 +61,32 @@ static void TellRunsEnd(VirtualInstrument& vi) {
     SetCleanupProcForVI(&vi, tell, &vi, kCleanOnIdle);
 }
 
-static void RunOpened(VirtualInstrument& vi, LoadState& load) {
+static bool HasWindow(const VirtualInstrument& vi) {
+    ObjectHeap* const heap = vi.GetFPHeap();
+    return heap && HeapGetWindow(HeapGetTop(heap));
+}
+
+// 1003 for a program that can't run and shows no panel either: there is nothing left to wait for.
+static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
     constexpr VIFlags kRunsWhenOpened = MakeVIFlags(0x4000);
-    constexpr MgErr kErrNotExecutable = 1003;
     const uint64_t flags = load.flags;
     const bool runsByItself = vi.flags & kRunsWhenOpened && !(flags & kLoadPrints);
-    if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return;
-    if (!vi.GetExecState()) return TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
-    if (vi.GetExecState() != kVIIsIdle || vi.Execution().Go()) return;
-    ObjectHeap* const heap = vi.GetFPHeap();
-    if (!heap || !HeapGetWindow(HeapGetTop(heap)))
+    if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return kErrNone;
+    if (!vi.GetExecState()) {
+        TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
+        if (HasWindow(vi)) return kErrNone;
+        NotifyHiddenProgramEnded();
+        return kErrNotExecutable;
+    }
+    if (vi.GetExecState() != kVIIsIdle || vi.Execution().Go()) return kErrNone;
+    if (!HasWindow(vi)) {
         CloseAfterRun(vi);
-    else if (flags & kOpenTellsRunsEnd)
-        TellRunsEnd(vi);
+        return kErrNone;
+    }
+    const auto tellHidden = [](void*) { NotifyHiddenProgramEnded(); };  // it may hide its panel itself
+    SetCleanupProcForVI(&vi, tellHidden, &vi, kCleanOnIdle);
+    if (flags & kOpenTellsRunsEnd) TellRunsEnd(vi);
+    return kErrNone;
 }
 
 MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** out, uint64_t flags,
@@ -112,7 +127,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
         if (!OpenFrontPanel(vi, options) && !(flags & kLoadQuietly) && WStartUserInterface())
             ofPanel = LoadPanelHeap(*vi);
     }
-    RunOpened(*vi, load.Get());
+    if (const MgErr failed = RunOpened(*vi, load.Get())) return failed;
     if (flags & kLoadPrints && !IsVIBad(*vi, kAnyBadReason) && !LoadPanelHeap(*vi)) PrintForUser(*vi);
     if (ofPanel) ErrDialog(ofPanel, &path);  // the program runs meanwhile
     if (out) *out = vi;

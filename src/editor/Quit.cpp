@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "context/AppState.h"
+#include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "context/UserProcTimer.h"
 #include "editor/CloseNews.h"
@@ -35,6 +36,7 @@ struct {
 
 std::atomic<bool> gWasAsked{false};  // the programs have had their say: the next request doesn't ask them again
 std::atomic<bool> gEndsWithLastPanel{false}, gSomeGoWithOthers{false};
+bool gWaitsForPrograms;  // without a panel
 
 std::vector<MagicCookie> ToldInstead() {
     const std::lock_guard hold(gNotifications.mutex);
@@ -121,6 +123,28 @@ void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gEndsWithLastPanel && !FindShownVI([](const VirtualInstrument&) { return true; })) PostQuitRequest();
 }
 
+// A program runs, or other machines may call one.
+bool IsNeeded(const QXContext& context) {
+    if (GetListenerPort(context.GetNumber())) return true;
+    for (TestSetIterator all(context.GetNumber()); const VirtualInstrument* const vi = all.Next();)
+        if (vi->Execution().IsRunning()) return true;
+    return false;
+}
+void CheckLastProgramEnded(uint64_t, uint64_t, uint64_t, uint64_t) {
+    constexpr uint32_t kTurnMs = 200;
+    const auto again = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+        gWaitsForPrograms = false;
+        CheckLastProgramEnded(0, 0, 0, 0);
+    };
+    if (gWaitsForPrograms || GetAppQuitState() || !gEndsWithLastPanel) return;
+    if (FindShownVI([](const VirtualInstrument&) { return true; })) return;  // its end is told, too
+    const std::vector<QXContext*>& all = QXContext::All();
+    if (std::any_of(all.begin(), all.end(), [](const QXContext* context) { return IsNeeded(*context); }))
+        gWaitsForPrograms = !PostUserProcAfterDelay(kTurnMs, again, 0);
+    else
+        PostQuitRequest();
+}
+
 }  // namespace
 
 void PostQuitRequest() {
@@ -189,8 +213,12 @@ void NotifyWindowsChanged() {
     if (gEndsWithLastPanel || gSomeGoWithOthers)
         PostUserProcEvent(CheckLastWindowClosed, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
 }
+void NotifyHiddenProgramEnded() {  // the application's start may not have ended yet: it has posted its own end before
+    PostUserProcEvent(CheckLastProgramEnded, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
+}
 void SetEndsWithLastPanel(bool on) {
     gEndsWithLastPanel = on;
+    gWaitsForPrograms = false;
 }
 void LetPanelGoWithOthers(VirtualInstrument& vi) {
     vi.flags3 |= vi3GoesWithOthers;

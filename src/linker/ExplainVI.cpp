@@ -5,10 +5,15 @@
 #include <vector>
 
 #include "abilities/InterfaceLinkObj.h"
+#include "archives/QXLibp.h"
 #include "execsys/DataSpace.h"
+#include "linker/FileLocator.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
+#include "saveload/VersionCompatibility.h"
+#include "tdcore/QXData.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 
@@ -26,6 +31,8 @@ enum Reason : int32_t {
     kMissingInterface = 8,
     kBrokenInterface = 9,
     kCallsItself = 10,
+    kUnusableLibrary = 11,
+    kOtherVersion = 12,
 };
 
 // What the lack of something means: 0 when nothing.
@@ -48,6 +55,21 @@ std::string Line(int32_t reason, std::initializer_list<std::string> values, int3
         at += value.size();
     }
     return text;
+}
+
+// The packed library that has it, when it is where it should be, and of no use. Not-a-path otherwise. The caller may
+// have been moved together with it.
+PathRef UnusableLibraryOf(const LinkIdentity& identity, const VirtualInstrument& caller) {
+    PathRef library;
+    uint32_t version = 0;
+    bool isCompatible = false;
+    if (QXLibpDivideQXLibpPath(RealPath(identity), &library, nullptr)) return {};
+    if (!library.IsFile()) library = RealPath(caller.Identity()).Parent().Append(library.ElementName());
+    if (!library.IsFile()) return {};
+    if (QXLibpGetSavedVersion(library, &version)) return library;
+    if (version == kRunningVersion) return {};
+    const MgErr err = QXLibpGetLoadInCompatibleVersion(library, &isCompatible);
+    return !err && isCompatible && IsVersionLoadable(version, kRunningVersion) ? PathRef() : library;
 }
 
 std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) {
@@ -89,6 +111,11 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         const auto visit = [&](const LinkObj& refer) {
             for (VILinkRefsIterator refs(&refer); refs.More(); refs.Next()) {
                 const LinkRef& ref = *refs.Current();
+                const auto* const toVI = dynamic_cast<const VIToVIBaseLinkRef*>(&ref);
+                if (toVI && ref.GetRefee() && toVI->HadOtherRefee()) {
+                    add(Line(kOtherVersion, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                    isExplained = true;
+                }
                 XCtlInterfaceLinkObj* const interface =
                     ref.IsKindOf(kVIToInterface) ? AsXCtlLibrary(ref.GetRefee()) : nullptr;
                 if (interface && interface->IsBroken()) {
@@ -103,6 +130,8 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                     isExplained = true;
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
                     add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
+                    const PathRef library = UnusableLibraryOf(ref.GetIdentity(), vi);
+                    if (library.IsAPath()) add(Line(kUnusableLibrary, {library.ToString()}));
                     isExplained = true;
                 }
             }

@@ -106,7 +106,10 @@ bool VIToVIBaseLinkRef::FitsRefee() const {
 
 void VIToVIBaseLinkRef::TakeRefee(const char* site) {
     VirtualInstrument* const vi = GetRefer().GetVI();
-    if (vi && !FitsRefee()) NotifyVIOfChangedLink(*vi, site, GetIdentity());
+    if (vi && !FitsRefee()) {
+        m_hadOtherRefee = true;
+        NotifyVIOfChangedLink(*vi, site, GetIdentity());
+    }
     m_savedType = GetRefeeTD();
 }
 

@@ -14,6 +14,7 @@ public:
     uint32_t GetRefeeType() const override { return FourCC("BSVI"); }
     MgErr RefeeChanged() override;
     const TDImpPtr& GetSavedType() const { return m_savedType; }  // of the refee, when they were last put together
+    bool HadOtherRefee() const { return m_hadOtherRefee; }        // then: this one doesn't fit what was compiled
 
 protected:
     VIToVIBaseLinkRef(const LinkIdentity& identity, LinkObj& refer, const TDImpPtr& savedType)
@@ -24,6 +25,9 @@ protected:
     void TakeRefee(const char* site);  // after a patch: marks the refer unless the refee fits
 
     TDImpPtr m_savedType;
+
+private:
+    bool m_hadOtherRefee = false;
 };
 
 class VIToVILinkRef final : public VIToVIBaseLinkRef {

@@ -181,11 +181,10 @@ void AskToContinue(uint64_t context, uint64_t, uint64_t, uint64_t) {
 // find. The program is the process's own file, by which they tell hosts of the engine apart.
 std::string GetRemoteDebugServiceName(const QXContext& context) {
     constexpr uint32_t kYearsFirst = kRunningVersion & 0xFF000000;
-    char file[kProcessPathSize] = "";
-    FAppCStr(file, sizeof file);
-    const std::string path = file;
-    std::string name = "Zuldan/Qarnix/Built Application/" + VersionToString(kYearsFirst, kVersionMinor) +
-                       "/RemoteDebug/" + path.substr(path.rfind('/') + 1);
+    const AutoPath file{PathRef()};
+    const std::string program = FAppExePath(file) ? "" : PathRef(file).ElementName();
+    std::string name =
+        "Zuldan/Qarnix/Built Application/" + VersionToString(kYearsFirst, kVersionMinor) + "/RemoteDebug/" + program;
     const CompNode::Ptr& node = context.Parts().node;
     if (node && node->GetSystem() && !node->GetSystem()->GetName().empty())
         name += " - " + node->GetSystem()->GetName();

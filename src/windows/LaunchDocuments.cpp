@@ -1,5 +1,5 @@
 // An engine names its top window in a property of the root window. Who has a document for it writes the path into a
-// property of that window, and waits until it has been taken.
+// property of that window, and waits until it has been taken. Another property tells which application it is.
 #include "windows/LaunchDocuments.h"
 
 #include <X11/Xatom.h>
@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "mgcore/FileManager.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Threads.h"
@@ -20,6 +21,7 @@ namespace {
 
 constexpr const char* kEngineProperty = "_QXRT_TOP_LEV";
 constexpr const char* kDocumentProperty = "_QXRT_OPEN_VI";
+constexpr const char* kNameProperty = "_QXRT_APP_NAME";
 constexpr size_t kLongestPath = 1024;  // as much as is read
 
 // Nobody else changes a property while this lives.
@@ -36,6 +38,16 @@ struct ServerGrab {
 bool Exists(Window window) {
     XWindowAttributes attributes;
     return XGetWindowAttributes(gDisplay, window, &attributes);
+}
+
+// Another application has programs of its own, and none for our documents.
+std::string OwnName() {
+    return MGApp() ? MGApp()->GetAppName() : "";
+}
+bool IsSameApplication(Window engine) {
+    const XProperty name(engine, XInternAtom(gDisplay, kNameProperty, 0));
+    return name.format != 8 || !name.count ||  // older ones don't tell
+           OwnName() == std::string(reinterpret_cast<const char*>(name.data), name.count);
 }
 
 // Others may have documents for the engine at the same time: each waits until the property is free.
@@ -66,7 +78,7 @@ bool HandOverAll(std::vector<std::string>* paths) {
     const XProperty named(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW);
     if (named.format != 32 || !named.count) return false;
     const Window engine = named.At(0);
-    if (!Exists(engine)) return false;  // it has ended
+    if (!Exists(engine) || !IsSameApplication(engine)) return false;  // it has ended
     const unsigned long property = XInternAtom(gDisplay, kDocumentProperty, 0);
     const auto kept = std::find_if(paths->begin(), paths->end(),
                                    [&](const std::string& path) { return !HandOver(engine, property, path); });
@@ -109,6 +121,9 @@ bool HandOverDocuments(std::vector<std::string>* paths) {
 }
 
 void AnnounceEngine() {
+    const std::string name = OwnName();
+    XChangeProperty(gDisplay, gWM.topLevel, XInternAtom(gDisplay, kNameProperty, 0), XA_STRING, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(name.data()), static_cast<int>(name.size()));
     SetXProperty(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW, &gWM.topLevel, 1);
 }
 

@@ -513,6 +513,22 @@ TEST_F(BIMGLoaderThreadTest, PackedLibrariesThatWereMovedAreFound) {
     EXPECT_EQ(7, none.Locate());
 }
 
+TEST_F(BIMGLoaderThreadTest, TheUserReadsWhichOfItsLibrariesIsDamaged) {
+    for (const char* const name : {"Tools.qxlibp", "Lab.qxlibp", "Bench.qxlibp"}) {
+        SavedImage image(name);
+        image.Save<TellsItsNumber>("tool.vi", 7);
+        if (*name == 'L') image.refees = {"../Tools.qxlibp"};
+        if (*name == 'B') image.refees = {"../Lab.qxlibp"};
+        const std::string bytes = image.Bytes();
+        folder.Write(name, *name == 'T' ? bytes.substr(0, bytes.size() / 2) : bytes);
+    }
+    const BIMGLoaderManagerUser user;
+    bool fallback = false;
+    EXPECT_EQ(74, Load("Bench.qxlibp", &fallback));
+    const PathRef file = GetBIMGLoader(Id("Bench.qxlibp", "Bench.qxlibp"))->GetFileAtFault();
+    EXPECT_EQ(folder / "Tools.qxlibp", file.ToString(PathRefFormatUnix()));
+}
+
 TEST_F(BIMGLoaderThreadTest, PackedLibrariesBringThoseThatTheyNeed) {
     SavedImage tools("Tools.qxlibp"), lab("Lab.qxlibp");
     tools.Save<TellsItsNumber>("tool.vi", 7);

@@ -184,7 +184,7 @@ public:
             if (isControl)
                 names +=
                     (m_library.empty() ? Word(2) : Word(3) + Word(Text(m_library))) + Word(Text(controls)) + Word(own);
-            else if (m_library.empty() || isWhole)
+            else if ((m_library.empty() && !isOther) || isWhole)
                 names += Word(1) + Word(own);
             else
                 names += Word(2) + Word(Text(isOther ? m_names[i].substr(0, colon) : m_library)) + Word(own);

@@ -30,6 +30,7 @@
 #include "mgcore/FileManager.h"
 #include "mgcore/ProcessLocations.h"
 #include "qxrt/Client.h"
+#include "qxrt/Time.h"
 #include "tdcore/NamedTypes.h"
 #include "windows/MainLoop.h"
 #include "windows/Windows.h"
@@ -49,6 +50,25 @@ int64_t RunsUntilItIsStopped(DSHeader* program, QE* element, int64_t state) {
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     gRuns++;
     return element->rAction ? kEndOfDiagram : -kDiagram;
+}
+
+std::atomic<bool> gWasStopped;
+
+int64_t TakesItsTime(DSHeader* program, QE* element, int64_t state) {
+    static uint32_t start;
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    if (!start) start = MilliSecs();
+    gWasStopped = element->rAction != 0;
+    if (!gWasStopped && MilliSecs() - start < 500) return -kDiagram;
+    gRuns++;
+    return kEndOfDiagram;
+}
+
+int64_t HidesItsPanel(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    WSetWindowState(WActiveDocWind(0), kHiddenWindow, 0);
+    gRuns++;
+    return kEndOfDiagram;
 }
 
 std::string gWrittenFile;
@@ -180,8 +200,10 @@ public:
     }
     ~OtherEngine() { XCloseDisplay(m_display); }
 
-    void Announce() {
+    void Announce(const std::string& application = {}) {
         m_window = XCreateSimpleWindow(m_display, m_root, 0, 0, 1, 1, 0, 0, 0);
+        XChangeProperty(m_display, m_window, XInternAtom(m_display, "_QXRT_APP_NAME", 0), XA_STRING, 8, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(application.data()), int(application.size()));
         XChangeProperty(m_display, m_root, m_engine, XA_WINDOW, 32, PropModeReplace,
                         reinterpret_cast<unsigned char*>(&m_window), 1);
         XSync(m_display, 0);
@@ -291,6 +313,66 @@ TEST_F(MainThreadTest, DocumentsOfOtherStartsOpenInTheEngineThatRuns) {
     EXPECT_EQ(2, gRuns);
 }
 
+TEST_F(MainThreadTest, AnotherApplicationGetsNoDocuments) {
+    OtherEngine running;
+    running.Announce("pump");
+    EXPECT_EQ(0, MainWithUser({"-launch", folder / "a.vi"}));
+    EXPECT_EQ(1, gRuns);
+}
+
+// As a service or in the night.
+class WithoutDisplayThreadTest : public MainThreadTest {
+protected:
+    void SetUp() override {
+        MainThreadTest::SetUp();
+        m_display = getenv("DISPLAY");
+        unsetenv("DISPLAY");
+    }
+    void TearDown() override { setenv("DISPLAY", m_display.c_str(), 1); }
+
+private:
+    std::string m_display;
+};
+
+TEST_F(WithoutDisplayThreadTest, ItEndsWithTheLastProgram) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<TakesItsTime>(folder, "long.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    EXPECT_EQ(0, Main({folder / "a.vi", folder / "long.vi"}));
+    EXPECT_EQ(2, gRuns);
+    EXPECT_FALSE(gWasStopped);
+}
+
+TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<CountsItsRuns>(folder, "damaged.vi", 1, "Tools.qxlibp/tool.vi", 0, false, true);
+    SaveVI<CountsItsRuns>(folder, "updated.vi", 1, "a.vi", 0, false, true);  // which has terminals now
+    StopEngineCore();
+    std::filesystem::create_directory(folder / "moved");
+    std::filesystem::rename(folder / "damaged.vi", folder / "moved/damaged.vi");
+    folder.Write("moved/Tools.qxlibp", "BIMG, and not much more");
+    const std::string none = std::filesystem::current_path().string() + "/none.vi";
+    const std::tuple<const char*, MgErr, std::string> cases[] = {
+        {"moved/damaged.vi", 1003, folder / "moved/Tools.qxlibp is damaged"},
+        {"updated.vi", 1003, "a.vi is not the version that updated.vi was made with."},
+        {"none.vi", 7, none}};
+    for (const auto& [name, err, text] : cases) {
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(err, Main({err == 7 ? name : folder / name}));
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_NE(told.npos, told.find(text)) << told;
+    }
+    EXPECT_EQ(0, gRuns);
+}
+
+TEST_F(MainThreadTest, ItDoesNotStayWithAHiddenPanel) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<HidesItsPanel>(folder, "hides.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    EXPECT_EQ(0, Main({folder / "hides.vi"}));
+    EXPECT_EQ(1, gRuns);
+}
+
 // It runs on the UI thread, and never waits for anything.
 TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
@@ -384,6 +466,15 @@ TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(2, gRuns);
+}
+
+TEST_F(MainThreadTest, ABuiltApplicationThatIsCopiedHalfSaysSo) {
+    constexpr MgErr kErrDamaged = 74;
+    program = folder / "bench";
+    std::filesystem::copy_file("/bin/true", program);
+    EXPECT_EQ(0, Main({"-unattended"})) << "it has no programs";
+    std::ofstream(program, std::ios::app | std::ios::binary).write("\0\0\0\0RSRC\r\n\0\3QXAR", 16);
+    EXPECT_EQ(kErrDamaged, Main({"-unattended"}));
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {

@@ -130,6 +130,11 @@ TEST_F(AlertsThreadTest, NobodyIsAskedWhenUnattended) {
     messages.Messages().clear();
     ErrDialogStd(0, "nothing");
     EXPECT_TRUE(messages.Messages().empty());
+    const std::string message = std::string(300, 'x') + "/opt/lab/Tools.qxlibp";
+    testing::internal::CaptureStderr();
+    OneButtonAlertStd(message, "", "");
+    EXPECT_EQ(message + "\n", testing::internal::GetCapturedStderr()) << "services have a journal";
+    messages.Messages().clear();
     for (int i = 0; i < 2; i++) ErrDialog(7);  // the first one doesn't keep the second one away
     EXPECT_EQ(2, std::count_if(messages.Messages().begin(), messages.Messages().end(),
                                [](const auto& message) { return message.text.starts_with("gUnattended"); }));
