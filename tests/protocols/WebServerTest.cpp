@@ -6,6 +6,7 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "editor/Above.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/StringUtils.h"
@@ -94,6 +95,18 @@ TEST_F(WebServerThreadTest, ViewersComeInThroughIt) {
     EXPECT_EQ(0, Set(kAppWebServer, false));
     EXPECT_EQ(0, recv(viewer, header, sizeof header, 0)) << "closed before the library went";
     close(viewer);
+}
+
+// An application without a panel stays for them.
+TEST_F(WebServerThreadTest, OthersCallItsServicesAndSeeItsPanels) {
+    EXPECT_FALSE(ServesOtherMachines());
+    m_folder.Write(GetAppIndString(26000, 6), "8124\n");
+    for (const WebServerKind kind : {kAppWebServer, kWebServices}) {
+        EXPECT_EQ(0, Set(kind, true)) << kind;
+        EXPECT_TRUE(ServesOtherMachines()) << kind;
+        EXPECT_EQ(0, Set(kind, false)) << kind;
+        EXPECT_FALSE(ServesOtherMachines()) << kind;
+    }
 }
 
 TEST_F(WebServerThreadTest, ItLeadsToThePanelsOfOthers) {
