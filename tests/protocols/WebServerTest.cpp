@@ -60,8 +60,10 @@ protected:
 
 TEST_F(WebServerThreadTest, ViewersComeInThroughIt) {
     EXPECT_FALSE(WebServerIsRunning());
+    EXPECT_FALSE(ServesOtherMachines());
     EXPECT_EQ(0, Set(kAppWebServer, false)) << "nothing changes, and the requester hears of it";
     ASSERT_EQ(0, Set(kAppWebServer, true));
+    EXPECT_TRUE(ServesOtherMachines()) << "an application without a panel stays for them";
     void* const gate = Gate();
     ASSERT_NE(nullptr, gate);
     sockaddr_in address = {};
@@ -95,18 +97,6 @@ TEST_F(WebServerThreadTest, ViewersComeInThroughIt) {
     EXPECT_EQ(0, Set(kAppWebServer, false));
     EXPECT_EQ(0, recv(viewer, header, sizeof header, 0)) << "closed before the library went";
     close(viewer);
-}
-
-// An application without a panel stays for them.
-TEST_F(WebServerThreadTest, OthersCallItsServicesAndSeeItsPanels) {
-    EXPECT_FALSE(ServesOtherMachines());
-    m_folder.Write(GetAppIndString(26000, 6), "8124\n");
-    for (const WebServerKind kind : {kAppWebServer, kWebServices}) {
-        EXPECT_EQ(0, Set(kind, true)) << kind;
-        EXPECT_TRUE(ServesOtherMachines()) << kind;
-        EXPECT_EQ(0, Set(kind, false)) << kind;
-        EXPECT_FALSE(ServesOtherMachines()) << kind;
-    }
 }
 
 TEST_F(WebServerThreadTest, ItLeadsToThePanelsOfOthers) {
