@@ -71,13 +71,16 @@ int64_t HidesItsPanel(DSHeader* program, QE* element, int64_t state) {
     return kEndOfDiagram;
 }
 
-// Until the last panel of others has been closed for a while.
+// Until the panel of another one has been closed for a while.
 int64_t WorksOnWithAHiddenPanel(DSHeader* program, QE* element, int64_t state) {
+    static bool wasOpen;
     static uint32_t closed;
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
     const WindHandle own = HeapGetWindow(program->vi->GetFPHeap());
     if (own && WGetWindowState(own) != kHiddenWindow) WSetWindowState(own, kHiddenWindow, 0);
-    if (!closed && gRuns && !WActiveDocWind(0)) closed = MilliSecs();
+    const bool isOpen = gRuns && WActiveDocWind(0);
+    if (wasOpen && !isOpen && !closed) closed = MilliSecs();
+    wasOpen |= isOpen;
     gWasStopped = element->rAction != 0;
     if (!gWasStopped && (!closed || MilliSecs() - closed < 500)) return -kDiagram;
     gRuns++;
