@@ -73,16 +73,13 @@ int64_t HidesItsPanel(DSHeader* program, QE* element, int64_t state) {
 
 // Until the panel of another one has been closed for a while.
 int64_t WorksOnWithAHiddenPanel(DSHeader* program, QE* element, int64_t state) {
-    static bool wasOpen;
-    static uint32_t closed;
+    static uint32_t lastOpen;
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
-    const WindHandle own = HeapGetWindow(program->vi->GetFPHeap());
+    const WindHandle own = HeapGetWindow(program->vi->GetFPHeap()), active = WActiveDocWind(0);
     if (own && WGetWindowState(own) != kHiddenWindow) WSetWindowState(own, kHiddenWindow, 0);
-    const bool isOpen = gRuns && WActiveDocWind(0);
-    if (wasOpen && !isOpen && !closed) closed = MilliSecs();
-    wasOpen |= isOpen;
+    if (!gRuns || (active && active != own)) lastOpen = MilliSecs();
     gWasStopped = element->rAction != 0;
-    if (!gWasStopped && (!closed || MilliSecs() - closed < 500)) return -kDiagram;
+    if (!gWasStopped && MilliSecs() - lastOpen < 700) return -kDiagram;
     gRuns++;
     return kEndOfDiagram;
 }
