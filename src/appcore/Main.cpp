@@ -328,8 +328,8 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     }
     gProgramFile = program ? FileOf(program) : "";
     SetProgramFile(gProgramFile.c_str());
-    ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // of most programs there is none
-    gIsCutShort = !gTrailerFlags && IsAppCutShort(gProgramFile.c_str());
+    const MgErr hasNone = ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // as most programs
+    gIsCutShort = hasNone && IsAppCutShort(gProgramFile.c_str());
     if (gIsCutShort) gTrailerFlags = kHasPrograms;
     const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
     SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty(), gTrailerFlags & kHasPrograms);

@@ -18,3 +18,5 @@ void TellViewersOfMenu(const VirtualInstrument& vi, const MenuChange& change);
 bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag);
 
 bool IsRequestUnderWay();  // one that changes projects, or opens something. For the UI thread
+
+bool ServesOtherMachines();  // with web pages, panels or web services: it does, or is about to. Any thread

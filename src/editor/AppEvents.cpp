@@ -61,7 +61,7 @@ void HandleUserEvent(const WEvent& event) {
             return;
         case kCloseVI:
             if (vi) CloseVI(*vi);
-            return NotifyWindowsChanged();
+            return NotifyHiddenProgramEnded();
         case kResetContext:
             for (TopDownTestSetIterator all(words[0]); VirtualInstrument* const one = all.Next();)
                 if (one->Execution().IsRunning()) one->Execution().Abort();

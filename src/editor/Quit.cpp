@@ -10,6 +10,7 @@
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
 #include "context/UserProcTimer.h"
+#include "editor/Above.h"
 #include "editor/CloseNews.h"
 #include "editor/PlugIns.h"
 #include "events/EventRecords.h"
@@ -82,12 +83,12 @@ bool TellPrograms(bool keep) {
 }
 
 // One whose panel shows; null for none.
-VirtualInstrument* FindShownVI(bool (*isIt)(const VirtualInstrument& vi)) {
+VirtualInstrument* FindShownVI(bool (*isIt)(const VirtualInstrument& vi), bool isHidden = false) {
     for (const QXContext* const context : QXContext::All()) {
         for (TestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();) {
             ObjectHeap* const heap = vi->GetFPHeap();
             const WindHandle window = heap ? HeapGetWindow(HeapGetTop(heap)) : nullptr;
-            if (window && WGetWindowState(window) != kHiddenWindow && isIt(*vi)) return vi;
+            if (window && (WGetWindowState(window) == kHiddenWindow) == isHidden && isIt(*vi)) return vi;
         }
     }
     return nullptr;
@@ -117,15 +118,10 @@ void StopPrograms() {
         for (TopDownTestSetIterator all(context->GetNumber()); VirtualInstrument* const vi = all.Next();)
             if (vi->Execution().IsRunning()) vi->Execution().Abort();
 }
-void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
-    if (GetAppQuitState()) return;
-    if (gSomeGoWithOthers) CloseThoseLeftAlone();
-    if (gEndsWithLastPanel && !FindShownVI([](const VirtualInstrument&) { return true; })) PostQuitRequest();
-}
 
 // A program runs, or other machines may call one.
 bool IsNeeded(const QXContext& context) {
-    if (GetListenerPort(context.GetNumber())) return true;
+    if (ServesOtherMachines() || GetListenerPort(context.GetNumber())) return true;
     for (TestSetIterator all(context.GetNumber()); const VirtualInstrument* const vi = all.Next();)
         if (vi->Execution().IsRunning()) return true;
     return false;
@@ -143,6 +139,14 @@ void CheckLastProgramEnded(uint64_t, uint64_t, uint64_t, uint64_t) {
         gWaitsForPrograms = !PostUserProcAfterDelay(kTurnMs, again, 0);
     else
         PostQuitRequest();
+}
+void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
+    if (GetAppQuitState()) return;
+    if (gSomeGoWithOthers) CloseThoseLeftAlone();
+    if (!gEndsWithLastPanel || FindShownVI([](const VirtualInstrument&) { return true; })) return;
+    const auto runs = [](const VirtualInstrument& vi) { return StaysByItself(vi) && vi.Execution().IsRunning(); };
+    if (FindShownVI(runs, true)) return CheckLastProgramEnded(0, 0, 0, 0);  // it only hides its panel
+    PostQuitRequest();
 }
 
 }  // namespace
@@ -223,7 +227,10 @@ void SetEndsWithLastPanel(bool on) {
 void LetPanelGoWithOthers(VirtualInstrument& vi) {
     vi.flags3 |= vi3GoesWithOthers;
     gSomeGoWithOthers = true;
-    NotifyWindowsChanged();
+    const auto close = [](uint64_t, uint64_t, uint64_t, uint64_t) {  // no panel has closed: the application goes on
+        if (!GetAppQuitState()) CloseThoseLeftAlone();
+    };
+    PostUserProcEvent(close, 0, 0, 0, 0, true, nullptr, LoopKind::kRoot);
 }
 
 void WQuit() {

@@ -319,7 +319,8 @@ class PanelsOfPrograms final : public IFrontPanelExec {
         ProcessUpdateQueue(program);
         const uint8_t wasShown = std::exchange(program->panelWasShown, uint8_t{0});
         if (!wasShown || !(options & kCloses)) return;
-        if (wasShown == kShownElsewhere) return HidePanelFromViewers(*program->vi);
+        HidePanelFromViewers(*program->vi);
+        if (wasShown == kShownElsewhere) return;
         if (ObjectHeap* const heap = program->vi->GetFPHeap()) ClosePanel(heap);
     }
     void RunCompleted(DSHeader* program) override {
@@ -444,6 +445,10 @@ static void ShowValuesTakenWhileClosed(VirtualInstrument& vi, const DSHeader* pr
         BasicObject* const controller = data && data->operate.data ? ControllerAt(vi, i) : nullptr;
         if (controller) oDisplayVal(controller, nullptr, data->operate.data, 0);
     }
+}
+void ShowCallHere(VirtualInstrument& vi) {
+    DSHeader* const program = ProgramOf(&vi);
+    if (program && program->panelWasShown == kShownElsewhere && OpenFrontPanel(&vi, true)) program->panelWasShown = 1;
 }
 void ServePanelsOfPrograms() {
     SetFrontPanelExec(&gPanels);

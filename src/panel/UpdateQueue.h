@@ -35,6 +35,7 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t control, TransferBu
 
 // For the UI thread.
 void ServePanelsOfPrograms();                // from now on programs can open theirs
+void ShowCallHere(VirtualInstrument& vi);    // whose panel somebody elsewhere had who has gone: until the call ends
 void ProcessUpdateQueue(DSHeader* program);  // now, what waits: before a value is read or written for others
 void DiscardUpdateQueue(DSHeader* program);
 // What a program has written last to a control, before it asks how that is shown. Who hears of it may close the panel.

@@ -14,6 +14,7 @@
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/PanelOpening.h"
 #include "protocols/PanelValues.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
@@ -45,6 +46,7 @@ MgErr FPServerReleaseVIRef(FPServerConnection& connection, uint32_t viRef) {
     FPServerDeleteVIRef(connection, viRef);
     connection.requests.CompleteAll(viRef);
     if (served) {
+        if (served.record->flags & kShownForCall) PanelHasLostItsViewer(*served.vi);
         FPRemoveRemoteObserver(*served.vi, connection);
         RedrawAfterRemoteChange(*served.vi);
         FPScheduleWebServerCloneRelease(*served.vi);
@@ -114,6 +116,7 @@ void FPServerCloseInstrumentForAllClients(VirtualInstrument& vi) {
 void ForgetObserversOf(const VirtualInstrument* vi) {
     auto& its = const_cast<VirtualInstrument&>(*vi);
     ForgetRemoteVIObj(*vi);
+    ForgetOpenedPanels(*vi);
     if (vi->flags7 & vi7ShowsRemoteVI) ForgetViewedPanel(its);
     for (const auto& one : ObserversOf(*vi)) {
         if (!one->IsActive() || !one->GetConnection()->IsServingEnd()) continue;

@@ -15,6 +15,7 @@
 #include "panel/KeptObjects.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNotices.h"
+#include "protocols/PanelOpening.h"
 #include "protocols/PanelService.h"
 #include "protocols/PanelValues.h"
 #include "protocols/ServedVIs.h"
@@ -50,6 +51,7 @@ uint32_t LimitControl(RemoteFPObserver& viewer, const VirtualInstrument& vi) {
 
 void Give(RemoteFPObserver& viewer, VirtualInstrument& vi, PanelText text, const std::string& before = {}) {
     GiveClientControl(viewer, vi);
+    ShowWaitingPanels(vi);
     SetAlertString(vi, before + (before.empty() ? "" : " ") + PanelNotice(text, {viewer.connection.peerName}));
     RedrawAfterRemoteChange(vi);
 }

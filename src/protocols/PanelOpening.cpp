@@ -4,13 +4,16 @@
 
 #include "execsys/DataSpace.h"
 #include "panel/Above.h"
+#include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/ServedVIs.h"
 #include "server/Above.h"
+#include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
+#include "windows/EventQueue.h"
 
 // Clones and instances have no file that could be sent.
 static bool CanBeSent(const VirtualInstrument& vi) {
@@ -86,7 +89,55 @@ void HidePanelFromViewers(VirtualInstrument& vi) {
         connection->PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
     }
 }
+
+// By references. Those of calls are known by their programs.
+struct OpenedPanel {
+    VirtualInstrument* vi;
+    VirtualInstrument* program;  // that has opened it
+};
+static std::vector<OpenedPanel>& OpenedPanels() {
+    static auto& all = *new std::vector<OpenedPanel>;
+    return all;
+}
+void ForgetOpenedPanels(const VirtualInstrument& vi) {
+    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi || one.program == &vi; });
+}
+
+void ShowWaitingPanels(VirtualInstrument& vi) {
+    const auto show = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const viewed = reinterpret_cast<VirtualInstrument*>(address);
+        const RemoteFPObserver* const viewer = IsValidVI(viewed) ? GetFirstRemoteFPObserver(viewed) : nullptr;
+        if (!viewer || !viewer->connection.IsServingEnd()) return;
+        auto& connection = static_cast<FPServerConnection&>(viewer->connection);
+        if (connection.isDebugging || connection.isOfHost) return;
+        const auto isHis = [&](VirtualInstrument& one) { return FindRemoteObserverOfCallers(one, nullptr) == viewer; };
+        for (const OpenedPanel& one : OpenedPanels())
+            if (one.program->Execution().IsRunning() && IsPanelOpen(*one.vi) && !GetFirstRemoteFPObserver(one.vi) &&
+                isHis(*one.program))
+                FPServerSendDynamicVI(connection, *one.vi);
+        for (TestSetIterator all(ContextOfVI(viewed)); VirtualInstrument* const one = all.Next();) {
+            const DSHeader* const program = ProgramOf(one);
+            const bool isShown = program && program->panelWasShown && !FPServerVIRefOfVI(connection, one);
+            if (isShown && isHis(*one)) FPServerOpenSubVIPanel(connection, *one, true);
+        }
+    };
+    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
+void PanelHasLostItsViewer(VirtualInstrument& vi) {
+    const auto show = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+        if (!IsValidVI(its)) return;
+        for (const Held<FPServerConnection>& connection : AllFPServerConnections())
+            if (FPServerVIRefOfVI(*connection, its)) return;
+        ShowCallHere(*its);
+    };
+    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
+
 void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program) {
+    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi; });
+    if (isOpen && program != &vi && IsValidVI(program))
+        OpenedPanels().push_back({&vi, const_cast<VirtualInstrument*>(program)});
     const RemoteFPObserver* viewer = isOpen ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
     if (isOpen && !viewer && IsValidVI(program))
         viewer = FindRemoteObserverOfCallers(const_cast<VirtualInstrument&>(*program), nullptr);

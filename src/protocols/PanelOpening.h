@@ -10,3 +10,8 @@ MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInst
 MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi);
 // The panel of a VI that is called by one that the viewer operates. False: it can only be shown here.
 bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront);
+
+// Dialogs may be older than the control of whoever operates their program: he may have lost his connection.
+void ShowWaitingPanels(VirtualInstrument& vi);         // of the program that he operates now
+void PanelHasLostItsViewer(VirtualInstrument& vi);     // one that a call shows must show somewhere
+void ForgetOpenedPanels(const VirtualInstrument& vi);  // the VI leaves memory

@@ -345,12 +345,11 @@ MgErr WindowState(const Access& at) {
     if (!window) return kErrNoWindow;
     const auto state = static_cast<PanelWindowState>(at.TakeNumber());
     if (state == kPanelClosed) {
+        ShowDynamicPanelToViewer(at.vi, false, at.program);
         ClosePanel(at.vi.GetFPHeap());
         return kErrNone;
     }
-    const MgErr err = SetPanelWindowState(at.vi, state, IsOnScreen(state));
-    if (!err && IsOnScreen(state)) ShowDynamicPanelToViewer(at.vi, true, at.program);  // it may have been hidden
-    return err;
+    return SetPanelWindowState(at.vi, state, IsOnScreen(state), at.program);
 }
 // Whether it is to be in the middle of the screen while the program runs, or as large as that.
 MgErr RunTimePlace(const Access& at) {

@@ -21,5 +21,7 @@ enum PanelWindowState : uint32_t {
 constexpr bool IsOnScreen(PanelWindowState state) {
     return state == kPanelNormal || state == kPanelMaximized;
 }
-// 1151: it is no state of a window; 1013: it can't be opened.
-MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate);
+// 1151: it is no state of a window; 1013: it can't be opened. program: whose node asks; who operates it from elsewhere
+// sees the panel as long as it isn't hidden.
+MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate,
+                          const VirtualInstrument* program);

@@ -47,7 +47,8 @@ static WindHandle WindowOf(const VirtualInstrument& vi) {
     return vi.GetFPHeap() ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr;
 }
 
-MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate) {
+MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool activate,
+                          const VirtualInstrument* program) {
     constexpr MgErr kErrNoSuchState = 1151;
     if (state > kPanelMaximized) return kErrNone;
     if (state == kPanelUnset || state == kPanelClosed) return kErrNoSuchState;
@@ -55,6 +56,7 @@ MgErr SetPanelWindowState(VirtualInstrument& vi, PanelWindowState state, bool ac
     if (!WindowOf(vi) && !OpenFrontPanel(&vi, state != kPanelHidden)) return kErrNoPanel;
     static constexpr int32_t kStates[] = {0, kNormalWindow, 0, kHiddenWindow, kMinimizedWindow, kMaximizedWindow};
     if (const WindHandle window = WindowOf(vi)) WSetWindowState(window, kStates[state], activate);
+    if (state != kPanelMinimized) ShowDynamicPanelToViewer(vi, IsOnScreen(state), program);
     return kErrNone;
 }
 MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
@@ -65,9 +67,7 @@ MgErr OpenPanelInState(VIRef& ref, MethodRequest& request) {
     if (MgErr err = EnsurePanel(vi)) return err;
     if (request.id == kOnlyWhenClosed && WindowOf(vi)) return kErrIsOpen;
     const auto state = PanelWindowState(given.Number(2, kPanelNormal));
-    const MgErr err = SetPanelWindowState(vi, state, given.Bool(1, true));
-    if (!err && IsOnScreen(state)) ShowDynamicPanelToViewer(vi, true, request.program);
-    return err;
+    return SetPanelWindowState(vi, state, given.Bool(1, true), request.program);
 }
 MgErr CloseItsPanel(VIRef& ref, MethodRequest& request) {
     constexpr MgErr kErrNotOpen = 1149;

@@ -398,10 +398,16 @@ MgErr WebServerSetConfigFile(const PathRef* file, AsyncRef* requester) {
     return WebServerSetStatus(kAppWebServer, true, requester);
 }
 
-bool WebServerIsEnabled() {
-    Kind& kind = TheServers().kinds[kAppWebServer];
+static bool IsWanted(WebServerKind which) {
+    Kind& kind = TheServers().kinds[which];
     const std::lock_guard lock(kind.mutex);
     return kind.isWanted;
+}
+bool WebServerIsEnabled() {
+    return IsWanted(kAppWebServer);
+}
+bool ServesOtherMachines() {
+    return IsWanted(kAppWebServer) || IsWanted(kWebServices);
 }
 bool WebServerIsRunning() {
     const RunningServer running;

@@ -40,7 +40,12 @@ Point MoveCorrection(uint32_t style) {
     return frame.bottom > 2 ? Point{} : byDifference;
 }
 
+std::vector<unsigned long> gFreed;  // windows of a fixed size that are maximized
+bool IsIn(const std::vector<unsigned long>& windows, unsigned long xWindow) {
+    return std::find(windows.begin(), windows.end(), xWindow) != windows.end();
+}
 void FixSize(const Wind_t& w, const Rect& r) {
+    std::erase(gFreed, w.xWindow);
     XSizeHints hints = {};
     hints.flags = PPosition | PSize | PMinSize | PMaxSize | PBaseSize | PWinGravity;
     hints.x = r.left;
@@ -50,11 +55,12 @@ void FixSize(const Wind_t& w, const Rect& r) {
     hints.win_gravity = NorthWestGravity;
     XSetWMNormalHints(gDisplay, w.xWindow, &hints);
 }
-// Window managers maximize only what can have another size. WSize fixes it again.
+// Window managers maximize only what can have another size. WSize fixes it again, or FixNormalSize.
 void FreeSize(const Wind_t& w) {
     XSizeHints hints;
     long supplied;
     if (!XGetWMNormalHints(gDisplay, w.xWindow, &hints, &supplied)) return;
+    if (!IsIn(gFreed, w.xWindow)) gFreed.push_back(w.xWindow);
     hints.flags &= ~(PMinSize | PMaxSize | PBaseSize);
     XSetWMNormalHints(gDisplay, w.xWindow, &hints);
 }
@@ -464,6 +470,17 @@ void FindMinimized(uint64_t, uint64_t, uint64_t, uint64_t) {
     std::erase_if(gMinimizedLater, [](unsigned long xWindow) { return !IsOnOtherWorkspace(xWindow); });
 }
 
+// The user may have given a panel of a fixed size its normal one back: he can't give it another.
+void FixNormalSize(uint64_t xWindow, uint64_t, uint64_t, uint64_t) {
+    const WindHandle window = WFindWindowForXWindow(xWindow);
+    if (!window || !IsIn(gFreed, xWindow)) return;
+    if (!(*window)->visible || (*window)->minimized || (*window)->maximized) return;
+    const IgnoreXErrors ignore;
+    Rect r;
+    WGetContentRect(window, &r);
+    FixSize(**window, r);
+}
+
 }  // namespace
 
 void WHandlePropertyNotify(XEvent* event) {
@@ -479,6 +496,7 @@ void WHandlePropertyNotify(XEvent* event) {
     const IgnoreXErrors ignore;
     if (changed.atom == gAtoms.netState) {
         w.maximized = HasMaximizedState(w.xWindow);
+        if (!w.maximized && IsIn(gFreed, w.xWindow)) PostAfter(kArrivesMs, FixNormalSize, w.xWindow);
     } else if (changed.atom == gAtoms.wmState) {
         const XProperty state(w.xWindow, changed.atom, gAtoms.wmState);
         if (state.count && state.format == 32) HandleState(window, state.At(0));

@@ -71,6 +71,19 @@ int64_t HidesItsPanel(DSHeader* program, QE* element, int64_t state) {
     return kEndOfDiagram;
 }
 
+// Until the panel of another one has been closed for a while.
+int64_t WorksOnWithAHiddenPanel(DSHeader* program, QE* element, int64_t state) {
+    static uint32_t lastOpen;
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    const WindHandle own = HeapGetWindow(program->vi->GetFPHeap()), active = WActiveDocWind(0);
+    if (own && WGetWindowState(own) != kHiddenWindow) WSetWindowState(own, kHiddenWindow, 0);
+    if (!gRuns || (active && active != own)) lastOpen = MilliSecs();
+    gWasStopped = element->rAction != 0;
+    if (!gWasStopped && MilliSecs() - lastOpen < 700) return -kDiagram;
+    gRuns++;
+    return kEndOfDiagram;
+}
+
 std::string gWrittenFile;
 MgErr gErrorOfWriting;
 
@@ -373,6 +386,15 @@ TEST_F(MainThreadTest, ItDoesNotStayWithAHiddenPanel) {
     EXPECT_EQ(1, gRuns);
 }
 
+TEST_F(MainThreadTest, DialogsOfAProgramWithAHiddenPanelCloseWithoutIt) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<WorksOnWithAHiddenPanel>(folder, "hidden.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    EXPECT_EQ(0, MainWithUser({folder / "hidden.vi", folder / "a.vi"}));
+    EXPECT_EQ(2, gRuns);
+    EXPECT_FALSE(gWasStopped);
+}
+
 // It runs on the UI thread, and never waits for anything.
 TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
@@ -475,6 +497,8 @@ TEST_F(MainThreadTest, ABuiltApplicationThatIsCopiedHalfSaysSo) {
     EXPECT_EQ(0, Main({"-unattended"})) << "it has no programs";
     std::ofstream(program, std::ios::app | std::ios::binary).write("\0\0\0\0RSRC\r\n\0\3QXAR", 16);
     EXPECT_EQ(kErrDamaged, Main({"-unattended"}));
+    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\0\0\0\0\0", 16);
+    EXPECT_EQ(0, Main({"-unattended"})) << "it is whole";
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {

@@ -24,11 +24,13 @@
 #include "execsupp/Above.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
+#include "execsys/PanelTransfer.h"
 #include "heapobjs/PropCall.h"
 #include "menus/MenuItems.h"
 #include "menus/Menus.h"
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
+#include "panel/UpdateQueue.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/FPObserver.h"
@@ -957,10 +959,60 @@ TEST_F(ServedPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
     opening.program = vi;
     ASSERT_EQ(0, dialog->owner->VIDoMethod(*dialog, opening));
     EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, dialog->VI()));
-    setState(kPanelNormal);
-    EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, dialog->VI()));
+    for (const PanelWindowState gone : {kPanelHidden, kPanelClosed}) {
+        setState(kPanelNormal);
+        EXPECT_TRUE(FPServerVIRefOfVI(*viewer.connection, dialog->VI())) << gone;
+        setState(gone);
+        EXPECT_FALSE(FPServerVIRefOfVI(*viewer.connection, dialog->VI())) << gone;
+    }
+    ASSERT_EQ(0, call(1080));
     EXPECT_EQ(0, call(1061));
     EXPECT_EQ(0, VIRefRelease(other));
+}
+
+// The first one has lost his connection, and the program waits for an answer.
+TEST_F(ServedPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
+    constexpr uint8_t kShowsAndCloses = 3;
+    ASSERT_TRUE(StartXServer());
+    ServePanelsOfPrograms();
+    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi")};
+    VirtualInstrument& called = *ResolveVIRef(refs[0])->VI();
+    DSHeader* const program = called.Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(2u, Answer(ada));
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Answer(bob));
+    ada.Send(kFPClientRunButtonClick, adas);
+    ASSERT_TRUE(PumpFor([&] { return vi->Execution().IsRunning(); }));
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    EXPECT_EQ(kFPServerExecOpenFP, ada.ReadUntil(kFPServerExecOpenFP).opCode);
+    EXPECT_FALSE(IsPanelOpen(called));
+    const Held<VIRef> opened = ResolveVIRef(refs[1]);
+    CalledMethod opening(1080, {{}});
+    opening.program = vi;
+    ASSERT_EQ(0, opened->owner->VIDoMethod(*opened, opening));
+    EXPECT_EQ(kFPServerSendDynamicVI, ada.ReadUntil(kFPServerSendDynamicVI).opCode);
+
+    ada.HangUp();
+    EXPECT_EQ(2u, Answer(bob));
+    EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode);
+    const uint32_t calledKey = bob.ReadUntil(kFPServerExecOpenFP).viKey;
+    EXPECT_NE(0u, calledKey);
+    EXPECT_TRUE(IsPanelOpen(called)) << "who sits here may answer, too";
+    GetFrontPanelExec()->CallEnded(program, kShowsAndCloses);
+    EXPECT_EQ(calledKey, bob.ReadUntil(kFPOpCloseSubVI).viKey);
+    EXPECT_TRUE(PumpFor([&] { return !IsPanelOpen(called); }));
+
+    bob.Send(kFPClientUserUpdateDCODisplay, bobs, Number(kStop));
+    EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+    program->caller = nullptr;
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
+    SetFrontPanelExec(nullptr);
 }
 
 // Nobody here might ever close the report, and the program would wait for that.

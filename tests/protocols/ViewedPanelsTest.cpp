@@ -210,7 +210,6 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
     EXPECT_TRUE(PumpFor([&] { return own->alert.text.empty(); })) << "it is back";
 }
 
-// On both machines programs may have a say in who operates the panel.
 // The program there opens a dialog by a reference, and waits for its user, who is here.
 TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     ASSERT_NO_FATAL_FAILURE(Show());
@@ -235,6 +234,7 @@ TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
 }
 
+// On both machines programs may have a say in who operates the panel.
 TEST_F(ViewedPanelsThreadTest, ProgramsTakeAndReleaseControl) {
     Show();
     ASSERT_TRUE(own);

@@ -6,6 +6,7 @@
 
 #include "AppTexts.h"
 #include "TempFolder.h"
+#include "editor/Above.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/StringUtils.h"
@@ -59,8 +60,10 @@ protected:
 
 TEST_F(WebServerThreadTest, ViewersComeInThroughIt) {
     EXPECT_FALSE(WebServerIsRunning());
+    EXPECT_FALSE(ServesOtherMachines());
     EXPECT_EQ(0, Set(kAppWebServer, false)) << "nothing changes, and the requester hears of it";
     ASSERT_EQ(0, Set(kAppWebServer, true));
+    EXPECT_TRUE(ServesOtherMachines()) << "an application without a panel stays for them";
     void* const gate = Gate();
     ASSERT_NE(nullptr, gate);
     sockaddr_in address = {};

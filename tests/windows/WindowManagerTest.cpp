@@ -63,6 +63,16 @@ struct WindowManagerTest : WindowsFixture {
                name(WGetFocusWindow() == a, WGetFocusWindow() == b) + ", X " +
                name(focus == WGetXWindow(a), focus == WGetXWindow(b));
     }
+    static void RestoreAsUser(WindHandle window) {  // by the window manager
+        XEvent event = {};
+        event.xclient.type = ClientMessage;
+        event.xclient.window = WGetXWindow(window);
+        event.xclient.message_type = XInternAtom(gDisplay, "_NET_WM_STATE", 0);
+        event.xclient.format = 32;
+        event.xclient.data.l[1] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_HORZ", 0));
+        event.xclient.data.l[2] = long(XInternAtom(gDisplay, "_NET_WM_STATE_MAXIMIZED_VERT", 0));
+        XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, SubstructureRedirectMask | SubstructureNotifyMask, &event);
+    }
     static std::string Place(WindHandle window) {
         Rect r;
         WGetContentRect(window, &r);
@@ -128,6 +138,18 @@ TEST_F(WindowManagerTest, WindowsOfAFixedSizeFillTheScreenToo) {
     WSetWindowState(window, kNormalWindow, 1);
     EXPECT_TRUE(PumpUntil([&] { return !WIsMaximized(window) && Place(window).ends_with(" 100x50"); }))
         << Place(window);
+
+    WSetWindowState(window, kMaximizedWindow, 1);
+    EXPECT_TRUE(PumpUntil([&] { return WIsMaximized(window) && RectWidth(&(*window)->contentRect) > 300; }));
+    const auto isFixed = [&] {
+        XSizeHints hints;
+        long supplied;
+        return XGetWMNormalHints(gDisplay, WGetXWindow(window), &hints, &supplied) && hints.flags & PMaxSize &&
+               hints.max_width == 100;
+    };
+    EXPECT_FALSE(isFixed());
+    RestoreAsUser(window);
+    EXPECT_TRUE(PumpUntil([&] { return Place(window).ends_with(" 100x50") && isFixed(); })) << Place(window);
 }
 
 // Programs hide their panels in any state, and show them in another.
