@@ -368,6 +368,23 @@ bool IsLeftEmpty(File file) {
     }
 }
 
+MgErr BeginLeftDatalog(File file, const TDImpPtr& record) {
+    const int fd = FDescriptor(file);
+    if (const MgErr err = LockWhole(fd)) return err;
+    MgErr err = kErrNone;
+    if (IsLeftEmpty(file)) {  // else another process has begun it meanwhile
+        uint32_t format;
+        err = FSetEOF64(file, 0);
+        if (!err) err = WriteNewDatalog(file, record, &format);
+        if (err) {
+            FDropWritten(file);
+            FSetEOF64(file, 0);
+        }
+    }
+    UnlockWhole(fd);
+    return err;
+}
+
 bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer) {
     *question = {GetAppIndString(kConversionTexts, kConversionPrompt),
                  GetAppIndString(kConversionTexts, kConversionButton)};

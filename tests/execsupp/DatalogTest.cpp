@@ -496,6 +496,46 @@ TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
         EXPECT_EQ(std::string::npos, message.text.find("has lost")) << message.text;
 }
 
+// Both have found it empty before one of them begins it.
+TEST_F(Datalog, TwoProgramsBeginALeftLogOnce) {
+    const auto now = std::filesystem::last_write_time(m_folder.Write("log", std::string(40, '\0')));
+    std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
+    File first, second;
+    EXPECT_EQ(0, FMOpen(&first, At("log"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FMOpen(&second, At("log"), kOpenReadWrite, kDenyNeither));
+    EXPECT_TRUE(IsLeftEmpty(first) && IsLeftEmpty(second));
+    EXPECT_EQ(0, BeginLeftDatalog(first, GetStringTDR()));
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, Append(refnum, {"first"}));
+    EXPECT_EQ(0, BeginLeftDatalog(second, GetStringTDR()));
+    int64_t start = 0;
+    EXPECT_EQ(0, Seek(refnum, 0, &start));
+    EXPECT_EQ("first", Next(refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    for (const File file : {first, second}) EXPECT_EQ(0, FMClose(file));
+}
+
+// Files above 4 GB; nothing but the ends is on the disk.
+TEST_F(Datalog, LargeLogsGoOn) {
+    MagicCookie refnum;
+    const uint32_t type = Type("i64"), log = LogType("i64");
+    EXPECT_EQ(0, OpenLog("i64", kFileCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    std::string start = m_folder.Read("log");
+    const uint64_t size = start.size() + (uint64_t{8} << 30);
+    start[8] = 0x40;  // 2 ^ 30 records
+    m_folder.Write("log", start);
+    std::filesystem::resize_file(m_folder / "log", size);
+    EXPECT_EQ(0, OpenLog("i64", kFileOpenOrCreate, kOpenReadWrite, &refnum));
+    int64_t number = 7, count = 0;
+    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &number, 0));
+    EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
+    EXPECT_EQ((1 << 30) + 1, count);
+    EXPECT_EQ(size + 8, std::filesystem::file_size(m_folder / "log"));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 // What a full disk refuses is no record, and the log goes on when there is room again.
 TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
     const SmallDisk disk(m_folder / "disk");
