@@ -496,6 +496,30 @@ TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
         EXPECT_EQ(std::string::npos, message.text.find("has lost")) << message.text;
 }
 
+TEST_F(Datalog, TheEndOfValuesOfAnyKindIsKnown) {
+    DebugCapture capture;
+    for (const char* text : {"waveform", "variant", "path", "array i16", "array bool", "cluster { i32, array string }",
+                             "array waveform"}) {
+        const uint32_t type = Type(text), log = LogType(text);
+        MagicCookie refnum;
+        Value value(TypeFromText(text));
+        const auto add = [&](uint16_t operation) {
+            int64_t count = -1;
+            EXPECT_EQ(0, OpenLog(text, operation, kOpenReadWrite, &refnum)) << text;
+            EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, value.Data(), 0)) << text;
+            EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count)) << text;
+            EXPECT_EQ(0, RTFPClose(refnum));
+            return count;
+        };
+        add(kFileReplaceOrCreate);
+        EXPECT_EQ(2, add(kFileOpen)) << text;
+        const std::string two = m_folder.Read("log");
+        EXPECT_EQ(3, add(kFileOpen)) << text;
+        m_folder.Write("log", two.substr(0, two.size() - 1));
+        EXPECT_EQ(2, add(kFileOpen)) << text;
+    }
+}
+
 // Both have found it empty before one of them begins it.
 TEST_F(Datalog, TwoProgramsBeginALeftLogOnce) {
     const auto now = std::filesystem::last_write_time(m_folder.Write("log", std::string(40, '\0')));
