@@ -31,7 +31,6 @@
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "saveload/SaveVersions.h"
-#include "tdcore/QXDataPtr.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -96,13 +95,11 @@ private:
 
 bool IsLost(const OpenFile& file, const DatalogType& log, uint32_t record, uint64_t context) {
     if (const MgErr err = SeekRecord(file, log, record)) return err == kErrEOF;
-    MgErr err = kErrNone;
-    const QXLocalValue value(log.record, &err);
-    if (err) return false;
     const FlatForm form = FormOf(log.header.format, context);
     RecordInput in(file.Get());
     QXDataReader reader(&in, form.version, form.context, form.order, QXDataReader::kFromFile);
-    log.record.ReadData(reader, value.data, 1, &err);
+    MgErr err = kErrNone;
+    log.record.ReadData(reader, nullptr, 1, &err);  // takes no memory, whatever a damaged count says
     return (err || reader.Status()) && in.HasRunOut();
 }
 
