@@ -438,6 +438,29 @@ TEST_F(Datalog, OnlyWhatIsCutShortIsLost) {
         expectRecords(size < first ? 0 : (size - first) / 12);
     }
 
+    // The disk may have had room for what it never got: zeros. They take nothing that lies before them.
+    for (size_t zeros = 0; zeros < whole.size(); zeros++) {
+        if (zeros > index + 16 && zeros < first - 16) continue;
+        const std::string left = whole.substr(0, zeros) + std::string(whole.size() - zeros, '\0');
+        const auto now = std::filesystem::last_write_time(m_folder.Write("log", left));
+        std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
+        const MgErr err = OpenLog("string", kFileOpenOrCreate, kOpenReadWrite, &refnum);
+        if (err) {
+            EXPECT_GT(index, zeros);
+            EXPECT_EQ(left, m_folder.Read("log"));
+            continue;
+        }
+        EXPECT_EQ(0, Append(refnum, {"new"})) << zeros;
+        int64_t position = 0;
+        EXPECT_EQ(0, Seek(refnum, 0, &position));
+        for (size_t i = 0; zeros >= first && i < (zeros - first) / 12; i++)
+            EXPECT_EQ("record " + std::to_string(i), Next(refnum)) << zeros;
+        position = -1;
+        EXPECT_EQ(0, Seek(refnum, 1, &position));
+        EXPECT_EQ("new", Next(refnum)) << zeros;
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
+
     // An older gap takes no records away.
     std::string gap = write(300);
     const uint32_t root = Word(12), block = Word(root + 4);
