@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <fstream>
 #include <iterator>
 #include <map>
@@ -14,7 +15,7 @@
 
 namespace {
 
-std::atomic<bool> gWatches;
+std::atomic<bool> gWatches, gCanSync = true;
 std::mutex gGuard;  // guards what follows
 std::map<std::pair<dev_t, ino_t>, std::string> gOnDisk;
 std::vector<std::string> gSynced, gReplaced;
@@ -35,6 +36,10 @@ std::optional<Content> ContentOf(const std::string& name) {
 // The library of std::filesystem calls them, too.
 #pragma GCC visibility push(default)
 extern "C" int fsync(int fd) {
+    if (!gCanSync) {
+        errno = EINVAL;
+        return -1;
+    }
     const int result = static_cast<int>(syscall(SYS_fsync, fd));
     if (result || !gWatches) return result;
     if (std::optional<Content> now = ContentOf("/proc/self/fd/" + std::to_string(fd))) {
@@ -58,15 +63,17 @@ extern "C" int rename(const char* from, const char* to) noexcept {
 }
 #pragma GCC visibility pop
 
-DiskWatch::DiskWatch() {
+DiskWatch::DiskWatch(bool canSync) {
     const std::lock_guard lock(gGuard);
     gOnDisk.clear();
     gSynced.clear();
     gReplaced.clear();
+    gCanSync = canSync;
     gWatches = true;
 }
 DiskWatch::~DiskWatch() {
     gWatches = false;
+    gCanSync = true;
 }
 std::vector<std::string> DiskWatch::Synced() const {
     const std::lock_guard lock(gGuard);

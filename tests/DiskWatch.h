@@ -5,7 +5,7 @@
 
 class DiskWatch {  // one at a time
 public:
-    DiskWatch();
+    explicit DiskWatch(bool canSync = true);  // false: as some disks of other machines
     ~DiskWatch();
     DiskWatch(const DiskWatch&) = delete;
     DiskWatch& operator=(const DiskWatch&) = delete;

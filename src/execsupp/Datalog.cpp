@@ -31,7 +31,6 @@
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "saveload/SaveVersions.h"
-#include "tdcore/QXDataPtr.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDDataType.h"
@@ -75,19 +74,38 @@ MgErr SeekRecord(const OpenFile& file, const DatalogType& log, uint32_t record) 
     return FMSeek64(file.Get(), static_cast<int64_t>(offset), kFromStart);
 }
 
-MgErr ReadWhole(const OpenFile& file, const DatalogType& log, uint32_t record) {
-    MgErr err = SeekRecord(file, log, record);
-    if (err) return err;
-    const QXLocalValue value(log.record, &err);
-    if (err) return err;
-    ElementReader reader(file.Get(), log.record, FormOf(log.header.format));
-    reader.Read(static_cast<uint8_t*>(value.data), 1);
-    return reader.Error();
+// Lets a reader ask for all that a value should have. What can't be read for other reasons is not cut short: its kind
+// may be unknown here, or take more memory than there is.
+class RecordInput final : public InputBuf {
+public:
+    explicit RecordInput(File file) : m_in(file) {}
+    uint64_t Size() const override { return INT64_MAX; }
+    uint64_t Position() const override { return m_in.Position(); }
+    const uint8_t* GetBytes(size_t count, MgErr* error, size_t* got, bool peek) override {
+        const uint8_t* const bytes = m_in.GetBytes(count, error, got, peek);
+        m_hasRunOut |= count && !bytes && !peek && (!*error || *error == kErrEOF);
+        return bytes;
+    }
+    bool HasRunOut() const { return m_hasRunOut; }
+
+private:
+    FileInputBuf m_in;
+    bool m_hasRunOut = false;
+};
+
+bool IsLost(const OpenFile& file, const DatalogType& log, uint32_t record, uint64_t context) {
+    if (const MgErr err = SeekRecord(file, log, record)) return err == kErrEOF;
+    const FlatForm form = FormOf(log.header.format, context);
+    RecordInput in(file.Get());
+    QXDataReader reader(&in, form.version, form.context, form.order, QXDataReader::kFromFile);
+    MgErr err = kErrNone;
+    log.record.ReadData(reader, nullptr, 1, &err);  // takes no memory, whatever a damaged count says
+    return (err || reader.Status()) && in.HasRunOut();
 }
 
 // After a power failure the header may tell of records that never got to the disk. They are none: others come at their
 // place, since behind a gap they would be read with wrong values.
-MgErr FindLostRecords(const OpenFile& file, const DatalogType& log) {
+MgErr FindLostRecords(const OpenFile& file, const DatalogType& log, uint64_t context) {
     const uint32_t count = log.header.count;
     file->logClaims = file->logHas = count;
     if (!count) return kErrNone;
@@ -95,11 +113,18 @@ MgErr FindLostRecords(const OpenFile& file, const DatalogType& log) {
     if (const size_t size = SavedElementSize(log.record, FormOf(log.header.format))) {
         const uint64_t room = file->logEnd - std::min(file->logEnd, log.dataStart);
         file->logHas = static_cast<uint32_t>(std::min<uint64_t>(count, room / size));
-    } else if (ReadWhole(file, log, count - 1) == kErrEOF) {
-        uint32_t whole = 0;
-        for (uint32_t lost = count - 1; whole < lost;) {
+    } else if (IsLost(file, log, count - 1, context)) {
+        // From the end: an older gap takes none of the records behind it away.
+        uint32_t whole = 0, lost = count - 1;
+        for (uint32_t step = 1; step <= lost && !whole; step *= 2) {
+            if (IsLost(file, log, lost - step, context))
+                lost -= step;
+            else
+                whole = lost - step + 1;
+        }
+        while (whole < lost) {
             const uint32_t middle = whole + (lost - whole) / 2;
-            if (ReadWhole(file, log, middle) == kErrEOF)
+            if (IsLost(file, log, middle, context))
                 lost = middle;
             else
                 whole = middle + 1;
@@ -112,11 +137,17 @@ MgErr FindLostRecords(const OpenFile& file, const DatalogType& log) {
     return kErrNone;
 }
 
+MgErr ShrinkIndex(const OpenFile& file, DatalogType* log, uint32_t count) {
+    // Records of one size have no index, but cutting them once left a wrong root.
+    if (SavedElementSize(log->record, FormOf(log->header.format))) log->header.root = 0;
+    return ShrinkDatalogIndex(file.Get(), &log->header, count);
+}
+
 // The header as it is now, and the type, which is read only once.
 MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
     if (!file->logType) {
         if (const MgErr err = ReadDatalogHeaderAndType(file.Get(), context, log)) return err;
-        if (const MgErr err = FindLostRecords(file, *log)) return err;
+        if (const MgErr err = FindLostRecords(file, *log, context)) return err;
         file->logType = log->record;
         file->logStart = log->dataStart;
     } else {
@@ -128,7 +159,7 @@ MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
     uint64_t end;
     if (const MgErr err = FGetEOF64(file.Get(), &end)) return err;
     if (end != file->logEnd) return kErrNone;  // others have come since
-    return ShrinkDatalogIndex(file.Get(), &log->header, file->logHas);
+    return ShrinkIndex(file, log, file->logHas);
 }
 
 class LogRecords final : public RecordSource {
@@ -219,6 +250,8 @@ public:
             m_error = LockWhole(FDescriptor(file.Get()), m_writers->isOnNetworkDisk);
             if (!m_error && (m_writers->isReplaced || (!m_writers->isFresh && OthersReplaced(file))))
                 m_error = OpenNewOne(file);
+            // Who looked without the lock may have met a log that was just being written over.
+            if (file->logHas != file->logClaims) file->logType = nullptr;
             if (m_error || m_writers == file->logWriters) return;
             m_writers->mutex.unlock();
             m_writers = nullptr;  // the next file may get the old one's number
@@ -330,6 +363,23 @@ bool IsLeftEmpty(File file) {
         if (bytes.find_first_not_of('\0') != bytes.npos) return false;
         if (age > kTimeToMakeLog || age < -kMostAhead || MilliSecs() - start > kPatienceMs) return true;
     }
+}
+
+MgErr BeginLeftDatalog(File file, const TDImpPtr& record) {
+    const int fd = FDescriptor(file);
+    if (const MgErr err = LockWhole(fd)) return err;
+    MgErr err = kErrNone;
+    if (IsLeftEmpty(file)) {  // else another process has begun it meanwhile
+        uint32_t format;
+        err = FSetEOF64(file, 0);
+        if (!err) err = WriteNewDatalog(file, record, &format);
+        if (err) {
+            FDropWritten(file);
+            FSetEOF64(file, 0);
+        }
+    }
+    UnlockWhole(fd);
+    return err;
 }
 
 bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer) {
@@ -588,7 +638,7 @@ MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
     uint64_t end = log.dataStart;
     MgErr err = count ? SeekRecord(file, log, count) : MgErr{kErrNone};
     if (!err && count) err = FMTell64(file.Get(), &end);
-    if (!err) err = ShrinkDatalogIndex(file.Get(), &log.header, count);
+    if (!err) err = ShrinkIndex(file, &log, count);
     // The header first: then a log that was not cut to the end is still a good one.
     if (!err) err = WriteDatalogHeader(file.Get(), log.header);
     if (!err) err = FSetEOF64(file.Get(), static_cast<int64_t>(end));

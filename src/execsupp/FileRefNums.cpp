@@ -70,14 +70,14 @@ MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t acces
     const int32_t exists = FExists(path);
     if (exists == 2) return kErrIsFolder;
     if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
-    bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
     if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) {
         if (const MgErr err = FMOpen(file, path, access, deny)) return err;
         const bool mayBegin = record && operation == kFileOpenOrCreate && access % 4 == kOpenReadWrite;
         if (!mayBegin || FIsNotRegularFile(path) || !IsLeftEmpty(*file)) return kErrNone;
-        FMClose(*file);
-        replace = true;
+        const MgErr err = BeginLeftDatalog(*file, record);
+        return err ? CloseAfter(err, *file) : err;
     }
+    const bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
     if (const MgErr err = CreateFileForRefnum(path, {replace, access, deny}, record, refnum)) return err;
     return FRefNumToFD(*refnum, file);
 }

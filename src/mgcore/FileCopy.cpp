@@ -87,7 +87,7 @@ MgErr Copy(const char* from, const char* to, bool moves, bool isNamelessFirst = 
         const timespec times[2] = {status.st_atim, status.st_mtim};
         Allow(fchmod(out, permissions));
         Allow(futimens(out, times));
-        if (moves && fsync(out)) err = WriteErrorOf(errno, kErrIO);
+        if (moves && fsync(out) && errno != EINVAL) err = WriteErrorOf(errno, kErrIO);
     }
     if (!err && moves && FileState::Of(in).IsOtherThan(before)) err = kErrFileBusy;
     if (!err && !isNamed) {

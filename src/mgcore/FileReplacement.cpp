@@ -299,7 +299,7 @@ MgErr FileReplacement::WriteOver(bool isLocked) {
         Allow(futimens(to, times));
         return WriteErrorOf(noRoom, kErrIO);
     }
-    const bool isSafe = before.st_nlink && !fsync(m_new) && !GiveName();
+    const bool isSafe = before.st_nlink && (!fsync(m_new) || errno == EINVAL) && !GiveName();
     if (isSafe) SyncToDisk(FolderOf(m_target));
     int64_t copied;
     if (lseek(m_new, 0, SEEK_SET) || lseek(to, 0, SEEK_SET)) return ErrnoToMgErr(-1);
@@ -316,7 +316,7 @@ MgErr FileReplacement::WriteOver(bool isLocked) {
 
 MgErr FileReplacement::Finish(bool synced, bool isLocked) {
     if (m_keepsPlace) return WriteOver(isLocked);
-    if (fsync(m_new)) return WriteErrorOf(errno, kErrIO);
+    if (fsync(m_new) && errno != EINVAL) return WriteErrorOf(errno, kErrIO);
     if (const MgErr err = GiveName()) return err;
     if (rename(m_temporary.c_str(), m_target.c_str())) return ErrnoToMgErr(-1);
     m_temporary.clear();

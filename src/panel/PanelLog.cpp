@@ -141,10 +141,15 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     if (!FIsAPath(where)) return kErrNotFound;
     File file = nullptr;
     MgErr err = FMOpen(&file, where, kOpenReadOnly, kDenyNeither);
-    const bool isEmpty = !err && created && IsLeftEmpty(file);
-    if (isEmpty) FMClose(file);
-    if ((err == kErrNotFound || isEmpty) && created) {
-        err = CreateFileForRefnum(where, {isEmpty, kOpenReadWrite, kDenyNeither}, created, &refnum);
+    if (!err && created && IsLeftEmpty(file)) {
+        FMClose(file);
+        if ((err = FMOpen(&file, where, kOpenReadWrite, kDenyNeither))) return err;
+        err = BeginLeftDatalog(file, created);
+        FMClose(file);
+        return err ? err : Open(use, {});
+    }
+    if (err == kErrNotFound && created) {
+        err = CreateFileForRefnum(where, {false, kOpenReadWrite, kDenyNeither}, created, &refnum);
         Close();
         return err && err != kErrDuplicatePath ? err : Open(use, {});
     }

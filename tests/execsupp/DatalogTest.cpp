@@ -351,6 +351,238 @@ TEST_F(Datalog, APowerFailureTakesTheLastRecordsAlone) {
     }
 }
 
+// Who opens a log looks whether its last records are there. Nothing else may count as their end.
+TEST_F(Datalog, HealthyLogsKeepAllRecords) {
+    MagicCookie refnum;
+    const auto countOf = [&](uint32_t log) {
+        int64_t count = -1;
+        EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
+        return count;
+    };
+    const auto reopen = [&](const char* type) {
+        EXPECT_EQ(0, OpenLog(type, kFileOpenOrCreate, kOpenReadWrite, &refnum));
+    };
+    const uint32_t numbers = LogType("i32"), paths = LogType("path");
+    DebugCapture capture;
+    for (const uint32_t count : {1, 128, 129, 16384, 16385}) {  // of nothing but zeros
+        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+        EXPECT_EQ(0, Append(refnum, std::vector<std::string>(count)));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        reopen("string");
+        EXPECT_EQ(count, countOf(m_log));
+        EXPECT_EQ(0, Append(refnum, {"new"}));
+        EXPECT_EQ(count + 1, countOf(m_log));
+        EXPECT_EQ(0, RTFPClose(refnum));
+
+        // Such logs once got a root when they were cut, which leads nowhere.
+        EXPECT_EQ(0, OpenLog("i32", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        std::string log = m_folder.Read("log") + std::string(4 * count, '\0');
+        log.replace(8, 8,
+                    {0, static_cast<char>(count >> 16), static_cast<char>(count >> 8), static_cast<char>(count), 'D',
+                     'T', 'L', 'G'});
+        m_folder.Write("log", log);
+        reopen("i32");
+        EXPECT_EQ(count, countOf(numbers));
+        EXPECT_EQ(0, FPSetNumRecords(refnum, &m_map, numbers, 1));
+        EXPECT_EQ(1, countOf(numbers));
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
+
+    // A value that can't be read is there nevertheless.
+    EXPECT_EQ(0, OpenLog("path", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+    const AutoPath path = At("x");
+    const Path name = path;
+    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, paths, Type("path"), &name, 0));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    std::string log = m_folder.Read("log");
+    log[log.rfind("PTH")] = 'X';
+    m_folder.Write("log", log);
+    reopen("path");
+    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, paths, Type("path"), &name, 0));
+    EXPECT_EQ(2, countOf(paths));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    for (const DebugCapture::Message& message : DebugCapture::Messages())
+        EXPECT_EQ(std::string::npos, message.text.find("has lost")) << message.text;
+}
+
+TEST_F(Datalog, OnlyWhatIsCutShortIsLost) {
+    MagicCookie refnum;
+    DebugCapture capture;
+    const auto write = [&](uint32_t count) {
+        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+        EXPECT_EQ(0, Append(refnum, Names(0, count)));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        return m_folder.Read("log");
+    };
+    const auto expectRecords = [&](size_t old) {
+        int64_t start = 0;
+        EXPECT_EQ(0, Seek(refnum, 0, &start));
+        for (size_t i = 0; i < old; i++) EXPECT_EQ("record " + std::to_string(i), Next(refnum));
+        EXPECT_EQ("new", Next(refnum));
+        EXPECT_EQ("4", Next(refnum));
+        EXPECT_EQ(0, RTFPClose(refnum));
+    };
+    const std::string whole = write(3);
+    const size_t first = whole.size() - 3 * 12, index = first - 512;
+    for (size_t size = 0; size < whole.size(); size++) {
+        if (size > index + 16 && size < first - 16) continue;
+        m_folder.Write("log", whole.substr(0, size));
+        const MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &refnum);
+        EXPECT_EQ(size < index ? 71 : 0, err) << size;
+        if (err) {
+            EXPECT_EQ(whole.substr(0, size), m_folder.Read("log"));
+            continue;
+        }
+        EXPECT_EQ(0, Append(refnum, {"new"})) << size;
+        expectRecords(size < first ? 0 : (size - first) / 12);
+    }
+
+    // The disk may have had room for what it never got: zeros. They take nothing that lies before them.
+    for (size_t zeros = 0; zeros < whole.size(); zeros++) {
+        if (zeros > index + 16 && zeros < first - 16) continue;
+        const std::string left = whole.substr(0, zeros) + std::string(whole.size() - zeros, '\0');
+        const auto now = std::filesystem::last_write_time(m_folder.Write("log", left));
+        std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
+        const MgErr err = OpenLog("string", kFileOpenOrCreate, kOpenReadWrite, &refnum);
+        if (err) {
+            EXPECT_GT(index, zeros);
+            EXPECT_EQ(left, m_folder.Read("log"));
+            continue;
+        }
+        EXPECT_EQ(0, Append(refnum, {"new"})) << zeros;
+        int64_t position = 0;
+        EXPECT_EQ(0, Seek(refnum, 0, &position));
+        for (size_t i = 0; zeros >= first && i < (zeros - first) / 12; i++)
+            EXPECT_EQ("record " + std::to_string(i), Next(refnum)) << zeros;
+        position = -1;
+        EXPECT_EQ(0, Seek(refnum, 1, &position));
+        EXPECT_EQ("new", Next(refnum)) << zeros;
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
+
+    // An older gap takes no records away.
+    std::string gap = write(300);
+    const uint32_t root = Word(12), block = Word(root + 4);
+    gap.replace(block + 4 * 21, 4, 4, '\0');
+    m_folder.Write("log", gap.substr(0, gap.size() - 1));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
+    int64_t position = 0;
+    EXPECT_EQ(0, Seek(refnum, 1, &position));
+    EXPECT_EQ(299, position);
+
+    // Who looked at a log that was just being written over adds behind all of its records.
+    EXPECT_EQ(0, RTFPClose(refnum));
+    std::string between = whole;
+    between.replace(index + 8, 4, 4, '\0');
+    m_folder.Write("log", between);
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
+    position = 0;
+    EXPECT_EQ(0, Seek(refnum, 1, &position));
+    EXPECT_EQ(2, position);
+    m_folder.Write("log", whole);
+    EXPECT_EQ(0, Append(refnum, {"new"}));
+    expectRecords(3);
+}
+
+TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
+    constexpr int kRecords = 1500;
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    const pid_t child = fork();
+    if (!child) {
+        MgErr err = kErrNone;
+        for (int i = 0; i < kRecords && !err; i++) err = Append(refnum, Names(i, 1));
+        _exit(err != 0);
+    }
+    DebugCapture capture;
+    int status = -1;
+    for (bool isLast = false; !isLast;) {
+        isLast = waitpid(child, &status, WNOHANG) != 0;
+        MagicCookie reader;
+        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &reader));
+        int64_t count = 0;
+        EXPECT_EQ(0, Seek(reader, 1, &count));
+        int64_t last = count - 1;
+        if (count) {
+            EXPECT_EQ(0, Seek(reader, 0, &last));
+            EXPECT_EQ("record " + std::to_string(count - 1), Next(reader));
+        }
+        if (isLast) {
+            EXPECT_EQ(kRecords, count);
+        }
+        EXPECT_EQ(0, RTFPClose(reader));
+    }
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, RTFPClose(refnum));
+    for (const DebugCapture::Message& message : DebugCapture::Messages())
+        EXPECT_EQ(std::string::npos, message.text.find("has lost")) << message.text;
+}
+
+TEST_F(Datalog, TheEndOfValuesOfAnyKindIsKnown) {
+    DebugCapture capture;
+    for (const char* text : {"waveform", "variant", "path", "array i16", "array bool", "cluster { i32, array string }",
+                             "array waveform"}) {
+        const uint32_t type = Type(text), log = LogType(text);
+        MagicCookie refnum;
+        Value value(TypeFromText(text));
+        const auto add = [&](uint16_t operation) {
+            int64_t count = -1;
+            EXPECT_EQ(0, OpenLog(text, operation, kOpenReadWrite, &refnum)) << text;
+            EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, value.Data(), 0)) << text;
+            EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count)) << text;
+            EXPECT_EQ(0, RTFPClose(refnum));
+            return count;
+        };
+        add(kFileReplaceOrCreate);
+        EXPECT_EQ(2, add(kFileOpen)) << text;
+        const std::string two = m_folder.Read("log");
+        EXPECT_EQ(3, add(kFileOpen)) << text;
+        m_folder.Write("log", two.substr(0, two.size() - 1));
+        EXPECT_EQ(2, add(kFileOpen)) << text;
+    }
+}
+
+// Both have found it empty before one of them begins it.
+TEST_F(Datalog, TwoProgramsBeginALeftLogOnce) {
+    const auto now = std::filesystem::last_write_time(m_folder.Write("log", std::string(40, '\0')));
+    std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
+    File first, second;
+    EXPECT_EQ(0, FMOpen(&first, At("log"), kOpenReadWrite, kDenyNeither));
+    EXPECT_EQ(0, FMOpen(&second, At("log"), kOpenReadWrite, kDenyNeither));
+    EXPECT_TRUE(IsLeftEmpty(first) && IsLeftEmpty(second));
+    EXPECT_EQ(0, BeginLeftDatalog(first, GetStringTDR()));
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, Append(refnum, {"first"}));
+    EXPECT_EQ(0, BeginLeftDatalog(second, GetStringTDR()));
+    int64_t start = 0;
+    EXPECT_EQ(0, Seek(refnum, 0, &start));
+    EXPECT_EQ("first", Next(refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    for (const File file : {first, second}) EXPECT_EQ(0, FMClose(file));
+}
+
+// Files above 4 GB; nothing but the ends is on the disk.
+TEST_F(Datalog, LargeLogsGoOn) {
+    MagicCookie refnum;
+    const uint32_t type = Type("i64"), log = LogType("i64");
+    EXPECT_EQ(0, OpenLog("i64", kFileCreate, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
+    std::string start = m_folder.Read("log");
+    const uint64_t size = start.size() + (uint64_t{8} << 30);
+    start[8] = 0x40;  // 2 ^ 30 records
+    m_folder.Write("log", start);
+    std::filesystem::resize_file(m_folder / "log", size);
+    EXPECT_EQ(0, OpenLog("i64", kFileOpenOrCreate, kOpenReadWrite, &refnum));
+    int64_t number = 7, count = 0;
+    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &number, 0));
+    EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
+    EXPECT_EQ((1 << 30) + 1, count);
+    EXPECT_EQ(size + 8, std::filesystem::file_size(m_folder / "log"));
+    EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 // What a full disk refuses is no record, and the log goes on when there is room again.
 TEST_F(Datalog, AFullDiskTakesNoRecordsAway) {
     const SmallDisk disk(m_folder / "disk");

@@ -167,6 +167,13 @@ TEST_F(ConfigManagerTest, APowerFailureTakesNoSettingsAway) {
     EXPECT_EQ((std::vector<std::string>{"test.conf"}), disk.Replaced());
 }
 
+TEST_F(ConfigManagerTest, DisksThatCannotSyncKeepSettings) {
+    const DiskWatch disk(false);
+    EXPECT_EQ(0, WriteNumber("a", 1));
+    EXPECT_EQ(0, WriteNumber("a", 2));
+    EXPECT_EQ("[testRT]\na=2\n", Text());
+}
+
 TEST_F(ConfigManagerTest, AFullDiskTakesNoSettingsAway) {
     const SmallDisk disk(folder / "disk");
     if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
