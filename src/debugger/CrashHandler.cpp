@@ -224,8 +224,8 @@ void InstallCrashHandler() {
         const bool isIgnored = kSignals[i].signal == SIGFPE;
         if (!kSignals[i].handled && !isIgnored) continue;
         sigaction(kSignals[i].signal, nullptr, &gFormerActions[i]);
-        // A host's own handler stays: run times of languages go on after signals that they cause on purpose. Who ignores
-        // a limit is told by the call that has reached it.
+        // A host's own handler stays: run times of languages go on after signals that they cause on purpose. Who
+        // ignores a limit is told by the call that has reached it.
         const bool isLimit = kSignals[i].signal == SIGXCPU || kSignals[i].signal == SIGXFSZ;
         const auto former = gFormerActions[i].sa_handler;
         if (former != SIG_DFL && (former != SIG_IGN || isLimit)) continue;

@@ -22,8 +22,8 @@ struct FileRefNumInfo {
     uint16_t access = 0;
     TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
-    uint32_t logClaims = 0, logHas = 0;  // how many its header told of then, and how many there were
-    uint64_t logEnd = 0;                 // of the file then
+    uint32_t logClaims = 0, logHas = 0;                // how many its header told of then, and how many there were
+    uint64_t logEnd = 0;                               // of the file then
     std::shared_ptr<LogWriters> logWriters;            // shared by all that this process has open on a data log
     std::atomic<bool> disposed = false;                // who still uses it is the last
     std::recursive_mutex busy;
