@@ -83,10 +83,9 @@ struct PanelLog {
         isReadOnly = false;
     }
     MgErr Open(LogUse use, const TDImpPtr& created);  // null: no file is made
-    // Somebody may have taken the file away meanwhile: what went on there would be lost. Who only reads doesn't get to
-    // know of a new one at its place, either.
+    // Somebody may have taken the file away meanwhile, and put a new one there: what went on in it would be lost.
     void CloseIfGone() {
-        if (refnum && !(isReadOnly ? HasName() : path.Exists())) Close();
+        if (refnum && !(HasName() && (isReadOnly || path.Exists()))) Close();
     }
     bool HasName() const { return FileState::Of(FDescriptor(OpenFile(refnum).Get())).hasName; }
 };
