@@ -236,9 +236,11 @@ size_t TDBasicNumericImp::ReadData(QXDataReader& reader, void* data, size_t coun
     const size_t components = kKinds[PlainCode()].category == kComplex ? 2 * count : count, width = ComponentSize();
     const size_t stored = width == 10 ? order->ExtendedSize() : width;
     const uint8_t* bytes = nullptr;
-    if (reader.CheckCount(components, stored) && count) bytes = reader.GetBytes(components * stored);
+    const bool fits = reader.CheckCount(components, stored) && count;
+    if (fits && data) bytes = reader.GetBytes(components * stored);
+    if (fits && !data) reader.ReadBytes(nullptr, components * stored);  // takes no memory for many
     *status = reader.Status();
-    if (!data) return bytes ? components * stored : 0;
+    if (!data) return fits && !*status ? components * stored : 0;
     if (!bytes) {
         std::memset(data, 0, components * width);
         return 0;

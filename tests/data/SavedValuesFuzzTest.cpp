@@ -3,10 +3,13 @@
 #include "Texts.h"
 #include "data/DataManager.h"
 #include "data/VariantText.h"
+#include "mgcore/DataBuffers.h"
+#include "mgcore/Endianizer.h"
 #include "qxrt/Variant.h"
-#include "tdcore/TDCollection.h"
-#include "tdcore/TDArray.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDCollection.h"
 #include "tdcore/TDString.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
@@ -62,6 +65,35 @@ void Use(Value& value, bool whole) {
     EXPECT_EQ(0, FlattenToLStrHandle(saved.Var(), type, value.Data()));
     EXPECT_EQ(0, FlattenToLStrHandle(savedCopy.Var(), type, copy.Data()));
     EXPECT_TRUE(!whole || saved.Str() == savedCopy.Str());  // of a value cut short, what is missing becomes the default
+}
+
+// Whoever looks whether a record is whole skips it, and a data log writes over what isn't.
+TEST(SavedValuesFuzz, SkippedValuesEndWhereReadOnesDo) {
+    const OpenTable table;
+    std::vector<TDImpPtr> types = Types();
+    for (const char* text : {"array 2 dbl", "array cxt", "array variant", "array path", "array waveform",
+                             "cluster { ext, array enum u8 { \"a\" } }"})
+        types.push_back(TypeFromText(text));
+    uint32_t good = 0;
+    const uint32_t runs = Fuzz(8000, [&](FuzzRandom& random) {
+        const TDImpPtr& type = types[random() % types.size()];
+        const std::string bytes = SomeBytes(random);
+        Value value(type);
+        MgErr errors[2] = {};
+        size_t left[2];
+        for (const bool skips : {false, true}) {
+            MemInputBuf in(bytes.data(), bytes.size());
+            QXDataReader reader(&in, GetRunningVersion(), 0, GetSwappingEndianizer(), QXDataReader::kFromFile);
+            type.ReadData(reader, skips ? nullptr : value.Data(), 1, &errors[skips]);
+            if (!errors[skips]) errors[skips] = reader.Status();
+            left[skips] = reader.BytesLeft();
+        }
+        if (errors[0]) return;
+        good++;
+        EXPECT_EQ(0, errors[1]) << type.TypeCode();
+        EXPECT_EQ(left[0], left[1]) << type.TypeCode();
+    });
+    EXPECT_LT(runs / 20, good);
 }
 
 TEST(SavedValuesFuzz, RandomBytes) {
