@@ -83,7 +83,7 @@ struct PanelLog {
         isReadOnly = false;
     }
     MgErr Open(LogUse use, const TDImpPtr& created);  // null: no file is made
-    // Somebody may have taken the file away meanwhile, and put a new one there: what went on in it would be lost.
+    // Somebody may have taken the file away meanwhile, and put a new one there: what goes into the old one is lost.
     void CloseIfGone() {
         if (refnum && !(HasName() && (isReadOnly || path.Exists()))) Close();
     }
