@@ -60,6 +60,8 @@ def run_slice(test):
                                     "intercept_tls_get_addr=0:malloc_context_size=8",
                        UBSAN_OPTIONS="print_stacktrace=1")
     output = folder / "output"
+    while not (build / "qxrt_tests").exists():  # it is just being linked
+        time.sleep(1)
     with open(output, "w") as log:
         process = subprocess.Popen([build / "qxrt_tests", f"--gtest_filter={test}"], env=environment, cwd=scratch,
                                    stdout=log, stderr=log, start_new_session=True)
@@ -100,7 +102,9 @@ def work():
         with lock:
             del running[test]
             times[test] = times.get(test, 0) + spent
-            times_file.write_text(json.dumps(times, indent=1))
+            written = times_file.with_suffix(".new")
+            written.write_text(json.dumps(times, indent=1))
+            written.replace(times_file)  # whoever reads it meanwhile finds it whole
 
 
 def stop(*_):
