@@ -1,5 +1,7 @@
 #include "editor/OpenInstrument.h"
 
+#include <atomic>
+
 #include "QXManager/Alerts.h"
 #include "context/QXContext.h"
 #include "editor/Quit.h"
@@ -37,17 +39,26 @@ static MgErr CheckFileType(const LinkIdentity& identity) {
     return kind == kVIFile || kind == kControlFile ? kErrNone : kErrWrongFileType;
 }
 
+static std::atomic<int32_t> gRunWithoutPanel;
+bool RunsWithoutPanel() {
+    return gRunWithoutPanel > 0;
+}
+
 // Without a window nobody sees the program: it stays in memory until it has ended.
 static void CloseAfterRun(VirtualInstrument& vi) {
     SetPurgeability(vi, false);
     const auto close = [](void* address) {
+        gRunWithoutPanel--;
         auto* const ended = static_cast<VirtualInstrument*>(address);
         if (!IsValidVI(ended)) return;
         SetPurgeability(*ended, true);
         PostCloseVI(*ended);
         NotifyHiddenProgramEnded();
     };
-    if (SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle)) SetPurgeability(vi, true);
+    if (SetCleanupProcForVI(&vi, close, &vi, kCleanOnIdle))
+        SetPurgeability(vi, true);
+    else
+        gRunWithoutPanel++;
 }
 static void TellRunsEnd(VirtualInstrument& vi) {
     const auto tell = [](void* address) {

@@ -18,3 +18,5 @@ constexpr MgErr kErrNotExecutable = 1003;
 // can't, and shows no panel either, which the user has been told.
 MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** vi, uint64_t flags,
                      WindHandle window = nullptr);
+
+bool RunsWithoutPanel();  // a program that this has started, and that had no panel to show

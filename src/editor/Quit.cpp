@@ -12,6 +12,7 @@
 #include "context/UserProcTimer.h"
 #include "editor/Above.h"
 #include "editor/CloseNews.h"
+#include "editor/OpenInstrument.h"
 #include "editor/PlugIns.h"
 #include "events/EventRecords.h"
 #include "events/PanelEvents.h"
@@ -145,7 +146,8 @@ void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gSomeGoWithOthers) CloseThoseLeftAlone();
     if (!gEndsWithLastPanel || FindShownVI([](const VirtualInstrument&) { return true; })) return;
     const auto runs = [](const VirtualInstrument& vi) { return StaysByItself(vi) && vi.Execution().IsRunning(); };
-    if (FindShownVI(runs, true)) return CheckLastProgramEnded(0, 0, 0, 0);  // it only hides its panel
+    if (RunsWithoutPanel() || FindShownVI(runs, true))  // it may only hide its panel
+        return CheckLastProgramEnded(0, 0, 0, 0);
     PostQuitRequest();
 }
 

@@ -448,7 +448,9 @@ static void ShowValuesTakenWhileClosed(VirtualInstrument& vi, const DSHeader* pr
 }
 void ShowCallHere(VirtualInstrument& vi) {
     DSHeader* const program = ProgramOf(&vi);
-    if (program && program->panelWasShown == kShownElsewhere && OpenFrontPanel(&vi, true)) program->panelWasShown = 1;
+    if (!program || program->panelWasShown != kShownElsewhere) return;
+    const bool wasOpen = IsPanelOpen(vi);  // then it stays when the call ends
+    if (OpenFrontPanel(&vi, true) && !wasOpen) program->panelWasShown = 1;
 }
 void ServePanelsOfPrograms() {
     SetFrontPanelExec(&gPanels);

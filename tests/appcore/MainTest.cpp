@@ -75,13 +75,20 @@ int64_t HidesItsPanel(DSHeader* program, QE* element, int64_t state) {
 int64_t WorksOnWithAHiddenPanel(DSHeader* program, QE* element, int64_t state) {
     static uint32_t lastOpen;
     if (state != kDiagram) return LoadedVI::Run(program, element, state);
-    const WindHandle own = HeapGetWindow(program->vi->GetFPHeap()), active = WActiveDocWind(0);
+    ObjectHeap* const panel = program->vi->GetFPHeap();
+    const WindHandle own = panel ? HeapGetWindow(panel) : nullptr, active = WActiveDocWind(0);
     if (own && WGetWindowState(own) != kHiddenWindow) WSetWindowState(own, kHiddenWindow, 0);
     if (!gRuns || (active && active != own)) lastOpen = MilliSecs();
     gWasStopped = element->rAction != 0;
     if (!gWasStopped && MilliSecs() - lastOpen < 700) return -kDiagram;
     gRuns++;
     return kEndOfDiagram;
+}
+
+int64_t WorksOnWithoutAPanel(DSHeader* program, QE* element, int64_t state) {
+    const int64_t next = WorksOnWithAHiddenPanel(program, element, state);
+    if (state == kDiagram && !gRuns) gRuns = 1;  // the user may close the other one
+    return next;
 }
 
 std::string gWrittenFile;
@@ -391,6 +398,16 @@ TEST_F(MainThreadTest, DialogsOfAProgramWithAHiddenPanelCloseWithoutIt) {
     SaveVI<WorksOnWithAHiddenPanel>(folder, "hidden.vi", 1, nullptr, 0, true, true);
     StopEngineCore();
     EXPECT_EQ(0, MainWithUser({folder / "hidden.vi", folder / "a.vi"}));
+    EXPECT_EQ(2, gRuns);
+    EXPECT_FALSE(gWasStopped);
+}
+
+TEST_F(MainThreadTest, PanelsOfOthersCloseWithoutAProgramThatHasNone) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<WorksOnWithoutAPanel>(folder, "none.vi", 1, nullptr, FourCC("FPHb"), true, true);
+    SaveVI<CountsItsRuns>(folder, "caller.vi", 1, "none.vi", 0, true);  // callees are loaded without their panels
+    StopEngineCore();
+    EXPECT_EQ(0, MainWithUser({"-unattended", folder / "caller.vi", folder / "none.vi"}));
     EXPECT_EQ(2, gRuns);
     EXPECT_FALSE(gWasStopped);
 }

@@ -975,7 +975,7 @@ TEST_F(ServedPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
     constexpr uint8_t kShowsAndCloses = 3;
     ASSERT_TRUE(StartXServer());
     ServePanelsOfPrograms();
-    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi")};
+    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi"), Open("itself.vi")};
     VirtualInstrument& called = *ResolveVIRef(refs[0])->VI();
     DSHeader* const program = called.Execution().DataBlock()->Header();
     QE call = {};
@@ -997,10 +997,17 @@ TEST_F(ServedPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
     opening.program = vi;
     ASSERT_EQ(0, opened->owner->VIDoMethod(*opened, opening));
     EXPECT_EQ(kFPServerSendDynamicVI, ada.ReadUntil(kFPServerSendDynamicVI).opCode);
+    const Held<VIRef> itself = ResolveVIRef(refs[2]);  // called, too, and opens its own panel
+    itself->VI()->Execution().DataBlock()->Header()->caller = &call;
+    itself->VI()->Execution().SetVIRunning();
+    opening.program = itself->VI();
+    ASSERT_EQ(0, itself->owner->VIDoMethod(*itself, opening));
+    EXPECT_EQ(kFPServerSendDynamicVI, ada.ReadUntil(kFPServerSendDynamicVI).opCode);
 
     ada.HangUp();
     EXPECT_EQ(2u, Answer(bob));
-    EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode);
+    for (int i = 0; i < 2; i++)
+        EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode) << i;
     const uint32_t calledKey = bob.ReadUntil(kFPServerExecOpenFP).viKey;
     EXPECT_NE(0u, calledKey);
     EXPECT_TRUE(IsPanelOpen(called)) << "who sits here may answer, too";
@@ -1008,8 +1015,21 @@ TEST_F(ServedPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
     EXPECT_EQ(calledKey, bob.ReadUntil(kFPOpCloseSubVI).viKey);
     EXPECT_TRUE(PumpFor([&] { return !IsPanelOpen(called); }));
 
+    ShowPanelOf(called);
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    const uint32_t nextKey = bob.ReadUntil(kFPServerExecOpenFP).viKey;
+    EXPECT_EQ(0, FPServerReleaseVIRef(*AllFPServerConnections().front(), nextKey));
+    static bool isPast;
+    isPast = false;
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { isPast = true; }, 0, 0, 0, 0);
+    EXPECT_TRUE(PumpFor([] { return isPast; }));
+    GetFrontPanelExec()->CallEnded(program, kShowsAndCloses);
+
     bob.Send(kFPClientUserUpdateDCODisplay, bobs, Number(kStop));
     EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+    EXPECT_TRUE(IsPanelOpen(called)) << "it was before the call";
+    itself->VI()->Execution().SetExecState(kVIIsIdle);
+    itself->VI()->Execution().DataBlock()->Header()->caller = nullptr;
     program->caller = nullptr;
     for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
     SetFrontPanelExec(nullptr);
