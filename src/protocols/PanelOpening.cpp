@@ -136,8 +136,7 @@ void PanelHasLostItsViewer(VirtualInstrument& vi) {
 
 void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program) {
     std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi; });
-    if (isOpen && IsValidVI(program))
-        OpenedPanels().push_back({&vi, const_cast<VirtualInstrument*>(program)});
+    if (isOpen && IsValidVI(program)) OpenedPanels().push_back({&vi, const_cast<VirtualInstrument*>(program)});
     const RemoteFPObserver* viewer = isOpen ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
     if (isOpen && !viewer && IsValidVI(program))
         viewer = FindRemoteObserverOfCallers(const_cast<VirtualInstrument&>(*program), nullptr);

@@ -1006,8 +1006,7 @@ TEST_F(ServedPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
 
     ada.HangUp();
     EXPECT_EQ(2u, Answer(bob));
-    for (int i = 0; i < 2; i++)
-        EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode) << i;
+    for (int i = 0; i < 2; i++) EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode) << i;
     const uint32_t calledKey = bob.ReadUntil(kFPServerExecOpenFP).viKey;
     EXPECT_NE(0u, calledKey);
     EXPECT_TRUE(IsPanelOpen(called)) << "who sits here may answer, too";
