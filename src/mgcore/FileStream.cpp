@@ -37,8 +37,8 @@ bool gIsForked;  // some files may be locked by threads that this process doesn'
 // with the first small write and sleeps while nothing waits.
 constexpr long kSoonNs = 100'000'000;
 constexpr int32_t kMostMsToWrite = 12000;  // at the end: a disk that stands still needs ten seconds to start
-std::mutex gThreadMutex,
-    gPassMutex;  // in this order before that of the list; the second is held while the thread writes
+// In this order before that of the list; the second is held while the thread writes.
+std::mutex gThreadMutex, gPassMutex;
 pthread_t gThread;
 sem_t gWakeThread;
 std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
