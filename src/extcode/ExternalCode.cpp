@@ -151,9 +151,10 @@ std::string DisplayName(std::string name) {
 class ExternalCode_Service final : public RefcountedServiceObject_T<ExternalCode_Service> {
     const char* GetName() const override { return "ExternalCode"; }
     MgErr Initialize() override {
-        char path[kProcessPathSize];
-        if (GetSharedLibPath(path, reinterpret_cast<const void*>(&LoadLibFromResDir)))
-            gProgram = dlopen(path, RTLD_NOW);
+        // By the name that it was loaded by. Its file may have been replaced since, and would be a second engine.
+        Dl_info own;
+        if (dladdr(reinterpret_cast<const void*>(&LoadLibFromResDir), &own))
+            gProgram = dlopen(own.dli_fname, RTLD_NOW | RTLD_NOLOAD);
         if (!gProgram) gProgram = dlopen(nullptr, RTLD_NOW);
         return kErrNone;
     }

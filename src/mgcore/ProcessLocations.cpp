@@ -3,11 +3,15 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <string>
+#include <string_view>
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
@@ -16,12 +20,31 @@
 
 static_assert(kProcessPathSize >= PATH_MAX);
 
+// The process may have left the folder from which a library was loaded by a relative name, as services do. The system
+// knows the file.
+static std::string FindMappedFile(const void* address) {
+    const auto place = reinterpret_cast<uintptr_t>(address);
+    std::ifstream mappings("/proc/self/maps");
+    for (std::string line; std::getline(mappings, line);) {
+        unsigned long begin, end;
+        if (sscanf(line.c_str(), "%lx-%lx", &begin, &end) != 2 || place < begin || place >= end) continue;
+        if (constexpr std::string_view kReplaced = " (deleted)"; line.ends_with(kReplaced))
+            line.resize(line.size() - kReplaced.size());
+        const size_t name = line.find('/');
+        return name == line.npos ? std::string() : line.substr(name);
+    }
+    return {};
+}
+
 int32_t GetSharedLibPath(char* out, const void* address) {
     Dl_info info;
     if (!dladdr(address, &info) || !info.dli_fname) return 0;
-    if (realpath(info.dli_fname, out)) return 1;
-    const size_t length = strnlen(info.dli_fname, kProcessPathSize - 1);
-    memcpy(out, info.dli_fname, length);
+    std::string file;
+    if (info.dli_fname[0] != '/') file = FindMappedFile(address);
+    if (file.empty()) file = info.dli_fname;
+    if (realpath(file.c_str(), out)) return 1;
+    const size_t length = std::min(file.size(), kProcessPathSize - 1);
+    memcpy(out, file.data(), length);
     out[length] = 0;
     return 1;
 }
