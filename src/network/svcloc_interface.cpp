@@ -1,7 +1,6 @@
 #include "network/svcloc_interface.h"
 
 #include <strings.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <condition_variable>
@@ -12,11 +11,13 @@
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
 #include "network/ServiceLocatorRequest.h"
 #include "network/SplitTimer.h"
 #include "network/connect.h"
 #include "network/notify.h"
+#include "qxrt/Files.h"
 
 namespace {
 
@@ -237,10 +238,8 @@ uint32_t SvcLocUtil_GetTimeout() {
 
 const std::string& SvcLocUtil_GetApplicationPrefix() {
     static const std::string prefix = [] {
-        char path[4096];
-        const ssize_t size = readlink("/proc/self/exe", path, sizeof path);
-        std::string name(path, size > 0 ? static_cast<size_t>(size) : 0);
-        name.erase(0, name.rfind('/') + 1);
+        PathRef program;
+        std::string name = FAppExePath(&program) ? std::string() : program.ElementName();
         if (name.empty() || !strcasecmp(name.c_str(), "Qarnix")) name = "QarnixBuiltApp";
         return ("Zuldan/Qarnix/" + name + "/22.0").substr(0, 255);
     }();
