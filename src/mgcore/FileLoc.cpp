@@ -1,5 +1,6 @@
 #include "mgcore/FileLoc.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -24,6 +25,7 @@ public:
         Append(fileName);
         if (shared) AppendUser();
         if (addTxt) Append(".txt");
+        if (shared && BelongsToAnother()) InsertNumberOfUser();
     }
     FileLoc* Clone() const override { return new (std::nothrow) UnixFileLoc(*this); }
     const char* GetPath() const override { return m_path; }
@@ -42,6 +44,17 @@ private:
         if (StrCaseFindSkipBlanks(m_path, name.c_str())) return;
         Append(".");
         Append(name.c_str());
+    }
+    // Of a root shell that keeps the user's variables, for example: neither may write the other's file.
+    bool BelongsToAnother() const {
+        struct stat info;
+        return !lstat(m_path, &info) && info.st_uid != geteuid();
+    }
+    void InsertNumberOfUser() {
+        const std::string path = m_path;
+        const size_t end = path.ends_with(".txt") ? path.size() - 4 : path.size();
+        m_length = 0;
+        Append((path.substr(0, end) + "." + std::to_string(geteuid()) + path.substr(end)).c_str());
     }
 
     char m_path[4352] = "";

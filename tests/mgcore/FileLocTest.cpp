@@ -1,6 +1,10 @@
 #include "mgcore/FileLoc.h"
 
+#include <unistd.h>
+
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <string>
 
@@ -30,4 +34,15 @@ TEST(FileLocTest, SharedFoldersNameTheUser) {
                  std::unique_ptr<FileLoc>(NewFileLoc(kFileLocLog, "l", false))->GetPath());
     EXPECT_EQ(nullptr, NewFileLoc(kFileLocFullName, std::string(4352, 'x').c_str(), false));
     EXPECT_EQ(nullptr, NewFileLoc(kFileLocLog, nullptr, false));
+}
+
+TEST(FileLocTest, AFileOfAnotherUserIsLeftToHim) {
+    if (geteuid()) GTEST_SKIP() << "only root can give files away";
+    const std::string name = "qxrt-test-" + std::to_string(getpid()), theirs = "/tmp/" + name + ".Ann.txt";
+    setenv("USER", "Ann", 1);
+    std::ofstream(theirs) << "theirs";
+    ASSERT_EQ(0, chown(theirs.c_str(), 1, 1));
+    const std::unique_ptr<FileLoc> location(NewFileLoc(kFileLocLog, name.c_str(), true));
+    EXPECT_EQ("/tmp/" + name + ".Ann.0.txt", location->GetPath());
+    std::filesystem::remove(theirs);
 }
