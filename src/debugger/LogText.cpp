@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <ctime>
 
@@ -155,7 +156,19 @@ void AppendLogFrame(LogText& text, void* address) {
 
 // --- Files
 
+// Services that crash are started again, for months. Crash handlers call it.
+static void SetAsideWhenLarge(const char* path) {
+    constexpr off_t kMost = 4 << 20;
+    char aside[4400];
+    struct stat info;
+    if (lstat(path, &info) || info.st_size < kMost || info.st_uid != geteuid()) return;
+    if (strlen(path) + sizeof ".old" > sizeof aside) return;
+    strcpy(stpcpy(aside, path), ".old");
+    rename(path, aside);
+}
+
 int OpenOwnLog(const char* path, bool append) {
+    if (append) SetAsideWhenLarge(path);
     // A pipe that somebody left there must not block.
     const int file = open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, 0644);
     if (file < 0) return -1;

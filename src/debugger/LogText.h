@@ -46,6 +46,7 @@ void AppendLogHeaderEnd(LogText& text, const char* revision);
 void AppendLogFrame(LogText& text, void* address);  // a line of a call stack; looking up its symbol may take a lock
 
 // Opens a log whose name others can guess: links, and files that are not the user's own, are refused.
+// One that has grown to 4 MB gets ".old" behind its name, and is begun anew.
 int OpenOwnLog(const char* path, bool append);
 
 // Writes all of it, whatever interrupts.

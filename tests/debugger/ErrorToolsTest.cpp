@@ -229,6 +229,19 @@ TEST_F(ErrorToolsTest, ALogIsNeverWrittenThroughSomebodysLink) {
     EXPECT_EQ("precious", folder.Read("victim"));
 }
 
+TEST_F(ErrorToolsTest, LogsOfManyRunsDoNotFillTheDisk) {
+    const std::string log = folder.Write("log", "first");
+    for (const off_t size : {off_t{5}, off_t{4} << 20, off_t{0}}) {
+        if (size) fs::resize_file(log, static_cast<uintmax_t>(size));
+        const int file = OpenOwnLog(log.c_str(), true);
+        ASSERT_LE(0, file);
+        close(file);
+        EXPECT_EQ(size == 5 ? 5u : 0u, fs::file_size(log));
+        EXPECT_EQ(size != 5, fs::exists(log + ".old"));
+    }
+    EXPECT_EQ("first", folder.Read("log.old").substr(0, 5));
+}
+
 TEST_F(ErrorToolsTest, FatalMessagesEndTheProcessAfterTheyAreLogged) {
     EXPECT_EXIT(
         {
