@@ -1,5 +1,6 @@
 #include "appcore/QXMGAppInterface.h"
 
+#include <cstdio>
 #include <cstring>
 
 #include "appcore/Languages.h"
@@ -103,7 +104,11 @@ MgErr OpenAppResFile() {
     MgErr err = FResDir(&path);
     if (!err) err = TryMgErr([&] { path = ChooseLanguage(path, "qxapp.rsc", GetQXMGAppInterface()->GetLanguage()); });
     if (!err) err = ROpenFile(&path, 1, &gAppResFile, nullptr, nullptr);
-    if (err) DbgMsg(kDWarn) << "The engine's texts cannot be read: " << err;
+    if (err) {
+        DbgMsg(kDWarn) << "The engine's texts cannot be read: " << err;
+        std::fprintf(stderr, "Menus and dialogs have no texts: \"%s\" cannot be read (error %d).\n",
+                     path.ToString(PathRefFormatUnix()).c_str(), err);
+    }
     return err;
 }
 

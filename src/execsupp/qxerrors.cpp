@@ -240,7 +240,7 @@ static LStrHandle FindOwnTextLocked(int32_t code) {
     ErrorTexts& texts = Texts();
     if (texts.state == kNothing) {
         texts.state = kOwnTexts;
-        if (!LoadOwnFile(&texts.all)) {
+        if (!LoadOwnFile(&texts.all) || !texts.all.GetNumEntries()) {  // an update may be about to put it there
             texts.all.Clear();
             texts.state = kNothing;
         }

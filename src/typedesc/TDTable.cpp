@@ -53,10 +53,7 @@ std::unique_ptr<uint8_t[]> ReadTableFile(uint64_t* size) {
     folder.Append("tdtable.tdr");
     File file = nullptr;
     MgErr err = FMOpen(&file, &folder, kOpenReadOnly, kDenyNeither);
-    if (err) {
-        DbgMsg(kDWarn) << "InitTDRTableLoader: error(" << err << ") opening \"" << folder << "\"";
-        fprintf(stderr, "Qarnix cannot start without \"%s\".\n", folder.ToString(PathRefFormatUnix()).c_str());
-    }
+    if (err) DbgMsg(kDWarn) << "InitTDRTableLoader: error(" << err << ") opening \"" << folder << "\"";
     Check(err, "opening tdtable file");
     std::unique_ptr<uint8_t[]> bytes;
     err = FGetEOF64(file, size);
@@ -68,6 +65,16 @@ std::unique_ptr<uint8_t[]> ReadTableFile(uint64_t* size) {
     FMClose(file);
     Check(err, "reading file");
     return bytes;
+}
+
+// An update may have stopped half-way, so that the file is cut, or that of another version.
+void TellOfFailure(MgErr err) {
+    PathRef file;
+    if (FResDir(&file)) return;
+    file.Append("tdtable.tdr");
+    const char* const reason = file.Exists() ? "is damaged, or belongs to another version" : "is missing";
+    fprintf(stderr, "Qarnix cannot start (error %d): \"%s\" %s.\n", err, file.ToString(PathRefFormatUnix()).c_str(),
+            reason);
 }
 
 void Open(TDRTableLoader& loader) {
@@ -139,6 +146,7 @@ MgErr InitTDRTableLoader() {
         QXExcept caught(kErrNone, "", __FILE__, __LINE__);
         GetExceptionInCatch(caught, __FILE__, __LINE__);
         DbgMsg(kDWarn) << "InitTDRTableLoader : err(" << caught.GetErrorCode() << ") \"" << caught.GetDetail() << "\"";
+        TryMgErr([&] { TellOfFailure(caught.GetErrorCode()); });
         gLoader.Close();
         return caught.GetErrorCode();
     }
