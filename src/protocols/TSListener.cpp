@@ -4,11 +4,13 @@
 #include <cstdio>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "archives/DefaultPaths.h"
 #include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
+#include "context/UserProcTimer.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
@@ -31,6 +33,7 @@ struct Listener {
     MgErr lastError = kErrNone;
     TCPAccessList access;
     bool isStrict = true;
+    bool isTriedAgain = false;  // in a moment
 };
 struct Listeners {
     std::mutex mutex;
@@ -133,26 +136,43 @@ int32_t TSListenCallback(const NCEvt* event, uint32_t listener) {
     return 0;
 }
 
+void Forget(uint64_t context) {
+    Listeners& its = TheListeners();
+    const std::lock_guard lock(its.mutex);
+    its.all.erase(context);
+}
 void SwitchOff(uint64_t context, const Listener& was) {
     TSTraceLine(TSLogLevel::kServerImportant, "Setting server status", "Turning off server. port=%d", was.port);
-    {
-        Listeners& its = TheListeners();
-        const std::lock_guard lock(its.mutex);
-        its.all.erase(context);
-    }
+    Forget(context);
     NCClose(was.socket);
     TSCloseAllServerConns(context);
     SvcLocUtil_RemoveService(kThisMachine, GetContextConfig(context)->GetServiceName(), SvcLocUtil_GetTimeout(),
                              nullptr, 0, true, nullptr);
     SetListenerPort(context, 0);
 }
+
+// A service that is started again while the one before still ends finds its port in use.
+MgErr SwitchOn(uint64_t context);
+void TryAgain(uint64_t context, uint64_t, uint64_t, uint64_t) {
+    {
+        Listeners& its = TheListeners();
+        const std::lock_guard lock(its.mutex);
+        const auto found = its.all.find(context);
+        if (found == its.all.end() || !std::exchange(found->second.isTriedAgain, false) || found->second.socket) return;
+    }
+    if (QXContext::Find(context) && !SwitchOn(context)) NotifyContext(context, kServerChanged, nullptr);
+}
+
 MgErr SwitchOn(uint64_t context) {
+    constexpr uint32_t kPauseMs = 1000;
     const std::shared_ptr<const ContextConfig> config = GetContextConfig(context);
+    const Listener before = Get(context);
     NCAddr local;
     NCMakeAnyAddr(&local, static_cast<uint16_t>(config->tcpPort));
     Listener made;
     made.access = BuildTCPAccessList(config->tcpAccess);
     made.isStrict = config->isStrict;
+    made.isTriedAgain = before.isTriedAgain;
     made.lastError = NCCreateListener2(&local, &made.socket, 1, &made.port);
     const auto store = [&] {
         Listeners& its = TheListeners();
@@ -162,10 +182,13 @@ MgErr SwitchOn(uint64_t context) {
     store();
     if (!made.lastError) made.lastError = TakeClients(context, made.socket);
     if (made.lastError) {
-        DbgMsg(kDWarn) << "TSSetServerStatus: Failed to Created Listener on Port " << config->tcpPort;
         if (made.socket) NCClose(std::exchange(made.socket, 0u));
         made.port = static_cast<uint16_t>(config->tcpPort);
+        if (!made.isTriedAgain && config->tcpEnabled && made.lastError == kNCAddressInUse)
+            made.isTriedAgain = !PostUserProcAfterDelay(kPauseMs, TryAgain, context);
         store();
+        if (made.lastError == before.lastError) return made.lastError;  // which has been told
+        DbgMsg(kDWarn) << "TSSetServerStatus: Failed to Created Listener on Port " << config->tcpPort;
     } else {
         DbgMsg(kDPrintf) << "TSSetServerStatus: Listener Created on Port " << made.port;
         SvcLocUtil_RegisterService(kThisMachine, config->GetServiceName(), made.port, SvcLocUtil_GetTimeout(), nullptr,
@@ -184,6 +207,7 @@ MgErr TSSetServerStatus(uint64_t context, bool on) {
     const Listener its = Get(context);
     MgErr err = kErrNone;
     if (its.socket && !on) SwitchOff(context, its);
+    if (!its.socket && !on) Forget(context);
     if (!its.socket && on) err = SwitchOn(context);
     NotifyContext(context, kServerChanged, nullptr);
     return err;
@@ -199,8 +223,10 @@ void ShutDownTCPServer(uint64_t context) {
     if (context) {
         if (Get(context).socket) TSSetServerStatus(context, false);
     } else {
-        for (const QXContext* const one : std::vector<QXContext*>(QXContext::All()))
+        for (const QXContext* const one : std::vector<QXContext*>(QXContext::All())) {
             ShutDownTCPServer(one->GetNumber());
+            Forget(one->GetNumber());
+        }
     }
     TSCloseAllServerConns(context);
 }

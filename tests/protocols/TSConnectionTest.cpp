@@ -78,6 +78,24 @@ TEST_F(TSConnectionThreadTest, ItRefusesWhoDoesNotGreetOrMayNotCome) {
     EXPECT_FALSE(TSClient(Port(), PumpFor).IsConnected());
 }
 
+// As when a service is started again while the one before still ends.
+TEST_F(TSConnectionThreadTest, APortThatIsInUseIsTakenWhenItBecomesFree) {
+    NCAddr local;
+    uint32_t former = 0;
+    uint16_t port = 0;
+    NCMakeAnyAddr(&local, 0);
+    ASSERT_EQ(0, NCCreateListener2(&local, &former, 1, &port));
+    ContextConfig config = *GetContextConfig(*context);
+    config.tcpPort = port;
+    config.tcpEnabled = true;
+    SetContextConfig(*context, config);
+    EXPECT_EQ(0, TSSetServerStatus(*context, false));
+    EXPECT_EQ(kNCAddressInUse, TSSetServerStatus(*context, true));
+    NCClose(former);
+    EXPECT_TRUE(PumpUntil([&] { return GetTCPServerStatus(*context, nullptr); }));
+    EXPECT_TRUE(TSClient(port, PumpFor).IsConnected());
+}
+
 // Programs.
 
 TCPServerPacket& PutParameter(TCPServerPacket& to, const TDImpPtr& type, const void* data) {  // null: it is read
