@@ -245,6 +245,7 @@ int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*star
         if (started) started(kErrGeneric);
         return kErrGeneric;
     }
+    const HarmlessBrokenPipes brokenPipes;
     const BlockedSignal fullFile(SIGXFSZ);  // where files may not grow further, as with "ulimit -f"
     const bool isTopLevel = GetQXMGAppInterface()->IsTopLevel();
     MgErr err = kErrNone;

@@ -16,3 +16,16 @@ BlockedSignal::~BlockedSignal() {
     pthread_sigmask(SIG_SETMASK, &m_before, nullptr);
     errno = error;
 }
+
+static void PassOver(int) {}
+static bool BrokenPipesHave(void (*handler)(int)) {
+    struct sigaction action;
+    return !sigaction(SIGPIPE, nullptr, &action) && action.sa_handler == handler;
+}
+
+HarmlessBrokenPipes::HarmlessBrokenPipes() : m_isOurs(BrokenPipesHave(SIG_DFL)) {
+    if (m_isOurs) signal(SIGPIPE, PassOver);
+}
+HarmlessBrokenPipes::~HarmlessBrokenPipes() {
+    if (m_isOurs && BrokenPipesHave(PassOver)) signal(SIGPIPE, SIG_DFL);
+}

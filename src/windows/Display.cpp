@@ -1,15 +1,15 @@
 #include "windows/Display.h"
 
-#include <signal.h>
-
 #include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <vector>
 
 #include "QXManager/Alert.h"
 #include "QXManager/ColorPixels.h"
+#include "mgcore/BlockedSignal.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -140,14 +140,7 @@ bool ReadVisual(const XVisualInfo& visual) {
     }
 }
 
-// What is written to a server that has gone ends the process by default, before anybody could say so. An empty handler
-// leaves it to the answer of the write; a command that is started doesn't inherit it. Hosts may have their own.
-bool gHandlesBrokenPipes;
-void PassOverBrokenPipe(int) {}
-bool BrokenPipesHave(void (*handler)(int)) {
-    struct sigaction action;
-    return !sigaction(SIGPIPE, nullptr, &action) && action.sa_handler == handler;
-}
+std::optional<HarmlessBrokenPipes> gBrokenPipes;
 
 }  // namespace
 
@@ -166,8 +159,7 @@ int32_t WOpenDisplay() {
         return 1;
     }
     gServerIsGone = false;
-    gHandlesBrokenPipes = BrokenPipesHave(SIG_DFL);
-    if (gHandlesBrokenPipes) signal(SIGPIPE, PassOverBrokenPipe);
+    gBrokenPipes.emplace();
     gOtherHandler = XSetIOErrorHandler(HandleIOError);
     XSetIOErrorExitHandler(gDisplay, HandleLostServer, nullptr);
     XVisualInfo visual;
@@ -183,7 +175,7 @@ void WCloseDisplay() {
     if (gDisplay) {
         XCloseDisplay(gDisplay);
         XSetIOErrorHandler(gOtherHandler);
-        if (gHandlesBrokenPipes && BrokenPipesHave(PassOverBrokenPipe)) signal(SIGPIPE, SIG_DFL);
+        gBrokenPipes.reset();
     }
     gDisplay = nullptr;
     gVisualFormat = {};

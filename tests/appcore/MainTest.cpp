@@ -363,6 +363,24 @@ TEST_F(WithoutDisplayThreadTest, ItEndsWithTheLastProgram) {
     EXPECT_FALSE(gWasStopped);
 }
 
+int64_t WritesToNobody(DSHeader* program, QE* element, int64_t state) {
+    if (state != kDiagram) return LoadedVI::Run(program, element, state);
+    int ends[2];
+    EXPECT_EQ(0, pipe(ends));
+    close(ends[0]);
+    EXPECT_EQ(-1, write(ends[1], "a", 1));
+    close(ends[1]);
+    gRuns++;
+    return kEndOfDiagram;
+}
+TEST_F(WithoutDisplayThreadTest, ItOutlivesWhoReadsFromIt) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveVI<WritesToNobody>(folder, "writes.vi", 1, nullptr, 0, true, true);
+    StopEngineCore();
+    EXPECT_EQ(0, Main({folder / "writes.vi"}));
+    EXPECT_EQ(1, gRuns);
+}
+
 TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<CountsItsRuns>(folder, "damaged.vi", 1, "Tools.qxlibp/tool.vi", 0, false, true);
