@@ -1,5 +1,5 @@
-/* A service that loads the library by a relative name, and leaves that folder before it starts the engine. While it runs
- * an update replaces the file. The engine starts again, and stays the only one in the process. */
+/* A service that loads the library by a relative name, and leaves that folder before it starts the engine. While it
+ * runs an update replaces the file. The engine starts again, and stays the only one in the process. */
 #define _GNU_SOURCE /* dladdr */
 #include <dlfcn.h>
 #include <stdint.h>
