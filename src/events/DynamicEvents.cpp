@@ -299,7 +299,7 @@ class EventService final : public RefcountedServiceObject_T<EventService> {
     MgErr Uninitialize() override {
         DisposeDynamicEventJar();
         DisposeEventQueues();  // events hold on to what they are of
-        DisposeUserEventJar();
+        DestroyUserEvents();
         return kErrNone;
     }
 };

@@ -35,7 +35,7 @@ struct UserEventRefnum {
     UserEventInfo* info;
     uint64_t context;  // of its maker
 };
-RefCountedCookieJar<UserEventRefnum> gUserEvents;
+RefCountedCookieJar<UserEventRefnum> gUserEvents;  // stays: libraries post also while the engine ends
 
 class UserEvent final : public Event {
 public:
@@ -120,7 +120,8 @@ void TraceUserEvent(DSHeader* program, uint32_t kind, uint32_t refnum, uint32_t 
 }
 
 MgErr CreateUserEventJar() {
-    if (const MgErr err = gUserEvents.Create()) return err;
+    if (!gUserEvents.IsValid())
+        if (const MgErr err = gUserEvents.Create()) return err;
     return RegisterIsARefnumFunction(kRefnumUserEvent, [](int64_t context, int64_t refnum, int64_t) -> int64_t {
         UserEventRefnum found;
         return !gUserEvents.GetCookieInfo(static_cast<MagicCookie>(refnum), &found) &&
@@ -128,12 +129,11 @@ MgErr CreateUserEventJar() {
     });
 }
 
-void DisposeUserEventJar() {
+void DestroyUserEvents() {
     CookieList list;
     if (!gUserEvents.GetCookieList(&list))
         for (int32_t i = 0; i < list.count; i++) UserEventDestroy(nullptr, CookieListGetAt(&list, i), 0);
     CookieListDispose(&list);
-    gUserEvents.Dispose();
 }
 
 uint32_t UserEventCreate(DSHeader* program, const DSTM* types, uint32_t type, uint32_t nodeId) {

@@ -5,7 +5,7 @@
 #include "mgcore/MgTypes.h"
 
 MgErr CreateUserEventJar();
-void DisposeUserEventJar();
+void DestroyUserEvents();
 
 // Tells traces what a program does with its events; null: it ends. kind: of KWT::TraceKind.
 struct DSHeader;

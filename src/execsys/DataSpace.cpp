@@ -8,6 +8,7 @@
 
 #include "execsys/CodeProcs.h"
 #include "execsys/EContext.h"
+#include "execsys/ElementRunner.h"
 #include "execsys/ExecContext.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
@@ -181,6 +182,7 @@ DSHeader* ProgramOf(const VirtualInstrument* vi) {
 
 DataSpace::~DataSpace() {
     if (!m_main.size) return;
+    WaitUntilLeft(Header());  // who has asked the panel to let an element go on may not be done with it yet
     delete panel.exchange(nullptr);
     ForgetPostedProcs(Header());
     ForgetLargeValues(Header());

@@ -441,7 +441,6 @@ MgErr InitDataSpace(DataSpace* dataSpace) {
 
 void DisposeVIDataSpace(DSHeader* program) {
     if (program->entryTag != DSHeader::kEntryTag) return;
-    WaitUntilLeft(program);
     WaitUntilUnobserved(program);
     UnhookAllProbes(program);
     delete program->clonePool;

@@ -180,6 +180,12 @@ struct JarRecord {
 };
 static_assert(sizeof(JarRecord) == 48);
 
+// A jar, with its master pointer: when the engine ends it takes back all handles, and some jars are asked even then.
+struct JarBlock {
+    JarRecord* master;
+    JarRecord record;
+};
+
 namespace {
 
 bool IsLive(const JarRecord* jar, uint32_t word, MagicCookie cookie) {
@@ -203,9 +209,9 @@ MagicCookieJar MCCreateJar(uint32_t infoSize, int32_t refCounted) {
     const uint64_t unit = refCounted ? 64 : 8;  // counts of different cookies lie in different cache lines
     const uint64_t entrySize = (uint64_t{infoSize} + 8 + unit - 1) / unit * unit;
     if (entrySize > UINT32_MAX) return nullptr;
-    AutoDSHandle<MagicCookieJar> jar(reinterpret_cast<MagicCookieJar>(DSNewHClr(sizeof(JarRecord))));
+    AutoDSPtr<JarBlock> jar(reinterpret_cast<JarBlock*>(DSNewPClr(sizeof(JarBlock))));
     if (!jar) return nullptr;
-    JarRecord& record = **jar;
+    JarRecord& record = *(jar->master = &jar->record);
     if (ThMutexCreate(&record.mutex, "JarRights")) return nullptr;
     record.generation = MilliSecs() % 4096;
     if (!record.generation) record.generation = 1;
@@ -217,7 +223,7 @@ MagicCookieJar MCCreateJar(uint32_t infoSize, int32_t refCounted) {
         ThMutexDestroy(record.mutex);
         return nullptr;
     }
-    return jar.Release();
+    return &jar.Release()->master;
 }
 
 }  // namespace
@@ -235,7 +241,7 @@ MgErr MCDisposeJar(MagicCookieJar jar) {
     if (record.liveCount) DbgMsg(kDPrintf) << "Disposing jar with " << record.liveCount << " cookies remaining";
     ThMutexDestroy(record.mutex);
     PouchTree::Delete(record.tree);
-    DSDisposeHandle(reinterpret_cast<UHandle>(jar));
+    DSDisposePtr(reinterpret_cast<UPtr>(jar));
     return kErrNone;
 }
 

@@ -606,40 +606,43 @@ class OccurrenceManager_Service final : public RefcountedServiceObject_T<Occurre
         return err;
     }
 
+    // The threads of libraries raise occurrences at any time, also while the engine ends and when it has ended. What
+    // they go through to find that there is none any more stays until the next start.
     static MgErr Start() {
-        if (const MgErr err = ThMutexCreate(&gOccMutex, "OccMutex")) return err;
-        if (const MgErr err = ThMutexCreate(&gTimerOccMutex, "TimerOccMutex")) return err;
-        if (const MgErr err = gOccurrences.Create()) return err;
-        if (const MgErr err = gHandlers.Create()) return err;
-        auto* table = reinterpret_cast<InterruptTable*>(DSNewPClr(sizeof(InterruptTable)));
-        if (!table) return kErrNoMemory;
-        __atomic_store_n(&gInterrupts, table, __ATOMIC_RELEASE);
-        __atomic_store_n(&gStopTimer, false, __ATOMIC_RELAXED);
+        if (!gOccMutex)
+            if (const MgErr err = ThMutexCreate(&gOccMutex, "OccMutex")) return err;
+        if (!gTimerOccMutex)
+            if (const MgErr err = ThMutexCreate(&gTimerOccMutex, "TimerOccMutex")) return err;
+        if (!gOccurrences.IsValid())
+            if (const MgErr err = gOccurrences.Create()) return err;
+        if (!gHandlers.IsValid())
+            if (const MgErr err = gHandlers.Create()) return err;
+        if (!gInterrupts) {
+            auto* table = reinterpret_cast<InterruptTable*>(DSNewPClr(sizeof(InterruptTable)));
+            if (!table) return kErrNoMemory;
+            __atomic_store_n(&gInterrupts, table, __ATOMIC_RELEASE);
+        }
         if (const MgErr err = ThTmoEventCreate(&gTimerEvent, "QX_Occurrence")) return err;
+        {
+            ThMutexScope lock(gTimerOccMutex);
+            __atomic_store_n(&gStopTimer, false, __ATOMIC_RELAXED);
+        }
         return ThThreadCreate(&gTimerThread, RunTimer, nullptr, "QX_Occurrence");
     }
 
     // Also clears up after a failed start.
     MgErr Uninitialize() override {
-        if (gTimerThread) {
-            {
-                ThMutexScope lock(gTimerOccMutex);  // a tick on its way would set another time, and nobody would wake
-                __atomic_store_n(&gStopTimer, true, __ATOMIC_RELEASE);
-                ThTmoEventChangeTmo(gTimerEvent, (MilliSecs() + 1) | 1);
-            }
-            ThThreadDestroy(gTimerThread);
-            gTimerThread = nullptr;
+        {
+            ThMutexScope lock(gTimerOccMutex);  // a tick on its way would set another time, and nobody would wake
+            __atomic_store_n(&gStopTimer, true, __ATOMIC_RELEASE);
+            if (gTimerThread) ThTmoEventChangeTmo(gTimerEvent, (MilliSecs() + 1) | 1);
         }
+        if (gTimerThread) ThThreadDestroy(gTimerThread);
+        gTimerThread = nullptr;
         DisposeAll(gOccurrences, DeallocOccur);
         DisposeAll(gHandlers, DeallocOccurHdlr);
         if (gTimerEvent) ThTmoEventDestroy(gTimerEvent);
         gTimerEvent = nullptr;
-        DSDisposeTable();
-        gOccurrences.Dispose();
-        gHandlers.Dispose();
-        ThMutexDestroy(gTimerOccMutex);
-        ThMutexDestroy(gOccMutex);
-        gTimerOccMutex = gOccMutex = nullptr;
         return kErrNone;
     }
 
@@ -649,11 +652,6 @@ class OccurrenceManager_Service final : public RefcountedServiceObject_T<Occurre
         jar.GetCookieList(&all);
         for (int32_t i = 0; i < CookieListCount(&all); i++) dispose(CookieListGetAt(&all, i));
         CookieListDispose(&all);
-    }
-
-    static void DSDisposeTable() {
-        InterruptTable* table = __atomic_exchange_n(&gInterrupts, nullptr, __ATOMIC_ACQ_REL);
-        if (table) DSDisposePtr(reinterpret_cast<UPtr>(table));
     }
 };
 

@@ -49,13 +49,10 @@ uint64_t ContextOf(const QE* clump) {
     return clump ? DataSpaceContext(clump->owner) : 0;
 }
 
-// Units are used again, and freed only when the service ends: who finds one by a refnum may lock it at any time, and
-// sees in refnums whether it is still that object.
+// Units are used again, and never freed: who finds one by a refnum may lock it at any time, and sees in refnums whether
+// it is still that object.
 class MechUnit {
 public:
-    ~MechUnit() {
-        if (mutex) ThMutexDestroy(mutex);
-    }
     void Become(uint64_t newContext, const std::string& newName, const TDImpPtr& type, int32_t maximum, bool lossy) {
         const ThMutexScope lock(mutex);
         name = newName;
@@ -89,8 +86,8 @@ public:
 class MechFactory {
 public:
     MechFactory(bool isNotifier, CleanupProc cleanup) : m_isNotifier(isNotifier), m_cleanup(cleanup) {}
-    ~MechFactory();
     MgErr Init();
+    void ReleaseAll();
 
     // nodeId, here and below: for traces.
     MgErr BuildMech(QE* clump, const LStrHandle* name, const TDImpPtr& type, bool create, uint8_t* created,
@@ -136,8 +133,8 @@ private:
         const uint32_t m_refnum;
         MechUnit* m_unit = nullptr;
     };
-    // Without a reference: units are recycled, never freed while the service runs; who holds the mutex sees in refnums
-    // whether the object is still open.
+    // Without a reference: units are recycled, never freed; who holds the mutex sees in refnums whether the object is
+    // still open.
     class Look {
     public:
         Look(MechFactory& factory, uint32_t refnum) {
@@ -195,21 +192,12 @@ MgErr MechFactory::Init() {
     return err;
 }
 
-MechFactory::~MechFactory() {
-    if (m_mutex && m_sendMutex) {
-        CookieList open = {};
-        m_jar.GetCookieList(&open);
-        for (int32_t i = 0; i < CookieListCount(&open); i++)
-            ReleaseMech(nullptr, CookieListGetAt(&open, i), false, GetNullTDR(), nullptr, nullptr, true);
-        CookieListDispose(&open);
-    }
-    while (MechUnit* const unit = m_free) {
-        m_free = unit->nextFree;
-        delete unit;
-    }
-    if (m_jar.IsValid()) m_jar.Dispose();
-    if (m_mutex) ThMutexDestroy(m_mutex);
-    if (m_sendMutex) ThMutexDestroy(m_sendMutex);
+void MechFactory::ReleaseAll() {
+    CookieList open = {};
+    m_jar.GetCookieList(&open);
+    for (int32_t i = 0; i < CookieListCount(&open); i++)
+        ReleaseMech(nullptr, CookieListGetAt(&open, i), false, GetNullTDR(), nullptr, nullptr, true);
+    CookieListDispose(&open);
 }
 
 uint32_t MechFactory::NewCookie(MechUnit* unit) {
@@ -499,7 +487,8 @@ MgErr MechFactory::TimeOut(uint32_t refnum, MagicCookie occurrence, bool reader)
     return kErrNone;
 }
 
-MechFactory *gQueues, *gNotifiers;  // while the service runs
+// From the first start on: libraries have threads that may use one while the engine ends.
+MechFactory *gQueues, *gNotifiers;
 
 void ReleaseQueue(void* refnum) {
     if (gQueues)
@@ -523,20 +512,23 @@ MgErr RegisterPredicate(int32_t kind) {
 class QueuesAndNotifiersService final : public RefcountedServiceObject_T<QueuesAndNotifiersService> {
     const char* GetName() const override { return "QueuesAndNotifiers"; }
     MgErr Initialize() override {
-        gNotifiers = new (std::nothrow) MechFactory(true, ReleaseNotifier);
-        gQueues = new (std::nothrow) MechFactory(false, ReleaseQueue);
-        MgErr err = gNotifiers && gQueues ? gNotifiers->Init() : MgErr{kErrNoMemory};
-        if (!err) err = gQueues->Init();
+        MgErr err = Make(&gNotifiers, true, ReleaseNotifier);
+        if (!err) err = Make(&gQueues, false, ReleaseQueue);
         if (!err) err = RegisterPredicate<IsAQueueRefnum>(kRefnumQueue);
         if (!err) err = RegisterPredicate<IsANotifierRefnum>(kRefnumNotifier);
-        if (err) Uninitialize();
         return err;
     }
     MgErr Uninitialize() override {
-        delete gQueues;
-        delete gNotifiers;
-        gQueues = gNotifiers = nullptr;
+        for (MechFactory* const factory : {gQueues, gNotifiers})
+            if (factory) factory->ReleaseAll();
         return kErrNone;
+    }
+    static MgErr Make(MechFactory** factory, bool isNotifier, CleanupProc cleanup) {
+        if (*factory) return kErrNone;
+        std::unique_ptr<MechFactory> made(new (std::nothrow) MechFactory(isNotifier, cleanup));
+        const MgErr err = made ? made->Init() : MgErr{kErrNoMemory};
+        if (!err) *factory = made.release();
+        return err;
     }
 };
 

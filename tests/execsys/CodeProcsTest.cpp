@@ -69,6 +69,10 @@ TEST_F(CodeProcsThreadTest, AProgramStaysUntilItsCodeHasReturned) {
     ASSERT_EQ(0, InitVIEntry(space->Header()));
     static std::atomic<bool> hasReturned;
     hasReturned = false;
+    struct Panel : PanelOfProgram {
+        ~Panel() override { EXPECT_TRUE(hasReturned) << "the code may be telling it something"; }
+    };
+    space->panel = new Panel;
     code.runProcs[0] = [](DSHeader*, QE*, int64_t) -> int64_t {
         gDone++;
         ThSleep(50);
