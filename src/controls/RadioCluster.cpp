@@ -150,16 +150,9 @@ uint32_t RadioCluster::PressNext(bool isForward, ActionRecord& record) {
     return (reply & ~uint32_t{kReplyNotTaken}) | TakePress(ElementAt(index), true);
 }
 // Tab comes to the pressed button, or to the first.
-uint32_t RadioCluster::OfferFocusToPressed(DoitStep at, ActionRecord& record) {
-    const int32_t index = std::max(PressedIndex(DDO::DataPtr(this, 0)), 0);
-    DDO* const button = ElementAt(index);
-    if (!button) return kReplyNotTaken;
+uint32_t RadioCluster::OfferFocusToPressed(ActionRecord& record) {
     record.event.input.virtualKey = vkFocusForward;
-    *at = {this, FourCC("DDO "), kInnerElement, index};
-    const DoitStep next = at.Next();
-    if (!next) return kReplyNotTaken;
-    InitDoitRec(next, button, FourCC("DDO "), kObjectItself, 0);
-    return StdCluster::Doit(at, kEventAction, record);
+    return OfferKeyFocus(ElementAt(std::max(PressedIndex(DDO::DataPtr(this, 0)), 0)), record);
 }
 // Tab leaves the buttons.
 uint32_t RadioCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
@@ -175,7 +168,7 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     const OHExtension* const extension = HeapExtension(heap);
     const bool hasFocus = extension && extension->keyFocus && IsOwnerOf(this, extension->keyFocus);
     if (!button && isKey && !hasFocus && IsKeyFor(record, {vkFocusForward, vkFocusBackward, vkFocusInto}))
-        return OfferFocusToPressed(at, record);
+        return OfferFocusToPressed(record);
 
     const ObjWatcher self(this);
     uint32_t reply;

@@ -25,6 +25,6 @@ private:
     int32_t PressedIndex(const void* value) const;  // -1 for none
     DDO* ButtonOn(DoitStep at) const;               // to which the path leads; null for none
     uint32_t TakePress(DDO* button, bool isPressed);
-    uint32_t OfferFocusToPressed(DoitStep at, ActionRecord& record);
+    uint32_t OfferFocusToPressed(ActionRecord& record);
     uint32_t PressNext(bool isForward, ActionRecord& record);
 };

@@ -91,6 +91,27 @@ TEST_F(ShortcutMenusThreadTest, MenusOpenAtTheMouse) {
     EndProgram();
 }
 
+TEST_F(ShortcutMenusThreadTest, KeysOpenThatOfTheFocus) {
+    static int opened;
+    opened = 0;
+    const auto note = [](uint64_t, uint64_t, uint64_t, uint64_t) { opened++; };
+    const auto isClosed = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); };
+    const auto press = [&](KeySym key, unsigned state) {
+        SendKey(window, key, state);
+        WindowsFixture::Pump();
+    };
+    press(XK_Menu, 0);  // nobody has it
+    press(XK_Tab, 0);
+    for (const auto& [key, state] : {std::pair{XK_Menu, 0}, {XK_F10, ShiftMask}}) {
+        PostUserProcEvent(note, 0, 0, 0, 0, false, isClosed);
+        CloseIt();
+        press(KeySym(key), unsigned(state));
+        EXPECT_EQ(boolean, HeapExtension(Panel())->keyFocus);
+    }
+    EXPECT_EQ(2, opened);
+    EndProgram();
+}
+
 TEST_F(ShortcutMenusThreadTest, BesideControlsThereIsNone) {
     static bool opened;
     opened = false;

@@ -338,6 +338,25 @@ TEST_F(ClusterTest, KeysGoFromElementToElement) {
     EXPECT_EQ(cluster, extension.keyFocus);
 }
 
+TEST_F(ClusterTest, TabComesToThePressedRadioButtonAndOn) {
+    auto* const cluster = AddCluster<RadioCluster>(kRadioButtonsClass, GetUInt16TDR());
+    StdBool* const buttons[] = {AddButton(cluster, 5), AddButton(cluster, 35)};
+    const Rect place = {120, 20, 140, 60};
+    auto* const next = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
+    AddPart<MultiCosmetic>(next, kMultiCosmeticClass, kButtonPart, place);
+    const WindHandle window = Open();
+    const OHExtension& extension = *HeapExtension(panel->heap);
+    Press(window, XK_Tab);
+    EXPECT_EQ(buttons[0], extension.keyFocus);
+    Press(window, XK_Down);
+    EXPECT_EQ(buttons[1], extension.keyFocus);
+    EXPECT_EQ(1, Value<uint16_t>(cluster));
+    Press(window, XK_Tab);
+    EXPECT_EQ(next, extension.keyFocus);
+    Press(window, XK_Tab, ShiftMask);
+    EXPECT_EQ(buttons[1], extension.keyFocus);
+}
+
 // Programs that handle the event of one button read the number of the pressed one.
 TEST_F(ClusterTest, TheProgramHasTheNewNumberWhenItHearsOfAButton) {
     const auto untilItIsOne = [](DSHeader* header, QE*, int64_t state) -> int64_t {

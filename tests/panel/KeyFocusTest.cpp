@@ -10,6 +10,7 @@
 #include "heapobjs/Label.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyMap.h"
+#include "panel/PanelImages.h"
 #include "panel/Selection.h"
 #include "vi/VIFactory.h"
 #include "windows/EventQueue.h"
@@ -178,6 +179,20 @@ TEST_F(KeysOnPanelThreadTest, TabAndSpacePressOneAfterTheOther) {
     Key(XK_Return);
     EXPECT_EQ("000", Values());
     EXPECT_EQ(booleans[1], focus());
+}
+
+TEST_F(KeysOnPanelThreadTest, TheFrameOfTheFocusDiffersFromThePanel) {
+    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+    auto* const back = AddPart<Cosmetic>(panel->GetPane(), kCosmeticClass, kContentPart, {0, 0, 100, 200});
+    back->image = GetPanelImage(346);
+    Key(XK_Tab);
+    for (const uint32_t color : {0xE0E0E0u, 0x202020u}) {
+        back->fgColor = back->bgColor = color;
+        WInvalRect(window, nullptr);
+        WindowsFixture::Pump();
+        EXPECT_EQ(color, WindowsFixture::PixelAt(window, 30, 2));
+        EXPECT_EQ(color == 0x202020u ? 0xFFFFFFu : 0u, WindowsFixture::PixelAt(window, 30, 4));
+    }
 }
 
 TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesOnce) {
