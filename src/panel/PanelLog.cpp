@@ -85,8 +85,8 @@ struct PanelLog {
         isReadOnly = false;
     }
     MgErr Open(LogUse use, const TDImpPtr& created);  // null: no file is made
-    // Somebody may have taken the file away meanwhile, or given it another name, and put a new one there: what goes into
-    // the old one is lost. Who only reads stays with it as long as it has a name.
+    // Somebody may have taken the file away meanwhile, or given it another name, and put a new one there: what goes
+    // into the old one is lost. Who only reads stays with it as long as it has a name.
     void CloseIfGone() {
         struct stat open = {}, there;
         if (!refnum) return;
