@@ -420,7 +420,8 @@ void FPServerConnection::KeepAlive(uint64_t cookie, uint64_t serial, uint64_t, u
 void FPServerConnection::Flush() {
     if (!isDebugging) {
         const int64_t since = WritesSince(), latest = MonotonicMs() - int64_t{1000} * globals.giveUpSeconds;
-        if ((IsThrottled() && overWindowSince < latest) || (since && since < latest)) return CloseNow(kErrGeneric);
+        const bool isLate = (IsThrottled() && overWindowSince < latest) || (since && since < latest);
+        if (isLate && !isOfHost) return CloseNow(kErrGeneric);  // with his host a target's programs would end
         if (!RefusesMessages() && CountMessages() >= globals.mostQueued + m_expected) {
             RefuseMessages();
             FPMsgInfo goodbye;
