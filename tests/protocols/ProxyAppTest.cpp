@@ -601,6 +601,7 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); }));
     for (const Held<Connection>& one : Connection::All()) one->Close(kNCClosed);
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 1 && caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, gResult) << "not that of the call before";
     EXPECT_EQ(kNCClosed, VIRefFinishNativeCall(vi));
     gMayEnd = true;
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 2; }));
