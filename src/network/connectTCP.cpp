@@ -327,6 +327,10 @@ void NCWatchPeer(uint32_t connection, int32_t eachSeconds) {
     conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, eachSeconds);
     conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, eachSeconds);
     conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPCNT, std::min(kMostSeconds / eachSeconds, kMostTimes));
+    // What is lost is sent again after twice as long each time: a line that was broken for a minute would be silent for
+    // another one. Systems from 2025 on have a limit. With 14 s they still try for 150 s.
+    constexpr int kMostPause = 44, kMostPauseMs = 14000;
+    conn->socket->SetOption(IPPROTO_TCP, kMostPause, kMostPauseMs);
 }
 uint32_t NCPeerSilenceMs(uint32_t connection) {
     ConnectionScope scope;
