@@ -347,6 +347,19 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     EXPECT_EQ(0, application->AppDoMethod(refnum, set));
     EXPECT_EQ(1130, Await(err, pending));
     EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
+
+    // What it opens too late is closed there.
+    constexpr uint32_t kLate = 77;
+    TCPServerPacket lateAnswer(kTSGetVIRefReturn, 4711, kTSOwnVersion);
+    lateAnswer.PutLong(kLate);
+    const AutoDSHandle<> late = lateAnswer.ReleasePacket();
+    server.Write(*late, static_cast<size_t>(DSGetHandleSize(late.Get())));
+    uint8_t closing[TSHeader::kSize];
+    TSHeader{0, kTSReleaseRef, kLate, 0}.Write(closing);
+    for (std::string came; !came.ends_with(std::string(closing, std::end(closing)));) {
+        ASSERT_TRUE(server.Read(header, 1));
+        came += char(*header);
+    }
     EXPECT_EQ(0, QXAppRefRelease(refnum));
     server.Close();
     close(listener);
