@@ -97,10 +97,10 @@ void CheckTimes(NConnInfo* conn) {
     if (conn->state & kListening) ModifyNotify(conn->cookie, kWatchReadable);  // it may pause after a failure
 }
 
-// After closing, the system goes on sending what was written, and sends again what was lost on the way, unless something
-// comes that nobody can read any more: then it forgets the rest. So such a socket stays while the peer takes some of it,
-// under a cookie that nobody knows, and what comes is dropped. A broken line may be mended after minutes; for closed sockets
-// the system gives up earlier.
+// After closing, the system goes on sending what was written, and sends again what was lost on the way, unless
+// something comes that nobody can read any more: then it forgets the rest. So such a socket stays while the peer takes
+// some of it, under a cookie that nobody knows, and what comes is dropped. A broken line may be mended after minutes;
+// for closed sockets the system gives up earlier.
 constexpr int64_t kLookAgainMs = 50, kLookAgainLateMs = 2000, kPauseMs = 150000;
 
 bool DropInput(int descriptor) {  // false: nothing more will come
