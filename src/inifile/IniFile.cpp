@@ -397,7 +397,7 @@ static int32_t WriteAndClose(IniObject* ini, FILE* stream) {
     struct stat info;
     if (fstat(file, &info) && result >= 0) result = kIniWriteFailed;
     const int written = result < 0 || !S_ISREG(info.st_mode) ? -1 : fcntl(file, F_DUPFD_CLOEXEC, 0);
-    if (written >= 0 && ini->writeFlags & kIniWriteSync && fsync(file)) result = kIniWriteFailed;
+    if (written >= 0 && ini->writeFlags & kIniWriteSync && fsync(file) && errno != EINVAL) result = kIniWriteFailed;
     if (fclose(stream) && result >= 0) result = kIniWriteFailed;
     if (result >= 0) {
         ini->stamp = StampOf(info);

@@ -311,6 +311,7 @@ private:
         }
         const ClientRef client = Client();
         if (!client) return;
+        if (!err) NCWatchPeer(connection);  // else who only reads has its last value for ever
         client->OnConnected(Told(err));
         if (!err) WaitForData();
     }
@@ -351,6 +352,7 @@ private:
         if (const Ref socket = Find(read->socket)) socket->Take(std::move(data), err, count);
     }
     void Take(std::unique_ptr<Data> data, MgErr err, uint32_t count) {
+        if (err == kNCTimeout || err == kNCNetworkDown) err = kNCClosed;  // the wait has no limit: the machine has gone
         const ClientRef client = Client();
         if (!client) return;
         {

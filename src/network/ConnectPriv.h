@@ -97,6 +97,9 @@ MgErr NewNetObject(NConnInfo* conn, bool reuse);  // the socket, which is watche
 MgErr NCStartNotify(NConnInfo* conn, const char* who);  // sets its socket up; who asks stands in messages
 MgErr NCCloseLow(uint32_t cookie);
 void NCArmTimeout(const NConnInfo* conn, NCParamBlock* block);
+// What is lost is sent again after twice as long each time: a line that was broken for a minute would be silent for
+// another one. Systems from 2025 on have a limit.
+void NCTryAgainSoon(QXSocket& socket);
 MgErr NCWatchPending(const NConnInfo* conn, const NCParamBlock& block);  // 55, or 56 for one that must not wait
 // Ends the operation of the block. accepted is for that kind of event.
 void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgErr err,

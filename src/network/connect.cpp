@@ -97,10 +97,11 @@ void CheckTimes(NConnInfo* conn) {
     if (conn->state & kListening) ModifyNotify(conn->cookie, kWatchReadable);  // it may pause after a failure
 }
 
-// After closing, the system goes on sending what was written, and sends again what was lost on the way, unless something
-// comes that nobody can read any more: then it forgets the rest. So such a socket stays while the peer takes some of it,
-// under a cookie that nobody knows, and what comes is dropped.
-constexpr int32_t kLookAgainMs = 50, kPauseMs = 10000;
+// After closing, the system goes on sending what was written, and sends again what was lost on the way, unless
+// something comes that nobody can read any more: then it forgets the rest. So such a socket stays while the peer takes
+// some of it, under a cookie that nobody knows, and what comes is dropped. A broken line may be mended after minutes;
+// for closed sockets the system gives up earlier.
+constexpr int64_t kLookAgainMs = 50, kLookAgainLateMs = 2000, kPauseMs = 150000;
 
 bool DropInput(int descriptor) {  // false: nothing more will come
     static uint8_t sink[0x10000];
@@ -122,7 +123,8 @@ void GoOnLeaving(NConnInfo* conn) {
         return;
     }
     ModifyNotify(conn->cookie, kWatchReadable);
-    NotifyAt(conn->cookie, now + kLookAgainMs);
+    const int64_t stillForMs = now - (rest.dueMs - kPauseMs);
+    NotifyAt(conn->cookie, now + std::clamp(stillForMs / 4, kLookAgainMs, kLookAgainLateMs));
 }
 
 void CloseSocket(NConnInfo* conn) {
@@ -137,6 +139,7 @@ void CloseSocket(NConnInfo* conn) {
     if (rest && !StartNotify(descriptor, rest->cookie, true)) {
         if (socket.IsSecure()) socket.Close();  // that keeps the descriptor
         rest->socket = std::make_unique<QXSocket>(socket);
+        NCTryAgainSoon(*rest->socket);
         rest->state = kLeaving;
         rest->pbRead.requested = UINT32_MAX;
         shutdown(descriptor, SHUT_WR);

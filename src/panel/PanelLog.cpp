@@ -1,5 +1,7 @@
 #include "panel/PanelLog.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -83,11 +85,16 @@ struct PanelLog {
         isReadOnly = false;
     }
     MgErr Open(LogUse use, const TDImpPtr& created);  // null: no file is made
-    // Somebody may have taken the file away meanwhile, and put a new one there: what goes into the old one is lost.
+    // Somebody may have taken the file away meanwhile, or given it another name, and put a new one there: what goes
+    // into the old one is lost. Who only reads stays with it as long as it has a name.
     void CloseIfGone() {
-        if (refnum && !(HasName() && (isReadOnly || path.Exists()))) Close();
+        struct stat open = {}, there;
+        if (!refnum) return;
+        const bool isOpen = !fstat(FDescriptor(OpenFile(refnum).Get()), &open) && open.st_nlink;
+        const bool isThere = isReadOnly || (!stat(path.ToString(PathRefFormatUnix()).c_str(), &there) &&
+                                            open.st_ino == there.st_ino && open.st_dev == there.st_dev);
+        if (!isOpen || !isThere) Close();
     }
-    bool HasName() const { return FileState::Of(FDescriptor(OpenFile(refnum).Get())).hasName; }
 };
 
 std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it; and the next two. Locked last

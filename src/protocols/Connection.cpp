@@ -385,6 +385,14 @@ uint32_t Connection::SilenceMs() const {
     }
     return socket ? NCPeerSilenceMs(socket) : 0;
 }
+void Connection::WatchClosely(bool on) {
+    uint32_t socket;
+    {
+        const std::lock_guard lock(m_mutex);
+        socket = m_socket;
+    }
+    if (socket) NCWatchPeer(socket, on ? 1 : kWatchMs / 1000);
+}
 bool Connection::CloseIfLost(uint32_t silenceMs) {
     if (SilenceMs() <= silenceMs) return false;
     CloseNow(kNCTimeout);

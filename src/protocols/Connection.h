@@ -35,6 +35,8 @@ public:
     // Of a machine that has said nothing for so long, though it was asked whether it is there. False: it was heard.
     bool CloseIfLost(uint32_t silenceMs);
     void SetSilent(bool isSilent);  // on the UI thread; whether the peer seems to be lost
+    void WatchClosely(bool on);     // its machine is asked each second, else each 20, whether it is there
+    uint32_t SilenceMs() const;     // since it was heard last
 
     static Held<Connection> Find(uint32_t cookie);
     static std::vector<Held<Connection>> All();
@@ -77,7 +79,6 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
-    uint32_t SilenceMs() const;
     static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
     bool HasNext() const;
     void HasMoved();

@@ -411,17 +411,20 @@ void FPServerConnection::KeepAlive(uint64_t cookie, uint64_t serial, uint64_t, u
     auto& its = static_cast<FPServerConnection&>(*found);
     const FPProtocolGlobals& settings = GetFPProtocolGlobals();
     const uint32_t silence = MilliSecs() - its.lastReceiveMs;
-    if (silence > settings.keepAliveLimitMs) return its.Close();
+    if (silence > settings.keepAliveLimitMs && !its.isOfHost) return its.Close();
     if (silence > settings.keepAlivePeriodMs) its.PostMessage(kFPServerSaysAreYouThere, 0);
     PostUserProcAfterDelay(settings.keepAlivePeriodMs, KeepAlive, cookie, serial);
 }
 
-// A viewer that doesn't keep up must not cost memory for ever.
+// A viewer that doesn't keep up must not cost memory for ever. With its host a target's programs would end: the line to
+// him decides when he is lost.
 void FPServerConnection::Flush() {
+    constexpr size_t kForHost = 100;  // times as many
     if (!isDebugging) {
         const int64_t since = WritesSince(), latest = MonotonicMs() - int64_t{1000} * globals.giveUpSeconds;
-        if ((IsThrottled() && overWindowSince < latest) || (since && since < latest)) return CloseNow(kErrGeneric);
-        if (!RefusesMessages() && CountMessages() >= globals.mostQueued + m_expected) {
+        const bool isLate = (IsThrottled() && overWindowSince < latest) || (since && since < latest);
+        if (isLate && !isOfHost) return CloseNow(kErrGeneric);
+        if (!RefusesMessages() && CountMessages() >= (globals.mostQueued + m_expected) * (isOfHost ? kForHost : 1)) {
             RefuseMessages();
             FPMsgInfo goodbye;
             goodbye.opCode = kFPServerBye;

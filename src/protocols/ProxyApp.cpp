@@ -140,6 +140,13 @@ private:
             case kTSResetDownReturn:  // somebody there has ended the call
                 application->EndRequest(m_header.uID, kErrCallAborted, {}, AutoDSHandle<>());
                 break;
+            case kTSGetVIRefReturn:
+                if (!application->IsAwaited(m_header.uID)) {  // any more: the VI there would stay reserved
+                    const uint32_t late = Reader(body, 0).ReadLong();
+                    if (late) SendHeader(kTSReleaseRef, late);
+                    break;
+                }
+                [[fallthrough]];
             default:
                 application->EndRequest(m_header.uID, kErrNone, {}, std::move(body));
                 break;
@@ -352,6 +359,10 @@ uint32_t ProxyApp::Enter(const Held<RemoteRequest>& request) {
     if (m_waiting.empty()) m_waitsSinceMs = MilliSecs();
     m_waiting.emplace(m_lastUID, request);
     return m_lastUID;
+}
+bool ProxyApp::IsAwaited(uint32_t uID) const {
+    const std::lock_guard lock(m_mutex);
+    return m_waiting.contains(uID);
 }
 Held<RemoteRequest> ProxyApp::TakeRequest(uint32_t uID) {
     const std::lock_guard lock(m_mutex);

@@ -94,6 +94,7 @@ private:
     void EndRequests(MgErr err, const std::string& text = {});
     void EndWaitForSign(uint32_t uID);
     void Finish(const Held<RemoteRequest>& request, MgErr err, const std::string& text, AutoDSHandle<> body);
+    bool IsAwaited(uint32_t uID) const;
     Held<RemoteRequest> TakeRequest(uint32_t uID);
     void BeginChecks();
     void CheckPeer(uint64_t checks);

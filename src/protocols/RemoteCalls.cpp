@@ -1,5 +1,6 @@
 // Calls of VIs on other machines. For each there is one here that stands for it: programs call it like any other, and
 // its code sends the values and waits for the results.
+#include <algorithm>
 #include <mutex>
 
 #include "execsys/Clumps.h"
@@ -169,6 +170,15 @@ bool SendCall(DSHeader* program) {
     return false;
 }
 
+// Results of the call before would look like new ones.
+void ResetResults(const DSHeader* program) {
+    const ParamTable* const table = GivenTo(program);
+    const TDImpPtr pane = program->vi->Settings().conPaneType;
+    for (int32_t i = 0; table && i < std::min(table->count, static_cast<int32_t>(pane.NumElts())); i++)
+        if (void* const data = table->Entries()[i].data; data && IsOutput(pane, i))
+            GetEltTDR(pane, static_cast<uint32_t>(i)).ResetToDefaultData(data);
+}
+
 void EndCall(DSHeader* program) {
     StandIn& its = Of(program);
     if (its.aborted) {
@@ -183,6 +193,7 @@ void EndCall(DSHeader* program) {
     const bool isAborted = program->entryQE.rAction;
     const MgErr err = isAborted ? MgErr{kErrCallAborted} : std::exchange(its.error, kErrNone);
     if (!err) return;
+    if (!isAborted) ResetResults(program);
     // The VI there may still run, or wait to be told that its error has been seen.
     const Held<ProxyApp> application(its.application);
     application->ReleaseThere(application->ThereOf(its.refnum), kTSResetDownSend);

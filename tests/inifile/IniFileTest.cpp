@@ -10,8 +10,8 @@
 #include <filesystem>
 #include <string>
 
+#include "DiskWatch.h"
 #include "FuzzTexts.h"
-
 #include "TempFolder.h"
 
 using namespace std::string_literals;
@@ -247,6 +247,16 @@ TEST_F(IniFileOnDiskTest, SavingReplacesTheFileAndKeepsItsPermissions) {
     fs::remove(file);
     EXPECT_EQ(1, IniSaveFile(ini, file.c_str()));
     EXPECT_EQ(fs::perms{0644}, fs::status(file).permissions());
+}
+
+TEST_F(IniFileOnDiskTest, DisksThatCannotSyncTakeFiles) {
+    const DiskWatch disk(false);
+    IniSetRaw(ini, "m", "k", "1", 0);
+    for (const int32_t flags : {0, int32_t{kIniWriteSafely}}) {
+        IniSetWriteOptions(ini, -1, 0, flags | kIniWriteSync);
+        EXPECT_EQ(1, IniSaveFile(ini, file.c_str()));
+        EXPECT_EQ("[m]\nk=1\n", folder.Read("b.ini"));
+    }
 }
 
 TEST_F(IniFileOnDiskTest, AFailedSaveLeavesTheOldFile) {

@@ -1,5 +1,9 @@
 #include "kelvast/AsyncSocketInterfaces.h"
 
+#include <linux/filter.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
 #include <condition_variable>
 #include <mutex>
 #include <string>
@@ -104,6 +108,36 @@ TEST_F(AsyncSocketThreadTest, WhatCameBeforeThePeerClosedIsRead) {
     client.isHeldUp = false;
     EXPECT_EQ("connected;" + sent + ";closed 66;", client.WaitFor("closed 66;"));
     EXPECT_EQ(0, NCClose(listener));
+    End();
+}
+
+TEST_F(AsyncSocketThreadTest, AMachineThatHasGoneIsNoticed) {
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port);
+    EXPECT_EQ(0, ConnectTo("127.0.0.1:" + std::to_string(port)));
+    const uint32_t server = Accept(listener);
+    EXPECT_EQ("connected;", client.WaitFor("connected;"));
+    int32_t there = -1;
+    ASSERT_EQ(0, NCGetRawNetObject(server, &there));
+    sock_filter drop = {BPF_RET | BPF_K, 0, 0, 0};
+    const sock_fprog all = {1, &drop};
+    EXPECT_EQ(0, setsockopt(there, SOL_SOCKET, SO_ATTACH_FILTER, &all, sizeof all));
+    sockaddr_in peer = {}, own;
+    socklen_t size = sizeof peer;
+    EXPECT_EQ(0, getpeername(there, reinterpret_cast<sockaddr*>(&peer), &size));
+    int here = 0;
+    const auto isIt = [&] {
+        own = {};
+        return !getsockname(here, reinterpret_cast<sockaddr*>(&own), &(size = sizeof own)) &&
+               own.sin_port == peer.sin_port;
+    };
+    while (here < 1024 && !isIt()) here++;
+    const int soonMs = 500, soon = 1;  // else it takes three minutes
+    EXPECT_EQ(0, setsockopt(here, IPPROTO_TCP, TCP_USER_TIMEOUT, &soonMs, sizeof soonMs));
+    EXPECT_EQ(0, setsockopt(here, IPPROTO_TCP, TCP_KEEPINTVL, &soon, sizeof soon));
+    EXPECT_EQ(0, setsockopt(here, IPPROTO_TCP, TCP_KEEPIDLE, &soon, sizeof soon));
+    EXPECT_EQ("closed 66;", client.WaitFor("closed 66;"));
+    for (const uint32_t one : {server, listener}) EXPECT_EQ(0, NCClose(one));
     End();
 }
 

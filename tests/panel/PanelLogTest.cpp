@@ -159,13 +159,16 @@ TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     Run();
     EXPECT_EQ("5 run 5", Read(0)) << "not in a file that nobody sees any more";
 
-    EXPECT_EQ(0, LogFrontPanelData(program->vi, true));  // in the middle of a run
-    std::filesystem::remove(folder / "runs.log");
-    const auto now = std::filesystem::last_write_time(folder.Write("runs.log", ""));
-    std::filesystem::last_write_time(folder / "runs.log", now - std::chrono::minutes(1));
-    EXPECT_EQ(0, LogFrontPanelData(program->vi, true));
-    Bind(folder / "runs.log");
-    EXPECT_EQ("5 run 5", Read(0)) << "in the new file";
+    for (const bool isKept : {false, true}) {
+        EXPECT_EQ(0, LogFrontPanelData(program->vi, true));  // in the middle of a run
+        std::filesystem::rename(folder / "runs.log", folder / "old.log");
+        if (!isKept) std::filesystem::remove(folder / "old.log");
+        const auto now = std::filesystem::last_write_time(folder.Write("runs.log", ""));
+        std::filesystem::last_write_time(folder / "runs.log", now - std::chrono::minutes(1));
+        EXPECT_EQ(0, LogFrontPanelData(program->vi, true));
+        Bind(folder / "runs.log");
+        EXPECT_EQ("5 run 5", Read(0)) << "in the new file";
+    }
 }
 
 // As compiled code does, it asks what its caller wants, and at its end what is left to do.

@@ -181,6 +181,16 @@ TEST_F(PanelConnectionThreadTest, AViewerThatReadsNothingCostsLittle) {
         Post(viewer, viewer.IsClosed() || viewer.connection->GetState() == Connection::kClosing ? 0 : 1);
         return viewer.IsClosed();
     }));
+
+    // What a target runs would end with its host.
+    PanelViewer host(PumpFor);
+    host.connection->isOfHost = true;
+    host.Greet();
+    EXPECT_EQ(kFPServerSaysHello, host.Read().opCode);
+    Post(host, 2000);
+    EXPECT_LE(2000u - 20, host.connection->CountMessages());
+    EXPECT_NE(Connection::kClosing, host.connection->GetState());
+    EXPECT_FALSE(host.IsClosed());
     globals.giveUpSeconds = 60;
 }
 

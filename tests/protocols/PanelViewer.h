@@ -36,6 +36,7 @@ public:
 
     bool IsClosed() const { return !connection || !Connection::Find(connection->Cookie()); }
     void HangUp() { m_socket.Close(); }
+    void PullCable() { m_socket.PullCable(); }
 
     void Send(FPMsgInfo message) {
         FPBytes bytes;
@@ -90,9 +91,18 @@ private:
         int ours, engines;
     };
     static Ends NewPair() {
-        int ends[2];
-        EXPECT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
-        return {ends[0], ends[1]};
+        const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        EXPECT_EQ(0, bind(listener, reinterpret_cast<const sockaddr*>(&address), size));
+        EXPECT_EQ(0, listen(listener, 1));
+        EXPECT_EQ(0, getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size));
+        const int ours = PumpedSocket::ConnectTo(ntohs(address.sin_port));
+        const int engines = accept4(listener, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+        close(listener);
+        return {ours, engines};
     }
     PanelViewer(Ends ends, const PumpedSocket::Pump& pump, bool isDebugging)
         : m_pump(pump), m_isDebugging(isDebugging), m_engineEnd(ends.engines), m_socket(ends.ours, pump) {}

@@ -347,6 +347,19 @@ TEST_F(ProxyAppThreadTest, WhoIsSilentIsNotWaitedForForEver) {
     EXPECT_EQ(0, application->AppDoMethod(refnum, set));
     EXPECT_EQ(1130, Await(err, pending));
     EXPECT_EQ(1130, application->AppAttrVector(refnum, request));
+
+    // What it opens too late is closed there.
+    constexpr uint32_t kLate = 77;
+    TCPServerPacket lateAnswer(kTSGetVIRefReturn, 4711, kTSOwnVersion);
+    lateAnswer.PutLong(kLate);
+    const AutoDSHandle<> late = lateAnswer.ReleasePacket();
+    server.Write(*late, static_cast<size_t>(DSGetHandleSize(late.Get())));
+    uint8_t closing[TSHeader::kSize];
+    TSHeader{0, kTSReleaseRef, kLate, 0}.Write(closing);
+    for (std::string came; !came.ends_with(std::string(closing, std::end(closing)));) {
+        ASSERT_TRUE(server.Read(header, 1));
+        came += char(*header);
+    }
     EXPECT_EQ(0, QXAppRefRelease(refnum));
     server.Close();
     close(listener);
@@ -601,6 +614,7 @@ TEST_F(ProxyAppThreadTest, ProgramsCallAVIThereUntilItsMachineIsLost) {
     ASSERT_TRUE(PumpUntil([] { return gIsInside.load(); }));
     for (const Held<Connection>& one : Connection::All()) one->Close(kNCClosed);
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 1 && caller.vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_EQ(0, gResult) << "not that of the call before";
     EXPECT_EQ(kNCClosed, VIRefFinishNativeCall(vi));
     gMayEnd = true;
     ASSERT_TRUE(PumpUntil([&] { return gDone == before + 2; }));

@@ -2,6 +2,7 @@
 #pragma once
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <linux/filter.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -33,6 +34,11 @@ public:
     }
 
     bool IsOpen() const { return m_socket >= 0; }
+    void PullCable() {  // nothing reaches it any more, and it answers nothing
+        sock_filter drop = {BPF_RET | BPF_K, 0, 0, 0};
+        const sock_fprog all = {1, &drop};
+        EXPECT_EQ(0, setsockopt(m_socket, SOL_SOCKET, SO_ATTACH_FILTER, &all, sizeof all));
+    }
     void Close() {
         if (m_socket >= 0) close(std::exchange(m_socket, -1));
     }

@@ -333,7 +333,9 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
         const auto isPressed = [&] {
             return *static_cast<const uint8_t*>(isInArray ? all.Element(1).data : all.data) != 0;
         };
-        for (const bool hangsUp : {true, false}) {
+        enum Way { kHangsUp, kFallsSilent, kLosesControl };
+        for (const Way way : {kHangsUp, kFallsSilent, kLosesControl}) {
+            if (way == kFallsSilent && isInArray) continue;  // as the first: that takes seconds
             PanelViewer viewer(PumpFor);
             const uint32_t viKey = Attach(viewer, name);
             ASSERT_TRUE(jog.GetFPHeap());
@@ -355,10 +357,9 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             pressed->value = isInArray ? kSecondPressed : kPressed;
             viewer.Send(kFPClientUserUpdateDCODisplay, viKey, pressed);
             ASSERT_TRUE(PumpFor(isPressed)) << name;
-            if (hangsUp)
-                viewer.HangUp();
-            else
-                FPServerTakeBackControl(jog, true, true);
+            if (way == kHangsUp) viewer.HangUp();
+            if (way == kLosesControl) FPServerTakeBackControl(jog, true, true);
+            if (way == kFallsSilent) viewer.PullCable();
             EXPECT_TRUE(PumpFor([&] { return !isPressed(); })) << name;
             EXPECT_TRUE(!isInArray || *static_cast<const uint8_t*>(all.Element(0).data)) << "nobody held that one";
         }
