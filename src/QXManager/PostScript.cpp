@@ -224,12 +224,17 @@ void LineTo(Point32 end) {
     gPenLoc = end;
     if (IsPenHidden()) return;
     PSUpdateClip();
+    if (!gPS.pattern.empty()) {  // as wide as the pen: level and upright lines would have no area
+        const int32_t width = std::max(PenWidth(), 1), h = std::min(start.h, end.h) - width / 2,
+                      v = std::min(start.v, end.v) - width / 2;
+        gPSText << h << ' ' << v << ' ' << h + std::abs(end.h - start.h) + width << ' '
+                << v + std::abs(end.v - start.v) + width << ' ' << gPS.pattern << " fillpat\n";
+        return;
+    }
     const double half = PenWidth() % 2 * 0.5;
-    const bool patterned = !gPS.pattern.empty();
-    if (!patterned) gPSText << "newpath ";
-    Pair(start.h + half, start.v + half, 1) << (patterned ? "" : "moveto ");
-    Pair(end.h + half, end.v + half, 1) << (patterned ? gPS.pattern.c_str() : "lineto stroke");
-    gPSText << (patterned ? " fillpat\n" : "\n");
+    gPSText << "newpath ";
+    Pair(start.h + half, start.v + half, 1) << "moveto ";
+    Pair(end.h + half, end.v + half, 1) << "lineto stroke\n";
 }
 
 bool LiesBetween(Point32 p, Point32 before, Point32 after) {

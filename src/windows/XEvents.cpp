@@ -177,12 +177,24 @@ bool NextXEvent(XEvent* event, bool* isFiltered) {
     return true;
 }
 
+// Posted work follows each event, and may take long. Where many events wait, only the end of the mouse's way counts:
+// the click behind it would come seconds late.
+bool IsOvertaken(const XEvent& event) {
+    constexpr int kMostWaiting = 5;
+    if (event.type != MotionNotify || XEventsQueued(gDisplay, QueuedAfterReading) <= kMostWaiting) return false;
+    XEvent next;
+    XPeekEvent(gDisplay, &next);
+    return next.type == MotionNotify && next.xmotion.window == event.xmotion.window;
+}
+
 }  // namespace
 
 bool TakeXEvent() {
     XEvent event;
     bool isFiltered;
-    if (!NextXEvent(&event, &isFiltered)) return false;
+    do {
+        if (!NextXEvent(&event, &isFiltered)) return false;
+    } while (IsOvertaken(event));
     if (!isFiltered) HandleXEvent(&event);
     return true;
 }

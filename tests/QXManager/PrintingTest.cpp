@@ -89,6 +89,10 @@ void DrawSamples() {
     DPolyLine(star, 5);
     DSelectPen(gGrayPen, 0, 0xFFFFFF);
     DPaintRect(&(r = {70, 200, 120, 250}));
+    DMoveTo(360, 120);  // where the pattern begins anew
+    DLineTo(360, 80);
+    DMoveTo(370, 88);
+    DLineTo(410, 88);
     PenState dashed = {};
     dashed.fore = 0x008000;
     dashed.width = 3;
@@ -188,6 +192,8 @@ TEST_F(PrintingTest, ThePrinterShowsWhatWasDrawn) {
     for (const Rect& r : texts) EXPECT_GT(page.DarkPixels(r), 20) << r.top << " " << r.left;
     EXPECT_EQ(0, page.DarkPixels({130, 200, 150, 290})) << "it stands on the right";
     EXPECT_NEAR(1000, page.DarkPixels({180, 300, 220, 350}), 300) << "what is faded shows";
+    EXPECT_NEAR(20, page.DarkPixels({80, 358, 122, 363}), 4) << "a dotted line, upright";
+    EXPECT_NEAR(20, page.DarkPixels({86, 368, 91, 413}), 4) << "and one that is level";
     EXPECT_EQ(0, PrintedPage(folder.Read("page2.ppm")).DarkPixels({0, 0, 720, 540}));
     const PrintedPage last(folder.Read("page3.ppm"));
     EXPECT_EQ(0x204060, last.At(200, 150));

@@ -211,6 +211,30 @@ TEST_F(InputTest, DeferredWindowsGetNoInput) {
     EXPECT_EQ("a3:0:0 ", Seen());
 }
 
+TEST_F(InputTest, AClickDoesNotWaitForAllThatTheMouseDidBefore) {
+    const WindHandle window = Make('a', 4);
+    Seen();
+    const auto move = [&](int count) {
+        for (int x = 1; x <= count; x++) Send(window, Button(window, MotionNotify, 0, 0, 10, x));
+    };
+    move(3);
+    const std::string one = "a3:0:0 ";
+    EXPECT_EQ(one + one + one, Seen()) << "each, while there are few";
+    std::vector<int> way;
+    s_onEvent = [&](WEvent* event) {
+        if (event->what == weMouseMove) way.push_back(event->input.where.h);
+        if (event->what == weMouseDown) way.push_back(-1);
+        return 0;
+    };
+    move(50);
+    Send(window, Button(window, ButtonPress, 1, 0, 20));
+    Pump();
+    ASSERT_GT(way.size(), 1u);
+    EXPECT_LT(way.size(), 10u);
+    EXPECT_EQ(-1, way.back());
+    EXPECT_EQ(50, way[way.size() - 2]);
+}
+
 TEST_F(InputTest, TheTrackerGetsTheMouse) {
     const WindHandle window = Make('a', 4), other = Make('b', 4, {100, 100, 140, 140});
     Seen();
