@@ -12,6 +12,7 @@
 #include <cstring>
 #include <ctime>
 #include <string>
+#include <utility>
 
 #include "mgcore/ConfigCoreTypes.h"
 #include "mgcore/ConfigManager.h"
@@ -98,24 +99,24 @@ void Require(int error, const char* what) {
     if (error) DbgMsg(kDAbort) << what << " returned " << error;
 }
 
+// Without a setting: the lowest for the background, the others from that of the process upwards.
+int32_t UsualPriority(int policy, int ofProcess, int i) {
+    const int lowest = sched_get_priority_min(policy), highest = sched_get_priority_max(policy);
+    const int base = ofProcess < lowest || ofProcess > highest ? (lowest + highest) / 2 : ofProcess;
+    return i ? base + (i - 1) * ((highest - base) / 3) : lowest;
+}
+
+// Who starts the process with a policy (chrt, a service's settings) means its programs.
 void SetUpPolicies() {
     int policy = SCHED_OTHER;
-    Require(pthread_attr_getschedpolicy(&gAttributes, &policy), "pthread_attr_getschedpolicy");
-    int wanted = policy;
-    getPolicyFromConfig("pthread_policy", &wanted);
-    if (wanted != policy && !pthread_attr_setschedpolicy(&gAttributes, wanted)) policy = wanted;
-
-    const int lowest = sched_get_priority_min(policy), highest = sched_get_priority_max(policy);
     sched_param param = {};
-    Require(pthread_attr_getschedparam(&gAttributes, &param), "pthread_attr_getschedparam");
-    int base = param.sched_priority;
-    if (base < lowest || base > highest) base = (lowest + highest) / 2;
-    const int step = (highest - base) / 3;
-    const int priorities[] = {lowest, base, base + step, base + 2 * step, base + 3 * step};
+    Require(pthread_getschedparam(pthread_self(), &policy, &param), "pthread_getschedparam");
+    policy &= ~SCHED_RESET_ON_FORK;
+    getPolicyFromConfig("pthread_policy", &policy);
     for (int i = 0; i < kThPriorityClasses; i++) {
-        gClasses[i].priority = priorities[i];
         gClasses[i].policy = policy;
         getPolicyFromConfig(gClasses[i].policyKey, &gClasses[i].policy);
+        gClasses[i].priority = UsualPriority(gClasses[i].policy, param.sched_priority, i);
     }
     LogClasses("pthreads using scheduler policies:", [](const auto& c) { return PolicyName(c.policy); });
 }
@@ -214,6 +215,14 @@ void StoreName(ThThread thread, const char* name) {
         if (*c == ' ') *c = '_';
 }
 
+// What a thread starts gets none of its priority: a command that a time-critical program runs would keep the processor.
+int SetClass(pthread_t thread, int32_t priorityClass) {
+    const auto& its = gClasses[priorityClass];
+    const bool isRealTime = its.policy == SCHED_FIFO || its.policy == SCHED_RR;
+    const sched_param param = {its.priority};
+    return pthread_setschedparam(thread, its.policy | (isRealTime ? SCHED_RESET_ON_FORK : 0), &param);
+}
+
 struct StartArgs {
     ThThread thread;
     ThEvent ready;
@@ -230,6 +239,7 @@ void* RunThread(void* startArgs) {
     thread->system = pthread_self();
     thread->kernelId = syscall(SYS_gettid);
     thread->tag = kThreadTag;  // the entry may ask for its own record at once
+    SetClass(pthread_self(), kThNormal);
     ThEventSignal(start->ready);
     void* result = entry ? entry(arg) : nullptr;
     if (IsRunning()) pthread_setspecific(gRecordKey, nullptr);
@@ -370,9 +380,12 @@ MgErr ThThreadSetPriority(ThThread thread, int32_t priorityClass) {
     }
     const auto& wanted = gClasses[priorityClass];
     QuietLock lock(gCreateThread);
-    const sched_param param = {wanted.priority};
-    if (const int error = pthread_setschedparam(thread->system, wanted.policy, &param))
-        DbgMsg(kDPrintf) << "prio=" << wanted.priority << " ret=" << error;
+    if (const int error = SetClass(thread->system, priorityClass)) {
+        static bool isTold;  // under the lock
+        DbgMsg(std::exchange(isTold, true) ? kDPrintf : kDWarn)
+            << "the system refuses " << PolicyName(wanted.policy) << " with priority " << wanted.priority << ": "
+            << std::strerror(error) << "; programs run without it";
+    }
     return kErrNone;
 }
 
@@ -387,7 +400,7 @@ int32_t ThThreadGetPriority(ThThread thread) {
         DbgMsg(kDWarn) << "unable determine scheduling policy";
         DbgMsg(kDWarn) << "unable to get priority for thread " << thread->system << ", syserr = " << error
                        << ", assuming normal";
-    } else if (policy == SCHED_OTHER) {
+    } else if (policy &= ~SCHED_RESET_ON_FORK; policy == SCHED_OTHER || policy == SCHED_BATCH || policy == SCHED_IDLE) {
         return kThNormal;
     } else if (policy != SCHED_FIFO && policy != SCHED_RR) {
         DbgMsg(kDWarn) << "unrecognized scheduling policy " << policy;

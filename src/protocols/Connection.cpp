@@ -386,6 +386,7 @@ uint32_t Connection::SilenceMs() const {
     return socket ? NCPeerSilenceMs(socket) : 0;
 }
 void Connection::WatchClosely(bool on) {
+    if (on ? m_closeWatches++ : --m_closeWatches) return;
     uint32_t socket;
     {
         const std::lock_guard lock(m_mutex);

@@ -35,8 +35,11 @@ public:
     // Of a machine that has said nothing for so long, though it was asked whether it is there. False: it was heard.
     bool CloseIfLost(uint32_t silenceMs);
     void SetSilent(bool isSilent);  // on the UI thread; whether the peer seems to be lost
-    void WatchClosely(bool on);     // its machine is asked each second, else each 20, whether it is there
-    uint32_t SilenceMs() const;     // since it was heard last
+    bool IsSilent() const { return m_isSilent; }
+    // Its machine is asked each second, else each 20, whether it is there, until all who want that have ended it. On
+    // the UI thread.
+    void WatchClosely(bool on);
+    uint32_t SilenceMs() const;  // since it was heard last
 
     static Held<Connection> Find(uint32_t cookie);
     static std::vector<Held<Connection>> All();
@@ -96,7 +99,8 @@ private:
     uint64_t m_serial;             // numbers come again
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
-    bool m_isSilent = false;    // belongs to the UI thread
+    bool m_isSilent = false;  // belongs to the UI thread, like the next one
+    uint32_t m_closeWatches = 0;
     int64_t m_writesSince = 0;  // MonotonicMs() at which a write began to wait for the peer; 0: none does
     int64_t m_movedAt = 0;
     ConnWriteQueue m_queue;

@@ -112,6 +112,9 @@ RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi);  // who ha
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed);
 
 bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // it shows a VI of another machine, and has its control
+// It shows a VI of a machine that doesn't answer. What is clicked there would be done much later, each click of an
+// impatient user: so the panel takes none.
+bool IsCutOff(const VirtualInstrument& vi);
 uint32_t CountViewers(const VirtualInstrument& vi);
 bool ShowsAnother(const VirtualInstrument& vi);  // its observers don't view what runs here
 bool HasActiveObserver(const VirtualInstrument* vi);

@@ -153,14 +153,18 @@ static void WatchHeldButton(uint64_t address, uint64_t cookie, uint64_t, uint64_
     constexpr uint32_t kEachMs = 500, kSilentMs = 5000;  // several questions, any of which may be lost
     auto* const vi = reinterpret_cast<VirtualInstrument*>(address);
     const Held<FPConnection> connection = FindFPConnection(static_cast<uint32_t>(cookie));
-    RemoteFPObserver* const viewer = connection && IsValidVI(vi) ? FindRemoteFPObserver(*vi, *connection) : nullptr;
-    if (!viewer) return;
-    if (viewer->held.uid && connection->SilenceMs() > kSilentMs) {
+    if (!connection) return;
+    RemoteFPObserver* const viewer = IsValidVI(vi) ? FindRemoteFPObserver(*vi, *connection) : nullptr;
+    const bool isSilent = connection->SilenceMs() > kSilentMs;
+    if (viewer && viewer->held.uid && viewer->isWatched && isSilent) {  // the first time he hasn't been asked yet
         DbgMsg(kDWarn) << connection->peerName.c_str() << " holds a button, and can't be heard: it goes back";
         LetGoForViewer(*viewer, *vi);
     }
-    viewer->isWatched = viewer->held.uid && !PostUserProcAfterDelay(kEachMs, WatchHeldButton, address, cookie);
-    if (!viewer->isWatched) connection->WatchClosely(false);
+    // Not before he answers: the system counts the questions, and a line that is asked rarely may have only a few.
+    const bool goesOn =
+        viewer && (viewer->held.uid || isSilent) && !PostUserProcAfterDelay(kEachMs, WatchHeldButton, address, cookie);
+    if (viewer) viewer->isWatched = goesOn;
+    if (!goesOn) connection->WatchClosely(false);
 }
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;

@@ -151,6 +151,7 @@ class ViewersBehavior final : public DefaultExecBehavior {
     bool RunsLocally() const override { return false; }
 
     static const RemoteFPObserver* Own(const VirtualInstrument& vi) {  // null without control
+        if (IsCutOff(vi)) return nullptr;
         for (const auto& one : ObserversOf(vi))
             if (one->IsActive() && one->HasControl()) return static_cast<const RemoteFPObserver*>(one.get());
         return nullptr;
@@ -585,6 +586,7 @@ void FPClientConnection::ShowSilence(bool isSilent) {
             SetAlertString(*one->vi, notice);
         else if (own->alert.text == notice)
             SetAlertString(*one->vi, {});
+        RedrawAfterRemoteChange(*one->vi);
     }
 }
 void FPClientConnection::CloseSelf(MgErr error) {

@@ -1,6 +1,7 @@
 #include "mgcore/ThThread.h"
 
 #include <pthread.h>
+#include <sched.h>
 
 #include <cfenv>
 #include <limits>
@@ -8,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "TestApp.h"
 #include "mgcore/ServiceRegistry.h"
@@ -140,6 +142,37 @@ TEST_F(ThThreadTest, DefaultPrioritiesAreAllTheSame) {
     EXPECT_EQ(0u, critical);
     EXPECT_EQ(0, ThThreadSetPriority(ThGetCurrentThreadRec(), kThTimeCritical));
     EXPECT_EQ(kThNormal, ThThreadGetPriority(ThGetCurrentThreadRec()));
+}
+
+class ThThreadPolicyTest : public ConfigTest {};
+
+TEST_F(ThThreadPolicyTest, PrioritiesFitThePolicyOfTheirClass) {
+    Put("[testRT]\nthpolicy_tcrit=fifo\n");
+    EXPECT_EQ(0, GetThThreadService()->Acquire());
+    uint32_t veryHigh = 1, critical = 1;
+    ThThreadGetNativePriorityInfo(nullptr, nullptr, nullptr, &veryHigh, &critical);
+    EXPECT_EQ(0u, veryHigh);
+    EXPECT_EQ(SCHED_FIFO << 16 | 98, int32_t(critical));
+    uint8_t distinct[kThPriorityClasses];
+    ThThreadGetDistinctPriorityClasses(distinct);
+    EXPECT_TRUE(distinct[kThTimeCritical]) << "programs get threads of their own for it";
+    GetThThreadService()->Release();
+}
+
+TEST_F(ThThreadPolicyTest, ProgramsKeepThePolicyOfTheirProcess) {
+    std::thread starter([] {  // as chrt does it
+        const sched_param none = {};
+        EXPECT_EQ(0, pthread_setschedparam(pthread_self(), SCHED_BATCH, &none));
+        EXPECT_EQ(0, GetThThreadService()->Acquire());
+        ThThread own;
+        EXPECT_EQ(0, ThPseudoThreadCreate(&own));
+        EXPECT_EQ(0, ThThreadSetPriority(own, kThTimeCritical));
+        EXPECT_EQ(SCHED_BATCH, sched_getscheduler(0));
+        EXPECT_EQ(kThNormal, ThThreadGetPriority(own));
+        ThThreadDestroy(own);
+        GetThThreadService()->Release();
+    });
+    starter.join();
 }
 
 TEST(ThSleepTest, SleepsUntilATickOnTheWrappingClock) {

@@ -367,6 +367,17 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
     }
 }
 
+// He lets go of one, and holds another one on a panel beside it: that must not seem silent.
+TEST_F(ServedPanelsThreadTest, LinesAreAskedOftenWhileAnyButtonIsHeld) {
+    PanelViewer viewer(PumpFor);
+    viewer.connection->WatchClosely(true);
+    viewer.connection->WatchClosely(true);
+    viewer.connection->WatchClosely(false);
+    EXPECT_EQ(1, viewer.IsAskedEachSeconds());
+    viewer.connection->WatchClosely(false);
+    EXPECT_EQ(20, viewer.IsAskedEachSeconds());
+}
+
 // The one who operates it goes while the program waits for his answer, and another one waits for control.
 TEST_F(ServedPanelsThreadTest, ViewersGoInEveryWay) {
     ASSERT_EQ(0, GetDialogService()->Acquire());

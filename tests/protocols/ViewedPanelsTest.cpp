@@ -17,6 +17,7 @@
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
+#include "events/Above.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
@@ -28,6 +29,7 @@
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuItems.h"
 #include "network/SilentNameServer.h"
+#include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/TrackedObject.h"
@@ -206,8 +208,22 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
     ASSERT_TRUE(own);
     viewer->SetSilent(true);
     EXPECT_EQ("server does not answer. What this panel shows may be old.", own->alert.text);
+    // A click would start a machine when the line is back.
+    ObjectHeap* const panel = shown->GetFPHeap();
+    const Point beside = {500, 500};
+    EXPECT_TRUE(IsControlledElsewhere(shown));
+    EXPECT_TRUE(ClickOnViewedPanel(panel, beside));
+    EXPECT_TRUE(own->alert.isShown) << "that says why";
+    WEvent click = {};
+    click.what = weMouseDown;
+    const PanelLock lock(LockPanelForEvent(panel));
+    EXPECT_TRUE(IsPanelLocked(panel));
+    EXPECT_FALSE(HoldPanelInput(panel, click)) << "it would be taken later";
     AllFPServerConnections()[0]->PostMessage(kFPServerBringToFront, own->viKey);
     EXPECT_TRUE(PumpFor([&] { return own->alert.text.empty(); })) << "it is back";
+    EXPECT_FALSE(ClickOnViewedPanel(panel, beside));
+    EXPECT_TRUE(HoldPanelInput(panel, click));
+    EXPECT_FALSE(program->GetExecState() & kVIRuns);
 }
 
 // The program there opens a dialog by a reference, and waits for its user, who is here.
