@@ -81,7 +81,12 @@ int HandleXError(Display* display, XErrorEvent* error) {
                                  error->error_code == BadGC ||  // of a context that couldn't be made for it
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
         if (isAboutGone && (gIgnoreScopes || error->serial <= gLastIgnored)) return 0;
-        StopHere("X error");
+        // A display without memory refuses whatever is drawn on what it lacks. That must not fill the disk.
+        constexpr uint32_t kMostTold = 200;
+        static uint32_t told;
+        if (told >= kMostTold && !gHostHandler) return 0;
+        told++;
+        StopHere("X error\n");
     }
     if (gHostHandler) return gHostHandler(display, error);
     char text[200];
