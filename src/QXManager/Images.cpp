@@ -85,7 +85,7 @@ MgErr InitImageTable(int32_t count) try {
     ChainFreeRecords(used);
     return kErrNone;
 } catch (const std::bad_alloc&) {
-    DbgMsg(kDAbort) << "Error creating bmp file: We couldn't allocate the image table";
+    DbgMsg(kDWarn) << "Error creating bmp file: We couldn't allocate the image table";
     return kErrNoMemory;
 }
 

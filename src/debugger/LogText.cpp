@@ -156,10 +156,10 @@ void AppendLogFrame(LogText& text, void* address) {
 
 // --- Files
 
-// Services that crash are started again, for months. Crash handlers call it.
+// Services that crash are started again, for months. Crash handlers call it, on stacks of a few kilobytes.
 static void SetAsideWhenLarge(const char* path) {
     constexpr off_t kMost = 4 << 20;
-    char aside[4400];
+    char aside[512];
     struct stat info;
     if (lstat(path, &info) || info.st_size < kMost || info.st_uid != geteuid()) return;
     if (strlen(path) + sizeof ".old" > sizeof aside) return;

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "mgcore/FileReplacement.h"
+#include "qxrt/Files.h"
 
 namespace {
 
@@ -409,7 +410,7 @@ static int32_t WriteAndClose(IniObject* ini, FILE* stream) {
 
 static int32_t Replace(IniObject* ini, const char* fileName) {
     FileReplacement replacement;
-    if (const MgErr err = replacement.Begin(fileName, 0644))
+    if (const MgErr err = replacement.Begin(fileName, FGetDefPerm(0666)))
         return err == kErrIO || err == kErrDiskFull ? kIniNoTemporary : kIniNotWritable;
     AutoDescriptor copy(fcntl(replacement.Descriptor(), F_DUPFD_CLOEXEC, 0));
     FILE* const stream = copy ? fdopen(copy, "wb") : nullptr;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <new>
 
 #include "context/UserProcTimer.h"
 #include "mgcore/CookieManager.h"
@@ -63,13 +64,14 @@ struct Connection::Input {
 };
 
 Connection::Connection(const NCAddr& itsPeer, std::string itsPeerName)
-    : peer(itsPeer), peerName(std::move(itsPeerName)), m_input(new Input) {
+    : peer(itsPeer), peerName(std::move(itsPeerName)), m_input(new (std::nothrow) Input) {
     static std::atomic<uint64_t> last{0};
     m_serial = ++last;
 }
 Connection::~Connection() = default;
 
 MgErr Connection::Register() {
+    if (!m_input) return kErrNoMemory;
     Registry& its = TheRegistry();
     const std::lock_guard lock(its.mutex);
     if (!its.jar.IsValid() && its.jar.Create()) return kErrNoMemory;

@@ -1,6 +1,7 @@
 #include "protocols/TSListener.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <map>
 #include <mutex>
@@ -33,7 +34,7 @@ struct Listener {
     MgErr lastError = kErrNone;
     TCPAccessList access;
     bool isStrict = true;
-    bool isTriedAgain = false;  // in a moment
+    uint64_t nextTry = 0;  // its number; 0: none comes
 };
 struct Listeners {
     std::mutex mutex;
@@ -151,14 +152,24 @@ void SwitchOff(uint64_t context, const Listener& was) {
     SetListenerPort(context, 0);
 }
 
-// A service that is started again while the one before still ends finds its port in use.
+bool HaveOurselves(int32_t port) {
+    Listeners& its = TheListeners();
+    const std::lock_guard lock(its.mutex);
+    return std::ranges::any_of(its.all,
+                               [port](const auto& one) { return one.second.socket && one.second.port == port; });
+}
+
+// A service that is started again while the one before still ends finds its port in use. One that another context of
+// ours has is left to that: it may be switched off for a moment only.
 MgErr SwitchOn(uint64_t context);
-void TryAgain(uint64_t context, uint64_t, uint64_t, uint64_t) {
+void TryAgain(uint64_t context, uint64_t number, uint64_t, uint64_t) {
     {
         Listeners& its = TheListeners();
         const std::lock_guard lock(its.mutex);
         const auto found = its.all.find(context);
-        if (found == its.all.end() || !std::exchange(found->second.isTriedAgain, false) || found->second.socket) return;
+        if (found == its.all.end() || found->second.nextTry != number) return;  // it has been switched off meanwhile
+        found->second.nextTry = 0;
+        if (found->second.socket) return;
     }
     if (QXContext::Find(context) && !SwitchOn(context)) NotifyContext(context, kServerChanged, nullptr);
 }
@@ -172,7 +183,7 @@ MgErr SwitchOn(uint64_t context) {
     Listener made;
     made.access = BuildTCPAccessList(config->tcpAccess);
     made.isStrict = config->isStrict;
-    made.isTriedAgain = before.isTriedAgain;
+    made.nextTry = before.nextTry;
     made.lastError = NCCreateListener2(&local, &made.socket, 1, &made.port);
     const auto store = [&] {
         Listeners& its = TheListeners();
@@ -184,8 +195,12 @@ MgErr SwitchOn(uint64_t context) {
     if (made.lastError) {
         if (made.socket) NCClose(std::exchange(made.socket, 0u));
         made.port = static_cast<uint16_t>(config->tcpPort);
-        if (!made.isTriedAgain && config->tcpEnabled && made.lastError == kNCAddressInUse)
-            made.isTriedAgain = !PostUserProcAfterDelay(kPauseMs, TryAgain, context);
+        const bool isOfOthers = made.lastError == kNCAddressInUse && !HaveOurselves(config->tcpPort);
+        if (!made.nextTry && config->tcpEnabled && isOfOthers) {
+            static std::atomic<uint64_t> tries;
+            const uint64_t number = ++tries;
+            if (!PostUserProcAfterDelay(kPauseMs, TryAgain, context, number)) made.nextTry = number;
+        }
         store();
         if (made.lastError == before.lastError) return made.lastError;  // which has been told
         DbgMsg(kDWarn) << "TSSetServerStatus: Failed to Created Listener on Port " << config->tcpPort;
@@ -257,6 +272,7 @@ size_t CountTSConnections() {
 
 void CloseServerOf(uint64_t context) {
     if (Get(context).socket) ShutDownTCPServer(context);
+    Forget(context);
     StopRemoteDebugServer(context);
 }
 

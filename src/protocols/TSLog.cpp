@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdarg>
@@ -36,8 +37,10 @@ constexpr TSLogLevel kOfSwitches = TSLogLevel::kServerImportant;
 bool OpenLocked(Log& log, int whatIsThere) {
     const std::string name = log.path.ToString(PathRefFormatUnix());
     const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | whatIsThere, 0666);
-    if (file >= 0) log.file.reset(fdopen(file, "a"));
-    return file >= 0 && log.file;
+    std::FILE* const opened = file < 0 ? nullptr : fdopen(file, "a");
+    if (opened) log.file.reset(opened);
+    if (!opened && file >= 0) close(file);
+    return opened;
 }
 // Who keeps the logs of a machine moves them away from time to time. The old one stays when there can't be another.
 void FollowNameLocked(Log& log) {

@@ -148,8 +148,7 @@ MgErr WriteDebugConfig(const PathRef& file, uint16_t port) {
     const std::string mark = "$PORT$", number = std::to_string(port);
     for (size_t at = 0; (at = text.find(mark, at)) != std::string::npos; at += number.size())
         text.replace(at, mark.size(), number);
-    const uint32_t permissions = 0644;
-    return WriteWholeFile(TextOf(file), text, &permissions);
+    return WriteWholeFile(TextOf(file), text);
 }
 
 MgErr GetServer(Kind& kind) {
@@ -195,11 +194,10 @@ MgErr PrepareWebServer(WebServerKind which, Kind& kind, const PathRef& configFil
     if (!err && which == kAppWebServer) {
         LoadPlugIns();
         if (configFile.Compare(GetWebServerSettings()->configFile, PathRef::kExact) && !IsThere(configFile)) {
-            const uint32_t permissions = 0644;
             std::ifstream in(TextOf(GetWebServerDefaultsPath()), std::ios::binary);
             std::stringstream all;
             if (in) all << in.rdbuf();
-            err = in ? WriteWholeFile(TextOf(configFile), all.str(), &permissions) : MgErr{kErrNotFound};
+            err = in ? WriteWholeFile(TextOf(configFile), all.str()) : MgErr{kErrNotFound};
         }
     }
     if (!err && which == kDebugWebServer) err = WriteDebugConfig(configFile, GetWebServerSettings()->debugPort);

@@ -15,6 +15,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "qxrt/Strings.h"
 #include "windows/Desktop.h"
@@ -80,7 +81,12 @@ int HandleXError(Display* display, XErrorEvent* error) {
                                  error->error_code == BadGC ||  // of a context that couldn't be made for it
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
         if (isAboutGone && (gIgnoreScopes || error->serial <= gLastIgnored)) return 0;
-        StopHere("X error");
+        // A display without memory refuses whatever is drawn on what it lacks. That must not fill the disk.
+        constexpr uint32_t kMostTold = 200;
+        static uint32_t told;
+        if (told >= kMostTold && !gHostHandler) return 0;
+        told++;
+        StopHere("X error\n");
     }
     if (gHostHandler) return gHostHandler(display, error);
     char text[200];
@@ -186,19 +192,25 @@ bool WStartUserInterface() {
     gPreviousHandler = XSetErrorHandler(nullptr);
     const XErrorHandler standard = XSetErrorHandler(HandleXError);
     gHostHandler = gPreviousHandler == standard ? nullptr : gPreviousHandler;
-    InternAtoms();
-    ReadSettings();
-    if (UsesFontSets()) OpenInputMethod();
-    XSelectInput(gDisplay, DefaultRootWindow(gDisplay), kRootEvents);
-    DetectProtocols();
-    DrawMgrInit();
-    const bool hasFonts = TMgrInit();
-    if (!hasFonts) {
+    const char* problem = "The display cannot be used: memory is full.";
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        InternAtoms();
+        ReadSettings();
+        if (UsesFontSets()) OpenInputMethod();
+        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), kRootEvents);
+        DetectProtocols();
+        DrawMgrInit();
+        if (!TMgrInit()) {
+            problem = "No font can be opened. Too many files may be open (ulimit -n), or no fonts are installed.";
+            return kErrNotFound;
+        }
+        const MgErr noTable = InitImageTable(kImageTableSize);
+        return noTable ? noTable : ICreateWindowImage(&gWM.port, nullptr);
+    });
+    if (err) {
         uint8_t text[256];
-        CToPStr("No font can be opened. Too many files may be open (ulimit -n), or no fonts are installed.", text);
+        CToPStr(problem, text);
         WAlert(text, 0);
-    }
-    if (!hasFonts || InitImageTable(kImageTableSize) || ICreateWindowImage(&gWM.port, nullptr)) {
         CloseUserInterface();
         gState = Interface::kFailed;
         return false;

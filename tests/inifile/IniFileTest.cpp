@@ -244,9 +244,13 @@ TEST_F(IniFileOnDiskTest, SavingReplacesTheFileAndKeepsItsPermissions) {
     EXPECT_EQ(kIniNotFound, IniFileChanged(ini));
     fs::create_symlink("b.ini", file);
     EXPECT_EQ(1, IniFileChanged(ini)) << "what cannot be looked at is not gone";
-    fs::remove(file);
-    EXPECT_EQ(1, IniSaveFile(ini, file.c_str()));
-    EXPECT_EQ(fs::perms{0644}, fs::status(file).permissions());
+    for (const uint32_t mask : {022u, 077u}) {  // settings may hold keys
+        fs::remove(file);
+        const mode_t former = umask(mask);
+        EXPECT_EQ(1, IniSaveFile(ini, file.c_str()));
+        umask(former);
+        EXPECT_EQ(fs::perms{0666 & ~mask}, fs::status(file).permissions());
+    }
 }
 
 TEST_F(IniFileOnDiskTest, DisksThatCannotSyncTakeFiles) {
