@@ -141,7 +141,13 @@ void EndWithProcess() {
 
 }  // namespace
 
-// The engine's whole life. The result is the library, for the thread to let go of.
+// For the engine's thread to let go of. When the process ends, who waits for that is still in the library, which the host
+// may have closed: null.
+static void* LibraryToCloseLocked(void* library) {
+    return gProcessEnds ? nullptr : library;
+}
+
+// The engine's whole life. The result is the library, or null when it stays.
 extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* library) {
     ResetFloatControls();  // the host may want to end when it divides by zero
     if (void* const program = dlopen(nullptr, RTLD_NOW)) dlclose(program);
@@ -151,7 +157,7 @@ extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* 
         if (!gStartResult) {  // nobody waits any more
             gLife = Life::kAbsent;
             gChanged.notify_all();
-            return library;
+            return LibraryToCloseLocked(library);
         }
         gMayLoad = true;
         gChanged.notify_all();
@@ -161,7 +167,7 @@ extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* 
     const std::lock_guard hold(gMutex);
     gLife = Life::kAbsent;
     TellStartLocked(err);
-    return library;
+    return LibraryToCloseLocked(library);
 }
 // After the jump nothing of the library runs on this thread any more.
 extern "C" __attribute__((visibility("hidden"))) void* QXEngineThread(void* library);
@@ -174,8 +180,11 @@ QXEngineThread:
     sub $8, %rsp
     call QXLiveInHost
     add $8, %rsp
+    test %rax, %rax
+    je 1f
     mov %rax, %rdi
     jmp *dlclose@GOTPCREL(%rip)
+1:  ret
     .size QXEngineThread, .-QXEngineThread
 )");
 
