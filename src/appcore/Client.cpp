@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdio>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -204,8 +205,19 @@ static MgErr StartThread() {
     return failed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }
 
+// The usual way of parallel work in some languages; the code alone would not say what is wrong.
+static MgErr RefuseForkedChild() {
+    static std::atomic<bool> told{false};
+    if (!told.exchange(true))
+        std::fputs(
+            "Qarnix cannot start in a process that was forked while it ran. Fork before it starts, or start a program "
+            "anew (in Python the start method \"spawn\").\n",
+            stderr);
+    return kErrNotSupported;
+}
+
 static MgErr AddClient(const char* prefPath) {
-    if (gIsForkedChild) return kErrNotSupported;
+    if (gIsForkedChild) return RefuseForkedChild();
     const UncancelledScope uncancelled;
     if (gAtFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);
