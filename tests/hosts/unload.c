@@ -57,6 +57,7 @@ static int Use(const char* copy, int32_t expected) {
 
 /* As scripts do it that just end: their run time closes the library, and the process waits for the engine in it. */
 static int EndsAfterItHasClosedIt(const char* copy) {
+    dlclose(dlopen(NULL, RTLD_NOW)); /* waits for the engine's last thread, which may hold the loader's lock still */
     const pid_t child = fork();
     if (child == 0) {
         const struct sched_param none = {0};
