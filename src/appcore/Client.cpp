@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdio>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -141,7 +142,13 @@ void EndWithProcess() {
 
 }  // namespace
 
-// The engine's whole life. The result is the library, for the thread to let go of.
+// For the engine's thread to let go of. When the process ends, who waits for that is still in the library, which the host
+// may have closed: null.
+static void* LibraryToCloseLocked(void* library) {
+    return gProcessEnds ? nullptr : library;
+}
+
+// The engine's whole life. The result is the library, or null when it stays.
 extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* library) {
     ResetFloatControls();  // the host may want to end when it divides by zero
     if (void* const program = dlopen(nullptr, RTLD_NOW)) dlclose(program);
@@ -151,7 +158,7 @@ extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* 
         if (!gStartResult) {  // nobody waits any more
             gLife = Life::kAbsent;
             gChanged.notify_all();
-            return library;
+            return LibraryToCloseLocked(library);
         }
         gMayLoad = true;
         gChanged.notify_all();
@@ -161,7 +168,7 @@ extern "C" __attribute__((used, visibility("hidden"))) void* QXLiveInHost(void* 
     const std::lock_guard hold(gMutex);
     gLife = Life::kAbsent;
     TellStartLocked(err);
-    return library;
+    return LibraryToCloseLocked(library);
 }
 // After the jump nothing of the library runs on this thread any more.
 extern "C" __attribute__((visibility("hidden"))) void* QXEngineThread(void* library);
@@ -174,8 +181,11 @@ QXEngineThread:
     sub $8, %rsp
     call QXLiveInHost
     add $8, %rsp
+    test %rax, %rax
+    je 1f
     mov %rax, %rdi
     jmp *dlclose@GOTPCREL(%rip)
+1:  ret
     .size QXEngineThread, .-QXEngineThread
 )");
 
@@ -195,8 +205,19 @@ static MgErr StartThread() {
     return failed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }
 
+// The usual way of parallel work in some languages; the code alone would not say what is wrong.
+static MgErr RefuseForkedChild() {
+    static std::atomic<bool> told{false};
+    if (!told.exchange(true))
+        std::fputs(
+            "Qarnix cannot start in a process that was forked while it ran. Fork before it starts, or start a program "
+            "anew (in Python the start method \"spawn\").\n",
+            stderr);
+    return kErrNotSupported;
+}
+
 static MgErr AddClient(const char* prefPath) {
-    if (gIsForkedChild) return kErrNotSupported;
+    if (gIsForkedChild) return RefuseForkedChild();
     const UncancelledScope uncancelled;
     if (gAtFork) return kErrNoMemory;
     std::unique_lock hold(gMutex);

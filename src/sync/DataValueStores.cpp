@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <new>
+#include <utility>
 
 #include "context/ContextIds.h"
 #include "execsys/DSHeader.h"
@@ -23,8 +24,9 @@
 
 namespace {
 
-ThMutex gDVRStoresMutex;  // guards the map and the reading of the settings
-std::map<uint64_t, std::unique_ptr<DVRStores>> gStores;
+ThMutex gDVRStoresMutex;  // from the first start on; guards the stores and the reading of the settings
+std::map<uint64_t, DVRStores*> gStores;
+DVRStores* gUnusedStores;
 std::atomic<uint64_t> gGeneration{1};  // changes when stores go, so that threads forget which they used last
 std::atomic<bool> gIsRunning{false}, gChecksTypes{false}, gHasReadChecksTypes{false}, gIsRegistered{false};
 int32_t gCacheSize;
@@ -33,7 +35,7 @@ DVRStores* FindStores(uint64_t context) {
     if (!gIsRunning) return nullptr;
     const ThMutexScope lock(gDVRStoresMutex);
     const auto found = gStores.find(context);
-    return found == gStores.end() ? nullptr : found->second.get();
+    return found == gStores.end() ? nullptr : found->second;
 }
 
 uint32_t RefnumOf(const void* argument) {
@@ -73,10 +75,36 @@ void ReleaseValue(ExternalDataValueReferenceData& value) {
     if (value.release) value.release(&value);
 }
 
+void ReleaseStores(uint64_t context) {
+    DVRStores* stores = nullptr;
+    {
+        const ThMutexScope lock(gDVRStoresMutex);
+        const auto found = gStores.find(context);
+        if (found == gStores.end()) return;
+        stores = found->second;
+        gStores.erase(found);
+        gGeneration++;
+    }
+    stores->external.ReleaseAll();  // without the lock: external code is told
+    stores->internal.ReleaseAll();
+    const ThMutexScope lock(gDVRStoresMutex);
+    stores->nextUnused = gUnusedStores;
+    gUnusedStores = stores;
+}
+
+// With the lock. Null when memory runs out.
+DVRStores* NewStores() {
+    for (DVRStores** place = &gUnusedStores; *place; place = &(*place)->nextUnused)
+        if ((*place)->external.CacheSize() == gCacheSize) return std::exchange(*place, (*place)->nextUnused);
+    auto stores = std::make_unique<DVRStores>();
+    return stores->internal.Create() || stores->external.Create() ? nullptr : stores.release();
+}
+
 class DataValueReferencesService final : public RefcountedServiceObject_T<DataValueReferencesService> {
     const char* GetName() const override { return "DataValueReferences"; }
     MgErr Initialize() override {
-        if (const MgErr err = ThMutexCreate(&gDVRStoresMutex, "gDVRStoresMutex")) return err;
+        if (!gDVRStoresMutex)
+            if (const MgErr err = ThMutexCreate(&gDVRStoresMutex, "gDVRStoresMutex")) return err;
         gCacheSize = 8;
         CfgGetDefault(FourCC("I32 "), "EDVRCacheSize", &gCacheSize);
         gCacheSize = std::clamp(gCacheSize, 0, 1024);
@@ -85,12 +113,15 @@ class DataValueReferencesService final : public RefcountedServiceObject_T<DataVa
         return kErrNone;
     }
     MgErr Uninitialize() override {
-        if (!gIsRunning) return kErrNone;
-        while (!gStores.empty()) ReleaseDVRStores(gStores.begin()->first);
-        gIsRunning = false;
-        ThMutexDestroy(gDVRStoresMutex);
-        gDVRStoresMutex = nullptr;
+        if (!gIsRunning.exchange(false)) return kErrNone;
+        for (uint64_t context; FindAnyStores(&context);) ReleaseStores(context);
         return kErrNone;
+    }
+    static bool FindAnyStores(uint64_t* context) {
+        const ThMutexScope lock(gDVRStoresMutex);
+        if (gStores.empty()) return false;
+        *context = gStores.begin()->first;
+        return true;
     }
 };
 
@@ -113,25 +144,25 @@ MgErr DVRStore<T>::Create() {
 
 template <class T>
 DVRStore<T>::~DVRStore() {
-    if (m_jar.IsValid()) {
-        CookieList left = {};
-        m_jar.GetCookieList(&left);
-        for (int32_t i = 0; i < CookieListCount(&left); i++) {
-            const uint32_t refnum = CookieListGetAt(&left, i);
-            Entry* const entry = Find(refnum);
-            if (!entry) continue;
-            entry->references = uint64_t{refnum} << 32 | 1;  // whoever has others
-            Release(entry);
-        }
-        CookieListDispose(&left);
-        m_jar.Dispose();
-    }
-    while (Entry* const entry = m_all) {
-        m_all = entry->nextOfAll;
-        DisposeUnitAccessRecord(entry->unit);
-        delete entry;
-    }
+    if (m_jar.IsValid()) m_jar.Dispose();
     if (m_mutex) ThMutexDestroy(m_mutex);
+}
+
+template <class T>
+void DVRStore<T>::ReleaseAll() {
+    CookieList left = {};
+    m_jar.GetCookieList(&left);
+    for (int32_t i = 0; i < CookieListCount(&left); i++) {
+        const uint32_t refnum = CookieListGetAt(&left, i);
+        Entry* const entry = LookUp(refnum);
+        if (!entry) continue;
+        const uint64_t last = uint64_t{refnum} << 32 | 1;  // whoever has others
+        for (uint64_t word = entry->references; word > last && word >> 32 == refnum;)
+            if (entry->references.compare_exchange_weak(word, last)) break;
+        Release(entry, refnum);
+    }
+    CookieListDispose(&left);
+    m_hasCallbacks = false;
 }
 
 template <class T>
@@ -143,8 +174,7 @@ typename DVRStore<T>::Entry* DVRStore<T>::TakeFree() {
     }
     auto entry = std::unique_ptr<Entry>(new (std::nothrow) Entry);
     if (!entry || !(entry->unit = NewCountingUnitAccessRecord())) return nullptr;
-    entry->nextOfAll = m_all;
-    return m_all = entry.release();
+    return entry.release();
 }
 
 template <class T>
@@ -346,16 +376,12 @@ DVRStores* GetDVRStores(uint64_t context) {
     if (last.generation == generation && last.context == context) return last.stores;
     if (!gIsRunning) return nullptr;
     const QuietLock lock(gDVRStoresMutex);
+    if (!gIsRunning) return nullptr;  // what is made now the end would not see
     try {
-        std::unique_ptr<DVRStores>& place = gStores[context];
-        if (!place) {
-            auto stores = std::make_unique<DVRStores>();
-            MgErr err = stores->internal.Create();
-            if (!err) err = stores->external.Create();
-            if (!err) place = std::move(stores);
-        }
-        if (place) last = {generation, context, place.get()};
-        return place.get();
+        DVRStores*& place = gStores[context];
+        if (!place) place = NewStores();
+        if (place) last = {generation, context, place};
+        return place;
     } catch (const std::bad_alloc&) {
         DbgMsg(kDWarn) << "DVRStore map error " << kErrNoMemory;
         return nullptr;
@@ -366,14 +392,7 @@ DVRStores* GetDVRStoresOf(const DSHeader* dataSpace) {
 }
 
 void ReleaseDVRStores(uint64_t context) {
-    if (!gIsRunning) return;
-    std::unique_ptr<DVRStores> stores;  // goes without the lock: external code is told
-    const ThMutexScope lock(gDVRStoresMutex);
-    const auto found = gStores.find(context);
-    if (found == gStores.end()) return;
-    stores = std::move(found->second);
-    gStores.erase(found);
-    gGeneration++;
+    if (gIsRunning) ReleaseStores(context);
 }
 
 bool IsLiveDataValueReference(uint64_t context, uint32_t refnum, uint8_t referenceType) {

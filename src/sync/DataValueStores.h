@@ -2,8 +2,9 @@
 // one for external memory. An entry lives until its last reference is dropped: that of its creation, which a deletion or
 // the end of the program takes away, and one for each lock, for each wait for a lock, and for each AddRef.
 //
-// Its memory stays that of an entry as long as the store lives, so that who has looked one up may ask it whether it still
-// is that of the refnum. Looking up writes nothing: threads that lock different values don't disturb each other.
+// Its memory stays that of an entry, so that who has looked one up may ask it whether it still is that of the refnum.
+// Looking up writes nothing: threads that lock different values don't disturb each other. Stores stay as well, and serve
+// the next context: the threads of libraries use references also while their context closes, or the engine ends.
 #pragma once
 #include <atomic>
 #include <memory>
@@ -22,7 +23,6 @@ struct alignas(64) DVRStoreValue {  // threads that use different ones don't sha
     std::atomic<uint64_t> references{0};  // the refnum, and below it the number of references
     std::atomic<uint32_t> deleted{0};     // set once, by who takes the reference of the creation away
     UnitAccessRecord* unit = nullptr;     // the lock; it counts
-    DVRStoreValue* nextOfAll = nullptr;
     DVRStoreValue* nextFree = nullptr;
     T value{};
 
@@ -37,7 +37,9 @@ public:
     enum Answer : int32_t { kGranted = 0, kWaits = 1, kNotDone = 3 };
 
     MgErr Create();
-    ~DVRStore();  // releases all that is left
+    ~DVRStore();  // of one that couldn't be made
+    void ReleaseAll();
+    int32_t CacheSize() const { return m_cacheSize; }
 
     MgErr New(const T& value, Entry** made);  // takes the value over
     Entry* Find(uint32_t refnum) const;       // borrowed, here and below; null when there is none
@@ -85,8 +87,8 @@ private:
     void Destroy(Entry* entry);
 
     RefCountedCookieJar<Entry*> m_jar;
-    ThMutex m_mutex = nullptr;  // guards the two lists
-    Entry *m_all = nullptr, *m_free = nullptr;
+    ThMutex m_mutex = nullptr;  // guards the list
+    Entry* m_free = nullptr;
     std::unique_ptr<Slot[]> m_cache;
     int32_t m_cacheSize = 0;
     std::atomic<int32_t> m_cached{0};
@@ -96,6 +98,7 @@ private:
 struct DVRStores {
     DVRStore<QxVariant*> internal;
     DVRStore<ExternalDataValueReferenceData> external;
+    DVRStores* nextUnused = nullptr;
 
     template <class F>
     auto With(uint8_t referenceType, F operation) {

@@ -25,6 +25,8 @@
 #include "mgcore/UseMarks.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Execution.h"
+#include "qxrt/Threads.h"
+#include "qxrt/Time.h"
 #include "tdcore/TDOMIdImp.h"
 #include "typedesc/DSTM.h"
 
@@ -103,6 +105,7 @@ public:
     ThMutex readMutex = nullptr, writeMutex = nullptr;  // each guards the buffer of its translator
 };
 
+// These and the jar stay from the first start on: the threads of libraries use FIFOs also while the engine ends.
 ThMutex gCreateDeleteMutex, gDescriptorMutex;  // the latter guards the names and the counts of references
 std::map<std::string, FIFOID*> gNames;
 
@@ -126,7 +129,7 @@ struct FIFODescriptor {  // of a refnum
 namespace {
 
 RefCountedCookieJar<FIFODescriptor*> gJar;
-std::atomic<bool> gHasJar{false};
+std::atomic<bool> gRuns{false}, gHasJar{false};  // the service; FIFOs can be made
 
 // A descriptor for as long as it is needed.
 class Use {
@@ -181,25 +184,26 @@ class RealTimeFIFOsService final : public RefcountedServiceObject_T<RealTimeFIFO
     MgErr Initialize() override {
         if (RegisterIsARefnumFunction(kRefnumFIFO, [](int64_t, int64_t, int64_t) { return int64_t{0}; }))
             DbgMsg(kDWarn) << "Failed in call to RegisterIsARefnumFunction";
-        MgErr err = ThMutexCreate(&gCreateDeleteMutex, "FIFO create and delete");
+        MgErr err = gCreateDeleteMutex ? MgErr{kErrNone} : ThMutexCreate(&gCreateDeleteMutex, "FIFO create and delete");
         if (err) DbgMsg(kDWarn) << "Can't create FIFO Create/Delete Mutex";
-        if (!err && (err = ThMutexCreate(&gDescriptorMutex, "FIFO descriptors")))
+        if (!err && !gDescriptorMutex && (err = ThMutexCreate(&gDescriptorMutex, "FIFO descriptors")))
             DbgMsg(kDWarn) << "Can't create FIFODescriptor Mutex";
+        gRuns = !err;
         return err;
     }
     MgErr Uninitialize() override {
+        gRuns = false;
         if (gHasJar) {
+            const ThMutexScope lock(gCreateDeleteMutex);
             ForEachRefnum([](uint32_t refnum) { Use(refnum).End(); });
             gHasJar = false;
-            gJar.Dispose();
         }
+        // Who still reads or writes one has been woken, and needs the library to let go of it.
+        const uint32_t start = MilliSecs();
+        while (__atomic_load_n(&gDisposedCount, __ATOMIC_ACQUIRE) && MilliSecs() - start < 1000) ThSleep(1);
         gLibrary = &kNoLibrary;
         gLibraryStatus = kNotInitialised;
         gLibraryHandle = nullptr;  // it stays in memory: threads of its own may run in it
-        for (ThMutex* mutex : {&gCreateDeleteMutex, &gDescriptorMutex}) {
-            if (*mutex) ThMutexDestroy(*mutex);
-            *mutex = nullptr;
-        }
         return kErrNone;
     }
 };
@@ -269,10 +273,10 @@ IServiceObject* GetRealTimeFIFOsService() {
 }
 
 MgErr RTFIFOSysInit() {
-    if (!gCreateDeleteMutex) return kErrGeneric;  // the service does not run
+    if (!gRuns) return kErrGeneric;
     const QuietLock lock(gCreateDeleteMutex);
     if (!gHasJar) {
-        if (gJar.Create()) {
+        if (!gJar.IsValid() && gJar.Create()) {
             DbgMsg(kDWarn) << "Can't create FIFO Refnum Cookie Jar";
             return kErrNoMemory;
         }
@@ -333,6 +337,7 @@ MgErr RTFIFOCreateCore(const TDImpPtr& type, int32_t depth, int32_t elementsPerS
     const std::string name = nameVar && *nameVar ? LStrHandleToStdString(*nameVar) : std::string();
 
     const ThMutexScope lock(gCreateDeleteMutex);
+    if (!gHasJar) return kNotInitialised;  // the engine has just ended
     const ThMutexScope descriptors(gDescriptorMutex);
     const auto known = name.empty() ? gNames.end() : gNames.find(name);
     if (known != gNames.end()) {

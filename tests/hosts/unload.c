@@ -1,10 +1,13 @@
 /* A host that closes the library as soon as it has released its client, while the engine's own thread still ends. This
  * program has the library from its start, so it loads a copy. That can't start as long as it lies there alone. */
+#define _GNU_SOURCE
 #include <dlfcn.h>
+#include <sched.h>
 #include <stdint.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "qxrt/Client.h"
@@ -52,6 +55,27 @@ static int Use(const char* copy, int32_t expected) {
     return dlclose(library);
 }
 
+/* As scripts do it that just end: their run time closes the library, and the process waits for the engine in it. */
+static int EndsAfterItHasClosedIt(const char* copy) {
+    dlclose(dlopen(NULL, RTLD_NOW)); /* waits for the engine's last thread, which may hold the loader's lock still */
+    const pid_t child = fork();
+    if (child == 0) {
+        const struct sched_param none = {0};
+        QXClientRef client;
+        cpu_set_t one;
+        CPU_ZERO(&one);
+        CPU_SET(sched_getcpu(), &one);
+        sched_setaffinity(0, sizeof one, &one);
+        void* const library = dlopen(copy, RTLD_NOW);
+        if (!library || ((Init)(intptr_t)dlsym(library, "InitQXClient"))(&client, kGenericClient, NULL)) _exit(1);
+        sched_setscheduler(0, SCHED_BATCH, &none); /* the engine's thread has gone before this one goes on */
+        exit(dlclose(library));
+    }
+    int status = 1;
+    waitpid(child, &status, 0);
+    return !status;
+}
+
 int main(void) {
     InitUIThreadClient();
     char original[4096], folder[] = "/tmp/qxrt-unload-XXXXXX", command[13000];
@@ -71,6 +95,8 @@ int main(void) {
         }
         if (!failed && HasMemoryForCode()) failed = puts("memory for code stays");
     }
+    for (int i = 0; i < 5 && !failed; i++)
+        if (!EndsAfterItHasClosedIt(command)) failed = puts("a host that closes the library doesn't end well");
     void* const last = dlopen(command, RTLD_NOW);
     if (last) gLast = (Init)(intptr_t)dlsym(last, "InitQXClient");
     snprintf(command, sizeof command, "rm -r %s", folder);
