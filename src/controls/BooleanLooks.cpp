@@ -11,6 +11,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Blinking.h"
+#include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -96,8 +97,13 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
 // Rings.
 
 bool StdBool::IsDefaultButton() const {
-    return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
-           !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
+    const KeyMap keys(heap);
+    if (keys.lookupTarget({vkReturn}) != this || !HeapIsRunTimeOperable(heap) || ObjOrOwnerIsGreyed(this, true) ||
+        BooleanSystemLook(this) != kSystemButton)
+        return false;
+    WEvent key = {};
+    key.input.virtualKey = vkReturn;
+    return FocusOf(heap) == this || keys.targetForEvent(key) == this;
 }
 static constexpr int16_t kRingWidth = 2;  // of the default button; others have half of it
 

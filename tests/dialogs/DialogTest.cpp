@@ -69,6 +69,12 @@ TEST_F(DialogThreadTest, EndsWithWhatTheUserChose) {
         uint32_t result;
     } cases[] = {
         {"Return", [](WindHandle w) { SendKey(w, XK_Return), WindowsFixture::Pump(); }, kFolder},
+        {"Return on another button",
+         [this](WindHandle w) {
+             DlgSetKbdFocus(dialog, kCancel, 0, INT_MAX);
+             SendKey(w, XK_Return), WindowsFixture::Pump();
+         },
+         kCancel},
         {"a click", [this](WindHandle) { ClickItem(kCancel); }, kCancel},
         {"Escape", [](WindHandle w) { SendKey(w, XK_Escape), WindowsFixture::Pump(); }, 99},
         {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 99},
