@@ -11,6 +11,7 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Blinking.h"
+#include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -67,8 +68,9 @@ void StdBool::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const void* const value = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
     if (IsDefaultButton()) {
+        constexpr uint32_t kBlack = 0, kWhite = 0xFFFFFF;
         const PenScope pen;
-        DSelectNormPen(0, 0xFFFFFF);
+        DSelectNormPen(DMostDistinctColor(kBlack, kWhite, GetObjCanvasColor(this, kWhite)), kWhite);
         DrawOutline({}, 0x10);
     }
     DrawFaces(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)));
@@ -96,8 +98,13 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
 // Rings.
 
 bool StdBool::IsDefaultButton() const {
-    return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
-           !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
+    const KeyMap keys(heap);
+    if (keys.lookupTarget({vkReturn}) != this || !HeapIsRunTimeOperable(heap) || ObjOrOwnerIsGreyed(this, true) ||
+        BooleanSystemLook(this) != kSystemButton)
+        return false;
+    WEvent key = {};
+    key.input.virtualKey = vkReturn;
+    return FocusOf(heap) == this || keys.targetForEvent(key) == this;
 }
 static constexpr int16_t kRingWidth = 2;  // of the default button; others have half of it
 

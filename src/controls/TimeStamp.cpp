@@ -154,6 +154,10 @@ uint32_t StdAbsTime::Browse() {
 }
 uint32_t StdAbsTime::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
+    if (BrowsesByKey(this, at, action, record)) {
+        const uint32_t chosen = Browse();
+        return lives ? chosen | TakeFocusAfterDialog(this, at, record) : chosen;
+    }
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     const bool isButton = at && at->part == kPartByIndex && record.partID == kBrowsePart && action != kPopUpAction;

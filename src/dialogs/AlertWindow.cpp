@@ -151,7 +151,7 @@ void Alert::Draw() {
         const std::string& label = m_alert.buttons[size_t(i - 1)];
         const bool isDown = i == m_pressed && m_isOver;
         Rect r = button;
-        if (i == m_alert.defaultButton) {
+        if (i == m_focus) {
             DInsetRect(&r, -1, -1);
             DSelectNormPen(kTextColor, 0);
             DFrameRect(&r);
@@ -194,11 +194,9 @@ void Alert::Key(const WEvent& event) {
     switch (event.input.virtualKey) {
         case vkReturn:
         case vkEnter:
-            return Press(m_alert.defaultButton);
+            return Press(m_focus);
         case vkEscape:
             return End(kAlertClosed);
-        case vkTab:
-            return move(event.input.modifiers & kShiftModifier ? -1 : 1);
         case vkRight:
         case vkDown:
             return move(1);
@@ -206,6 +204,7 @@ void Alert::Key(const WEvent& event) {
         case vkUp:
             return move(-1);
         case vkAscii:
+            if (event.input.character == '\t') return move(event.input.modifiers & kShiftModifier ? -1 : 1);
             if (event.input.character == ' ') Press(m_focus);
             return;
         default:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
@@ -25,6 +26,7 @@
 #include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
+#include "windows/Windows.h"
 
 namespace {
 
@@ -303,7 +305,33 @@ void PanelMaker::AddItem(const DialogItemText& item) {
     if (item.isHidden) control->objFlags |= kObjHidden;
 }
 
+// Dialogs are laid out for the usual letters. Larger ones, as on finer screens, get as much more room as there is.
+std::vector<DialogItemText> RoomyItems(const DialogText& dialog) {
+    constexpr Point32 kUsual = {17, 207};
+    constexpr uint8_t kLetters[] = "abcdefghijklmnopqrstuvwxyz";
+    constexpr int32_t kFrame = 40;
+    Point32 letters;
+    TMeasureText(kLetters, sizeof kLetters - 1, gStandardFonts.dialog, &letters);
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    Point32 size = {1, 1};
+    std::vector<DialogItemText> items = dialog.items;
+    for (const DialogItemText& item : items)
+        size = {std::max<int32_t>(size.v, item.place.bottom), std::max<int32_t>(size.h, item.place.right)};
+    const double higher =
+        std::max(std::min(double(letters.v) / kUsual.v, double(RectHeight(&screen) - kFrame) / size.v), 1.0);
+    const double wider =
+        std::max(std::min(double(letters.h) / kUsual.h, double(RectWidth(&screen) - kFrame) / size.h), 1.0);
+    for (DialogItemText& item : items) {
+        const Rect r = item.place;
+        item.place = {int16_t(r.top * higher), int16_t(r.left * wider), int16_t(r.bottom * higher),
+                      int16_t(r.right * wider)};
+    }
+    return items;
+}
+
 MgErr PanelMaker::Make(const DialogText& dialog) try {
+    const std::vector<DialogItemText> items = RoomyItems(dialog);
     m_heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
     if (!m_heap) return kErrNoMemory;
     Check(m_vi.SetFPHeap(m_heap));
@@ -316,7 +344,7 @@ MgErr PanelMaker::Make(const DialogText& dialog) try {
 
     constexpr int16_t kMargin = 10;
     Rect all = {};
-    for (const DialogItemText& item : dialog.items) {
+    for (const DialogItemText& item : items) {
         all.bottom = std::max(all.bottom, item.place.bottom);
         all.right = std::max(all.right, item.place.right);
     }
@@ -325,7 +353,7 @@ MgErr PanelMaker::Make(const DialogText& dialog) try {
     m_pane->bounds = extension->pBounds = all;
     if (dialog.IsResizable()) extension->minPanelSize = {all.bottom, all.right};
     NewPicture(m_pane, kContentPart, all, kBackgroundImage);
-    for (const DialogItemText& item : dialog.items) AddItem(item);
+    for (const DialogItemText& item : items) AddItem(item);
     return kErrNone;
 } catch (const Failed& failure) {
     return failure.err;

@@ -9,6 +9,7 @@
 #include "dialogs/FileModes.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
+#include "panel/KeyFocus.h"
 #include "panel/TextOnPanel.h"
 #include "typedesc/Table.h"
 
@@ -82,6 +83,12 @@ TEST_F(PathControlThreadTest, ItsButtonLetsTheUserChooseAFile) {
         EXPECT_TRUE(isOpen) << action;
         EXPECT_EQ(file, Value().ToString()) << action;
     }
+    const std::string other = folder.Write("other", "x");
+    ClickAt(20, 15);
+    DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_o), ::SendKey(dialog, XK_Return); });
+    Key(XK_Down, ControlMask);
+    EXPECT_EQ(other, Value().ToString());
+    EXPECT_EQ(path, FocusOf(panel->heap));
 }
 
 TEST_F(PathControlThreadTest, ModesOfTheDialogAreCounted) {

@@ -11,6 +11,7 @@
 #include "mdt/MeasurementData.h"
 #include "panel/DataRanges.h"
 #include "panel/IncDec.h"
+#include "panel/KeyFocus.h"
 #include "panel/NumericChars.h"
 #include "panel/PanelOfVI.h"
 #include "panel/SaveTags.h"
@@ -142,6 +143,13 @@ TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     });
     ClickAt(197, 20);
     EXPECT_EQ("2021-01-20 12:00:00", Shown());
+    ClickAt(20, 20);
+    DialogUser::Answer([](WindHandle dialog) {
+        for (const KeySym key : {XK_2, XK_1, XK_Return}) ::SendKey(dialog, key), WindowsFixture::Pump();
+    });
+    Key(XK_Down, ControlMask);
+    EXPECT_EQ("2021-01-21 12:00:00", Shown());
+    EXPECT_EQ(stamp, FocusOf(panel->heap));
 }
 
 TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {

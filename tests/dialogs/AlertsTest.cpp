@@ -41,8 +41,9 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
         {"Return", [](WindHandle w) { Press(w, vkReturn); }, 2},
         {"Escape", [](WindHandle w) { Press(w, vkEscape); }, 3},
         {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 3},
-        {"Tab and the blank", [](WindHandle w) { Press(w, vkTab), Press(w, vkAscii, ' '); }, 3},
-        {"Tab twice", [](WindHandle w) { Press(w, vkTab), Press(w, vkTab), Press(w, vkAscii, ' '); }, 1},
+        {"Tab and the blank", [](WindHandle w) { SendKey(w, XK_Tab), SendKey(w, XK_space); }, 3},
+        {"Tab back", [](WindHandle w) { SendKey(w, XK_Tab, ShiftMask), SendKey(w, XK_space); }, 1},
+        {"Tab and Return", [](WindHandle w) { SendKey(w, XK_Tab), SendKey(w, XK_Return); }, 3},
         {"a click", [](WindHandle w) { Click(w, 30, 20); }, 1},
         {"somebody destroys it", [](WindHandle w) { WDestroy(w); }, 3},
     };

@@ -4,6 +4,7 @@
 
 #include "AppTexts.h"
 #include "QXManager/Alerts.h"
+#include "QXManager/Fonts.h"
 #include "QXManager/Zone.h"
 #include "TempFolder.h"
 #include "controls/Ring.h"
@@ -69,6 +70,12 @@ TEST_F(DialogThreadTest, EndsWithWhatTheUserChose) {
         uint32_t result;
     } cases[] = {
         {"Return", [](WindHandle w) { SendKey(w, XK_Return), WindowsFixture::Pump(); }, kFolder},
+        {"Return on another button",
+         [this](WindHandle w) {
+             DlgSetKbdFocus(dialog, kCancel, 0, INT_MAX);
+             SendKey(w, XK_Return), WindowsFixture::Pump();
+         },
+         kCancel},
         {"a click", [this](WindHandle) { ClickItem(kCancel); }, kCancel},
         {"Escape", [](WindHandle w) { SendKey(w, XK_Escape), WindowsFixture::Pump(); }, 99},
         {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 99},
@@ -81,6 +88,19 @@ TEST_F(DialogThreadTest, EndsWithWhatTheUserChose) {
         dialog = LoadEngineDialog(1800, Handle, this);
         DlgSetHotKey(dialog, kFolder, &returnKey, -1);
     }
+}
+
+TEST_F(DialogThreadTest, LargeLettersHaveRoom) {
+    const int32_t usual = gStandardFonts.dialog;
+    const std::string name = "-misc-fixed-medium-r-normal--20-200-75-75-c-100-iso8859-1";
+    gStandardFonts.dialog = TNewFont(ConstPStr((char(name.size()) + name).c_str()), 0, 0, 0);
+    ObjectHeap* const large = LoadEngineDialog(1800, Handle, this);
+    TDisposeFont(std::exchange(gStandardFonts.dialog, usual));
+    Rect its, room;
+    DlgGetItemRect(dialog, kName, &its, 0);
+    DlgGetItemRect(large, kName, &room, 0);
+    EXPECT_GT(RectHeight(&room), RectHeight(&its));  // the test's screen is too narrow for a wider one
+    DlgUnload(large);
 }
 
 TEST_F(DialogThreadTest, TheOneBelowMayEndFirst) {

@@ -60,7 +60,7 @@ protected:
         const WindHandle alert = WActiveDocWind(0);
         if (!alert || HeapFromWindow(alert)) return void(PostUserProcAfterDelay(20, Look, key));
         Press(alert, uint16_t(key));
-        if (key == vkTab) Press(alert, vkAscii, ' ');  // the other button
+        if (key == vkRight) Press(alert, vkAscii, ' ');  // the other button
     }
     int32_t Runs() {
         const int32_t before = gDone;
@@ -88,7 +88,7 @@ TEST_F(UnhandledErrorsThreadTest, TheUserMayStopTheProgram) {
     DebugCapture messages;
     gGoesOnForever = true;
     TestSetInsert(program->vi, TestSetChange::kMembership);
-    WhenAsked(vkTab);
+    WhenAsked(vkRight);
     EXPECT_EQ(0, Runs());
     gGoesOnForever = false;
 }
