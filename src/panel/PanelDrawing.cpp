@@ -441,8 +441,8 @@ static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void*
     if (!panel || HeapGetWindow(heap) != window) return reply;
     const Rect changed = (*window)->collectedRect;
     if (lives && !DEmptyRect(&changed)) {
+        (*window)->collectedRect = {};  // drawing may change more, as a scale that fits the new value
         DrawChanged(object, changed);
-        (*window)->collectedRect = {};
     }
     WCollectInvals(window, false);
     return reply;

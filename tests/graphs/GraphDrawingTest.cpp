@@ -35,9 +35,9 @@ protected:
     void SetValue(const std::vector<double>& values) const {
         ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values.data(), int32_t(values.size())));
     }
-    void Display() const {
+    void Display() const {  // as for a program
         const ObjCoordSystemScope port(graph);
-        oDisplayVal(graph, nullptr, Value().data, 0);
+        oDisplayVal(graph->owner, nullptr, Value().data, 0);
         WindowsFixture::Pump();
     }
 };
@@ -59,6 +59,11 @@ TEST_F(GraphDrawingThreadTest, WhatLiesOverThePlotsStaysWhenNewDataCome) {
             SetValue({0, 10, by < 0 ? 3.0 : 6.0, 0});  // which fit the scales as they are
             Display();
             EXPECT_EQ(0u, PixelsLeftBehind(window)) << by;
+            for (const double most : {40.0, 10.0}) {  // and with which they don't
+                SetValue({0, most, 6, 0});
+                Display();
+                EXPECT_EQ(0u, PixelsLeftBehind(window)) << by << " " << most;
+            }
         }
     }
 }
