@@ -142,8 +142,8 @@ void EndWithProcess() {
 
 }  // namespace
 
-// For the engine's thread to let go of. When the process ends, who waits for that is still in the library, which the host
-// may have closed: null.
+// For the engine's thread to let go of. When the process ends, who waits for that is still in the library, which the
+// host may have closed: null.
 static void* LibraryToCloseLocked(void* library) {
     return gProcessEnds ? nullptr : library;
 }

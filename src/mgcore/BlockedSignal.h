@@ -13,8 +13,9 @@ private:
     sigset_t m_signal, m_before;
 };
 
-// Keeps SIGPIPE from ending the process: who writes to a display, a pipe or a launcher that has gone gets an error. By an
-// empty handler, which commands don't inherit. A process that has a handler of its own, or ignores the signal, keeps that.
+// Keeps SIGPIPE from ending the process: who writes to a display, a pipe or a launcher that has gone gets an error. By
+// an empty handler, which commands don't inherit. A process that has a handler of its own, or ignores the signal, keeps
+// that.
 class HarmlessBrokenPipes {
 public:
     HarmlessBrokenPipes();

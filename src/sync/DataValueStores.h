@@ -1,10 +1,10 @@
 // Where the values behind data value references are. Each application context has a store for values of the engine and
-// one for external memory. An entry lives until its last reference is dropped: that of its creation, which a deletion or
-// the end of the program takes away, and one for each lock, for each wait for a lock, and for each AddRef.
+// one for external memory. An entry lives until its last reference is dropped: that of its creation, which a deletion
+// or the end of the program takes away, and one for each lock, for each wait for a lock, and for each AddRef.
 //
 // Its memory stays that of an entry, so that who has looked one up may ask it whether it still is that of the refnum.
-// Looking up writes nothing: threads that lock different values don't disturb each other. Stores stay as well, and serve
-// the next context: the threads of libraries use references also while their context closes, or the engine ends.
+// Looking up writes nothing: threads that lock different values don't disturb each other. Stores stay as well, and
+// serve the next context: the threads of libraries use references also while their context closes, or the engine ends.
 #pragma once
 #include <atomic>
 #include <memory>
