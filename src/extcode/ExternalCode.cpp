@@ -21,6 +21,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -68,6 +69,7 @@ struct LoadError {  // of one of the names tried; what is wrong with a library t
 
 void* OpenLibrary(const std::string& name, std::string* opened, LoadError* error) {
     const KeptFloatControls kept;
+    const KeptLetters letters;
     for (const std::string& one : NamesHere(name)) {
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;

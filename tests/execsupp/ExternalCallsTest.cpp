@@ -6,6 +6,7 @@
 #include <xmmintrin.h>
 
 #include <cfenv>
+#include <clocale>
 #include <cmath>
 #include <filesystem>
 #include <limits>
@@ -16,6 +17,8 @@
 #include "linker/ExtFuncLinks.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/Random.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 
 namespace {
 
@@ -112,6 +115,23 @@ TEST(ExternalCallsTest, NumbersStayRightWhateverALibraryHasDone) {
         "faddp; faddp; faddp; faddp; faddp; faddp; faddp"
         : "=t"(sum));
     EXPECT_EQ(8, sum);
+}
+
+TEST(ExternalCallsTest, LettersStayRightWhateverLocaleALibraryChooses) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
+    UseUsualCases();
+    const ExtThunk careless = [](void*, int32_t, int32_t, void*, int32_t, uint64_t) -> MgErr {
+        setlocale(LC_ALL, "C");
+        return 0;
+    };
+    DSHeader header{};
+    EXPECT_EQ(0, ExtFuncWrapper(careless, 0, 0, reinterpret_cast<uint8_t*>(&header), offsetof(DSHeader, topQE), 0));
+    std::wstring wide;
+    EXPECT_EQ(0, SystemToWString("\303\274", &wide));
+    EXPECT_EQ(L"\u00fc", wide);
+    setlocale(LC_CTYPE, before.c_str());
+    UseUsualCases();
 }
 
 TEST(ExternalCallsTest, ArraysOfAnyShapeHaveGuards) {
