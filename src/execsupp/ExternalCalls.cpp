@@ -38,12 +38,7 @@ bool CatchesExceptions() {
 // What the external code throws is the caller's error, unless it is to end the process.
 template <class F>
 MgErr CallExternal(F call) {
-    if (!CatchesExceptions()) return call();
-    try {
-        return call();
-    } catch (...) {
-        return kErrExternalException;
-    }
+    return CatchesExceptions() ? CallCatchingAll([](void* data) { return (*static_cast<F*>(data))(); }, &call) : call();
 }
 
 size_t CountOf(UHandle buffer, int32_t dimensions = 1) {  // 0 for an array that is damaged

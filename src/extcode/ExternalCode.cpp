@@ -14,6 +14,7 @@
 #include <new>
 #include <vector>
 
+#include "extcode/LibraryExceptions.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
@@ -73,6 +74,7 @@ void* OpenLibrary(const std::string& name, std::string* opened, LoadError* error
     for (const std::string& one : NamesHere(name)) {
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;
+            WatchExceptionsOf(library);
             StayFirstAtExit();
             return library;
         }
@@ -173,6 +175,7 @@ class ExternalCode_Service final : public RefcountedServiceObject_T<ExternalCode
         return kErrNone;
     }
     MgErr Uninitialize() override {
+        UnwatchExceptions();
         if (gProgram) dlclose(gProgram);
         gProgram = nullptr;
         return kErrNone;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <dlfcn.h>
 #include <xmmintrin.h>
 
 #include <cfenv>
@@ -13,6 +14,7 @@
 #include <stdexcept>
 
 #include "Texts.h"
+#include "execsys/CodeMemory.h"
 #include "execsys/DSHeader.h"
 #include "linker/ExtFuncLinks.h"
 #include "mgcore/PathRef.h"
@@ -91,6 +93,28 @@ TEST(ExternalCallsTest, ExceptionsBecomeErrors) {
     EXPECT_EQ(kErrExternalException, ExtFuncWrapper(throws, 0, 0, dataSpace, kElement, 0));
     EXPECT_THROW(ExtFuncWrapper(throws, 0, 1, dataSpace, kElement, 0), std::runtime_error);
     EXPECT_EQ(kErrExternalException, ExtFuncCBWrapper([](void**) -> MgErr { throw 1; }, 0, nullptr));
+}
+
+// Compiled code has no entry in the tables by which exceptions find their way.
+TEST(ExternalCallsTest, ExceptionsBecomeErrorsBeyondCompiledCode) {
+    WatchExceptionsOf(dlopen(nullptr, RTLD_NOW));
+    constexpr uint8_t kCode[] = {0x53, 0x31, 0xDB, 0x48, 0x83, 0xEC, 0x40, 0x41,   // changes rbx, and
+                                 0xFF, 0xD1, 0x48, 0x83, 0xC4, 0x40, 0x5B, 0xC3};  // calls the last argument
+    uint8_t* const code = NewCodeMemory(sizeof kCode);
+    ASSERT_TRUE(code);
+    std::memcpy(code, kCode, sizeof kCode);
+    DSHeader header{};
+    const auto call = [&](void (*function)()) {
+        return ExtFuncWrapper(reinterpret_cast<ExtThunk>(code), 0, 0, reinterpret_cast<uint8_t*>(&header),
+                              offsetof(DSHeader, topQE), reinterpret_cast<uint64_t>(function));
+    };
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(kErrExternalException, call([] { throw std::runtime_error("x"); }));
+        EXPECT_FALSE(std::current_exception());
+        EXPECT_EQ(0, std::uncaught_exceptions());
+    }
+    FreeCodeMemory(code, sizeof kCode);
+    UnwatchExceptions();
 }
 
 // Libraries round in their own way, let tiny numbers be 0, or leave the unit for extended numbers full.
