@@ -5,8 +5,7 @@
 
 constexpr MgErr kErrExternalException = 1097;
 
-// The call's own result, or 1097. Where compiled code lies between, the library's objects on the stack are left as they
-// are: a lock that it held stays locked.
+// The call's own result, or 1097. The library's objects on the stack have ended then, and given back their locks.
 MgErr CallCatchingAll(MgErr (*call)(void* data), void* data);
 void WatchExceptionsOf(void* library);  // and of those that share its C++ run time; for each that is loaded
 void UnwatchExceptions();

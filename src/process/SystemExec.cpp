@@ -16,7 +16,6 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/StringsPriv.h"
 #include "process/SystemExecPriv.h"
 #include "qxrt/SystemExec.h"
 
@@ -95,7 +94,7 @@ bool WasKilled(pid_t process, int exitCode) {
 }
 
 MgErr Append(std::string_view more, std::string* text) {
-    if (more.size() > size_t{kMaxLStrLength} - text->size()) return kErrNoMemory;
+    if (more.size() > size_t{INT32_MAX} - text->size()) return kErrNoMemory;
     return TryMgErr([&] { text->append(more); });
 }
 

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <filesystem>
 #include <limits>
+#include <mutex>
 #include <stdexcept>
 
 #include "Texts.h"
@@ -95,6 +96,10 @@ TEST(ExternalCallsTest, ExceptionsBecomeErrors) {
     EXPECT_EQ(kErrExternalException, ExtFuncCBWrapper([](void**) -> MgErr { throw 1; }, 0, nullptr));
 }
 
+[[gnu::noipa]] void Throw() {
+    throw std::runtime_error("x");
+}
+
 // Compiled code has no entry in the tables by which exceptions find their way.
 TEST(ExternalCallsTest, ExceptionsBecomeErrorsBeyondCompiledCode) {
     WatchExceptionsOf(dlopen(nullptr, RTLD_NOW));
@@ -108,8 +113,23 @@ TEST(ExternalCallsTest, ExceptionsBecomeErrorsBeyondCompiledCode) {
         return ExtFuncWrapper(reinterpret_cast<ExtThunk>(code), 0, 0, reinterpret_cast<uint8_t*>(&header),
                               offsetof(DSHeader, topQE), reinterpret_cast<uint64_t>(function));
     };
+    static std::mutex mutex;
     for (int i = 0; i < 3; i++) {
-        EXPECT_EQ(kErrExternalException, call([] { throw std::runtime_error("x"); }));
+        EXPECT_EQ(kErrExternalException, call([] {
+                      const std::lock_guard lock(mutex);
+                      throw std::runtime_error("x");
+                  }));
+        EXPECT_EQ(kErrExternalException, call([] {
+                      try {
+                          throw std::runtime_error("x");
+                      } catch (...) {
+                          const std::lock_guard lock(mutex);
+                          throw;
+                      }
+                  }));
+        EXPECT_TRUE(mutex.try_lock());
+        mutex.unlock();
+        EXPECT_EQ(kErrExternalException, call([]() noexcept { Throw(); }));
         EXPECT_FALSE(std::current_exception());
         EXPECT_EQ(0, std::uncaught_exceptions());
     }
