@@ -8,6 +8,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Python.h"
 #include "typedesc/DSTM.h"
 
@@ -103,6 +104,7 @@ MgErr CallPythonFunctionEx(uint32_t session, Path module, LStrHandle function, U
         PythonObjectHandle* object = nullptr;
         PythonErrorText error;
         const KeptFloatControls kept;  // the module may load such libraries
+        const KeptLetters letters;
         const int32_t status = Python().CallPythonFunction(
             &object, used->handle, folder.c_str(), name.c_str(), called.c_str(),
             parameters ? *parameters + kFirstParameter : nullptr, count, python.Get(), error.text, error.kSize);

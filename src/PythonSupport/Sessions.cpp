@@ -17,6 +17,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Files.h"
 #include "qxrt/Python.h"
@@ -148,6 +149,7 @@ MgErr OpenPythonSession(uint32_t* session, LStrHandle version, Path interpreter,
         const auto opened = std::make_shared<PythonSession>();
         PythonErrorText error;
         const KeptFloatControls kept;
+        const KeptLetters letters;
         const int32_t status = Python().OpenPythonSessionWithOptions(&opened->handle, number.c_str(), "", false,
                                                                      error.text, error.kSize, options);
         Python().DestroyOpenPythonSessionOptions(options);

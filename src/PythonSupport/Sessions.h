@@ -12,9 +12,10 @@
 constexpr MgErr kErrNoPythonInterface = 1661, kErrNoPythonPath = 1665, kErrNoPythonSession = 1666,
                 kErrPythonCall = 1672, kErrPythonOtherSession = 1743, kErrNoPythonObject = 1744;
 
-struct PythonErrorText {  // that the library leaves
-    static constexpr uint32_t kSize = 2048;
-    char text[kSize] = {};
+struct PythonErrorText {  // that the library leaves; the last line of a long traceback says what was wrong
+    static constexpr uint32_t kSize = 32768;
+    char text[kSize];
+    PythonErrorText() { text[0] = 0; }
 };
 // The engine's code for the library's status. More about it is appended to *text, which may be null; module and
 // function may be null, too.

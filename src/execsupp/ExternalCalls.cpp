@@ -15,6 +15,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Execution.h"
 #include "typedesc/DSTM.h"
 
@@ -37,12 +38,7 @@ bool CatchesExceptions() {
 // What the external code throws is the caller's error, unless it is to end the process.
 template <class F>
 MgErr CallExternal(F call) {
-    if (!CatchesExceptions()) return call();
-    try {
-        return call();
-    } catch (...) {
-        return kErrExternalException;
-    }
+    return CatchesExceptions() ? CallCatchingAll([](void* data) { return (*static_cast<F*>(data))(); }, &call) : call();
 }
 
 size_t CountOf(UHandle buffer, int32_t dimensions = 1) {  // 0 for an array that is damaged
@@ -118,6 +114,7 @@ std::string NameOf(const DSTM* types, uint32_t index) {
 MgErr ExtFuncWrapper(ExtThunk thunk, int32_t hooks, int32_t catchMode, uint8_t* dataSpace, int32_t elementOffset,
                      uint64_t extra) {
     const KeptFloatControls kept;
+    const KeptLetters letters;
     auto* const element = reinterpret_cast<QE*>(dataSpace + elementOffset);
     EContext* const context = element->context;
     QE* const before = context ? context->externalCall : nullptr;
@@ -134,6 +131,7 @@ MgErr ExtFuncWrapper(ExtThunk thunk, int32_t hooks, int32_t catchMode, uint8_t* 
 
 MgErr ExtFuncCBWrapper(ExtCallback callback, int32_t, void** instanceData) {
     const KeptFloatControls kept;
+    const KeptLetters letters;
     return CallExternal([&] {
         callback(instanceData);
         return MgErr{kErrNone};
@@ -335,6 +333,7 @@ MgErr ExtFuncCheckQXLibStatus(DSHeader* program, int32_t stateOffset) {
     using Status = MgErr (*)(char* text, int32_t room, int32_t reserved);
     char text[256] = {};
     const KeptFloatControls kept;
+    const KeptLetters letters;
     state.statusCode = CallExternal(
         [&] { return reinterpret_cast<Status>(state.status)(text, static_cast<int32_t>(sizeof text) - 1, 0); });
     text[sizeof text - 1] = 0;

@@ -5,10 +5,11 @@
 
 #include "execsys/DSHeader.h"
 #include "extcode/ExternalCode.h"
+#include "extcode/LibraryExceptions.h"
 
 class DSTM;
 
-constexpr MgErr kErrExternalException = 1097, kErrGuardDamaged = 1516;
+constexpr MgErr kErrGuardDamaged = 1516;
 
 // Kinds of parameters, as type codes.
 enum ExtParamKind : int32_t {

@@ -14,6 +14,7 @@
 #include <new>
 #include <vector>
 
+#include "extcode/LibraryExceptions.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
@@ -21,6 +22,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -54,28 +56,42 @@ std::vector<std::string> NamesHere(const std::string& name) {
     return names;
 }
 
-void* OpenLibrary(const std::string& name, std::string* opened, std::string* error) {
-    error->clear();
+struct LoadError {  // of one of the names tried; what is wrong with a library that is there says more than absence
+    std::string text;
+    bool isAbsent = true;
+    void Note(const std::string& name, const char* loaderText) {
+        const std::string_view now = loaderText ? loaderText : "";
+        const bool isNowAbsent = now.starts_with(name + ':') && now.find("No such file or directory") != now.npos;
+        if (!text.empty() && (!isAbsent || isNowAbsent)) return;
+        text = now;
+        isAbsent = isNowAbsent;
+    }
+};
+
+void* OpenLibrary(const std::string& name, std::string* opened, LoadError* error) {
     const KeptFloatControls kept;
+    const KeptLetters letters;
     for (const std::string& one : NamesHere(name)) {
         if (void* const library = dlopen(one.c_str(), RTLD_NOW)) {
             if (opened) *opened = one;
+            WatchExceptionsOf(library);
             StayFirstAtExit();
             return library;
         }
-        const char* const text = dlerror();
-        if (error->empty() && text) *error = text;
+        error->Note(one, dlerror());
     }
     return nullptr;
 }
 
-MgErr Classify(const std::string& error, const std::string& name) {
-    const auto has = [&error](const std::string& text) { return error.find(text) != std::string::npos; };
-    if (has("unknown file type") || has("invalid ELF header") || has("file too short")) return kErrNotALibrary;
-    if (has("undefined symbol") || has("symbol not found")) return kErrLibraryLacksSomething;
+MgErr Classify(const LoadError& error) {
+    if (error.isAbsent) return kErrNoLibrary;
+    const auto has = [&error](const char* text) { return error.text.find(text) != std::string::npos; };
+    for (const char* const text : {"unknown file type", "invalid ELF header", "file too short", "wrong ELF class"})
+        if (has(text)) return kErrNotALibrary;
     // The loader names what it did not find first.
-    return !has("No such file or directory") || error.starts_with(name + ':') ? kErrNoLibrary
-                                                                              : kErrLibraryLacksSomething;
+    const bool lacks = has("undefined symbol") || has("symbol not found") || has("No such file or directory") ||
+                       (has("version `") && has("not found"));
+    return lacks ? kErrLibraryLacksSomething : kErrNoLibrary;
 }
 
 MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::string* opened) {
@@ -86,14 +102,14 @@ MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::str
         if (!gProgram) DbgMsg(kDPrintf) << "Can't open program handle \"Qarnix\"";
         return gProgram ? kErrNone : MgErr{kErrNotSupported};
     }
-    std::string error, ownError;
+    LoadError error;
     void* found = OpenLibrary(name, opened, &error);
-    if (!found && !name.starts_with('/')) found = OpenLibrary(EngineFolder() + name, opened, &ownError);
+    if (!found && !name.starts_with('/')) found = OpenLibrary(EngineFolder() + name, opened, &error);
     *library = static_cast<ExtLib_t*>(found);
     if (found) return kErrNone;
-    DbgMsg(kDPrintf) << error.c_str();
-    if (errorText) StdStringToPStr(error, errorText);
-    return Classify(error, name);
+    DbgMsg(kDPrintf) << error.text.c_str();
+    if (errorText) StdStringToPStr(error.text, errorText);
+    return Classify(error);
 }
 
 // The names of the functions that a library of this platform exports, sorted.
@@ -159,6 +175,7 @@ class ExternalCode_Service final : public RefcountedServiceObject_T<ExternalCode
         return kErrNone;
     }
     MgErr Uninitialize() override {
+        UnwatchExceptions();
         if (gProgram) dlclose(gProgram);
         gProgram = nullptr;
         return kErrNone;

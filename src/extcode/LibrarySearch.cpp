@@ -11,12 +11,14 @@
 #include "mgcore/FloatControls.h"
 #include "mgcore/StaticObjects.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 
 // Whoever sets QXRT_DEEPBIND has the library use its own functions where others have the same names.
 static void* OpenSharedLibrary(const std::string& file) {
     const char* const deep = std::getenv("QXRT_DEEPBIND");
     const int32_t mode = RTLD_NOW | RTLD_GLOBAL | (deep && *deep != '0' ? RTLD_DEEPBIND : 0);
     const KeptFloatControls kept;
+    const KeptLetters letters;
     void* const library = dlopen(file.c_str(), mode);
     if (!library) std::fprintf(stderr, "Can't load library %s\n%s\n", file.c_str(), dlerror());
     StayFirstAtExit();

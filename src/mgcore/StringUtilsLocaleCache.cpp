@@ -4,6 +4,7 @@
 
 #include <cctype>
 #include <clocale>
+#include <cstdlib>
 #include <cstring>
 
 #include "mgcore/ServiceRegistry.h"
@@ -31,8 +32,17 @@ class StringUtilsLocaleCache_Service final : public RefcountedServiceObject_T<St
 };
 }  // namespace
 
+static char gLetters[64];  // the locale that UseUsualCases left
+
 void UseUsualCases() {
     if (tolower('I') != 'i' && !strcmp(nl_langinfo(CODESET), "UTF-8")) setlocale(LC_CTYPE, "C.UTF-8");
+    const char* const now = setlocale(LC_CTYPE, nullptr);
+    if (now && strlen(now) < sizeof gLetters) strcpy(gLetters, now);
+}
+
+KeptLetters::KeptLetters() : m_areWide(MB_CUR_MAX > 1) {}
+KeptLetters::~KeptLetters() {
+    if (m_areWide && MB_CUR_MAX == 1) setlocale(LC_CTYPE, gLetters);
 }
 
 IServiceObject* GetStringUtilsLocaleCacheService() { return StringUtilsLocaleCache_Service::Instance(); }

@@ -14,13 +14,15 @@
 #include "mgcore/BlockedSignal.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "process/SystemExecPriv.h"
 #include "qxrt/SystemExec.h"
 
 extern char** environ;
 
-// Its own process group, so that it can be ended with its children. No other file of the engine is left open in it.
+// Its own session: it can be ended with its children, and no terminal stops it when it asks for a password there, which
+// nobody would see. No other file of the engine is left open in it.
 pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     constexpr int kExitCode = 3;
     posix_spawn_file_actions_t files;
@@ -30,8 +32,7 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     sigset_t none, all;
     sigemptyset(&none);
     sigfillset(&all);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-    posix_spawnattr_setpgroup(&attributes, 0);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
     posix_spawnattr_setsigmask(&attributes, &none);
     posix_spawnattr_setsigdefault(&attributes, &all);
     if (pipes) {
@@ -44,8 +45,8 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     if (exitCode >= 0) posix_spawn_file_actions_adddup2(&files, exitCode, kExitCode);
     posix_spawn_file_actions_addclosefrom_np(&files, exitCode >= 0 ? kExitCode + 1 : kExitCode);
     char shell[] = "sh", option[] = "-c";
-    // The shell itself would tell of signals.
-    char tells[] = "exec 4>&2 2>/dev/null; (exec /bin/sh -c \"$0\" sh 2>&4 3>&- 4>&-); echo $? >&3";
+    // The shell itself would tell of signals, and "pkill -f" finds the command in its arguments, too.
+    char tells[] = "trap : HUP INT TERM; exec 4>&2 2>/dev/null; (exec /bin/sh -c \"$0\" sh 2>&4 3>&- 4>&-); echo $? >&3";
     std::string command = text;
     char* const plain[] = {shell, option, command.data(), nullptr};
     char* const telling[] = {shell, option, tells, command.data(), nullptr};
@@ -67,34 +68,55 @@ bool HasEnded(pid_t process) {
     return info.si_pid;
 }
 
-// Whoever started this process may have had it ignore the end of its children. Then the system forgets how they ended.
-bool ExitCodesAreLost() {
+constexpr int32_t kUnknownExitCode = -1;  // another thread has asked for the end of any child
+
+// Whoever started this process may have had it ignore the end of its children: then the system forgets how they ended.
+// A host's handler may ask for it before we do.
+bool ExitCodesMayBeLost() {
     struct sigaction now = {};
-    return !sigaction(SIGCHLD, nullptr, &now) && (now.sa_handler == SIG_IGN || now.sa_flags & SA_NOCLDWAIT);
+    return !sigaction(SIGCHLD, nullptr, &now) && (now.sa_handler != SIG_DFL || now.sa_flags & SA_NOCLDWAIT);
 }
-int32_t ReadExitCode(Pipe* pipe) {
-    Pipe::Close(&pipe->write);
+int32_t ReadExitCode(int end) {
     std::string text;
     char c;
-    for (ssize_t count; (count = read(pipe->read, &c, 1)) > 0 || (count < 0 && errno == EINTR);)
+    for (ssize_t count; (count = read(end, &c, 1)) > 0 || (count < 0 && errno == EINTR);)
         if (count > 0) text += c;
     return text.empty() ? 128 + SIGKILL : std::atoi(text.c_str());
+}
+bool WasKilled(pid_t process, int exitCode) {
+    if (exitCode >= 0) {  // closed without a word
+        pollfd end = {exitCode, POLLIN, 0};
+        return poll(&end, 1, 0) > 0 && !(end.revents & POLLIN);
+    }
+    siginfo_t info = {};
+    return !waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOHANG | WNOWAIT) && info.si_pid &&
+           info.si_code == CLD_KILLED && info.si_status == SIGKILL;
+}
+
+MgErr Append(std::string_view more, std::string* text) {
+    if (more.size() > size_t{INT32_MAX} - text->size()) return kErrNoMemory;
+    return TryMgErr([&] { text->append(more); });
 }
 
 // Feeds the input and collects both outputs until the command has closed them. One that writes into files has closed
 // them long before it has read everything; what it leaves running may read on, or keep the input open and not read it.
-void Exchange(pid_t process, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
+// What has left a command that was killed may keep the outputs open for ever, and write on: that isn't waited for. One
+// that writes more than memory or a program's text can hold does its work all the same: the rest is read and dropped.
+MgErr Exchange(pid_t process, int exitCode, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
     constexpr int kAskAgainMs = 50;
+    char buffer[1 << 16];  // as much as a pipe holds
+    MgErr err = kErrNone;
     fcntl(pipes[0].write, F_SETFL, O_NONBLOCK);
     for (;;) {
         const bool hasOutputs = pipes[1].read >= 0 || pipes[2].read >= 0;
-        if (!hasOutputs && input.empty()) return;
+        if (!hasOutputs && input.empty()) return err;
         if (input.empty()) Pipe::Close(&pipes[0].write);
+        const bool wasKilled = WasKilled(process, exitCode);
         pollfd ends[] = {{pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}};
-        const int ready = poll(ends, 3, hasOutputs ? -1 : kAskAgainMs);
+        const int ready = poll(ends, 3, wasKilled ? 0 : kAskAgainMs);
         if (ready < 0 && errno == EINTR) continue;
-        if (ready < 0 || (!ready && HasEnded(process))) return;
-        if (ends[0].revents) {
+        if (ready < 0 || (!ready && !hasOutputs && HasEnded(process))) return err;
+        if (ends[0].revents && !wasKilled) {
             const ssize_t count = write(pipes[0].write, input.data(), input.size());
             if (count > 0)
                 input.remove_prefix(static_cast<size_t>(count));
@@ -103,13 +125,16 @@ void Exchange(pid_t process, Pipe* pipes, std::string_view input, SystemCommandR
         }
         for (int i = 1; i < 3; i++) {
             if (!ends[i].revents) continue;
-            char buffer[16384];
             const ssize_t count = read(pipes[i].read, buffer, sizeof buffer);
-            if (count > 0)
-                (i == 1 ? result->output : result->errors).append(buffer, static_cast<size_t>(count));
+            std::string& text = i == 1 ? result->output : result->errors;
+            if (count > 0 && !err)
+                err = Append({buffer, static_cast<size_t>(count)}, &text);
+            else if (count > 0)
+                std::string().swap(text);
             else if (!count || errno != EINTR)
                 Pipe::Close(&pipes[i].read);
         }
+        if (wasKilled) return err;
     }
 }
 
@@ -144,25 +169,29 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     for (Pipe& one : pipes)
         if (command.wait && !one.Open()) return kErrGeneric;
     Pipe exitCode;
-    if (command.wait && ExitCodesAreLost() && !exitCode.Open()) return kErrGeneric;
+    if (command.wait && ExitCodesMayBeLost() && !exitCode.Open()) return kErrGeneric;
     const pid_t id = StartCommand(text, command.wait ? pipes : nullptr, exitCode.write);
     if (id < 0) return kErrGeneric;
     if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);  // another thread may wait for it to end the command
+    MgErr err = kErrNone;
     if (command.wait) {
         Pipe::Close(&pipes[0].read);
         Pipe::Close(&pipes[1].write);
         Pipe::Close(&pipes[2].write);
+        Pipe::Close(&exitCode.write);
         const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended
-        Exchange(id, pipes, command.input, result);
+        err = Exchange(id, exitCode.read, pipes, command.input, result);
         Pipe::Close(&pipes[0].write);  // it may wait for the end
     }
     int status = 0;
-    while (waitpid(id, &status, 0) < 0 && errno == EINTR) {
+    pid_t ended;
+    while ((ended = waitpid(id, &status, 0)) < 0 && errno == EINTR) {
     }
-    result->exitCode = exitCode.read >= 0    ? ReadExitCode(&exitCode)
-                       : WIFSIGNALED(status) ? 128 + WTERMSIG(status)
-                                             : WEXITSTATUS(status);
-    return kErrNone;
+    result->exitCode = exitCode.read >= 0          ? ReadExitCode(exitCode.read)
+                       : ended < 0 && command.wait ? kUnknownExitCode
+                       : WIFSIGNALED(status)       ? 128 + WTERMSIG(status)
+                                                   : WEXITSTATUS(status);
+    return err;
 }
 
 MgErr SystemExec_Unix(LStrHandle command, LStrHandle input, uint32_t, const uint8_t* wait, LStrHandle* output,

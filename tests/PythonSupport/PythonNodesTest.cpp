@@ -124,6 +124,8 @@ TEST_F(PythonNodesThreadTest, ErrorsTellWhereTheyCameFrom) {
     EXPECT_EQ(1671, Call("f", GetInt32TDR(), &result));
     EXPECT_EQ("\nModule Path: /a/b.c.py\nFunction Name: f\nPython returned the following error: no f", error.Str());
     EXPECT_FALSE(result);
+    EXPECT_EQ(1671, Call((std::string(10000, 'x') + "ValueError").c_str(), GetInt32TDR(), &result));
+    EXPECT_TRUE(error.Str().ends_with("xValueError")) << "the end of a long traceback";
     EXPECT_EQ(0, Call("describe", GetInt32TDR(), &result));
     LongText text;
     EXPECT_EQ(0, PyObjectToQXObject(session, text.Var(), &types, Type(GetStringTDR()), result, 1, 0, error.Var()));

@@ -3,19 +3,25 @@
 
 #include <gtest/gtest.h>
 
+#include <dlfcn.h>
 #include <xmmintrin.h>
 
 #include <cfenv>
+#include <clocale>
 #include <cmath>
 #include <filesystem>
 #include <limits>
+#include <mutex>
 #include <stdexcept>
 
 #include "Texts.h"
+#include "execsys/CodeMemory.h"
 #include "execsys/DSHeader.h"
 #include "linker/ExtFuncLinks.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/Random.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/StringUtilsLocaleCache.h"
 
 namespace {
 
@@ -90,6 +96,47 @@ TEST(ExternalCallsTest, ExceptionsBecomeErrors) {
     EXPECT_EQ(kErrExternalException, ExtFuncCBWrapper([](void**) -> MgErr { throw 1; }, 0, nullptr));
 }
 
+[[gnu::noipa]] void Throw() {
+    throw std::runtime_error("x");
+}
+
+// Compiled code has no entry in the tables by which exceptions find their way.
+TEST(ExternalCallsTest, ExceptionsBecomeErrorsBeyondCompiledCode) {
+    WatchExceptionsOf(dlopen(nullptr, RTLD_NOW));
+    constexpr uint8_t kCode[] = {0x53, 0x31, 0xDB, 0x48, 0x83, 0xEC, 0x40, 0x41,   // changes rbx, and
+                                 0xFF, 0xD1, 0x48, 0x83, 0xC4, 0x40, 0x5B, 0xC3};  // calls the last argument
+    uint8_t* const code = NewCodeMemory(sizeof kCode);
+    ASSERT_TRUE(code);
+    std::memcpy(code, kCode, sizeof kCode);
+    DSHeader header{};
+    const auto call = [&](void (*function)()) {
+        return ExtFuncWrapper(reinterpret_cast<ExtThunk>(code), 0, 0, reinterpret_cast<uint8_t*>(&header),
+                              offsetof(DSHeader, topQE), reinterpret_cast<uint64_t>(function));
+    };
+    static std::mutex mutex;
+    for (int i = 0; i < 3; i++) {
+        EXPECT_EQ(kErrExternalException, call([] {
+                      const std::lock_guard lock(mutex);
+                      throw std::runtime_error("x");
+                  }));
+        EXPECT_EQ(kErrExternalException, call([] {
+                      try {
+                          throw std::runtime_error("x");
+                      } catch (...) {
+                          const std::lock_guard lock(mutex);
+                          throw;
+                      }
+                  }));
+        EXPECT_TRUE(mutex.try_lock());
+        mutex.unlock();
+        EXPECT_EQ(kErrExternalException, call([]() noexcept { Throw(); }));
+        EXPECT_FALSE(std::current_exception());
+        EXPECT_EQ(0, std::uncaught_exceptions());
+    }
+    FreeCodeMemory(code, sizeof kCode);
+    UnwatchExceptions();
+}
+
 // Libraries round in their own way, let tiny numbers be 0, or leave the unit for extended numbers full.
 TEST(ExternalCallsTest, NumbersStayRightWhateverALibraryHasDone) {
     const ExtThunk careless = [](void*, int32_t, int32_t, void*, int32_t, uint64_t) -> MgErr {
@@ -112,6 +159,23 @@ TEST(ExternalCallsTest, NumbersStayRightWhateverALibraryHasDone) {
         "faddp; faddp; faddp; faddp; faddp; faddp; faddp"
         : "=t"(sum));
     EXPECT_EQ(8, sum);
+}
+
+TEST(ExternalCallsTest, LettersStayRightWhateverLocaleALibraryChooses) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.UTF-8"));
+    UseUsualCases();
+    const ExtThunk careless = [](void*, int32_t, int32_t, void*, int32_t, uint64_t) -> MgErr {
+        setlocale(LC_ALL, "C");
+        return 0;
+    };
+    DSHeader header{};
+    EXPECT_EQ(0, ExtFuncWrapper(careless, 0, 0, reinterpret_cast<uint8_t*>(&header), offsetof(DSHeader, topQE), 0));
+    std::wstring wide;
+    EXPECT_EQ(0, SystemToWString("\303\274", &wide));
+    EXPECT_EQ(L"\u00fc", wide);
+    setlocale(LC_CTYPE, before.c_str());
+    UseUsualCases();
 }
 
 TEST(ExternalCallsTest, ArraysOfAnyShapeHaveGuards) {

@@ -3,8 +3,10 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <chrono>
 #include <csignal>
 #include <thread>
@@ -16,6 +18,13 @@
 #include "qxrt/Threads.h"
 
 namespace {
+
+void TakeAllChildren(int) {
+    const int before = errno;
+    while (waitpid(-1, nullptr, WNOHANG) > 0) {
+    }
+    errno = before;
+}
 
 TEST(SystemExecTest, ExchangesAllData) {
     const std::string large(300000, 'x');
@@ -34,7 +43,8 @@ TEST(SystemExecTest, ExchangesAllData) {
         {"kill -9 $$", "", "", "", 137},
         {"echo 'a  b' >&2", "", "", "a  b\n", 0},
     };
-    for (const auto ofChildren : {SIG_DFL, SIG_IGN}) {  // whoever starts the engine may have it ignore their ends
+    // Whoever starts the engine may have it ignore the ends of children, or ask for all of them.
+    for (const sighandler_t ofChildren : {SIG_DFL, SIG_IGN, sighandler_t{TakeAllChildren}}) {
         const auto before = std::signal(SIGCHLD, ofChildren);
         for (const auto& c : cases) {
             SystemCommandResult result;
@@ -78,16 +88,32 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     for (int i = 0; i < 2000 && !std::filesystem::exists(folder / "done"); i++) ThSleep(5);
     EXPECT_EQ(2, folder.Count()) << "none of it was waited for";
 
-    // Its children end with it.
-    int32_t process = 0;
-    std::thread killer([&process] {
-        while (!__atomic_load_n(&process, __ATOMIC_ACQUIRE)) ThSleep(1);
-        ThSleep(20);
-        SystemExecAbortProc(&process);
-    });
-    EXPECT_EQ(0, SystemExec({"sleep 60 & sleep 60"}, &result, &process));
-    killer.join();
-    EXPECT_EQ(137, result.exitCode);
+    // Its children end with it. One that has left it keeps its outputs, and isn't waited for.
+    for (const sighandler_t ofChildren : {SIG_DFL, SIG_IGN}) {
+        const auto before = std::signal(SIGCHLD, ofChildren);
+        for (const std::string left : {"sleep 60", "setsid sh -c 'while sleep 0.01; do [ -e go ] || exit; echo x; done'"}) {
+            int32_t process = 0;
+            std::thread killer([&process] {
+                while (!__atomic_load_n(&process, __ATOMIC_ACQUIRE)) ThSleep(1);
+                ThSleep(100);
+                SystemExecAbortProc(&process);
+            });
+            EXPECT_EQ(0, SystemExec({left + " & sleep 60", folder.Path()}, &result, &process));
+            killer.join();
+            EXPECT_EQ(137, result.exitCode);
+        }
+        std::signal(SIGCHLD, before);
+    }
+}
+
+// The terminal would stop it.
+TEST(SystemExecTest, ACommandThatAsksTheTerminalFails) {
+    SystemCommandResult result;
+    EXPECT_EQ(0, SystemExec({"ps -o sid= $$; echo $$; read answer </dev/tty"}, &result));
+    int32_t session = 0, process = -1;
+    EXPECT_EQ(2, std::sscanf(result.output.c_str(), "%d %d", &session, &process));
+    EXPECT_EQ(process, session);
+    EXPECT_NE(0, result.exitCode);
 }
 
 TEST(SystemExecTest, ForPrograms) {

@@ -1,0 +1,165 @@
+#include "extcode/LibraryExceptions.h"
+
+#include <dlfcn.h>
+#include <unwind.h>
+
+#include <csetjmp>
+#include <cstdint>
+#include <cstdlib>
+#include <exception>
+#include <mutex>
+#include <type_traits>
+#include <typeinfo>
+
+#include "mgcore/DebugStream.h"
+
+namespace {
+
+struct Call {  // on the stack of whoever makes it
+    explicit Call(Call** innermost) : place(innermost), outer(*innermost) { *place = this; }
+    ~Call() { *place = outer; }
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
+
+    Call** const place;
+    Call* const outer;
+    std::jmp_buf back;
+    bool isEnding = false;  // the library's objects are
+    _Unwind_Exception unwinding = {};
+};
+thread_local Call* gInnermost;
+
+// The C++ run time that libraries share, and what finds its way over their frames. They aren't the engine's own, which
+// are hidden in it.
+#define FUNCTIONS(X)                                                                                \
+    X(std::terminate_handler (*)(std::terminate_handler), setTerminate, "_ZSt13set_terminatePFvvE") \
+    X(const std::type_info* (*)(), currentType, "__cxa_current_exception_type")                     \
+    X(void (*)(), endCatch, "__cxa_end_catch")                                                      \
+    X(void*, throws, "__cxa_throw")                                                                 \
+    X(void*, throwsAgain, "__cxa_rethrow")                                                          \
+    X(decltype(&_Unwind_Backtrace), forEachFrame, "_Unwind_Backtrace")                              \
+    X(decltype(&_Unwind_FindEnclosingFunction), functionAt, "_Unwind_FindEnclosingFunction")        \
+    X(decltype(&_Unwind_GetIP), codeOf, "_Unwind_GetIP")                                            \
+    X(decltype(&_Unwind_GetCFA), stackOf, "_Unwind_GetCFA")                                         \
+    X(decltype(&_Unwind_GetGR), registerOf, "_Unwind_GetGR")                                        \
+    X(decltype(&_Unwind_ForcedUnwind), unwind, "_Unwind_ForcedUnwind")
+struct RunTime {
+    void* library;
+    std::terminate_handler before;
+#define X(Type, name, symbol) std::type_identity_t<Type> name;
+    FUNCTIONS(X)
+#undef X
+};
+std::mutex gMutex;  // guards watching it or not; the rest stays while it is watched
+RunTime gRunTime;
+
+// Where the library threw, as if that call had just returned.
+struct Frame {
+    uint64_t rbx, rbp, r12, r13, r14, r15, stack, code;
+    bool isNext;
+};
+_Unwind_Reason_Code FindThrowing(_Unwind_Context* context, void* data) {
+    auto& frame = *static_cast<Frame*>(data);
+    const uint64_t code = gRunTime.codeOf(context);
+    if (frame.isNext) {
+        constexpr int kRbx = 3, kRbp = 6, kR12 = 12;
+        const auto get = [context](int number) { return gRunTime.registerOf(context, number); };
+        frame = {
+            get(kRbx), get(kRbp), get(kR12), get(kR12 + 1), get(kR12 + 2), get(kR12 + 3), gRunTime.stackOf(context),
+            code,      true};
+        return _URC_END_OF_STACK;
+    }
+    const void* const function = gRunTime.functionAt(reinterpret_cast<void*>(code - 1));
+    frame.isNext = function == gRunTime.throws || function == gRunTime.throwsAgain;
+    return _URC_NO_REASON;
+}
+
+// Ends at compiled code, or where the call began.
+_Unwind_Reason_Code GoOn(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception*,
+                         _Unwind_Context* context, void*) {
+    if (actions & _UA_END_OF_STACK || gRunTime.stackOf(context) >= reinterpret_cast<uintptr_t>(gInnermost))
+        std::longjmp(gInnermost->back, 1);
+    return _URC_NO_REASON;
+}
+[[noreturn]] void EndObjects() {
+    gRunTime.unwind(&gInnermost->unwinding, GoOn, nullptr);
+    std::longjmp(gInnermost->back, 1);
+}
+
+// As if the frame had called the function.
+extern "C" [[noreturn]] void QXCallFrom(const Frame* frame, void (*function)());
+asm(R"(
+    .text
+    .hidden QXCallFrom
+    .globl QXCallFrom
+    .type QXCallFrom, @function
+QXCallFrom:
+    mov 0(%rdi), %rbx
+    mov 8(%rdi), %rbp
+    mov 16(%rdi), %r12
+    mov 24(%rdi), %r13
+    mov 32(%rdi), %r14
+    mov 40(%rdi), %r15
+    mov 56(%rdi), %rax
+    mov 48(%rdi), %rsp
+    push %rax
+    jmp *%rsi
+    .size QXCallFrom, .-QXCallFrom
+)");
+
+[[noreturn]] void LeaveLibrary() {
+    if (gInnermost && gInnermost->isEnding) std::longjmp(gInnermost->back, 1);  // at a function that may not throw
+    const std::type_info* const type = gInnermost ? gRunTime.currentType() : nullptr;
+    if (!type) {
+        if (gRunTime.before) gRunTime.before();
+        std::abort();
+    }
+    DbgMsg(kDPrintf) << "A library that a program called has thrown " << type->name();
+    gRunTime.endCatch();
+    Frame frame = {};
+    gRunTime.forEachFrame(FindThrowing, &frame);
+    gInnermost->isEnding = true;
+    if (frame.stack) QXCallFrom(&frame, EndObjects);
+    std::longjmp(gInnermost->back, 1);
+}
+
+}  // namespace
+
+MgErr CallCatchingAll(MgErr (*call)(void* data), void* data) {
+    try {
+        Call scope(&gInnermost);
+        return setjmp(scope.back) ? kErrExternalException : call(data);
+    } catch (...) {
+        return kErrExternalException;
+    }
+}
+
+void WatchExceptionsOf(void* library) {
+    const std::lock_guard lock(gMutex);
+    if (gRunTime.library) return;
+    Dl_info file;
+    const void* const known = dlsym(library, "_ZSt13set_terminatePFvvE");
+    if (!known || !dladdr(known, &file)) return;
+    RunTime found = {};
+    found.library = dlopen(file.dli_fname, RTLD_NOW | RTLD_NOLOAD);  // it stays now
+    bool isWhole = found.library && found.library != library;        // else it is the library's own
+#define X(Type, name, symbol)                                                                                    \
+    found.name = isWhole ? reinterpret_cast<std::type_identity_t<Type>>(dlsym(found.library, symbol)) : nullptr; \
+    isWhole = found.name != nullptr;
+    FUNCTIONS(X)
+#undef X
+    if (isWhole) {
+        gRunTime = found;
+        gRunTime.before = found.setTerminate(LeaveLibrary);
+    } else if (found.library) {
+        dlclose(found.library);
+    }
+}
+void UnwatchExceptions() {
+    const std::lock_guard lock(gMutex);
+    if (!gRunTime.library) return;
+    const std::terminate_handler last = gRunTime.setTerminate(gRunTime.before);
+    if (last != LeaveLibrary) gRunTime.setTerminate(last);  // somebody else's
+    dlclose(gRunTime.library);
+    gRunTime = {};
+}
