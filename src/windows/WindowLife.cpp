@@ -11,6 +11,7 @@
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/TrackingLoop.h"
+#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -410,6 +411,7 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
         !((w.style | previousStyle) & kFrontModalStyle))
         activate = false;
     WSetVisibleState(window, true);
+    if (activate && !held.IsGone()) NoteNewWindow(window);
     if (activate && !held.IsGone()) WActivate(window, 1);
     if (activate && !held.IsGone()) SendMenuActivationEvent(window, 0, 0, false, nullptr);
 }
