@@ -44,7 +44,11 @@ void WAwaitPause(WindHandle window) {
 }
 void NoteNewWindow(WindHandle window) {
     Forget(window);
-    if (gTypes && MilliSecs() - gTextMs < kTypingMs && IsDocument(**window)) WAwaitPause(window);
+    NoteRaisedWindow(window);
+}
+void NoteRaisedWindow(WindHandle window) {
+    const auto types = [] { return (gTypes && MilliSecs() - gTextMs < kTypingMs) || IsElsewhere(); };
+    if (!(*window)->active && IsDocument(**window) && types()) WAwaitPause(window);
 }
 bool IsClickOnUnread(const XEvent& press, WindHandle window) {
     const auto isTooEarly = [window](const Unread& one) {

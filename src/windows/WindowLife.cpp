@@ -493,6 +493,7 @@ WindHandle WRaise(WindHandle window, bool floaterOnly) {
 void WBringToFront(WindHandle window) {
     window = WRealWind(window);
     if (!window || (*window)->assimilated || !(*window)->xWindow) return;
+    NoteRaisedWindow(window);
     const WindHandle raised = WRaise(window, false);
     const HeldWindow held(window), heldRaised(raised);
     if (IsDocument(**window)) WSetFocus(raised);

@@ -166,6 +166,10 @@ TEST_F(InputTest, WhoTypesWhileAQuestionComesDoesNotAnswerIt) {
     press(panel, XK_Return, 5000);
     const WindHandle opened = Make('o', 4);
     EXPECT_EQ("o6:20:0 ", press(opened, XK_space, 5010)) << "he has opened it";
+    WActivate(panel, 1);
+    press(panel, XK_a, 6000);
+    WBringToFront(opened);
+    EXPECT_EQ("", press(opened, XK_space, 6100));
 }
 
 TEST_F(InputTest, ModalWindowsComeFirst) {
