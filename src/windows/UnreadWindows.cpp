@@ -16,6 +16,7 @@ constexpr uint32_t kPauseMs = 500, kTypingMs = 1000;
 struct Unread {
     WindHandle window;  // may be gone
     uint32_t sinceMs;
+    bool asks;  // other windows take clicks at once
 };
 std::vector<Unread> gUnread;
 uint32_t gLastTime;   // of the X server, at which a key went down
@@ -36,11 +37,15 @@ void Forget(WindHandle window) {
     std::erase_if(gUnread, [window](const Unread& one) { return one.window == window || !WIsWindow(one.window); });
 }
 
+void Add(WindHandle window, bool asks) {
+    Forget(window);
+    gUnread.push_back({window, MilliSecs(), asks});
+}
+
 }  // namespace
 
 void WAwaitPause(WindHandle window) {
-    Forget(window);
-    gUnread.push_back({window, MilliSecs()});
+    Add(window, true);
 }
 void NoteNewWindow(WindHandle window) {
     Forget(window);
@@ -48,11 +53,11 @@ void NoteNewWindow(WindHandle window) {
 }
 void NoteRaisedWindow(WindHandle window) {
     const auto types = [] { return (gTypes && MilliSecs() - gTextMs < kTypingMs) || IsElsewhere(); };
-    if (!(*window)->active && IsDocument(**window) && types()) WAwaitPause(window);
+    if (!(*window)->active && IsDocument(**window) && types()) Add(window, false);
 }
 bool IsClickOnUnread(const XEvent& press, WindHandle window) {
     const auto isTooEarly = [window](const Unread& one) {
-        return one.window == window && MilliSecs() - one.sinceMs < kPauseMs;
+        return one.window == window && one.asks && MilliSecs() - one.sinceMs < kPauseMs;
     };
     if (!press.xany.send_event && std::any_of(gUnread.begin(), gUnread.end(), isTooEarly)) return true;
     gUnread.clear();

@@ -7,6 +7,7 @@
 #include "WindowsFixture.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
+#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 
 namespace {
@@ -155,12 +156,13 @@ TEST_F(InputTest, WhoTypesWhileAQuestionComesDoesNotAnswerIt) {
     const uint32_t start = MilliSecs();
     EXPECT_EQ("", press(alarm, XK_space, 1100));
     EXPECT_EQ("a6:62:0 ", press(alarm, XK_b, 1200));
-    EXPECT_EQ("", take(alarm, ButtonPress, Button1, 1250)) << "nor does a click that was on its way";
     EXPECT_TRUE(PumpUntil([=] { return MilliSecs() - start > 550; }));
     EXPECT_EQ("", press(alarm, XK_Return, 1300)) << "he still types";
     EXPECT_EQ("", press(panel, XK_Return, 2500)) << "for the panel behind it";
     EXPECT_EQ("a6:20:0 ", press(alarm, XK_space, 3500));
     EXPECT_EQ("a6:20:0 ", press(alarm, XK_space, 3600)) << "he has read it";
+    WAwaitPause(alarm);
+    EXPECT_EQ("", take(alarm, ButtonPress, Button1, 3700)) << "a click that was on its way";
     WDestroy(alarm);
 
     press(panel, XK_Return, 5000);
