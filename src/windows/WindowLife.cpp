@@ -204,6 +204,10 @@ bool IsMappedIcon(unsigned long xWindow) {
     if (!gAtoms.netActiveWindow || !XGetWindowAttributes(gDisplay, xWindow, &attributes) ||
         attributes.map_state == IsUnmapped)
         return false;
+    ::Window root = 0, parent = 0, *children = nullptr;
+    unsigned count;
+    if (XQueryTree(gDisplay, xWindow, &root, &parent, &children, &count) && children) XFree(children);
+    if (parent == root) return false;  // the window manager has crashed, and the server has brought the icon back
     const XProperty state(xWindow, gAtoms.wmState, gAtoms.wmState);
     return state.format == 32 && state.count && state.At(0) == IconicState;
 }
