@@ -16,6 +16,7 @@
 #include "windows/Above.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
+#include "windows/UnreadWindows.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -263,6 +264,7 @@ int32_t Alert::Run() {
     };
     m_window = WCreate(kAlertStyle, title, handle, &m_size, 0, 1, reinterpret_cast<uint64_t>(this));
     if (!m_window) return kAlertNotShown;
+    WAwaitPause(m_window);
     MakeRoomForDialog(m_window);
     m_loop.Run();
     return m_answer;

@@ -72,7 +72,7 @@ struct SocketMonitor {
     MgErr ArmLocked(uint32_t cookie, Watched& socket);
     int32_t MsToSleep();
     void Report(uint32_t cookie, uint32_t systemEvents);
-    void ReportTimes();
+    std::vector<uint32_t> TakeTimes(int64_t untilMs);
 };
 SocketMonitor* gEvt;
 
@@ -121,19 +121,16 @@ void SocketMonitor::Report(uint32_t cookie, uint32_t systemEvents) {
     if (events) proc(cookie, events);
 }
 
-void SocketMonitor::ReportTimes() {
+std::vector<uint32_t> SocketMonitor::TakeTimes(int64_t untilMs) {
     std::vector<uint32_t> due;
-    {
-        const ThMutexScope lock(mutex);
-        sleepsUntil = 0;
-        const int64_t now = MonotonicMs();
-        while (!times.empty() && times.begin()->first <= now) {
-            AwaitMemory([&] { due.push_back(times.begin()->second); });
-            sockets.at(due.back()).dueMs = kNever;
-            times.erase(times.begin());
-        }
+    const ThMutexScope lock(mutex);
+    sleepsUntil = 0;
+    while (!times.empty() && times.begin()->first <= untilMs) {
+        AwaitMemory([&] { due.push_back(times.begin()->second); });
+        sockets.at(due.back()).dueMs = kNever;
+        times.erase(times.begin());
     }
-    for (const uint32_t cookie : due) proc(cookie, kNotifyTime);
+    return due;
 }
 
 void* NetLoop(void* argument) {
@@ -141,14 +138,19 @@ void* NetLoop(void* argument) {
     ThThreadSetPriority(ThGetCurrentThreadRec(), kThVeryHigh);
     epoll_event events[64];
     while (monitor.running) {
-        const int count = epoll_wait(monitor.epoll, events, std::size(events), monitor.MsToSleep());
+        // A time is only over when the sockets were asked after it, for the process may have been stopped: what came
+        // meanwhile counts.
+        const int32_t mostMs = monitor.MsToSleep();
+        const int64_t askedMs = MonotonicMs();
+        const int count = epoll_wait(monitor.epoll, events, std::size(events), mostMs);
         if (!monitor.running) break;
-        if (count < 0 && errno != EINTR) {
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) {
             const int systemError = errno;
             DbgMsg(kDWarn) << "NetLoop: epoll_wait: sysErr = " << systemError << ", \"" << strerror(systemError) << "\"";
             ThSleep(10);
         }
-        monitor.ReportTimes();
+        const std::vector<uint32_t> due = monitor.TakeTimes(askedMs);
         for (int i = 0; i < count; i++) {
             uint64_t times;
             if (events[i].data.u64 != kWakeUp)
@@ -157,6 +159,7 @@ void* NetLoop(void* argument) {
                 DbgMsg(kDWarn)
                     << "There is something wrong with function: read(gEvt.evtList[0], &ch, 1) in notify.cpp";
         }
+        for (const uint32_t cookie : due) monitor.proc(cookie, kNotifyTime);
     }
     ThEventSignal(monitor.exited);
     return nullptr;

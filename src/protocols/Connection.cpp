@@ -387,6 +387,12 @@ uint32_t Connection::SilenceMs() const {
     }
     return socket ? NCPeerSilenceMs(socket) : 0;
 }
+uint32_t Connection::SilenceSince(uint32_t* heardMs, uint32_t dueMs) {
+    const uint32_t now = MilliSecs(), late = static_cast<uint32_t>(std::max(MillisecCmp(now, dueMs), 0));
+    const uint32_t silence = now - *heardMs - std::min(now - *heardMs, late);
+    *heardMs = now - silence;
+    return silence;
+}
 void Connection::WatchClosely(bool on) {
     if (on ? m_closeWatches++ : --m_closeWatches) return;
     uint32_t socket;

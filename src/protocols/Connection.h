@@ -61,6 +61,9 @@ protected:
     // For functions that are called later: the numbers of connections come again, these don't.
     uint64_t Serial() const { return m_serial; }
     static Held<Connection> Find(uint32_t cookie, uint64_t serial);
+    // How long the peer has said nothing, for who looks at dueMs or later. What he is late by doesn't count: this
+    // process was stopped, or its display hung, and heard nobody.
+    static uint32_t SilenceSince(uint32_t* heardMs, uint32_t dueMs);
 
     virtual uint32_t HeaderSize() const = 0;                                 // at most 100
     virtual bool TakeHeader(const uint8_t* header, uint32_t* bodySize) = 0;  // false: it has been closed

@@ -402,18 +402,22 @@ void FPServerConnection::AnswerGreeting(MgErr verdict) {
     if (PostMessage(std::move(answer)) || verdict) return;  // a refusal is the last word
     SetGreeted();
     const FPProtocolGlobals& its = GetFPProtocolGlobals();
-    if (its.keepsAlive && !isDebugging) PostUserProcAfterDelay(its.keepAlivePeriodMs, KeepAlive, Cookie(), Serial());
+    if (its.keepsAlive && !isDebugging) KeepAliveLater();
 }
 
-void FPServerConnection::KeepAlive(uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+void FPServerConnection::KeepAliveLater() {
+    const uint32_t periodMs = GetFPProtocolGlobals().keepAlivePeriodMs;
+    PostUserProcAfterDelay(periodMs, KeepAlive, Cookie(), Serial(), MilliSecs() + periodMs);
+}
+void FPServerConnection::KeepAlive(uint64_t cookie, uint64_t serial, uint64_t dueMs, uint64_t) {
     const Held<Connection> found = Find(static_cast<uint32_t>(cookie), serial);
     if (!found) return;
     auto& its = static_cast<FPServerConnection&>(*found);
     const FPProtocolGlobals& settings = GetFPProtocolGlobals();
-    const uint32_t silence = MilliSecs() - its.lastReceiveMs;
+    const uint32_t silence = SilenceSince(&its.lastReceiveMs, static_cast<uint32_t>(dueMs));
     if (silence > settings.keepAliveLimitMs && !its.isOfHost) return its.Close();
     if (silence > settings.keepAlivePeriodMs) its.PostMessage(kFPServerSaysAreYouThere, 0);
-    PostUserProcAfterDelay(settings.keepAlivePeriodMs, KeepAlive, cookie, serial);
+    its.KeepAliveLater();
 }
 
 // A viewer that doesn't keep up must not cost memory for ever. With its host a target's programs would end: the line to

@@ -136,6 +136,7 @@ private:
     void AnswerGreeting(MgErr verdict);
     void Flush() override;
     bool MayRunMethods() const override { return isDebugging || isOfHost; }
+    void KeepAliveLater();
     static void KeepAlive(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
 
     size_t m_expected = 0;

@@ -92,15 +92,16 @@ void RTConnection::CloseSelf(MgErr) {}
 // A machine that has lost its power says nothing.
 void RTConnection::KeepAlive(uint64_t cookie, uint64_t serial) {
     constexpr uint32_t kEachMs = 10000, kMostSilenceMs = 300000;  // programs may load for long
-    const auto look = [](uint64_t itsCookie, uint64_t itsSerial, uint64_t, uint64_t) {
+    const auto look = [](uint64_t itsCookie, uint64_t itsSerial, uint64_t dueMs, uint64_t) {
         const Held<Connection> found = Find(static_cast<uint32_t>(itsCookie), itsSerial);
         if (!found) return;
         auto& its = static_cast<RTConnection&>(*found);
-        if (MilliSecs() - its.m_lastReceiveMs > kMostSilenceMs) return its.CloseNow(kNCTimeout);
+        const uint32_t silence = SilenceSince(&its.m_lastReceiveMs, static_cast<uint32_t>(dueMs));
+        if (silence > kMostSilenceMs) return its.CloseNow(kNCTimeout);
         its.Post(RTMessage(kOpPing));
         KeepAlive(itsCookie, itsSerial);
     };
-    PostUserProcAfterDelay(kEachMs, look, cookie, serial);
+    PostUserProcAfterDelay(kEachMs, look, cookie, serial, MilliSecs() + kEachMs);
 }
 
 // Receiving.

@@ -141,21 +141,25 @@ class ViewersBehavior final : public DefaultExecBehavior {
     MgErr RunVIContinuously(VirtualInstrument& vi) override {
         return Own(vi) ? FPSendFreeRunButtonClick(vi) : MgErr{kErrNone};
     }
+    // Also to a machine that doesn't answer: it makes things safe, and does no harm when it comes late.
     MgErr AbortVI(VirtualInstrument& vi, bool) override {
-        const RemoteFPObserver* const own = Own(vi);
-        return own ? FPSendResetButtonClick(*own) : MgErr{kErrNone};
+        RemoteFPObserver* const own = Controller(vi);
+        const bool isCutOff = IsCutOff(vi);
+        if (isCutOff) ShowPanelAlert(vi, true);  // nothing may have stopped yet
+        if (!own || (isCutOff && std::exchange(own->hasSentAbort, true))) return kErrNone;
+        return FPSendResetButtonClick(*own);
     }
     MgErr PauseVI(VirtualInstrument&) override { return kErrNotSupported; }
     MgErr ContinueVI(VirtualInstrument&) override { return kErrNotSupported; }
     MgErr Start(VirtualInstrument& vi) override { return RunVI(vi, false); }
     bool RunsLocally() const override { return false; }
 
-    static const RemoteFPObserver* Own(const VirtualInstrument& vi) {  // null without control
-        if (IsCutOff(vi)) return nullptr;
+    static RemoteFPObserver* Controller(const VirtualInstrument& vi) {  // null without control
         for (const auto& one : ObserversOf(vi))
-            if (one->IsActive() && one->HasControl()) return static_cast<const RemoteFPObserver*>(one.get());
+            if (one->IsActive() && one->HasControl()) return static_cast<RemoteFPObserver*>(one.get());
         return nullptr;
     }
+    static const RemoteFPObserver* Own(const VirtualInstrument& vi) { return IsCutOff(vi) ? nullptr : Controller(vi); }
 };
 
 void Tell(FPClientVIRec& record, MgErr err) {
@@ -580,7 +584,8 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
 void FPClientConnection::ShowSilence(bool isSilent) {
     const std::string notice = PanelNotice(kPeerIsSilent, {peerName});
     for (const auto& one : shown) {
-        const RemoteFPObserver* const own = one->vi ? FindRemoteFPObserver(*one->vi, *this) : nullptr;
+        RemoteFPObserver* const own = one->vi ? FindRemoteFPObserver(*one->vi, *this) : nullptr;
+        if (own) own->hasSentAbort = false;
         if (!own || one->subPanel.Uid()) continue;
         if (isSilent)
             SetAlertString(*one->vi, notice);
@@ -627,6 +632,10 @@ static bool IsOwnWebServer(const NCAddr& address) {
     return isOwn;
 }
 
+void SendButtonsOfPanels(const FPClientConnection& server) {
+    if (QXContext* const context = QXContext::Find(server.GetAppContext()))
+        SetTargetExecBehavior(*context, std::make_unique<ViewersBehavior>());
+}
 static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std::string& server, bool takesControl,
                     AsyncRef* requester, StdSubPanel* subPanel) {
     if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
@@ -638,8 +647,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         MgErr err = kErrNone;
         connection = FPClientConnection::Make(GetFPProtocolGlobals(), address, server, &err);
         if (err) return err;
-        if (QXContext* const context = QXContext::Find(connection->GetAppContext()))
-            SetTargetExecBehavior(*context, std::make_unique<ViewersBehavior>());
+        SendButtonsOfPanels(*connection);
     }
     FPClientVIRec* record = FindByName(*connection, viName);
     if (record && record->state == FPClientVIRec::kOpen) {

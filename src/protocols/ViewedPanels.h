@@ -35,6 +35,8 @@ MgErr VSFPClientControlRightAction(const std::string& viName, const std::string&
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi);
 void FPClientReleasePanelControl(RemoteFPObserver& viewer, VirtualInstrument& vi);
 
+void SendButtonsOfPanels(const FPClientConnection& server);  // such as "Run", of those that it will show
+
 void FPShowConnectionDialog();  // asks for a panel, and opens it
 
 void ForgetViewedPanel(VirtualInstrument& vi);  // which leaves memory: the other machine is told

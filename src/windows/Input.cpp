@@ -17,6 +17,7 @@
 #include "windows/Display.h"
 #include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
+#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -463,7 +464,12 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     *out = MakeEvent(weKey, window);
     TranslateKey(&key, out);
     out->window = window;
+    const bool isUnread = IsAnswerToUnread(*xEvent, *out);
     if (tracking) return true;
+    if (isUnread) {
+        WBeep();
+        return true;
+    }
     if (!HandleDebugKey(*out)) WDispatchEvent(out);
     return true;
 }
@@ -536,6 +542,10 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
         // beside it.
         WSetGlobalPos(window, xEvent->xbutton.x_root - x, xEvent->xbutton.y_root - y);
         if (held.IsGone()) return false;
+    }
+    if (isPress && !isWheel && IsClickOnUnread(*xEvent, window)) {
+        WBeep();
+        return false;
     }
     if (isPress && !isWheel) {
         GrabPointer(xEvent->xany.window, xEvent->xbutton.time);

@@ -11,6 +11,7 @@
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/TrackingLoop.h"
+#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -203,6 +204,10 @@ bool IsMappedIcon(unsigned long xWindow) {
     if (!gAtoms.netActiveWindow || !XGetWindowAttributes(gDisplay, xWindow, &attributes) ||
         attributes.map_state == IsUnmapped)
         return false;
+    ::Window root = 0, parent = 0, *children = nullptr;
+    unsigned count;
+    if (XQueryTree(gDisplay, xWindow, &root, &parent, &children, &count) && children) XFree(children);
+    if (parent == root) return false;  // the window manager has crashed, and the server has brought the icon back
     const XProperty state(xWindow, gAtoms.wmState, gAtoms.wmState);
     return state.format == 32 && state.count && state.At(0) == IconicState;
 }
@@ -410,6 +415,7 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
         !((w.style | previousStyle) & kFrontModalStyle))
         activate = false;
     WSetVisibleState(window, true);
+    if (activate && !held.IsGone()) NoteNewWindow(window);
     if (activate && !held.IsGone()) WActivate(window, 1);
     if (activate && !held.IsGone()) SendMenuActivationEvent(window, 0, 0, false, nullptr);
 }
@@ -491,6 +497,7 @@ WindHandle WRaise(WindHandle window, bool floaterOnly) {
 void WBringToFront(WindHandle window) {
     window = WRealWind(window);
     if (!window || (*window)->assimilated || !(*window)->xWindow) return;
+    NoteRaisedWindow(window);
     const WindHandle raised = WRaise(window, false);
     const HeldWindow held(window), heldRaised(raised);
     if (IsDocument(**window)) WSetFocus(raised);

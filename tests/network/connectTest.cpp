@@ -348,6 +348,49 @@ TEST_F(ConnectThreadTest, WaitingForAConnection) {
 }
 
 // A listener of the system's whose queue is full answers no more.
+// As when the process, or its machine, was stopped for a while: the thread that watches finds both, who came and that
+// the time is over.
+TEST_F(ConnectThreadTest, WhoCameInTimeIsNotTooLate) {
+    struct Stop {
+        Ended begun, mayEnd;
+    } stop;
+    uint32_t client, server;
+    Connect(&client, &server);
+    char byte;
+    uint32_t count = 1;
+    const auto stand = [](const NCEvt* event, uint32_t connection) {
+        auto& its = *reinterpret_cast<Stop*>(event->refcon);
+        NCEvt told = *event;
+        told.refcon = its.begun.Refcon();
+        Ended::Done(&told, connection);
+        its.mayEnd.Wait();
+        return 0;
+    };
+    ASSERT_EQ(kNCInProgress, NCRead2(server, &byte, &count, -1, stand, reinterpret_cast<uint64_t>(&stop), 0));
+    EXPECT_EQ(0, Write(client, "x"));
+    stop.begun.Wait();
+
+    uint16_t port = 0;
+    const uint32_t listener = Listen(&port);
+    Ended wait;
+    uint32_t accepted;
+    NCAddr peer;
+    EXPECT_EQ(kNCInProgress, NCWaitOnListen(listener, 20, Ended::Done, wait.Refcon(), &accepted, &peer));
+    const int caller = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in there = {};
+    there.sin_family = AF_INET;
+    there.sin_port = htons(port);
+    there.sin_addr.s_addr = htonl(kLoopback);
+    EXPECT_EQ(0, connect(caller, reinterpret_cast<const sockaddr*>(&there), sizeof there));
+    ThSleep(30);
+    NCEvt goOn = {};
+    goOn.refcon = stop.mayEnd.Refcon();
+    Ended::Done(&goOn, 0);
+    EXPECT_EQ(0, wait.Wait().err);
+    close(caller);
+    for (const uint32_t one : {wait.Last().connection, listener, client, server}) EXPECT_EQ(0, NCClose(one));
+}
+
 TEST_F(ConnectThreadTest, APeerThatDoesNotAnswer) {
     const int full = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = {};

@@ -243,7 +243,14 @@ TEST_F(PanelConnectionThreadTest, ItAsksWhetherAnybodyIsThere) {
     viewer.Greet();
     EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
     EXPECT_EQ(kFPServerSaysAreYouThere, viewer.Read().opCode);
+    const Held<FPServerConnection> server = AllFPServerConnections()[0];
+    const uint32_t before = server->lastReceiveMs;
     viewer.Send(kFPClientSaysIAmHere);
+    EXPECT_TRUE(PumpUntil([&] { return server->lastReceiveMs != before; }));
+    globals.keepAliveLimitMs = 1000;
+    ThSleep(1200);  // the process is stopped, or its display hangs
+    for (int i = 0; i < 5; i++)
+        EXPECT_EQ(kFPServerSaysAreYouThere, viewer.Read().opCode) << "it was the one that didn't listen";
     globals.keepAliveLimitMs = 150;
     FPMsgInfo last;
     do last = viewer.Read();

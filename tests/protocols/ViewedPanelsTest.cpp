@@ -9,6 +9,7 @@
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
+#include "context/ExecBehaviors.h"
 #include "controls/Boolean.h"
 #include "controls/SubPanel.h"
 #include "data/PanelBytes.h"
@@ -36,6 +37,7 @@
 #include "protocols/AnyMessages.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
+#include "protocols/PanelNotices.h"
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
@@ -134,6 +136,7 @@ protected:
         MgErr err = kErrNone;
         viewer = FPClientConnection::Make(GetFPProtocolGlobals(), Peer(), "server", &err);
         ASSERT_EQ(0, err);
+        SendButtonsOfPanels(*viewer);
         ask();
         viewer->Connected(server);
     }
@@ -224,6 +227,16 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
     EXPECT_FALSE(ClickOnViewedPanel(panel, beside));
     EXPECT_TRUE(HoldPanelInput(panel, click));
     EXPECT_FALSE(program->GetExecState() & kVIRuns);
+
+    EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVI(*shown, false));
+    EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
+    viewer->SetSilent(true);
+    HidePanelNotice(shown, beside);
+    EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVI(*shown, false));
+    EXPECT_FALSE(own->alert.isShown);
+    for (int i = 0; i < 2; i++) EXPECT_EQ(0, ExecBehaviorOf(*shown).AbortVI(*shown, false));
+    EXPECT_TRUE(own->alert.isShown) << "nothing may have stopped yet";
+    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; })) << "it makes things safe, also late";
 }
 
 // The program there opens a dialog by a reference, and waits for its user, who is here.

@@ -7,6 +7,8 @@
 #include "WindowsFixture.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
+#include "windows/UnreadWindows.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -135,6 +137,41 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
     Key(window, KeyPress, XK_Left, 0, 60);
     Seen();
     EXPECT_EQ(weKey, m_last.what) << "it may have gone up in another window, as one that has closed an alert";
+}
+
+TEST_F(InputTest, WhoTypesWhileAQuestionComesDoesNotAnswerIt) {
+    const auto take = [this](WindHandle window, int type, unsigned code, unsigned long time) {
+        XEvent event = Button(window, type, code, 0, time);  // the server's, not a program's
+        WEvent unused;
+        type == KeyPress ? WHandleKeyPress(&event, &unused, false) : WHandleButton(&event, nullptr);
+        return std::exchange(m_seen, {});
+    };
+    const auto press = [&](WindHandle window, KeySym symbol, unsigned long time) {
+        return take(window, KeyPress, XKeysymToKeycode(gDisplay, symbol), time);
+    };
+    const WindHandle panel = Make('p', 4);
+    Pump();
+    EXPECT_EQ("p6:61:0 ", press(panel, XK_a, 1000));
+    const WindHandle alarm = Make('a', 4 | kModalStyle);
+    const uint32_t start = MilliSecs();
+    EXPECT_EQ("", press(alarm, XK_space, 1100));
+    EXPECT_EQ("a6:62:0 ", press(alarm, XK_b, 1200));
+    EXPECT_TRUE(PumpUntil([=] { return MilliSecs() - start > 550; }));
+    EXPECT_EQ("", press(alarm, XK_Return, 1300)) << "he still types";
+    EXPECT_EQ("", press(panel, XK_Return, 2500)) << "for the panel behind it";
+    EXPECT_EQ("a6:20:0 ", press(alarm, XK_space, 3500));
+    EXPECT_EQ("a6:20:0 ", press(alarm, XK_space, 3600)) << "he has read it";
+    WAwaitPause(alarm);
+    EXPECT_EQ("", take(alarm, ButtonPress, Button1, 3700)) << "a click that was on its way";
+    WDestroy(alarm);
+
+    press(panel, XK_Return, 5000);
+    const WindHandle opened = Make('o', 4);
+    EXPECT_EQ("o6:20:0 ", press(opened, XK_space, 5010)) << "he has opened it";
+    WActivate(panel, 1);
+    press(panel, XK_a, 6000);
+    WBringToFront(opened);
+    EXPECT_EQ("", press(opened, XK_space, 6100));
 }
 
 TEST_F(InputTest, ModalWindowsComeFirst) {

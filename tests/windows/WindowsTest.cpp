@@ -590,6 +590,13 @@ TEST_F(WindowsTest, KnowFramesWithShadowsAndMappedIcons) {
         if (event.xclient.message_type == activate) break;
     EXPECT_EQ(activate, event.xclient.message_type);
     EXPECT_EQ(own, event.xclient.window);
+
+    XUnmapWindow(manager, own);
+    XReparentWindow(manager, own, root, 100, 110);
+    XMapWindow(manager, own);  // as the server does when the window manager has crashed
+    XSync(manager, 0);
+    Pump();
+    EXPECT_TRUE(WIsVisible(window)) << "the user sees it, and it isn't painted";
     WDestroy(window);
     Pump();
     XDeleteProperty(manager, root, XInternAtom(manager, "_NET_SUPPORTED", 0));
