@@ -1,11 +1,13 @@
 # Each target installs what it needs first, so that a fresh machine needs nothing but git and make.
 .PHONY: run test build bench fuzz install format clean setup
 PREFIX ?= /usr/local
+# What "make run" opens.
+VI = build/release/examples/counter.vi
 # Extra words for ninja, for example NINJA_FLAGS='-l 9' when several builds share a machine.
 NINJA_FLAGS ?=
 
 run: build
-	build/release/examples/play build/release/examples/counter.vi
+	build/release/examples/play "$(VI)"
 
 build: build/release/build.ninja
 	ninja -C build/release $(NINJA_FLAGS)

@@ -2,6 +2,7 @@
  *
  * Without a display the VI is called instead, as other programs would do it, ten times with all its buttons pressed,
  * and its numbers are printed. */
+#define _XOPEN_SOURCE 700 /* for realpath, also with -std=c11 */
 #include <limits.h>
 #include <stdio.h>
 #include <stdlib.h>

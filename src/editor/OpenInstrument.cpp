@@ -15,6 +15,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
 #include "panel/LoadInRunTime.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIPrinting.h"
@@ -77,12 +78,26 @@ static bool HasWindow(const VirtualInstrument& vi) {
     return heap && HeapGetWindow(HeapGetTop(heap));
 }
 
+// Of a VI that doesn't run by itself. 1000: nobody can start it.
+static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
+    constexpr MgErr kErrNotInThisState = 1000;
+    constexpr int32_t kWhatFailed = 305, kNobodyStartsIt = 2;
+    if (!(load.flags & kLoadOpensPanel) || load.flags & (kOpenRunsNot | kLoadPrints) || HasWindow(vi) ||
+        WStartUserInterface() || IsOpenToOtherMachines(ContextOfVI(&vi)))
+        return kErrNone;
+    std::string text = GetAppIndString(kWhatFailed, kNobodyStartsIt);
+    if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, GetVIDisplayName(&vi));
+    TellUserAfterLoad(kErrNotInThisState, text, load);
+    NotifyHiddenProgramEnded();
+    return kErrNotInThisState;
+}
+
 // 1003 for a program that can't run and shows no panel either: there is nothing left to wait for.
 static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
     constexpr VIFlags kRunsWhenOpened = MakeVIFlags(0x4000);
     const uint64_t flags = load.flags;
     const bool runsByItself = vi.flags & kRunsWhenOpened && !(flags & kLoadPrints);
-    if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return kErrNone;
+    if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return WaitForUser(vi, load);
     if (!vi.GetExecState()) {
         TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);
         if (HasWindow(vi)) return kErrNone;
@@ -119,7 +134,8 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     if (!isAbsolute) identity = identity.WithPath(nullptr);
     const LoadStateScope load(identity, flags);
     if (const MgErr err = isAbsolute ? CheckFileType(identity) : MgErr{kErrNone}) {
-        if (!(flags & kLoadQuietly) && err != kErrNotFound) ErrDialog(err, &path);
+        if (!(flags & kLoadQuietly) && err != kErrNotFound)
+            ErrDialogStd(err, LoadFailureText(identity, {err, kLoadNoFile}, 0));
         return err;
     }
     MgErr err = kErrNone;

@@ -122,7 +122,7 @@ void StopPrograms() {
 
 // A program runs, or other machines may call one.
 bool IsNeeded(const QXContext& context) {
-    if (ServesOtherMachines() || GetListenerPort(context.GetNumber())) return true;
+    if (IsOpenToOtherMachines(context.GetNumber())) return true;
     for (TestSetIterator all(context.GetNumber()); const VirtualInstrument* const vi = all.Next();)
         if (vi->Execution().IsRunning()) return true;
     return false;
@@ -152,6 +152,10 @@ void CheckLastWindowClosed(uint64_t, uint64_t, uint64_t, uint64_t) {
 }
 
 }  // namespace
+
+bool IsOpenToOtherMachines(uint64_t context) {
+    return ServesOtherMachines() || GetListenerPort(context);
+}
 
 void PostQuitRequest() {
     WEvent event = {};

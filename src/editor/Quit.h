@@ -19,6 +19,7 @@ void NotifyWindowsChanged();
 // A program that shows no panel has ended, or can't run. Without any panel an application of its own ends when no
 // program runs, unless other machines may call some. Any thread.
 void NotifyHiddenProgramEnded();
+bool IsOpenToOtherMachines(uint64_t context);  // which may call its programs
 void SetEndsWithLastPanel(bool on);  // from the end of its start
 // A panel that is of use to others alone: it closes when they have. Of the UI thread.
 void LetPanelGoWithOthers(VirtualInstrument& vi);

@@ -133,6 +133,13 @@ MgErr AskServer(bool needsRootLoop, std::string* errorText, const std::function<
 
 MgErr AnswerHost(MgErr err, const std::string& errorText, char* text) {
     if (!err || !text) return err;
+    {
+        const std::lock_guard lock(TheBridge().mutex);
+        if (!TheBridge().isOpen) {  // nor are there texts of errors
+            std::strcpy(text, "The engine doesn't run. InitQXClient starts it.");
+            return err;
+        }
+    }
     uint8_t usual[256] = {};
     if (errorText.empty()) GetErrorTextOrUnspecified(err, usual);
     const size_t length = errorText.empty() ? usual[0] : std::min(errorText.size(), size_t{255});

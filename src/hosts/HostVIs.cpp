@@ -17,6 +17,7 @@
 #include "execsys/ProxyCaller.h"
 #include "hosts/HostBridge.h"
 #include "hosts/HostRequests.h"
+#include "linker/ExplainVI.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
@@ -31,7 +32,7 @@
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
 
-constexpr MgErr kErrNoAccess = 1390, kErrRestricted = 1559;
+constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
 
 namespace {
 
@@ -171,14 +172,16 @@ MgErr OpenHostVI(const HostVIRequest& request, uint32_t* vi, char* errorText) {
 
 MgErr ReserveHostVI(uint32_t vi, const HostVIRequest& outputs, char* errorText) {
     if (!outputs.values || !outputs.pane) return AnswerHost(kErrBadArg, {}, errorText);
-    const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {
+    std::string text;
+    const MgErr err = CallServer(false, &text, [&](HostAnswer& answer) -> MgErr {
         const Held<VIRef> ref = ResolveVIRef(vi);
         if (!ref || !ref->IsOpen()) return kErrNoVIRef;
         if (const MgErr refused = CheckAccess(*ref)) return refused;
         const MgErr failed = ref->SetReservation(VIRef::kForCalls);
+        if (failed == kErrBroken && ref->VI()) answer.errorText = ExplainWhyVINotRunnable(*ref->VI());
         return failed ? failed : GiveParameters(*ref, outputs);
     });
-    return AnswerHost(err, {}, errorText);
+    return AnswerHost(err, text, errorText);
 }
 MgErr UnreserveHostVI(uint32_t vi, char* errorText) {
     const MgErr err = CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {

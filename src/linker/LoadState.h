@@ -2,6 +2,7 @@
 // the way. Loads nest: the newest one is the current one. Only the thread that loads uses them.
 #pragma once
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "linker/LinkIdentity.h"
@@ -92,6 +93,7 @@ public:
     bool isCancelled = false;     // by the user: nothing more is loaded
     bool searchesNoMore = false;  // by the user: nor is he asked
     LocatedHow locatedHow = kLocateUnset;
+    std::string whyNot;  // the root has failed, in words; empty where its error says all
 
     // What the loader is reading. Whoever changes them puts them back; the last two are borrowed.
     std::shared_ptr<TMTypeList> sharedTypes;                 // of a packed library

@@ -67,7 +67,7 @@ bool IsBeingLoaded(const LinkIdentity& identity) {
 }  // namespace
 
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err, bool* wasInMemory,
-                                    LoadInstrumentSource** source) {
+                                    LoadInstrumentSource** source, std::string* whyNot) {
     constexpr MgErr kErrNotInThisState = 1000;
     VirtualInstrument* vi = FindMasterVIByIdentity(identity);
     if (wasInMemory) *wasInMemory = vi != nullptr;
@@ -86,6 +86,7 @@ VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags
                 const uint64_t before;
             } during(scope.Get(), flags);
             MgErr failed = CoreInstLoadMethod(identity, kAnyVIFile, scope.Get(), &vi, source);
+            if (whyNot && identity.Matches(scope.Get().root)) *whyNot = scope.Get().whyNot;
             if (vi && !failed && flags & kLoadSourceOnly) failed = NameNewTemplateCopy(*vi);
             if (!vi || (!failed && !scope.Get().isCancelled)) return failed;
             MarkAndClose(*std::exchange(vi, nullptr));  // half of what it uses is missing

@@ -17,9 +17,10 @@ constexpr VIFlags6 vi6IsBeingLoaded = MakeVIFlags6(0x800);
 
 // The VI in memory, or loaded from its file with everything that it uses; null and an error when it fails. 1000: it is
 // just being loaded. flags are those of LoadState. source: where the VI is read from, if the caller knows; the loader
-// takes it and clears the pointer.
+// takes it and clears the pointer. whyNot: gets what is wrong with it, in words, where more is known than the error.
 VirtualInstrument* LoadVIByIdentity(const LinkIdentity& identity, uint64_t flags, MgErr* err,
-                                    bool* wasInMemory = nullptr, LoadInstrumentSource** source = nullptr);
+                                    bool* wasInMemory = nullptr, LoadInstrumentSource** source = nullptr,
+                                    std::string* whyNot = nullptr);
 
 // The same within a load. 7: no such file; 43: the user gave up; 74: it failed before in this load.
 MgErr CoreInstLoadMethod(const LinkIdentity& identity, uint32_t fileType, LoadState& load, VirtualInstrument** vi,

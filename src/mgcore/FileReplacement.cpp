@@ -141,6 +141,12 @@ bool FileState::IsOtherThan(const FileState& before) const {
     return size != before.size || IsLater(modified, before.modified);
 }
 
+bool IsFileCalled(int fd, const std::string& name) {
+    struct stat open, named;
+    return !fstat(fd, &open) && !stat(name.c_str(), &named) && open.st_dev == named.st_dev &&
+           open.st_ino == named.st_ino;
+}
+
 // ---- The new file
 
 // Only a privileged process can give a file away. Then the group alone may still work, which is enough when it had all

@@ -55,6 +55,9 @@ struct FileState {
     bool IsOtherThan(const FileState& before) const;  // by size or date
 };
 
+// Whether the name still leads to the open file. Others may have moved that away, and put another one there.
+bool IsFileCalled(int fd, const std::string& name);
+
 // As FCopyThenRemove, but 5 for a destination that others have changed since it was in this state. null: for any.
 MgErr FCopyThenRemoveUnlessChanged(Path source, Path destination, const FileState* known);
 

@@ -1,7 +1,5 @@
 #include "panel/PanelLog.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -88,12 +86,11 @@ struct PanelLog {
     // Somebody may have taken the file away meanwhile, or given it another name, and put a new one there: what goes
     // into the old one is lost. Who only reads stays with it as long as it has a name.
     void CloseIfGone() {
-        struct stat open = {}, there;
         if (!refnum) return;
-        const bool isOpen = !fstat(FDescriptor(OpenFile(refnum).Get()), &open) && open.st_nlink;
-        const bool isThere = isReadOnly || (!stat(path.ToString(PathRefFormatUnix()).c_str(), &there) &&
-                                            open.st_ino == there.st_ino && open.st_dev == there.st_dev);
-        if (!isOpen || !isThere) Close();
+        const int fd = FDescriptor(OpenFile(refnum).Get());
+        const bool isThere =
+            isReadOnly ? FileState::Of(fd).hasName : IsFileCalled(fd, path.ToString(PathRefFormatUnix()));
+        if (!isThere) Close();
     }
 };
 

@@ -1,7 +1,6 @@
 #include "protocols/TSLog.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -13,6 +12,7 @@
 #include <string>
 
 #include "mgcore/DebugStream.h"
+#include "mgcore/FileReplacement.h"
 
 namespace {
 
@@ -44,11 +44,7 @@ bool OpenLocked(Log& log, int whatIsThere) {
 }
 // Who keeps the logs of a machine moves them away from time to time. The old one stays when there can't be another.
 void FollowNameLocked(Log& log) {
-    struct stat own, named;
-    const bool isThere = !stat(log.path.ToString(PathRefFormatUnix()).c_str(), &named);
-    if (fstat(fileno(log.file.get()), &own) || (isThere && own.st_ino == named.st_ino && own.st_dev == named.st_dev))
-        return;
-    OpenLocked(log, 0);
+    if (!IsFileCalled(fileno(log.file.get()), log.path.ToString(PathRefFormatUnix()))) OpenLocked(log, 0);
 }
 
 void WriteLocked(Log& log, TSLogLevel level, const char* caption, const char* text) {

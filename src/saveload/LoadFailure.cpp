@@ -20,10 +20,18 @@ static void Insert(std::string& text, const std::string& value) {
     if (place != std::string::npos) text.replace(place, 2, value);
 }
 
-std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint32_t savedVersion) {
-    std::string reason = GetAppIndString(kReasons, error.loadCode), text = GetAppIndString(kWhatFailed, 1);
+static std::string ReasonOf(LoadError error, uint32_t savedVersion) {
+    if (error.loadCode == kLoadOlderVersion && IsVersionLoadable(savedVersion, kRunningVersion, true))
+        error.loadCode = kLoadOlderIfAllowed;
+    std::string reason = GetAppIndString(kReasons, error.loadCode);
     Insert(reason, savedVersion ? VersionToString(savedVersion, 0) : "?");
     Insert(reason, VersionToString(kRunningVersion, 0));
+    return reason;
+}
+
+std::string LoadFailureText(const LinkIdentity& identity, LoadError error, uint32_t savedVersion) {
+    const std::string reason = ReasonOf(error, savedVersion);
+    std::string text = GetAppIndString(kWhatFailed, 1);
     Insert(text, identity.GetDisplayString());
     return reason.empty() ? text : text + "\n" + reason;
 }
@@ -51,9 +59,10 @@ void TellUserAfterLoad(MgErr err, const std::string& text, const LoadState& load
     TryMgErr([&] { QueueDeferredAction(new Telling(err, text)); });
 }
 
-void ReportLoadFailure(const LinkIdentity& identity, LoadError error, const LoadState& load, uint32_t savedVersion) {
+void ReportLoadFailure(const LinkIdentity& identity, LoadError error, LoadState& load, uint32_t savedVersion) {
     DbgMsg(kDPrintf) << "can't load vi:" << identity << ", error code= " << DbgFmtHex("0x%08x", error.loadCode)
                      << ", mgerr= " << error.mgErr;
     if (!IsForUser(identity, error, load)) return;
+    load.whyNot = ReasonOf(error, savedVersion);
     TellUserAfterLoad(error.mgErr, LoadFailureText(identity, error, savedVersion), load);
 }

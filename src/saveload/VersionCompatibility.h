@@ -34,6 +34,7 @@ enum LoadCode : int32_t {
     kLoadNoSaveRecord = 58,
     kLoadLacksCode = 59,  // of a file that should hold everything
     kLoadContainerImage = 60,
+    kLoadOlderIfAllowed = 61,  // told in place of kLoadOlderVersion: a setting lets it load
 };
 LoadCode SavedVersionLoadCode(uint32_t saved);
 // force: as if loading of earlier versions were on.

@@ -2,6 +2,7 @@
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "libraries/QXLibrary.h"
+#include "linker/ExplainVI.h"
 #include "linker/FileKind.h"
 #include "linker/LoadState.h"
 #include "linker/NameClash.h"
@@ -26,6 +27,7 @@
 namespace {
 
 enum OpenErr : MgErr {
+    kErrBroken = 1003,
     kErrOtherTerminals = 1031,
     kErrNotReentrant = 1096,
     kErrNotOpenable = 1127,
@@ -188,7 +190,8 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller) {
     return PathRef(application.Get()).Append(PathRef(path));
 }
 
-static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
+// whyNot: gets what is wrong with the VI, where more is known than the error.
+static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std::string* whyNot) {
     const LinkIdentity identity = LinkIdentity::InitFromPath(path, context);
     if (identity.IsNull()) return kErrNoMemory;
     // Before it is loaded, too: loading can do much.
@@ -199,7 +202,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
     uint64_t flags = request.open & kOpenShowDialogs ? 0 : uint64_t{kLoadQuietly};
     // Of a template each one who opens it gets a copy of his own.
     if (IsTemplateFile(identity.GetName()) && !(request.open & kOpenAnyVI)) flags |= kLoadSourceOnly;
-    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory, nullptr, whyNot);
     if (!vi) return err ? err : MgErr{kErrNotFound};
     if (HidesOtherFile(vi->Identity(), PathRef(path))) {  // found by the name that it asked for, or its file says
         if (!wasInMemory) CloseVI(*vi);
@@ -209,15 +212,18 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request) {
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);
         if (!err) return TellDebuggerOfOpenedVI(*vi, request.ref->refnum, request.pending);
+        if (err == kErrBroken) *whyNot = ExplainWhyVINotRunnable(*vi);
     }
     if (!wasInMemory) CloseVI(*vi);
     return err;
 }
 MgErr ThisApp::OpenVIRefByPath(Path path, OpenRequest& request) {
     if (!path) return kErrBadArg;
+    std::string whyNot;
     const QXContext* const its = QXContext::Find(context);
-    const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindOrLoadVI(context, path, request);
+    const MgErr err = !its || its->IsClosing() ? MgErr{kErrAppCloses} : FindOrLoadVI(context, path, request, &whyNot);
     if (err && err != kErrInProgress)
         AddServerText(&request.errorText, err == kErrNotFound ? kTextNoFile : kTextPathNotOpened, TextOfPath(path));
+    if (err && !whyNot.empty()) request.errorText += "\n" + whyNot;
     return err;
 }

@@ -165,7 +165,7 @@ MgErr GetServer(Kind& kind) {
         }
         uint8_t text[256] = {};
         if (const MgErr err = LoadExternalLib(TextOf(path).c_str(), &module.library, text)) {
-            DbgMsg(kDPrintf) << "Error loading webServer dll " << PStrToStdString(text).c_str();
+            DbgMsg(kDWarn) << "Error loading webServer dll " << PStrToStdString(text).c_str();
             return err;
         }
         ExtProc make = nullptr;

@@ -155,7 +155,11 @@ int32_t WOpenDisplay() {
     if (threads) XInitThreads();
     gDisplay = XOpenDisplay(options.display);
     if (!gDisplay) {
-        Alert("Unable to open X display.");
+        const char* const name = XDisplayName(options.display);  // what it has tried
+        char text[200] = "Panels are not shown, as DISPLAY names no display.";
+        if (*name)
+            snprintf(text, sizeof text, "Panels are not shown, as the display \"%.99s\" cannot be opened.", name);
+        Alert(text);
         return 1;
     }
     gServerIsGone = false;

@@ -385,6 +385,7 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<CountsItsRuns>(folder, "damaged.vi", 1, "Tools.qxlibp/tool.vi", 0, false, true);
     SaveVI<CountsItsRuns>(folder, "updated.vi", 1, "a.vi", 0, false, true);  // which has terminals now
+    SaveVI<CountsItsRuns>(folder, "waits.vi", 1, nullptr, 0, true, false);
     StopEngineCore();
     std::filesystem::create_directory(folder / "moved");
     std::filesystem::rename(folder / "damaged.vi", folder / "moved/damaged.vi");
@@ -393,6 +394,7 @@ TEST_F(WithoutDisplayThreadTest, PeopleReadWhichFileIsWrong) {
     const std::tuple<const char*, MgErr, std::string> cases[] = {
         {"moved/damaged.vi", 1003, folder / "moved/Tools.qxlibp is damaged"},
         {"updated.vi", 1003, "a.vi is not the version that updated.vi was made with."},
+        {"waits.vi", 1000, "waits.vi doesn't run when it is opened"},
         {"none.vi", 7, none}};
     for (const auto& [name, err, text] : cases) {
         testing::internal::CaptureStderr();

@@ -1,6 +1,6 @@
 #include "saveload/SaveVersions.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "AppTexts.h"
 #include "DebugCapture.h"
@@ -32,6 +32,11 @@ TEST(LoadFailureTest, ItNamesTheItemAndTheReason) {
     const AppTexts texts;
     EXPECT_EQ("L:a.vi could not be loaded.\nIt was saved by version 23.0, which is newer than this one (22.3).",
               LoadFailureText(LinkId("L:a.vi"), MakeLoadError(0, kLoadNewerVersion), 0x23008000));
+    // A setting helps for these versions, and only saving anew for those before.
+    EXPECT_THAT(LoadFailureText(LinkId("a"), MakeLoadError(0, kLoadOlderVersion), 0x17008000),
+                testing::HasSubstr("17.0. This version (22.3) loads it when the setting LoadBinaryCompatibleCode"));
+    EXPECT_THAT(LoadFailureText(LinkId("a"), MakeLoadError(0, kLoadOlderVersion), 0x14008000),
+                testing::HasSubstr("14.0. For this version (22.3) the development system has to save it anew."));
     EXPECT_EQ("a could not be loaded.", LoadFailureText(LinkId("a"), {5, 99}, 0));
 }
 

@@ -1,6 +1,7 @@
 #include <fstream>
 #include <thread>
 
+#include "AppTexts.h"
 #include "QXManager/PrintManager.h"
 #include "editor/RunTimeMenus.h"
 #include "execsys/LoadingPrograms.h"
@@ -80,6 +81,25 @@ TEST_F(OpenByPathThreadTest, OtherFilesAreRefusedAsSuch) {
     std::ofstream(folder / "empty.vi");
     std::ofstream(folder / "notes.txt") << "more";
     for (const char* name : {"notes.vi", "empty.vi", "notes.txt"}) Open(name, kOtherKindOfFile);
+}
+
+TEST_F(OpenByPathThreadTest, TheTextSaysWhatIsWrongWithAVI) {
+    const AppTexts texts;
+    std::ofstream(folder / "notes.vi") << "What I did today, in so many words that it could be more than a header.";
+    SaveVI<Ends>(folder, "cut.vi", 1, nullptr, FourCC("DFDD"), true);
+    SaveVI<Ends>(folder, "caller.vi", 1, "Filter.vi", 0, true);
+    const struct {
+        const char *name, *why;
+        MgErr err;
+    } kCases[] = {{"notes.vi", "Its file cannot be opened, is damaged, or holds no VI.", 1059},
+                  {"cut.vi", "The data of its program cannot be read.", 15},
+                  {"caller.vi", "The VI Filter.vi, which caller.vi calls, is missing.", 1003}};
+    for (const auto& [name, why, err] : kCases) {
+        OpenRequest request;
+        request.open = kOpenReserve;
+        EXPECT_EQ(err, ApplicationOf(*context)->OpenVIRefByPath(AutoPath(P(folder / name)), request)) << name;
+        EXPECT_EQ("The VI " + (folder / name) + " cannot be opened.\n" + why, request.errorText);
+    }
 }
 
 TEST_F(OpenByPathThreadTest, OfATemplateEveryoneGetsACopy) {
