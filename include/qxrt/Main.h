@@ -8,9 +8,9 @@
 #include "qxrt/Windows.h"
 
 /* Starts the engine on this thread, opens the documents that the words name, and returns when the application has
- * ended: 0, or the error that kept it from starting. program: its file, or null inside a host. The words before "--"
- * are the engine's: documents, and the options -pref FILE, -lang LANGUAGE, -display NAME and -unattended; programs get
- * those behind. */
+ * ended: 0, or the error that kept it from starting, which no exit status turns into 0. program: its file, or null
+ * inside a host. The words before "--" are the engine's: documents, and the options -pref FILE, -lang LANGUAGE,
+ * -display NAME and -unattended; programs get those behind. */
 QX_EXPORT int32_t QXRTMain(const char* program, int32_t count, char** words);
 
 /* Any thread may call these. */

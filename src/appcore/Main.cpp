@@ -344,5 +344,5 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     SetApplication("qxrt", false, false);
     SetProgramFile(nullptr);
     gDebugSwitches.unattended = 0;
-    return code;
+    return code & 0xFF ? code : code ? kErrGeneric : 0;  // programs end with its low 8 bits
 }
