@@ -27,6 +27,7 @@
 #include "mgcore/FloatControls.h"
 #include "mgcore/ForkedChild.h"
 #include "mgcore/Lasting.h"
+#include "mgcore/HandlesAtEnd.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StaticObjects.h"
@@ -133,6 +134,7 @@ void EndWithProcess() {
     gProcessEnds = true;
     gLastThread = pthread_self();
     if (gLife == Life::kAbsent || IsOwnThread()) return;
+    gKeepsHandlesAtEnd = true;
     if (gLife == Life::kRuns) {
         gLife = Life::kEnding;
         WQuit();
