@@ -23,6 +23,7 @@
 #include "appcore/Main.h"
 #include "context/UserProcTimer.h"
 #include "execsys/EContext.h"
+#include "hosts/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/ForkedChild.h"
@@ -143,6 +144,11 @@ void EndWithProcess() {
 }
 
 }  // namespace
+
+bool IsLeftBehind(pthread_t thread) {
+    const std::lock_guard hold(gMutex);
+    return gProcessEnds && !pthread_equal(gLastThread, thread);
+}
 
 // For the engine's thread to let go of. When the process ends, who waits for that is still in the library, which the host
 // may have closed: null.
