@@ -125,7 +125,8 @@ const char* KindName(int32_t severity) {
 
 bool IsWarning(int32_t severity) {
     if (severity != kDWarnInternal) return severity >= kDWarn;
-    return gSettings.promoteInternals == kNotSet ? Read(gDebugSwitches.debugkeys) != 0 : gSettings.promoteInternals != 0;
+    return gSettings.promoteInternals == kNotSet ? Read(gDebugSwitches.debugkeys) != 0
+                                                 : gSettings.promoteInternals != 0;
 }
 
 // A message with the texts made of it. They are buffers: messages of the memory manager come this way too.

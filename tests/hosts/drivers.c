@@ -1,4 +1,5 @@
-/* Processes that end while a driver's thread goes on writing its news into a text of the engine's: none of them crashes. */
+/* Processes that end while a driver's thread goes on writing its news into a text of the engine's: none of them
+ * crashes. */
 #include <pthread.h>
 #include <stdatomic.h>
 #include <stdio.h>
