@@ -23,9 +23,11 @@
 #include "appcore/Main.h"
 #include "context/UserProcTimer.h"
 #include "execsys/EContext.h"
+#include "hosts/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/ForkedChild.h"
+#include "mgcore/HandlesAtEnd.h"
 #include "mgcore/Lasting.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/QXExcept.h"
@@ -133,6 +135,7 @@ void EndWithProcess() {
     gProcessEnds = true;
     gLastThread = pthread_self();
     if (gLife == Life::kAbsent || IsOwnThread()) return;
+    gKeepsHandlesAtEnd = true;
     if (gLife == Life::kRuns) {
         gLife = Life::kEnding;
         WQuit();
@@ -141,6 +144,11 @@ void EndWithProcess() {
 }
 
 }  // namespace
+
+bool IsLeftBehind(pthread_t thread) {
+    const std::lock_guard hold(gMutex);
+    return gProcessEnds && !pthread_equal(gLastThread, thread);
+}
 
 // For the engine's thread to let go of. When the process ends, who waits for that is still in the library, which the
 // host may have closed: null.

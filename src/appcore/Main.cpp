@@ -38,6 +38,7 @@
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/HandlesAtEnd.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ProcessLocations.h"
@@ -260,6 +261,7 @@ int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*star
     if (!err) err = thrown;
     if (const QXContext* const main = GetMainContext()) SetBoundFile(main->GetNumber(), nullptr);
     if (gOwnFile) RCloseFile(std::exchange(gOwnFile, 0));
+    if (isTopLevel) gKeepsHandlesAtEnd = true;
     TryMgErr([] { StopEngineCore(); });
     SetAppQuitState(0);
     gState = EngineState::kAbsent;

@@ -48,16 +48,35 @@ constexpr int32_t kCrash = 5;  // one severity more than messages have
 constexpr int32_t kNotSet = -1;
 constexpr int32_t kLongestPrint = 4096;
 
+int32_t Read(const int32_t& value) {
+    return __atomic_load_n(&value, __ATOMIC_RELAXED);
+}
+void Write(int32_t* value, int32_t newValue) {
+    __atomic_store_n(value, newValue, __ATOMIC_RELAXED);
+}
+
+// A number that is read without the mutex: most messages concern nobody, and must not cost much.
+struct Setting {
+    Setting(int32_t first) : value(first) {}
+    Setting(const Setting& other) : value(other) {}
+    Setting& operator=(const Setting& other) {
+        Write(&value, other);
+        return *this;
+    }
+    operator int32_t() const { return Read(value); }
+    int32_t value;
+};
+
 struct DebugSettings {
-    int32_t warnDialog = 0;
-    int32_t warnDialogMultiples = 0;
-    int32_t warnLogging = 1;
-    int32_t printfLogging = 0;
-    int32_t abortDialog = 1;
-    int32_t promoteInternals = kNotSet;  // then "debugkeys" decides
-    int32_t maxWarns = 100;
-    int32_t maxPrintfs = 10000;
-    int32_t maxDumps = 100000;
+    Setting warnDialog = 0;
+    Setting warnDialogMultiples = 0;
+    Setting warnLogging = 1;
+    Setting printfLogging = 0;
+    Setting abortDialog = 1;
+    Setting promoteInternals = kNotSet;  // then "debugkeys" decides
+    Setting maxWarns = 100;
+    Setting maxPrintfs = 10000;
+    Setting maxDumps = 100000;
     std::vector<std::string> dialogSkipList;
     std::vector<std::string> logSkipList;
     std::vector<std::string> alerted;   // locations
@@ -65,7 +84,7 @@ struct DebugSettings {
 };
 
 // None of these is ever destroyed: messages come until the process has ended.
-ThMutex gDebugMutex;  // there while the service runs; guards what follows, but for what says otherwise
+ThMutex gDebugMutex;  // there from the first start on; guards what follows, but for what says otherwise
 DebugSettings& gSettings =
     *new DebugSettings;  // written only while the service starts and stops, but for the locations
 LStrOutput* gMirror;
@@ -106,7 +125,8 @@ const char* KindName(int32_t severity) {
 
 bool IsWarning(int32_t severity) {
     if (severity != kDWarnInternal) return severity >= kDWarn;
-    return gSettings.promoteInternals == kNotSet ? gDebugSwitches.debugkeys != 0 : gSettings.promoteInternals != 0;
+    return gSettings.promoteInternals == kNotSet ? Read(gDebugSwitches.debugkeys) != 0
+                                                 : gSettings.promoteInternals != 0;
 }
 
 // A message with the texts made of it. They are buffers: messages of the memory manager come this way too.
@@ -143,7 +163,7 @@ bool MayBeLogged(int32_t severity) {
 }
 
 bool MayBeShown(int32_t severity) {
-    if (gDebugSwitches.unattended) return false;
+    if (Read(gDebugSwitches.unattended)) return false;
     if (severity == kDAbort) return gSettings.abortDialog;
     return IsWarning(severity) && severity <= kDWarn && gSettings.warnDialog;
 }
@@ -250,7 +270,7 @@ void Alert(const Message& message) {
 }  // namespace
 
 void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash, const char* text, void*) {
-    if (!gDebugSwitches.debugging && !MayBeLogged(severity) && !MayBeShown(severity)) return;
+    if (!Read(gDebugSwitches.debugging) && !MayBeLogged(severity) && !MayBeShown(severity)) return;
     if (tInside != Inside::kNothing) {
         // What a host's own format raises within DBPrintf is no reason to end.
         if (severity < kDAbort || tInside == Inside::kPrintf) return;
@@ -261,12 +281,12 @@ void DBDebugSink(const char* file, int32_t line, int32_t severity, uint32_t hash
     Message message{file, line, severity, hash, text, "", "", ""};
     message.MakeTexts();
     const bool logged = Log(message);
-    if (gDebugSwitches.debugging) Echo(message);
+    if (Read(gDebugSwitches.debugging)) Echo(message);
     if (gCache && (severity == kDWarnInternal || severity == kDWarn)) gCache->append(message.shortLine).append("\n");
     if (logged && IsWarning(severity)) DumpBreadCrumbs(*gSettings.log);
     if (IsShown(message)) Alert(message);
     if (severity < kDAbort) return;
-    if (!gDebugSwitches.debugging) fprintf(stderr, "%s\n", message.text);  // else it has been echoed
+    if (!Read(gDebugSwitches.debugging)) fprintf(stderr, "%s\n", message.text);  // else it has been echoed
     Abort();
 }
 
@@ -413,15 +433,15 @@ void ReadSettings(DebugSettings* settings) {
         const char* name;
         int32_t* value;
     } kKeys[] = {
-        {FourCC("Bool"), "DWarnDialog", &settings->warnDialog},
-        {FourCC("Bool"), "DWarnDialogMultiples", &settings->warnDialogMultiples},
-        {FourCC("Bool"), "DWarnLogging", &settings->warnLogging},
-        {FourCC("Bool"), "DPrintfLogging", &settings->printfLogging},
-        {FourCC("Bool"), "DAbortDialog", &settings->abortDialog},
-        {FourCC("Bool"), "promoteDWarnInternals", &settings->promoteInternals},
-        {FourCC("I32 "), "MaxDWarnsLogged", &settings->maxWarns},
-        {FourCC("I32 "), "MaxDPrintfsLogged", &settings->maxPrintfs},
-        {FourCC("I32 "), "MaxDDumpsLogged", &settings->maxDumps},
+        {FourCC("Bool"), "DWarnDialog", &settings->warnDialog.value},
+        {FourCC("Bool"), "DWarnDialogMultiples", &settings->warnDialogMultiples.value},
+        {FourCC("Bool"), "DWarnLogging", &settings->warnLogging.value},
+        {FourCC("Bool"), "DPrintfLogging", &settings->printfLogging.value},
+        {FourCC("Bool"), "DAbortDialog", &settings->abortDialog.value},
+        {FourCC("Bool"), "promoteDWarnInternals", &settings->promoteInternals.value},
+        {FourCC("I32 "), "MaxDWarnsLogged", &settings->maxWarns.value},
+        {FourCC("I32 "), "MaxDPrintfsLogged", &settings->maxPrintfs.value},
+        {FourCC("I32 "), "MaxDDumpsLogged", &settings->maxDumps.value},
     };
     for (const auto& row : kKeys) CfgGetDefault(row.type, row.name, row.value);
     CfgGetDefault(FourCC("NStV"), "DebugDlgSkipList", &settings->dialogSkipList);
@@ -436,7 +456,8 @@ class DBG_Service final : public RefcountedServiceObject_T<DBG_Service> {
             DebugSettings settings;
             ReadSettings(&settings);
             settings.log = OpenLog();
-            if (MgErr err = ThMutexCreate(&gDebugMutex, nullptr)) return err;
+            if (!gDebugMutex)
+                if (const MgErr err = ThMutexCreate(&gDebugMutex, nullptr)) return err;
             InsideScope inside(Inside::kSink);
             gSettings = std::move(settings);
             gWarnsLogged = gPrintfsLogged = gDumpsLogged = 0;
@@ -451,8 +472,6 @@ class DBG_Service final : public RefcountedServiceObject_T<DBG_Service> {
             delete gMirror;
             gMirror = nullptr;
         }
-        ThMutexDestroy(gDebugMutex);
-        gDebugMutex = nullptr;
         RemoveCrashHandler();
         return kErrNone;
     }
@@ -476,10 +495,13 @@ class DebugStringsService final : public RefcountedServiceObject_T<DebugStringsS
 }  // namespace
 
 void ReadDebugSwitches() {
-    gDebugSwitches = {0, 0, gDebugSwitches.unattended};  // the command line may have said so
-    CfgGetDefault(FourCC("Bool"), "debugging", &gDebugSwitches.debugging);
-    CfgGetDefault(FourCC("Bool"), "debugkeys", &gDebugSwitches.debugkeys);
-    CfgGetDefault(FourCC("Bool"), "unattended", &gDebugSwitches.unattended);
+    DebugSwitches read = {0, 0, gDebugSwitches.unattended};  // the command line may have said so
+    CfgGetDefault(FourCC("Bool"), "debugging", &read.debugging);
+    CfgGetDefault(FourCC("Bool"), "debugkeys", &read.debugkeys);
+    CfgGetDefault(FourCC("Bool"), "unattended", &read.unattended);
+    Write(&gDebugSwitches.debugging, read.debugging);  // threads of the last run may still have something to say
+    Write(&gDebugSwitches.debugkeys, read.debugkeys);
+    Write(&gDebugSwitches.unattended, read.unattended);
 }
 
 MgErr GetLogFilePath(Path path) {

@@ -9,6 +9,7 @@
 #include "context/ContextService.h"
 #include "execsys/Clumps.h"
 #include "execsys/EContext.h"
+#include "hosts/Above.h"
 #include "hosts/HostBridge.h"
 #include "hosts/HostRequests.h"
 #include "hosts/HostVIs.h"
@@ -199,7 +200,8 @@ MgErr FireOccurrence(const MagicCookie* occurrence) {
 MgErr CallInUIThread(uint64_t word1, void (*function)(uint64_t, uint64_t, uint64_t, uint64_t), uint64_t word2,
                      uint64_t word3, uint64_t word4) {
     if (!function) return kErrBadArg;
-    return CallServer(false, nullptr, [&](HostAnswer&) -> MgErr {
+    return CallServer(false, nullptr, [&, caller = pthread_self()](HostAnswer&) -> MgErr {
+        if (IsLeftBehind(caller)) return kErrGeneric;
         function(word1, word2, word3, word4);
         return kErrNone;
     });

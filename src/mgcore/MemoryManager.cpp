@@ -14,6 +14,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ExtendHandle.h"
+#include "mgcore/HandlesAtEnd.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MGPlacementDeletor.h"
 #include "mgcore/MemoryManagerPriv.h"
@@ -747,7 +748,7 @@ class MemoryManager_Service final : public RefcountedServiceObject_T<MemoryManag
         gReady = false;
         BufferCacheDestroy();
         MGPlacementDeletor::DeleteAll();  // before the handles: what process-wide objects still hold is no leak
-        RecoverHandles();
+        if (!gKeepsHandlesAtEnd.exchange(false)) RecoverHandles();
         SetOutOfMemoryProc(nullptr);
         if (MGApp() && MGApp()->IsRealTime() && munlockall()) DbgMsg(kDWarn) << "munlockall returned " << errno;
         MGPlacementDeletor::DeleteAll();  // what the reports have made again

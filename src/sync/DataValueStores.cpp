@@ -85,6 +85,7 @@ void ReleaseStores(uint64_t context) {
         gStores.erase(found);
         gGeneration++;
     }
+    if (!stores) return;            // there was no memory for them
     stores->external.ReleaseAll();  // without the lock: external code is told
     stores->internal.ReleaseAll();
     const ThMutexScope lock(gDVRStoresMutex);

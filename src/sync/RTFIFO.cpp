@@ -117,10 +117,13 @@ FIFOID::~FIFOID() {
 }  // namespace
 
 struct FIFODescriptor {  // of a refnum
+    FIFODescriptor() { s_count++; }
     ~FIFODescriptor() {  // with the lock of descriptors
         if (instance) gLibrary.load()->destroyInstance(instance);
         if (fifo && !--fifo->references) delete fifo;
+        s_count--;
     }
+    static inline std::atomic<int32_t> s_count{0};
     std::atomic<uint32_t> deleted{0};  // set by who takes away the reference of the creation
     FIFOID* fifo = nullptr;
     FIFOInstance instance = 0;
@@ -200,7 +203,7 @@ class RealTimeFIFOsService final : public RefcountedServiceObject_T<RealTimeFIFO
         }
         // Who still reads or writes one has been woken, and needs the library to let go of it.
         const uint32_t start = MilliSecs();
-        while (__atomic_load_n(&gDisposedCount, __ATOMIC_ACQUIRE) && MilliSecs() - start < 1000) ThSleep(1);
+        while (FIFODescriptor::s_count && MilliSecs() - start < 1000) ThSleep(1);
         gLibrary = &kNoLibrary;
         gLibraryStatus = kNotInitialised;
         gLibraryHandle = nullptr;  // it stays in memory: threads of its own may run in it
