@@ -177,12 +177,21 @@ CellLooks::~CellLooks() {
 static uint64_t KeyOf(CellIndex cells) {
     return uint64_t(uint32_t(cells.row)) << 32 | uint32_t(cells.col);
 }
+static bool IsBefore(CellIndex a, CellIndex b) {
+    return a.row != b.row ? a.row < b.row : a.col < b.col;
+}
 void CellLooks::MakeIndex() const {
     if (!m_places.empty()) return;
-    for (size_t i = 0; i < m_list.size(); i++) {
-        m_places[KeyOf(m_list[i].cells)].push_back(i);
-        m_rows[m_list[i].cells.row].push_back(i);
-    }
+    m_places.reserve(m_list.size());
+    for (size_t i = 0; i < m_list.size(); i++) m_places.push_back({m_list[i].cells, i});
+    SortIndex();
+}
+void CellLooks::SortIndex() const {
+    const auto isBefore = [](const Place& a, const Place& b) { return IsBefore(a.cells, b.cells); };
+    const auto middle = m_places.begin() + int64_t(m_sorted);
+    std::stable_sort(middle, m_places.end(), isBefore);
+    std::inplace_merge(m_places.begin(), middle, m_places.end(), isBefore);
+    m_sorted = m_places.size();
 }
 bool CellLooks::HasIndex() const {
     constexpr int32_t kFewSearches = 8;
@@ -192,12 +201,21 @@ bool CellLooks::HasIndex() const {
 void CellLooks::ForgetPlaces() {
     m_searches = 0;
     m_places.clear();
-    m_rows.clear();
+    m_sorted = 0;
 }
-const CellLooks::Places* CellLooks::PlacesOf(CellIndex cells) const {
+void CellLooks::AddPlaces(CellIndex first, CellIndex last, Places* to) const {
+    const auto end = m_places.begin() + int64_t(m_sorted);
+    auto place = std::lower_bound(m_places.begin(), end, first,
+                                  [](const Place& one, CellIndex cells) { return IsBefore(one.cells, cells); });
+    for (; place != end && !IsBefore(last, place->cells); ++place) to->push_back(place->entry);
+    for (place = end; place != m_places.end(); ++place)
+        if (!IsBefore(place->cells, first) && !IsBefore(last, place->cells)) to->push_back(place->entry);
+}
+CellLooks::Places CellLooks::PlacesOf(CellIndex cells) const {
     MakeIndex();
-    const auto found = m_places.find(KeyOf(cells));
-    return found == m_places.end() ? nullptr : &found->second;
+    Places out;
+    AddPlaces(cells, cells, &out);
+    return out;
 }
 static bool HasAll(const CellLook& look, CellIndex cells) {
     const Relation relation = RelationOf(cells, look.cells);
@@ -210,9 +228,7 @@ CellLooks::Places CellLooks::PlacesWith(CellIndex cells) const {
             if (HasAll(m_list[i], cells)) out.push_back(i);
         return out;
     }
-    const auto add = [&](CellIndex set) {
-        if (const Places* const places = PlacesOf(set)) out.insert(out.end(), places->begin(), places->end());
-    };
+    const auto add = [&](CellIndex set) { AddPlaces(set, set, &out); };
     const bool isRow = cells.col == kEveryIndex, isColumn = cells.row == kEveryIndex;
     add(cells);
     if (!isRow) add({cells.row, kEveryIndex});
@@ -232,18 +248,18 @@ CellLooks::Places CellLooks::PlacesMeeting(CellIndex cells) const {
         for (size_t i = 0; i < m_list.size(); i++)
             if (m_list[i].cells.row == cells.row || m_list[i].cells.row == kEveryIndex) out.push_back(i);
     } else {
-        for (const int32_t row : {cells.row, kEveryIndex}) {
-            const auto found = m_rows.find(row);
-            if (found != m_rows.end()) out.insert(out.end(), found->second.begin(), found->second.end());
-        }
+        for (const int32_t row : {cells.row, kEveryIndex}) AddPlaces({row, INT_MIN}, {row, INT_MAX}, &out);
         std::sort(out.begin(), out.end());
     }
     return out;
 }
 void CellLooks::Append(const CellLook& look) {
     if (!m_places.empty()) {
-        m_places[KeyOf(look.cells)].push_back(m_list.size());
-        m_rows[look.cells.row].push_back(m_list.size());
+        constexpr size_t kMostUnsorted = 64;
+        const bool isLast = m_sorted == m_places.size() && !IsBefore(look.cells, m_places.back().cells);
+        m_places.push_back({look.cells, m_list.size()});
+        m_sorted += isLast;
+        if (m_places.size() - m_sorted > kMostUnsorted) SortIndex();
     }
     m_list.push_back(look);
 }
@@ -317,8 +333,8 @@ void CellLooks::Set(const CellLook& given) {
 void CellLooks::ShareFont(CellIndex from, CellIndex to) {
     const int32_t font = At(from).font;
     if (At(to).font == font) return;
-    if (const Places* const own = PlacesOf(to)) {
-        CellLook& look = m_list[own->front()];
+    if (const Places own = PlacesOf(to); !own.empty()) {
+        CellLook& look = m_list[own.front()];
         if (look.attributes & kCellFont) Release(look.font);
         look.font = Retained(font);
         look.attributes |= kCellFont;
@@ -350,9 +366,9 @@ void CellLooks::SetFont(CellIndex cells, const FontChange& change) {
             isNewest = false;
             continue;
         }
-        const Places* const places = PlacesOf(both);
-        const auto own = places ? std::upper_bound(places->begin(), places->end(), i) : Places::const_iterator();
-        if (places && own != places->end()) {
+        const Places places = PlacesOf(both);
+        const auto own = std::upper_bound(places.begin(), places.end(), i);
+        if (own != places.end()) {
             CellLook& look = m_list[*own];
             if (look.attributes & kCellFont)
                 Release(font);
@@ -393,16 +409,26 @@ bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
     return move(&index->row, at.row, rows) & move(&index->col, at.col, cols);
 }
 void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
-    bool isChanged = false;
-    std::erase_if(m_list, [&](CellLook& look) {
-        const CellIndex before = look.cells;
-        if (&look == &m_list[0]) return false;
-        const bool stays = MoveCellIndex(&look.cells, at, rows, cols);
-        isChanged |= !stays || !(look.cells == before);
-        if (!stays) DropAttributes(look, kCellFont);
-        return !stays;
+    constexpr size_t kGone = SIZE_MAX;
+    std::vector<size_t> places(m_list.size());  // of those that stay
+    size_t kept = 0;
+    for (size_t i = 0; i < m_list.size(); i++) {
+        CellLook& look = m_list[i];
+        const bool stays = !i || MoveCellIndex(&look.cells, at, rows, cols);
+        places[i] = stays ? kept : kGone;
+        if (stays)
+            m_list[kept++] = look;
+        else
+            DropAttributes(look, kCellFont);
+    }
+    m_list.resize(kept);
+    SortIndex();
+    std::erase_if(m_places, [&](Place& place) {
+        place.entry = places[place.entry];
+        if (place.entry && place.entry != kGone) place.cells = m_list[place.entry].cells;
+        return place.entry == kGone;
     });
-    if (isChanged) ForgetPlaces();
+    m_sorted = m_places.size();
 }
 
 void CellLooks::Reorder(int32_t firstRow, const std::vector<int32_t>& places) {

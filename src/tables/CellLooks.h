@@ -1,7 +1,6 @@
 // How the cells of a table look: fonts, colours, sizes. Not each cell has them, but sets of cells: one, a row, a
 // column, or all; where sets meet, the newer entry counts. For the UI thread.
 #pragma once
-#include <unordered_map>
 #include <vector>
 
 #include "saveload/SaveLoadErr.h"
@@ -75,7 +74,9 @@ private:
     using Places = std::vector<size_t>;
     bool HasIndex() const;
     void MakeIndex() const;
-    const Places* PlacesOf(CellIndex cells) const;  // of the entries for this very set; null: there are none
+    void SortIndex() const;
+    void AddPlaces(CellIndex first, CellIndex last, Places* to) const;  // of the sets from one to the other
+    Places PlacesOf(CellIndex cells) const;                             // of the entries for this very set
     // Of the entries whose set has all of these cells; the oldest first.
     Places PlacesWith(CellIndex cells) const;
     // Of those whose set has some of them; but all entries when they lie in several rows.
@@ -85,10 +86,15 @@ private:
 
     std::vector<CellLook> m_list;  // the first one is for all cells; others may be left without attributes
     size_t m_emptied = 0;          // at most so many
-    // A list box can have an entry for each of its rows: where those for a set are, and those for cells in a row. Made
-    // after a few searches: programs may change one thing after the other, and ask for little in between.
-    mutable std::unordered_map<uint64_t, Places> m_places;
-    mutable std::unordered_map<int32_t, Places> m_rows;
+    // A list box can have an entry for each of its rows: where those for a set are, by row and column, but for the last
+    // few, which are in no order. Made after a few searches: programs may change one thing after the other, and ask for
+    // little in between. Rows that come between others don't unmake it: a tree may grow by one row after the other.
+    struct Place {
+        CellIndex cells;
+        size_t entry;
+    };
+    mutable std::vector<Place> m_places;
+    mutable size_t m_sorted = 0;
     mutable int32_t m_searches = 0;  // without them
 };
 

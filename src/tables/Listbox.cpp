@@ -406,11 +406,11 @@ uint32_t BaseListbox::SetSymbol(CellIndex cell, int32_t symbol) {
     } else if (SymbolOf(cell) != kSeparator) {
         look.cells = {item, tableFlags & kSymbolsInColumns ? cell.col : 0};
     } else {
-        SetCellLook(look);  // it was a line over the whole row
+        Cells().looks.Set(look);  // it was a line over the whole row
         look.cells = {item, tableFlags & kSymbolsInColumns ? cell.col : 0};
     }
     look.glyph = symbol;
-    SetCellLook(look);
+    Cells().looks.Set(look);
     return reply;
 }
 

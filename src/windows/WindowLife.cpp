@@ -502,11 +502,13 @@ void WBringToFront(WindHandle window) {
     const HeldWindow held(window), heldRaised(raised);
     if (IsDocument(**window)) WSetFocus(raised);
     if (const HeldWindow& shown = (*window)->visible ? heldRaised : held; !shown.IsGone()) WShow(shown.Get());
-    if (heldRaised.IsGone() || !IsDocument(**raised)) return;
+    // A modal window that shows only now is in front of the one that was.
+    const HeldWindow& top = !held.IsGone() && gWM.frontModal == window ? held : heldRaised;
+    if (top.IsGone() || !IsDocument(**top.Get())) return;
     const ::Window focus = XFocus();
     if (!IsNobodys(focus) && !WFindWindowForXWindow(focus)) return;  // another application is in use
-    FocusXWindow(**raised);
-    WActivateForFocus(raised, true);
+    FocusXWindow(**top.Get());
+    WActivateForFocus(top.Get(), true);
 }
 
 // Brings the floaters up to date. hide: another application is in use; forward: a modal window is up, in front of which

@@ -17,8 +17,8 @@ CellLook Colored(CellIndex cells, uint32_t color) {
     return look;
 }
 
-// Whatever sets of cells get colours one after the other, each cell has the last that it was given, and what nobody can
-// see any more is forgotten.
+// Whatever sets of cells get colours one after the other, each cell has the last that it was given, also when rows come
+// and go between them, and what nobody can see any more is forgotten.
 TEST(CellLooks, TheLastColorOfEachCellCounts) {
     constexpr int kCells = 5;
     std::mt19937 random(7);
@@ -34,6 +34,12 @@ TEST(CellLooks, TheLastColorOfEachCellCounts) {
             for (int32_t col = -1; col < kCells; col++)
                 if ((set.row == row || set.row == kEveryIndex) && (set.col == col || set.col == kEveryIndex))
                     expected[row + 1][col + 1] = color;
+        const int32_t added = int32_t(random() % kCells);
+        looks.Move({added, 0}, 1, 0);
+        looks.Set(Colored({added, any()}, 9));
+        for (int32_t row = -1; row < kCells; row++)
+            ASSERT_EQ(expected[row + 1][1], looks.At({row + (row >= added), 0}).backColor) << i << ": " << row;
+        looks.Move({added, 0}, -1, 0);
         for (int32_t row = -1; row < kCells; row++)
             for (int32_t col = -1; col < kCells; col++)
                 ASSERT_EQ(expected[row + 1][col + 1], looks.At({row, col}).backColor)

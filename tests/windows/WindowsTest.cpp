@@ -87,6 +87,11 @@ TEST_F(WindowsTest, LeaveTheKeysToTheNextOne) {
     EXPECT_TRUE(hasKeys(alert)) << "it did not have them";
     WDestroy(alert);
     EXPECT_TRUE(hasKeys(dialog));
+    const WindHandle panelOfDialog = Make('p', kModalStyle | kDecoratedStyle, {50, 40, 90, 100}, false);
+    WBringToFront(panelOfDialog);
+    EXPECT_TRUE(hasKeys(panelOfDialog)) << "it was hidden until then, as panels are";
+    WDestroy(panelOfDialog);
+    EXPECT_TRUE(hasKeys(dialog));
     WHide(dialog);
     EXPECT_TRUE(hasKeys(panel));
 }
