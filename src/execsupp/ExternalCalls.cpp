@@ -5,6 +5,7 @@
 
 #include "data/ArrayRoutines.h"
 #include "execsupp/TextResults.h"
+#include "execsys/CodeMemory.h"
 #include "execsys/EContext.h"
 #include "extcode/LibraryNames.h"
 #include "linker/ExtFuncLinks.h"
@@ -38,7 +39,8 @@ bool CatchesExceptions() {
 // What the external code throws is the caller's error, unless it is to end the process.
 template <class F>
 MgErr CallExternal(F call) {
-    return CatchesExceptions() ? CallCatchingAll([](void* data) { return (*static_cast<F*>(data))(); }, &call) : call();
+    if (!CatchesExceptions()) return call();
+    return CallCatchingAll([](void* data) { return (*static_cast<F*>(data))(); }, &call, IsCodeMemory);
 }
 
 size_t CountOf(UHandle buffer, int32_t dimensions = 1) {  // 0 for an array that is damaged

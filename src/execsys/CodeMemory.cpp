@@ -31,6 +31,16 @@ namespace {
 struct SharedRegions {
     std::mutex mutex;
     std::map<uint8_t*, size_t> free;  // ranges by their start; neighbours are joined
+    std::map<const uint8_t*, size_t> mapped;  // all regions, and large blocks
+
+    void Note(uint8_t* start, size_t size) try { mapped.emplace(start, size); } catch (const std::bad_alloc&) {
+        munmap(start, size);
+        throw;
+    }
+    bool Unmap(uint8_t* start, size_t size) {
+        mapped.erase(start);
+        return !munmap(start, size);
+    }
 };
 }  // namespace
 static SharedRegions& Regions() {
@@ -42,16 +52,21 @@ static size_t SharedSize(size_t size) {
 }
 
 uint8_t* NewCodeMemory(size_t size) {
-    if (size > kSharedMost) return Map(size);
     const size_t wanted = SharedSize(size);
     SharedRegions& regions = Regions();
     const std::lock_guard lock(regions.mutex);
     try {
+        if (size > kSharedMost) {
+            uint8_t* const block = Map(size);
+            if (block) regions.Note(block, size);
+            return block;
+        }
         auto range = regions.free.begin();
         while (range != regions.free.end() && range->second < wanted) ++range;
         if (range == regions.free.end()) {
             uint8_t* const region = MapRegion();
             if (!region) return nullptr;
+            regions.Note(region, kRegion);
             range = regions.free.emplace(region, kRegion).first;
         }
         // The end of the range is taken, so that its start and its node stay.
@@ -65,13 +80,13 @@ uint8_t* NewCodeMemory(size_t size) {
 }
 
 void FreeCodeMemory(uint8_t* start, size_t size) {
+    SharedRegions& regions = Regions();
+    const std::lock_guard lock(regions.mutex);
     if (size > kSharedMost) {
-        munmap(start, size);
+        regions.Unmap(start, size);
         return;
     }
     size = SharedSize(size);
-    SharedRegions& regions = Regions();
-    const std::lock_guard lock(regions.mutex);
     auto next = regions.free.lower_bound(start);
     if (next != regions.free.end() && next->first == start + size && OffsetInRegion(next->first)) {
         size += next->second;
@@ -86,7 +101,7 @@ void FreeCodeMemory(uint8_t* start, size_t size) {
         }
     }
     if (size == kRegion && !regions.free.empty()) {  // the last region stays for the next program
-        munmap(start, kRegion);
+        regions.Unmap(start, kRegion);
         return;
     }
     try {
@@ -96,9 +111,18 @@ void FreeCodeMemory(uint8_t* start, size_t size) {
     }
 }
 
+bool IsCodeMemory(const void* address) {
+    const auto* const byte = static_cast<const uint8_t*>(address);
+    SharedRegions& regions = Regions();
+    const std::lock_guard lock(regions.mutex);
+    const auto next = regions.mapped.upper_bound(byte);
+    return next != regions.mapped.begin() && byte < std::prev(next)->first + std::prev(next)->second;
+}
+
 void FreeSpareCodeMemory() {
     SharedRegions& regions = Regions();
     const std::lock_guard lock(regions.mutex);
-    std::erase_if(regions.free,
-                  [](const auto& range) { return range.second == kRegion && !munmap(range.first, kRegion); });
+    std::erase_if(regions.free, [&regions](const auto& range) {
+        return range.second == kRegion && regions.Unmap(range.first, kRegion);
+    });
 }

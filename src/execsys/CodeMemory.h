@@ -6,4 +6,5 @@
 
 uint8_t* NewCodeMemory(size_t size);  // readable, writable, executable, zeros or old code; null when memory runs out
 void FreeCodeMemory(uint8_t* start, size_t size);
+bool IsCodeMemory(const void* address);
 void FreeSpareCodeMemory();  // at the end of the engine, whose library may be unloaded next

@@ -16,13 +16,16 @@
 namespace {
 
 struct Call {  // on the stack of whoever makes it
-    explicit Call(Call** innermost) : place(innermost), outer(*innermost) { *place = this; }
+    Call(Call** innermost, IsCompiledCode* isOfProgram) : place(innermost), outer(*innermost), isProgram(isOfProgram) {
+        *place = this;
+    }
     ~Call() { *place = outer; }
     Call(const Call&) = delete;
     Call& operator=(const Call&) = delete;
 
     Call** const place;
     Call* const outer;
+    IsCompiledCode* const isProgram;
     std::jmp_buf back;
     bool isEnding = false;  // the library's objects are
     _Unwind_Exception unwinding = {};
@@ -37,6 +40,8 @@ thread_local Call* gInnermost;
     X(void (*)(), endCatch, "__cxa_end_catch")                                                      \
     X(void*, throws, "__cxa_throw")                                                                 \
     X(void*, throwsAgain, "__cxa_rethrow")                                                          \
+    X(void*, throwsKept, "_ZSt17rethrow_exceptionNSt15__exception_ptr13exception_ptrE")             \
+    X(void*, terminates, "_ZSt9terminatev")                                                         \
     X(decltype(&_Unwind_Backtrace), forEachFrame, "_Unwind_Backtrace")                              \
     X(decltype(&_Unwind_FindEnclosingFunction), functionAt, "_Unwind_FindEnclosingFunction")        \
     X(decltype(&_Unwind_GetIP), codeOf, "_Unwind_GetIP")                                            \
@@ -56,29 +61,54 @@ RunTime gRunTime;
 // Where the library threw, as if that call had just returned.
 struct Frame {
     uint64_t rbx, rbp, r12, r13, r14, r15, stack, code;
-    bool isNext;
 };
-_Unwind_Reason_Code FindThrowing(_Unwind_Context* context, void* data) {
-    auto& frame = *static_cast<Frame*>(data);
+
+// The way from here back to the program. Only what a library threw and nobody caught can be led over it: whatever else
+// ends a process (a function that may not throw but does, a thread object that ends before its thread) has callers of
+// its own, and skips objects. Frames of the engine, or of code that a library made, would be left half done.
+struct Way {
+    enum Step { kHandler, kTerminate, kThrow, kLibrary, kProgram } step = kHandler;
+    Frame frame = {};
+    const void* engine = nullptr;
+};
+const void* FileAt(const void* code) {
+    Dl_info file;
+    return dladdr(code, &file) ? file.dli_fbase : nullptr;
+}
+_Unwind_Reason_Code Follow(_Unwind_Context* context, void* data) {
+    auto& way = *static_cast<Way*>(data);
     const uint64_t code = gRunTime.codeOf(context);
-    if (frame.isNext) {
-        constexpr int kRbx = 3, kRbp = 6, kR12 = 12;
-        const auto get = [context](int number) { return gRunTime.registerOf(context, number); };
-        frame = {
-            get(kRbx), get(kRbp), get(kR12), get(kR12 + 1), get(kR12 + 2), get(kR12 + 3), gRunTime.stackOf(context),
-            code,      true};
+    const auto* const call = reinterpret_cast<const uint8_t*>(code) - 1;
+    if (way.step < Way::kThrow) {
+        const void* const function = gRunTime.functionAt(const_cast<uint8_t*>(call));
+        if (way.step == Way::kHandler) {
+            if (function == gRunTime.terminates) way.step = Way::kTerminate;
+            return _URC_NO_REASON;
+        }
+        way.step = Way::kThrow;
+        const bool throws =
+            function == gRunTime.throws || function == gRunTime.throwsAgain || function == gRunTime.throwsKept;
+        return throws ? _URC_NO_REASON : _URC_END_OF_STACK;
+    }
+    if (gInnermost->isProgram(call)) {
+        if (way.step == Way::kLibrary) way.step = Way::kProgram;
         return _URC_END_OF_STACK;
     }
-    const void* const function = gRunTime.functionAt(reinterpret_cast<void*>(code - 1));
-    frame.isNext = function == gRunTime.throws || function == gRunTime.throwsAgain;
-    return _URC_NO_REASON;
+    if (way.step == Way::kThrow) {
+        constexpr int kRbx = 3, kRbp = 6, kR12 = 12;
+        const auto get = [context](int number) { return gRunTime.registerOf(context, number); };
+        way.frame = {
+            get(kRbx), get(kRbp), get(kR12), get(kR12 + 1), get(kR12 + 2), get(kR12 + 3), gRunTime.stackOf(context),
+            code};
+        way.step = Way::kLibrary;
+    }
+    return FileAt(call) == way.engine ? _URC_END_OF_STACK : _URC_NO_REASON;
 }
 
-// Ends at compiled code, or where the call began.
-_Unwind_Reason_Code GoOn(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception*,
-                         _Unwind_Context* context, void*) {
-    if (actions & _UA_END_OF_STACK || gRunTime.stackOf(context) >= reinterpret_cast<uintptr_t>(gInnermost))
-        std::longjmp(gInnermost->back, 1);
+// Ends at compiled code.
+_Unwind_Reason_Code GoOn(int, _Unwind_Action actions, _Unwind_Exception_Class, _Unwind_Exception*, _Unwind_Context*,
+                         void*) {
+    if (actions & _UA_END_OF_STACK) std::longjmp(gInnermost->back, 1);
     return _URC_NO_REASON;
 }
 [[noreturn]] void EndObjects() {
@@ -108,26 +138,25 @@ QXCallFrom:
 )");
 
 [[noreturn]] void LeaveLibrary() {
-    if (gInnermost && gInnermost->isEnding) std::longjmp(gInnermost->back, 1);  // at a function that may not throw
-    const std::type_info* const type = gInnermost ? gRunTime.currentType() : nullptr;
-    if (!type) {
+    const std::type_info* const type = gInnermost && !gInnermost->isEnding ? gRunTime.currentType() : nullptr;
+    Way way;
+    way.engine = FileAt(&gRunTime);
+    if (type) gRunTime.forEachFrame(Follow, &way);
+    if (way.step != Way::kProgram) {
         if (gRunTime.before) gRunTime.before();
         std::abort();
     }
     DbgMsg(kDPrintf) << "A library that a program called has thrown " << type->name();
-    gRunTime.endCatch();
-    Frame frame = {};
-    gRunTime.forEachFrame(FindThrowing, &frame);
     gInnermost->isEnding = true;
-    if (frame.stack) QXCallFrom(&frame, EndObjects);
-    std::longjmp(gInnermost->back, 1);
+    gRunTime.endCatch();
+    QXCallFrom(&way.frame, EndObjects);
 }
 
 }  // namespace
 
-MgErr CallCatchingAll(MgErr (*call)(void* data), void* data) {
+MgErr CallCatchingAll(MgErr (*call)(void* data), void* data, IsCompiledCode* isProgram) {
     try {
-        Call scope(&gInnermost);
+        Call scope(&gInnermost, isProgram);
         return setjmp(scope.back) ? kErrExternalException : call(data);
     } catch (...) {
         return kErrExternalException;

@@ -5,7 +5,10 @@
 
 constexpr MgErr kErrExternalException = 1097;
 
-// The call's own result, or 1097. The library's objects on the stack have ended then, and given back their locks.
-MgErr CallCatchingAll(MgErr (*call)(void* data), void* data);
+using IsCompiledCode = bool(const void* address);
+
+// The call's own result, or 1097. The library's objects on the stack have ended then, and given back their locks. Where
+// they could not, the process ends as it does without the engine.
+MgErr CallCatchingAll(MgErr (*call)(void* data), void* data, IsCompiledCode* isProgram);
 void WatchExceptionsOf(void* library);  // and of those that share its C++ run time; for each that is loaded
 void UnwatchExceptions();

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -46,7 +47,9 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     posix_spawn_file_actions_addclosefrom_np(&files, exitCode >= 0 ? kExitCode + 1 : kExitCode);
     char shell[] = "sh", option[] = "-c";
     // The shell itself would tell of signals, and "pkill -f" finds the command in its arguments, too.
-    char tells[] = "trap : HUP INT TERM; exec 4>&2 2>/dev/null; (exec /bin/sh -c \"$0\" sh 2>&4 3>&- 4>&-); echo $? >&3";
+    char tells[] =
+        "trap : HUP INT QUIT USR1 USR2 ALRM TERM; exec 4>&2 2>/dev/null; (exec /bin/sh -c \"$0\" sh 2>&4 3>&- 4>&-); "
+        "echo $? >&3";
     std::string command = text;
     char* const plain[] = {shell, option, command.data(), nullptr};
     char* const telling[] = {shell, option, tells, command.data(), nullptr};
@@ -103,7 +106,12 @@ MgErr Append(std::string_view more, std::string* text) {
 // What has left a command that was killed may keep the outputs open for ever, and write on: that isn't waited for. One
 // that writes more than memory or a program's text can hold does its work all the same: the rest is read and dropped.
 MgErr Exchange(pid_t process, int exitCode, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
-    constexpr int kAskAgainMs = 50;
+    constexpr int kAskAgainMs = 50, kPatienceMs = 3000;  // a busy computer lets a reader wait
+    Pipe itself;
+    if (exitCode < 0) itself.read = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
+    int end = exitCode < 0 ? itself.read : exitCode;  // ready once it has ended
+    const bool tellsEnd = end >= 0;
+    int unreadMs = 0;
     char buffer[1 << 16];  // as much as a pipe holds
     MgErr err = kErrNone;
     fcntl(pipes[0].write, F_SETFL, O_NONBLOCK);
@@ -112,16 +120,21 @@ MgErr Exchange(pid_t process, int exitCode, Pipe* pipes, std::string_view input,
         if (!hasOutputs && input.empty()) return err;
         if (input.empty()) Pipe::Close(&pipes[0].write);
         const bool wasKilled = WasKilled(process, exitCode);
-        pollfd ends[] = {{pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}};
-        const int ready = poll(ends, 3, wasKilled ? 0 : kAskAgainMs);
+        pollfd ends[] = {
+            {pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}, {end, POLLIN, 0}};
+        const int ready = poll(ends, 4, wasKilled ? 0 : hasOutputs && tellsEnd ? -1 : kAskAgainMs);
         if (ready < 0 && errno == EINTR) continue;
-        if (ready < 0 || (!ready && !hasOutputs && HasEnded(process))) return err;
+        if (ready < 0) return err;
+        if (ends[3].revents) end = -1;
+        if (!ready && !hasOutputs && HasEnded(process) && (unreadMs += kAskAgainMs) >= kPatienceMs) return err;
         if (ends[0].revents && !wasKilled) {
             const ssize_t count = write(pipes[0].write, input.data(), input.size());
-            if (count > 0)
+            if (count > 0) {
                 input.remove_prefix(static_cast<size_t>(count));
-            else if (errno != EINTR && errno != EAGAIN)
+                unreadMs = 0;
+            } else if (errno != EINTR && errno != EAGAIN) {
                 input = {};  // the command does not read it
+            }
         }
         for (int i = 1; i < 3; i++) {
             if (!ends[i].revents) continue;

@@ -9,11 +9,12 @@
 #include <cfenv>
 #include <clocale>
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <limits>
-#include <mutex>
 #include <stdexcept>
 
+#include "CompiledLibrary.h"
 #include "Texts.h"
 #include "execsys/CodeMemory.h"
 #include "execsys/DSHeader.h"
@@ -96,45 +97,79 @@ TEST(ExternalCallsTest, ExceptionsBecomeErrors) {
     EXPECT_EQ(kErrExternalException, ExtFuncCBWrapper([](void**) -> MgErr { throw 1; }, 0, nullptr));
 }
 
-[[gnu::noipa]] void Throw() {
-    throw std::runtime_error("x");
-}
-
 // Compiled code has no entry in the tables by which exceptions find their way.
-TEST(ExternalCallsTest, ExceptionsBecomeErrorsBeyondCompiledCode) {
-    WatchExceptionsOf(dlopen(nullptr, RTLD_NOW));
-    constexpr uint8_t kCode[] = {0x53, 0x31, 0xDB, 0x48, 0x83, 0xEC, 0x40, 0x41,   // changes rbx, and
-                                 0xFF, 0xD1, 0x48, 0x83, 0xC4, 0x40, 0x5B, 0xC3};  // calls the last argument
+struct CompiledCall {
+    static constexpr uint8_t kCode[] = {0x53, 0x31, 0xDB, 0x48, 0x83, 0xEC, 0x40, 0x41,   // changes rbx, and
+                                        0xFF, 0xD1, 0x48, 0x83, 0xC4, 0x40, 0x5B, 0xC3};  // calls the last argument
     uint8_t* const code = NewCodeMemory(sizeof kCode);
-    ASSERT_TRUE(code);
-    std::memcpy(code, kCode, sizeof kCode);
-    DSHeader header{};
-    const auto call = [&](void (*function)()) {
+
+    CompiledCall() { std::memcpy(code, kCode, sizeof kCode); }
+    ~CompiledCall() { FreeCodeMemory(code, sizeof kCode); }
+    MgErr operator()(void* function) const {
+        DSHeader header{};
         return ExtFuncWrapper(reinterpret_cast<ExtThunk>(code), 0, 0, reinterpret_cast<uint8_t*>(&header),
                               offsetof(DSHeader, topQE), reinterpret_cast<uint64_t>(function));
-    };
-    static std::mutex mutex;
-    for (int i = 0; i < 3; i++) {
-        EXPECT_EQ(kErrExternalException, call([] {
-                      const std::lock_guard lock(mutex);
-                      throw std::runtime_error("x");
-                  }));
-        EXPECT_EQ(kErrExternalException, call([] {
-                      try {
-                          throw std::runtime_error("x");
-                      } catch (...) {
-                          const std::lock_guard lock(mutex);
-                          throw;
-                      }
-                  }));
-        EXPECT_TRUE(mutex.try_lock());
-        mutex.unlock();
-        EXPECT_EQ(kErrExternalException, call([]() noexcept { Throw(); }));
-        EXPECT_FALSE(std::current_exception());
-        EXPECT_EQ(0, std::uncaught_exceptions());
     }
-    FreeCodeMemory(code, sizeof kCode);
+};
+
+constexpr char kThrowingLibrary[] = R"(
+#include <future>
+#include <stdexcept>
+#include <thread>
+static std::mutex mutex;
+static void Throw() { throw std::runtime_error("x"); }
+struct Closes { ~Closes() { Throw(); } };
+extern "C" {
+void (*callBack)();
+int IsClean() {
+    if (!mutex.try_lock()) return 0;
+    mutex.unlock();
+    return !std::current_exception() && !std::uncaught_exceptions();
+}
+void Throws() { const std::lock_guard lock(mutex); Throw(); }
+void ThrowsAgain() { try { Throw(); } catch (...) { const std::lock_guard lock(mutex); throw; } }
+void ThrowsAnother() { try { Throw(); } catch (...) { const std::lock_guard lock(mutex); throw 1; } }
+void ThrowsOfTask() { const std::lock_guard lock(mutex); std::async(std::launch::async, Throw).get(); }
+int CallsBack() { callBack(); return 0; }
+
+void MayNot() noexcept { Throw(); }
+void MayNotWithin() { try { const std::lock_guard lock(mutex); MayNot(); } catch (...) {} }
+void Terminates() { try { Throw(); } catch (...) { std::terminate(); } }
+void LeavesThread() { try { Throw(); } catch (...) { std::thread one([] { for (;;) ; }); } }
+void ThrowsAtItsEnd() { const std::lock_guard lock(mutex); Closes one; Throw(); }
+void ThrowsInThread() { std::thread(Throw).join(); }
+})";
+
+TEST(ExternalCallsTest, ExceptionsBecomeErrorsBeyondCompiledCode) {
+    const TempFolder folder;
+    Compile(folder, "libthrows.so", kThrowingLibrary, "-std=c++20");
+    void* const library = dlopen((folder / "libthrows.so").c_str(), RTLD_NOW);
+    ASSERT_TRUE(library) << dlerror();
+    WatchExceptionsOf(library);
+    static const CompiledCall call;
+    static void* s_throws;
+    s_throws = dlsym(library, "Throws");
+    auto& callBack = *static_cast<void (**)()>(dlsym(library, "callBack"));
+    const auto isClean = reinterpret_cast<int (*)()>(dlsym(library, "IsClean"));
+    for (int i = 0; i < 3; i++) {
+        for (const char* const name : {"Throws", "ThrowsAgain", "ThrowsAnother", "ThrowsOfTask"}) {
+            EXPECT_EQ(kErrExternalException, call(dlsym(library, name))) << name;
+            EXPECT_TRUE(isClean()) << name;
+        }
+    }
+    // It calls the engine, which runs another program, whose library throws.
+    callBack = [] { EXPECT_EQ(kErrExternalException, call(s_throws)); };
+    EXPECT_EQ(0, call(dlsym(library, "CallsBack")));
+    EXPECT_TRUE(isClean());
+    // What can't be led back leaves no half of anything behind.
+    for (const char* const name :
+         {"MayNot", "MayNotWithin", "Terminates", "LeavesThread", "ThrowsAtItsEnd", "ThrowsInThread"})
+        EXPECT_EXIT(call(dlsym(library, name)), testing::KilledBySignal(SIGABRT), "terminate called") << name;
+    callBack = [] { throw 1; };
+    EXPECT_EXIT(call(dlsym(library, "CallsBack")), testing::KilledBySignal(SIGABRT), "terminate called")
+        << "over the engine's own functions";
     UnwatchExceptions();
+    dlclose(library);
 }
 
 // Libraries round in their own way, let tiny numbers be 0, or leave the unit for extended numbers full.

@@ -58,9 +58,9 @@ TEST(SystemExecTest, ExchangesAllData) {
         }
         std::signal(SIGCHLD, before);
     }
-    // What a command leaves running may go on reading when its shell has ended.
+    // What a command leaves running may go on reading when its shell has ended, on a busy computer after a while.
     SystemCommandResult result;
-    EXPECT_EQ(0, SystemExec({"exec 3<&0 >/dev/null 2>&1; cat <&3 >left &", folder / "", large}, &result));
+    EXPECT_EQ(0, SystemExec({"exec 3<&0 >/dev/null 2>&1; { sleep 0.3; cat <&3 >left; } &", folder / "", large}, &result));
     for (int i = 0; i < 1000 && folder.Read("left").size() < large.size(); i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_TRUE(large == folder.Read("left"));
