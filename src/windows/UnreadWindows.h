@@ -9,5 +9,6 @@ void WAwaitPause(WindHandle window);  // it has just come, and asks something
 // Any window: only while the user types a text, or works with another application.
 void NoteNewWindow(WindHandle window);
 void NoteRaisedWindow(WindHandle window);
+void ForgetUnread(WindHandle window);                            // it ends
 bool IsAnswerToUnread(const _XEvent& press, const WEvent& key);  // each key is told, in the order of time
 bool IsClickOnUnread(const _XEvent& press, WindHandle window);   // each press of a button is told
