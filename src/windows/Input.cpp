@@ -470,7 +470,7 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
         if (out->what == weKey) WBeep();  // once while it is held
         return true;
     }
-    if (!HandleDebugKey(*out)) WDispatchEvent(out);
+    if (!HandleDebugKey(*out) && WDispatchEvent(out)) NoteTakenKey(window);
     return true;
 }
 

@@ -16,9 +16,10 @@ constexpr uint32_t kPauseMs = 500, kTypingMs = 1000;
 struct Unread {
     WindHandle window;
     uint32_t sinceMs = 0;
-    bool asks = false;  // other windows take clicks at once, and texts
+    bool asks = false;  // other windows take clicks at once
     bool hasBeenRead = false;
     bool takesOthers = false;  // keys that come to a window behind it
+    bool mayTakeText = false;  // he had paused before this character
 };
 std::vector<Unread> gUnread;
 uint32_t gLastTime, gLastMs;  // at which a key went down: the X server's, and a MilliSecs() tick
@@ -96,12 +97,16 @@ bool IsAnswerToUnread(const XEvent& press, const WEvent& event) {
     if (isForAnother && !(its && its->takesOthers)) {
         Unread& unread = its ? *its : Add(event.window);
         unread.takesOthers = true;
-        unread.hasBeenRead = false;
+        unread.hasBeenRead = unread.mayTakeText = false;
         return answers;
     }
     if (!its || its->hasBeenRead) return false;
     // Who goes on with his text after a thought, or holds a key down, hasn't read it either.
-    const bool goesOn = event.what == weKeyRepeat || isModifier || (its->asks && !answers && IsText(event.input));
-    its->hasBeenRead = !goesOn && pause >= kPauseMs && MilliSecs() - its->sinceMs >= kPauseMs;
+    const bool hasPaused = pause >= kPauseMs && MilliSecs() - its->sinceMs >= kPauseMs && event.what != weKeyRepeat;
+    its->mayTakeText = hasPaused && !its->asks && gTypes && !isModifier;
+    its->hasBeenRead = hasPaused && !isModifier && (answers || !gTypes);
     return answers && !its->hasBeenRead;
+}
+void NoteTakenKey(WindHandle window) {
+    if (Unread* const its = Find(window)) its->hasBeenRead |= its->mayTakeText;
 }

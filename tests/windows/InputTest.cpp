@@ -207,6 +207,18 @@ TEST_F(InputTest, AQuestionIsAnsweredOnceItHasBeenRead) {
     EXPECT_NE("", Take(second, ButtonPress, Button1, 9900)) << "raised again and again";
     WDestroy(second);
 
+    Press(panel, XK_a, 10000);
+    const WindHandle dialog = Make('d', 4 | kModalStyle);  // a program's own
+    wait();
+    Press(dialog, XK_b, 11000);
+    EXPECT_EQ("", Press(dialog, XK_space, 11100)) << "the text doesn't belong here";
+    const auto note = s_onEvent;
+    s_onEvent = [&](WEvent* event) { return note(event), event->what == weKey; };
+    Press(dialog, XK_b, 11700);
+    EXPECT_NE("", Press(dialog, XK_space, 11800)) << "he writes one here";
+    s_onEvent = note;
+    WDestroy(dialog);
+
     // A desktop that leaves the keys to the window behind.
     EXPECT_EQ("", Press(panel, XK_Return, 12000));
     wait();
