@@ -136,7 +136,7 @@ std::vector<uint32_t> SocketMonitor::TakeTimes(int64_t untilMs) {
 void* NetLoop(void* argument) {
     SocketMonitor& monitor = *static_cast<SocketMonitor*>(argument);
     ThThreadSetPriority(ThGetCurrentThreadRec(), kThVeryHigh);
-    epoll_event events[64];
+    epoll_event events[kMostSockets + kMostLeaving];  // all that are ready: no time is over before they count
     while (monitor.running) {
         // A time is only over when the sockets were asked after it, for the process may have been stopped: what came
         // meanwhile counts.

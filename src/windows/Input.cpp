@@ -467,10 +467,10 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     const bool isUnread = IsAnswerToUnread(*xEvent, *out);
     if (tracking) return true;
     if (isUnread) {
-        WBeep();
+        if (out->what == weKey) WBeep();  // once while it is held
         return true;
     }
-    if (!HandleDebugKey(*out)) WDispatchEvent(out);
+    if (!HandleDebugKey(*out) && WDispatchEvent(out)) NoteTakenKey(window);
     return true;
 }
 

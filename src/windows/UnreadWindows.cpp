@@ -14,14 +14,17 @@ namespace {
 constexpr uint32_t kPauseMs = 500, kTypingMs = 1000;
 
 struct Unread {
-    WindHandle window;  // may be gone
-    uint32_t sinceMs;
-    bool asks;  // other windows take clicks at once
+    WindHandle window;
+    uint32_t sinceMs = 0;
+    bool asks = false;  // other windows take clicks at once
+    bool hasBeenRead = false;
+    bool takesOthers = false;  // keys that come to a window behind it
+    bool mayTakeText = false;  // he had paused before this character
 };
 std::vector<Unread> gUnread;
-uint32_t gLastTime;   // of the X server, at which a key went down
-uint32_t gTextMs;     // a MilliSecs() tick, at which that was a character
-bool gTypes = false;  // and nothing else came since
+uint32_t gLastTime, gLastMs;  // at which a key went down: the X server's, and a MilliSecs() tick
+uint32_t gTextMs;             // at which that was a character
+bool gTypes = false;          // and nothing else came since
 
 bool IsText(const InputEvent& key) {
     constexpr uint32_t kOfCommands = kControlModifier | kMenuModifier | kAltModifier;
@@ -33,34 +36,47 @@ bool Answers(const InputEvent& key) {
     const bool isBlank = key.virtualKey == vkAscii && key.character == ' ';
     return isBlank || key.virtualKey == vkReturn || key.virtualKey == vkEnter || key.virtualKey == vkEscape;
 }
-void Forget(WindHandle window) {
-    std::erase_if(gUnread, [window](const Unread& one) { return one.window == window || !WIsWindow(one.window); });
+Unread* Find(WindHandle window) {
+    const auto found =
+        std::find_if(gUnread.begin(), gUnread.end(), [=](const Unread& one) { return one.window == window; });
+    return found == gUnread.end() ? nullptr : &*found;
+}
+Unread& Add(WindHandle window) {
+    Unread* const known = Find(window);
+    Unread& its = known ? *known : gUnread.emplace_back(Unread{window});
+    its.sinceMs = MilliSecs();
+    its.hasBeenRead = false;
+    return its;
 }
 
-void Add(WindHandle window, bool asks) {
-    Forget(window);
-    gUnread.push_back({window, MilliSecs(), asks});
+// How long no key had gone down. The texts of input methods come without a time.
+uint32_t NotePress(const XKeyEvent& key) {
+    const auto time = static_cast<uint32_t>(key.time);
+    const uint32_t last = std::exchange(gLastTime, time), now = MilliSecs(), lastMs = std::exchange(gLastMs, now);
+    return time && last ? time - last : now - lastMs;
 }
 
 }  // namespace
 
 void WAwaitPause(WindHandle window) {
-    Add(window, true);
+    Add(window).asks = true;
+}
+void ForgetUnread(WindHandle window) {
+    std::erase_if(gUnread, [window](const Unread& one) { return one.window == window; });
 }
 void NoteNewWindow(WindHandle window) {
-    Forget(window);
+    ForgetUnread(window);
     NoteRaisedWindow(window);
 }
 void NoteRaisedWindow(WindHandle window) {
+    if (const Unread* const its = Find(window); its && its->asks) return;  // his clicks and keys behind it do that
     const auto types = [] { return (gTypes && MilliSecs() - gTextMs < kTypingMs) || IsElsewhere(); };
-    if (!(*window)->active && IsDocument(**window) && types()) Add(window, false);
+    if (!(*window)->active && IsDocument(**window) && types()) Add(window);
 }
 bool IsClickOnUnread(const XEvent& press, WindHandle window) {
-    const auto isTooEarly = [window](const Unread& one) {
-        return one.window == window && one.asks && MilliSecs() - one.sinceMs < kPauseMs;
-    };
-    if (!press.xany.send_event && std::any_of(gUnread.begin(), gUnread.end(), isTooEarly)) return true;
-    gUnread.clear();
+    const Unread* const clicked = Find(window);
+    if (!press.xany.send_event && clicked && clicked->asks && MilliSecs() - clicked->sinceMs < kPauseMs) return true;
+    for (Unread& one : gUnread) one.hasBeenRead |= !one.asks || &one == clicked;
     gTypes = false;
     return false;
 }
@@ -68,19 +84,29 @@ bool IsClickOnUnread(const XEvent& press, WindHandle window) {
 bool IsAnswerToUnread(const XEvent& press, const WEvent& event) {
     const XKeyEvent& key = press.xkey;
     if (key.send_event) return false;  // another program's
-    const uint32_t pause = static_cast<uint32_t>(key.time) - std::exchange(gLastTime, static_cast<uint32_t>(key.time));
+    const uint32_t pause = NotePress(key);
     const bool isModifier = event.input.virtualKey >= vkShift && event.input.virtualKey <= vkScroll;
     if (!isModifier) gTypes = IsText(event.input);
     if (gTypes) gTextMs = MilliSecs();
-    // A modal window also gets the keys of those behind it.
+    const bool answers = Answers(event.input);
+    Unread* const its = Find(event.window);
+    // A modal window also gets the keys of those behind it. The first one only shows him that it is there: it has the
+    // keys then, but not on every desktop.
     const bool isForAnother =
         event.window == gWM.frontModal && IsDocument(**event.window) && (*event.window)->xWindow != key.window;
-    const auto found =
-        std::find_if(gUnread.begin(), gUnread.end(), [&](const Unread& one) { return one.window == event.window; });
-    const bool isUnread = found != gUnread.end();
-    if (isUnread && !isForAnother && pause >= kPauseMs && MilliSecs() - found->sinceMs >= kPauseMs) {
-        gUnread.erase(found);
-        return false;
+    if (isForAnother && !(its && its->takesOthers)) {
+        Unread& unread = its ? *its : Add(event.window);
+        unread.takesOthers = true;
+        unread.hasBeenRead = unread.mayTakeText = false;
+        return answers;
     }
-    return (isUnread || isForAnother) && Answers(event.input);
+    if (!its || its->hasBeenRead) return false;
+    // Who goes on with his text after a thought, or holds a key down, hasn't read it either.
+    const bool hasPaused = pause >= kPauseMs && MilliSecs() - its->sinceMs >= kPauseMs && event.what != weKeyRepeat;
+    its->mayTakeText = hasPaused && !its->asks && gTypes && !isModifier;
+    its->hasBeenRead = hasPaused && !isModifier && (answers || !gTypes);
+    return answers && !its->hasBeenRead;
+}
+void NoteTakenKey(WindHandle window) {
+    if (Unread* const its = Find(window)) its->hasBeenRead |= its->mayTakeText;
 }

@@ -9,5 +9,7 @@ void WAwaitPause(WindHandle window);  // it has just come, and asks something
 // Any window: only while the user types a text, or works with another application.
 void NoteNewWindow(WindHandle window);
 void NoteRaisedWindow(WindHandle window);
+void ForgetUnread(WindHandle window);                            // it ends
 bool IsAnswerToUnread(const _XEvent& press, const WEvent& key);  // each key is told, in the order of time
-bool IsClickOnUnread(const _XEvent& press, WindHandle window);   // each press of a button is told
+void NoteTakenKey(WindHandle window);  // the one that was told last: if he writes a text there, he has read it
+bool IsClickOnUnread(const _XEvent& press, WindHandle window);  // each press of a button is told

@@ -273,6 +273,7 @@ static void LeaveWindows(WindHandle window) {
     PopModal(window);
     if (w.style != kOffscreenStyle) RemoveWindow(window);
     StopCycler();
+    ForgetUnread(window);
     w.refCon = 0;
     DisposeInputContext(w);
     if (gXLastMouseEvent.window == window) gXLastMouseEvent = MakeEvent(weMouseIdle, gWM.events);

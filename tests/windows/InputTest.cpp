@@ -51,6 +51,17 @@ struct InputTest : WindowsFixture {
         Send(window, event);
     }
 
+    // As the server sends them, not a program.
+    std::string Take(WindHandle window, int type, unsigned code, unsigned long time) {
+        XEvent event = Button(window, type, code, 0, time);
+        WEvent unused;
+        type == KeyPress ? WHandleKeyPress(&event, &unused, false) : WHandleButton(&event, nullptr);
+        return std::exchange(m_seen, {});
+    }
+    std::string Press(WindHandle window, KeySym symbol, unsigned long time) {
+        return Take(window, KeyPress, XKeysymToKeycode(gDisplay, symbol), time);
+    }
+
     std::string m_seen;
     WEvent m_last = {};
 };
@@ -140,38 +151,79 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
 }
 
 TEST_F(InputTest, WhoTypesWhileAQuestionComesDoesNotAnswerIt) {
-    const auto take = [this](WindHandle window, int type, unsigned code, unsigned long time) {
-        XEvent event = Button(window, type, code, 0, time);  // the server's, not a program's
-        WEvent unused;
-        type == KeyPress ? WHandleKeyPress(&event, &unused, false) : WHandleButton(&event, nullptr);
-        return std::exchange(m_seen, {});
-    };
-    const auto press = [&](WindHandle window, KeySym symbol, unsigned long time) {
-        return take(window, KeyPress, XKeysymToKeycode(gDisplay, symbol), time);
-    };
     const WindHandle panel = Make('p', 4);
     Pump();
-    EXPECT_EQ("p6:61:0 ", press(panel, XK_a, 1000));
+    EXPECT_EQ("p6:61:0 ", Press(panel, XK_a, 1000));
     const WindHandle alarm = Make('a', 4 | kModalStyle);
     const uint32_t start = MilliSecs();
-    EXPECT_EQ("", press(alarm, XK_space, 1100));
-    EXPECT_EQ("a6:62:0 ", press(alarm, XK_b, 1200));
+    EXPECT_EQ("", Press(alarm, XK_space, 1100));
+    EXPECT_EQ("a6:62:0 ", Press(alarm, XK_b, 1200));
     EXPECT_TRUE(PumpUntil([=] { return MilliSecs() - start > 550; }));
-    EXPECT_EQ("", press(alarm, XK_Return, 1300)) << "he still types";
-    EXPECT_EQ("", press(panel, XK_Return, 2500)) << "for the panel behind it";
-    EXPECT_EQ("a6:20:0 ", press(alarm, XK_space, 3500));
-    EXPECT_EQ("a6:20:0 ", press(alarm, XK_space, 3600)) << "he has read it";
+    EXPECT_EQ("", Press(alarm, XK_Return, 1300)) << "he still types";
+    EXPECT_EQ("", Press(panel, XK_Return, 2500)) << "for the panel behind it";
+    EXPECT_EQ("a6:20:0 ", Press(alarm, XK_space, 3500));
+    EXPECT_EQ("a6:20:0 ", Press(alarm, XK_space, 3600)) << "he has read it";
     WAwaitPause(alarm);
-    EXPECT_EQ("", take(alarm, ButtonPress, Button1, 3700)) << "a click that was on its way";
+    EXPECT_EQ("", Take(alarm, ButtonPress, Button1, 3700)) << "a click that was on its way";
     WDestroy(alarm);
 
-    press(panel, XK_Return, 5000);
+    Press(panel, XK_Return, 5000);
     const WindHandle opened = Make('o', 4);
-    EXPECT_EQ("o6:20:0 ", press(opened, XK_space, 5010)) << "he has opened it";
+    EXPECT_EQ("o6:20:0 ", Press(opened, XK_space, 5010)) << "he has opened it";
     WActivate(panel, 1);
-    press(panel, XK_a, 6000);
+    Press(panel, XK_a, 6000);
     WBringToFront(opened);
-    EXPECT_EQ("", press(opened, XK_space, 6100));
+    EXPECT_EQ("", Press(opened, XK_space, 6100));
+}
+
+TEST_F(InputTest, AQuestionIsAnsweredOnceItHasBeenRead) {
+    const WindHandle panel = Make('p', 4);
+    Pump();
+    Press(panel, XK_a, 1000);
+    const WindHandle first = Make('a', 4 | kModalStyle);
+    WAwaitPause(first);
+    const auto wait = [] {
+        const uint32_t start = MilliSecs();
+        EXPECT_TRUE(PumpUntil([=] { return MilliSecs() - start > 550; }));
+    };
+    wait();
+    EXPECT_NE("", Press(first, XK_Shift_L, 2000));
+    EXPECT_EQ("", Press(first, XK_space, 2100)) << "he went on with his text after a thought";
+    Press(first, XK_b, 3000);
+    EXPECT_EQ("", Press(first, XK_space, 3100));
+    XEvent text = Button(first, KeyPress, 0, 0, 0);  // an input method's
+    WEvent unused;
+    WHandleKeyPress(&text, &unused, false);
+    m_seen.clear();
+    EXPECT_EQ("", Press(first, XK_space, 9000));
+
+    const WindHandle second = Make('b', 4 | kModalStyle);
+    WAwaitPause(second);
+    EXPECT_NE("", Take(panel, ButtonPress, Button1, 9100));
+    WBringToFront(second);
+    EXPECT_EQ("", Take(second, ButtonPress, Button1, 9200)) << "a click elsewhere hasn't read it";
+    wait();
+    for (int i = 0; i < 3; i++) WBringToFront(second);
+    EXPECT_NE("", Take(second, ButtonPress, Button1, 9900)) << "raised again and again";
+    WDestroy(second);
+
+    Press(panel, XK_a, 10000);
+    const WindHandle dialog = Make('d', 4 | kModalStyle);  // a program's own
+    wait();
+    Press(dialog, XK_b, 11000);
+    EXPECT_EQ("", Press(dialog, XK_space, 11100)) << "the text doesn't belong here";
+    const auto note = s_onEvent;
+    s_onEvent = [&](WEvent* event) { return note(event), event->what == weKey; };
+    Press(dialog, XK_b, 11700);
+    EXPECT_NE("", Press(dialog, XK_space, 11800)) << "he writes one here";
+    s_onEvent = note;
+    WDestroy(dialog);
+
+    // A desktop that leaves the keys to the window behind.
+    EXPECT_EQ("", Press(panel, XK_Return, 12000));
+    wait();
+    EXPECT_NE("", Press(panel, XK_Return, 13000));
+    EXPECT_NE("", Press(panel, XK_space, 13100));
 }
 
 TEST_F(InputTest, ModalWindowsComeFirst) {
