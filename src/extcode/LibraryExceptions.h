@@ -1,5 +1,5 @@
-// Exceptions of libraries that programs call. Compiled code tells the C++ run time nothing of its frames, so that what a
-// library throws finds no way over it to anybody who could catch it: the run time would end the process.
+// Exceptions of libraries that programs call. Compiled code tells the C++ run time nothing of its frames, so that what
+// a library throws finds no way over it to anybody who could catch it: the run time would end the process.
 #pragma once
 #include "mgcore/MgTypes.h"
 

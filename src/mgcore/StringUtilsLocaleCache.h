@@ -12,8 +12,8 @@ extern CaseTables gCaseTables;  // those of the "C" locale before the service st
 // would keep "MAIN.VI" from being found as "Main.vi"; then the encoding stays, with everybody else's cases.
 void UseUsualCases();
 
-// Around calls of libraries. Many choose the locale "C" for the whole process, to have a point in their numbers: without
-// its letters, umlauts would be wrong in all texts and file names from then on.
+// Around calls of libraries. Many choose the locale "C" for the whole process, to have a point in their numbers:
+// without its letters, umlauts would be wrong in all texts and file names from then on.
 class KeptLetters {
 public:
     KeptLetters();

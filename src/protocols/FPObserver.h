@@ -88,7 +88,7 @@ public:
         uint8_t before = 0;    // its value then
         int32_t element = -1;  // in an array the one that changed first
     } held;
-    bool isWatched = false;  // since he held one
+    bool isWatched = false;     // since he held one
     bool hasSentAbort = false;  // to a machine that doesn't answer: once is enough
     NetLoad load;
 };

@@ -62,7 +62,7 @@ TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
     Compile(folder, "libnewer.so", "extern \"C\" void newer(); extern \"C\" void needs() { newer(); }",
             "-L'" + (folder / "") + "' -lversion -Wl,-rpath,'" + (folder / "") + "'");
     Compile(folder, "libversion.so", "extern \"C\" void newer() {}", script + "now'");
-    folder.Write("narrow.so", "\x7f" "ELF\1\1\1" + std::string(200, '\0'));
+    folder.Write("narrow.so", "\177ELF\1\1\1" + std::string(200, '\0'));
     DebugCapture capture;
     const struct {
         const char* name;

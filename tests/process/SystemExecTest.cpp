@@ -60,7 +60,8 @@ TEST(SystemExecTest, ExchangesAllData) {
     }
     // What a command leaves running may go on reading when its shell has ended, on a busy computer after a while.
     SystemCommandResult result;
-    EXPECT_EQ(0, SystemExec({"exec 3<&0 >/dev/null 2>&1; { sleep 0.3; cat <&3 >left; } &", folder / "", large}, &result));
+    EXPECT_EQ(0,
+              SystemExec({"exec 3<&0 >/dev/null 2>&1; { sleep 0.3; cat <&3 >left; } &", folder / "", large}, &result));
     for (int i = 0; i < 1000 && folder.Read("left").size() < large.size(); i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_TRUE(large == folder.Read("left"));
@@ -91,7 +92,8 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     // Its children end with it. One that has left it keeps its outputs, and isn't waited for.
     for (const sighandler_t ofChildren : {SIG_DFL, SIG_IGN}) {
         const auto before = std::signal(SIGCHLD, ofChildren);
-        for (const std::string left : {"sleep 60", "setsid sh -c 'while sleep 0.01; do [ -e go ] || exit; echo x; done'"}) {
+        for (const std::string left :
+             {"sleep 60", "setsid sh -c 'while sleep 0.01; do [ -e go ] || exit; echo x; done'"}) {
             int32_t process = 0;
             std::thread killer([&process] {
                 while (!__atomic_load_n(&process, __ATOMIC_ACQUIRE)) ThSleep(1);
