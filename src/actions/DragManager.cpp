@@ -471,7 +471,10 @@ void Drag::Run() {
             if (m_asked == Asked::kNobody && isReleased) continue;
         }
         WEvent event;
-        FetchTrackingEvent(panel.Get(), &event, kIntervalMs);
+        if (isReleased)  // a program that is still asked has locked the panel: nothing would come from there
+            WGetTrackEvent(&event, kIntervalMs);
+        else
+            FetchTrackingEvent(panel.Get(), &event, kIntervalMs);
         const bool isEscape = event.what == weKey && event.input.virtualKey == vkEscape;
         isCancelled = event.what == weAbortTrack || isEscape || !panel.Get();
         if (!isReleased && isOfMouse(event)) {

@@ -1,5 +1,6 @@
 #include "actions/DragManager.h"
 
+#include <atomic>
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -338,21 +339,25 @@ TEST_F(ProgramDragThreadTest, ProgramsHearOfEachMoveAlone) {
     DragText();
     SendMouse(window, MotionNotify, 25, 15);
     SendMouse(window, MotionNotify, 26, 15);
+    std::atomic<bool> isOver{false};
     std::thread other([&] {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
         bool isAsked = false;
-        while (!isAsked && std::chrono::steady_clock::now() < end) {
-            isAsked = events.Take() == 1;
-            if (!isAsked) SignalBGTask();
+        while (!isOver) {  // also when the mouse rests
+            if (events.Take() != 1) {
+                SignalBGTask();
+                continue;
+            }
+            events.Done();
+            const auto release = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
+                SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 150, 60);
+            };
+            if (!std::exchange(isAsked, true))
+                PostUserProcEvent(release, reinterpret_cast<uint64_t>(window), 0, 0, 0, false);
         }
         EXPECT_TRUE(isAsked);
-        if (isAsked) events.Done();
-        const auto release = [](uint64_t shown, uint64_t, uint64_t, uint64_t) {
-            SendMouse(reinterpret_cast<WindHandle>(shown), ButtonRelease, 150, 60);
-        };
-        PostUserProcEvent(release, reinterpret_cast<uint64_t>(window), 0, 0, 0, false);
     });
     EXPECT_TRUE(WindowsFixture::PumpUntil([] { return !DragRuns(); }, 15000));
+    isOver = true;
     other.join();
     EndProgram();
 }
