@@ -68,9 +68,8 @@ void StdBool::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const void* const value = data ? data : owner ? owner->DataPtr(this, 2) : nullptr;
     if (IsDefaultButton()) {
-        constexpr uint32_t kBlack = 0, kWhite = 0xFFFFFF;
         const PenScope pen;
-        DSelectNormPen(DMostDistinctColor(kBlack, kWhite, GetObjCanvasColor(this, kWhite)), kWhite);
+        SelectFramePen(this);
         DrawOutline({}, 0x10);
     }
     DrawFaces(value, ObjBlinkDrawState(this, CheckDrawState(heap, mode)));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
 #include "actions/EventContexts.h"
 #include "controls/NumberEditing.h"
@@ -174,9 +173,8 @@ void DDO::DrawMarks() {
     const OHExtension* const extension = HeapExtension(heap);
     if (!gPanelState.noFocusFrames && extension && extension->keyFocus == this &&
         (objFlags & kObjHasFocus || PanelFocusOnClick(heap))) {
-        constexpr uint32_t kBlack = 0, kWhite = 0xFFFFFF;
         const PenScope pen;
-        DSelectNormPen(DMostDistinctColor(kBlack, kWhite, GetObjCanvasColor(this, kWhite)), kWhite);
+        SelectFramePen(this);
         DrawOutline({}, kOfFocus);
     }
     GreyOutObj(this);

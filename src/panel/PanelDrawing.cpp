@@ -181,6 +181,10 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
     if (outObject) *outObject = at;
     return at ? color : defaultColor;
 }
+void SelectFramePen(const BasicObject* object) {
+    constexpr uint32_t kBlack = 0, kWhite = 0xFFFFFF;
+    DSelectNormPen(DMostDistinctColor(kBlack, kWhite, GetObjCanvasColor(object, kWhite)), kWhite);
+}
 
 uint32_t PanelBackgroundColor(const ObjectHeap* heap) {
     const Pane* pane = heap->kind == kPanelHeap ? GetTopLeftPane(heap) : nullptr;

@@ -23,6 +23,7 @@ bool ObjNeedsDraw(BasicObject* object);
 // What lies behind an object: the first opaque colour of its owners. Both outputs may be null.
 uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, ObjectHeap** outHeap = nullptr,
                            const BasicObject** outObject = nullptr);
+void SelectFramePen(const BasicObject* object);         // for a frame around it that is seen there: black or white
 bool IsPaneSeenThrough(const Pane* pane);               // of a panel in a subpanel that shows what lies behind itself
 uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // of its first pane
 void HighlightPanelWindow(ObjectHeap* heap);            // flashes it, for the user to find it
