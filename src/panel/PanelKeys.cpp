@@ -17,6 +17,7 @@
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/UnreadWindows.h"
 #include "windows/Windows.h"
 
 static struct {
@@ -111,6 +112,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     }
     const bool isNew = event->what != wePostFilterKeyActivateMenu;
     const bool operates = !IsControlledElsewhere(HeapGetVI(heap));
+    if (isFirst && operates && IsKeyDownRegistered(heap)) NoteTakenKey(event->window);
     if (isNew && operates && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
     if (event->what == weKeyUp) return 0;
     event->what = isNew ? CodeBeforeQuestion(event->what) : int32_t{weKey};

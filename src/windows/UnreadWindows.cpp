@@ -22,7 +22,7 @@ struct Unread {
     bool mayTakeText = false;  // he had paused before this character
 };
 std::vector<Unread> gUnread;
-uint32_t gLastTime, gLastMs;  // at which a key went down: the X server's, and a MilliSecs() tick
+uint32_t gLastTime, gLastMs;  // at which a key of those that count went down: the X server's, and a MilliSecs() tick
 uint32_t gTextMs;             // at which that was a character
 bool gTypes = false;          // and nothing else came since
 
@@ -49,11 +49,13 @@ Unread& Add(WindHandle window) {
     return its;
 }
 
-// How long no key had gone down. The texts of input methods come without a time.
-uint32_t NotePress(const XKeyEvent& key) {
+// How long no key had gone down. The texts of input methods come without a time. Escape doesn't count: who hammers on it
+// wants to stop something.
+uint32_t NotePress(const XKeyEvent& key, bool isEscape) {
     const auto time = static_cast<uint32_t>(key.time);
-    const uint32_t last = std::exchange(gLastTime, time), now = MilliSecs(), lastMs = std::exchange(gLastMs, now);
-    return time && last ? time - last : now - lastMs;
+    const uint32_t now = MilliSecs(), pause = time && gLastTime ? time - gLastTime : now - gLastMs;
+    if (!isEscape) gLastTime = time, gLastMs = now;
+    return pause;
 }
 
 }  // namespace
@@ -83,10 +85,10 @@ bool IsClickOnUnread(const XEvent& press, WindHandle window) {
 
 bool IsAnswerToUnread(const XEvent& press, const WEvent& event) {
     const XKeyEvent& key = press.xkey;
-    if (key.send_event) return false;  // another program's
-    const uint32_t pause = NotePress(key);
     const bool isModifier = event.input.virtualKey >= vkShift && event.input.virtualKey <= vkScroll;
-    if (!isModifier) gTypes = IsText(event.input);
+    if (key.send_event || isModifier) return false;  // another program's, or nothing yet
+    const uint32_t pause = NotePress(key, event.input.virtualKey == vkEscape);
+    gTypes = IsText(event.input);
     if (gTypes) gTextMs = MilliSecs();
     const bool answers = Answers(event.input);
     Unread* const its = Find(event.window);
@@ -103,8 +105,8 @@ bool IsAnswerToUnread(const XEvent& press, const WEvent& event) {
     if (!its || its->hasBeenRead) return false;
     // Who goes on with his text after a thought, or holds a key down, hasn't read it either.
     const bool hasPaused = pause >= kPauseMs && MilliSecs() - its->sinceMs >= kPauseMs && event.what != weKeyRepeat;
-    its->mayTakeText = hasPaused && !its->asks && gTypes && !isModifier;
-    its->hasBeenRead = hasPaused && !isModifier && (answers || !gTypes);
+    its->mayTakeText = hasPaused && !its->asks && gTypes;
+    its->hasBeenRead = hasPaused && (answers || !gTypes);
     return answers && !its->hasBeenRead;
 }
 void NoteTakenKey(WindHandle window) {

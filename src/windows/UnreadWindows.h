@@ -11,5 +11,5 @@ void NoteNewWindow(WindHandle window);
 void NoteRaisedWindow(WindHandle window);
 void ForgetUnread(WindHandle window);                            // it ends
 bool IsAnswerToUnread(const _XEvent& press, const WEvent& key);  // each key is told, in the order of time
-void NoteTakenKey(WindHandle window);  // the one that was told last: if he writes a text there, he has read it
+void NoteTakenKey(WindHandle window);  // the one that was told last: if that letter does something, he has read it
 bool IsClickOnUnread(const _XEvent& press, WindHandle window);  // each press of a button is told

@@ -188,6 +188,7 @@ TEST_F(InputTest, AQuestionIsAnsweredOnceItHasBeenRead) {
     };
     wait();
     EXPECT_NE("", Press(first, XK_Shift_L, 2000));
+    Press(first, XK_b, 2050);
     EXPECT_EQ("", Press(first, XK_space, 2100)) << "he went on with his text after a thought";
     Press(first, XK_b, 3000);
     EXPECT_EQ("", Press(first, XK_space, 3100));
@@ -214,16 +215,27 @@ TEST_F(InputTest, AQuestionIsAnsweredOnceItHasBeenRead) {
     EXPECT_EQ("", Press(dialog, XK_space, 11100)) << "the text doesn't belong here";
     const auto note = s_onEvent;
     s_onEvent = [&](WEvent* event) { return note(event), event->what == weKey; };
-    Press(dialog, XK_b, 11700);
+    Press(dialog, XK_Shift_L, 11700);  // it begins with a capital
+    Press(dialog, XK_b, 11750);
     EXPECT_NE("", Press(dialog, XK_space, 11800)) << "he writes one here";
     s_onEvent = note;
     WDestroy(dialog);
 
-    // A desktop that leaves the keys to the window behind.
-    EXPECT_EQ("", Press(panel, XK_Return, 12000));
+    Press(panel, XK_a, 12000);
+    const WindHandle machine = Make('m', 4 | kModalStyle);
     wait();
-    EXPECT_NE("", Press(panel, XK_Return, 13000));
-    EXPECT_NE("", Press(panel, XK_space, 13100));
+    Press(machine, XK_b, 12200);
+    EXPECT_EQ("", Press(machine, XK_Escape, 12400));
+    EXPECT_EQ("", Press(machine, XK_Escape, 12600));
+    EXPECT_NE("", Press(machine, XK_Escape, 12800)) << "who hammers on it stops the machine";
+    WDestroy(machine);
+
+    // A desktop that leaves the keys to the window behind.
+    Press(panel, XK_a, 13900);
+    EXPECT_EQ("", Press(panel, XK_Return, 14000));
+    wait();
+    EXPECT_NE("", Press(panel, XK_Return, 15000));
+    EXPECT_NE("", Press(panel, XK_space, 15100));
 }
 
 TEST_F(InputTest, ModalWindowsComeFirst) {
