@@ -51,6 +51,7 @@ MgErr DlgReplaceListItem(ObjectHeap* dialog, int32_t item, int32_t row, ConstPSt
     list->SetCellText({row, 0}, Text(text));
     constexpr int32_t kLine = -1, kNumber = 0xFFFFFF;  // the number's flags are set apart
     list->SetSymbol({row, 0}, symbol == kLine ? symbol : symbol & kNumber);
+    oUpdate(list, 0);
     return kErrNone;
 }
 void DlgDeleteListItem(ObjectHeap* dialog, int32_t item, int32_t row) {
