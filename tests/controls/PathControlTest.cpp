@@ -89,6 +89,11 @@ TEST_F(PathControlThreadTest, ItsButtonLetsTheUserChooseAFile) {
     Key(XK_Down, ControlMask);
     EXPECT_EQ(other, Value().ToString());
     EXPECT_EQ(path, FocusOf(panel->heap));
+    Key(XK_End);
+    Key(XK_x);
+    DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_Escape); });
+    Key(XK_Down, ControlMask);
+    EXPECT_EQ(other + "x", Value().ToString()) << "typed before";
 }
 
 TEST_F(PathControlThreadTest, ModesOfTheDialogAreCounted) {

@@ -150,6 +150,10 @@ TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     Key(XK_Down, ControlMask);
     EXPECT_EQ("2021-01-21 12:00:00", Shown());
     EXPECT_EQ(stamp, FocusOf(panel->heap));
+    for (const KeySym key : {XK_End, XK_BackSpace, XK_7}) Key(key);
+    DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_Return); });
+    Key(XK_Down, ControlMask);
+    EXPECT_EQ("2021-01-21 12:00:07", Shown()) << "typed before";
 }
 
 TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
