@@ -88,7 +88,8 @@ bool IsAnswerToUnread(const XEvent& press, const WEvent& event) {
     const bool isModifier = event.input.virtualKey >= vkShift && event.input.virtualKey <= vkScroll;
     if (key.send_event || isModifier) return false;  // another program's, or nothing yet
     const uint32_t pause = NotePress(key, event.input.virtualKey == vkEscape);
-    gTypes = IsText(event.input);
+    const bool isBlank = event.input.character == ' ';  // which alone presses a button, and may open a dialog by that
+    gTypes = IsText(event.input) && (gTypes || !isBlank);
     if (gTypes) gTextMs = MilliSecs();
     const bool answers = Answers(event.input);
     Unread* const its = Find(event.window);

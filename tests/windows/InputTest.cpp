@@ -170,6 +170,9 @@ TEST_F(InputTest, WhoTypesWhileAQuestionComesDoesNotAnswerIt) {
     Press(panel, XK_Return, 5000);
     const WindHandle opened = Make('o', 4);
     EXPECT_EQ("o6:20:0 ", Press(opened, XK_space, 5010)) << "he has opened it";
+    const WindHandle next = Make('n', 4);
+    EXPECT_EQ("n6:d:0 ", Press(next, XK_Return, 5020)) << "this one, too";
+    WDestroy(next);
     WActivate(panel, 1);
     Press(panel, XK_a, 6000);
     WBringToFront(opened);
