@@ -121,7 +121,7 @@ void Connection::Open(uint32_t socket) {
     if (socket)
         NCClose(socket);
     else
-        PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial);
+        WatchPeerLater();
 }
 Connection::State Connection::GetState() const {
     const std::lock_guard lock(m_mutex);
@@ -410,11 +410,15 @@ bool Connection::CloseIfLost(uint32_t silenceMs) {
 void Connection::SetSilent(bool isSilent) {
     if (std::exchange(m_isSilent, isSilent) != isSilent) ShowSilence(isSilent);
 }
-void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {
+void Connection::WatchPeerLater() const {
+    PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial, MilliSecs() + kWatchMs);
+}
+void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t dueMs, uint64_t) {
     const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
     if (!its || its->CloseIfLost(kLostMs)) return;
-    if (its->SilenceMs() > kSilentMs) its->SetSilent(true);
-    PostUserProcAfterDelay(kWatchMs, WatchPeer, cookie, serial);
+    const uint32_t signMs = its->AskForSign(static_cast<uint32_t>(dueMs));
+    if (std::max(its->SilenceMs(), signMs) > kSilentMs) its->SetSilent(true);
+    its->WatchPeerLater();
 }
 void Connection::CloseLater(uint32_t delayMs) {
     const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {

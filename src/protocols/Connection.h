@@ -74,6 +74,9 @@ protected:
     virtual int32_t TimeoutMs() const { return -1; }                         // of a write, and of what follows a header
     virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread, like the next one
     virtual void ShowSilence(bool) {}                                        // when that has changed
+    // Asks the peer's process for a sign of life, and tells how long there has been none: its machine answers the
+    // network also when it hangs. dueMs as for SilenceSince.
+    virtual uint32_t AskForSign(uint32_t /*dueMs*/) { return 0; }
 
 private:
     struct Input;
@@ -85,7 +88,8 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
-    static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t, uint64_t);
+    static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t dueMs, uint64_t);
+    void WatchPeerLater() const;
     bool HasNext() const;
     void HasMoved();
     void GiveUp(MgErr error);

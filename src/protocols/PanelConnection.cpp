@@ -124,7 +124,7 @@ Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
             PostMessage(kFPSyncAck, 0, nullptr, message.number);
             break;
         case kFPSyncAck:
-            m_syncs++;
+            m_answeredSyncs++;
             lastReplyError = message.error;
             if (message.error)
                 DbgMsg(kDWarnInternal) << "ReceivedAck errorCode = " << message.error
@@ -287,13 +287,18 @@ uint32_t FPConnection::RemoveMessages(uint32_t viKey) {
     });
 }
 
+MgErr FPConnection::PostSync() {
+    const MgErr err = PostMessage(kFPSync, 0);
+    m_syncs += !err;
+    return err;
+}
 MgErr FPConnection::Sync() {
     constexpr uint32_t kMostMs = 20000;
     constexpr int32_t kTurnMs = 5;
     const Held<FPConnection> held(this);
-    const uint32_t before = m_syncs;
-    if (const MgErr err = PostMessage(kFPSync, 0)) return err;
-    for (const uint32_t start = MilliSecs(); m_syncs == before;) {
+    if (const MgErr err = PostSync()) return err;
+    const uint32_t own = m_syncs;
+    for (const uint32_t start = MilliSecs(); int32_t(m_answeredSyncs - own) < 0;) {
         if (GetState() == kClosing || GetState() == kClosed) return kNCClosed;
         if (MilliSecs() - start > kMostMs) return kNCTimeout;
         WorkWhileWaiting(kTurnMs);

@@ -82,11 +82,12 @@ private:
     uint32_t m_acknowledged = 0, m_acknowledgedByPeer = 0;  // numbers of messages
     bool m_isThrottled = false, m_hasSentLast = false;
     uint8_t m_refusesMessages = 0;
-    uint32_t m_syncs = 0;  // that have been answered
+    uint32_t m_syncs = 0, m_answeredSyncs = 0;
     std::unique_ptr<RDRChannel> m_channel;
     int64_t m_throttledSince = 0;  // MonotonicMs()
 
 protected:
+    MgErr PostSync();  // which the other end answers
     bool IsThrottled() const { return m_isThrottled; }
     // From now on those that are posted are forgotten. Any thread asks.
     void RefuseMessages() { __atomic_store_n(&m_refusesMessages, uint8_t{1}, __ATOMIC_RELAXED); }
@@ -169,6 +170,7 @@ public:
     // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
     void Connected(uint32_t socket, const FPBytes& before = {});
     void RequestVIs();  // those that have not been, once the other end has greeted
+    uint32_t AskForSign(uint32_t dueMs) override;
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;

@@ -594,6 +594,12 @@ void FPClientConnection::ShowSilence(bool isSilent) {
         RedrawAfterRemoteChange(*one->vi);
     }
 }
+uint32_t FPClientConnection::AskForSign(uint32_t dueMs) {
+    if (!IsGreeted()) return 0;
+    const uint32_t silence = SilenceSince(&lastReceiveMs, dueMs);
+    if (!IsSilent()) PostSync();
+    return silence;
+}
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
     if (target && target->HasPanels(*this)) target->CloseNow(kNCClosed);  // it is nothing without them

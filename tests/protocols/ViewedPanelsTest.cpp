@@ -228,6 +228,11 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
     EXPECT_TRUE(HoldPanelInput(panel, click));
     EXPECT_FALSE(program->GetExecState() & kVIRuns);
 
+    constexpr uint32_t kSilenceMs = 50000;
+    viewer->lastReceiveMs = MilliSecs() - kSilenceMs;
+    EXPECT_LE(kSilenceMs, viewer->AskForSign(MilliSecs()));
+    EXPECT_TRUE(PumpFor([&] { return MilliSecs() - viewer->lastReceiveMs < kSilenceMs; })) << "it only had nothing new";
+
     EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVI(*shown, false));
     EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
     viewer->SetSilent(true);
