@@ -146,6 +146,10 @@ void Alert::Draw() {
     const WSetupScope setup(m_window);
     DSelectNormPen(kFace, 0xFFFFFF);
     DPaintRect(&all);
+    if (Rect framed; WGetFrameRect(m_window, &framed) && RectHeight(&framed) == RectHeight(&all)) {
+        DSelectNormPen(kTextColor, 0);  // no window manager parts it from what lies behind it
+        DFrameRect(&all);
+    }
     if (m_message) DDrawTextRecPlain(m_message);
     for (int32_t i = 1; i <= int32_t(m_buttons.size()); i++) {
         const Rect& button = m_buttons[size_t(i - 1)];
