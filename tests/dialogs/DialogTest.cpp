@@ -434,6 +434,16 @@ TEST_F(DialogThreadTest, ATimeIsChosenByItsParts) {
     EXPECT_EQ(ATime128GetFraction(&before), ATime128GetFraction(&time));
     Answer([](WindHandle window) { Press(window, vkEscape); });
     EXPECT_EQ(43, PickTimeDialog(&time));
+    Answer([](WindHandle window) {
+        constexpr int kNowH = 312, kNowV = 53;
+        Click(window, kNowH, kNowV);
+        WindowsFixture::Pump();
+        SendKey(window, XK_Return);
+        WindowsFixture::Pump();
+        if (WIsVisible(window)) Press(window, vkEscape);
+    });
+    EXPECT_EQ(0, PickTimeDialog(&time)) << "now, and that's all";
+    EXPECT_LT(ATime128GetSeconds(&before), ATime128GetSeconds(&time));
 }
 
 TEST_F(DialogThreadTest, APictureOfAControlIsSaved) {
