@@ -58,6 +58,8 @@ int32_t HandleEvent(WEvent* event, ObjectHeap* dialog, void*) {
     if (item == kNow) {
         ATime128 now;
         GetCurrentATime128(&now);
+        constexpr uint64_t kMillisecond = UINT64_MAX / 1000 + 1;
+        now.fraction -= now.fraction % kMillisecond;  // more digits have no room
         if (auto* const shown = static_cast<ShownTime*>(DlgGetData(dialog))) Show(dialog, now, shown);
     } else if (item == kOK) {
         DlgQuit(dialog, kIsWanted);
