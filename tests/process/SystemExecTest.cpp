@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <sched.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -106,6 +108,22 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
         }
         std::signal(SIGCHLD, before);
     }
+}
+
+// A script would keep the processor for itself.
+TEST(SystemExecTest, CommandsOfTimeCriticalProgramsHaveTheUsualPriority) {
+    std::thread program([] {
+        const sched_param lowest = {1};
+        if (pthread_setschedparam(pthread_self(), SCHED_FIFO, &lowest)) return;  // the system admits none
+        for (const bool waits : {true, false}) {
+            SystemCommandResult result;
+            const TempFolder folder;
+            EXPECT_EQ(0, SystemExec({"sh -c 'ps -o cls= $$ >new'; mv new class", folder.Path(), {}, waits}, &result));
+            for (int i = 0; i < 1000 && !std::filesystem::exists(folder / "class"); i++) ThSleep(5);
+            EXPECT_NE(std::string::npos, folder.Read("class").find("TS"));
+        }
+    });
+    program.join();
 }
 
 // The terminal would stop it.
