@@ -94,15 +94,15 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     // Its children end with it. One that has left it keeps its outputs, and isn't waited for.
     for (const sighandler_t ofChildren : {SIG_DFL, SIG_IGN}) {
         const auto before = std::signal(SIGCHLD, ofChildren);
-        for (const std::string left :
-             {"sleep 60", "setsid sh -c 'while sleep 0.01; do [ -e go ] || exit; echo x; done'"}) {
+        const std::string left = "setsid sh -c 'while sleep 0.01; do [ -e go ] || exit; echo x; done' & ";
+        for (const std::string& text : {std::string("sleep 60 & sleep 60"), left + "sleep 60", left + "exit 137"}) {
             int32_t process = 0;
             std::thread killer([&process] {
                 while (!__atomic_load_n(&process, __ATOMIC_ACQUIRE)) ThSleep(1);
                 ThSleep(100);
                 SystemExecAbortProc(&process);
             });
-            EXPECT_EQ(0, SystemExec({left + " & sleep 60", folder.Path()}, &result, &process));
+            EXPECT_EQ(0, SystemExec({text, folder.Path()}, &result, &process));
             killer.join();
             EXPECT_EQ(137, result.exitCode);
         }
