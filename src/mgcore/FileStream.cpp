@@ -230,23 +230,20 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
     }
 }
 
-// What waits to be written is the parent's: from the child it would come a second time, or over what is newer.
+// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. Nothing is
+// written here, and the thread isn't waited for: a disk that doesn't answer would keep the host from forking.
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
-    gPassMutex.lock();
     gListMutex.lock();
-    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
-        if (!file->m_canSeek || !file->m_mutex.try_lock()) continue;
-        file->FlushLocked();
-        file->m_mutex.unlock();
-    }
 }
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
     gHasThread = gThreadEnds = gSomethingWaits = false;
     gWritesSinceMs = 0;
+    new (&gPassMutex) std::mutex;  // the thread may have held it
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_mutex.try_lock()) continue;
+        if (file->m_isDirty) file->m_at += file->m_used;
         file->DropLocked();
         file->m_mutex.unlock();
     }
@@ -254,7 +251,6 @@ void FileStream::GoOnAfterFork() {
 }
 void FileStream::LetGoAfterFork() {
     gListMutex.unlock();
-    gPassMutex.unlock();
     gThreadMutex.unlock();
 }
 
