@@ -24,6 +24,7 @@
 #include "context/UserProcTimer.h"
 #include "execsys/EContext.h"
 #include "hosts/Above.h"
+#include "hosts/HostBridge.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/ForkedChild.h"
@@ -140,7 +141,10 @@ void EndWithProcess() {
         gLife = Life::kEnding;
         WQuit();
     }
-    gChanged.wait_for(hold, kLongestWait, [] { return gLife == Life::kAbsent; });
+    constexpr std::chrono::milliseconds kForHostsFunction(1000);
+    const auto hasEnded = [] { return gLife == Life::kAbsent; };
+    if (!gChanged.wait_for(hold, kForHostsFunction, hasEnded) && !IsInHostsFunction())
+        gChanged.wait_for(hold, kLongestWait - kForHostsFunction, hasEnded);
 }
 
 }  // namespace

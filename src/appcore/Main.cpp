@@ -187,7 +187,8 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
         const uint64_t waits = WaitsForDebugger(context) ? uint64_t{kLoadRunsNot} : 0;
         return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser | waits);
     });
-    if (gOwnError && gOwnError != kErrNotExecutable) ErrDialog(gOwnError, &file);  // of that the user knows
+    const bool isTold = gOwnError == kErrNotExecutable || gOwnError == kErrNobodyStartsIt;
+    if (gOwnError && !isTold) ErrDialog(gOwnError, &file);
 }
 
 // All documents have been opened. When there were none to open the user chooses some; without any there is nothing to

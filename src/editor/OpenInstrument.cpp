@@ -78,18 +78,17 @@ static bool HasWindow(const VirtualInstrument& vi) {
     return heap && HeapGetWindow(HeapGetTop(heap));
 }
 
-// Of a VI that doesn't run by itself. 1000: nobody can start it.
+// Of a VI that doesn't run by itself.
 static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
-    constexpr MgErr kErrNotInThisState = 1000;
-    constexpr int32_t kWhatFailed = 305, kNobodyStartsIt = 2;
+    constexpr int32_t kWhatFailed = 305, kNobodyCanStart = 2;
     if (!(load.flags & kLoadOpensPanel) || load.flags & (kOpenRunsNot | kLoadPrints) || HasWindow(vi) ||
         WStartUserInterface() || IsOpenToOtherMachines(ContextOfVI(&vi)))
         return kErrNone;
-    std::string text = GetAppIndString(kWhatFailed, kNobodyStartsIt);
+    std::string text = GetAppIndString(kWhatFailed, kNobodyCanStart);
     if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, GetVIDisplayName(&vi));
-    TellUserAfterLoad(kErrNotInThisState, text, load);
+    TellUserAfterLoad(kErrNobodyStartsIt, text, load);
     NotifyHiddenProgramEnded();
-    return kErrNotInThisState;
+    return kErrNobodyStartsIt;
 }
 
 // 1003 for a program that can't run and shows no panel either: there is nothing left to wait for.

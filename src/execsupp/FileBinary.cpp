@@ -32,7 +32,7 @@ bool IsPlainArray(const TDImpPtr& type) {
 // One routine's writes. Errors of a file without buffers depend on the size of the write that failed.
 class Writer {
 public:
-    Writer(OpenFile& file, MagicCookie refnum) : m_file(file), m_refnum(refnum) {}
+    Writer(OpenFile& file, MagicCookie refnum) : m_file(file), m_refnum(refnum), m_start(file.Position()) {}
     bool Write(const void* bytes, size_t count) {
         if (!m_error)
             m_error =
@@ -43,13 +43,13 @@ public:
         if (!m_error) m_error = err;
     }
     MgErr Finish() {
-        if (!m_error) m_error = m_file.Written();
-        return m_error;
+        return m_error = m_file.Written(m_error, m_start);
     }
 
 private:
     OpenFile& m_file;
     const MagicCookie m_refnum;
+    const uint64_t m_start;
     MgErr m_error = kErrNone;
 };
 

@@ -62,8 +62,9 @@ MgErr DoFilPrintfNode(LStrHandle format, uint64_t file, int32_t isPath, MagicCoo
         MgErr err = FormatValues(chosen, values, true, &text);
         if (!err) {
             const OpenFile open(target.Refnum());
+            const uint64_t start = open ? open.Position() : 0;
             err = open ? WriteToFile(open.Get(), text.data(), text.size()) : MgErr{kErrBadArg};
-            if (!err) err = open.Written();
+            if (open) err = open.Written(err, start);
         }
         return NodeResult(target.Finish(err));
     });

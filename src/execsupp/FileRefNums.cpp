@@ -124,6 +124,15 @@ File OpenFile::Exchange(File file) const {
 MgErr OpenFile::Written() const {
     return m_info->access & kUnbuffered ? FFlush(m_info->file) : MgErr{kErrNone};
 }
+MgErr OpenFile::Written(MgErr err, uint64_t start) const {
+    if (!err) err = Written();
+    if (err) FTakeBack(m_info->file, start);
+    return err;
+}
+uint64_t OpenFile::Position() const {
+    uint64_t position;
+    return FMTell64(m_info->file, &position) ? UINT64_MAX : position;
+}
 
 MgErr NewFileRefNum(Path path, File file, MagicCookie* refnum, uint16_t access, uint32_t dataVersion) {
     if (!refnum) return kErrBadArg;

@@ -44,6 +44,10 @@ public:
     File Get() const { return m_info->file; }
     File Exchange(File file) const;  // answers the former one
     MgErr Written() const;  // after writing: a file without buffers has everything on the disk then
+    // The same for a value that was written from there on. One that didn't get to the file whole would shift all that
+    // follow: they come in its place.
+    MgErr Written(MgErr err, uint64_t start) const;
+    uint64_t Position() const;  // UINT64_MAX for what has none
 
 private:
     FileRefNumInfo* m_info;

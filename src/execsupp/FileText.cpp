@@ -188,6 +188,7 @@ MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpP
     if (!data) return kErrNone;
     OpenFile file(refnum);
     if (!file) return kErrBadArg;
+    const uint64_t start = file.Position();
     MgErr err = kErrNone;
     if (type.IsSubString()) {
         const auto& view = *static_cast<const SubStringRec*>(data);
@@ -208,7 +209,7 @@ MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpP
         DbgMsg(kDWarn)
             << "Cannot call FPWriteTextToByteStream with something that is not a string or 1D array of strings!";
     }
-    return err ? err : file.Written();
+    return file.Written(err, start);
 }
 
 MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,

@@ -20,6 +20,10 @@ MgErr CallServer(bool needsRootLoop, std::string* errorText, const Request& requ
     return AskServer(needsRootLoop, errorText, std::cref(request));
 }
 
+// A host's function that runs on the UI thread may never come back once the process ends: run times of languages hold
+// the threads that call them then, or end them.
+bool IsInHostsFunction();
+
 // What a function of the tables answers. A text of 256 bytes, or null, gets what went wrong: the given words, or those
 // for the error.
 MgErr AnswerHost(MgErr err, const std::string& errorText, char* text);

@@ -2,6 +2,7 @@
 // sooner.
 #include "qxrt/Hosts.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstring>
 #include <memory>
@@ -197,12 +198,15 @@ MgErr DisposeData(void* data) {
 MgErr FireOccurrence(const MagicCookie* occurrence) {
     return occurrence ? Occur(*occurrence) : MgErr{kErrBadArg};
 }
+std::atomic<bool> gIsInHostsFunction;
 MgErr CallInUIThread(uint64_t word1, void (*function)(uint64_t, uint64_t, uint64_t, uint64_t), uint64_t word2,
                      uint64_t word3, uint64_t word4) {
     if (!function) return kErrBadArg;
     return CallServer(false, nullptr, [&, caller = pthread_self()](HostAnswer&) -> MgErr {
         if (IsLeftBehind(caller)) return kErrGeneric;
+        const bool isWithin = gIsInHostsFunction.exchange(true);
         function(word1, word2, word3, word4);
+        gIsInHostsFunction = isWithin;  // not when its thread has been ended in there
         return kErrNone;
     });
 }
@@ -395,6 +399,10 @@ QXHostFunctions MakePresentTable() {
 }
 
 }  // namespace
+
+bool IsInHostsFunction() {
+    return gIsInHostsFunction;
+}
 
 QXHostFunctions* GetCInterfaceFunctionTable() {
     static QXHostFunctions table = MakePresentTable();

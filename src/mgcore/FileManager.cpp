@@ -303,6 +303,10 @@ void FDropWritten(File file) {
     file->DropWritten();
 }
 
+void FTakeBack(File file, uint64_t start) {
+    file->TakeBack(start);
+}
+
 // ---- Positions
 
 MgErr FMTell64(File file, uint64_t* position) {

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <ctime>
 #include <new>
+#include <utility>
 
 #include "mgcore/SystemWait.h"
 #include "mgcore/Time.h"
@@ -229,23 +230,20 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
     }
 }
 
-// What waits to be written is the parent's: from the child it would come a second time, or over what is newer.
+// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. Nothing is
+// written here, and the thread isn't waited for: a disk that doesn't answer would keep the host from forking.
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
-    gPassMutex.lock();
     gListMutex.lock();
-    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
-        if (!file->m_canSeek || !file->m_mutex.try_lock()) continue;
-        file->FlushLocked();
-        file->m_mutex.unlock();
-    }
 }
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
     gHasThread = gThreadEnds = gSomethingWaits = false;
     gWritesSinceMs = 0;
+    new (&gPassMutex) std::mutex;  // the thread may have held it
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_mutex.try_lock()) continue;
+        if (file->m_isDirty) file->m_at += file->m_used;
         file->DropLocked();
         file->m_mutex.unlock();
     }
@@ -253,7 +251,6 @@ void FileStream::GoOnAfterFork() {
 }
 void FileStream::LetGoAfterFork() {
     gListMutex.unlock();
-    gPassMutex.unlock();
     gThreadMutex.unlock();
 }
 
@@ -401,6 +398,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     if (!m_canWrite) return EBADF;
     ForgetLocked();
+    if (m_partEnd) CutPartLocked();
     // A device that answers gets everything at once, and its answers stay in the buffer.
     const bool waits = count < kLeastBuffer && !m_isSynchronous && !gProcessEnds && (m_canSeek || !m_canRead);
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
@@ -432,6 +430,30 @@ void FileStream::DropLocked() {
 void FileStream::DropWritten() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     DropLocked();
+    m_partEnd = 0;
+}
+
+void FileStream::TakeBack(uint64_t start) {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (!m_isRegular || PositionLocked() <= start) return;
+    if (m_isDirty && start >= m_at) {  // what was written before it is tried again
+        m_next = m_used = start - m_at;
+        m_isDirty = m_used;
+        m_hasFailed = m_hasFailed && m_isDirty;
+        return;
+    }
+    DropLocked();
+    m_partStart = start;
+    m_partEnd = m_at;
+    m_at = start;
+}
+
+// Unless somebody has written behind it. What the file held there before is gone.
+void FileStream::CutPartLocked() {
+    const auto end = static_cast<off_t>(std::exchange(m_partEnd, 0));
+    struct stat status;
+    if (m_at != m_partStart || fstat(m_fd, &status) || status.st_size != end) return;
+    if (!ftruncate(m_fd, static_cast<off_t>(m_at))) ++*m_changes;
 }
 
 // ---- Positions
@@ -448,6 +470,7 @@ int FileStream::Seek(uint64_t position) {
     if (!m_canSeek) return ESPIPE;
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
+    if (m_partEnd && position == m_partEnd) position = m_partStart;  // where others go to add something
     if (m_at != position) m_step = kLeastBuffer;
     m_at = position;
     return 0;

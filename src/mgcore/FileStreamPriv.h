@@ -28,6 +28,8 @@ public:
     int Write(const void* from, size_t count, size_t* done);
     int Flush();  // to the system
     void DropWritten();
+    // Of a write that has failed: the next one comes in its place. Until then the file keeps the part that it got.
+    void TakeBack(uint64_t start);
     int Close();
     int Tell(uint64_t* position);
     int Seek(uint64_t position);
@@ -57,6 +59,7 @@ private:
     int FlushLocked();
     void ForgetLocked();  // what was read ahead
     void DropLocked();    // what waits to be written
+    void CutPartLocked();
     bool WaitLocked(short events);
 
     std::mutex m_mutex;
@@ -71,6 +74,7 @@ private:
     uint64_t m_at = 0;                  // where the buffer's first byte lies in the file
     size_t m_next = 0, m_used = 0;      // in the buffer; they are the same for bytes that wait to be written
     bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
+    uint64_t m_partStart = 0, m_partEnd = 0;       // of what a failed write has left; no end: nothing
     size_t m_step = kLeastBuffer;       // to read next; it grows with each one that follows another
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];

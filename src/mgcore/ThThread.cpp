@@ -215,12 +215,11 @@ void StoreName(ThThread thread, const char* name) {
         if (*c == ' ') *c = '_';
 }
 
-// What a thread starts gets none of its priority: a command that a time-critical program runs would keep the processor.
+// The threads that a library starts from this one have its priority, too.
 int SetClass(pthread_t thread, int32_t priorityClass) {
     const auto& its = gClasses[priorityClass];
-    const bool isRealTime = its.policy == SCHED_FIFO || its.policy == SCHED_RR;
     const sched_param param = {its.priority};
-    return pthread_setschedparam(thread, its.policy | (isRealTime ? SCHED_RESET_ON_FORK : 0), &param);
+    return pthread_setschedparam(thread, its.policy, &param);
 }
 
 struct StartArgs {

@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sched.h>
 #include <spawn.h>
+#include <sys/eventfd.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -10,7 +12,10 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <iterator>
+#include <mutex>
 #include <new>
+#include <utility>
 
 #include "mgcore/BlockedSignal.h"
 #include "mgcore/DebugStream.h"
@@ -33,7 +38,11 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     sigset_t none, all;
     sigemptyset(&none);
     sigfillset(&all);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    // With the real-time priority of the program's thread it would keep the processor. Its new policy is the usual one.
+    const int policy = sched_getscheduler(0) & ~SCHED_RESET_ON_FORK;
+    const int newPolicy = policy == SCHED_FIFO || policy == SCHED_RR ? POSIX_SPAWN_SETSCHEDULER : 0;
+    posix_spawnattr_setflags(&attributes, static_cast<short>(POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK |
+                                                             POSIX_SPAWN_SETSIGDEF | newPolicy));
     posix_spawnattr_setsigmask(&attributes, &none);
     posix_spawnattr_setsigdefault(&attributes, &all);
     if (pipes) {
@@ -96,6 +105,34 @@ bool WasKilled(pid_t process, int exitCode) {
            info.si_code == CLD_KILLED && info.si_status == SIGKILL;
 }
 
+// A command whose outputs are read. What it has left running may keep them open when it has ended: then there is nobody
+// to kill, and who aborts it has to say so.
+std::mutex gWaitedMutex;
+struct Waited* gWaited;  // with the lock
+struct Waited {
+    explicit Waited(pid_t id) : process(id), aborted(eventfd(0, EFD_CLOEXEC)) {
+        const std::lock_guard lock(gWaitedMutex);
+        next = std::exchange(gWaited, this);
+    }
+    ~Waited() {
+        const std::lock_guard lock(gWaitedMutex);
+        Waited** place = &gWaited;
+        while (*place != this) place = &(*place)->next;
+        *place = next;
+        if (aborted >= 0) close(aborted);
+    }
+    Waited(const Waited&) = delete;
+    Waited& operator=(const Waited&) = delete;
+
+    bool IsAborted() const {
+        pollfd one = {aborted, POLLIN, 0};
+        return poll(&one, 1, 0) > 0;
+    }
+    const pid_t process;
+    const int aborted;
+    Waited* next;
+};
+
 MgErr Append(std::string_view more, std::string* text) {
     if (more.size() > size_t{INT32_MAX} - text->size()) return kErrNoMemory;
     return TryMgErr([&] { text->append(more); });
@@ -105,7 +142,8 @@ MgErr Append(std::string_view more, std::string* text) {
 // them long before it has read everything; what it leaves running may read on, or keep the input open and not read it.
 // What has left a command that was killed may keep the outputs open for ever, and write on: that isn't waited for. One
 // that writes more than memory or a program's text can hold does its work all the same: the rest is read and dropped.
-MgErr Exchange(pid_t process, int exitCode, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
+MgErr Exchange(const Waited& command, int exitCode, Pipe* pipes, std::string_view input, SystemCommandResult* result) {
+    const pid_t process = command.process;
     constexpr int kAskAgainMs = 50, kPatienceMs = 3000;  // a busy computer lets a reader wait
     Pipe itself;
     if (exitCode < 0) itself.read = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
@@ -119,10 +157,13 @@ MgErr Exchange(pid_t process, int exitCode, Pipe* pipes, std::string_view input,
         const bool hasOutputs = pipes[1].read >= 0 || pipes[2].read >= 0;
         if (!hasOutputs && input.empty()) return err;
         if (input.empty()) Pipe::Close(&pipes[0].write);
-        const bool wasKilled = WasKilled(process, exitCode);
-        pollfd ends[] = {
-            {pipes[0].write, POLLOUT, 0}, {pipes[1].read, POLLIN, 0}, {pipes[2].read, POLLIN, 0}, {end, POLLIN, 0}};
-        const int ready = poll(ends, 4, wasKilled ? 0 : hasOutputs && tellsEnd ? -1 : kAskAgainMs);
+        const bool wasKilled = command.IsAborted() || WasKilled(process, exitCode);
+        pollfd ends[] = {{pipes[0].write, POLLOUT, 0},
+                         {pipes[1].read, POLLIN, 0},
+                         {pipes[2].read, POLLIN, 0},
+                         {end, POLLIN, 0},
+                         {command.aborted, POLLIN, 0}};
+        const int ready = poll(ends, std::size(ends), wasKilled ? 0 : hasOutputs && tellsEnd ? -1 : kAskAgainMs);
         if (ready < 0 && errno == EINTR) continue;
         if (ready < 0) return err;
         if (ends[3].revents) end = -1;
@@ -185,6 +226,7 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
     if (command.wait && ExitCodesMayBeLost() && !exitCode.Open()) return kErrGeneric;
     const pid_t id = StartCommand(text, command.wait ? pipes : nullptr, exitCode.write);
     if (id < 0) return kErrGeneric;
+    const Waited waited(id);
     if (process) __atomic_store_n(process, id, __ATOMIC_RELEASE);  // another thread may wait for it to end the command
     MgErr err = kErrNone;
     if (command.wait) {
@@ -193,7 +235,7 @@ MgErr SystemExec(const SystemCommand& command, SystemCommandResult* result, int3
         Pipe::Close(&pipes[2].write);
         Pipe::Close(&exitCode.write);
         const BlockedSignal brokenPipe(SIGPIPE);  // the command may have ended
-        err = Exchange(id, exitCode.read, pipes, command.input, result);
+        err = Exchange(waited, exitCode.read, pipes, command.input, result);
         Pipe::Close(&pipes[0].write);  // it may wait for the end
     }
     int status = 0;
@@ -236,6 +278,10 @@ MgErr SystemExec_Wrapper(LStrHandle command, Path* folder, LStrHandle input, uin
 }
 
 MgErr SystemExecAbortProc(const int32_t* process) {
-    if (process && *process > 0) kill(-*process, SIGKILL);
+    if (!process || *process <= 0) return kErrNone;
+    kill(-*process, SIGKILL);
+    const std::lock_guard lock(gWaitedMutex);
+    for (const Waited* one = gWaited; one; one = one->next)
+        if (one->process == *process) eventfd_write(one->aborted, 1);
     return kErrNone;
 }

@@ -570,6 +570,30 @@ TEST_F(MainThreadTest, ABuiltApplicationHasAnImageOfItsPrograms) {
     EXPECT_EQ(1, gRuns);
 }
 
+// It needs the user only when none of its programs runs by itself.
+TEST_F(WithoutDisplayThreadTest, ABuiltApplicationTellsOnceThatNobodyCanStartIt) {
+    for (const bool hasProgram : {true, false}) {
+        program = folder / (hasProgram ? "works" : "waits");
+        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+        {
+            SavedImage image;
+            image.Save<CountsItsRuns>("first.vi", 1, nullptr, true, hasProgram);
+            image.Save<CountsItsRuns>("panel.vi", 1, nullptr, true, false);
+            image.exports = {"first.vi", "panel.vi"};
+            if (!hasProgram) image.exports = {"panel.vi"};
+            WriteProgramFile(program, image.Bytes());
+        }
+        StopEngineCore();
+        gRuns = 0;
+        testing::internal::CaptureStderr();
+        EXPECT_EQ(hasProgram ? 0 : 1000, Main({}));
+        const std::string told = testing::internal::GetCapturedStderr();
+        EXPECT_NE(std::string::npos, told.find("panel.vi doesn't run"));
+        EXPECT_EQ(std::string::npos, told.find(program)) << "the user knows: " << told;
+        EXPECT_EQ(hasProgram, gRuns);
+    }
+}
+
 TEST_F(MainThreadTest, TheProgramOfABuiltApplicationMayBelongToALibrary) {
     constexpr char kLab[] = "Lab.qxlib";
     program = folder / "bench";

@@ -196,6 +196,38 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
     EXPECT_EQ(std::string(4000, 1), m_folder.Read("disk/f"));
 }
 
+// Half a block would shift all that a program writes once there is room again, and nobody could read them.
+TEST_F(FileBinary, BlocksStayWholeOnADiskThatWasFull) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    constexpr int32_t kLarge = 9999, kSmall = 99;
+    for (const int32_t size : {kLarge, kSmall}) {
+        for (const bool goesToEnd : {false, true}) {
+            std::filesystem::remove(m_folder / "disk/f");
+            m_folder.Write("disk/filler", std::string(20000, 'x'));
+            const MagicCookie refnum = Open("disk/f", kFileReplaceOrCreate);
+            std::string expected;
+            const auto write = [&](uint8_t value) -> MgErr {
+                int64_t end = 0;
+                const MgErr err = goesToEnd ? FPSeek(refnum, nullptr, DSTM::kNoValue, 1, nullptr, &end, 0) : 0;
+                if (err) return err;
+                PlainArray<uint8_t> block({size}, std::vector<uint8_t>(static_cast<size_t>(size), value));
+                const MgErr written =
+                    FPWriteBinary(refnum, 0, block.Var(), &m_map, Type("array u8"), nullptr, kWriteSizes, 0);
+                if (!written) expected += Saved(TypeFromText("array u8"), block.Var());
+                return written;
+            };
+            uint8_t value = 0;
+            for (int i = 0; i < 1000 && !write(value); i++) value++;
+            EXPECT_EQ(9, write(value));
+            std::filesystem::remove(m_folder / "disk/filler");
+            EXPECT_EQ(0, write(value));
+            EXPECT_EQ(0, RTFPClose(refnum));
+            EXPECT_TRUE(expected == m_folder.Read("disk/f")) << size << goesToEnd;
+        }
+    }
+}
+
 TEST_F(FileBinary, ALargeFileIsNotEmptiedForWhatDoesNotFit) {
     const SmallDisk disk(m_folder / "disk", "size=24m");
     if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";

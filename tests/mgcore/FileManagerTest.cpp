@@ -556,6 +556,15 @@ TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
     for (int32_t i = 0; i < 10000 && !disk.IsStalled(); i++) usleep(1000);
     ASSERT_TRUE(disk.IsStalled());
     EXPECT_FALSE(DiskAnswers(PathRef(At("away/f")))) << "although its attributes are known";
+    std::atomic<bool> hasForked{false};
+    std::thread host([&hasForked] {
+        const pid_t child = fork();
+        if (!child) _exit(0);
+        hasForked = true;
+        waitpid(child, nullptr, 0);
+    });
+    for (int32_t i = 0; i < 5000 && !hasForked; i++) usleep(1000);
+    EXPECT_TRUE(hasForked);
     for (int32_t i = 0; i < 400 && m_folder.Read("here").empty(); i++) {
         usleep(20000);
         EXPECT_EQ(0, FMWrite(m_file, 1, &m_count, "y"));
@@ -565,6 +574,7 @@ TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
     FlushOpenFiles();
     EXPECT_GT(25000u, MilliSecs() - start);
     disk.GoAway();
+    host.join();
     FMClose(there);
     EXPECT_EQ(0, FMClose(m_file));
 }

@@ -159,6 +159,24 @@ TEST_F(ThThreadPolicyTest, PrioritiesFitThePolicyOfTheirClass) {
     GetThThreadService()->Release();
 }
 
+// Drivers take their samples on such threads, and ask for no priority.
+TEST_F(ThThreadPolicyTest, ThreadsThatALibraryStartsHaveThePriorityOfTheProgram) {
+    Put("[testRT]\nthpolicy_tcrit=fifo\nthpri_tcrit=2\n");
+    EXPECT_EQ(0, GetThThreadService()->Acquire());
+    std::thread program([] {
+        ThThread own;
+        EXPECT_EQ(0, ThPseudoThreadCreate(&own));
+        EXPECT_EQ(0, ThThreadSetPriority(own, kThTimeCritical));
+        const int its = sched_getscheduler(0);  // the usual one where the system admits no other
+        std::thread([its] { EXPECT_EQ(its, sched_getscheduler(0)); }).join();
+        EXPECT_EQ(0, ThThreadSetPriority(own, kThNormal));
+        EXPECT_EQ(SCHED_OTHER, sched_getscheduler(0)) << "also without the right to real-time priorities";
+        ThThreadDestroy(own);
+    });
+    program.join();
+    GetThThreadService()->Release();
+}
+
 TEST_F(ThThreadPolicyTest, ProgramsKeepThePolicyOfTheirProcess) {
     std::thread starter([] {  // as chrt does it
         const sched_param none = {};

@@ -2,6 +2,8 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <pthread.h>
+#include <sched.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -92,20 +94,36 @@ TEST(SystemExecTest, TheBackgroundAndItsEnd) {
     // Its children end with it. One that has left it keeps its outputs, and isn't waited for.
     for (const sighandler_t ofChildren : {SIG_DFL, SIG_IGN}) {
         const auto before = std::signal(SIGCHLD, ofChildren);
-        for (const std::string left :
-             {"sleep 60", "setsid sh -c 'while sleep 0.01; do [ -e go ] || exit; echo x; done'"}) {
+        const std::string left = "setsid sh -c 'while sleep 0.01; do [ -e go ] || exit; echo x; done' & ";
+        for (const std::string& text : {std::string("sleep 60 & sleep 60"), left + "sleep 60", left + "exit 137"}) {
             int32_t process = 0;
             std::thread killer([&process] {
                 while (!__atomic_load_n(&process, __ATOMIC_ACQUIRE)) ThSleep(1);
                 ThSleep(100);
                 SystemExecAbortProc(&process);
             });
-            EXPECT_EQ(0, SystemExec({left + " & sleep 60", folder.Path()}, &result, &process));
+            EXPECT_EQ(0, SystemExec({text, folder.Path()}, &result, &process));
             killer.join();
             EXPECT_EQ(137, result.exitCode);
         }
         std::signal(SIGCHLD, before);
     }
+}
+
+// A script would keep the processor for itself.
+TEST(SystemExecTest, CommandsOfTimeCriticalProgramsHaveTheUsualPriority) {
+    std::thread program([] {
+        const sched_param lowest = {1};
+        if (pthread_setschedparam(pthread_self(), SCHED_FIFO, &lowest)) return;  // the system admits none
+        for (const bool waits : {true, false}) {
+            SystemCommandResult result;
+            const TempFolder folder;
+            EXPECT_EQ(0, SystemExec({"sh -c 'ps -o cls= $$ >new'; mv new class", folder.Path(), {}, waits}, &result));
+            for (int i = 0; i < 1000 && !std::filesystem::exists(folder / "class"); i++) ThSleep(5);
+            EXPECT_NE(std::string::npos, folder.Read("class").find("TS"));
+        }
+    });
+    program.join();
 }
 
 // The terminal would stop it.
