@@ -725,8 +725,10 @@ void CreateInputContext(Wind_t& w) {
 }
 void FocusInputContext(const Wind_t& w, bool hasKeys) {
     if (!w.inputContext || !InputMethodAnswers()) return;  // both wait for it
-    if (hasKeys) XSetICFocus(w.inputContext);
-    else XUnsetICFocus(w.inputContext);
+    if (hasKeys)
+        XSetICFocus(w.inputContext);
+    else
+        XUnsetICFocus(w.inputContext);
 }
 static void ReopenInputMethod(WindHandle typedInto) {
     constexpr uint32_t kPauseMs = 5000;

@@ -1,6 +1,6 @@
 // Engines name their top windows in a property of the root window, the last that has started first. Who has a document
-// for one writes the path into a property of its window, and waits until it has been taken. Another property tells which
-// application it is, and of which version.
+// for one writes the path into a property of its window, and waits until it has been taken. Another property tells
+// which application it is, and of which version.
 #include "windows/LaunchDocuments.h"
 
 #include <X11/Xatom.h>
