@@ -19,15 +19,16 @@
 
 namespace {
 
-#define XFT_FUNCTIONS(F)                                                                                             \
-    F(FcPatternGetInteger)                                                                                           \
-    F(FcPatternFormat)                                                                                               \
-    F(FcFontSetDestroy)                                                                                              \
-    F(FcCharSetCreate)                                                                                               \
-    F(FcCharSetAddChar)                                                                                              \
-    F(FcCharSetDestroy) F(FcUtf8ToUcs4) F(XftDrawCreate) F(XftDrawDestroy) F(XftDrawString8) F(XftDrawStringUtf8)    \
-        F(XftDrawSetClip) F(XftTextExtents8) F(XftTextExtentsUtf8) F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) \
-            F(XftListFonts) F(XftCharExists) F(XftColorAllocValue) F(XftColorFree)
+#define XFT_FUNCTIONS(F)                                                                                            \
+    F(FcPatternGetInteger)                                                                                          \
+    F(FcPatternFormat)                                                                                              \
+    F(FcFontSetDestroy)                                                                                             \
+    F(FcCharSetCreate)                                                                                              \
+    F(FcCharSetAddChar)                                                                                             \
+    F(FcCharSetDestroy)                                                                                             \
+    F(FcUtf8ToUcs4) F(XftDrawCreate) F(XftDrawDestroy) F(XftDrawStringUtf8) F(XftDrawSetClip) F(XftTextExtentsUtf8) \
+        F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) F(XftListFonts) F(XftCharExists) F(XftColorAllocValue)    \
+            F(XftColorFree)
 struct XftLibrary {
 #define F(name) decltype(&::name) name;
     XFT_FUNCTIONS(F)
@@ -100,6 +101,14 @@ XftFont* Turned(SmoothFont& font, Face& face, TextTurn turn) {
     return turned ? turned : face.level;
 }
 
+// The text in UTF-8, which the library draws. changed: room for it in other locales.
+const std::string& InUTF8(const std::string& text, std::string* changed) {
+    if (IsLocaleUTF8() || std::none_of(text.begin(), text.end(), [](char c) { return c & 0x80; })) return text;
+    std::wstring letters;
+    SystemToWString(text, &letters);
+    return *changed = WStringToUTF8(letters);
+}
+
 struct Piece {
     size_t face;
     const FcChar8* bytes;
@@ -110,13 +119,12 @@ template <class Take>
 void ForPieces(SmoothFont& font, const std::string& text, Take take) {
     const int em = std::max(font.faces[0].level->ascent + font.faces[0].level->descent, 1);
     const size_t most = size_t(std::clamp(8000 / em, 4, 1000));
-    const bool isUTF8 = IsLocaleUTF8();
     const auto* bytes = reinterpret_cast<const FcChar8*>(text.data());
     for (size_t start = 0; start < text.size();) {
         size_t end = start, face = 0;
         while (end < text.size() && end - start < most) {
             size_t length = 1, own = 0;
-            if (isUTF8 && bytes[end] & 0x80) {
+            if (bytes[end] & 0x80) {
                 FcChar32 character = 0;
                 length = size_t(std::max(gXft->FcUtf8ToUcs4(bytes + end, &character, int(text.size() - end)), 1));
                 own = FaceFor(font, character);
@@ -132,8 +140,7 @@ void ForPieces(SmoothFont& font, const std::string& text, Take take) {
 
 XGlyphInfo Measure(XftFont* font, const Piece& piece) {
     XGlyphInfo extents;
-    (IsLocaleUTF8() ? gXft->XftTextExtentsUtf8 : gXft->XftTextExtents8)(gDisplay, font, piece.bytes, piece.length,
-                                                                        &extents);
+    gXft->XftTextExtentsUtf8(gDisplay, font, piece.bytes, piece.length, &extents);
     return extents;
 }
 
@@ -204,7 +211,8 @@ std::string SmoothFontFamily(const SmoothFont& font) {
 
 int32_t SmoothTextWidth(SmoothFont& font, const std::string& text) {
     int64_t width = 0;
-    ForPieces(font, text, [&](const Piece& piece, bool isLast) {
+    std::string changed;
+    ForPieces(font, InUTF8(text, &changed), [&](const Piece& piece, bool isLast) {
         const XGlyphInfo extents = Measure(font.faces[piece.face].level, piece);
         width += isLast ? std::max<int32_t>(extents.width - extents.x, extents.xOff) : extents.xOff;
     });
@@ -231,14 +239,14 @@ void DrawSmoothText(SmoothFont& font, _XGC* gc, int32_t x, int32_t y, const std:
     const XRenderColor wanted = {channel(16), channel(8), channel(0), 0xFFFF};
     XftColor ink;
     if (gXft->XftColorAllocValue(gDisplay, visual, colors, &wanted, &ink)) {
-        const auto drawString = IsLocaleUTF8() ? gXft->XftDrawStringUtf8 : gXft->XftDrawString8;
         int64_t along = 0;
-        ForPieces(font, text, [&](const Piece& piece, bool) {
+        std::string changed;
+        ForPieces(font, InUTF8(text, &changed), [&](const Piece& piece, bool) {
             Face& face = font.faces[piece.face];
             const XGlyphInfo extents = Measure(face.level, piece);
             Point32 at;
             if (StartOfPiece(x, y, along, extents.xOff, face.level->ascent + face.level->descent, turn, &at))
-                drawString(draw, &ink, Turned(font, face, turn), at.h, at.v, piece.bytes, piece.length);
+                gXft->XftDrawStringUtf8(draw, &ink, Turned(font, face, turn), at.h, at.v, piece.bytes, piece.length);
             along += extents.xOff;
         });
         gXft->XftColorFree(gDisplay, visual, colors, &ink);

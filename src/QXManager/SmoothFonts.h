@@ -17,7 +17,7 @@ void GetSmoothMetrics(const SmoothFont& font, int32_t* ascent, int32_t* descent)
 std::string SmoothFontFamily(const SmoothFont& font);
 std::vector<std::string> ListSmoothFonts();
 
-// Texts are UTF-8 in such a locale, or Latin 1. They may be of any length: only what the port shows is drawn.
+// Texts have the encoding of the process. They may be of any length: only what the port shows is drawn.
 int32_t SmoothTextWidth(SmoothFont& font, const std::string& text);
 void DrawSmoothText(SmoothFont& font, _XGC* gc, int32_t x, int32_t y, const std::string& text, TextTurn turn);
 

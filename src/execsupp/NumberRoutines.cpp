@@ -56,6 +56,10 @@ size_t FixedPointFromText(const TDImpPtr& type, std::string_view text, void* val
 }
 
 int64_t ReadInteger(const char** text, int32_t length, int32_t type, int32_t base) {
+    std::string_view rest(*text, static_cast<size_t>(std::max(length, 0)));
+    SkipUTF8Mark(&rest);
+    *text = rest.data();
+    length = static_cast<int32_t>(rest.size());
     return TextToInt64(text, length, type, base, NumTypeClass(type) == kNumClassUnsigned);
 }
 
@@ -143,6 +147,7 @@ int64_t RTStrToNum64(const char** text, int64_t length, int32_t type, int32_t ra
 
 int32_t RTSciStrToNum(const char** text, int32_t length, int32_t localise, int32_t typeAndSI, void* value) {
     std::string_view rest(*text, static_cast<size_t>(std::max(length, 0)));
+    SkipUTF8Mark(&rest);
     const std::string_view whole = rest;
     const char point = DecimalPoint(localise);
     const long double number = ReadRealWithPrefix(&rest, point, typeAndSI >> 16 ? kPrefix : kNoPrefix);

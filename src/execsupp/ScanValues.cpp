@@ -26,6 +26,7 @@ namespace {
 constexpr std::string_view kBlanks = "\t\n\f\r ";
 
 void SkipBlanks(std::string_view* text) {
+    SkipUTF8Mark(text);
     if (!text->empty() && static_cast<uint8_t>(text->front()) > ' ') return;
     text->remove_prefix(std::min(text->find_first_not_of(kBlanks), text->size()));
 }

@@ -628,6 +628,10 @@ bool InputMethodAnswers() {
     gAwaitsInputMethod = true;
     return false;
 }
+// The next key opens one anew that has hung, and would be lost in its old contexts.
+bool InputMethodTakesKeys() {
+    return InputMethodAnswers() && !(gAwaitsInputMethod && gMethodServer);
+}
 static bool OpenMethodOfUser() {
     const XIM method = OpenMethod("");  // the environment names it
     if (!method) return false;
@@ -719,6 +723,13 @@ void CreateInputContext(Wind_t& w) {
         XGetWindowAttributes(gDisplay, w.xWindow, &attributes))
         XSelectInput(gDisplay, w.xWindow, attributes.your_event_mask | static_cast<long>(wanted));
 }
+void FocusInputContext(const Wind_t& w, bool hasKeys) {
+    if (!w.inputContext || !InputMethodAnswers()) return;  // both wait for it
+    if (hasKeys)
+        XSetICFocus(w.inputContext);
+    else
+        XUnsetICFocus(w.inputContext);
+}
 static void ReopenInputMethod(WindHandle typedInto) {
     constexpr uint32_t kPauseMs = 5000;
     if (MillisecCmp(MilliSecs(), gNextInputMethodMs) < 0) return;
@@ -731,7 +742,7 @@ static void ReopenInputMethod(WindHandle typedInto) {
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if ((*at)->xWindow && !(*at)->inputContext) CreateInputContext(**at);
     const Wind_t* const w = WindowRecord(typedInto);
-    if (w && w->inputContext) XSetICFocus(w->inputContext);
+    if (w) FocusInputContext(*w, true);
 }
 // Where the unfinished text shows: at the window's top left.
 void PlaceInputContext(const Wind_t& w) {

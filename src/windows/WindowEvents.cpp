@@ -191,7 +191,7 @@ void FocusXWindow(const Wind_t& w, unsigned long time) {
         return;
     }
     XSetInputFocus(gDisplay, w.xWindow, RevertToParent, time);
-    if (w.inputContext) XSetICFocus(w.inputContext);
+    FocusInputContext(w, true);
     XSync(gDisplay, 0);  // it may be gone in the meantime
 }
 
@@ -255,11 +255,11 @@ bool WActivateForFocus(WindHandle window, bool active) {
     WSetActive(window, IsDocument(w) ? active : w.visible != 0);
     if (held.IsGone()) return false;
     if (!active) {
-        if (w.inputContext) XUnsetICFocus(w.inputContext);
+        FocusInputContext(w, false);
         return true;
     }
     WRaise(window, true);
-    if (w.inputContext) XSetICFocus(w.inputContext);
+    FocusInputContext(w, true);
     WSetFocus(window);
     return !held.IsGone();
 }

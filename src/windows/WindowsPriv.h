@@ -156,12 +156,14 @@ uint32_t WXStateToModifiers(uint32_t state);
 void OpenInputMethod();
 void CloseInputMethod();
 bool InputMethodAnswers();                                   // else the X library would wait for it for ever
+bool InputMethodTakesKeys();
 unsigned long FindInputMethodServer(const char* modifiers);  // its selection; 0: it is no other process
 bool InputMethodAnswers(unsigned long server);
 void ForgetInputMethodServer();
 void CreateInputContext(Wind_t& w);
 void DisposeInputContext(Wind_t& w);
 void PlaceInputContext(const Wind_t& w);
+void FocusInputContext(const Wind_t& w, bool hasKeys);
 void SetLastMousePoint(Point p);
 void NoteUserTime(unsigned long time);
 unsigned long LastUserTime();  // of the last key or button

@@ -172,7 +172,7 @@ bool NextXEvent(XEvent* event, bool* isFiltered) {
     XNextEvent(gDisplay, event);
     const IgnoreXErrors ignore;
     const bool isKey = event->type == KeyPress || event->type == KeyRelease;
-    *isFiltered = (!isKey || InputMethodAnswers()) && XFilterEvent(event, 0);
+    *isFiltered = (!isKey || InputMethodTakesKeys()) && XFilterEvent(event, 0);
     if (!*isFiltered) PrintXEvent(*event);
     return true;
 }

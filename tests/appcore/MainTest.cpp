@@ -28,6 +28,7 @@
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/ProcessLocations.h"
 #include "qxrt/Client.h"
 #include "qxrt/Time.h"
@@ -224,7 +225,7 @@ public:
         m_window = XCreateSimpleWindow(m_display, m_root, 0, 0, 1, 1, 0, 0, 0);
         XChangeProperty(m_display, m_window, XInternAtom(m_display, "_QXRT_APP_NAME", 0), XA_STRING, 8, PropModeReplace,
                         reinterpret_cast<const unsigned char*>(application.data()), int(application.size()));
-        XChangeProperty(m_display, m_root, m_engine, XA_WINDOW, 32, PropModeReplace,
+        XChangeProperty(m_display, m_root, m_engine, XA_WINDOW, 32, PropModePrepend,
                         reinterpret_cast<unsigned char*>(&m_window), 1);
         XSync(m_display, 0);
     }
@@ -250,7 +251,7 @@ public:
     void Send(const std::string& path) {
         Window window = 0;
         std::string engine;
-        while ((engine = Read(m_root, m_engine, false)).size() != sizeof window) std::this_thread::yield();
+        while ((engine = Read(m_root, m_engine, false)).size() < sizeof window) std::this_thread::yield();
         memcpy(&window, engine.data(), sizeof window);
         XChangeProperty(m_display, window, m_document, XA_STRING, 8, PropModeReplace,
                         reinterpret_cast<const unsigned char*>(path.data()), int(path.size()));
@@ -338,6 +339,21 @@ TEST_F(MainThreadTest, AnotherApplicationGetsNoDocuments) {
     running.Announce("pump");
     EXPECT_EQ(0, MainWithUser({"-launch", folder / "a.vi"}));
     EXPECT_EQ(1, gRuns);
+}
+
+TEST_F(MainThreadTest, DocumentsGoToTheSameVersionThoughOthersHaveStartedSince) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    const std::string name = std::filesystem::path(program).filename(), version = MGApp()->GetVersionString();
+    StopEngineCore();
+    OtherEngine same, pump, older;
+    same.Announce(name + ' ' + version);
+    pump.Announce("pump " + version);
+    older.Announce(name + " 21.0");
+    std::string document;
+    std::thread engine([&] { document = same.WaitForDocument(); });
+    EXPECT_EQ(43, Main({"-launch", folder / "a.vi"}));
+    engine.join();
+    EXPECT_EQ(folder / "a.vi", document);
 }
 
 // As a service or in the night.

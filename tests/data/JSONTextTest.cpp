@@ -155,7 +155,7 @@ TEST_F(JSONTextTest, ArraysMustBeRectangular) {
         EXPECT_EQ("[[]]", Again(empty, matrix)) << empty;  // as arrays without elements are written
     EXPECT_EQ("-375005", Again("{}", matrix));
     EXPECT_EQ("-375009", Again("[[[1]],[2]]", MakeArrayTD(3, GetInt32TDR())));
-    EXPECT_EQ("[1,-2,3]", Again(" [ 1 ,-2\n,\t3.5 ] ", MakeArrayTD(1, GetInt32TDR())));
+    EXPECT_EQ("[1,-2,3]", Again("\xEF\xBB\xBF [ 1 ,-2\n,\t3.5 ] ", MakeArrayTD(1, GetInt32TDR())));
     // Null leaves an element empty, whatever was there before.
     Value value(texts);
     ASSERT_EQ(0, Read("[\"a\",\"b\"]", texts, value.Data()));

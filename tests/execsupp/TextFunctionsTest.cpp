@@ -99,7 +99,9 @@ TEST(TableTextTest, ReadsWhatPeopleWrite) {
     const auto* numbers = reinterpret_cast<const int32_t*>(*array);
     EXPECT_EQ((std::vector<int32_t>{3, 2, 1, 2, 3, 0, 0, 4}), std::vector<int32_t>(numbers, numbers + 8));
     const Texts delimiters{",", ", "};
-    text = "1, 2,3";
+    text =
+        "\xEF\xBB\xBF"
+        "1, 2,3";  // as spreadsheets and editors save it
     EXPECT_EQ(0, TableToArray(Size(text), Bytes(text), 0, nullptr, &types, matrix, &array, 0, delimiters.Get(), 1));
     numbers = reinterpret_cast<const int32_t*>(*array);
     EXPECT_EQ((std::vector<int32_t>{1, 3, 1, 2, 3}), std::vector<int32_t>(numbers, numbers + 5));
