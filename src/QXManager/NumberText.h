@@ -4,12 +4,6 @@
 
 #include "qxrt/Numerics.h"
 
-// The mark with which editors and spreadsheets begin UTF-8 files. It says nothing of the number behind it.
-constexpr std::string_view kUTF8Mark = "\xEF\xBB\xBF";
-inline void SkipUTF8Mark(std::string_view* text) {
-    if (text->starts_with(kUTF8Mark)) text->remove_prefix(kUTF8Mark.size());
-}
-
 size_t NumberLength(std::string_view text, char decimalPoint);  // of the number with which the text begins; 0 for none
 // Exactly rounded. False for one that is too long or too large; ReadReal can do these. Of a length as above.
 bool ReadDouble(std::string_view number, char decimalPoint, double* value);

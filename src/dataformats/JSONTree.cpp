@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "mgcore/UTF8Mark.h"
 #include "wuq_shared/zd/pemso/Exception.h"
 #include "wuq_shared/zd/pemso/Utf8Conversion.h"
 
@@ -188,7 +189,7 @@ void AppendUtf8(uint32_t codePoint, std::string* out) {
 }  // namespace
 
 bool JSONTree::Parse(std::string_view text) {
-    if (text.starts_with("\xEF\xBB\xBF")) text.remove_prefix(3);  // with which editors begin UTF-8 files
+    SkipUTF8Mark(&text);
     m_text = text;
     m_nodes.clear();
     m_nodes.reserve(text.size() / 8 + 1);  // what short numbers need; pages that stay unused cost nothing

@@ -11,6 +11,7 @@
 #include "mgcore/NumToText.h"
 #include "mgcore/Numerics.h"
 #include "mgcore/Strings.h"
+#include "mgcore/UTF8Mark.h"
 #include "qxrt/TextFunctions.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"

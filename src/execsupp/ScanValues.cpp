@@ -15,6 +15,7 @@
 #include "mgcore/NumToText.h"
 #include "mgcore/Numerics.h"
 #include "mgcore/Path.h"
+#include "mgcore/UTF8Mark.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDDataType.h"

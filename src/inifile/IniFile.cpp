@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "mgcore/FileReplacement.h"
+#include "mgcore/UTF8Mark.h"
 #include "qxrt/Files.h"
 
 namespace {
@@ -344,7 +345,7 @@ int32_t IniReadStream(IniObject* ini, FILE* stream) try {
         rest.starts_with(std::string_view("\0\0\xFE\xFF", 4))) {
         return kIniWideText;
     }
-    if (rest.starts_with("\xEF\xBB\xBF")) rest.remove_prefix(3);
+    SkipUTF8Mark(&rest);
     rest = rest.substr(0, rest.find_last_not_of('\0') + 1);  // which power failures leave, and would be empty lines
     Records<Section> sections;
     Lines trailing;
@@ -516,7 +517,7 @@ static int32_t Compose(const IniObject& ini, std::string* out) {
 }
 
 int32_t IniWriteStream(IniObject* ini, FILE* stream) try {
-    std::string text = ini->writeFlags & kIniWriteUTF8Mark ? "\xEF\xBB\xBF" : "";
+    std::string text(ini->writeFlags & kIniWriteUTF8Mark ? kUTF8Mark : "");
     if (int32_t result = Compose(*ini, &text); result < 0) return result;
     if (fwrite(text.data(), 1, text.size(), stream) != text.size() || fflush(stream)) return kIniWriteFailed;
     return 1;
