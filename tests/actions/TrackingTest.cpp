@@ -309,9 +309,10 @@ TEST_F(HeldButtonThreadTest, StaysDownWhateverOtherButtonsDo) {
         held = Values();
         SendButton(window, ButtonRelease, 30, 15);
     };
-    PostUserProcEvent([](uint64_t call, uint64_t, uint64_t, uint64_t) { (*reinterpret_cast<std::function<void()>*>(call))(); },
-                      reinterpret_cast<uint64_t>(&letGo), 0, 0, 0, false,
-                      [](uint64_t, uint64_t, uint64_t, uint64_t) { return XPending(gDisplay) > 0; });
+    PostUserProcEvent(
+        [](uint64_t call, uint64_t, uint64_t, uint64_t) { (*reinterpret_cast<std::function<void()>*>(call))(); },
+        reinterpret_cast<uint64_t>(&letGo), 0, 0, 0, false,
+        [](uint64_t, uint64_t, uint64_t, uint64_t) { return XPending(gDisplay) > 0; });
     WindowsFixture::Pump();
     EXPECT_EQ("100", held);
     EXPECT_EQ("000", Values());
