@@ -130,7 +130,7 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
         return kReplyTrackOn | SetValue(!gBeforePress);
     }
     if (!isUp) return kReplyTrackOn;
-    SetTrackedObj(nullptr);
+    if (!(objFlags & kLatches)) SetTrackedObj(nullptr);
     constexpr int32_t kIfThere = 3;  // a program can have emptied the array around it
     if (!owner->DataPtr(this, kIfThere)) return 0;
     return objFlags & kLatches ? uint32_t{kReplyValueChanged} : SetValue(gBeforePress);
