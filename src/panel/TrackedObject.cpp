@@ -89,15 +89,16 @@ void LetGoOfBool(const void* who) {
     HeldBool its = {};
     {
         const std::lock_guard lock(gHeldMutex);
-        const auto held = std::find_if(HeldBools().begin(), HeldBools().end(),
-                                       [who](const HeldBool& one) { return one.who == who; });
+        const auto held =
+            std::find_if(HeldBools().begin(), HeldBools().end(), [who](const HeldBool& one) { return one.who == who; });
         if (held == HeldBools().end()) return;
         its = *held;
         HeldBools().erase(held);
     }
     const bool goesBack = its.readState && IsHeapObject(its.object);
     const DataSpace* const program = goesBack ? GetPanelDataSpace(its.object->heap) : nullptr;
-    if (program) LatchedBoolTxDataHasBeenRead(program->Header(), its.dcoIndex, nullptr, nullptr, 0, its.readState, true);
+    if (program)
+        LatchedBoolTxDataHasBeenRead(program->Header(), its.dcoIndex, nullptr, nullptr, 0, its.readState, true);
 }
 
 bool RepeatTimerDue(uint32_t start, uint32_t intervalMs) {
