@@ -115,6 +115,7 @@ public:
     }
     ~MouseTracking() {
         s_current = m_outer;
+        LetGoOfBool(nullptr);
         SetTrackedObj(nullptr);
         WEndTrack();
     }

@@ -19,10 +19,12 @@
 #include "panel/SystemLook.h"
 #include "panel/TrackedObject.h"
 #include "panel/loaddata.h"
+#include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/Windows.h"
 
 static HeapClassRegistration<StdBool> gClass(kBooleanClass, "Boolean", kDDOClass, "DDO ");
 
@@ -86,9 +88,22 @@ uint32_t StdBool::SetValue(bool newValue) {
     *static_cast<uint8_t*>(value) = newValue;
     return kReplyValueChanged | Redisplay();
 }
+
+// Who hammers on "Stop" doesn't take it back before the program has read it. A later press does.
+static bool IsHammered(StdBool* button) {
+    static const StdBool* last;  // compared alone
+    static uint32_t lastMs;
+    const uint32_t now = MilliSecs(), pause = now - std::exchange(lastMs, now);
+    if (std::exchange(last, button) != button || pause > kDoubleClickTime) return false;
+    if (!(button->objFlags & StdBool::kLatches)) return false;
+    constexpr int32_t kDefault = 1;
+    const void* const value = button->owner->DataPtr(button, 0);
+    const void* const byDefault = button->owner->DataPtr(button, kDefault);
+    return value && byDefault && ValueAt(value) != ValueAt(byDefault);
+}
 uint32_t StdBool::Toggle() {
     const void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
-    return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
+    return value ? SetValue(ValueAt(value) == IsHammered(this)) : uint32_t{kReplyFailed};
 }
 
 static bool IsOverButton(StdBool* object, Point where) {  // its text may lie beside it, and counts too
@@ -127,10 +142,10 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
     if (event == weMouseDown) {
         SetTrackedObj(this);
         gBeforePress = ValueAt(value);
-        return kReplyTrackOn | SetValue(!gBeforePress);
+        return kReplyTrackOn | Toggle();
     }
     if (!isUp) return kReplyTrackOn;
-    SetTrackedObj(nullptr);
+    if (!(objFlags & kLatches)) SetTrackedObj(nullptr);
     constexpr int32_t kIfThere = 3;  // a program can have emptied the array around it
     if (!owner->DataPtr(this, kIfThere)) return 0;
     return objFlags & kLatches ? uint32_t{kReplyValueChanged} : SetValue(gBeforePress);
@@ -162,12 +177,12 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
         case '1':
         case 'T':
         case 't':
-            return ValueAt(value) ? 0 : Toggle();
+            return ValueAt(value) ? 0 : SetValue(true);
         case '-':
         case '0':
         case 'F':
         case 'f':
-            return ValueAt(value) ? Toggle() : 0;
+            return ValueAt(value) ? SetValue(false) : 0;
         default:
             return 0;
     }

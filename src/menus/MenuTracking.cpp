@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
+#include <utility>
 
 #include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
@@ -26,6 +27,7 @@ MenuItemLink gOpenedBy;
 namespace {
 
 constexpr uint32_t kClickMs = 250;  // a shorter press only opens the menu
+constexpr int kTrembles = 8;        // and so does one that moves no more pixels than that, however long it lasts
 constexpr uint32_t kCloseMs = 400;  // for which a submenu stays that the mouse has left
 
 bool IsInside(Point p, const Rect& r) {
@@ -45,6 +47,11 @@ bool IsOnScrollBar(const BaseMenu& menu, Point global) {
 // What is drawn on now; null: nothing, though the last window may still be set up.
 WindHandle PortWindow() {
     return gCurWind && (*gCurWind)->setupDepth > 0 ? gCurWind : nullptr;
+}
+Point LastMousePoint() {
+    Point p;
+    WGetLastMousePoint(&p);
+    return p;
 }
 // The last of the open ones.
 BaseMenu* Innermost(BaseMenu* menu) {
@@ -134,6 +141,8 @@ private:
     const Rect m_launch;
     const Mode m_mode;
     const uint32_t m_startMs = MilliSecs();
+    const Point m_start = LastMousePoint();
+    bool m_mayRest = true;  // no button has gone down or up since
     bool m_ended = false, m_aborted = false;
     bool m_byKeys = false;        // the mouse doesn't count until it moves
     bool m_hasEntered = false;    // it has been over an open menu
@@ -219,7 +228,7 @@ void Tracker::Handle(const WEvent& event) {
 
 void Tracker::Press(const WEvent& event) {
     const Point where = event.input.globalWhere;
-    m_byKeys = false;
+    m_byKeys = m_mayRest = false;
     m_corridor.Stop();  // he has arrived
     BaseMenu* const menu = MenuAt(where);
     if (menu) {
@@ -238,10 +247,13 @@ void Tracker::Press(const WEvent& event) {
 }
 
 void Tracker::Release(const WEvent& event) {
+    const Point where = event.input.globalWhere;
+    const bool rests = std::exchange(m_mayRest, false) && std::abs(where.h - m_start.h) <= kTrembles &&
+                       std::abs(where.v - m_start.v) <= kTrembles;
     const bool wasShort = MilliSecs() - m_startMs < kClickMs;
-    if (StaysOpen() && wasShort) return;
-    BaseMenu* const menu = MenuAt(event.input.globalWhere);
-    if (menu && IsOnScrollBar(*menu, event.input.globalWhere)) return;
+    if (StaysOpen() && (rests || wasShort)) return;
+    BaseMenu* const menu = MenuAt(where);
+    if (menu && IsOnScrollBar(*menu, where)) return;
     if (menu) Move(event);
     if (m_ended || m_aborted || !m_active) return;
     const int32_t item = m_active->lastItem;

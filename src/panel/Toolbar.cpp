@@ -180,6 +180,21 @@ void RedrawButton(ObjectHeap* heap, Button button, bool isPressed) {
     DFlush();
 }
 
+void Hover(ObjectHeap* heap, WindHandle window, Button button) {
+    if (gHovered.heap == heap ? gHovered.button == button : button == kNone) return;
+    const bool hadTip = gHovered.heap == heap && WTipStripOwner() == window;
+    if (hadTip) WMenuBarState();
+    gHovered = {heap, button};
+    InvalidateToolbar(heap);
+    WKillTimer(window, kToolbarTipTimer);
+    if (button == kNone)
+        gHovered.heap = nullptr;
+    else if (hadTip)
+        ShowToolbarTip(heap);
+    else
+        WStartTimer(window, kTipDelayMs, kToolbarTipTimer);
+}
+
 // True: the mouse went up on it.
 bool TrackButton(ObjectHeap* heap, Button button) {
     const ObjWatcher panel(HeapExtension(heap));
@@ -196,6 +211,7 @@ bool TrackButton(ObjectHeap* heap, Button button) {
     } while (event.what != weMouseUp);
     WEndTrack();
     if (!panel) return false;
+    if (!isInside) Hover(heap, HeapGetWindow(heap), kNone);  // a finger that has left the screen doesn't move
     RedrawButton(heap, button, false);
     return isInside && event.what == weMouseUp;
 }
@@ -272,20 +288,6 @@ void InvalidateToolbar(ObjectHeap* heap) {
     if (window && GetStatePanelRect(HeapGetTop(heap), &toolbar)) WInvalRect(window, &toolbar);
 }
 
-static void Hover(ObjectHeap* heap, WindHandle window, Button button) {
-    if (gHovered.heap == heap ? gHovered.button == button : button == kNone) return;
-    const bool hadTip = gHovered.heap == heap && WTipStripOwner() == window;
-    if (hadTip) WMenuBarState();
-    gHovered = {heap, button};
-    InvalidateToolbar(heap);
-    WKillTimer(window, kToolbarTipTimer);
-    if (button == kNone)
-        gHovered.heap = nullptr;
-    else if (hadTip)
-        ShowToolbarTip(heap);
-    else
-        WStartTimer(window, kTipDelayMs, kToolbarTipTimer);
-}
 void ToolbarHover(ObjectHeap* heap, const WEvent& event) {
     Hover(heap, event.window, ButtonAt(heap, event.input.where));
 }

@@ -4,10 +4,13 @@
 #include <mutex>
 #include <vector>
 
+#include "execsys/DataSpace.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
 #include "panel/KeptObjects.h"
+#include "panel/PanelQueries.h"
+#include "panel/UpdateQueue.h"
 #include "qxrt/Time.h"
 
 static KeptObject& Tracked() {  // its panel may close while the button is held
@@ -19,7 +22,8 @@ struct HeldBool {
     const void* who;  // null: who sits here
     const BasicObject* object;
     const VirtualInstrument* vi;
-    int32_t dcoIndex;  // -1 within another control
+    int32_t dcoIndex;        // -1 within another control
+    uint32_t readState = 0;  // of a latched one that its program has read meanwhile
 };
 static std::mutex gHeldMutex;  // guards the next one
 static std::vector<HeldBool>& HeldBools() {
@@ -59,6 +63,9 @@ void SetObjTrackedElsewhere(const void* who, BasicObject* object) {
     const int32_t index =
         ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
     const std::lock_guard lock(gHeldMutex);
+    if (isBool && std::any_of(HeldBools().begin(), HeldBools().end(),
+                              [=](const HeldBool& one) { return one.who == who && one.object == object; }))
+        return;
     std::erase_if(HeldBools(), [who](const HeldBool& one) { return one.who == who; });
     if (isBool) HeldBools().push_back({who, object, HeapGetVI(object->heap), index});
 }
@@ -70,6 +77,28 @@ bool IsBoolTracked(const BasicObject* object) {
 }
 bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex) {
     return IsHeld([=](const HeldBool& one) { return one.vi == vi && one.dcoIndex == dcoIndex; });
+}
+bool NoteReadWhileTracked(const VirtualInstrument* vi, int32_t dcoIndex, uint32_t state) {
+    return IsHeld([=](HeldBool& one) {
+        if (one.vi != vi || one.dcoIndex != dcoIndex) return false;
+        one.readState = state;
+        return true;
+    });
+}
+void LetGoOfBool(const void* who) {
+    HeldBool its = {};
+    {
+        const std::lock_guard lock(gHeldMutex);
+        const auto held =
+            std::find_if(HeldBools().begin(), HeldBools().end(), [who](const HeldBool& one) { return one.who == who; });
+        if (held == HeldBools().end()) return;
+        its = *held;
+        HeldBools().erase(held);
+    }
+    const bool goesBack = its.readState && IsHeapObject(its.object);
+    const DataSpace* const program = goesBack ? GetPanelDataSpace(its.object->heap) : nullptr;
+    if (program)
+        LatchedBoolTxDataHasBeenRead(program->Header(), its.dcoIndex, nullptr, nullptr, 0, its.readState, true);
 }
 
 bool RepeatTimerDue(uint32_t start, uint32_t intervalMs) {

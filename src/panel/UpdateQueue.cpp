@@ -400,7 +400,7 @@ void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t index, TransferBuff
     const FPDCOInfo* const control = GetFPDCOInfo(program, index);
     const uint8_t isTrue = state & 1, byDefault = state >> 1 & 1;
     if (!control || isTrue == byDefault) return;
-    const bool stays = staysWhilePressed && IsBoolTracked(program->vi, index);
+    const bool stays = staysWhilePressed && NoteReadWhileTracked(program->vi, index, state);
     TransferBuffer* const buffer = GetTransferBuffer(program, *control);
     bool isTold = false;
     {

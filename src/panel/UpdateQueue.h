@@ -28,7 +28,7 @@ MgErr QueueUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind);
 void CancelUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind);
 void SignalFPActivity(DSHeader* program);  // the panel has new input for the program; null is none
 // A program has read a latched Boolean, which goes back to its default value now; one that is to stay until it is
-// released keeps its value as long as the user presses it, and is read again. state: bit 0 what was read, bit 1 the
+// released keeps its value as long as the user presses it, and goes back then. state: bit 0 what was read, bit 1 the
 // default.
 void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t control, TransferBuffer* buffer, const void* observer,
                                   uint32_t unused, uint32_t state, int32_t staysWhilePressed);

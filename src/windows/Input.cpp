@@ -516,6 +516,11 @@ bool WIsReleaseOf(const WEvent& release, const WEvent& press) {
     return release.what == weMouseUp && release.reserved == press.reserved;
 }
 
+bool WIsOfOtherButton(const XEvent& event) {
+    const unsigned its = event.xbutton.button, first = gClicks.button;
+    return first && its != first && its <= Button3 && event.xbutton.state & Button1Mask << (first - Button1);
+}
+
 bool WHandleButton(XEvent* xEvent, WEvent* out) {
     const bool isMotion = xEvent->type == MotionNotify, isPress = xEvent->type == ButtonPress;
     const WindHandle window = WFindWindowForXWindow(xEvent->xany.window);

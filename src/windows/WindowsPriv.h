@@ -151,6 +151,7 @@ void LookForWindowManager(unsigned long changed);  // a property of the root win
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleButton(_XEvent* event, WEvent* out);
+bool WIsOfOtherButton(const _XEvent& event);  // while the one that was pressed last is still held
 void WHandleMappingNotify(_XEvent* event);
 uint32_t WXStateToModifiers(uint32_t state);
 void OpenInputMethod();

@@ -262,9 +262,9 @@ bool TrackXEvent(XEvent* xEvent, WEvent* out) {
             }
             return WHandleButton(xEvent, out);
         case ButtonPress:
-        case ButtonRelease:
+        case ButtonRelease:  // another button neither ends nor begins what the mouse does
             NoteUserTime(xEvent->xbutton.time);
-            return WHandleButton(xEvent, out);
+            return !WIsOfOtherButton(*xEvent) && WHandleButton(xEvent, out);
         case EnterNotify:
         case LeaveNotify: {
             const XCrossingEvent& crossing = xEvent->xcrossing;

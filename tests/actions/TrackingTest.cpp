@@ -293,5 +293,29 @@ TEST_F(HeldButtonThreadTest, GoesBackWhenTheUserIsAskedSomething) {
     EXPECT_EQ("000", Values());
     EXPECT_FALSE(WIsTracking());
 }
+TEST_F(HeldButtonThreadTest, StaysDownWhateverOtherButtonsDo) {
+    booleans[0]->objFlags |= StdBool::kBackOnRelease;
+    SendButton(window, ButtonPress, 30, 15);
+    XEvent event = {};
+    event.xbutton = {0, 0, 0, gDisplay, WGetXWindow(window), 0, 0, 2000, 30, 15, 0, 0, Button1Mask, 0, 1};
+    for (const unsigned other : {Button2, Button3})
+        for (const int type : {ButtonPress, ButtonRelease}) {
+            event.type = type;
+            event.xbutton.button = other;
+            XSendEvent(gDisplay, event.xbutton.window, 0, 0, &event);
+        }
+    std::string held;
+    std::function<void()> letGo = [&] {
+        held = Values();
+        SendButton(window, ButtonRelease, 30, 15);
+    };
+    PostUserProcEvent(
+        [](uint64_t call, uint64_t, uint64_t, uint64_t) { (*reinterpret_cast<std::function<void()>*>(call))(); },
+        reinterpret_cast<uint64_t>(&letGo), 0, 0, 0, false,
+        [](uint64_t, uint64_t, uint64_t, uint64_t) { return XPending(gDisplay) > 0; });
+    WindowsFixture::Pump();
+    EXPECT_EQ("100", held);
+    EXPECT_EQ("000", Values());
+}
 
 }  // namespace

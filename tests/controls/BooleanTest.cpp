@@ -103,6 +103,23 @@ TEST_F(BooleanThreadTest, ItsActionSaysWhenAClickChangesTheValue) {
     }
 }
 
+// Its program may be busy.
+TEST_F(BooleanThreadTest, HammeringOnALatchedOneDoesntTakeItBack) {
+    for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
+        boolean->objFlags = how | StdBool::kLatches;
+        *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
+        for (int i = 0; i < 4; i++) {
+            ::Click(window, 25, 15);
+            WindowsFixture::Pump();
+            EXPECT_TRUE(Value()) << how;
+        }
+    }
+    boolean->objFlags = 0;
+    ::Click(window, 25, 15);
+    WindowsFixture::Pump();
+    EXPECT_FALSE(Value()) << "a switch";
+}
+
 TEST_F(BooleanThreadTest, DisabledAndIndicatingOnesTakeNoClicks) {
     for (const uint32_t flag : {kObjDisabled, kObjGreyed, kObjIndicator, kObjHidden}) {
         boolean->objFlags = flag;

@@ -332,11 +332,11 @@ TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
     const uint8_t isTrue = *static_cast<uint8_t*>(program->vi.FPData().GetOperateDataPtr(0)) = 1;
     EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &isTrue, kWriteFromPanel, nullptr, nullptr, false));
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gPresses > 3; }));
-    EXPECT_TRUE(isDown());
-    SetTrackedObj(nullptr);
-    EXPECT_TRUE(goesUp());
-    gLast = 0;
+    gLast = 0;  // it reads no more
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    EXPECT_TRUE(isDown());
+    LetGoOfBool(nullptr);
+    EXPECT_TRUE(goesUp());
 }
 
 }  // namespace
