@@ -138,7 +138,7 @@ std::string ThreadName(int32_t index, int32_t slot) {
 void GroupWakeProc(void* queue, uint32_t) {
     auto* runQ = static_cast<RunQ*>(queue);
     if (void (*const hook)() = runQ->wakeHook) hook();
-    WakeIdleContexts(runQ, false, nullptr);
+    if (!WakeIdleContexts(runQ, false, nullptr)) HurryForLevel(runQ, runQ->highestLevel);
 }
 
 static void DeleteContext(EContext* context) {

@@ -220,6 +220,7 @@ void Connection::ReadOn() {
             m_input->hasHeader = false;
             goesOn = HandleMessage(std::move(m_input->body), m_input->err) == Handled::kYes;
         }
+        if (goesOn && m_input->hasHeader) HasMovedPiece();
         Uncork();
         if (!goesOn || MustWait()) return;
         if (++turn > kMostReadsInARow) {
@@ -360,7 +361,10 @@ int32_t Connection::HasWritten(const NCEvt* event, uint32_t) {
 }
 void Connection::EndWrite() {
     __atomic_store_n(&m_writesSince, int64_t{0}, __ATOMIC_RELAXED);
-    if (m_large && (m_largeDone += m_piece) < static_cast<size_t>(DSGetHandleSize(m_large.Get()))) return HasMoved();
+    if (m_large && (m_largeDone += m_piece) < static_cast<size_t>(DSGetHandleSize(m_large.Get()))) {
+        HasMoved();
+        return HasMovedPiece();
+    }
     m_largeDone = 0;
     m_large.Reset();
     if (m_batch.capacity() > kAhead) m_batch = {};

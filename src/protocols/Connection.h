@@ -74,6 +74,7 @@ protected:
     virtual int32_t TimeoutMs() const { return -1; }                         // of a write, and of what follows a header
     virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread, like the next one
     virtual void ShowSilence(bool) {}                                        // when that has changed
+    virtual void HasMovedPiece() {}  // of a message that takes long on a slow line: the peer is alive
     // Asks the peer's process for a sign of life, and tells how long there has been none: its machine answers the
     // network also when it hangs. dueMs as for SilenceSince.
     virtual uint32_t AskForSign(uint32_t /*dueMs*/) { return 0; }

@@ -142,6 +142,10 @@ Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
     return Handled::kYes;
 }
 
+void FPConnection::HasMovedPiece() {
+    lastReceiveMs = MilliSecs();
+}
+
 // Flow control.
 
 void FPConnection::Acknowledge(uint32_t number) {

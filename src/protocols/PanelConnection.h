@@ -67,6 +67,7 @@ private:
     uint32_t HeaderSize() const final { return kFPHeaderSize; }
     bool TakeHeader(const uint8_t* header, uint32_t* bodySize) final;
     Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
+    void HasMovedPiece() final;
     MgErr SayGoodbye() final;
     bool MaySend(const ConnWriteQueElm& next) const final;
     int32_t TimeoutMs() const final;
@@ -88,6 +89,7 @@ private:
 
 protected:
     MgErr PostSync();  // which the other end answers
+    bool AwaitsSync() const { return m_syncs != m_answeredSyncs; }
     bool IsThrottled() const { return m_isThrottled; }
     // From now on those that are posted are forgotten. Any thread asks.
     void RefuseMessages() { __atomic_store_n(&m_refusesMessages, uint8_t{1}, __ATOMIC_RELAXED); }

@@ -80,6 +80,7 @@ private:
     uint32_t HeaderSize() const final { return RTMessage::kHeaderSize; }
     bool TakeHeader(const uint8_t* header, uint32_t* bodySize) final;
     Handled HandleMessage(AutoDSHandle<> body, MgErr err) final;
+    void HasMovedPiece() final { m_lastReceiveMs = MilliSecs(); }
     MgErr SayGoodbye() final;
     MgErr Enqueue(RTMessage message, uint32_t* number);
     void HandleNext();

@@ -597,7 +597,7 @@ void FPClientConnection::ShowSilence(bool isSilent) {
 uint32_t FPClientConnection::AskForSign(uint32_t dueMs) {
     if (!IsGreeted()) return 0;
     const uint32_t silence = SilenceSince(&lastReceiveMs, dueMs);
-    if (!IsSilent()) PostSync();
+    if (!AwaitsSync()) PostSync();  // more of them would only fill a slow line's window, which clicks need
     return silence;
 }
 void FPClientConnection::CloseSelf(MgErr error) {

@@ -13,7 +13,7 @@
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "qxrt/Time.h"
+#include "mgcore/Time.h"
 #include "windows/Display.h"
 #include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
@@ -171,7 +171,7 @@ XModifierKeymap* gModifierMap;
 XIM gInputMethod;
 XFontSet gInputFonts;
 bool gAwaitsInputMethod;      // that of the user: its own process has ended, or not started yet
-uint32_t gNextInputMethodMs;  // when to look for it; a MilliSecs() tick
+int64_t gNextInputMethodMs;   // when to look for it, by MonotonicMs(): the next key may come after months
 unsigned long gMethodServer;  // of gInputMethod; 0: it needs none
 
 void GrabPointer(unsigned long xWindow, unsigned long time) {
@@ -617,7 +617,7 @@ void WHandleMappingNotify(XEvent* event) {
 static void ForgetInputMethod(XIM, XPointer, XPointer) {
     gInputMethod = nullptr;
     gAwaitsInputMethod = true;
-    gNextInputMethodMs = MilliSecs();
+    gNextInputMethodMs = MonotonicMs();
     for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
 }
 
@@ -656,7 +656,7 @@ void OpenInputMethod() {
     }
     if (OpenMethodOfUser()) return;
     gAwaitsInputMethod = true;
-    gNextInputMethodMs = MilliSecs();
+    gNextInputMethodMs = MonotonicMs();
     gInputMethod = OpenMethod("@im=none");
     if (!gInputMethod) fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
 }
@@ -737,12 +737,12 @@ void FocusInputContext(const Wind_t& w, bool hasKeys) {
 }
 static void ReopenInputMethod(WindHandle typedInto) {
     constexpr uint32_t kPauseMs = 5000;
-    if (MillisecCmp(MilliSecs(), gNextInputMethodMs) < 0) return;
+    if (MonotonicMs() < gNextInputMethodMs) return;
     if (!gInputMethod)
         OpenInputMethod();
     else
         OpenMethodOfUser();
-    gNextInputMethodMs = MilliSecs() + kPauseMs;
+    gNextInputMethodMs = MonotonicMs() + kPauseMs;
     if (!gInputMethod) return;
     for (WindHandle at = gWM.first; at; at = (*at)->next)
         if ((*at)->xWindow && !(*at)->inputContext) CreateInputContext(**at);

@@ -261,4 +261,22 @@ TEST_F(PanelConnectionThreadTest, ItAsksWhetherAnybodyIsThere) {
     globals.keepAliveLimitMs = 120000;
 }
 
+TEST_F(PanelConnectionThreadTest, WhoTakesLongForAMessageIsAlive) {
+    PanelViewer viewer(PumpFor);
+    viewer.Greet();
+    EXPECT_EQ(kFPServerSaysHello, viewer.Read().opCode);
+    const Held<FPServerConnection> server = AllFPServerConnections()[0];
+    FPMsgInfo message;
+    message.opCode = kFPClientRequestVI;
+    FPBytes piece;
+    FPAppendMessage(message, 1, false, &piece);
+    piece[51] = 100;  // bytes that are to follow
+    for (int i = 0; i < 3; i++) {
+        server->lastReceiveMs = 0;
+        viewer.SendBytes(piece);
+        EXPECT_TRUE(PumpUntil([&] { return server->lastReceiveMs != 0; })) << i;
+        piece.assign(10, 'a');
+    }
+}
+
 }  // namespace
