@@ -115,7 +115,6 @@ public:
     }
     ~MouseTracking() {
         s_current = m_outer;
-        LetGoOfBool(nullptr);
         SetTrackedObj(nullptr);
         WEndTrack();
     }

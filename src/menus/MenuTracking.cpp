@@ -118,6 +118,9 @@ public:
     bool Shows(const BaseMenu* menu) const;
 
 private:
+    bool IsNearStart(Point p) const {
+        return std::abs(p.h - m_start.h) <= kTrembles && std::abs(p.v - m_start.v) <= kTrembles;
+    }
     bool IsPopUp() const { return m_mode == Mode::kPopUp; }
     BaseMenu* First() const { return IsPopUp() || !m_root ? m_root.Get() : m_root->subTrack.Get(); }
     BaseMenu* MenuAt(Point global) const;
@@ -142,7 +145,7 @@ private:
     const Mode m_mode;
     const uint32_t m_startMs = MilliSecs();
     const Point m_start = LastMousePoint();
-    bool m_mayRest = true;  // no button has gone down or up since
+    bool m_mayRest = true;  // no button has gone down or up since, and the mouse has stayed there
     bool m_ended = false, m_aborted = false;
     bool m_byKeys = false;        // the mouse doesn't count until it moves
     bool m_hasEntered = false;    // it has been over an open menu
@@ -248,8 +251,7 @@ void Tracker::Press(const WEvent& event) {
 
 void Tracker::Release(const WEvent& event) {
     const Point where = event.input.globalWhere;
-    const bool rests = std::exchange(m_mayRest, false) && std::abs(where.h - m_start.h) <= kTrembles &&
-                       std::abs(where.v - m_start.v) <= kTrembles;
+    const bool rests = std::exchange(m_mayRest, false) && IsNearStart(where);
     const bool wasShort = MilliSecs() - m_startMs < kClickMs;
     if (StaysOpen() && (rests || wasShort)) return;
     BaseMenu* const menu = MenuAt(where);
@@ -277,6 +279,7 @@ void Tracker::Release(const WEvent& event) {
 
 void Tracker::Move(const WEvent& event) {
     const Point where = event.input.globalWhere;
+    m_mayRest &= IsNearStart(where);
     BaseMenu* const menu = MenuAt(where);
     if (!menu && !IsPopUp() && !IsInside(where, m_launch) && !m_root->IgnoresPoint(where)) {
         m_result.toOtherTitle = true;

@@ -57,17 +57,33 @@ void SetTrackedObj(BasicObject* object) {
     SetObjTrackedElsewhere(nullptr, object);
     TellProgramElsewhere(object);
 }
+
+// Of a latched one that its program has read meanwhile, the value goes back.
+static void LetGo(const void* who) {
+    HeldBool its = {};
+    {
+        const std::lock_guard lock(gHeldMutex);
+        const auto held =
+            std::find_if(HeldBools().begin(), HeldBools().end(), [who](const HeldBool& one) { return one.who == who; });
+        if (held == HeldBools().end()) return;
+        its = *held;
+        HeldBools().erase(held);
+    }
+    const bool goesBack = its.readState && IsHeapObject(its.object);
+    const DataSpace* const program = goesBack ? GetPanelDataSpace(its.object->heap) : nullptr;
+    if (program)
+        LatchedBoolTxDataHasBeenRead(program->Header(), its.dcoIndex, nullptr, nullptr, 0, its.readState, true);
+}
 void SetObjTrackedElsewhere(const void* who, BasicObject* object) {
     const bool isBool = object && ObjClassId(object) == kBooleanClass;
-    const BasicObject* const controller = isBool ? object->owner : nullptr;
+    if (isBool && IsHeld([=](const HeldBool& one) { return one.who == who && one.object == object; })) return;
+    LetGo(who);
+    if (!isBool) return;
+    const BasicObject* const controller = object->owner;
     const int32_t index =
         ObjIsKindOf(controller, kFPDCOClass) ? static_cast<const FPDCO*>(controller)->GetDCOIndex() : -1;
     const std::lock_guard lock(gHeldMutex);
-    if (isBool && std::any_of(HeldBools().begin(), HeldBools().end(),
-                              [=](const HeldBool& one) { return one.who == who && one.object == object; }))
-        return;
-    std::erase_if(HeldBools(), [who](const HeldBool& one) { return one.who == who; });
-    if (isBool) HeldBools().push_back({who, object, HeapGetVI(object->heap), index});
+    HeldBools().push_back({who, object, HeapGetVI(object->heap), index});
 }
 BasicObject* GetTrackedObj() {
     return Tracked().Get();
@@ -84,21 +100,6 @@ bool NoteReadWhileTracked(const VirtualInstrument* vi, int32_t dcoIndex, uint32_
         one.readState = state;
         return true;
     });
-}
-void LetGoOfBool(const void* who) {
-    HeldBool its = {};
-    {
-        const std::lock_guard lock(gHeldMutex);
-        const auto held =
-            std::find_if(HeldBools().begin(), HeldBools().end(), [who](const HeldBool& one) { return one.who == who; });
-        if (held == HeldBools().end()) return;
-        its = *held;
-        HeldBools().erase(held);
-    }
-    const bool goesBack = its.readState && IsHeapObject(its.object);
-    const DataSpace* const program = goesBack ? GetPanelDataSpace(its.object->heap) : nullptr;
-    if (program)
-        LatchedBoolTxDataHasBeenRead(program->Header(), its.dcoIndex, nullptr, nullptr, 0, its.readState, true);
 }
 
 bool RepeatTimerDue(uint32_t start, uint32_t intervalMs) {

@@ -15,7 +15,6 @@ bool IsBoolTracked(const VirtualInstrument* vi, int32_t dcoIndex);  // by its pl
 // The same for a latched one that its program has read; state: as LatchedBoolTxDataHasBeenRead has it. It goes back
 // when the user lets go, since a program that handles events won't read it again.
 bool NoteReadWhileTracked(const VirtualInstrument* vi, int32_t dcoIndex, uint32_t state);
-void LetGoOfBool(const void* who);  // who as above, null for who sits here; its value has been handed on
 
 // While a button is held whose effect repeats. start: a MilliSecs() tick when it goes down, and 0 from then on. Whether
 // it is time again.

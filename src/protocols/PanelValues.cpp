@@ -169,7 +169,6 @@ static void WatchHeldButton(uint64_t address, uint64_t cookie, uint64_t, uint64_
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
     viewer.held = {};
-    if (!object) LetGoOfBool(&viewer);
     SetObjTrackedElsewhere(&viewer, object);
     constexpr uint32_t kHow = StdBool::kBackOnRelease | StdBool::kLatches;
     BasicObject* const button = FindButton(vi, uid);
@@ -182,7 +181,7 @@ void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t
     WatchHeldButton(reinterpret_cast<uint64_t>(&vi), viewer.connection.Cookie(), 0, 0);
 }
 void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
-    LetGoOfBool(&viewer);
+    SetObjTrackedElsewhere(&viewer, nullptr);
     const auto held = std::exchange(viewer.held, {});
     BasicObject* const button = FindButton(vi, held.uid);
     uint8_t* const value = button ? ValueOfButton(button, held.element) : nullptr;

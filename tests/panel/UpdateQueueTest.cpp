@@ -17,6 +17,7 @@
 #include "panel/DataRanges.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
+#include "panel/PanelUnloading.h"
 #include "panel/Replies.h"
 #include "panel/TrackedObject.h"
 #include "panel/VIPanelImage.h"
@@ -335,8 +336,22 @@ TEST_F(UpdateQueueThreadTest, LatchedButtonsGoBackWhenTheyHaveBeenRead) {
     gLast = 0;  // it reads no more
     EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
     EXPECT_TRUE(isDown());
-    LetGoOfBool(nullptr);
+    SetTrackedObj(nullptr);
     EXPECT_TRUE(goesUp());
+
+    // The program closes the panel at the press, and has the next one only when it opens again.
+    gPresses = 0;
+    gLast = INT32_MAX;
+    SetTrackedObj(button);
+    EXPECT_EQ(0, WriteDCOTransferData(program->Get(), 0, &isTrue, kWriteFromPanel, nullptr, nullptr, false));
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return gPresses > 3; }));
+    gLast = 0;
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return program->vi.GetExecState() == kVIIsIdle; }));
+    DisposeHeapAndWindows(program->vi.GetFPHeap(), &program->vi);
+    uint8_t now = 2;
+    EXPECT_EQ(0, ReadDCOTransferData(program->Get(), 0, &now, kReadAlways, nullptr, nullptr));
+    EXPECT_EQ(0, now);
 }
 
 }  // namespace
