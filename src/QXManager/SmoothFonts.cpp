@@ -19,16 +19,13 @@
 
 namespace {
 
-#define XFT_FUNCTIONS(F)                                                                                            \
-    F(FcPatternGetInteger)                                                                                          \
-    F(FcPatternFormat)                                                                                              \
-    F(FcFontSetDestroy)                                                                                             \
-    F(FcCharSetCreate)                                                                                              \
-    F(FcCharSetAddChar)                                                                                             \
-    F(FcCharSetDestroy)                                                                                             \
-    F(FcUtf8ToUcs4) F(XftDrawCreate) F(XftDrawDestroy) F(XftDrawStringUtf8) F(XftDrawSetClip) F(XftTextExtentsUtf8) \
-        F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) F(XftListFonts) F(XftCharExists) F(XftColorAllocValue)    \
-            F(XftColorFree)
+// clang-format off
+#define XFT_FUNCTIONS(F) \
+    F(FcPatternGetInteger) F(FcPatternFormat) F(FcFontSetDestroy) F(FcCharSetCreate) F(FcCharSetAddChar) \
+    F(FcCharSetDestroy) F(FcUtf8ToUcs4) F(XftDrawCreate) F(XftDrawDestroy) F(XftDrawStringUtf8) F(XftDrawSetClip) \
+    F(XftTextExtentsUtf8) F(XftFontOpen) F(XftFontOpenXlfd) F(XftFontClose) F(XftListFonts) F(XftCharExists) \
+    F(XftColorAllocValue) F(XftColorFree)
+// clang-format on
 struct XftLibrary {
 #define F(name) decltype(&::name) name;
     XFT_FUNCTIONS(F)

@@ -37,7 +37,8 @@ MgErr LoadItemsInBIMGEXE(const BIMGLoader& image, uint64_t flags) {
     if (checks) CheckLoaded(image);
     MgErr err = image.GetExportList().empty() ? kErrNotFound : kErrNobodyStartsIt;  // unless one of them runs
     for (const LinkIdentity& identity : image.GetExportList()) {
-        const MgErr opened = OpenInstrument(image.GetIdentity().GetContext(), PathRef(identity.GetPath()), nullptr, flags);
+        const MgErr opened =
+            OpenInstrument(image.GetIdentity().GetContext(), PathRef(identity.GetPath()), nullptr, flags);
         if (opened != kErrNobodyStartsIt) err = opened;
     }
     return err;

@@ -14,8 +14,8 @@ constexpr uint64_t kOpenActivatesNot = 0x400;  // the panel's window comes behin
 constexpr MgErr kErrNotExecutable = 1003, kErrNobodyStartsIt = 1000;
 
 // A path that isn't absolute only gives a name, which is searched for. window: for the panel, or null for a new one.
-// 7: no such file; 13: it is no VI; 1: another kind of document; 1532: the context is closing. Without a panel, which the
-// user has been told: 1003: it should run, but can't; 1000: it waits for a user to start it.
+// 7: no such file; 13: it is no VI; 1: another kind of document; 1532: the context is closing. Without a panel, which
+// the user has been told: 1003: it should run, but can't; 1000: it waits for a user to start it.
 MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** vi, uint64_t flags,
                      WindHandle window = nullptr);
 

@@ -42,9 +42,7 @@ public:
     void Fail(MgErr err) {
         if (!m_error) m_error = err;
     }
-    MgErr Finish() {
-        return m_error = m_file.Written(m_error, m_start);
-    }
+    MgErr Finish() { return m_error = m_file.Written(m_error, m_start); }
 
 private:
     OpenFile& m_file;

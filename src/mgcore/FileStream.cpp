@@ -230,8 +230,8 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
     }
 }
 
-// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. Nothing is
-// written here, and the thread isn't waited for: a disk that doesn't answer would keep the host from forking.
+// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. Nothing
+// is written here, and the thread isn't waited for: a disk that doesn't answer would keep the host from forking.
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
     gListMutex.lock();

@@ -49,8 +49,8 @@ Unread& Add(WindHandle window) {
     return its;
 }
 
-// How long no key had gone down. The texts of input methods come without a time. Escape doesn't count: who hammers on it
-// wants to stop something.
+// How long no key had gone down. The texts of input methods come without a time. Escape doesn't count: who hammers on
+// it wants to stop something.
 uint32_t NotePress(const XKeyEvent& key, bool isEscape) {
     const auto time = static_cast<uint32_t>(key.time);
     const uint32_t now = MilliSecs(), pause = time && gLastTime ? time - gLastTime : now - gLastMs;

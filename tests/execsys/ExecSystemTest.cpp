@@ -334,7 +334,8 @@ TEST_F(ExecSystemThreadTest, WhoHasTheHigherPriorityNeedNotWaitForATick) {
     };
     Program a({computes}), b({computes}), control({waitsOnce}, 3);
     const MagicCookie occurrence = AllocOccur();
-    handler = AllocOccurHdlr(occurrence, [](void* its) { EnQRunQ(static_cast<QE*>(its)); }, &control->topQE);
+    handler = AllocOccurHdlr(
+        occurrence, [](void* its) { EnQRunQ(static_cast<QE*>(its)); }, &control->topQE);
     for (const Program* program : {&a, &b}) EnQRunQ(&(*program)->topQE);
     allCompute(2);
     EnQRunQ(&control->topQE);
