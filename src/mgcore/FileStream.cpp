@@ -45,7 +45,7 @@ sem_t gWakeThread;
 std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
 std::atomic<int64_t> gWritesSinceMs;  // the thread; 0: it doesn't
 std::atomic<uint32_t> gTurnsBegun, gTurnsDone;  // of the thread
-bool gHoldsPass;                      // the second, while a process forks
+bool gHoldsPass;                                // the second, while a process forks
 std::atomic<bool> gProcessEnds;       // nothing waits any more: nobody would write it
 
 void* WriteSoon(void*) {
@@ -252,9 +252,9 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
     }
 }
 
-// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. It reaches
-// the system before, as the child may add something at the file's end. Only the thread writes here, and isn't waited for
-// long: a disk that doesn't answer would keep the host from forking.
+// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. It
+// reaches the system before, as the child may add something at the file's end. Only the thread writes here, and isn't
+// waited for long: a disk that doesn't answer would keep the host from forking.
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
     LetThreadWrite();

@@ -308,24 +308,21 @@ TEST_F(FileManagerTest, OnlyThePartOfAFailedWriteIsReplaced) {
     } cases[] = {
         {"the next at once", kOld, [] {}, [&] { return old + next; }},
         {"the next at the end", kOld, [&] { FMSeek(m_file, 0, kFromEnd); }, [&] { return old + next; }},
-        {"a new header",
-         kOld,
+        {"a new header", kOld,
          [&] {
              FMSeek(m_file, 0, kFromStart);
              EXPECT_EQ(0, write(m_file, 10, 'h'));
              FMSeek(m_file, 0, kFromEnd);
          },
          [&] { return std::string(10, 'h') + old.substr(10) + next; }},
-        {"the part is read",
-         kOld,
+        {"the part is read", kOld,
          [&] {
              std::string read(part.size() + 1, 0);
              EXPECT_EQ(4, FMRead(m_file, static_cast<uint32_t>(read.size()), &m_count, read.data()));
              EXPECT_EQ(part.size(), m_count);
          },
          [&] { return old + next; }},
-        {"others add something",
-         kOld,
+        {"others add something", kOld,
          [&] {
              FMSeek(other, 0, kFromEnd);
              EXPECT_EQ(0, write(other, 5000, 'o'));
@@ -335,17 +332,14 @@ TEST_F(FileManagerTest, OnlyThePartOfAFailedWriteIsReplaced) {
              FMSeek(m_file, 0, kFromEnd);
          },
          [&] { return old + part + std::string(5000, 'o') + next; }},
-        {"the file is cut",
-         kOld,
+        {"the file is cut", kOld,
          [&] {
              EXPECT_EQ(0, FSetEOF(m_file, 100));
              FMSeek(m_file, 0, kFromEnd);
          },
          [&] { return old.substr(0, 100) + next; }},
         {"over what was there", 0, [] {}, [&] { return next + std::string(kOld + part.size() - kNext, 'x'); }},
-        {"over what was there, and the next at the end",
-         0,
-         [&] { FMSeek(m_file, 0, kFromEnd); },
+        {"over what was there, and the next at the end", 0, [&] { FMSeek(m_file, 0, kFromEnd); },
          [&] { return std::string(kOld, 'x') + next; }},
     };
     for (const auto& c : cases) {
