@@ -253,6 +253,7 @@ static uint32_t TakeTextEvent(DDO* control, ActionRecord& record, uint32_t reply
     if (!text) return reply;
     InputEvent& key = record.event.input;
     const bool isKey = IsKey(record.event), isOperable = PartIsOperable(control);
+    if (isKey) MakeKeyPlain(&key);
     if (isKey && IsReturnKey(record.event)) key.virtualKey = vkEnter;
     if (isKey && HasKeys(control, text) && !(reply & ~uint32_t{kReplyTrackOn})) {
         if ((key.virtualKey == vkUp || key.virtualKey == vkDown) && isOperable) {

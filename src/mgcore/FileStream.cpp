@@ -44,6 +44,8 @@ pthread_t gThread;
 sem_t gWakeThread;
 std::atomic<bool> gHasThread, gThreadEnds, gSomethingWaits;
 std::atomic<int64_t> gWritesSinceMs;  // the thread; 0: it doesn't
+std::atomic<uint32_t> gTurnsBegun, gTurnsDone;  // of the thread
+bool gHoldsPass;                                // the second, while a process forks
 std::atomic<bool> gProcessEnds;       // nothing waits any more: nobody would write it
 
 void* WriteSoon(void*) {
@@ -55,10 +57,12 @@ void* WriteSoon(void*) {
         soon.tv_nsec += kSoonNs;
         if (soon.tv_nsec >= 1'000'000'000) soon = {soon.tv_sec + 1, soon.tv_nsec - 1'000'000'000};
         if (!gThreadEnds) sem_clockwait(&gWakeThread, CLOCK_MONOTONIC, &soon);  // only the end comes earlier
-        gSomethingWaits = false;
+        const uint32_t turn = ++gTurnsBegun;
         gWritesSinceMs = MonotonicMs();
+        gSomethingWaits = false;
         if (!gThreadEnds) FileStream::WriteWaiting();
         gWritesSinceMs = 0;
+        gTurnsDone = turn;
     }
     return nullptr;
 }
@@ -94,15 +98,33 @@ void EndThread() {
     gHasThread = gThreadEnds = gSomethingWaits = false;
 }
 
-// False while the system has no thread to give, or that is kept by a disk that doesn't answer.
-bool SayThatSomethingWaits() {
+bool IsThreadKept() {  // by a disk that doesn't answer
     constexpr int64_t kLongMs = 1000;
-    if (const int64_t since = gWritesSinceMs; since && MonotonicMs() - since > kLongMs) return false;
+    const int64_t since = gWritesSinceMs;
+    return since && MonotonicMs() - since > kLongMs;
+}
+
+// False while the system has no thread to give, or that is kept.
+bool SayThatSomethingWaits() {
+    if (IsThreadKept()) return false;
     if (gSomethingWaits || gSomethingWaits.exchange(true)) return true;
     if (!gHasThread) StartThread();
     if (!gHasThread) return gSomethingWaits = false;
     sem_post(&gWakeThread);
     return true;
+}
+
+// What waits now, and not what others write meanwhile.
+void LetThreadWrite() {
+    constexpr int64_t kMostMs = 200;
+    if (!gHasThread || IsThreadKept()) return;
+    const uint32_t begun = gTurnsBegun;
+    const int64_t start = MonotonicMs();
+    for (bool isAwake = false; gSomethingWaits || gWritesSinceMs; isAwake = true) {
+        if (!isAwake) sem_post(&gWakeThread);
+        if (static_cast<int32_t>(gTurnsDone - begun) > 0 || MonotonicMs() - start > kMostMs) return;
+        usleep(100);
+    }
 }
 
 }  // namespace
@@ -230,17 +252,21 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
     }
 }
 
-// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. Nothing
-// is written here, and the thread isn't waited for: a disk that doesn't answer would keep the host from forking.
+// What waits to be written is the parent's: from the child it would come a second time, or over what is newer. It
+// reaches the system before, as the child may add something at the file's end. Only the thread writes here, and isn't
+// waited for long: a disk that doesn't answer would keep the host from forking.
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
+    LetThreadWrite();
+    gHoldsPass = gPassMutex.try_lock();  // else the child could never use the file that is being written
     gListMutex.lock();
 }
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
     gHasThread = gThreadEnds = gSomethingWaits = false;
     gWritesSinceMs = 0;
-    new (&gPassMutex) std::mutex;  // the thread may have held it
+    if (!gHoldsPass) new (&gPassMutex) std::mutex;  // the thread had it
+    gTurnsDone = gTurnsBegun.load();
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         if (!file->m_mutex.try_lock()) continue;
         if (file->m_isDirty) file->m_at += file->m_used;
@@ -251,6 +277,7 @@ void FileStream::GoOnAfterFork() {
 }
 void FileStream::LetGoAfterFork() {
     gListMutex.unlock();
+    if (std::exchange(gHoldsPass, false)) gPassMutex.unlock();
     gThreadMutex.unlock();
 }
 
@@ -297,6 +324,8 @@ ssize_t FileStream::FillLocked() {
 // A pipe takes so many bytes without waiting once it says that it takes any.
 int FileStream::WriteOutLocked(const uint8_t* from, size_t count, size_t* done) {
     int error = 0;
+    if (m_isRegular)
+        if (const uint64_t end = EndLocked(); end != m_at || end != m_grownTo) m_grownFrom = end;
     while (*done < count && !error) {
         if (!WaitLocked(POLLOUT)) return errno;
         const uint8_t* const next = from + *done;
@@ -308,6 +337,7 @@ int FileStream::WriteOutLocked(const uint8_t* from, size_t count, size_t* done) 
         else if (!put || errno != EINTR)
             error = put ? errno : EIO;
     }
+    m_grownTo = m_at + *done;
     ++*m_changes;
     return error;
 }
@@ -398,7 +428,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     const std::lock_guard<std::mutex> lock(m_mutex);
     if (!m_canWrite) return EBADF;
     ForgetLocked();
-    if (m_partEnd) CutPartLocked();
+    if (m_partEnd) CutPartLocked(count);
     // A device that answers gets everything at once, and its answers stay in the buffer.
     const bool waits = count < kLeastBuffer && !m_isSynchronous && !gProcessEnds && (m_canSeek || !m_canRead);
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
@@ -443,17 +473,26 @@ void FileStream::TakeBack(uint64_t start) {
         return;
     }
     DropLocked();
-    m_partStart = start;
-    m_partEnd = m_at;
+    m_partStart = std::max(start, m_grownFrom);  // what was there before stays as long as it was
+    m_partEnd = m_at > m_partStart ? m_at : 0;
     m_at = start;
 }
 
-// Unless somebody has written behind it. What the file held there before is gone.
-void FileStream::CutPartLocked() {
-    const auto end = static_cast<off_t>(std::exchange(m_partEnd, 0));
-    struct stat status;
-    if (m_at != m_partStart || fstat(m_fd, &status) || status.st_size != end) return;
-    if (!ftruncate(m_fd, static_cast<off_t>(m_at))) ++*m_changes;
+// Asks for no other attributes: on network disks that would wait for all that was written.
+uint64_t FileStream::EndLocked() const {
+    return static_cast<uint64_t>(lseek(m_fd, 0, SEEK_END));
+}
+
+// For a write that replaces the part or comes behind it, unless somebody else has written there. What changes only the
+// file before it, as a header, leaves it.
+void FileStream::CutPartLocked(size_t count) {
+    const uint64_t at = PositionLocked();
+    if (at < m_partStart && count <= m_partStart - at) return;
+    const uint64_t end = std::exchange(m_partEnd, 0);
+    if ((at > m_partStart && at != end) || EndLocked() != end) return;
+    if (ftruncate(m_fd, static_cast<off_t>(m_partStart))) return;
+    ++*m_changes;
+    if (at == end) m_at = m_partStart;
 }
 
 // ---- Positions
@@ -470,7 +509,8 @@ int FileStream::Seek(uint64_t position) {
     if (!m_canSeek) return ESPIPE;
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
-    if (m_partEnd && position == m_partEnd) position = m_partStart;  // where others go to add something
+    // Where programs go to add something.
+    if (m_partEnd && position == m_partEnd && EndLocked() == m_partEnd) position = m_partStart;
     if (m_at != position) m_step = kLeastBuffer;
     m_at = position;
     return 0;
@@ -491,6 +531,7 @@ int FileStream::SetSize(uint64_t size) {
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
     if (ftruncate(m_fd, static_cast<off_t>(size))) return errno;
+    m_partEnd = 0;
     ++*m_changes;
     m_at = std::min(m_at, size);
     return 0;

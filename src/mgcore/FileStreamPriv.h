@@ -59,7 +59,8 @@ private:
     int FlushLocked();
     void ForgetLocked();  // what was read ahead
     void DropLocked();    // what waits to be written
-    void CutPartLocked();
+    uint64_t EndLocked() const;
+    void CutPartLocked(size_t count);  // before so many bytes are written
     bool WaitLocked(short events);
 
     std::mutex m_mutex;
@@ -74,7 +75,8 @@ private:
     uint64_t m_at = 0;                  // where the buffer's first byte lies in the file
     size_t m_next = 0, m_used = 0;      // in the buffer; they are the same for bytes that wait to be written
     bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
-    uint64_t m_partStart = 0, m_partEnd = 0;      // of what a failed write has left; no end: nothing
+    uint64_t m_grownFrom = 0, m_grownTo = 0;      // by the last writes that followed each other
+    uint64_t m_partStart = 0, m_partEnd = 0;      // by what a failed write has left; no end: nothing
     size_t m_step = kLeastBuffer;       // to read next; it grows with each one that follows another
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];

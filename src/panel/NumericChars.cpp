@@ -1,6 +1,8 @@
 #include "panel/NumericChars.h"
 
 #include <algorithm>
+#include <cstring>
+#include <cwchar>
 
 #include "QXManager/DisplayFormat.h"
 #include "qxrt/Strings.h"
@@ -41,6 +43,24 @@ std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& form
 size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format) {
     const std::string valid = GetValidNumericChars(type, format);
     return valid.empty() ? text.size() : std::min(text.find_first_not_of(valid), text.size());
+}
+
+void MakeKeyPlain(InputEvent* key) {
+    constexpr wchar_t kFirstWide = 0xFF01, kLastWide = 0xFF5E, kToPlain = 0xFF01 - '!';
+    constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212;  // by the keys of a point and a minus
+    if (key->virtualKey != vk4ByteChar) return;
+    char bytes[sizeof key->character];
+    memcpy(bytes, &key->character, sizeof bytes);
+    wchar_t c = 0;
+    mbstate_t state = {};
+    if (mbrtowc(&c, bytes, sizeof bytes, &state) > sizeof bytes) return;
+    const wchar_t plain = c >= kFirstWide && c <= kLastWide ? c - kToPlain
+                          : c == kFullStop                  ? L'.'
+                          : c == kLongVowel || c == kMinus  ? L'-'
+                                                            : L'\0';
+    if (!plain) return;
+    key->virtualKey = vkAscii;
+    key->character = static_cast<uint32_t>(plain);
 }
 
 bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const DisplayFormat& format, std::string_view shown,

@@ -1,6 +1,8 @@
 #include "controls/Numeric.h"
 
+#include <clocale>
 #include <cmath>
+#include <cstring>
 
 #include "controls/NumberEditing.h"
 #include "editor/osupport.h"
@@ -16,7 +18,9 @@
 #include "panel/TrackedObject.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
+#include "windows/Input.h"
 #include "windows/Selections.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -206,6 +210,31 @@ TEST_F(NumericThreadTest, WhatIsBeingTypedStaysWhenTheProgramWrites) {
     EXPECT_EQ(typed, Shown(number));
     Key(XK_Escape);
     EXPECT_EQ("7", Shown(number));
+}
+
+// Without its point a number would be ten times as large.
+TEST_F(NumericThreadTest, TakesWhatAnInputMethodMakesOfItsKeys) {
+    const std::string before = setlocale(LC_CTYPE, nullptr);
+    ASSERT_TRUE(setlocale(LC_CTYPE, "C.utf8"));
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    Open();
+    for (const std::string typed : {"\u30FC\uFF11\uFF12\u3002\uFF15", "\u2212\uFF11\uFF12\uFF0E\uFF15"}) {
+        Set(number, 1.0);
+        ClickAt(20, 20);
+        Key(XK_End);
+        Key(XK_Home, ShiftMask);
+        for (size_t at = 0; at < typed.size(); at += 3) {
+            WEvent key = {};
+            key.what = weKey;
+            key.window = window;
+            key.input.virtualKey = vk4ByteChar;
+            memcpy(&key.input.character, typed.data() + at, 3);
+            WDispatchEvent(&key);
+        }
+        Key(XK_KP_Enter);
+        EXPECT_EQ("-12.50", Shown(number)) << typed;
+    }
+    setlocale(LC_CTYPE, before.c_str());
 }
 
 TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {

@@ -10,6 +10,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <random>
 #include <thread>
 #include <vector>
@@ -282,6 +283,108 @@ TEST_F(FileManagerTest, AllWhoHaveAFileOpenShareItsStrictestLocks) {
         }
         for (const Opening& opening : all) EXPECT_EQ(0, FMClose(opening.file));
     }
+}
+
+// A write that failed leaves a part, which the next one replaces: whatever a program does with the file between them.
+TEST_F(FileManagerTest, OnlyThePartOfAFailedWriteIsReplaced) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    const auto write = [](File file, size_t count, char value) {
+        uint64_t start = 0;
+        EXPECT_EQ(0, FMTell64(file, &start));
+        const MgErr err = FMWrite(file, static_cast<uint32_t>(count), nullptr, std::string(count, value).data());
+        if (err) FTakeBack(file, start);
+        return err;
+    };
+    constexpr size_t kOld = 5000, kNext = 4500;
+    const std::string name = m_folder / "disk/f", old(kOld, 'a'), next(kNext, 'n');
+    std::string part;
+    File other = nullptr;
+    const struct {
+        const char* name;
+        int32_t failsAt;
+        std::function<void()> then;
+        std::function<std::string()> expected;
+    } cases[] = {
+        {"the next at once", kOld, [] {}, [&] { return old + next; }},
+        {"the next at the end", kOld, [&] { FMSeek(m_file, 0, kFromEnd); }, [&] { return old + next; }},
+        {"a new header", kOld,
+         [&] {
+             FMSeek(m_file, 0, kFromStart);
+             EXPECT_EQ(0, write(m_file, 10, 'h'));
+             FMSeek(m_file, 0, kFromEnd);
+         },
+         [&] { return std::string(10, 'h') + old.substr(10) + next; }},
+        {"the part is read", kOld,
+         [&] {
+             std::string read(part.size() + 1, 0);
+             EXPECT_EQ(4, FMRead(m_file, static_cast<uint32_t>(read.size()), &m_count, read.data()));
+             EXPECT_EQ(part.size(), m_count);
+         },
+         [&] { return old + next; }},
+        {"others add something", kOld,
+         [&] {
+             FMSeek(other, 0, kFromEnd);
+             EXPECT_EQ(0, write(other, 5000, 'o'));
+             FMSeek(m_file, static_cast<int32_t>(kOld + part.size()), kFromStart);
+             EXPECT_EQ(0, FMRead(m_file, 1, nullptr, m_buffer));
+             EXPECT_EQ('o', m_buffer[0]);
+             FMSeek(m_file, 0, kFromEnd);
+         },
+         [&] { return old + part + std::string(5000, 'o') + next; }},
+        {"the file is cut", kOld,
+         [&] {
+             EXPECT_EQ(0, FSetEOF(m_file, 100));
+             FMSeek(m_file, 0, kFromEnd);
+         },
+         [&] { return old.substr(0, 100) + next; }},
+        {"over what was there", 0, [] {}, [&] { return next + std::string(kOld + part.size() - kNext, 'x'); }},
+        {"over what was there, and the next at the end", 0, [&] { FMSeek(m_file, 0, kFromEnd); },
+         [&] { return std::string(kOld, 'x') + next; }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        m_folder.Write("disk/filler", std::string(20000, 'f'));
+        m_folder.Write("disk/f", old);
+        ASSERT_EQ(0, FMOpen(&m_file, At("disk/f"), kOpenReadWrite, kDenyNeither));
+        ASSERT_EQ(0, FMOpen(&other, At("disk/f"), kOpenReadWrite, kDenyNeither));
+        EXPECT_EQ(0, FMSeek(m_file, c.failsAt, kFromStart));
+        EXPECT_EQ(9, write(m_file, 60000, 'x'));
+        part = m_folder.Read("disk/f").substr(kOld);
+        EXPECT_LT(kNext, part.size());
+        std::filesystem::remove(m_folder / "disk/filler");
+        c.then();
+        EXPECT_EQ(0, write(m_file, kNext, 'n'));
+        EXPECT_EQ(0, FMClose(other));
+        EXPECT_EQ(0, FMClose(m_file));
+        const std::string found = m_folder.Read("disk/f");
+        EXPECT_TRUE(c.expected() == found) << found.size();
+        std::filesystem::remove(name);
+    }
+}
+
+// A host that forks for a piece of work goes on with the same log, in both processes.
+TEST_F(FileManagerTest, AChildAddsBehindWhatItsParentHasWritten) {
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    std::string expected;
+    for (const bool opensAnew : {true, false, true, false}) {
+        EXPECT_EQ(0, FMSeek(m_file, 0, kFromEnd));
+        EXPECT_EQ(0, FMWrite(m_file, 7, nullptr, "parent,"));
+        const pid_t child = fork();
+        if (!child) {
+            MgErr err = opensAnew ? FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither) : MgErr{kErrNone};
+            if (!err) err = FMSeek(m_file, 0, kFromEnd);
+            if (!err) err = FMWrite(m_file, 6, nullptr, "child,");
+            if (!err) err = FMClose(m_file);
+            _exit(err);
+        }
+        int status;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+        expected += "parent,child,";
+    }
+    EXPECT_EQ(0, FMClose(m_file));
+    EXPECT_EQ(expected, m_folder.Read("f"));
 }
 
 // Another process that wants a record tries again and again.
