@@ -7,6 +7,7 @@
 #include <new>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "execsupp/Datalog.h"
 #include "execsupp/WriteBuffer.h"
@@ -34,7 +35,7 @@ constexpr MgErr kErrIsFolder = 1059, kErrNotWholeSectors = 1544, kErrNotAligned 
 constexpr int32_t kUnbuffered = kOpenSynchronous;
 constexpr uint16_t kMostAccess = 7;
 
-// It stays until the process has ended: threads may write as long.
+// It stays until the process has ended, with its jar: threads may write as long, and close what silent disks hold up.
 RefCountedCookieJar<FileRefNumInfo*>& gJar = *new RefCountedCookieJar<FileRefNumInfo*>;
 std::atomic<int32_t> gOpenCount;
 
@@ -182,7 +183,8 @@ void FileRefnumCleanupProc(void* refnum) {
 static const LeakKind kFileKind(FileRefnumCleanupProc, 7, "File Reference");
 
 MgErr InitFileIO() {
-    if (const MgErr err = gJar.Create()) return err;
+    if (!gJar.IsValid())
+        if (const MgErr err = gJar.Create()) return err;
     for (const int32_t kind : {kRefnumDataLog, kRefnumByteStream})
         if (const MgErr err = RegisterIsARefnumFunction(kind, IsFileRefnum)) return err;
     return kErrNone;
@@ -192,9 +194,14 @@ MgErr InitFileIO() {
 void UninitFileIO() {
     CookieList left;
     gJar.GetCookieList(&left);
-    for (int32_t i = 0; i < CookieListCount(&left); i++) DisposeFileRefNum(CookieListGetAt(&left, i));
+    std::vector<MagicCookie> refnums;
+    for (int32_t i = 0; i < CookieListCount(&left); i++) refnums.push_back(CookieListGetAt(&left, i));
     CookieListDispose(&left);
-    gJar.Dispose();
+    if (!refnums.empty())
+        CloseInTime([refnums] {
+            for (const MagicCookie refnum : refnums) DisposeFileRefNum(refnum);
+        });
+    ReleaseWriteBuffer();
 }
 
 namespace {

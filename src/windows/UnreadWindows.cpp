@@ -32,9 +32,11 @@ bool IsText(const InputEvent& key) {
                              key.virtualKey == vk2ByteChar || key.virtualKey == vk4ByteChar;
     return isCharacter && key.character >= ' ' && !(key.modifiers & kOfCommands);
 }
+bool IsBlank(const InputEvent& key) {
+    return key.virtualKey == vkAscii && key.character == ' ';
+}
 bool Answers(const InputEvent& key) {
-    const bool isBlank = key.virtualKey == vkAscii && key.character == ' ';
-    return isBlank || key.virtualKey == vkReturn || key.virtualKey == vkEnter || key.virtualKey == vkEscape;
+    return IsBlank(key) || key.virtualKey == vkReturn || key.virtualKey == vkEnter || key.virtualKey == vkEscape;
 }
 Unread* Find(WindHandle window) {
     const auto found =
@@ -88,8 +90,8 @@ bool IsAnswerToUnread(const XEvent& press, const WEvent& event) {
     const bool isModifier = event.input.virtualKey >= vkShift && event.input.virtualKey <= vkScroll;
     if (key.send_event || isModifier) return false;  // another program's, or nothing yet
     const uint32_t pause = NotePress(key, event.input.virtualKey == vkEscape);
-    const bool isBlank = event.input.character == ' ';  // which alone presses a button, and may open a dialog by that
-    gTypes = IsText(event.input) && (gTypes || !isBlank);
+    // A blank alone presses a button, and may open a dialog by that.
+    gTypes = IsText(event.input) && (gTypes || !IsBlank(event.input));
     if (gTypes) gTextMs = MilliSecs();
     const bool answers = Answers(event.input);
     Unread* const its = Find(event.window);

@@ -235,7 +235,9 @@ TEST_F(FileRefNumsThread, NobodyWaitsLongForAFileThatAProgramLeftOpen) {
     isUsed.get_future().wait();
     const uint32_t start = MilliSecs();
     for (const MagicCookie left : {refnum, other}) FileRefnumCleanupProc(reinterpret_cast<void*>(uintptr_t{left}));
+    UninitFileIO();  // neither does the engine's end
     EXPECT_GT(3000u, MilliSecs() - start);
+    EXPECT_EQ(0, InitFileIO());
     answers.set_value();
     writer.join();
     while (FIsARefNum(refnum) || FIsARefNum(other)) usleep(1000);

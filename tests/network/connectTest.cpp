@@ -347,7 +347,6 @@ TEST_F(ConnectThreadTest, WaitingForAConnection) {
     EXPECT_EQ(kNCClosed, wait.Wait().err);
 }
 
-// A listener of the system's whose queue is full answers no more.
 // As when the process, or its machine, was stopped for a while: the thread that watches finds both, who came and that
 // the time is over.
 TEST_F(ConnectThreadTest, WhoCameInTimeIsNotTooLate) {
@@ -391,6 +390,7 @@ TEST_F(ConnectThreadTest, WhoCameInTimeIsNotTooLate) {
     for (const uint32_t one : {wait.Last().connection, listener, client, server}) EXPECT_EQ(0, NCClose(one));
 }
 
+// A listener of the system's whose queue is full answers no more.
 TEST_F(ConnectThreadTest, APeerThatDoesNotAnswer) {
     const int full = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = {};
