@@ -14,6 +14,7 @@
 #include "execsys/EContext.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/HandlesAtEnd.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
@@ -271,6 +272,14 @@ MgErr VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const
     return VisaOpenCore(refnum, accessMode, timeoutMs, TypeAt(types, index), out, duplicate != 0);
 }
 
+// Nobody waits long for an instrument that hangs. Until it is closed it may write what was to be read.
+static void CloseSessionInTime(ViSession session, const DetachedRecords& records) {
+    CloseInTime([session, transfers = records.visa ? records.visa->transfers : nullptr] {
+        const VisaLibraryUse use;
+        VisaCall(Visa().viClose, session);
+    });
+}
+
 static MgErr CloseCore(RefObject* refnum, ViSession onlyThis) {
     DetachedRecords records;
     ViSession session;
@@ -290,11 +299,7 @@ static MgErr CloseCore(RefObject* refnum, ViSession onlyThis) {
         if (isEvent) RefObjDisposeByCookie(cookie);
     }
     if (!onlyThis) return session ? VisaCall(Visa().viClose, session) : MgErr{kErrNone};
-    // Until then it may write what was to be read.
-    CloseInTime([session, transfers = records.visa ? records.visa->transfers : nullptr] {
-        const VisaLibraryUse use;
-        VisaCall(Visa().viClose, session);
-    });
+    CloseSessionInTime(session, records);
     return kErrNone;
 }
 MgErr VisaClose(RefObject* refnum) {
@@ -456,9 +461,11 @@ void VisaMgrShutdown() {
         });
     }
     for (const DetachedRecords& each : records)
-        if (each.visa && each.visa->session && VisaDefaultSession()) VisaCall(Visa().viClose, each.visa->session);
-    VisaUnloadLibrary();
-    VisaTransfers::FreeThoseLeft();
+        if (each.visa && each.visa->session && VisaDefaultSession()) CloseSessionInTime(each.visa->session, each);
+    if (VisaUnloadLibrary())
+        VisaTransfers::FreeThoseLeft();
+    else
+        gKeepsHandlesAtEnd = true;  // some are being written
 }
 
 // A session or not: that is how refnums of these kinds are valid.

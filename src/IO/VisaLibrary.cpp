@@ -72,10 +72,10 @@ VisaLibraryUse::~VisaLibraryUse() {
     gUses--;
 }
 
-void VisaUnloadLibrary() {
+bool VisaUnloadLibrary() {
     constexpr int32_t kMostMs = 2000;
     for (int32_t i = 0; i < kMostMs && gUses; i++) usleep(1000);
-    if (gUses) return;  // it hangs, and stays
+    if (gUses) return false;
     const std::lock_guard hold(gMutex);
     for (ViSession& session : gListSessions) {
         if (session) VisaCall(gFunctions.viClose, session);
@@ -86,6 +86,7 @@ void VisaUnloadLibrary() {
     gFunctions = {};
     if (gLibrary) UnloadExternalLib(gLibrary);
     gLibrary = nullptr;
+    return true;
 }
 
 // Lists.

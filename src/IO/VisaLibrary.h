@@ -159,8 +159,9 @@ struct VisaFunctions {  // null for what the library lacks
 MgErr VisaLoadLibrary();      // nothing when that was done; kViNoLibrary
 const VisaFunctions& Visa();  // after that
 ViSession VisaDefaultSession();
-void VisaUnloadLibrary();  // with the sessions below; nobody uses the library any more, but for the next
-// Of a thread that nobody waits for: the library stays loaded when it hangs there.
+// With the sessions below; nobody uses the library any more, but for the next. False: it hangs, and stays.
+bool VisaUnloadLibrary();
+// Of a thread that nobody waits for.
 struct VisaLibraryUse {
     VisaLibraryUse();
     ~VisaLibraryUse();
