@@ -260,6 +260,16 @@ void FileStream::HoldForFork() {
     LetThreadWrite();
     gHoldsPass = gPassMutex.try_lock();  // else the child could never use the file that is being written
     gListMutex.lock();
+    // Nor one that another thread uses just now.
+    constexpr int64_t kMostMs = 50;
+    const int64_t start = MonotonicMs();
+    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        file->m_isHeld = file->m_mutex.try_lock();
+        while (!file->m_isHeld && file->m_isRegular && MonotonicMs() - start < kMostMs) {
+            usleep(20);
+            file->m_isHeld = file->m_mutex.try_lock();
+        }
+    }
 }
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
@@ -268,14 +278,15 @@ void FileStream::GoOnAfterFork() {
     if (!gHoldsPass) new (&gPassMutex) std::mutex;  // the thread had it
     gTurnsDone = gTurnsBegun.load();
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
-        if (!file->m_mutex.try_lock()) continue;
+        if (!file->m_isHeld) continue;
         if (file->m_isDirty) file->m_at += file->m_used;
         file->DropLocked();
-        file->m_mutex.unlock();
     }
     LetGoAfterFork();
 }
 void FileStream::LetGoAfterFork() {
+    for (FileStream* file = gOpenFiles; file; file = file->m_after)
+        if (std::exchange(file->m_isHeld, false)) file->m_mutex.unlock();
     gListMutex.unlock();
     if (std::exchange(gHoldsPass, false)) gPassMutex.unlock();
     gThreadMutex.unlock();

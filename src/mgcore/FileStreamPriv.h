@@ -82,6 +82,7 @@ private:
     uint8_t m_small[kLeastBuffer];
     uint8_t* m_buffer = m_small;
 
-    uint32_t m_pass = 0;  // the last one in which WriteWaiting looked at it
+    uint32_t m_pass = 0;                                 // the last one in which WriteWaiting looked at it
+    bool m_isHeld = false;                               // its mutex, while the process forks; guarded by the list's
     FileStream *m_before = nullptr, *m_after = nullptr;  // all that are open
 };

@@ -433,6 +433,27 @@ TEST_F(FileManagerThreadTest, ThreadsThatOpenOneFileShareItsLock) {
     const ForeignLock nobodyHasIt(m_folder / "f");
 }
 
+// A host's children may go on with a log to which another thread was writing when they were forked.
+TEST_F(FileManagerThreadTest, WhatAThreadUsesIsFreeInAForkedChild) {
+    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
+    std::atomic<bool> ends{false};
+    std::thread writer([&] {
+        while (!ends) EXPECT_EQ(0, FMWrite(m_file, 7, nullptr, "parent,"));
+    });
+    for (int i = 0, status = 0; i < 30 && !status; i++) {
+        const pid_t child = fork();
+        if (!child) {
+            alarm(20);
+            _exit(FMWrite(m_file, 6, nullptr, "child,"));
+        }
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+    }
+    ends = true;
+    writer.join();
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
 TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
     m_folder.Write("f", "0123456789");
     ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
