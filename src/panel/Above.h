@@ -6,6 +6,7 @@ class ObjectHeap;
 class VirtualInstrument;
 
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say
+bool HasPanelNotice(const ObjectHeap* heap);
 // A call shows the panel of what it calls. True: to somebody elsewhere, who operates the caller's, until it is hidden.
 bool ShowPanelToViewer(VirtualInstrument& vi);
 void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // if its program runs on a real-time target: its panel has opened

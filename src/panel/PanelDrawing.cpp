@@ -26,6 +26,7 @@
 #include "heapobjs/Pane.h"
 #include "heapobjs/PaneMap.h"
 #include "mgcore/LazyConfigValue.h"
+#include "panel/Above.h"
 #include "panel/CoordSystems.h"
 #include "panel/Invalidation.h"
 #include "panel/PaneHierarchy.h"
@@ -400,7 +401,7 @@ void RedrawWhatCovers(BasicObject* object) {
     if (window) ForEachInFront(object, place, [&](const Rect& its) { WInvalRect(window, &its); });
 }
 bool IsCovered(BasicObject* object, const Rect& r) {
-    bool isCovered = false;
+    bool isCovered = HasPanelNotice(HeapGetTop(object->heap));
     ForEachInFront(object, r, [&](const Rect&) { isCovered = true; });
     return isCovered;
 }
@@ -432,7 +433,7 @@ static bool CanDrawChanged(const BasicObject* object, WindHandle window) {
     const bool isBusy = (*window)->drawingRegion || (*window)->collectsInvalidations || gPanelState.drawEverything ||
                         gPanelState.imagingMode || gPanelState.arrayElement;
     return !isBusy && ObjClassId(pane) == kPaneClass && IsPanelPane(pane) && !PanelDrawingSuspended(object->heap) &&
-           CoversItsPlace(object->heap);
+           CoversItsPlace(object->heap) && !HasPanelNotice(HeapGetTop(object->heap));
 }
 static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void* old, const void* value, int32_t form) {
     if (!CanDrawChanged(object, window)) return DisplayObjNow(object, old, value, form);

@@ -38,7 +38,8 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut);  // grey: ev
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r);
 // Typing draws its text at once, also over what lies in front of it: that is to be drawn again.
 void RedrawWhatCovers(BasicObject* object);
-bool IsCovered(BasicObject* object, const Rect& r);  // whether other objects lie over that place, in its coordinates
+// Whether other objects, or perhaps a notice, lie over that place, in its coordinates.
+bool IsCovered(BasicObject* object, const Rect& r);
 void GreyOutObj(BasicObject* object);  // when it has drawn itself; nothing unless it is greyed
 bool HasGreyedAncestor(const BasicObject* object);
 bool MustGreyOut(BasicObject* object);  // greyed itself, not by what it lies in

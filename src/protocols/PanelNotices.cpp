@@ -164,11 +164,18 @@ static void DrawStatus(ObjectHeap* heap, const VirtualInstrument& vi, const Rect
                     uint64_t{kBackground} << 32 | kTextColor);
 }
 
+static FPObserver* ShownNoticeHolder(const VirtualInstrument* vi) {
+    FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
+    return holder && holder->alert.isShown && !holder->alert.text.empty() ? holder : nullptr;
+}
+bool HasPanelNotice(const ObjectHeap* heap) {
+    return ShownNoticeHolder(HeapGetVI(heap));
+}
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated) {
     const VirtualInstrument* const vi = HeapGetVI(heap);
     if (vi) DrawStatus(heap, *vi, outdated);
-    FPObserver* const holder = vi ? NoticeHolder(*vi) : nullptr;
-    if (!holder || !holder->alert.isShown || holder->alert.text.empty()) return;
+    FPObserver* const holder = ShownNoticeHolder(vi);
+    if (!holder) return;
     PanelAlert& alert = holder->alert;
     LayOut(&alert, HeapWindowRect(heap));  // the window may have another size by now
     Rect both;

@@ -16,6 +16,8 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelNotices.h"
 #include "qxrt/Images.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDCluster.h"
@@ -152,6 +154,13 @@ TEST_F(PanelDrawingTest, ANewValueIsDrawnAtOnceWithWhatLiesThere) {
     oUpdate(control, 2);
     EXPECT_EQ(2, drawnAtOnce());
     EXPECT_EQ(0u, PixelAt(window, 15, 37)) << "where it has moved to";
+
+    ASSERT_TRUE(EnsureOwnObserver(*vi));
+    SetAlertString(*vi, "lies over it");
+    Pump();
+    oDisplayVal(shown, nullptr, &value, 0);
+    EXPECT_TRUE(WUpdateAll()) << "with the notice";
+    RemoveObservers(*vi);
 }
 
 TEST_F(PanelDrawingTest, ANumberLooksAsAfterAnUpdateOfThePanel) {
