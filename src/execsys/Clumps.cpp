@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 #include <new>
+#include <utility>
 #include <vector>
 
 #include "execsys/CalledRunState.h"
@@ -570,7 +571,10 @@ QE* ReturnFromSubroutine(VIEntry* entry) {
         callee->caller.store(nullptr, std::memory_order_release);
     }
     if (HasExecObservers()) ObserveReturn(context, callee, caller, goesOn ? caller : nullptr);
-    if (context->subroutineCaller == caller) context->subroutineCaller = nullptr;
+    if (context->subroutineCaller == caller) {
+        context->subroutineCaller = nullptr;
+        if (std::exchange(context->owesBreak, false)) context->breakCounter = 0;
+    }
     context->currentElement = caller;
     callee->isCalled.store(0, std::memory_order_release);
     return goesOn ? caller : nullptr;

@@ -24,7 +24,8 @@ struct alignas(64) EContext {
     uint32_t threadGroup = 0;
     std::atomic<uint8_t> level{0};   // 76: the priority of the element that runs
     std::atomic<bool> isHurried{0};  // it was asked to let go between two ticks; see HurryForLevel
-    uint16_t reserved78 = 0;
+    bool owesBreak = false;          // it was asked within a subroutine: the caller lets go for it
+    uint8_t reserved79 = 0;
     std::atomic<const DSHeader*> code{nullptr};  // whose run procedure is on this thread's stack
     QE* synchronousTarget = nullptr;  // 88: the runner ends with it; changed under the queue's mutex
     int32_t errorWord = 0;            // 96: of compiled code, for its error report

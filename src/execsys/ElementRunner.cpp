@@ -65,7 +65,8 @@ thread_local LeftElement* LeftElement::gInnermost;
 void RunCurrent(EContext* context) {
     context->currentElement->context = context;
     const ObservedRun observed(context);
-    context->level.store(context->currentElement->owner->priority, std::memory_order_relaxed);
+    const QE* const leading = context->subroutineCaller ? context->subroutineCaller : context->currentElement;
+    context->level.store(leading->owner->priority, std::memory_order_relaxed);
     context->isHurried.store(false, std::memory_order_relaxed);
     context->breakCounter.store(1, std::memory_order_relaxed);
     context->executing.store(1, std::memory_order_relaxed);
@@ -251,7 +252,10 @@ int32_t RunElements(EContext* context, bool wait) {
         leaves |= !context->active;
         if (leaves || !context->currentElement) continue;
         if (context->currentElement->callState == kWaitsForCallee) ThSleep(1);
-        if (context->subroutineCaller) continue;
+        if (context->subroutineCaller) {
+            context->owesBreak |= context->breakCounter <= 0;
+            continue;
+        }
         TellObservers<&ExecutionObserver::OnQueueElementRequeue>(context->currentElement);
         context->currentElement = SwapCurrentElement(queue, context->currentElement, context);
     }

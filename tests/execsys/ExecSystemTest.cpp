@@ -545,4 +545,33 @@ TEST_F(ExecSystemThreadTest, ASubroutineRunsInsideItsCallers) {
     EXPECT_EQ(nullptr, callee->caller.load());
 }
 
+// It can't let go there, so its caller does, also when nearly all of his time goes into subroutines.
+TEST_F(ExecSystemThreadTest, WhoIsAskedWithinASubroutineLetsGoBehindIt) {
+    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=1\nCDIntervalTicks=60000\n");
+    ASSERT_EQ(0, StartThreadsFor(1, 1));
+    static std::atomic<bool> computes, ends;
+    computes = ends = false;
+    static const auto isAsked = [] { return GetCurrentEContext()->breakCounter <= 0; };
+    const RunProc subroutine = [](DSHeader*, QE*, int64_t state) -> int64_t {
+        constexpr int64_t kLastPart = 3;
+        computes = true;
+        for (const int64_t start = MonotonicMs(); MonotonicMs() - start < 5;)
+            if (isAsked() && state != kLastPart) return -kLastPart;
+        return ReturnFromSubroutine(Subroutine::entry)->resumeState;
+    };
+    const RunProc calls = [](DSHeader*, QE* element, int64_t) -> int64_t {
+        if (ends) return 0;
+        return isAsked() ? -1 : CallSubroutine(element, Subroutine::entry) ? 2 : -1;
+    };
+    const RunProc counts = [](DSHeader*, QE*, int64_t) -> int64_t { return gDone++, 0; };
+    Program callee({subroutine}, kSubroutinePriority, -1), caller({calls}), control({counts}, 3);
+    Subroutine::entry = EntryOf(callee);
+    EnQRunQ(&caller->topQE);
+    while (!computes) ThSleep(1);
+    EnQRunQ(&control->topQE);
+    WaitFor(1);
+    ends = true;
+    FinishExec();
+}
+
 }  // namespace
