@@ -31,7 +31,7 @@ public:
         constexpr int32_t kValuePart = 9;
         if (!object) return DDO::DataPtr(object, mode);
         const bool showsValue = object->IsKindOf(kPartClass) && static_cast<Part*>(object)->partID == kValuePart;
-        return showsValue && owner ? owner->DataPtr(this, mode) : nullptr;
+        return showsValue && owner && MayShareValue(this, object) ? owner->DataPtr(this, mode) : nullptr;
     }
     void Draw(void*, int32_t) override {
         if (!IsToBeDrawn(this)) return;

@@ -27,6 +27,8 @@
 #include "qxrt/Drawing.h"
 #include "qxrt/Numerics.h"
 #include "saveload/ObjectLoaders.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDDataType.h"
 
 static HeapClassRegistration<Scale> gClass(kScaleClass, "Scale", kGrouperClass, "DDO ");
 
@@ -320,6 +322,11 @@ static const uint32_t* ColorBeyondEnd(const Scale* scale, int32_t partID) {
         return &colors[low ? 0 : kIntensityColors - 1];
     return low ? &scale->map.belowColour : &scale->map.aboveColour;
 }
+// The value of the box there. A panel out of a file may have a control of another type in its place.
+static void* ColorFor(const BasicObject* box, const Scale* scale, int32_t partID) {
+    const bool fits = !box->TypeDescIndex() || HasSameLayout(ObjGetTDR(box), GetUInt32TDR());
+    return fits ? const_cast<uint32_t*>(ColorBeyondEnd(scale, partID)) : nullptr;
+}
 
 static void DrawArc(const Scale* scale, const Cosmetic* tick) {
     const ScaleMap& map = scale->map;
@@ -347,7 +354,7 @@ void Scale::Draw(void*, int32_t mode) {
                 return;
             case kColorAbovePart:
             case kColorBelowPart:
-                return object->Draw(const_cast<uint32_t*>(ColorBeyondEnd(this, id)), mode);
+                return object->Draw(ColorFor(object, this, id), mode);
             default:
                 return object->Draw(nullptr, mode);
         }
@@ -403,6 +410,6 @@ uint32_t Scale::SetColors(int32_t id, int32_t order, uint32_t fore, uint32_t bac
 
 void* Scale::DataPtr(BasicObject* object, int32_t mode) {
     const int32_t id = ObjIsKindOf(object, kPartClass) ? static_cast<const Part*>(object)->partID : 0;
-    if (id == kColorAbovePart || id == kColorBelowPart) return const_cast<uint32_t*>(ColorBeyondEnd(this, id));
+    if (id == kColorAbovePart || id == kColorBelowPart) return ColorFor(object, this, id);
     return owner ? owner->DataPtr(object, mode) : nullptr;
 }

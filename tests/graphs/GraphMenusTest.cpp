@@ -6,6 +6,7 @@
 #include "AppTexts.h"
 #include "TempFolder.h"
 #include "actions/ShortcutMenus.h"
+#include "controls/String.h"
 #include "dialogs/Dialogs.h"
 #include "editor/AppMenus.h"
 #include "editor/AppMenusPriv.h"
@@ -267,6 +268,9 @@ TEST_F(GraphMenusThreadTest, TheRangeEndsWithTheMarkersWhenTheColorTableGoes) {
     ASSERT_TRUE(SetColorTable(graph, own.data(), kIntensityColors));
     for (const int16_t box : {kColorAbovePart, kColorBelowPart})
         EXPECT_EQ(0x123456u, *static_cast<uint32_t*>(z->DataPtr(AddPart<Cosmetic>(z, kCosmeticClass, box, {}), 0)));
+    auto* const text = AddPart<StdString>(z, kStringClass, kColorAbovePart, {});  // of a damaged panel
+    text->typeDesc = AddTypeToVI(text->heap, GetStringTDR());
+    EXPECT_EQ(nullptr, z->DataPtr(text, 0));
     z->map.maximum = 500;
     Choose(kColorTableItem);
     EXPECT_FALSE(z->objFlags & Scale::kUsesColorTable);
