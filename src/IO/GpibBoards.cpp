@@ -4,8 +4,10 @@
 #include <map>
 
 #include "mgcore/ConfigManager.h"
+#include "mgcore/HandlesAtEnd.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/SystemWait.h"
 
 // Time limits: the driver knows 18 of them by their index.
 
@@ -66,7 +68,12 @@ void CloseGpibBoards() {
         const std::lock_guard hold(gMutex);
         boards.swap(Boards());
     }
-    for (const auto& [number, record] : boards) record->Close(gClosesBoards.Get());
+    const bool withBoard = gClosesBoards.Get();
+    for (const auto& [number, record] : boards) {
+        const auto takeOffLine = [record = record, withBoard] { record->TakeOffLine(withBoard); };
+        if (!CloseInTime(takeOffLine)) gKeepsHandlesAtEnd = true;  // the driver hangs, and may write still
+        SetUnitAccessActive(record->unit, false);
+    }
 }
 
 MgErr GPIBCloseDevOrUnit(int32_t board, uint16_t address) {
@@ -246,16 +253,17 @@ void GPIBBoardRecord::CloseDevice(uint16_t address) {
     }
 }
 void GPIBBoardRecord::Close(bool withBoard) {
-    {
-        const std::lock_guard hold(m_mutex);
-        for (const GpibTransfer& transfer : m_transfers) GpibCall(&GpibFunctions::ibstop, transfer.descriptor);
-        for (const Device& device : m_devices)
-            if (device.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, device.descriptor, 0);
-        if (withBoard && m_board.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, m_board.descriptor, 0);
-        m_devices.clear();
-        m_board = {};
-    }
+    TakeOffLine(withBoard);
     SetUnitAccessActive(unit, false);  // wakes who waits
+}
+void GPIBBoardRecord::TakeOffLine(bool withBoard) {
+    const std::lock_guard hold(m_mutex);
+    for (const GpibTransfer& transfer : m_transfers) GpibCall(&GpibFunctions::ibstop, transfer.descriptor);
+    for (const Device& device : m_devices)
+        if (device.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, device.descriptor, 0);
+    if (withBoard && m_board.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, m_board.descriptor, 0);
+    m_devices.clear();
+    m_board = {};
 }
 
 void GPIBBoardRecord::AddTransfer(GpibTransfer transfer) {

@@ -96,7 +96,7 @@ bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* prog
     });
 }
 
-void CloseInTime(std::function<void()> close) {
+bool CloseInTime(std::function<void()> close) {
     constexpr int32_t kMostMs = 1000, kMostMsForOthers = 100;
     static std::atomic<int32_t> late;                                // go on
     const auto isLate = std::make_shared<std::atomic<bool>>(false);  // for whoever of both comes second
@@ -104,5 +104,7 @@ void CloseInTime(std::function<void()> close) {
         TryMgErr([&] { close(); });
         if (isLate->exchange(true)) late--;
     };
-    if (!EndsWithin(late > 0 ? kMostMsForOthers : kMostMs, run) && !isLate->exchange(true)) late++;
+    if (EndsWithin(late > 0 ? kMostMsForOthers : kMostMs, run)) return true;
+    if (!isLate->exchange(true)) late++;
+    return false;
 }

@@ -14,7 +14,7 @@ void AllowSystemWaits();
 // while *progress changes (by atomic stores), the time begins anew.
 bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* progress = nullptr);
 // For what ended programs have left open, on disks and instruments that may not answer any more: the UI thread closes
-// it, and waits a second at most for all of it.
-void CloseInTime(std::function<void()> close);
+// it, and waits a second at most for all of it. False: it goes on by itself.
+bool CloseInTime(std::function<void()> close);
 
 void StayInMemory();  // for ever: a thread that is left to itself will come back to the engine's code
