@@ -48,7 +48,7 @@ size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const
 void MakeKeyPlain(InputEvent* key) {
     constexpr wchar_t kFirstWide = 0xFF01, kLastWide = 0xFF5E, kToPlain = 0xFF01 - '!';
     constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212;  // by the keys of a point and a minus
-    if (key->virtualKey != vk4ByteChar) return;
+    if (key->virtualKey != vk2ByteChar && key->virtualKey != vk4ByteChar) return;
     char bytes[sizeof key->character];
     memcpy(bytes, &key->character, sizeof bytes);
     wchar_t c = 0;

@@ -14,6 +14,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Time.h"
+#include "windows/Composing.h"
 #include "windows/Display.h"
 #include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
@@ -312,8 +313,9 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
     KeySym symbol;
     if (gAwaitsInputMethod && key->keycode) ReopenInputMethod(event->window);
     const Wind_t* const w = WindowRecord(event->window);
-    const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
+    std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
     key->state = state;
+    if (!key->keycode && WasHandedOver(text)) text.clear();
 
     if (IsModifier(symbol)) {
         const uint32_t bits = BitsOfModifierKey(key->keycode);
@@ -338,13 +340,9 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
 }
 
 WindHandle WindowForKey(const XKeyEvent& key) {
-    const WindHandle typedIn = WFindWindowForXWindow(key.window);
-    if (gWM.frontModal && (*gWM.frontModal)->xWindow != key.window) {
-        WBringToFront(gWM.frontModal);
-        return gWM.frontModal;
-    }
-    if (gWM.focus && !IsDocument(**gWM.focus)) return gWM.focus;
-    return typedIn;
+    const WindHandle window = WindowWithKeysOf(key.window);
+    if (window && window == gWM.frontModal && (*window)->xWindow != key.window) WBringToFront(window);
+    return window;
 }
 
 bool HandleDebugKey(const WEvent& event) {
@@ -402,6 +400,21 @@ uint32_t WXStateToModifiers(uint32_t state) {
            When(state & Mod1Mask && !controlAlone, kAltBits) | When(state & ControlMask, ControlBits()) |
            When(state & Button1Mask, kLeftButton) | When(state & Button2Mask, kMiddleButton) |
            When(state & Button3Mask, kRightButton);
+}
+
+WindHandle WindowWithKeysOf(unsigned long xWindow) {
+    if (gWM.frontModal && (*gWM.frontModal)->xWindow != xWindow) return gWM.frontModal;
+    if (gWM.focus && !IsDocument(**gWM.focus)) return gWM.focus;
+    return WFindWindowForXWindow(xWindow);
+}
+
+std::vector<WEvent> KeysOfText(const std::string& text, WindHandle window) {
+    std::vector<WEvent> keys;
+    for (size_t at = 0; at < text.size();) {
+        keys.push_back(MakeEvent(weKey, window));
+        at += TakeCharacter(text, at, &keys.back());
+    }
+    return keys;
 }
 
 void WGetLastMousePoint(Point* out) {
@@ -465,6 +478,7 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     TranslateKey(&key, out);
     out->window = window;
     const bool isUnread = IsAnswerToUnread(*xEvent, *out);
+    if (!key.keycode && !out->input.character) return false;  // an input method had nothing new
     if (tracking) return true;
     if (isUnread) {
         if (out->what == weKey) WBeep();  // once while it is held
@@ -553,6 +567,8 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
         return false;
     }
     if (isPress && !isWheel) {
+        FinishComposing();
+        if (held.IsGone()) return false;  // the text itself was clicked; the release would find nobody
         GrabPointer(xEvent->xany.window, xEvent->xbutton.time);
         if (!(*window)->active && !out) {
             const WindHandle active = WActiveDocWind(0);
@@ -633,6 +649,12 @@ bool InputMethodAnswers() {
     gAwaitsInputMethod = true;
     return false;
 }
+bool HasInputMethodServer() {
+    return gInputMethod && gMethodServer;
+}
+bool InputMethodShowsText() {
+    return HasInputMethodServer() && InputMethodMustBeBrief(gMethodServer);
+}
 // The next key opens one anew that has hung, and would be lost in its old contexts.
 bool InputMethodTakesKeys() {
     return InputMethodAnswers() && !(gAwaitsInputMethod && gMethodServer);
@@ -689,12 +711,16 @@ static bool HasInputFonts() {
 }
 
 void DisposeInputContext(Wind_t& w) {
+    ForgetComposing(w.xWindow);
     if (w.inputContext && InputMethodAnswers()) XDestroyIC(w.inputContext);
     w.inputContext = nullptr;
 }
 void CreateInputContext(Wind_t& w) {
+    constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;
+    if (w.style == kTipStyle) return;  // nobody types there, and the method may be busy with what shows in one
     if (!gInputMethod || !InputMethodAnswers()) return;
-    constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing;
+    constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing,
+                       kComposing = XIMPreeditCallbacks | XIMStatusNothing;
     XIMStyles* styles = nullptr;
     XIMStyle style = kRoot;
     if (!XGetIMValues(gInputMethod, XNQueryInputStyle, &styles, nullptr) && styles) {
@@ -703,9 +729,14 @@ void CreateInputContext(Wind_t& w) {
             if (styles->supported_styles[i] == kOverTheSpot && HasInputFonts()) style = kOverTheSpot;
             break;
         }
+        const bool tellsText = gMethodServer && !InputMethodMustBeBrief(gMethodServer);
+        for (int i = 0; tellsText && i < styles->count_styles; i++)
+            if (styles->supported_styles[i] == kComposing) style = kComposing;
         XFree(styles);
     }
-    if (style == kOverTheSpot) {
+    if (style == kComposing) {
+        w.inputContext = CreateComposingContext(gInputMethod, w.xWindow);
+    } else if (style == kOverTheSpot) {
         XRectangle preedit = {0, 0, 200, 20}, status = {0, 21, 200, 20};
         XVaNestedList preeditList = XVaCreateNestedList(0, XNArea, &preedit, XNFontSet, gInputFonts, nullptr);
         XVaNestedList statusList = XVaCreateNestedList(0, XNArea, &status, XNFontSet, gInputFonts, nullptr);

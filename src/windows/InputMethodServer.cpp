@@ -32,6 +32,15 @@ unsigned long FindInputMethodServer(const char* modifiers) {
     return 0;
 }
 
+// uim's messages all come through one property. The X library may wait for ever when several of them meet there, as
+// those do that say what is being composed.
+bool InputMethodMustBeBrief(unsigned long server) {
+    char* const name = server ? XGetAtomName(gDisplay, server) : nullptr;
+    const bool isIt = name && std::string_view(name) == "@server=uim";
+    if (name) XFree(name);
+    return isIt;
+}
+
 bool InputMethodAnswers(unsigned long server) {
     constexpr int32_t kMostMs = 250, kPauseMs = 5000;
     if (!server) return true;

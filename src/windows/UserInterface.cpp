@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "QXManager/Alert.h"
+#include "QXManager/ComposedText.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/SystemColors.h"
@@ -130,6 +131,7 @@ void CloseUserInterface() {
     if (gState != Interface::kRunning) return;
     UninitNativeDesktop();
     DisposeTip();
+    ShowComposedText(nullptr, "");
     ForgetSelections();
     TMgrFinish();
     if (gWM.port) IRelease(gWM.port);

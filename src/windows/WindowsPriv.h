@@ -158,8 +158,11 @@ void OpenInputMethod();
 void CloseInputMethod();
 bool InputMethodAnswers();                                   // else the X library would wait for it for ever
 bool InputMethodTakesKeys();
+bool HasInputMethodServer();
+bool InputMethodShowsText();                                 // what is being composed there, and doesn't tell it
 unsigned long FindInputMethodServer(const char* modifiers);  // its selection; 0: it is no other process
 bool InputMethodAnswers(unsigned long server);
+bool InputMethodMustBeBrief(unsigned long server);
 void ForgetInputMethodServer();
 void CreateInputContext(Wind_t& w);
 void DisposeInputContext(Wind_t& w);

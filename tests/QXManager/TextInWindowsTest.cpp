@@ -1,15 +1,17 @@
 #include <cstring>
 
+#include "QXManager/ComposedText.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
-#include "QXManager/TextRecord.h"
+#include "QXManager/TextRecordPriv.h"
 #include "TempFolder.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "windows/Input.h"
 #include "windows/WindowsFixture.h"
+#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -72,6 +74,28 @@ struct TextInWindowsTest : WindowsFixture {
     TextRecord* m_text = nullptr;
     int m_blinks = 0;
 };
+
+TEST_F(TextInWindowsTest, WhatIsBeingComposedShowsAtTheCaret) {
+    const auto strip = [] {
+        WindHandle at = gWM.first;
+        while (at && (*at)->style != (kFloaterStyle | kOnTopStyle)) at = (*at)->next;
+        return at;
+    };
+    {
+        const WSetupScope setup(m_window);
+        TActivate(m_text, true);
+    }
+    for (const int32_t caret : {4, 8}) {
+        TSetSelection(m_text, caret, caret);
+        ShowComposedText(m_window, caret == 4 ? "ab" : "abcd");
+        ASSERT_TRUE(strip());
+        Point start = {0, static_cast<int16_t>(TOffsetToPoint(*m_text, caret, true).h)};
+        WLocalToGlobal(m_window, &start);
+        EXPECT_EQ(start.h, (*strip())->globalPosition.h);
+    }
+    ShowComposedText(m_window, "");
+    EXPECT_FALSE(strip());
+}
 
 TEST_F(TextInWindowsTest, TheMouseSelectsAndKeysReplace) {
     Mouse(ButtonPress, 4, 1000);
