@@ -334,6 +334,11 @@ static void Parse(std::string_view text, int32_t flags, bool sorted, Records<Sec
     if (sorted) SortAll(sections);
 }
 
+static bool IsWideText(std::string_view text) {
+    return text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF") ||
+           text.starts_with(std::string_view("\0\0\xFE\xFF", 4));
+}
+
 int32_t IniReadStream(IniObject* ini, FILE* stream) try {
     std::string text;
     char chunk[16384];
@@ -341,10 +346,7 @@ int32_t IniReadStream(IniObject* ini, FILE* stream) try {
     if (ferror(stream)) return kIniReadFailed;
 
     std::string_view rest = text;
-    if (rest.starts_with("\xFF\xFE") || rest.starts_with("\xFE\xFF") ||
-        rest.starts_with(std::string_view("\0\0\xFE\xFF", 4))) {
-        return kIniWideText;
-    }
+    if (IsWideText(rest)) return kIniWideText;
     SkipUTF8Mark(&rest);
     rest = rest.substr(0, rest.find_last_not_of('\0') + 1);  // which power failures leave, and would be empty lines
     Records<Section> sections;
@@ -519,6 +521,8 @@ static int32_t Compose(const IniObject& ini, std::string* out) {
 int32_t IniWriteStream(IniObject* ini, FILE* stream) try {
     std::string text(ini->writeFlags & kIniWriteUTF8Mark ? kUTF8Mark : "");
     if (int32_t result = Compose(*ini, &text); result < 0) return result;
+    const bool hasMark = ini->writeFlags & kIniWriteUTF8Mark;
+    if (IsWideText(text) || (!hasMark && text.starts_with(kUTF8Mark))) text.insert(0, "\n");  // that is a name
     if (fwrite(text.data(), 1, text.size(), stream) != text.size() || fflush(stream)) return kIniWriteFailed;
     return 1;
 } catch (const std::bad_alloc&) {

@@ -105,6 +105,12 @@ TEST_F(IniFileTest, RefusesWideTextAndKeepsItsContents) {
         EXPECT_EQ(kIniWideText, Read(text));
         EXPECT_EQ("v", Raw("m", "key"));
     }
+    for (const std::string name : {"\xFE\xFFk", "\xEF\xBB\xBFk"}) {  // no marks, wherever they come to stand
+        Read("first=1\n" + name + "=2\n");
+        IniRemoveKey(ini, "(null)", "first");
+        EXPECT_EQ(1, Read(Written()));
+        EXPECT_EQ("2", Raw("(null)", name.c_str()));
+    }
 }
 
 TEST_F(IniFileTest, AFileEditedByHandSurvivesARewrite) {
