@@ -127,6 +127,7 @@ static std::string ComposedText(size_t most) {  // the end of it
 }
 void ShowComposing() {
     constexpr size_t kMostShown = 100;
+    if (!WIsWindow(gComposed.window)) gComposed.text.clear();
     if (gComposed.text.empty() && !gComposed.isShown) return;
     gComposed.isShown = !gComposed.text.empty();
     ShowComposedText(gComposed.window, ComposedText(kMostShown));
@@ -154,5 +155,7 @@ bool WasHandedOver(const std::string& text) {
     return true;
 }
 void FinishComposing() {
-    for (WEvent& key : TakeComposedKeys(gComposed.window)) WDispatchEvent(&key);
+    const WindHandle window = gComposed.window;
+    for (WEvent& key : TakeComposedKeys(window))
+        if (WIsWindow(window)) WDispatchEvent(&key);  // a key may close it
 }
