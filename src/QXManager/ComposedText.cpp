@@ -14,6 +14,7 @@ static struct {
     TextRecord* record;
     std::string text;
     int32_t font;
+    bool isPassword;
     Rect r;  // on the screen
 } gStrip;
 
@@ -34,10 +35,10 @@ static void Hide() {
     if (gStrip.record) TDispose(gStrip.record);
     gStrip = {};
 }
-static bool LayOut(std::string_view text, int32_t font) {
+static bool LayOut(std::string_view text, int32_t font, bool isPassword) {
     if (gStrip.record) TDispose(gStrip.record);
     const Rect nowhere = {};
-    gStrip.record = TNew(&nowhere, kUnwrapped, reinterpret_cast<const uint8_t*>(text.data()),
+    gStrip.record = TNew(&nowhere, kUnwrapped | (isPassword ? kPasswordText : 0u), reinterpret_cast<const uint8_t*>(text.data()),
                          static_cast<int32_t>(text.size()), font, kTipTextColor, kTipBackground);
     if (!gStrip.record) return false;
     Rect r;
@@ -46,14 +47,16 @@ static bool LayOut(std::string_view text, int32_t font) {
     TSetRect(gStrip.record, &inside);
     gStrip.text = text;
     gStrip.font = font;
+    gStrip.isPassword = isPassword;
     return true;
 }
 
 void ShowComposedText(WindHandle window, std::string_view text) {
-    TextPlace place = {{0, 0}, {}, gStandardFonts.system};
+    TextPlace place = {{0, 0}, {}, gStandardFonts.system, false};
     const bool isInText = !text.empty() && TGetCaretPlace(window, &place);
-    const bool isSame = gStrip.window && text == gStrip.text && place.font == gStrip.font;
-    if (text.empty() || (!isSame && !LayOut(text, place.font))) return Hide();
+    const bool isSame = gStrip.window && text == gStrip.text && place.font == gStrip.font &&
+                        place.isPassword == gStrip.isPassword;
+    if (text.empty() || (!isSame && !LayOut(text, place.font, place.isPassword))) return Hide();
     Rect r, panel, room;
     TGetOuterRect(gStrip.record, &r);
     WGetContentRect(window, &panel);

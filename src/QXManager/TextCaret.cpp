@@ -139,6 +139,7 @@ bool TGetCaretPlace(WindHandle window, TextPlace* place) {
     TGetOuterRect(gEdited.text, &place->frame);
     DOffsetRect(&place->frame, -gEdited.originH, -gEdited.originV);
     place->font = TGetFont(gEdited.text);
+    place->isPassword = gEdited.text->flags & kPasswordText;
     return true;
 }
 

@@ -162,6 +162,7 @@ struct TextPlace {
     Point caret;  // on the base line; both from the window's top left
     Rect frame;   // of the text
     int32_t font;
+    bool isPassword;
 };
 bool TGetCaretPlace(struct Wind_t** window, TextPlace* place);  // of the text that the user edits there
 

@@ -5,6 +5,7 @@
 #include <cwchar>
 
 #include "QXManager/ComposedText.h"
+#include "mgcore/Time.h"
 #include "windows/Display.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
@@ -15,8 +16,10 @@ static struct {
     unsigned long xWindow;  // whose context it is
     WindHandle window;      // that gets the keys typed there
     std::wstring text;
-    bool isUntold;           // there may be another one that only the method knows
-    std::string handedOver;  // the last, until there is another text
+    bool isUntold;            // there may be another one that only the method knows
+    bool isUnderWay;          // what the method makes of its last key
+    std::string handedOver;   // the last, until there is another text
+    int64_t handedOverUntil;  // by MonotonicMs(): later, the user has typed the same again
     bool isShown;
 } gComposed;
 
@@ -43,7 +46,9 @@ static void BeginComposing(unsigned long xWindow) {
     gComposed.xWindow = xWindow;
     gComposed.window = WindowWithKeysOf(xWindow);
 }
-void NoteComposing(unsigned long xWindow) {
+void NoteKeyOfMethod(unsigned long xWindow) {
+    gComposed.isUnderWay = true;
+    if (!InputMethodShowsText()) return;
     if (!gComposed.isUntold || xWindow != gComposed.xWindow) BeginComposing(xWindow);
     gComposed.isUntold = true;
 }
@@ -79,11 +84,23 @@ _XIC* CreateComposingContext(_XIM* method, unsigned long xWindow) {
     return context;
 }
 
+static bool FilterInputMethodMessage(XEvent* message) {
+    Atom types[] = {XInternAtom(gDisplay, "_XIM_PROTOCOL", 0), XInternAtom(gDisplay, "_XIM_MOREDATA", 0)};
+    const auto isMessage = [](Display*, XEvent* event, XPointer given) -> int {
+        const auto* const wanted = reinterpret_cast<const Atom*>(given);
+        const Atom type = event->type == ClientMessage ? event->xclient.message_type : 0;
+        return type && (type == wanted[0] || type == wanted[1]);
+    };
+    if (!XCheckIfEvent(gDisplay, message, isMessage, reinterpret_cast<XPointer>(types))) return false;
+    XFilterEvent(message, 0);
+    return true;
+}
 // What the method makes of a key comes before the next key, and before a click elsewhere. Also, the X library may wait
 // for ever when it asks the method for something while several of its messages are there.
 bool HandleInputMethodMessage(XEvent* message) {
     constexpr uint32_t kLatestMs = 60000;  // of what the method gives back; the time wraps
     static uint32_t lastMs;
+    if (!gComposed.isUnderWay && !gComposed.isUntold && gComposed.text.empty()) return false;
     XEvent next;
     XPeekEvent(gDisplay, &next);
     const bool isKey = next.type == KeyPress || next.type == KeyRelease;
@@ -91,17 +108,9 @@ bool HandleInputMethodMessage(XEvent* message) {
     const auto timeMs = static_cast<uint32_t>(isKey ? next.xkey.time : next.xbutton.time);
     const bool isReturned = (isKey && !next.xkey.keycode) || lastMs - timeMs < kLatestMs;  // by the method
     if (isReturned || !InputMethodAnswers()) return false;
-    Atom types[] = {XInternAtom(gDisplay, "_XIM_PROTOCOL", 0), XInternAtom(gDisplay, "_XIM_MOREDATA", 0)};
-    const auto isMessage = [](Display*, XEvent* event, XPointer given) -> int {
-        const auto* const wanted = reinterpret_cast<const Atom*>(given);
-        const Atom type = event->type == ClientMessage ? event->xclient.message_type : 0;
-        return type && (type == wanted[0] || type == wanted[1]);
-    };
-    if (XCheckIfEvent(gDisplay, message, isMessage, reinterpret_cast<XPointer>(types))) {
-        XFilterEvent(message, 0);
-        return true;
-    }
+    if (FilterInputMethodMessage(message)) return true;
     lastMs = timeMs;
+    gComposed.isUnderWay = false;
     return false;
 }
 
@@ -127,6 +136,7 @@ static std::string ComposedText(size_t most) {  // the end of it
 }
 void ShowComposing() {
     constexpr size_t kMostShown = 100;
+    if (!WIsWindow(gComposed.window)) gComposed.text.clear();
     if (gComposed.text.empty() && !gComposed.isShown) return;
     gComposed.isShown = !gComposed.text.empty();
     ShowComposedText(gComposed.window, ComposedText(kMostShown));
@@ -134,25 +144,34 @@ void ShowComposing() {
 
 std::vector<WEvent> TakeComposedKeys(WindHandle window) {
     if ((gComposed.text.empty() && !gComposed.isUntold) || gComposed.window != window) return {};
+    XEvent message;
+    while (gComposed.isUnderWay && InputMethodAnswers() && FilterInputMethodMessage(&message)) continue;
     std::string text = ComposedText(kMostCharacters);
     const unsigned long xWindow = gComposed.xWindow;
     ForgetComposing(xWindow);
     const Wind_t* const w = WindowRecord(WFindWindowForXWindow(xWindow));
     const XIC context = w ? w->inputContext : nullptr;
+    bool isGivenBack = false;
+    gComposed.isUnderWay = true;  // it may send more than the answer
     if (char* const latest = context && InputMethodAnswers() ? XmbResetIC(context) : nullptr) {
-        if (*latest) text = WithoutControls(latest);  // some methods say it, others only forget it
+        isGivenBack = *latest;  // others only forget it, or commit it
+        if (isGivenBack) text = WithoutControls(latest);
         XFree(latest);
     }
     ForgetComposing(xWindow);
     ShowComposing();
-    gComposed.handedOver = text;
+    constexpr int64_t kLatestMs = 1000;
+    gComposed.handedOver = isGivenBack ? "" : text;
+    gComposed.handedOverUntil = MonotonicMs() + kLatestMs;
     return KeysOfText(text, window);
 }
 bool WasHandedOver(const std::string& text) {
-    if (text.empty() || text != gComposed.handedOver) return false;
+    if (text.empty() || text != gComposed.handedOver || MonotonicMs() > gComposed.handedOverUntil) return false;
     gComposed.handedOver.clear();
     return true;
 }
 void FinishComposing() {
-    for (WEvent& key : TakeComposedKeys(gComposed.window)) WDispatchEvent(&key);
+    const WindHandle window = gComposed.window;
+    for (WEvent& key : TakeComposedKeys(window))
+        if (WIsWindow(window)) WDispatchEvent(&key);  // a key may close it
 }

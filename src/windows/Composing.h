@@ -18,7 +18,7 @@ void ShowComposing();                                     // at the caret, which
 
 _XIC* CreateComposingContext(_XIM* method, unsigned long xWindow);
 void ChangeComposing(unsigned long xWindow, int32_t first, int32_t length, const std::wstring& more);  // by the method
-void NoteComposing(unsigned long xWindow);    // the method has a text there, perhaps, which it doesn't tell
+void NoteKeyOfMethod(unsigned long xWindow);  // it has taken one, and makes a text of it, perhaps
 void ForgetComposing(unsigned long xWindow);  // the method has finished it, or the context is gone
 
 // Keys, as Input.cpp understands them.

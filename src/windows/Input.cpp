@@ -478,7 +478,8 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     TranslateKey(&key, out);
     out->window = window;
     const bool isUnread = IsAnswerToUnread(*xEvent, *out);
-    if (!key.keycode && !out->input.character) return false;  // an input method had nothing new
+    const bool isNothing = !out->input.character && out->input.virtualKey == vkAscii;
+    if (!key.keycode && isNothing) return false;  // an input method had nothing new
     if (tracking) return true;
     if (isUnread) {
         if (out->what == weKey) WBeep();  // once while it is held

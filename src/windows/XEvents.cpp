@@ -179,7 +179,7 @@ bool NextXEvent(XEvent* event, bool* isFiltered) {
     const bool isTaken = !isKey || InputMethodTakesKeys();
     if (!isTaken) FinishComposing();  // the method has hung, or is gone: it won't do that any more
     *isFiltered = isTaken && XFilterEvent(event, 0);
-    if (isKey && *isFiltered && InputMethodShowsText()) NoteComposing(event->xkey.window);
+    if (isKey && *isFiltered) NoteKeyOfMethod(event->xkey.window);
     if (!*isFiltered) PrintXEvent(*event);
     return true;
 }

@@ -93,6 +93,14 @@ TEST_F(TextInWindowsTest, WhatIsBeingComposedShowsAtTheCaret) {
         WLocalToGlobal(m_window, &start);
         EXPECT_EQ(start.h, (*strip())->globalPosition.h);
     }
+    TSetFlags(m_text, TGetFlags(m_text) | kPasswordText, false);
+    int16_t widths[2];
+    for (const char* const secret : {"ii", "WW"}) {
+        ShowComposedText(m_window, secret);
+        ASSERT_TRUE(strip());
+        widths[*secret == 'W'] = (*strip())->contentRect.right;
+    }
+    EXPECT_EQ(widths[0], widths[1]) << "passwords don't show";
     ShowComposedText(m_window, "");
     EXPECT_FALSE(strip());
 }

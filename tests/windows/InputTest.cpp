@@ -5,6 +5,7 @@
 
 #include "QXManager/support.h"
 #include "WindowsFixture.h"
+#include "windows/Composing.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 #include "windows/UnreadWindows.h"
@@ -304,6 +305,16 @@ TEST_F(InputTest, TabGoesFromWindowToWindowWhileControlIsHeld) {
     EXPECT_EQ('b', tab()) << "the last one before";
     const std::string last = Order().substr(3);
     EXPECT_EQ(last[0], tab(ShiftMask));
+}
+
+TEST_F(InputTest, AQuestionMayCloseWhileAnInputMethodComposesForIt) {
+    const WindHandle window = Make('a', kDecoratedStyle), question = Make('m', kModalStyle | kDecoratedStyle);
+    WSetFocus(window);
+    ChangeComposing(WGetXWindow(window), 0, 0, L"yes");  // X still has the keys there
+    WDestroy(question);
+    Pump();
+    FinishComposing();
+    EXPECT_EQ("", Seen());
 }
 
 TEST_F(InputTest, DeferredWindowsGetNoInput) {
