@@ -38,8 +38,9 @@ static void Hide() {
 static bool LayOut(std::string_view text, int32_t font, bool isPassword) {
     if (gStrip.record) TDispose(gStrip.record);
     const Rect nowhere = {};
-    gStrip.record = TNew(&nowhere, kUnwrapped | (isPassword ? kPasswordText : 0u), reinterpret_cast<const uint8_t*>(text.data()),
-                         static_cast<int32_t>(text.size()), font, kTipTextColor, kTipBackground);
+    gStrip.record =
+        TNew(&nowhere, kUnwrapped | (isPassword ? kPasswordText : 0u), reinterpret_cast<const uint8_t*>(text.data()),
+             static_cast<int32_t>(text.size()), font, kTipTextColor, kTipBackground);
     if (!gStrip.record) return false;
     Rect r;
     TGetTextBounds(gStrip.record, nullptr, &r);
@@ -54,8 +55,8 @@ static bool LayOut(std::string_view text, int32_t font, bool isPassword) {
 void ShowComposedText(WindHandle window, std::string_view text) {
     TextPlace place = {{0, 0}, {}, gStandardFonts.system, false};
     const bool isInText = !text.empty() && TGetCaretPlace(window, &place);
-    const bool isSame = gStrip.window && text == gStrip.text && place.font == gStrip.font &&
-                        place.isPassword == gStrip.isPassword;
+    const bool isSame =
+        gStrip.window && text == gStrip.text && place.font == gStrip.font && place.isPassword == gStrip.isPassword;
     if (text.empty() || (!isSame && !LayOut(text, place.font, place.isPassword))) return Hide();
     Rect r, panel, room;
     TGetOuterRect(gStrip.record, &r);

@@ -13,7 +13,7 @@
 
 static std::string gLog;
 static bool gIsSilent;
-static std::atomic<bool> gHangs;  // when something is taken off line
+static std::atomic<bool> gHangs;                                // when something is taken off line
 static std::map<int32_t, std::map<int32_t, int32_t>> gOptions;  // by descriptor
 static std::map<int32_t, std::string> gAnswers;
 static std::set<int32_t> gClosed;
