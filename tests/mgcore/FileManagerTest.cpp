@@ -434,7 +434,8 @@ TEST_F(FileManagerThreadTest, ThreadsThatOpenOneFileShareItsLock) {
 }
 
 // A host's children may go on with a log to which another thread was writing when they were forked.
-TEST_F(FileManagerThreadTest, WhatAThreadUsesIsFreeInAForkedChild) {
+// ThreadSanitizer can't follow them.
+TEST_F(FileManagerTest, WhatAThreadUsesIsFreeInAForkedChild) {
     ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
     std::atomic<bool> ends{false};
     std::thread writer([&] {
