@@ -80,8 +80,7 @@ void ShowComposedText(WindHandle window, std::string_view text) {
     if (gStrip.window)
         WSize(gStrip.window, &r, 0, 0);
     else
-        gStrip.window =
-            WCreateEx(kFloaterStyle | kOnTopStyle, reinterpret_cast<ConstPStr>(""), HandleStripEvent, &r, 0, 1, 0, 0);
+        gStrip.window = WCreateEx(kTipStyle, reinterpret_cast<ConstPStr>(""), HandleStripEvent, &r, 0, 1, 0, 0);
     if (!gStrip.window) return;
     WInvalRect(gStrip.window, nullptr);
     WUpdate(gStrip.window);

@@ -95,6 +95,7 @@ static bool FilterInputMethodMessage(XEvent* message) {
     XFilterEvent(message, 0);
     return true;
 }
+
 // What the method makes of a key comes before the next key, and before a click elsewhere. Also, the X library may wait
 // for ever when it asks the method for something while several of its messages are there.
 bool HandleInputMethodMessage(XEvent* message) {
@@ -136,8 +137,8 @@ static std::string ComposedText(size_t most) {  // the end of it
 }
 void ShowComposing() {
     constexpr size_t kMostShown = 100;
-    if (!WIsWindow(gComposed.window)) gComposed.text.clear();
     if (gComposed.text.empty() && !gComposed.isShown) return;
+    if (!WIsWindow(gComposed.window)) gComposed.text.clear();
     gComposed.isShown = !gComposed.text.empty();
     ShowComposedText(gComposed.window, ComposedText(kMostShown));
 }

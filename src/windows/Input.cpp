@@ -717,7 +717,6 @@ void DisposeInputContext(Wind_t& w) {
     w.inputContext = nullptr;
 }
 void CreateInputContext(Wind_t& w) {
-    constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;
     if (w.style == kTipStyle) return;  // nobody types there, and the method may be busy with what shows in one
     if (!gInputMethod || !InputMethodAnswers()) return;
     constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing,

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;
 constexpr int16_t kHelpMargin = 4;
 
 struct Tip {

@@ -138,7 +138,6 @@ bool WDispatchEvent(WEvent* event) {
     const HeldWindow held(window);
     if (event->what != weUserProc) {
         if (!window || (*window)->disposing) return false;
-        constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;
         if ((event->what == weMouseDown || event->what == wePopupClick) && (*window)->style != kTipStyle)
             WSetFocus(window);
         if (FilterCycleKey(*event)) return true;

@@ -26,6 +26,7 @@ enum WindowStyle : uint32_t {
     kKeepParentStyle = 0x10000,
     kRenderStyle = 0x1000000,  // on a visual for OpenGL
 };
+constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;  // of strips of text: tips, and what is being composed
 
 enum WindowFlags : uint32_t {
     kMaximizing = 0x4,  // it was so when it was hidden, and the window manager has not answered yet
