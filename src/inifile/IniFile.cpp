@@ -279,6 +279,7 @@ static void JoinPieces(Records<Key>* keys) {
         const Piece piece = PieceOf(key->name, &keyStem);
         if (piece == Piece::kNext && !stem.empty() && SameName(stem, keyStem)) {
             joined.back()->value += key->value;
+            if (!joined.back()->quote) joined.back()->quote = key->quote;  // which may keep blanks at the value's end
             Append(&joined.back()->comments, std::move(key->comments));
             continue;
         }

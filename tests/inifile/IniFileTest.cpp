@@ -162,6 +162,11 @@ TEST_F(IniFileTest, LongValuesAreSplitWithoutLosingAByte) {
     IniSetWriteOptions(ini, 13, 0, kIniWriteBlanks);
     EXPECT_EQ(kIniNoRoom, IniWriteStream(ini, stderr));
     EXPECT_EQ(kIniNotInt, IniSetWriteOptions(ini, -1, 128, 0));
+
+    ASSERT_EQ(1, Read("[m]\nk Line0001=a\nk Line0002=\"b \"\n"));  // only some of them with quotes
+    IniSetWriteOptions(ini, -1, 0, kIniWriteBlanks);
+    ASSERT_EQ(1, Read(Written()));
+    EXPECT_EQ("ab ", Raw("m", "k"));
 }
 
 TEST_F(IniFileTest, ASortedObjectFindsAndKeepsTheOrder) {

@@ -50,11 +50,11 @@ def list_tests():
             suite = name
 
 
-def run_slice(test):
+def run_slice(test, seconds):
     folder = attacks / test.replace("/", "_")
     folder.mkdir(exist_ok=True)
     scratch = tempfile.mkdtemp(dir="/dev/shm" if os.path.isdir("/dev/shm") else None)  # disks would hold the attacks up
-    environment = dict(os.environ, QXRT_FUZZ_SECONDS=str(options.slice), QXRT_FUZZ_FOLDER=str(folder),
+    environment = dict(os.environ, QXRT_FUZZ_SECONDS=str(seconds), QXRT_FUZZ_FOLDER=str(folder),
                        QXRT_FUZZ_SEED=str(random.randrange(1, 2**31)), TMPDIR=scratch,
                        ASAN_OPTIONS="detect_stack_use_after_return=1:allocator_may_return_null=1:quarantine_size_mb=32:"
                                     "intercept_tls_get_addr=0:malloc_context_size=8",
@@ -98,7 +98,8 @@ def work():
                 return
             test = min(waiting, key=lambda name: times.get(name, 0))
             running[test] = None
-        spent = run_slice(test)
+        missing = int(options.hours * 3600 - times.get(test, 0)) + 1
+        spent = run_slice(test, min(options.slice, missing))
         with lock:
             del running[test]
             times[test] = times.get(test, 0) + spent
