@@ -41,7 +41,7 @@ enum CodeInfoWord : uint32_t {
 
 MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
     const uint32_t offset = count ? DSItemOffset(program, item, count * uint64_t{kClumpSize}) : 0;
-    if (count && (!offset || item & DSTM::kSecondTable)) return kErrBadArg;
+    if (count && (!offset || offset % alignof(QE) || item & DSTM::kSecondTable)) return kErrBadArg;
     program->nClumps = count;
     program->clumpQEs = count ? reinterpret_cast<uint8_t*>(program) + offset : nullptr;
     for (uint32_t i = 0; i < count; i++) {
@@ -214,7 +214,9 @@ MgErr NormalVIInitProc(DSHeader* program) {
     if (controls && static_cast<int32_t>(tableItem) >= 0) {
         const bool isShared = program->viInvariantDataSpacePtr != reinterpret_cast<uint8_t*>(program);
         table = DSItemOffset(program, tableItem, controls * uint64_t{sizeof(FPDCOInfo)});
-        if (!table || controls > INT32_MAX || isShared != bool(tableItem & DSTM::kSecondTable)) return kErrBadArg;
+        if (!table || table % alignof(FPDCOInfo) || controls > INT32_MAX ||
+            isShared != bool(tableItem & DSTM::kSecondTable))
+            return kErrBadArg;
     }
     if (const MgErr err = InitClumps(program, info[kClumps], info[kClumpItem])) return err;
     program->nDCOs = table ? static_cast<int32_t>(controls) : 0;

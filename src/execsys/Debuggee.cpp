@@ -84,7 +84,7 @@ struct RecordsCell {
 RecordsCell* CellOf(DSHeader* program) {
     const uint32_t* const info = GetDSCodeInfo(program);
     const uint32_t offset = info ? DSItemOffset(program, info[kRecordsItem], sizeof(RecordsCell)) : 0;
-    return offset && !(info[kRecordsItem] & DSTM::kSecondTable)
+    return offset && offset % alignof(RecordsCell) == 0 && !(info[kRecordsItem] & DSTM::kSecondTable)
                ? reinterpret_cast<RecordsCell*>(reinterpret_cast<uint8_t*>(program) + offset)
                : nullptr;
 }

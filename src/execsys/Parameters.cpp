@@ -142,7 +142,7 @@ MgErr InitParameters(DSHeader* program, uint32_t* info) {
     const uint32_t item = info[kParamItem];
     const uint32_t offset =
         DSItemOffset(program, item, sizeof(ParamTable) + count * uint64_t{sizeof(ParamTable::Entry)});
-    if (!offset || item & DSTM::kSecondTable) return kErrBadArg;
+    if (!offset || offset % alignof(ParamTable) || item & DSTM::kSecondTable) return kErrBadArg;
     if (!program->sharesInvariant) info[kParamOffset] = offset;
     auto* const table = reinterpret_cast<ParamTable*>(At(program, offset));
     table->site.vi = program->vi;

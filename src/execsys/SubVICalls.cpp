@@ -11,7 +11,7 @@ SubVICalls SubVICallsOf(const DSHeader* program) {
     const uint32_t* const info = program->typeMap ? GetDSCodeInfo(program) : nullptr;
     if (!info || !info[kCalls] || info[kItem] & DSTM::kSecondTable) return {};
     const uint32_t offset = DSItemOffset(program, info[kItem], info[kCalls] * uint64_t{sizeof(SubVICall)});
-    if (!offset) return {};
+    if (!offset || offset % alignof(SubVICall)) return {};
     auto* const first = reinterpret_cast<SubVICall*>(reinterpret_cast<uintptr_t>(program) + offset);
     return {first, first + info[kCalls]};
 }

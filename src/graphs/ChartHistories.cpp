@@ -159,8 +159,7 @@ StripChartRec* FindChartRecord(const StdGraph* chart) {
     if (chart->histDSOffset) return RecordAt(program, chart->histDSOffset);
     const auto item = uint32_t(std::max(chart->histTDOffset, 0));  // as the panel was saved
     const uint32_t place = item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec)) : 0;
-    if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec))
-        return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + place);
+    if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec)) return RecordAt(program, place);
     const uint32_t* const info = GetDSCodeInfo(program);
     if (!info || !info[kExtraControls] || ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
     const int32_t control = static_cast<const FPDCO*>(chart->owner)->GetDCOIndex();

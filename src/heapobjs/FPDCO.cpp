@@ -192,7 +192,8 @@ MgErr FPDCO::EndLoadData(HeapLoad& load) {
 }
 
 void* FPDCO::DataPtr(BasicObject* object, int32_t mode) {
-    const bool isStray = object && object != ddo && object->owner == this;  // a damaged panel can have more than one
+    // A damaged panel can have more than one control here, or something else that has parts.
+    const bool isStray = object && object != ddo && (object->owner == this || !ObjIsKindOf(ddo, kDDOClass));
     if (!data || isStray) return nullptr;
     return mode == 1 || mode == 6 ? data->defaultValue.data : data->operate.data;
 }

@@ -162,7 +162,8 @@ void Grouper::DrawParts(void* data, int32_t mode) {
         if (part->IsHidden()) return;
         const bool hasData = part->IsKindOf(kDDOClass);
         if (hasData && !ObjNeedsDraw(part)) return;
-        part->Draw(hasData && owner ? owner->DataPtr(part, 3) : data, mode);
+        void* const own = hasData && owner && MayShareValue(this, part) ? owner->DataPtr(part, 3) : nullptr;
+        part->Draw(hasData && owner ? own : data, mode);
     });
 }
 void Grouper::Draw(void* data, int32_t mode) {

@@ -18,7 +18,7 @@
 
 namespace {
 
-enum Type { kNumber = 1, kArray, kCluster, kText, kTable };
+enum Type { kNumber = 1, kArray, kCluster, kText, kTable, kBoolean, kPath };
 
 class PanelStream {
 public:
@@ -194,7 +194,7 @@ protected:
         std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
         const TDImpPtr number = GetInt32TDR();
         SetPanelTypes(*vi, {number, MakeArrayTD(1, number), (MakeClusterTD() << number << number).Canonical(),
-                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR()});
+                            GetStringTDR(), MakeArrayTD(2, GetStringTDR()), GetBooleanTDR(), GetPathTDR()});
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
         EXPECT_EQ(0, vi->SetFPHeap(heap));
         if (LoadHeap(heap, kBinary2, bytes.data(), bytes.size(), 0x22308000, nullptr) || !HeapExtension(heap)->root)
@@ -264,7 +264,6 @@ TEST_F(ContainersLoadThreadTest, AClusterIsNotInItself) {
 
 // Their value is a number, but each has the one of a button for programs.
 TEST_F(ContainersLoadThreadTest, RadioButtonsAreBooleans) {
-    constexpr int32_t kBoolean = 6;
     HeapStream out;
     out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
     out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kNumber);
@@ -298,15 +297,34 @@ TEST_F(ContainersLoadThreadTest, ATextInASetOfNumbersIsNoMemberOfIt) {
 }
 
 // What is typed there would go into the array's value.
-TEST_F(ContainersLoadThreadTest, ANumberInATextIsNotItsValue) {
-    const std::unique_ptr<VirtualInstrument> vi = Load(PanelStream(0, 40, kStringClass).Bytes());
+TEST_F(ContainersLoadThreadTest, ANumberInATextOrAScaleIsNotItsValue) {
+    for (const int32_t inPlaceOfArray : {kStringClass, kScaleClass}) {
+        const std::unique_ptr<VirtualInstrument> vi = Load(PanelStream(0, 40, inPlaceOfArray).Bytes());
+        ASSERT_TRUE(vi);
+        auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
+        auto* const object = static_cast<Grouper*>(static_cast<FPDCO*>(panel->ddoList->At(0))->ddo);
+        Part* const number = object ? FindPart(object, kIndexDisplayPart) : nullptr;
+        ASSERT_TRUE(number);
+        EXPECT_NE(nullptr, object->DataPtr(object, 0));
+        EXPECT_EQ(nullptr, object->DataPtr(number, 0));
+    }
+}
+
+TEST_F(ContainersLoadThreadTest, APathInASubPanelDoesNotShowTheValueOfThat) {
+    const std::initializer_list<int> place = {10, 10, 50, 90};
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 3).Int(SaveTag("typeDesc"), kBoolean);
+    out.Object(SaveTag("ddo"), kSubPanelClass, 4).Int(SaveTag("typeDesc"), kBoolean).Shorts(SaveTag("bounds"), place);
+    out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kPathClass, 5).Int(SaveTag("typeDesc"), kPath);
+    out.Shorts(SaveTag("bounds"), place).Close(kArrayElementTag).Close(SaveTag("partsList")).Close(SaveTag("ddo"));
+    out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Object(SaveTag("paneHierarchy"), kPaneClass, 6);
+    out.Array(SaveTag("zPlaneList"), 1).Reference(kArrayElementTag, 3).Close(SaveTag("zPlaneList"));
+    const std::unique_ptr<VirtualInstrument> vi =
+        Load(out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag).Bytes());
     ASSERT_TRUE(vi);
-    auto* const panel = static_cast<SuperCluster*>(HeapExtension(vi->GetFPHeap())->root);
-    auto* const text = static_cast<DDO*>(static_cast<FPDCO*>(panel->ddoList->At(0))->ddo);
-    Part* const number = text ? FindPart(text, kIndexDisplayPart) : nullptr;
-    ASSERT_TRUE(number);
-    EXPECT_NE(nullptr, text->DataPtr(text, 0));
-    EXPECT_EQ(nullptr, text->DataPtr(number, 0));
+    EXPECT_TRUE(OpenFrontPanel(vi.get(), true));
+    WindowsFixture::Pump();
 }
 
 struct DamagedContainersFuzzThreadTest : ContainersLoadThreadTest {};
