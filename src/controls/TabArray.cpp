@@ -290,9 +290,11 @@ std::vector<TabArray::Tab> TabArray::FitParts() {
             arrow->objFlags = hasArrows ? arrow->objFlags & ~kObjHidden : arrow->objFlags | kObjHidden;
     Part* const area = tabs.empty() ? nullptr : FindPart(this, kTabEditPart);
     if (!area || DEqualRect(&area->bounds, &all)) return tabs;
-    InvalObj(heap, &area->bounds);
-    InvalObj(heap, &all);
+    const Rect before = area->bounds;
     area->Size(&all, 0);
+    if (DEqualRect(&area->bounds, &before)) return tabs;  // a damaged one can't: it would be drawn for ever
+    InvalObj(heap, &before);
+    InvalObj(heap, &all);
     bounds = UnionOfPartRects(this);
     if (TabControl* const control = Owner()) control->bounds = UnionOfPartRects(control);
     return tabs;

@@ -443,6 +443,15 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
 }
 
 // Panels keep the parts of the tabs as hidden, and not the whole row, which has the frame around the pages as well.
+// It would be drawn for ever.
+TEST_F(TabControlThreadTest, ADamagedRowMayNotFitItsTabs) {
+    FindPart(row, kTabEditPart)->partID = kFramePart;
+    auto* const stiff = AddPart<StdBool>(row, kBooleanClass, kTabEditPart, {10, 10, 20, 20});
+    AddPart<Cosmetic>(stiff, kCosmeticClass, kButtonPart, {10, 10, 20, 20})->masterPart = kButtonPart;  // itself
+    AddPage("one");
+    Open();
+    EXPECT_TRUE(ObjIsShown(row));
+}
 TEST_F(TabControlThreadTest, HiddenTabsTakeNoClicks) {
     constexpr uint32_t kShowsTabs = 0x24DEB40E, kShowsSelector = 0x3E91000;
     AddPage("one");
