@@ -8,7 +8,9 @@
 #include "data/DataComponent.h"
 #include "data/QXEditor.h"
 #include "data/RemotePanelInterface.h"
+#include "execsys/CodeProcs.h"
 #include "execsys/DSHeader.h"
+#include "execsys/DataSpace.h"
 #include "mdt/MeasurementData.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
@@ -70,6 +72,32 @@ bool StartsWithin(const WaveformRec& waveform, const WaveformRec& before) {
 }
 
 }  // namespace
+
+std::span<const ChartHistoryPlace> ChartHistoriesOf(const DSHeader* program, int32_t control) {
+    constexpr uint32_t kEntries = 15, kItem = 17;  // words of what the compiler says
+    struct Entry {                                 // the places follow
+        int16_t control, count;
+    };
+    const uint32_t* const info = GetDSCodeInfo(program);
+    const uint32_t item = info && info[kEntries] ? info[kItem] : DSTM::kNoValue;
+    if (item == DSTM::kNoValue || !DSItemOffset(program, item, sizeof(Entry), alignof(ChartHistoryPlace))) return {};
+    const uint8_t* at = program->dataSpace->Value(item);
+    const uint8_t* const end = at + program->typeMap->Get(item).type.DataSize();
+    for (uint32_t i = 0; i < info[kEntries] && end - at >= int64_t{sizeof(Entry)}; i++) {
+        const auto& entry = *reinterpret_cast<const Entry*>(at);
+        at += sizeof(Entry);
+        const auto* const first = reinterpret_cast<const ChartHistoryPlace*>(at);
+        if (entry.count < 0 || entry.count > (end - at) / int64_t{sizeof(ChartHistoryPlace)}) break;
+        if (entry.control == control) return {first, static_cast<size_t>(entry.count)};
+        at += sizeof(ChartHistoryPlace) * size_t(entry.count);
+    }
+    return {};
+}
+
+StripChartRec* ChartRecordAt(DSHeader* program, uint32_t offset) {
+    if (offset % alignof(StripChartRec) || !program->dataSpace->Holds(offset, sizeof(StripChartRec))) return nullptr;
+    return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + offset);
+}
 
 void chart::ResetChartHistory(ChartHistoryRing* ring, const ChartReferences& references) {
     ring->total = ring->held = ring->position = 0;

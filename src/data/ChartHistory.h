@@ -4,6 +4,7 @@
 // Buffer: 0 i32 capacity | 4 i32 row length, of rows only | header offset: the elements, slot after slot
 #pragma once
 #include <cstddef>
+#include <span>
 
 #include "mgcore/ThMutex.h"
 #include "tdcore/TDImpPtr.h"
@@ -11,6 +12,7 @@
 class BasicObject;
 class DSTM;
 class VirtualInstrument;
+struct DSHeader;
 
 struct ChartHistoryRing {  // lies in data spaces
     int32_t total;         // elements or rows since the last reset
@@ -29,6 +31,13 @@ struct StripChartRec {       // the same: all that a program has of a chart
 };
 static_assert(sizeof(StripChartRec) == 64 && offsetof(StripChartRec, mutex) == 32 &&
               offsetof(StripChartRec, added) == 40);
+
+// Where a program has a record, and its type, as the compiler says.
+struct ChartHistoryPlace {
+    uint32_t typeIndex, offset, reserved;
+};
+std::span<const ChartHistoryPlace> ChartHistoriesOf(const DSHeader* program, int32_t control);
+StripChartRec* ChartRecordAt(DSHeader* program, uint32_t offset);  // null when there is no room for one
 
 // Whose history it is; any of them may be missing.
 struct ChartReferences {

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
-#include <span>
 
 #include "data/ChartHistory.h"
 #include "data/DataManager.h"
-#include "execsys/CodeProcs.h"
-#include "execsys/DataSpace.h"
+#include "execsys/DSHeader.h"
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
@@ -26,32 +24,6 @@ RTTransferDataWriter::~RTTransferDataWriter() {
 }
 
 namespace {
-
-// The compiler says of a chart where its histories lie, and what they hold.
-struct HistoryPlace {
-    uint32_t typeIndex, offset, reserved;
-};
-
-std::span<const HistoryPlace> HistoriesOf(DSHeader* program, int32_t control) {
-    constexpr uint32_t kEntries = 15, kItem = 17;  // words of what the compiler says
-    struct Entry {
-        int16_t control, count;
-    };
-    const uint32_t* const info = GetDSCodeInfo(program);
-    const uint32_t item = info && info[kEntries] ? info[kItem] : DSTM::kNoValue;
-    if (item == DSTM::kNoValue || !DSItemOffset(program, item, sizeof(Entry))) return {};
-    const uint8_t* at = program->dataSpace->Value(item);
-    const uint8_t* const end = at + program->typeMap->Get(item).type.DataSize();
-    for (uint32_t i = 0; i < info[kEntries] && at + sizeof(Entry) <= end; i++) {
-        const auto& entry = *reinterpret_cast<const Entry*>(at);
-        at += sizeof(Entry);
-        const auto* const first = reinterpret_cast<const HistoryPlace*>(at);
-        if (entry.count < 0 || entry.count > (end - at) / int64_t{sizeof(HistoryPlace)}) break;
-        if (entry.control == control) return {first, static_cast<size_t>(entry.count)};
-        at += sizeof(HistoryPlace) * size_t(entry.count);
-    }
-    return {};
-}
 
 // The first element of the record's type is a ring, whose fourth one holds the points.
 TDImpPtr ArrayTDRFromHistoryTMI(const DSTM& types, uint32_t index) {
@@ -76,16 +48,10 @@ struct WrittenHistory {
 };
 constexpr size_t kDescriptorSize = 12;
 
-StripChartRec* RecordAt(DSHeader* program, const HistoryPlace& place) {
-    if (place.offset % alignof(StripChartRec) || !program->dataSpace->Holds(place.offset, sizeof(StripChartRec)))
-        return nullptr;
-    return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + place.offset);
-}
-
-MgErr WriteHistory(DSHeader* program, const HistoryPlace& place, uint32_t* since, OutputBuf& out,
+MgErr WriteHistory(DSHeader* program, const ChartHistoryPlace& place, uint32_t* since, OutputBuf& out,
                    WrittenHistory* written, int32_t* total) {
     const TDImpPtr array = ArrayTDRFromHistoryTMI(*program->typeMap, place.typeIndex);
-    StripChartRec* const found = array ? RecordAt(program, place) : nullptr;
+    StripChartRec* const found = array ? ChartRecordAt(program, place.offset) : nullptr;
     if (!found) return kErrBadArg;
     StripChartRec& record = *found;
     const ThMutexScope lock(record.mutex);  // until all is written: the program waits with its next point
@@ -131,8 +97,8 @@ MgErr WriteHistory(DSHeader* program, const HistoryPlace& place, uint32_t* since
 }
 
 // What has been sent nobody else needs. The program may have added more.
-void ForgetSent(DSHeader* program, const HistoryPlace& place, int32_t total) {
-    StripChartRec& record = *RecordAt(program, place);
+void ForgetSent(DSHeader* program, const ChartHistoryPlace& place, int32_t total) {
+    StripChartRec& record = *ChartRecordAt(program, place.offset);
     const ThMutexScope lock(record.mutex);
     record.added.total -= std::min(total, record.added.total);
     record.added.held = std::min(record.added.held, record.added.total);
@@ -146,8 +112,8 @@ MgErr BuildDisplayPayload(DSHeader* program, int32_t control, uint32_t headerSiz
     constexpr size_t kFirstRoom = 4096;
     FPDCOData* const shown = program->vi->FPData().GetDCORecord(control);
     if (!shown) return kErrBadArg;
-    const std::span<const HistoryPlace> histories =
-        withHistory ? HistoriesOf(program, control) : std::span<const HistoryPlace>();
+    const std::span<const ChartHistoryPlace> histories =
+        withHistory ? ChartHistoriesOf(program, control) : std::span<const ChartHistoryPlace>();
     if (since) since->resize(histories.size());
     HandleOutputBuf out(kFirstRoom);  // which refuses more than 2 GB
     MgErr err = kErrNone;

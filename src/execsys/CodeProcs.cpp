@@ -40,8 +40,8 @@ enum CodeInfoWord : uint32_t {
 };
 
 MgErr InitClumps(DSHeader* program, uint32_t count, uint32_t item) {
-    const uint32_t offset = count ? DSItemOffset(program, item, count * uint64_t{kClumpSize}) : 0;
-    if (count && (!offset || offset % alignof(QE) || item & DSTM::kSecondTable)) return kErrBadArg;
+    const uint32_t offset = count ? DSItemOffset(program, item, count * uint64_t{kClumpSize}, alignof(QE)) : 0;
+    if (count && (!offset || item & DSTM::kSecondTable)) return kErrBadArg;
     program->nClumps = count;
     program->clumpQEs = count ? reinterpret_cast<uint8_t*>(program) + offset : nullptr;
     for (uint32_t i = 0; i < count; i++) {
@@ -98,7 +98,7 @@ void DisposeUnitAccess(DSHeader* program) {
 void InitCodeItems(DSHeader* program, uint32_t* info) {
     enum { kNumber = 3, kHasItem, kItem, kSecondNumber = 39, kSecondOffset, kSecondItem };
     const auto offsetOf = [program](uint32_t item) {
-        return static_cast<int32_t>(item) < 0 ? 0 : DSItemOffset(program, item, 0);
+        return static_cast<int32_t>(item) < 0 ? 0 : DSItemOffset(program, item, 0, 1);
     };
     const uint32_t offset = info[kHasItem] ? offsetOf(info[kItem]) : 0;
     program->infoWord3 = offset ? info[kNumber] : 0;
@@ -134,24 +134,24 @@ bool TablesAreApart(const DSHeader* program, const uint32_t* info) {
     });
 }
 
-bool HoldsWords(const void* value) {  // as types say it that a file has
-    return reinterpret_cast<uintptr_t>(value) % alignof(uint32_t) == 0;
-}
-
 bool NeedsPanelService(const DSHeader* program) {
     for (int32_t i = 0; const FPDCOInfo* const control = GetFPDCOInfo(program, i); i++)
         if (control->alwaysService) return true;
     return program->viOptions[0] || program->viOptions[1] || program->viOptions[2] || program->hasEntryValues;
 }
 
+bool IsAligned(const void* value, size_t alignment) {
+    return reinterpret_cast<uintptr_t>(value) % alignment == 0;
+}
+
 }  // namespace
 
-uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size) {
+uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size, size_t alignment) {
     DSTM* const types = program->typeMap;
     const uint32_t position = index & ~DSTM::kSecondTable;
     if (position >= (index & DSTM::kSecondTable ? types->SecondCount() : types->Count())) return 0;
     const void* const value = program->dataSpace->Value(index);
-    if (!value || types->Get(index).type.DataSize() < size || (size && !HoldsWords(value))) return 0;
+    if (!value || types->Get(index).type.DataSize() < size || !IsAligned(value, alignment)) return 0;
     return types->Offset(index);
 }
 
@@ -177,7 +177,7 @@ uint32_t* GetDSCodeInfo(const DSHeader* program) {
     const uint32_t index = CodeInfoItem(*types);
     if (types->Get(index).type.DataSize() != 4 * kDSCodeInfoWords) return nullptr;
     void* const value = program->dataSpace->Value(index);
-    return HoldsWords(value) ? static_cast<uint32_t*>(value) : nullptr;
+    return IsAligned(value, alignof(uint32_t)) ? static_cast<uint32_t*>(value) : nullptr;
 }
 
 MgErr DSSetUpRunQueue(DSHeader* program) {
@@ -213,10 +213,8 @@ MgErr NormalVIInitProc(DSHeader* program) {
     uint32_t table = 0;
     if (controls && static_cast<int32_t>(tableItem) >= 0) {
         const bool isShared = program->viInvariantDataSpacePtr != reinterpret_cast<uint8_t*>(program);
-        table = DSItemOffset(program, tableItem, controls * uint64_t{sizeof(FPDCOInfo)});
-        if (!table || table % alignof(FPDCOInfo) || controls > INT32_MAX ||
-            isShared != bool(tableItem & DSTM::kSecondTable))
-            return kErrBadArg;
+        table = DSItemOffset(program, tableItem, controls * uint64_t{sizeof(FPDCOInfo)}, alignof(FPDCOInfo));
+        if (!table || controls > INT32_MAX || isShared != bool(tableItem & DSTM::kSecondTable)) return kErrBadArg;
     }
     if (const MgErr err = InitClumps(program, info[kClumps], info[kClumpItem])) return err;
     program->nDCOs = table ? static_cast<int32_t>(controls) : 0;

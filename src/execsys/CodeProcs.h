@@ -28,8 +28,8 @@ constexpr uint32_t kDSCodeInfoWords = 51;
 uint32_t* GetDSCodeInfo(const DSHeader* program);
 // Whether the value tells about the program itself; what it calls is written there while it is linked.
 bool IsCodeTable(const DSHeader* program, uint32_t index, bool withCalls);
-// Where an item of the type map lies; 0 for one that is missing or has less room.
-uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size);
+// Where an item of the type map lies; 0 for one that is missing, has less room, or lies where what is looked for can't.
+uint32_t DSItemOffset(const DSHeader* program, uint32_t index, uint64_t size, size_t alignment);
 
 // Gives a program the priority and the execution system that its VI asks for, and then has its code initialised. 2:
 // there is no code to do that. Nothing happens for VIs that never run.

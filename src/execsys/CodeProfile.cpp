@@ -114,9 +114,8 @@ void InitProfileSlots(DSHeader* program, const uint32_t* codeInfo) {
     enum { kCount = 46, kItem = 47 };
     const uint32_t count = codeInfo[kCount], item = codeInfo[kItem];
     const bool isOwn = count && !(item & DSTM::kSecondTable);
-    const uint32_t offset = isOwn ? DSItemOffset(program, item, count * uint64_t{sizeof(Slot)}) : 0;
-    const bool isThere = offset && offset % alignof(Slot) == 0;
-    SlotsIn(program) = {offset, isThere ? count : 0};
+    const uint32_t offset = isOwn ? DSItemOffset(program, item, count * uint64_t{sizeof(Slot)}, alignof(Slot)) : 0;
+    SlotsIn(program) = {offset, offset ? count : 0};
 }
 
 static MgErr FillResults(DSHeader* program, const CodeProfile& profile, QXDataPtr array) {

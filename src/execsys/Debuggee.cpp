@@ -83,13 +83,15 @@ struct RecordsCell {
 };
 RecordsCell* CellOf(DSHeader* program) {
     const uint32_t* const info = GetDSCodeInfo(program);
-    const uint32_t offset = info ? DSItemOffset(program, info[kRecordsItem], sizeof(RecordsCell)) : 0;
-    return offset && offset % alignof(RecordsCell) == 0 && !(info[kRecordsItem] & DSTM::kSecondTable)
+    const uint32_t offset =
+        info ? DSItemOffset(program, info[kRecordsItem], sizeof(RecordsCell), alignof(RecordsCell)) : 0;
+    return offset && !(info[kRecordsItem] & DSTM::kSecondTable)
                ? reinterpret_cast<RecordsCell*>(reinterpret_cast<uint8_t*>(program) + offset)
                : nullptr;
 }
 std::span<const uint32_t> Words(const DSHeader* program, uint32_t item, uint32_t count) {
-    const uint32_t offset = count && item ? DSItemOffset(program, item, count * uint64_t{sizeof(uint32_t)}) : 0;
+    const uint32_t offset =
+        count && item ? DSItemOffset(program, item, count * uint64_t{sizeof(uint32_t)}, alignof(uint32_t)) : 0;
     if (!offset) return {};
     const uint8_t* const block =
         item & DSTM::kSecondTable ? program->viInvariantDataSpacePtr : reinterpret_cast<const uint8_t*>(program);

@@ -107,7 +107,7 @@ MgErr InitControlLists(DSHeader* program, uint32_t* info) {
     program->controlLists = total ? info : nullptr;
     if (!total || program->sharesInvariant) return kErrNone;  // the master has filled in the offsets
     const uint32_t item = info[kListItem];
-    uint32_t offset = DSItemOffset(program, item, total * sizeof(uint32_t));
+    uint32_t offset = DSItemOffset(program, item, total * sizeof(uint32_t), alignof(uint32_t));
     const bool isShared = program->viInvariantDataSpacePtr != reinterpret_cast<uint8_t*>(program);
     MgErr err = offset && isShared == bool(item & DSTM::kSecondTable) ? kErrNone : MgErr{kErrBadArg};
     for (const auto& list : kLists) {
@@ -140,9 +140,9 @@ MgErr InitParameters(DSHeader* program, uint32_t* info) {
         return kErrNone;
     }
     const uint32_t item = info[kParamItem];
-    const uint32_t offset =
-        DSItemOffset(program, item, sizeof(ParamTable) + count * uint64_t{sizeof(ParamTable::Entry)});
-    if (!offset || offset % alignof(ParamTable) || item & DSTM::kSecondTable) return kErrBadArg;
+    const uint32_t offset = DSItemOffset(
+        program, item, sizeof(ParamTable) + count * uint64_t{sizeof(ParamTable::Entry)}, alignof(ParamTable));
+    if (!offset || item & DSTM::kSecondTable) return kErrBadArg;
     if (!program->sharesInvariant) info[kParamOffset] = offset;
     auto* const table = reinterpret_cast<ParamTable*>(At(program, offset));
     table->site.vi = program->vi;

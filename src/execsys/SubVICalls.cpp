@@ -10,8 +10,9 @@ SubVICalls SubVICallsOf(const DSHeader* program) {
     constexpr uint32_t kCalls = 34, kItem = 36;  // words of what the compiler says
     const uint32_t* const info = program->typeMap ? GetDSCodeInfo(program) : nullptr;
     if (!info || !info[kCalls] || info[kItem] & DSTM::kSecondTable) return {};
-    const uint32_t offset = DSItemOffset(program, info[kItem], info[kCalls] * uint64_t{sizeof(SubVICall)});
-    if (!offset || offset % alignof(SubVICall)) return {};
+    const uint32_t offset =
+        DSItemOffset(program, info[kItem], info[kCalls] * uint64_t{sizeof(SubVICall)}, alignof(SubVICall));
+    if (!offset) return {};
     auto* const first = reinterpret_cast<SubVICall*>(reinterpret_cast<uintptr_t>(program) + offset);
     return {first, first + info[kCalls]};
 }

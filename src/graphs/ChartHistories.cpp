@@ -144,42 +144,20 @@ bool TakeAdded(StripChartRec* record, const EntryType& type) {
     return true;
 }
 
-// Null when there is no room for a record.
-StripChartRec* RecordAt(DSHeader* program, uint32_t offset) {
-    if (offset % alignof(StripChartRec) || !program->dataSpace->Holds(offset, sizeof(StripChartRec))) return nullptr;
-    return reinterpret_cast<StripChartRec*>(reinterpret_cast<uint8_t*>(program) + offset);
-}
-
 }  // namespace
 
 StripChartRec* FindChartRecord(const StdGraph* chart) {
-    constexpr uint32_t kExtraControls = 15, kExtraItem = 17;
     DSHeader* const program = ProgramOf(chart);
     if (!program || !program->isInitialised) return nullptr;
-    if (chart->histDSOffset) return RecordAt(program, chart->histDSOffset);
+    if (chart->histDSOffset) return ChartRecordAt(program, chart->histDSOffset);
     const auto item = uint32_t(std::max(chart->histTDOffset, 0));  // as the panel was saved
-    const uint32_t place = item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec)) : 0;
-    if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec)) return RecordAt(program, place);
-    const uint32_t* const info = GetDSCodeInfo(program);
-    if (!info || !info[kExtraControls] || ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
-    const int32_t control = static_cast<const FPDCO*>(chart->owner)->GetDCOIndex();
-    const uint32_t list = DSItemOffset(program, info[kExtraItem], info[kExtraControls] * uint64_t{4});
-    if (!list) return nullptr;
-    // For each control: its index, how many histories it has, and for each of them type, offset and a spare word.
-    const auto* at = reinterpret_cast<const uint16_t*>(program->viInvariantDataSpacePtr + list);
-    const auto* const end = at + program->typeMap->Get(info[kExtraItem]).type.DataSize() / sizeof *at;
-    for (uint32_t i = 0; i < info[kExtraControls] && end - at >= 2; i++) {
-        const uint16_t index = at[0], histories = at[1];
-        at += 2;
-        if (end - at < 6 * histories) return nullptr;
-        if (index == control && histories) {
-            uint32_t offset;
-            std::copy_n(reinterpret_cast<const uint8_t*>(at + 2), sizeof offset, reinterpret_cast<uint8_t*>(&offset));
-            return RecordAt(program, offset);
-        }
-        at += 6 * histories;
-    }
-    return nullptr;
+    const uint32_t place =
+        item && program->typeMap ? DSItemOffset(program, item, sizeof(StripChartRec), alignof(StripChartRec)) : 0;
+    if (place && program->typeMap->Get(item).type.DataSize() == sizeof(StripChartRec))
+        return ChartRecordAt(program, place);
+    if (ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
+    const auto histories = ChartHistoriesOf(program, static_cast<const FPDCO*>(chart->owner)->GetDCOIndex());
+    return histories.empty() ? nullptr : ChartRecordAt(program, histories.front().offset);
 }
 
 void EmptyChartHistory(const StdGraph* chart) {
