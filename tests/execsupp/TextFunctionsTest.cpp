@@ -16,6 +16,11 @@
 #include "tdcore/TDFixedPoint.h"
 #include "typedesc/DSTM.h"
 
+// The C library looks for the time zone behind a lock of its own, which the thread sanitizer doesn't see.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
+    return "race:tzset";
+}
+
 namespace {
 
 const uint8_t* Bytes(const std::string& text) {
