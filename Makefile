@@ -27,7 +27,7 @@ fuzz: build/fuzzed/build.ninja
 	tools/fuzz/run.py $(FUZZ)
 
 install: build
-	cmake --install build/release --prefix $(PREFIX)
+	tools/install "$(PREFIX)"
 
 # The lines that have changed since the last commit; a file keeps its own manner.
 format: setup

@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -15,7 +16,7 @@
 
 namespace {
 
-std::atomic<bool> gWatches, gCanSync = true;
+std::atomic<bool> gWatches, gCanSync = true, gIsRemote;
 std::mutex gGuard;  // guards what follows
 std::map<std::pair<dev_t, ino_t>, std::string> gOnDisk;
 std::vector<std::string> gSynced, gReplaced;
@@ -61,6 +62,13 @@ extern "C" int rename(const char* from, const char* to) noexcept {
     }
     return static_cast<int>(syscall(SYS_rename, from, to));
 }
+
+extern "C" int fstatfs(int fd, struct statfs* disk) noexcept {
+    constexpr int kNFS = 0x6969;
+    const int result = static_cast<int>(syscall(SYS_fstatfs, fd, disk));
+    if (!result && gIsRemote) disk->f_type = kNFS;
+    return result;
+}
 #pragma GCC visibility pop
 
 DiskWatch::DiskWatch(bool canSync) {
@@ -82,4 +90,11 @@ std::vector<std::string> DiskWatch::Synced() const {
 std::vector<std::string> DiskWatch::Replaced() const {
     const std::lock_guard lock(gGuard);
     return gReplaced;
+}
+
+RemoteDisk::RemoteDisk(bool isRemote) {
+    gIsRemote = isRemote;
+}
+RemoteDisk::~RemoteDisk() {
+    gIsRemote = false;
 }

@@ -13,3 +13,11 @@ public:
     // The files that were replaced, with "!" in front where the disk had not all of the new content.
     std::vector<std::string> Replaced() const;
 };
+
+class RemoteDisk {  // while it lives all disks are said to be another machine's
+public:
+    explicit RemoteDisk(bool isRemote = true);
+    ~RemoteDisk();
+    RemoteDisk(const RemoteDisk&) = delete;
+    RemoteDisk& operator=(const RemoteDisk&) = delete;
+};

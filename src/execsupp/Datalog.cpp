@@ -247,7 +247,7 @@ public:
             if (!file->logWriters) file->logWriters = WritersOf(file.Get());
             m_writers = file->logWriters;
             m_writers->mutex.lock();
-            m_error = LockWhole(FDescriptor(file.Get()), m_writers->isOnNetworkDisk);
+            m_error = LockForChange(file.Get(), m_writers->isOnNetworkDisk);
             if (!m_error && (m_writers->isReplaced || (!m_writers->isFresh && OthersReplaced(file))))
                 m_error = OpenNewOne(file);
             // Who looked without the lock may have met a log that was just being written over.
@@ -258,7 +258,7 @@ public:
         }
     }
     ~LogChange() {
-        if (const File open = m_file.Get()) UnlockWhole(FDescriptor(open), m_writers->isOnNetworkDisk);
+        if (const File open = m_file.Get()) UnlockAfterChange(open, m_writers->isOnNetworkDisk);
         m_writers->mutex.unlock();
     }
     LogChange(const LogChange&) = delete;
@@ -366,8 +366,8 @@ bool IsLeftEmpty(File file) {
 }
 
 MgErr BeginLeftDatalog(File file, const TDImpPtr& record) {
-    const int fd = FDescriptor(file);
-    if (const MgErr err = LockWhole(fd)) return err;
+    const bool isOnNetworkDisk = IsOnNetworkDisk(FDescriptor(file));
+    if (const MgErr err = LockForChange(file, isOnNetworkDisk)) return err;
     MgErr err = kErrNone;
     if (IsLeftEmpty(file)) {  // else another process has begun it meanwhile
         uint32_t format;
@@ -378,7 +378,7 @@ MgErr BeginLeftDatalog(File file, const TDImpPtr& record) {
             FSetEOF64(file, 0);
         }
     }
-    UnlockWhole(fd);
+    UnlockAfterChange(file, isOnNetworkDisk);
     return err;
 }
 

@@ -32,12 +32,12 @@ void FreeBlock(uint8_t* data) {
     std::free(BlockOf(data));
 }
 
-void Trim(BufferCache* cache, bool all) {
-    for (;;) {
+bool Trim(BufferCache* cache, bool all) {
+    for (bool hasFreed = false;; hasFreed = true) {
         uint8_t* oldest;
         {
             ThMutexScope lock(cache->mutex);
-            if (cache->entries.empty() || (!all && !cache->IsTooFull())) return;
+            if (cache->entries.empty() || (!all && !cache->IsTooFull())) return hasFreed;
             oldest = cache->entries.back().data;
             cache->total -= cache->entries.back().capacity;
             cache->entries.pop_back();
@@ -65,8 +65,8 @@ void BufferCacheDestroy() {
 void BufferCacheTrim() {
     if (gCache) Trim(gCache, false);
 }
-void BufferCacheFlush() {
-    if (gCache) Trim(gCache, true);
+bool BufferCacheFlush() {
+    return gCache && Trim(gCache, true);
 }
 
 void ReadBufferCacheConfig() {
@@ -93,8 +93,9 @@ void BufferCacheAdd(uint8_t* data, uint64_t capacity) {
     BufferCache* cache = gCache;
     bool tooFull;
     try {
+        std::list<Entry> fresh = {{data, capacity}};  // without the lock: when memory is full, the cache is emptied
         ThMutexScope lock(cache->mutex);
-        cache->entries.push_front({data, capacity});
+        cache->entries.splice(cache->entries.begin(), fresh);
         cache->total += capacity;
         ASAN_POISON_MEMORY_REGION(data, capacity);
         tooFull = cache->IsTooFull();

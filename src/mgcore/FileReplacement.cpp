@@ -17,8 +17,10 @@
 #include <string_view>
 #include <vector>
 
+#include "mgcore/AwaitMemory.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
+#include "mgcore/FileStreamPriv.h"
 #include "qxrt/Time.h"
 
 namespace {
@@ -67,26 +69,48 @@ bool IsOnNetworkDisk(int fd) {
     return type == kNFS || type == kSMB || type == kCIFS || type == kSMB2;
 }
 
-MgErr LockWhole(int fd, bool isOnNetworkDisk) {
-    if (isOnNetworkDisk) return kErrNone;
+// attempt: answers the system's error, or 0.
+template <class Attempt>
+static MgErr WaitForLock(useconds_t pause, Attempt attempt) {
     constexpr uint32_t kPatienceMs = 5000;  // replacing a file takes a few
-    constexpr useconds_t kPause = 50;       // who locks it again and again lets go only for moments
     const uint32_t start = MilliSecs();
-    while (flock(fd, LOCK_EX | LOCK_NB)) {
-        if (errno != EWOULDBLOCK && errno != EINTR) return kErrNone;
+    while (const int error = attempt()) {
+        if (error != EAGAIN && error != EACCES && error != EINTR) return kErrNone;
         if (MilliSecs() - start >= kPatienceMs) return kErrFileBusy;
-        usleep(kPause);
+        usleep(pause);
     }
     return kErrNone;
 }
-MgErr LockWhole(int fd) {
-    return LockWhole(fd, IsOnNetworkDisk(fd));
+static MgErr LockHere(int fd) {
+    constexpr useconds_t kPause = 50;  // who locks it again and again lets go only for moments
+    return WaitForLock(kPause, [fd] { return flock(fd, LOCK_EX | LOCK_NB) ? errno : 0; });
 }
-void UnlockWhole(int fd, bool isOnNetworkDisk) {
-    if (!isOnNetworkDisk) flock(fd, LOCK_UN);
+MgErr LockWhole(int fd) {
+    return IsOnNetworkDisk(fd) ? MgErr{kErrNone} : LockHere(fd);
 }
 void UnlockWhole(int fd) {
-    UnlockWhole(fd, IsOnNetworkDisk(fd));
+    if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
+}
+
+// A byte far behind all data, which nobody reads. Who has locked the file by its deny mode has that one, too.
+static int SetChangeLock(File file, short type) {
+    struct flock byte {};
+    byte.l_type = type;
+    byte.l_whence = SEEK_SET;
+    byte.l_start = off_t{1} << 62;
+    byte.l_len = 1;
+    return file->IsLocked() ? 0 : file->Lock(byte);
+}
+MgErr LockForChange(File file, bool isOnNetworkDisk) {
+    constexpr useconds_t kPause = 500;  // each attempt is a question to the other machine
+    if (!isOnNetworkDisk) return LockHere(FDescriptor(file));
+    return WaitForLock(kPause, [file] { return SetChangeLock(file, F_WRLCK); });
+}
+void UnlockAfterChange(File file, bool isOnNetworkDisk) {
+    if (isOnNetworkDisk)
+        AwaitMemory([file] { SetChangeLock(file, F_UNLCK); });
+    else
+        flock(FDescriptor(file), LOCK_UN);
 }
 
 MgErr FolderLock::Take(const std::string& fileName) {

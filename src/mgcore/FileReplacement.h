@@ -13,6 +13,7 @@
 #include "mgcore/AutoDescriptor.h"
 #include "mgcore/MgTypes.h"
 #include "mgcore/Path.h"
+#include "qxrt/Files.h"
 
 struct stat;
 
@@ -21,9 +22,10 @@ struct stat;
 MgErr LockWhole(int fd);
 void UnlockWhole(int fd);
 bool IsOnNetworkDisk(int fd);
-// For who locks a file again and again, and has asked that once.
-MgErr LockWhole(int fd, bool isOnNetworkDisk);
-void UnlockWhole(int fd, bool isOnNetworkDisk);
+// The same for who changes a file again and again, and has asked that once. On disks of other machines it keeps out all
+// machines that take it, and makes their changes seen here.
+MgErr LockForChange(File file, bool isOnNetworkDisk);
+void UnlockAfterChange(File file, bool isOnNetworkDisk);
 
 // Keeps other processes, and other threads, that take it from replacing files of one folder. It leaves no file behind.
 class FolderLock {

@@ -123,8 +123,43 @@ size_t ToLargePages(size_t blockSize) {
     return (blockSize + kInFront + kPage - 1) / kPage * kPage - kInFront;
 }
 
+// Most handles are small, have no guards, and nobody traces them.
+[[gnu::always_inline]] inline bool IsSimple() {
+    return !kAddressSanitizer && !gMemorySettings.handleGuard && !__atomic_load_n(&gTraceHook, __ATOMIC_RELAXED);
+}
+
+bool IsSmall(size_t size, const Placement& place) {
+    return size < kSmallHandle && place.alignment == 8 && IsSimple();
+}
+
+// The data address in a block of its size class; shift: 0 or 4. Null when memory runs out.
+[[gnu::always_inline]] inline uint8_t* NewSmallBlock(ThreadMemory* mine, size_t size, size_t shift) {
+    const size_t used = size + shift + sizeof(HandleBlockHeader), blockClass = (used + 7) / 16;
+    auto* block = static_cast<uint8_t*>(TakeSmallBlock(mine, blockClass));
+    if (!block) return nullptr;
+    auto* header = reinterpret_cast<HandleBlockHeader*>(block + shift);
+    if (shift) *reinterpret_cast<AlignRecord*>(block) = {8, 4};
+    *header = {size, size, SmallBlockSize(blockClass) - used, shift ? reinterpret_cast<uintptr_t>(block) : 0};
+    return reinterpret_cast<uint8_t*>(header + 1);
+}
+// False for what is no small block.
+[[gnu::always_inline]] inline bool FreeSmallBlock(ThreadMemory* mine, uint8_t* data) {
+    HandleBlockHeader* header = HeaderOf(data);
+    const size_t capacity = header->capacity, shift = header->base ? 4 : 0;
+    void* block = shift ? reinterpret_cast<void*>(header->base) : header;
+    if (capacity >= kSmallHandle || (shift && static_cast<AlignRecord*>(block)->alignment != 8)) return false;
+    ReturnSmallBlock(mine, (capacity + shift + sizeof(HandleBlockHeader) + 7) / 16, block);
+    return true;
+}
+
 // The data address of a new block; null when memory runs out or the size cannot be.
 uint8_t* NewBlock(size_t size, const Placement& place, bool clear) {
+    // Also blocks that a resize asks for: small ones end among the free ones of their size, and those would grow.
+    if (ThreadMemory* mine = IsSmall(size, place) ? GetThreadMemory() : nullptr) {
+        uint8_t* data = NewSmallBlock(mine, size, place.offset & 4);
+        if (data && clear) std::memset(data, 0, size);
+        return data;
+    }
     const size_t blockSize = BlockSize(size, place);
     if (!blockSize) return nullptr;
     const bool fresh = clear && size >= kLargeData;
@@ -227,7 +262,7 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     const size_t distance = static_cast<size_t>(old - oldBlock);
     uint8_t* data = flags & kUseCache ? BufferCacheTake(size, place) : nullptr;
     const bool mayStay = PlacementOf(old).alignment == place.alignment || kept >= kLargeData;
-    if (!data && !(flags & kNoContents) && mayStay && distance + kept <= blockSize) {
+    if (!data && !(flags & kNoContents) && !IsSmall(size, place) && mayStay && distance + kept <= blockSize) {
         // The C library may grow the block where it is, or move its pages instead of their contents. Data that grow a
         // little will often go on growing. Whole units of 16 bytes, as small blocks are reused by their size.
         const bool growing = size >= kSparing && size > capacity && size / 2 < capacity && !kAddressSanitizer;
@@ -246,7 +281,8 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
     if (!data) data = NewBlock(size, place, false);
     if (!data) return nullptr;
     if (!(flags & kNoContents)) std::memcpy(data, old, kept);
-    std::free(oldBlock);
+    ThreadMemory* mine = IsSimple() ? GetThreadMemory() : nullptr;
+    if (!mine || !FreeSmallBlock(mine, old)) std::free(oldBlock);
     return data;
 }
 
@@ -319,25 +355,15 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     return kErrNone;
 }
 
-// Most handles are small, have no guards, and nobody traces them.
-[[gnu::always_inline]] inline bool IsSimple() {
-    return !kAddressSanitizer && !gMemorySettings.handleGuard && !__atomic_load_n(&gTraceHook, __ATOMIC_RELAXED);
-}
-
 // As NewHandle; null also when something is out of the ordinary.
 [[gnu::always_inline]] inline UHandle NewSmallHandle(size_t size) {
     if (size >= kSmallHandle || !IsSimple()) return nullptr;
     ThreadMemory* mine = tMemory;
     if (!mine || !mine->free.count || mine->epoch != __atomic_load_n(&gMasterEpoch, __ATOMIC_RELAXED)) return nullptr;
-    const size_t shift = size % 8 == 4 ? 4 : 0, used = size + shift + sizeof(HandleBlockHeader);
-    const size_t blockClass = (used + 7) / 16;
-    auto* block = static_cast<uint8_t*>(TakeSmallBlock(mine, blockClass));
-    if (!block) return nullptr;
-    auto* header = reinterpret_cast<HandleBlockHeader*>(block + shift);
-    if (shift) *reinterpret_cast<AlignRecord*>(block) = {8, 4};
-    *header = {size, size, SmallBlockSize(blockClass) - used, shift ? reinterpret_cast<uintptr_t>(block) : 0};
+    uint8_t* data = NewSmallBlock(mine, size, size % 8 == 4 ? 4 : 0);
+    if (!data) return nullptr;
     UHandle h = mine->free.Pop();
-    StoreMaster(h, reinterpret_cast<uintptr_t>(header + 1));
+    StoreMaster(h, reinterpret_cast<uintptr_t>(data));
     mine->Count(kHandlesAllocated);
     return h;
 }
@@ -347,14 +373,9 @@ MgErr Dispose(UHandle h, bool useCache, const char* function) {
     if (!IsMasterPointer(h) || !IsSimple()) return false;
     const uintptr_t data = LoadMaster(h);
     if (!HoldsData(data)) return false;
-    HandleBlockHeader* header = reinterpret_cast<HandleBlockHeader*>(data) - 1;
-    const size_t capacity = header->capacity, shift = header->base ? 4 : 0;
-    void* block = shift ? reinterpret_cast<void*>(header->base) : header;
-    if (capacity >= kSmallHandle || (shift && static_cast<AlignRecord*>(block)->alignment != 8)) return false;
     ThreadMemory* mine = GetThreadMemory();
-    if (!mine) return false;
+    if (!mine || !FreeSmallBlock(mine, reinterpret_cast<uint8_t*>(data))) return false;
     ReturnMasterPointer(mine, h);
-    ReturnSmallBlock(mine, (capacity + shift + sizeof(HandleBlockHeader) + 7) / 16, block);
     return true;
 }
 

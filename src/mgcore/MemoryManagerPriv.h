@@ -177,7 +177,7 @@ inline void ReturnMasterPointer(ThreadMemory* mine, UHandle h) {
 void* RefillSmallBlocks(SmallChain* chain, size_t blockClass);  // a block; null when memory runs out
 void ShortenSmallChain(SmallChain* chain, size_t blockClass);   // when it has grown too long
 void ReleaseSmallBlocks(SmallChain* chain);                     // to the C library
-void FreeSharedSmallBlocks();
+bool FreeSharedSmallBlocks();                                   // false when there were none
 
 inline void* TakeSmallBlock(ThreadMemory* mine, size_t blockClass) {
     SmallChain& chain = mine->small[blockClass];
@@ -197,13 +197,19 @@ MgErr MemCheck();
 
 void CallOutOfMemoryProc(size_t size);
 
+// What is kept of freed blocks for later goes back to the C library; false when there was nothing.
+bool GiveBackFreeBlocks();
+
 // All blocks that are not kept here come through this one, so that an event log can hear of them.
 extern MallocHook gMallocHook;  // atomic
 inline void* CMalloc(size_t size, bool clear = false) {
     const MallocHook hook = __atomic_load_n(&gMallocHook, __ATOMIC_RELAXED);
     if (hook) [[unlikely]]
         hook(true);
-    void* block = clear ? __builtin_calloc(1, size) : __builtin_malloc(size);
+    const auto take = [=] { return clear ? __builtin_calloc(1, size) : __builtin_malloc(size); };
+    void* block = take();
+    if (!block && GiveBackFreeBlocks()) [[unlikely]]
+        block = take();
     if (hook) [[unlikely]]
         hook(false);
     return block;
@@ -213,7 +219,7 @@ inline void* CMalloc(size_t size, bool clear = false) {
 void BufferCacheCreate();
 void BufferCacheDestroy();
 void BufferCacheTrim();
-void BufferCacheFlush();
+bool BufferCacheFlush();  // false when there was nothing
 void ReadBufferCacheConfig();
 bool BufferCacheAccepts(uint64_t capacity);
 void BufferCacheAdd(uint8_t* data, uint64_t capacity);

@@ -76,7 +76,14 @@ void ReleaseSmallBlocks(SmallChain* chain) {
     *chain = {};
 }
 
-void FreeSharedSmallBlocks() {
+bool FreeSharedSmallBlocks() {
+    bool hasFreed = false;
     for (size_t i = 0; i < kSmallClasses; i++)
-        while (SmallBlock* chain = TakeChain(i)) FreeAll(chain);
+        for (; SmallBlock* chain = TakeChain(i); hasFreed = true) FreeAll(chain);
+    return hasFreed;
+}
+
+bool GiveBackFreeBlocks() {
+    const bool hasFreed = FreeSharedSmallBlocks();
+    return BufferCacheFlush() || hasFreed;
 }

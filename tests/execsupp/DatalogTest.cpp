@@ -174,34 +174,38 @@ TEST_F(Datalog, ALogThatIsWrittenAnewStaysLocked) {
     EXPECT_EQ('w', MayOthers(m_folder / "log"));
 }
 
+// Both begin it at once, too.
 TEST_F(Datalog, TwoProcessesShareALog) {
     constexpr int kEach = 300;
-    MagicCookie refnum;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
-    EXPECT_EQ(0, RTFPClose(refnum));
-    const auto write = [&](const char* text) {
-        MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &refnum);
-        for (int i = 0; i < kEach && !err; i++) err = Append(refnum, {text});
-        return err ? err : RTFPClose(refnum);
-    };
-    const pid_t child = fork();
-    if (!child) _exit(write("theirs") != 0);
-    EXPECT_EQ(0, write("ours"));
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(0, status);
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
-    int counts[2] = {};
-    for (int i = 0; i < 2 * kEach; i++) counts[Next(refnum) == "theirs"]++;
-    EXPECT_EQ(kEach, counts[0]);
-    EXPECT_EQ(kEach, counts[1]);
-    EXPECT_EQ("4", Next(refnum));
-    EXPECT_EQ(0, RTFPClose(refnum));
+    for (const bool isRemote : {false, true}) {
+        const RemoteDisk disk(isRemote);
+        MagicCookie refnum;
+        const auto write = [&](const char* text) {
+            MgErr err = OpenLog("string", kFileOpenOrCreate, kOpenReadWrite, &refnum);
+            for (int i = 0; i < kEach && !err; i++) err = Append(refnum, {text});
+            return err ? err : RTFPClose(refnum);
+        };
+        const pid_t child = fork();
+        if (!child) _exit(write("theirs") != 0);
+        EXPECT_EQ(0, write("ours"));
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
+        int counts[2] = {};
+        for (int i = 0; i < 2 * kEach; i++) counts[Next(refnum) == "theirs"]++;
+        EXPECT_EQ(kEach, counts[0]);
+        EXPECT_EQ(kEach, counts[1]);
+        EXPECT_EQ("4", Next(refnum));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        std::filesystem::remove(m_folder / "log");
+    }
 }
 
 TEST_F(Datalog, NoRecordIsLostWhileAnotherProcessWritesTheLogAnew) {
     constexpr int kRecords = 300;
     for (const bool hasTwoNames : {false, true}) {
+        const RemoteDisk disk(!hasTwoNames);
         MagicCookie refnum;
         EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
         if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");

@@ -1,5 +1,7 @@
 /* Eight threads make, resize and free a million handles, of which the engine finds none left at its end. Handles that grow
- * step by step keep their contents. With guards on, the engine reports who writes past a block. */
+ * step by step keep their contents, and once they are free others use their memory. With guards on, the engine reports
+ * who writes past a block. */
+#include <malloc.h>
 #include <pthread.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -80,6 +82,17 @@ static size_t GrowInTurn(void) {
     return wrong;
 }
 
+/* As programs make texts: of all sizes, again and again. Answers the kilobytes that stay. */
+static size_t MakeTexts(void) {
+    const size_t before = mallinfo2().uordblks;
+    for (size_t i = 0; i < 400000; i++) {
+        UHandle text = DSNewHandle(4);
+        if (!text || DSSetHandleSize(text, 40 + i % 900)) return SIZE_MAX;
+        DSDisposeHandle(text);
+    }
+    return (mallinfo2().uordblks - before) / 1024;
+}
+
 /* The engine reads the variable when it is loaded: a process of its own for the guards. */
 static int RunWithGuards(const char* self) {
     setenv("QXGuardBytes", "check", 1);
@@ -97,6 +110,8 @@ int main(int argc, char** argv) {
         (*h)[100] = 0;
         if (DSDisposeHandle(h) != kErrBadZone) return 2;
         if (!strstr(gDamage, "overrun") || !strstr(gDamage, "handle of 100 bytes")) return 3;
+    } else if (MakeTexts() > 4096) {
+        return 7;
     } else if (RunThreads() || GrowInTurn()) {
         return 4;
     }
