@@ -1,5 +1,6 @@
 // The host of a real-time target: the line to it, and how the VIs of a context run there.
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <new>
 
@@ -239,6 +240,16 @@ MgErr SendDebugPrintingToTarget(uint64_t context, bool on) {
 RTHostConnection::RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
     : RTConnection(itsPeer, itsPeerName, itsContext) {}
 
+// A number that it gets each time it is started; zeros when it doesn't tell.
+static QXGuidType StartOfThisMachine() {
+    QXGuidType start = {};
+    char text[kGuidTextSize] = {};
+    if (FILE* const file = std::fopen("/proc/sys/kernel/random/boot_id", "re")) {
+        if (std::fgets(text, sizeof text, file)) StringToQXGuid(text, &start);
+        std::fclose(file);
+    }
+    return start;
+}
 Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::string& peerName, uint64_t context,
                                               MgErr* err) {
     uint32_t socket = 0, panels = 0;
@@ -253,8 +264,10 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     made->Open(socket);
     made->SetGreeted();
     made->ReadOn();
-    RTMessage answer;
-    *err = made->Ask(RTMessage(kOpHello, kRunningVersion), &answer, kConnectMs);
+    RTMessage greeting(kOpHello, kRunningVersion), answer;
+    const QXGuidType start = StartOfThisMachine();
+    std::memcpy(&greeting.words[10], &start, sizeof start);
+    *err = made->Ask(std::move(greeting), &answer, kConnectMs);
     made->m_platform = answer.words[RTMessage::kFirst];
     QXContext* const its = QXContext::Find(context);
     if (!*err && !its) *err = kErrNoContext;
