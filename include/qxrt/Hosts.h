@@ -179,7 +179,7 @@ typedef struct QXHostFunctions {
     QXHostType (*GetWaveformDataType)(QXHostType waveform);
     int32_t (*IsTypeValid)(QXHostType type);
     /* Called on the user interface's thread when an error of the engine, such as no memory, has ended a program that
-     * nobody calls. 1: it is there already, or wasn't. */
+     * nobody calls. 1: it is there already, or wasn't. What the hook uses may go once it is unregistered. */
     MgErr (*RegisterHook)(void (*hook)(void* vi));
     MgErr (*UnregisterHook)(void (*hook)(void* vi));
     QXHostType (*GetLibraryPropertyType)(uint32_t property);

@@ -1,6 +1,10 @@
 #include "execsys/Clumps.h"
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <new>
 #include <utility>
@@ -598,28 +602,57 @@ int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue) {
     return enqueue ? EnQRunQ(&element) : result;
 }
 
-static std::mutex gGoHooksMutex;  // hosts change the list from any thread, also while it is called
-static std::vector<GoHook>& GoHooks() {
+// Hosts change the list from any thread, also while it is called. Who takes a hook away may unload its library, or free
+// what it uses, in the next moment: no other thread is in it then.
+namespace {
+struct GoHookCall {
+    const GoHook hook;
+    const pthread_t thread;
+    GoHookCall* next;
+};
+std::mutex gGoHooksMutex;  // guards what follows, and the list
+GoHookCall* gGoHookCalls;
+std::condition_variable gGoHookHasReturned;
+std::vector<GoHook>& GoHooks() {
     return MGSingleton<std::vector<GoHook>>();
 }
+bool IsGoHook(GoHook hook) {
+    const std::vector<GoHook>& hooks = GoHooks();
+    return std::find(hooks.begin(), hooks.end(), hook) != hooks.end();
+}
+}  // namespace
 MgErr RegisterGoHook(GoHook hook) try {
     const std::lock_guard lock(gGoHooksMutex);
-    std::vector<GoHook>& hooks = GoHooks();
-    if (!hook || std::find(hooks.begin(), hooks.end(), hook) != hooks.end()) return kErrBadArg;
-    hooks.push_back(hook);
+    if (!hook || IsGoHook(hook)) return kErrBadArg;
+    GoHooks().push_back(hook);
     return kErrNone;
 } catch (const std::bad_alloc&) {
     return kErrNoMemory;
 }
 MgErr UnregisterGoHook(GoHook hook) {
-    const std::lock_guard lock(gGoHooksMutex);
-    return std::erase(GoHooks(), hook) ? kErrNone : MgErr{kErrBadArg};
+    constexpr std::chrono::seconds kMostWait(5);  // the hook may itself wait for who takes it away
+    std::unique_lock lock(gGoHooksMutex);
+    if (!std::erase(GoHooks(), hook)) return kErrBadArg;
+    gGoHookHasReturned.wait_for(lock, kMostWait, [hook] {
+        for (const GoHookCall* call = gGoHookCalls; call; call = call->next)
+            if (call->hook == hook && call->thread != pthread_self()) return false;
+        return true;
+    });
+    return kErrNone;
 }
 void CallGoHooks(void* argument) {
-    std::vector<GoHook> hooks;
-    {
-        const std::lock_guard lock(gGoHooksMutex);
-        hooks = GoHooks();
+    std::unique_lock lock(gGoHooksMutex);
+    const std::vector<GoHook> hooks = GoHooks();
+    for (const GoHook hook : hooks) {
+        if (!IsGoHook(hook)) continue;  // any more
+        GoHookCall call = {hook, pthread_self(), gGoHookCalls};
+        gGoHookCalls = &call;
+        lock.unlock();
+        hook(argument);
+        lock.lock();
+        GoHookCall** place = &gGoHookCalls;
+        while (*place != &call) place = &(*place)->next;
+        *place = call.next;
+        gGoHookHasReturned.notify_all();
     }
-    for (const GoHook hook : hooks) hook(argument);
 }

@@ -46,5 +46,5 @@ int32_t StartTopLevelElement(DSHeader* header, int32_t priority, bool enqueue);
 // Who wants to know of programs whose run an error has ended. 1: null, or registered already, or not registered.
 using GoHook = void (*)(void* argument);
 MgErr RegisterGoHook(GoHook hook);
-MgErr UnregisterGoHook(GoHook hook);
+MgErr UnregisterGoHook(GoHook hook);  // waits until no other thread is in it, 5 s at most
 void CallGoHooks(void* argument);

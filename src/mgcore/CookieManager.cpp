@@ -6,6 +6,10 @@
 //
 // An entry's first word holds its generation and its reference count; disposing clears it before anything else of the
 // entry changes. Who reads a record without the lock looks at that word again afterwards.
+//
+// Generations come again after 4095 new cookies. So slots rest when they have been freed, and the one that has rested
+// longest is taken: whoever keeps the number of a file that was closed doesn't reach another one by it until millions
+// have been opened.
 #include "mgcore/CookieManager.h"
 
 #include <cstring>
@@ -22,10 +26,11 @@ constexpr uint32_t kSlots = 1u << kSlotBits;
 constexpr uint32_t kSlotMask = kSlots - 1;  // also the mask of the reference count
 constexpr uint32_t kInUse = UINT32_MAX;
 constexpr uint32_t kLeafEntries = 64;
+constexpr uint32_t kMostResting = 4 * 4095 + 4;  // no multiple of 4095, nor a little less than one
 
 struct CookieEntry {
     uint32_t generationAndCount;  // 0 when free
-    uint32_t next;                // kInUse, or the next free slot
+    uint32_t next;                // kInUse, or the slot that was freed next
     uint64_t info[1];             // whole words, the last one filled up
 };
 
@@ -103,10 +108,8 @@ public:
         if (!*place) {
             void* leaf = DSNewPClr(size_t{kLeafEntries} * m_entrySize);
             if (!leaf) return nullptr;
-            const uint32_t first = slot / kLeafEntries * kLeafEntries;
-            for (uint32_t i = 0; i < kLeafEntries; ++i) EntryOf(leaf, i)->next = first + i + 1;
             Store(*place, leaf);
-            if (!first) Store(m_firstLeaf, leaf);
+            if (slot < kLeafEntries) Store(m_firstLeaf, leaf);
         }
         return EntryOf(*place, slot);
     }
@@ -171,10 +174,11 @@ private:
 struct JarRecord {
     ThMutex mutex;        // "JarRights": guards all changes but those of reference counts
     uint32_t generation;  // of the next cookie, 1 to 4095
+    uint32_t firstNew;    // slot that no cookie has had; of those below it all that aren't live rest
     PouchTree* tree;
     uint32_t infoSize;
     uint32_t entrySize;
-    uint32_t freeHead;  // kSlots when the jar is full
+    uint32_t firstFreed, lastFreed;  // if any rest
     uint32_t liveCount;
     int32_t refCounted;
 };
@@ -198,11 +202,30 @@ CookieEntry* FindLive(const JarRecord* jar, MagicCookie cookie) {
     return entry && IsLive(jar, Load(entry->generationAndCount), cookie) ? entry : nullptr;
 }
 
+uint32_t CountRestingLocked(const JarRecord* jar) {
+    return jar->firstNew - jar->liveCount;
+}
 void FreeEntryLocked(JarRecord* jar, uint32_t slot, CookieEntry* entry) {
     StoreInfo(entry, nullptr, jar->infoSize);
-    entry->next = jar->freeHead;
-    jar->freeHead = slot;
+    entry->next = 0;
+    if (CountRestingLocked(jar))
+        jar->tree->Find(jar->lastFreed)->next = slot;
+    else
+        jar->firstFreed = slot;
+    jar->lastFreed = slot;
     Store(jar->liveCount, jar->liveCount - 1);
+}
+CookieEntry* TakeEntryLocked(JarRecord* jar, uint32_t* slot) {  // null when the jar is full or memory runs out
+    const uint32_t resting = CountRestingLocked(jar);
+    CookieEntry* entry = nullptr;
+    if (resting < kMostResting && jar->firstNew < kSlots) entry = jar->tree->FindOrMake(*slot = jar->firstNew);
+    if (entry) {
+        jar->firstNew++;
+    } else if (resting) {
+        entry = jar->tree->Find(*slot = jar->firstFreed);
+        jar->firstFreed = entry->next;
+    }
+    return entry;
 }
 
 MagicCookieJar MCCreateJar(uint32_t infoSize, int32_t refCounted) {
@@ -249,13 +272,11 @@ MagicCookie MCNewCookie(MagicCookieJar jar, const void* info) {
     if (!jar) return 0;
     JarRecord* record = *jar;
     ThMutexScope lock(record->mutex);
-    const uint32_t slot = record->freeHead;
-    if (slot >= kSlots) return 0;
-    CookieEntry* entry = record->tree->FindOrMake(slot);
+    uint32_t slot = 0;
+    CookieEntry* entry = TakeEntryLocked(record, &slot);
     if (!entry) return 0;
     const uint32_t generation = record->generation << kSlotBits;
     record->generation = record->generation == 4095 ? 1 : record->generation + 1;
-    record->freeHead = entry->next;
     entry->next = kInUse;
     Store(record->liveCount, record->liveCount + 1);
     StoreInfo(entry, info, record->infoSize);

@@ -16,7 +16,8 @@
 #include "protocols/Connection.h"
 
 enum RTOpCode : uint32_t {
-    kOpHello = 1,           // the version; answered by the target's platform and a key
+    kOpHello = 1,           // the version, and words 10 to 13: see StartOfThisMachine; answered by the target's platform
+                            // and a key
     kOpPanelLine = 2,       // the key: from now on this line carries panels, see protocols/PanelConnection.h
     kOpBye = 3,             // both say it
     kOpPing = 4,            // says that somebody is there

@@ -1,5 +1,6 @@
 // The host of a real-time target: the line to it, and how the VIs of a context run there.
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <new>
 
@@ -17,6 +18,7 @@
 #include "mgcore/Time.h"
 #include "network/connect.h"
 #include "panel/Above.h"
+#include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/RTLines.h"
@@ -239,6 +241,16 @@ MgErr SendDebugPrintingToTarget(uint64_t context, bool on) {
 RTHostConnection::RTHostConnection(const NCAddr& itsPeer, const std::string& itsPeerName, uint64_t itsContext)
     : RTConnection(itsPeer, itsPeerName, itsContext) {}
 
+// A number that it gets each time it is started; zeros when it doesn't tell.
+static QXGuidType StartOfThisMachine() {
+    QXGuidType start = {};
+    char text[kGuidTextSize] = {};
+    if (FILE* const file = std::fopen("/proc/sys/kernel/random/boot_id", "re")) {
+        if (std::fgets(text, sizeof text, file)) StringToQXGuid(text, &start);
+        std::fclose(file);
+    }
+    return start;
+}
 Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::string& peerName, uint64_t context,
                                               MgErr* err) {
     uint32_t socket = 0, panels = 0;
@@ -253,8 +265,10 @@ Held<RTHostConnection> RTHostConnection::Make(const NCAddr& peer, const std::str
     made->Open(socket);
     made->SetGreeted();
     made->ReadOn();
-    RTMessage answer;
-    *err = made->Ask(RTMessage(kOpHello, kRunningVersion), &answer, kConnectMs);
+    RTMessage greeting(kOpHello, kRunningVersion), answer;
+    const QXGuidType start = StartOfThisMachine();
+    std::memcpy(&greeting.words[10], &start, sizeof start);
+    *err = made->Ask(std::move(greeting), &answer, kConnectMs);
     made->m_platform = answer.words[RTMessage::kFirst];
     QXContext* const its = QXContext::Find(context);
     if (!*err && !its) *err = kErrNoContext;
@@ -384,10 +398,17 @@ MgErr RTHostConnection::Command(VirtualInstrument& vi, RTCommand command) {
     RTMessage question(kOpCommand, command), answer;
     question.words[RTMessage::kVI] = object ? object->ServerRef() : 0;
     if (!question.words[RTMessage::kVI]) return kErrNotThere;
+    if (IsCutOff(vi)) {  // all windows would wait with each click
+        ShowPanelAlert(vi, true);
+        RemoteFPObserver* const own = m_panels ? FindRemoteFPObserver(vi, *m_panels) : nullptr;
+        // This one makes things safe, and does no harm when it comes late.
+        if (command == kRTAbort && own && !std::exchange(own->hasSentAbort, true)) Post(std::move(question));
+        return kNCTimeout;
+    }
     // The program finds the values that the panel has now.
-    if (command != kRTAbort && m_panels)
-        if (const MgErr err = m_panels->Sync()) return err;
-    const MgErr err = Ask(std::move(question), &answer);
+    MgErr err = command != kRTAbort && m_panels ? m_panels->Sync() : MgErr{kErrNone};
+    if (!err) err = Ask(std::move(question), &answer);
+    if (err == kNCTimeout && m_panels) m_panels->SetSilent(true);  // until it is heard again
     if (err != kErrNotThere || !IsValidVI(&vi)) return err;
     // Something newer is there.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);

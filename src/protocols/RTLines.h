@@ -28,7 +28,8 @@ public:
     bool HasKey(const uint32_t* words) const;  // that the host got: another line is his, too
 
 private:
-    RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext);
+    RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext, const RTMessage& greeting);
+    bool WasRestarted(const NCAddr& newcomer, const RTMessage& greeting) const;
     void CommandAction(const RTMessage& message) override;
     uint32_t MostData(uint32_t opCode) const override;
     void CloseSelf(MgErr error) override;
@@ -38,7 +39,7 @@ private:
     MgErr Command(VirtualInstrument* vi, uint32_t command);
     void UnloadAll();
 
-    QXGuidType m_key;
+    QXGuidType m_key, m_start;
     DownloadFolder m_folder;
     std::vector<DownloadItem> m_offered;
     MgErr m_downloadError = kErrNone;

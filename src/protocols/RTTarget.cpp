@@ -175,15 +175,27 @@ void ShowPanelToHost(VirtualInstrument& vi) {
 
 // --- The line
 
-RTEmbConnection::RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext)
+RTEmbConnection::RTEmbConnection(const NCAddr& itsPeer, uint64_t itsContext, const RTMessage& greeting)
     : RTConnection(itsPeer, "host", itsContext) {
     QXGuidGenerate(&m_key);
+    std::memcpy(&m_start, &greeting.words[10], sizeof m_start);
+}
+// A host that has lost its power leaves its line, and its programs go on until that is given up, as in an outage. When
+// the same machine comes anew, nobody is left there who could go on with them.
+bool RTEmbConnection::WasRestarted(const NCAddr& newcomer, const RTMessage& greeting) const {
+    constexpr uint32_t kSilentMs = 12000;  // both ends say something each 10 s
+    QXGuidType start;
+    std::memcpy(&start, &greeting.words[10], sizeof start);
+    return newcomer.ip == peer.ip && !QXGuidEqual(start, m_start) && !QXGuidEqual(start, *QXGuidNull()) &&
+           SilenceMs() > kSilentMs;  // several machines may share an address
 }
 Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context, uint32_t socket,
                                             const RTMessage& greeting) {
     constexpr MgErr kErrOtherEngine = 1345, kErrHasHost = 1443;
-    const bool hasHost = bool(FindHost());
-    auto made = Held<RTEmbConnection>::Adopt(new (std::nothrow) RTEmbConnection(peer, context));
+    const bool isOfOtherEngine = greeting.words[RTMessage::kFirst] != kRunningVersion;
+    Held<RTEmbConnection> host = FindHost();
+    if (host && !isOfOtherEngine && host->WasRestarted(peer, greeting)) std::exchange(host, {})->CloseNow(kNCClosed);
+    auto made = Held<RTEmbConnection>::Adopt(new (std::nothrow) RTEmbConnection(peer, context, greeting));
     if (!made || made->Register()) {
         NCClose(socket);
         return {};
@@ -193,9 +205,7 @@ Held<RTEmbConnection> RTEmbConnection::Make(const NCAddr& peer, uint64_t context
     made->SetGreeted();
     RTMessage answer(kOpAnswer, GetOwnPlatform().GetCode());
     std::memcpy(&answer.words[10], &made->m_key, sizeof made->m_key);
-    const MgErr verdict = greeting.words[RTMessage::kFirst] != kRunningVersion ? kErrOtherEngine
-                          : hasHost                                            ? kErrHasHost
-                                                                               : MgErr{kErrNone};
+    const MgErr verdict = isOfOtherEngine ? kErrOtherEngine : host ? kErrHasHost : MgErr{kErrNone};
     answer.words[RTMessage::kError] = static_cast<uint32_t>(verdict);
     made->Answer(greeting, std::move(answer));
     if (verdict) {

@@ -44,7 +44,6 @@ VIRef* RefTables::PeekVIRefLocked(uint32_t refnum) const {
 Held<ServerRef> RefTables::ForgetNumberLocked(uint32_t refnum) {
     ServerRef* record = nullptr;
     if (!refnum || !m_jar.IsValid() || m_jar.DisposeCookie(refnum, &record)) return {};
-    if (!m_jar.JarSize()) m_jar.Dispose();
     return Held<ServerRef>::Adopt(record);
 }
 std::vector<Held<ServerRef>> RefTables::TakeProjectRefsLocked(uint64_t context) {

@@ -45,7 +45,7 @@ public:
     std::vector<Held<ServerRef>> TakeProjectRefsLocked(uint64_t context);
 
 private:
-    CookieJar<ServerRef*> m_jar;  // there while it has cookies
+    CookieJar<ServerRef*> m_jar;  // made for the first one; it stays, so that old numbers don't reach new records
 };
 RefTables& TheRefs();
 using RefLock = std::lock_guard<std::mutex>;

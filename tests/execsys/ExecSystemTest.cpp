@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <thread>
 #include <vector>
@@ -69,6 +71,30 @@ TEST(GoHooksTest, EachIsCalledOnce) {
     EXPECT_EQ(1, count);
     EXPECT_EQ(0, UnregisterGoHook(hook));
     EXPECT_EQ(1, UnregisterGoHook(hook));
+}
+
+// A host frees what its hook uses as soon as it has taken it away.
+TEST(GoHooksThreadTest, OneThatIsTakenAwayIsInNoCall) {
+    struct Host {
+        std::atomic<int32_t> state{0};
+        static void Hook(void* its) {
+            auto& state = static_cast<Host*>(its)->state;
+            state = 1;
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            state = 2;
+        }
+        static void TakesItselfAway(void* its) { static_cast<Host*>(its)->state = UnregisterGoHook(TakesItselfAway); }
+    } host;
+    ASSERT_EQ(0, RegisterGoHook(Host::Hook));
+    std::thread engine(CallGoHooks, &host);
+    while (!host.state) std::this_thread::yield();
+    EXPECT_EQ(0, UnregisterGoHook(Host::Hook));
+    EXPECT_EQ(2, host.state);
+    engine.join();
+
+    ASSERT_EQ(0, RegisterGoHook(Host::TakesItselfAway));
+    CallGoHooks(&host);
+    EXPECT_EQ(0, host.state) << "without a wait for itself";
 }
 
 TEST_F(ExecSystemThreadTest, EveryElementRunsToItsEnd) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <set>
 #include <thread>
+#include <vector>
 
 #include "DebugCapture.h"
 #include "mgcore/MemoryManager.h"
@@ -18,7 +19,7 @@ uint32_t Generation(MagicCookie cookie) {
     return cookie / kSlots;
 }
 
-TEST(CookieManagerTest, RefusesStaleCookiesOfReusedSlots) {
+TEST(CookieManagerTest, RefusesStaleCookies) {
     MagicCookieJar jar = MCNewJar();
     uint64_t info = 11, out = 0;
     const MagicCookie first = MCNewCookie(jar, &info);
@@ -32,7 +33,6 @@ TEST(CookieManagerTest, RefusesStaleCookiesOfReusedSlots) {
     EXPECT_EQ(11u, out);
     info = 33;
     const MagicCookie third = MCNewCookie(jar, &info);
-    EXPECT_EQ(0u, Slot(third));
     void* ptr = &out;
     for (MagicCookie bad : {first, MagicCookie{0}, MagicCookie{1}, third + 70, third + 100000}) {
         out = 5;
@@ -68,6 +68,24 @@ TEST(CookieManagerTest, GenerationsNeverReachZero) {
         ASSERT_EQ(0, jar.DisposeCookie(cookie));
     }
     jar.Dispose();
+}
+
+// A program keeps the number of a file that it has closed, and opens others, one after the other or a few at a time.
+TEST(CookieManagerTest, OldCookiesDontComeAgainAmongAMillionNewOnes) {
+    for (const size_t atOnce : {1, 2, 15}) {
+        CookieJar<uint64_t> jar;
+        ASSERT_EQ(0, jar.Create());
+        const MagicCookie old = jar.NewCookie(1);
+        jar.DisposeCookie(old);
+        std::vector<MagicCookie> open(atOnce);
+        for (size_t i = 0; i < 1000000; i++) {
+            MagicCookie& next = open[i % atOnce];
+            ASSERT_EQ(next == 0, jar.DisposeCookie(next));
+            next = jar.NewCookie(2);
+            ASSERT_NE(old, next) << i;
+        }
+        jar.Dispose();
+    }
 }
 
 TEST(CookieManagerTest, FillsEverySlotThenRefuses) {
@@ -177,7 +195,7 @@ TEST(CookieManagerThreadTest, ReadersNeverSeeAnotherRecord) {
             }
         });
     MagicCookie cookie = jar.NewCookie(0);
-    for (int i = 0; i < 20000; ++i) {
+    for (int i = 0; i < 40000; ++i) {
         const MagicCookie old = cookie;
         cookie = jar.NewCookie(Generation(old) % 4095 + 1);
         __atomic_store_n(&shared, cookie, __ATOMIC_RELEASE);

@@ -1,5 +1,7 @@
 // A real-time target whose host sends anything: whole messages of every kind, in any order. The VI is a sound one, as
 // its code may do anything.
+#include <optional>
+
 #include "Fuzz.h"
 #include "execsys/LoadingPrograms.h"
 #include "network/connect.h"
@@ -59,6 +61,7 @@ protected:
             } while (answer->words[RTMessage::kQuestion] != m_number);
             return true;
         }
+        void PullCable() { m_socket.PullCable(); }
 
     private:
         PumpedSocket m_socket;
@@ -123,6 +126,34 @@ TEST_F(RTTargetFuzzThreadTest, HostsDoNoHarm) {
         }
     });
     EXPECT_LT(all / 4, opened);
+}
+
+// Its old line is there for minutes. Another machine at the same address, such as a router's, must not end what runs.
+using RTTargetThreadTest = RTTargetFuzzThreadTest;
+TEST_F(RTTargetThreadTest, AHostComesBackWhenItsMachineWasRestarted) {
+    constexpr MgErr kErrHasHost = 1443;
+    const auto greet = [this](Line& line, uint32_t start) {
+        RTMessage greeting(kOpHello, kRunningVersion), answer;
+        greeting.words[10] = start;
+        EXPECT_TRUE(line.Ask(greeting, &answer));
+        return answer.Error();
+    };
+    Line host(port);
+    ASSERT_EQ(0, greet(host, 1));
+    for (const uint32_t start : {0, 1, 2}) {
+        Line other(port);
+        EXPECT_EQ(kErrHasHost, greet(other, start)) << "the host is there";
+    }
+    host.PullCable();
+    std::optional<Line> again;
+    EXPECT_TRUE(PumpFor([&, triedMs = MilliSecs()]() mutable {
+        if (MilliSecs() - triedMs < 1000) return false;
+        triedMs = MilliSecs();
+        EXPECT_EQ(kErrHasHost, greet(again.emplace(port), 1)) << "its machine runs on";
+        return !greet(again.emplace(port), 2);
+    }));
+    RTMessage answer;
+    EXPECT_TRUE(again->Ask(RTMessage(kOpMemoryFigures), &answer));
 }
 
 }  // namespace
