@@ -93,14 +93,25 @@ private:
     bool m_hasRunOut = false;
 };
 
-bool IsLost(const OpenFile& file, const DatalogType& log, uint32_t record, uint64_t context) {
+// Of the first size bytes of the file, which may be left as zeros.
+uint64_t WrittenOf(const OpenFile& file, uint64_t size) {
+    const int fd = FDescriptor(file.Get());
+    const auto end = static_cast<int64_t>(size);
+    char last = 0;
+    const bool mayBeLeft = size && pread(fd, &last, 1, end - 1) == 1 && !last;
+    return mayBeLeft ? static_cast<uint64_t>(WrittenSize(fd, end)) : size;
+}
+
+bool IsLost(const OpenFile& file, const DatalogType& log, uint32_t record, uint64_t written, uint64_t context) {
+    uint64_t start;
     if (const MgErr err = SeekRecord(file, log, record)) return err == kErrEOF;
+    if (FMTell64(file.Get(), &start)) return false;
     const FlatForm form = FormOf(log.header.format, context);
     RecordInput in(file.Get());
     QXDataReader reader(&in, form.version, form.context, form.order, QXDataReader::kFromFile);
     MgErr err = kErrNone;
     log.record.ReadData(reader, nullptr, 1, &err);  // takes no memory, whatever a damaged count says
-    return (err || reader.Status()) && in.HasRunOut();
+    return ((err || reader.Status()) && in.HasRunOut()) || start + in.Position() > written;
 }
 
 // After a power failure the header may tell of records that never got to the disk. They are none: others come at their
@@ -112,19 +123,21 @@ MgErr FindLostRecords(const OpenFile& file, const DatalogType& log, uint64_t con
     if (const MgErr err = FGetEOF64(file.Get(), &file->logEnd)) return err;
     if (const size_t size = SavedElementSize(log.record, FormOf(log.header.format))) {
         const uint64_t room = file->logEnd - std::min(file->logEnd, log.dataStart);
-        file->logHas = static_cast<uint32_t>(std::min<uint64_t>(count, room / size));
-    } else if (IsLost(file, log, count - 1, context)) {
+        const uint64_t end = log.dataStart + std::min<uint64_t>(count, room / size) * size;
+        const uint64_t written = WrittenOf(file, end);
+        file->logHas = static_cast<uint32_t>((written - std::min(written, log.dataStart)) / size);
+    } else if (const uint64_t written = WrittenOf(file, file->logEnd); IsLost(file, log, count - 1, written, context)) {
         // From the end: an older gap takes none of the records behind it away.
         uint32_t whole = 0, lost = count - 1;
         for (uint32_t step = 1; step <= lost && !whole; step *= 2) {
-            if (IsLost(file, log, lost - step, context))
+            if (IsLost(file, log, lost - step, written, context))
                 lost -= step;
             else
                 whole = lost - step + 1;
         }
         while (whole < lost) {
             const uint32_t middle = whole + (lost - whole) / 2;
-            if (IsLost(file, log, middle, context))
+            if (IsLost(file, log, middle, written, context))
                 lost = middle;
             else
                 whole = middle + 1;
@@ -615,6 +628,16 @@ MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64
     file->record = static_cast<uint32_t>(place);
     if (position) *position = place;
     return place == target ? kErrNone : kErrEOF;
+}
+
+MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count) {
+    const OpenFile file(refnum);
+    DatalogType log;
+    if (!file) return kErrBadArg;
+    if (LoadLog(file, &log))  // records of a class that isn't loaded are records, too
+        if (const MgErr err = ReadDatalogHeader(file.Get(), &log.header)) return err;
+    *count = log.header.count;
+    return kErrNone;
 }
 
 bool IsDatalogFull(MagicCookie refnum) {

@@ -8,7 +8,9 @@
 #include "DebugCapture.h"
 #include "DiskWatch.h"
 #include "execsupp/Files.h"
+#include "mgcore/AutoDescriptor.h"
 #include "mgcore/Endianizer.h"
+#include "mgcore/FileReplacement.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -483,6 +485,43 @@ TEST_F(Datalog, OnlyWhatIsCutShortIsLost) {
     m_folder.Write("log", whole);
     EXPECT_EQ(0, Append(refnum, {"new"}));
     expectRecords(3);
+}
+
+// The file had room on the disk for its last records, but the power failed before they were written there.
+TEST_F(Datalog, RoomThatWasNeverWrittenHoldsNoRecords) {
+    constexpr size_t kCount = 2000;
+    DebugCapture capture;
+    for (const char* text : {"i64", "string"}) {
+        const uint32_t type = Type(text), log = LogType(text);
+        MagicCookie refnum;
+        const auto countOf = [&] {
+            int64_t count = -1;
+            EXPECT_EQ(0, OpenLog(text, kFileOpen, kOpenReadWrite, &refnum));
+            EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
+            return count;
+        };
+        EXPECT_EQ(0, OpenLog(text, kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+        const LStrHandle empty = nullptr;  // as good as a number that is 0
+        for (size_t i = 0; i < kCount; i++) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        EXPECT_EQ(kCount, countOf());
+        EXPECT_EQ(0, RTFPClose(refnum));
+
+        const AutoDescriptor file(open((m_folder / "log").c_str(), O_RDWR | O_CLOEXEC));
+        const off_t size = lseek(file, 0, SEEK_END), written = size / 8192 * 4096;
+        ASSERT_EQ(0, ftruncate(file, written));
+        if (fallocate(file, 0, 0, size) || WrittenSize(file, size) == size) GTEST_SKIP() << "this disk doesn't tell";
+        const int64_t left = countOf();
+        EXPECT_GT(kCount, left);
+        EXPECT_LT(0, left);
+        if (text == "i64"s) {
+            EXPECT_EQ((written - (size - off_t{8 * kCount})) / 8, left);
+        }
+        EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        EXPECT_EQ(left + 1, countOf());
+        EXPECT_EQ(0, RTFPClose(refnum));
+    }
 }
 
 TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
