@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <atomic>
 #include <csignal>
 #include <thread>
 
@@ -271,6 +272,44 @@ TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
     }
 }
 
+// A large log takes minutes to be written anew, and programs that measure go on.
+TEST_F(DatalogThread, NobodyWaitsWhileALogIsWrittenAnew) {
+    MagicCookie first, second;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
+    EXPECT_EQ(0, Append(first, Names(0, 5000)));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
+    std::atomic<bool> isDone = false;
+    std::thread remover([&] {
+        const uint8_t marks[] = {1};
+        EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 1));
+        isDone = true;
+    });
+    size_t added = 0;
+    while (!isDone) EXPECT_EQ(0, Append(second, Names(5000 + added++, 1)));
+    remover.join();
+    EXPECT_LT(5u, added);
+    for (size_t i = 1; i < 5000 + added; i++) ASSERT_EQ("record " + std::to_string(i), Next(first));
+    EXPECT_EQ("4", Next(first));
+
+    // Who cuts it meanwhile, and goes on there, is not written over by what was.
+    EXPECT_EQ(0, Append(first, Names(0, 5000)));
+    MgErr err = kErrNone;
+    isDone = false;
+    remover = std::thread([&] {
+        err = RemoveDatalogRecords(first, nullptr, 0);
+        isDone = true;
+    });
+    const uint32_t log = LogType("string");
+    EXPECT_EQ(0, FPSetNumRecords(second, &m_map, log, 1));
+    EXPECT_EQ(0, Append(second, {"new"}));
+    remover.join();
+    int64_t last = -1;
+    EXPECT_EQ(0, Seek(first, 1, &last));
+    EXPECT_EQ(1, last) << err;
+    EXPECT_EQ("new", Next(first));
+    for (const MagicCookie refnum : {first, second}) EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 TEST_F(Datalog, CutLogsGoOn) {
     MagicCookie refnum;
     EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
@@ -517,10 +556,15 @@ TEST_F(Datalog, RoomThatWasNeverWrittenHoldsNoRecords) {
         if (text == "i64"s) {
             EXPECT_EQ((written - (size - off_t{8 * kCount})) / 8, left);
         }
-        EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
-        EXPECT_EQ(0, RTFPClose(refnum));
-        EXPECT_EQ(left + 1, countOf());
-        EXPECT_EQ(0, RTFPClose(refnum));
+        const MagicCookie reader = refnum;
+        EXPECT_EQ(left, countOf());
+        for (size_t i = 0; i < kCount - left; i++) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
+        for (const MagicCookie one : {reader, refnum}) {
+            int64_t last = -1;
+            EXPECT_EQ(0, FPSeek(one, &m_map, log, 1, nullptr, &last, 0));
+            EXPECT_EQ(kCount - 1, last);
+            EXPECT_EQ(0, RTFPClose(one));
+        }
     }
 }
 
