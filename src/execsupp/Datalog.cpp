@@ -93,14 +93,25 @@ private:
     bool m_hasRunOut = false;
 };
 
-bool IsLost(const OpenFile& file, const DatalogType& log, uint32_t record, uint64_t context) {
+// Of the first size bytes of the file, which may be left as zeros.
+uint64_t WrittenOf(const OpenFile& file, uint64_t size) {
+    const int fd = FDescriptor(file.Get());
+    const auto end = static_cast<int64_t>(size);
+    char last = 0;
+    const bool mayBeLeft = size && pread(fd, &last, 1, end - 1) == 1 && !last;
+    return mayBeLeft ? static_cast<uint64_t>(WrittenSize(fd, end)) : size;
+}
+
+bool IsLost(const OpenFile& file, const DatalogType& log, uint32_t record, uint64_t written, uint64_t context) {
+    uint64_t start;
     if (const MgErr err = SeekRecord(file, log, record)) return err == kErrEOF;
+    if (FMTell64(file.Get(), &start)) return false;
     const FlatForm form = FormOf(log.header.format, context);
     RecordInput in(file.Get());
     QXDataReader reader(&in, form.version, form.context, form.order, QXDataReader::kFromFile);
     MgErr err = kErrNone;
     log.record.ReadData(reader, nullptr, 1, &err);  // takes no memory, whatever a damaged count says
-    return (err || reader.Status()) && in.HasRunOut();
+    return ((err || reader.Status()) && in.HasRunOut()) || start + in.Position() > written;
 }
 
 // After a power failure the header may tell of records that never got to the disk. They are none: others come at their
@@ -109,22 +120,25 @@ MgErr FindLostRecords(const OpenFile& file, const DatalogType& log, uint64_t con
     const uint32_t count = log.header.count;
     file->logClaims = file->logHas = count;
     if (!count) return kErrNone;
-    if (const MgErr err = FGetEOF64(file.Get(), &file->logEnd)) return err;
+    file->logState = FileState::Of(FDescriptor(file.Get()));
+    const auto fileSize = static_cast<uint64_t>(file->logState.size);
     if (const size_t size = SavedElementSize(log.record, FormOf(log.header.format))) {
-        const uint64_t room = file->logEnd - std::min(file->logEnd, log.dataStart);
-        file->logHas = static_cast<uint32_t>(std::min<uint64_t>(count, room / size));
-    } else if (IsLost(file, log, count - 1, context)) {
+        const uint64_t room = fileSize - std::min(fileSize, log.dataStart);
+        const uint64_t end = log.dataStart + std::min<uint64_t>(count, room / size) * size;
+        const uint64_t written = WrittenOf(file, end);
+        file->logHas = static_cast<uint32_t>((written - std::min(written, log.dataStart)) / size);
+    } else if (const uint64_t written = WrittenOf(file, fileSize); IsLost(file, log, count - 1, written, context)) {
         // From the end: an older gap takes none of the records behind it away.
         uint32_t whole = 0, lost = count - 1;
         for (uint32_t step = 1; step <= lost && !whole; step *= 2) {
-            if (IsLost(file, log, lost - step, context))
+            if (IsLost(file, log, lost - step, written, context))
                 lost -= step;
             else
                 whole = lost - step + 1;
         }
         while (whole < lost) {
             const uint32_t middle = whole + (lost - whole) / 2;
-            if (IsLost(file, log, middle, context))
+            if (IsLost(file, log, middle, written, context))
                 lost = middle;
             else
                 whole = middle + 1;
@@ -156,9 +170,7 @@ MgErr LoadLog(const OpenFile& file, DatalogType* log, uint64_t context = 0) {
         if (const MgErr err = ReadDatalogHeader(file.Get(), &log->header)) return err;
     }
     if (file->logHas == file->logClaims || log->header.count != file->logClaims) return kErrNone;
-    uint64_t end;
-    if (const MgErr err = FGetEOF64(file.Get(), &end)) return err;
-    if (end != file->logEnd) return kErrNone;  // others have come since
+    if (FileState::Of(FDescriptor(file.Get())).IsOtherThan(file->logState)) return kErrNone;  // others have come since
     return ShrinkIndex(file, log, file->logHas);
 }
 
@@ -207,24 +219,36 @@ MgErr WriteElements(const OpenFile& file, DatalogType* log, const TDImpPtr& type
 
 // ---- Writing anew
 
-// Copies the records of a log into a new one, but for those with a mark that is not 0.
+// Copies the records of a log into a new one, from the given one on and but for those with a mark that is not 0.
 struct RecordMarks {
     const uint8_t* marks = nullptr;
     size_t count = 0;
     bool Has(uint32_t record) const { return record < count && marks[record]; }
 };
-MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, const RecordMarks& removed,
+MgErr CopyRecords(MagicCookie from, MagicCookie to, const DatalogType& log, uint32_t first, const RecordMarks& removed,
                   const void* dataSpace) {
     const AutoDSPtr<> value(DSNewPClr(log.record.DataSize() + 1));
     if (!value) return kErrNoMemory;
     MgErr err = log.record.InflateDefData(value.Get(), false, true);
-    for (uint32_t i = 0; i < log.header.count && !err; i++) {
+    for (uint32_t i = first; i < log.header.count && !err; i++) {
         err = ReadDatalogRecords(from, log.record, nullptr, value.Get(), log.record,
                                  DatalogDataVersion(log.header.format), dataSpace);
         if (!err && !removed.Has(i)) err = WriteDatalogRecords(to, log.record, value.Get(), log.record);
     }
     log.record.DeflateDataEx(value.Get(), true);
     return err;
+}
+
+// The bytes of the last record, or the first of them. They change when others cut the log, and add records there.
+std::string LastRecordBytes(const OpenFile& file, const DatalogType& log) {
+    constexpr uint64_t kMost = 65536;
+    uint64_t start, end;
+    if (!log.header.count || SeekRecord(file, log, log.header.count - 1) || FMTell64(file.Get(), &start)) return {};
+    const size_t size = SavedElementSize(log.record, FormOf(log.header.format));
+    if (size || FGetEOF64(file.Get(), &end)) end = start + size;
+    std::string bytes(std::min(end - start, kMost), 0);
+    const ssize_t got = pread(FDescriptor(file.Get()), bytes.data(), bytes.size(), static_cast<off_t>(start));
+    return bytes.substr(0, static_cast<size_t>(std::max<ssize_t>(got, 0)));
 }
 
 }  // namespace
@@ -449,11 +473,23 @@ bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
     return !err && check.format;
 }
 
-// Until the new file is complete the old one stays as it is; the refnum goes on with the new one.
-static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t access, uint16_t deny, DatalogType log,
+// Until the new file is complete the old one stays as it is; the refnum goes on with the new one. Others may add
+// records all the time: only while the last of them are copied do they wait.
+static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t access, uint16_t deny,
                         const RecordMarks& removed, const void* dataSpace) {
     AutoPath old;
     FExtInfoRec info;
+    DatalogType log;
+    std::string last;
+    const File former = file.Get();
+    {
+        const LogChange nobodyWrites(file);
+        if (nobodyWrites.Error()) return nobodyWrites.Error();
+        if (file.Get() != former)
+            return kErrFileBusy;  // others have written it anew: the marks are not for its records
+        if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
+        last = LastRecordBytes(file, log);
+    }
     if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
     if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
     // A damaged index may lead to the same records again and again, for as many as a wrong count says.
@@ -465,7 +501,18 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     if (const MgErr err = fresh.Begin(old.Get()->ToString(PathRefFormatUnix()), info.permissions)) return err;
     if (const MgErr err = NewLogIn(fresh, file->path, log.record, &freshLog)) return err;
     file->record = 0;
-    MgErr err = CopyRecords(refnum, freshLog, log, removed, dataSpace);
+    MgErr err = CopyRecords(refnum, freshLog, log, 0, removed, dataSpace);
+    if (!err) err = FFlush(OpenFile(freshLog).Get());
+
+    const LogChange change(file);
+    if (!err) err = change.Error();
+    DatalogType now;
+    if (!err) err = LoadLog(file, &now, DataSpaceContext(dataSpace));
+    // Others may have done the same, or cut it: what was copied are not its records any more.
+    if (!err &&
+        (file.Get() != former || now.header.count < log.header.count || !LastRecordBytes(file, log).starts_with(last)))
+        err = kErrFileBusy;
+    if (!err) err = CopyRecords(refnum, freshLog, now, log.header.count, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
     if (!err) err = fresh.Finish(true, true);  // others wait until they can see that the log was replaced
     if (err) return err;
@@ -491,24 +538,16 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
     return TryMgErr([&]() -> MgErr {
-        const LogChange change(file);
-        if (change.Error()) return change.Error();
         DatalogType log;
         if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
         if (log.header.format >= GetRunningVersion()) return kErrDatalogTooNew;
-        return RewriteLog(file, refnum, access, deny, log, {}, dataSpace);
+        return RewriteLog(file, refnum, access, deny, {}, dataSpace);
     });
 }
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
-    return TryMgErr([&]() -> MgErr {
-        const LogChange change(file);
-        if (change.Error()) return change.Error();
-        DatalogType log;
-        if (const MgErr err = LoadLog(file, &log)) return err;
-        return RewriteLog(file, refnum, kOpenReadWrite, kDenyWriteOnly, log, {marks, count}, nullptr);
-    });
+    return TryMgErr([&] { return RewriteLog(file, refnum, kOpenReadWrite, kDenyWriteOnly, {marks, count}, nullptr); });
 }
 
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,
@@ -569,10 +608,12 @@ MgErr WriteDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const void
         return err;
     }
     // The process may end at any time, so the system always gets everything; the disk does with each block of records.
-    const bool isSameBlock =
-        before.count && (before.count - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock;
-    err = isSameBlock ? FWriteBack(file.Get()) : FFlush(file.Get());
-    if (!err && isSameBlock) err = file.Written();
+    // A log that isn't in its place yet gets there as a whole.
+    const bool staysInMemory =
+        file->logWriters->isFresh ||
+        (before.count && (before.count - 1) / kRecordsInBlock == (log.header.count - 1) / kRecordsInBlock);
+    err = staysInMemory ? FWriteBack(file.Get()) : FFlush(file.Get());
+    if (!err && staysInMemory) err = file.Written();
     if (!err) {
         file->record = log.header.count;
         return kErrNone;
@@ -615,6 +656,16 @@ MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64
     file->record = static_cast<uint32_t>(place);
     if (position) *position = place;
     return place == target ? kErrNone : kErrEOF;
+}
+
+MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count) {
+    const OpenFile file(refnum);
+    DatalogType log;
+    if (!file) return kErrBadArg;
+    if (LoadLog(file, &log))  // records of a class that isn't loaded are records, too
+        if (const MgErr err = ReadDatalogHeader(file.Get(), &log.header)) return err;
+    *count = log.header.count;
+    return kErrNone;
 }
 
 bool IsDatalogFull(MagicCookie refnum) {

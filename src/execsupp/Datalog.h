@@ -78,6 +78,7 @@ MgErr ReadDatalogRecords(MagicCookie refnum, const TDImpPtr& record, const int32
 // mode: 0 from the start, 1 from the end, 2 from the current record. 4 for a place outside of the log; the nearest end
 // is taken then.
 MgErr SeekDatalogRecord(MagicCookie refnum, uint16_t mode, int64_t offset, int64_t* position);
+MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count);
 // Writes the log anew without the records whose mark is not 0; those behind the marks stay. When that fails the old file
 // is there as it was.
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count);

@@ -75,9 +75,7 @@ MgErr FPEOF(MagicCookie refnum, const DSTM* types, uint32_t logIndex, uint16_t m
     MgErr err = file && mode <= kMostMode ? MgErr{kErrNone} : MgErr{kErrBadArg};
     uint64_t size = 0;
     if (RecordType(types, logIndex).IsValid()) {
-        DatalogHeader header;
-        if (!err && (size32 || size64)) err = ReadDatalogHeader(file.Get(), &header);
-        if (!err) size = header.count;
+        if (!err && (size32 || size64)) err = TryMgErr([&] { return CountDatalogRecords(refnum, &size); });
     } else if (set) {
         if (!err) err = size32 || size64 ? SetSize(file.Get(), mode, size32 ? *size32 : *size64) : MgErr{kErrBadArg};
         return err ? err : file.Written();

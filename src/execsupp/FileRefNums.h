@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 
+#include "mgcore/FileReplacement.h"
 #include "mgcore/Path.h"
 #include "qxrt/FileIO.h"
 #include "tdcore/TDImpPtr.h"
@@ -23,7 +24,7 @@ struct FileRefNumInfo {
     TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
     uint32_t logClaims = 0, logHas = 0;                // how many its header told of then, and how many there were
-    uint64_t logEnd = 0;                               // of the file then
+    FileState logState;                                // of the file then
     std::shared_ptr<LogWriters> logWriters;            // shared by all that this process has open on a data log
     std::atomic<bool> disposed = false;                // who still uses it is the last
     std::recursive_mutex busy;

@@ -2,13 +2,16 @@
 
 #include <sys/resource.h>
 
+#include <atomic>
 #include <csignal>
 #include <thread>
 
 #include "DebugCapture.h"
 #include "DiskWatch.h"
 #include "execsupp/Files.h"
+#include "mgcore/AutoDescriptor.h"
 #include "mgcore/Endianizer.h"
+#include "mgcore/FileReplacement.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -273,6 +276,44 @@ TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
     }
 }
 
+// A large log takes minutes to be written anew, and programs that measure go on.
+TEST_F(DatalogThread, NobodyWaitsWhileALogIsWrittenAnew) {
+    MagicCookie first, second;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
+    EXPECT_EQ(0, Append(first, Names(0, 5000)));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
+    std::atomic<bool> isDone = false;
+    std::thread remover([&] {
+        const uint8_t marks[] = {1};
+        EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 1));
+        isDone = true;
+    });
+    size_t added = 0;
+    while (!isDone) EXPECT_EQ(0, Append(second, Names(5000 + added++, 1)));
+    remover.join();
+    EXPECT_LT(5u, added);
+    for (size_t i = 1; i < 5000 + added; i++) ASSERT_EQ("record " + std::to_string(i), Next(first));
+    EXPECT_EQ("4", Next(first));
+
+    // Who cuts it meanwhile, and goes on there, is not written over by what was.
+    EXPECT_EQ(0, Append(first, Names(0, 5000)));
+    MgErr err = kErrNone;
+    isDone = false;
+    remover = std::thread([&] {
+        err = RemoveDatalogRecords(first, nullptr, 0);
+        isDone = true;
+    });
+    const uint32_t log = LogType("string");
+    EXPECT_EQ(0, FPSetNumRecords(second, &m_map, log, 1));
+    EXPECT_EQ(0, Append(second, {"new"}));
+    remover.join();
+    int64_t last = -1;
+    EXPECT_EQ(0, Seek(first, 1, &last));
+    EXPECT_EQ(1, last) << err;
+    EXPECT_EQ("new", Next(first));
+    for (const MagicCookie refnum : {first, second}) EXPECT_EQ(0, RTFPClose(refnum));
+}
+
 TEST_F(Datalog, CutLogsGoOn) {
     MagicCookie refnum;
     EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
@@ -487,6 +528,48 @@ TEST_F(Datalog, OnlyWhatIsCutShortIsLost) {
     m_folder.Write("log", whole);
     EXPECT_EQ(0, Append(refnum, {"new"}));
     expectRecords(3);
+}
+
+// The file had room on the disk for its last records, but the power failed before they were written there.
+TEST_F(Datalog, RoomThatWasNeverWrittenHoldsNoRecords) {
+    constexpr size_t kCount = 2000;
+    DebugCapture capture;
+    for (const char* text : {"i64", "string"}) {
+        const uint32_t type = Type(text), log = LogType(text);
+        MagicCookie refnum;
+        const auto countOf = [&] {
+            int64_t count = -1;
+            EXPECT_EQ(0, OpenLog(text, kFileOpen, kOpenReadWrite, &refnum));
+            EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
+            return count;
+        };
+        EXPECT_EQ(0, OpenLog(text, kFileReplaceOrCreate, kOpenReadWrite, &refnum));
+        const LStrHandle empty = nullptr;  // as good as a number that is 0
+        for (size_t i = 0; i < kCount; i++) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
+        EXPECT_EQ(0, RTFPClose(refnum));
+        EXPECT_EQ(kCount, countOf());
+        EXPECT_EQ(0, RTFPClose(refnum));
+
+        const AutoDescriptor file(open((m_folder / "log").c_str(), O_RDWR | O_CLOEXEC));
+        const off_t size = lseek(file, 0, SEEK_END), written = size / 8192 * 4096;
+        ASSERT_EQ(0, ftruncate(file, written));
+        if (fallocate(file, 0, 0, size) || WrittenSize(file, size) == size) GTEST_SKIP() << "this disk doesn't tell";
+        const int64_t left = countOf();
+        EXPECT_GT(kCount, left);
+        EXPECT_LT(0, left);
+        if (text == "i64"s) {
+            EXPECT_EQ((written - (size - off_t{8 * kCount})) / 8, left);
+        }
+        const MagicCookie reader = refnum;
+        EXPECT_EQ(left, countOf());
+        for (size_t i = 0; i < kCount - left; i++) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
+        for (const MagicCookie one : {reader, refnum}) {
+            int64_t last = -1;
+            EXPECT_EQ(0, FPSeek(one, &m_map, log, 1, nullptr, &last, 0));
+            EXPECT_EQ(kCount - 1, last);
+            EXPECT_EQ(0, RTFPClose(one));
+        }
+    }
 }
 
 TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
