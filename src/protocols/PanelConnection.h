@@ -172,7 +172,7 @@ public:
     // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
     void Connected(uint32_t socket, const FPBytes& before = {});
     void RequestVIs();  // those that have not been, once the other end has greeted
-    uint32_t AskForSign(uint32_t dueMs) override;
+    bool AskForSign(uint32_t dueMs) override;
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;

@@ -594,11 +594,12 @@ void FPClientConnection::ShowSilence(bool isSilent) {
         RedrawAfterRemoteChange(*one->vi);
     }
 }
-uint32_t FPClientConnection::AskForSign(uint32_t dueMs) {
-    if (!IsGreeted()) return 0;
+bool FPClientConnection::AskForSign(uint32_t dueMs) {
+    constexpr uint32_t kLongestMs = 15000;  // what is clicked until then is done when the program goes on
+    if (!IsGreeted()) return true;
     const uint32_t silence = SilenceSince(&lastReceiveMs, dueMs);
     if (!AwaitsSync()) PostSync();  // more of them would only fill a slow line's window, which clicks need
-    return silence;
+    return silence <= kLongestMs;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);

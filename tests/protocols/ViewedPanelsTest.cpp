@@ -228,10 +228,11 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
     EXPECT_TRUE(HoldPanelInput(panel, click));
     EXPECT_FALSE(program->GetExecState() & kVIRuns);
 
-    constexpr uint32_t kSilenceMs = 50000;
+    constexpr uint32_t kSilenceMs = 20000;
     viewer->lastReceiveMs = MilliSecs() - kSilenceMs;
-    EXPECT_LE(kSilenceMs, viewer->AskForSign(MilliSecs()));
+    EXPECT_FALSE(viewer->AskForSign(MilliSecs()));
     EXPECT_TRUE(PumpFor([&] { return MilliSecs() - viewer->lastReceiveMs < kSilenceMs; })) << "it only had nothing new";
+    EXPECT_TRUE(viewer->AskForSign(MilliSecs()));
 
     EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVI(*shown, false));
     EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
