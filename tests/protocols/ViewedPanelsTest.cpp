@@ -247,6 +247,7 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
 
 // The program there opens a dialog by a reference, and waits for its user, who is here.
 TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
+    const AppTexts texts;
     ASSERT_NO_FATAL_FAILURE(Show());
     SaveVI<WaitsForItsControl>(folder, "dialog.vi", 1, nullptr, 0, true);
     OpenRequest request;
@@ -263,6 +264,7 @@ TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     const RemoteFPObserver* const ofDialog = FindRemoteFPObserver(*viewer->shown[1]->vi, *viewer);
     ASSERT_TRUE(ofDialog);
     EXPECT_TRUE(PumpFor([&] { return ofDialog->HasControl(); }));
+    EXPECT_EQ("", ofDialog->alert.text) << "it would cover the buttons";
     EXPECT_TRUE(own->HasControl());
     EXPECT_EQ(0, call(1061));
     EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 1; }));
