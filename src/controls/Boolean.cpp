@@ -89,21 +89,22 @@ uint32_t StdBool::SetValue(bool newValue) {
     return kReplyValueChanged | Redisplay();
 }
 
-// Who hammers on "Stop" doesn't take it back before the program has read it. A later press does.
-static bool IsHammered(StdBool* button) {
-    static const StdBool* last;  // compared alone
-    static uint32_t lastMs;
-    const uint32_t now = MilliSecs(), pause = now - std::exchange(lastMs, now);
-    if (std::exchange(last, button) != button || pause > kDoubleClickTime) return false;
-    if (!(button->objFlags & StdBool::kLatches)) return false;
+// A latched one is down until its program has read it. Who hammers on "Stop" meanwhile, or finds it pressed by somebody
+// else (at the machine, or a viewer), doesn't take that back. Who has pressed it himself does so by a later press.
+bool StdBool::IsDown(const void* value) const {
     constexpr int32_t kDefault = 1;
-    const void* const value = button->owner->DataPtr(button, 0);
-    const void* const byDefault = button->owner->DataPtr(button, kDefault);
+    const bool isLatched = objFlags & kLatches && owner;
+    const void* const byDefault = isLatched ? owner->DataPtr(const_cast<StdBool*>(this), kDefault) : nullptr;
     return value && byDefault && ValueAt(value) != ValueAt(byDefault);
+}
+bool StdBool::StaysDown() {
+    const uint32_t now = MilliSecs(), pause = now - std::exchange(m_pressedMs, now);
+    const bool isOthers = !std::exchange(m_isPressedHere, true) && !FindOwningArray(this);  // whose elements share this
+    return IsDown(owner->DataPtr(this, 0)) && (isOthers || pause <= kDoubleClickTime);
 }
 uint32_t StdBool::Toggle() {
     const void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
-    return value ? SetValue(ValueAt(value) == IsHammered(this)) : uint32_t{kReplyFailed};
+    return value ? SetValue(ValueAt(value) == StaysDown()) : uint32_t{kReplyFailed};
 }
 
 static bool IsOverButton(StdBool* object, Point where) {  // its text may lie beside it, and counts too

@@ -20,6 +20,7 @@ constexpr size_t kSmall = 4096, kBatch = 0x10000;
 constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
 constexpr uint32_t kGoodbyeMs = 10000;
 constexpr uint32_t kWatchMs = 20000, kSilentMs = 45000, kLostMs = 150000;  // see NCWatchPeer
+constexpr uint32_t kAskMs = 5000;
 
 struct Registry {
     std::mutex mutex;
@@ -415,13 +416,12 @@ void Connection::SetSilent(bool isSilent) {
     if (std::exchange(m_isSilent, isSilent) != isSilent) ShowSilence(isSilent);
 }
 void Connection::WatchPeerLater() const {
-    PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial, MilliSecs() + kWatchMs);
+    PostUserProcAfterDelay(kAskMs, WatchPeer, m_cookie, m_serial, MilliSecs() + kAskMs);
 }
 void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t dueMs, uint64_t) {
     const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
     if (!its || its->CloseIfLost(kLostMs)) return;
-    const uint32_t signMs = its->AskForSign(static_cast<uint32_t>(dueMs));
-    if (std::max(its->SilenceMs(), signMs) > kSilentMs) its->SetSilent(true);
+    if (!its->AskForSign(static_cast<uint32_t>(dueMs)) || its->SilenceMs() > kSilentMs) its->SetSilent(true);
     its->WatchPeerLater();
 }
 void Connection::CloseLater(uint32_t delayMs) {

@@ -75,9 +75,9 @@ protected:
     virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread, like the next one
     virtual void ShowSilence(bool) {}                                        // when that has changed
     virtual void HasMovedPiece() {}  // of a message that takes long on a slow line: the peer is alive
-    // Asks the peer's process for a sign of life, and tells how long there has been none: its machine answers the
-    // network also when it hangs. dueMs as for SilenceSince.
-    virtual uint32_t AskForSign(uint32_t /*dueMs*/) { return 0; }
+    // Asks the peer's process for a sign of life: its machine answers the network also when it hangs. False: there has
+    // been none for too long. dueMs as for SilenceSince.
+    virtual bool AskForSign(uint32_t /*dueMs*/) { return true; }
 
 private:
     struct Input;

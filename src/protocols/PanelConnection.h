@@ -152,6 +152,7 @@ MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi
 struct FPClientVIRec {  // a VI of the other machine whose panel is shown here, or is to be
     enum State : uint8_t { kNew, kRequested, kOpen } state = kNew;
     bool takesControl = false;  // as soon as it is open
+    bool isOfProgram = false;   // which opened it for its user, who hasn't asked for control himself
     std::string name;
     uint32_t viKey = 0;
     VirtualInstrument* vi = nullptr;  // what has been made of it; forgotten before it goes
@@ -172,7 +173,7 @@ public:
     // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
     void Connected(uint32_t socket, const FPBytes& before = {});
     void RequestVIs();  // those that have not been, once the other end has greeted
-    uint32_t AskForSign(uint32_t dueMs) override;
+    bool AskForSign(uint32_t dueMs) override;
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;

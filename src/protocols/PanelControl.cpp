@@ -104,8 +104,10 @@ void EndControl(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     LetGoForViewer(viewer, vi);
     if (!viewer.connection.IsServingEnd()) return;
     TellOfEvents(viewer, vi);
-    if (!viewer.connection.isDebugging)
-        static_cast<FPServerConnection&>(viewer.connection).requests.CompleteAll(viewer.viKey);  // he answers no more
+    if (viewer.connection.isDebugging) return;
+    auto& connection = static_cast<FPServerConnection&>(viewer.connection);
+    connection.requests.CompleteAll(viewer.viKey);  // he answers no more
+    if (!connection.isOfHost) TakePanelsOfProgram(connection, vi);
 }
 
 }  // namespace

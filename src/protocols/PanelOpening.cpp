@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
 #include "panel/Above.h"
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
@@ -122,6 +123,32 @@ void ShowWaitingPanels(VirtualInstrument& vi) {
         }
     };
     PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
+static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& caller) {
+    constexpr int32_t kDeepest = 10000;  // calls may go round
+    for (int32_t i = 0; called && i < kDeepest; i++) {
+        if (called == &caller) return true;
+        const DataSpace* const space = called->Execution().DataBlock();
+        called = space ? GetCallerForStepOut(space->Header()) : nullptr;
+    }
+    return false;
+}
+void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program) {
+    std::vector<uint32_t> keys;
+    for (const auto& one : connection.servedVIs) keys.push_back(one->viRef);
+    for (const uint32_t viKey : keys) {
+        const ServedVI served = FindServedVI(connection, viKey);  // what is in one goes with it
+        if (!served || served.vi == &program) continue;
+        const auto opened = std::find_if(OpenedPanels().begin(), OpenedPanels().end(),
+                                         [&](const OpenedPanel& one) { return one.vi == served.vi; });
+        if (served.record->flags & kShownForCall && IsCalledBy(served.vi, program)) {
+            FPServerReleaseVIRef(connection, viKey);
+            connection.PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
+        } else if (served.record->flags & kShownByProgram && opened != OpenedPanels().end() &&
+                   IsCalledBy(opened->program, program)) {
+            FPServerSendCloseDynamicVI(connection, viKey);
+        }
+    }
 }
 void PanelHasLostItsViewer(VirtualInstrument& vi) {
     const auto show = [](uint64_t address, uint64_t, uint64_t, uint64_t) {

@@ -12,6 +12,7 @@ MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& v
 bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront);
 
 // Dialogs may be older than the control of whoever operates their program: he may have lost his connection.
-void ShowWaitingPanels(VirtualInstrument& vi);         // of the program that he operates now
+void ShowWaitingPanels(VirtualInstrument& vi);  // of the program that he operates now
+void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program);  // he operates it no more
 void PanelHasLostItsViewer(VirtualInstrument& vi);     // one that a call shows must show somewhere
 void ForgetOpenedPanels(const VirtualInstrument& vi);  // the VI leaves memory

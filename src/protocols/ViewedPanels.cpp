@@ -301,6 +301,7 @@ void TakeVI(FPClientConnection& connection, const FPMsgInfo& message) {
         record->name = name;
     }
     record->takesControl |= !isAsked;  // the program there asks its user, who is here
+    record->isOfProgram = !isAsked;
     const MgErr err = Show(connection, *record, message.viKey, sent.image, !isAsked);
     const uint32_t answer = isAsked ? kFPClientDownloadVIAck : kFPClientExecOpenFPAck;
     const auto cookie = isAsked ? nullptr : std::make_shared<FPCookie>(sent.cookie);
@@ -434,8 +435,9 @@ void Follow(FPClientConnection& connection, FPClientVIRec& record, const FPMsgIn
         case kFPServerReplyControllerPriv: {
             constexpr uint32_t kQueued = 1, kGranted = 2;
             const uint32_t answer = message.As<FPPair>().first;
+            const bool isExpected = std::exchange(record.isOfProgram, false);  // and would cover a small dialog
             if (answer == kGranted)
-                SetControl(connection, vi, record.viKey, kControls, PanelNotice(kGotControl));
+                SetControl(connection, vi, record.viKey, kControls, isExpected ? "" : PanelNotice(kGotControl));
             else
                 SetControl(connection, vi, record.viKey, answer == kQueued ? kWaits : kViews,
                            PanelNotice(answer == kQueued ? kRequestWaits : kRequestRefused));
@@ -594,11 +596,12 @@ void FPClientConnection::ShowSilence(bool isSilent) {
         RedrawAfterRemoteChange(*one->vi);
     }
 }
-uint32_t FPClientConnection::AskForSign(uint32_t dueMs) {
-    if (!IsGreeted()) return 0;
+bool FPClientConnection::AskForSign(uint32_t dueMs) {
+    constexpr uint32_t kLongestMs = 15000;  // what is clicked until then is done when the program goes on
+    if (!IsGreeted()) return true;
     const uint32_t silence = SilenceSince(&lastReceiveMs, dueMs);
     if (!AwaitsSync()) PostSync();  // more of them would only fill a slow line's window, which clicks need
-    return silence;
+    return silence <= kLongestMs;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);

@@ -126,7 +126,7 @@ uint32_t Tree::CopyDragged(const Tree& source, int32_t item, DropTarget target) 
             copy.texts.push_back(source.Data().texts.Has(i, column) ? source.Data().texts.At(i, column) : "");
         copy.tag = source.Items().At(i).tag;
         copy.level = target.level + source.Items().At(i).level - top;
-        copy.symbol = &source == this ? Cells().looks.At({i, 0}).glyph : 0;
+        copy.symbol = source.Cells().looks.At({i, 0}).glyph;
         copy.isChildOnly = source.Items().At(i).flags & TreeItem::kChildOnly;
         copies.push_back(std::move(copy));
     }
@@ -263,6 +263,8 @@ uint32_t Tree::TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifi
         item.texts.resize(1);
         if (!drag.data->GetText(&item.texts[0])) return kReplyFailed;
         if (drag.data->HasOtherTexts()) gDragRecord->copies = true;
+        const QXLocalValue row(TypeOfDragKind(kDragListRow));
+        if (!drag.data->Get(kDragListRow, row.data)) item.symbol = row.Element(1).GetInt32();
     }
     InsertItem(target.item, item);
     return kReplyLookChanged | kReplyRedrawn | SelectItems({Items().At(target.item).tag});

@@ -4,6 +4,7 @@
 #include "actions/RunningPanel.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "panel/PanelDrawing.h"
 #include "panel/PanelUnloading.h"
 #include "panel/TrackedObject.h"
 #include "windows/TrackingLoop.h"
@@ -118,6 +119,32 @@ TEST_F(BooleanThreadTest, HammeringOnALatchedOneDoesntTakeItBack) {
     ::Click(window, 25, 15);
     WindowsFixture::Pump();
     EXPECT_FALSE(Value()) << "a switch";
+}
+
+// At the machine, or a viewer: both want it to stop.
+TEST_F(BooleanThreadTest, ALatchedOneThatAnotherHasPressedIsNotTakenBack) {
+    boolean->objFlags = StdBool::kLatches;
+    auto* const value = static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0));
+    const auto press = [&] {
+        ::Click(window, 25, 15);
+        WindowsFixture::Pump();
+    };
+    const auto becomes = [&](bool its) {  // for the program, or by somebody else
+        *value = its;
+        oDisplayVal(boolean->owner, nullptr, value, 0);
+    };
+    const auto waitForLater = [] { EXPECT_FALSE(WindowsFixture::PumpUntil([] { return false; }, 600)); };
+    press();
+    becomes(false);
+    becomes(true);
+    waitForLater();
+    press();
+    EXPECT_TRUE(Value());
+    press();
+    EXPECT_TRUE(Value()) << "hammered";
+    waitForLater();
+    press();
+    EXPECT_FALSE(Value()) << "his own";
 }
 
 TEST_F(BooleanThreadTest, DisabledAndIndicatingOnesTakeNoClicks) {

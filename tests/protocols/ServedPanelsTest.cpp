@@ -982,6 +982,47 @@ TEST_F(ServedPanelsThreadTest, WhoHasControlSeesWhatTheProgramOpens) {
     EXPECT_EQ(0, VIRefRelease(other));
 }
 
+// His dialogs go to who operates their program now.
+TEST_F(ServedPanelsThreadTest, WhoLosesControlAnswersNoMore) {
+    constexpr uint8_t kShowsAndCloses = 3;
+    ASSERT_TRUE(StartXServer());
+    ServePanelsOfPrograms();
+    const uint32_t refs[] = {Open("called.vi"), Open("opened.vi")};
+    DSHeader* const program = ResolveVIRef(refs[0])->VI()->Execution().DataBlock()->Header();
+    QE call = {};
+    call.owner = vi->Execution().DataBlock()->Header();
+    program->caller = &call;
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(2u, Answer(ada));
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Answer(bob));
+    ada.Send(kFPClientRunButtonClick, adas);
+    ASSERT_TRUE(PumpFor([&] { return vi->Execution().IsRunning(); }));
+    GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
+    const uint32_t calledKey = ada.ReadUntil(kFPServerExecOpenFP).viKey;
+    const Held<VIRef> opened = ResolveVIRef(refs[1]);
+    CalledMethod opening(1080, {{}});
+    opening.program = vi;
+    ASSERT_EQ(0, opened->owner->VIDoMethod(*opened, opening));
+    const uint32_t openedKey = ada.ReadUntil(kFPServerSendDynamicVI).viKey;
+
+    FPServerTakeBackControl(*vi, false, true);
+    EXPECT_EQ(calledKey, ada.ReadUntil(kFPOpCloseSubVI).viKey);
+    EXPECT_EQ(openedKey, ada.ReadUntil(kFPServerCloseDynamicVI).viKey);
+    EXPECT_EQ(2u, Answer(bob));
+    EXPECT_EQ(kFPServerSendDynamicVI, bob.ReadUntil(kFPServerSendDynamicVI).opCode);
+    EXPECT_EQ(kFPServerExecOpenFP, bob.ReadUntil(kFPServerExecOpenFP).opCode);
+
+    GetFrontPanelExec()->CallEnded(program, kShowsAndCloses);
+    bob.Send(kFPClientUserUpdateDCODisplay, bobs, Number(kStop));
+    EXPECT_TRUE(PumpFor([&] { return !vi->Execution().IsRunning(); }));
+    program->caller = nullptr;
+    for (const uint32_t ref : refs) EXPECT_EQ(0, VIRefRelease(ref));
+    SetFrontPanelExec(nullptr);
+}
+
 // The first one has lost his connection, and the program waits for an answer.
 TEST_F(ServedPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
     constexpr uint8_t kShowsAndCloses = 3;

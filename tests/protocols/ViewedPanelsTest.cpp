@@ -228,10 +228,11 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
     EXPECT_TRUE(HoldPanelInput(panel, click));
     EXPECT_FALSE(program->GetExecState() & kVIRuns);
 
-    constexpr uint32_t kSilenceMs = 50000;
+    constexpr uint32_t kSilenceMs = 20000;
     viewer->lastReceiveMs = MilliSecs() - kSilenceMs;
-    EXPECT_LE(kSilenceMs, viewer->AskForSign(MilliSecs()));
+    EXPECT_FALSE(viewer->AskForSign(MilliSecs()));
     EXPECT_TRUE(PumpFor([&] { return MilliSecs() - viewer->lastReceiveMs < kSilenceMs; })) << "it only had nothing new";
+    EXPECT_TRUE(viewer->AskForSign(MilliSecs()));
 
     EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVI(*shown, false));
     EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
@@ -246,6 +247,7 @@ TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) 
 
 // The program there opens a dialog by a reference, and waits for its user, who is here.
 TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
+    const AppTexts texts;
     ASSERT_NO_FATAL_FAILURE(Show());
     SaveVI<WaitsForItsControl>(folder, "dialog.vi", 1, nullptr, 0, true);
     OpenRequest request;
@@ -262,6 +264,7 @@ TEST_F(ViewedPanelsThreadTest, DialogsOfTheProgramCanBeAnsweredHere) {
     const RemoteFPObserver* const ofDialog = FindRemoteFPObserver(*viewer->shown[1]->vi, *viewer);
     ASSERT_TRUE(ofDialog);
     EXPECT_TRUE(PumpFor([&] { return ofDialog->HasControl(); }));
+    EXPECT_EQ("", ofDialog->alert.text) << "it would cover the buttons";
     EXPECT_TRUE(own->HasControl());
     EXPECT_EQ(0, call(1061));
     EXPECT_TRUE(PumpFor([&] { return viewer->shown.size() == 1; }));

@@ -209,6 +209,30 @@ TEST_F(TreeThreadTest, SeveralItemsGoToAnotherTreeWithWhatIsInThem) {
     EXPECT_EQ("", TagsAndLevels(other));
 }
 
+TEST_F(TreeThreadTest, WhatIsDraggedFromElsewhereKeepsItsSymbol) {
+    constexpr Rect kBeside = {10, 152, 95, 198};
+    const OpenTable types;
+    tree->RemoveItems(0, tree->Items().Count());
+    Tree* const other = AddTree(panel, kBeside, GetStringTDR());
+    other->SetSymbol({0, 0}, 3);
+    Open();
+    Drag(window, {18, 180}, {18, 100});
+    EXPECT_EQ(3, tree->SymbolOf({0, 0}));
+    other->objFlags |= kObjHidden;
+    auto* const list = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), kBeside);
+    AddTableParts(list, kBeside, false);
+    list->tableFlags = BaseTable::kNoRowLines | BaseTable::kNoColumnLines;
+    list->listboxFlags = BaseListbox::kShowsSymbols | BaseListbox::kDragsItems;
+    list->focusRow = list->lastSelRow = -1;
+    list->Data().texts.Resize(1, 1);
+    list->Data().texts.At(0, 0) = "rice";
+    list->SetSymbol({0, 0}, 5);
+    Drag(window, {18, 180}, {80, 100});
+    const int32_t item = tree->Items().Find("rice");
+    ASSERT_TRUE(tree->Items().Has(item));
+    EXPECT_EQ(5, tree->Cells().looks.At({item, 0}).glyph);
+}
+
 TEST_F(TreeThreadTest, KeysOpenAllThatIsSelected) {
     const OpenTable types;
     Tree* const several = AddTree(panel, {10, 152, 95, 198}, MakeArrayTD(1, GetStringTDR()));
