@@ -185,8 +185,7 @@ void WLetMouseThrough(WindHandle window) {
     constexpr int kInputShape = 2;  // since version 1.1
     static void* const library = dlopen("libXext.so.6", RTLD_NOW | RTLD_LOCAL);
     if (!library) return;
-    const auto getVersion =
-        reinterpret_cast<int (*)(Display*, int*, int*)>(dlsym(library, "XShapeQueryVersion"));
+    const auto getVersion = reinterpret_cast<int (*)(Display*, int*, int*)>(dlsym(library, "XShapeQueryVersion"));
     const auto setShape = reinterpret_cast<void (*)(Display*, ::Window, int, int, int, XRectangle*, int, int, int)>(
         dlsym(library, "XShapeCombineRectangles"));
     int major = 0, minor = 0;
