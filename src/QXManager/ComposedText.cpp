@@ -19,6 +19,7 @@ static struct {
 } gStrip;
 
 static int32_t HandleStripEvent(WEvent* event, uint64_t, Wind_t*) {
+    if (event->what == weWindCreate) WLetMouseThrough(event->window);  // to the text under it
     if (event->what == weWindDestroy) gStrip.window = nullptr;
     if (event->what != weWindDraw || !gStrip.record) return 0;
     Rect r;

@@ -32,7 +32,7 @@ std::atomic<uint32_t>* ChangesOf(const struct stat& file) {
 
 std::mutex gListMutex;  // before that of a file
 FileStream* gOpenFiles;
-bool gIsForked;  // some files may be locked by threads that this process doesn't have
+bool gIsForked;  // what other sources guard may be locked by threads that this process doesn't have
 
 // A process may be killed at any time. So what waits to be written reaches the system soon, by a thread that starts
 // with the first small write and sleeps while nothing waits.
@@ -127,6 +127,10 @@ void LetThreadWrite() {
     }
 }
 
+int NewWake() {
+    return eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+}
+
 }  // namespace
 
 FileStream::FileStream(int fd, uint32_t openMode)
@@ -140,7 +144,7 @@ FileStream::FileStream(int fd, uint32_t openMode)
     if (!fstat(fd, &status)) {
         m_isRegular = S_ISREG(status.st_mode);
         m_changes = ChangesOf(status);
-        if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+        if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = NewWake();
     }
     static const int atFork = pthread_atfork(HoldForFork, LetGoAfterFork, GoOnAfterFork);
     (void)atFork;
@@ -179,7 +183,7 @@ void FlushOpenFiles() {
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         file->EndWaiting();
         bool isOurs = file->m_mutex.try_lock();
-        for (int i = 0; !isOurs && !gIsForked && i < patienceMs; i++) {
+        for (int i = 0; !isOurs && i < patienceMs; i++) {
             usleep(1000);
             isOurs = file->m_mutex.try_lock();
         }
@@ -278,8 +282,17 @@ void FileStream::GoOnAfterFork() {
     if (!gHoldsPass) new (&gPassMutex) std::mutex;  // the thread had it
     gTurnsDone = gTurnsBegun.load();
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
-        if (!file->m_isHeld) continue;
-        if (file->m_isDirty) file->m_at += file->m_used;
+        if (file->m_wake >= 0) {  // it is the parent's, whose threads may wait
+            close(file->m_wake);
+            file->m_wake = NewWake();
+        }
+        if (file->m_isHeld) {
+            if (file->m_isDirty) file->m_at += file->m_used;
+        } else {  // the thread that had it has stayed behind, waiting for a pipe or a disk
+            new (&file->m_mutex) std::mutex;
+            file->m_next = file->m_used = 0;
+            if (file->m_isRegular) file->m_canRead = file->m_canWrite = false;  // nobody knows how far it was
+        }
         file->DropLocked();
     }
     LetGoAfterFork();

@@ -67,7 +67,8 @@ private:
     const int m_fd;
     std::unique_ptr<FileLock> m_lock;  // null for none
     int m_wake = -1;  // readable once nobody shall wait; only of what may let wait
-    const bool m_canRead, m_canWrite, m_isSynchronous;
+    bool m_canRead, m_canWrite;
+    const bool m_isSynchronous;
     bool m_canSeek, m_isRegular = false;
     std::atomic<uint32_t>* m_changes;  // counts what this process has written to the file
     uint32_t m_seenChanges = 0;

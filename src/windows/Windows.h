@@ -128,6 +128,7 @@ int32_t WGetDepth(WindHandle window);  // null: of the screen
 unsigned long WGetXWindow(WindHandle window);
 bool WIsAssimilated(WindHandle window);
 void WSetEnabled(WindHandle window, bool on);
+void WLetMouseThrough(WindHandle window);  // to what lies behind it, for ever
 WindHandle WFindWindowForXWindow(unsigned long xWindow);
 WindHandle WFirstDocWindow();  // which floaters are not
 WindHandle WWindowInFront(WindHandle window, bool visibleOnly);

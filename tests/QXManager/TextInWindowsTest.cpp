@@ -93,6 +93,13 @@ TEST_F(TextInWindowsTest, WhatIsBeingComposedShowsAtTheCaret) {
         WLocalToGlobal(m_window, &start);
         EXPECT_EQ(start.h, (*strip())->globalPosition.h);
     }
+    const Rect& place = (*strip())->contentRect;
+    XWarpPointer(gDisplay, 0, (*strip())->xWindow, 0, 0, 0, 0, place.right / 2, place.bottom / 2);
+    ::Window root, under;
+    int x, y, inX, inY;
+    unsigned buttons;
+    XQueryPointer(gDisplay, DefaultRootWindow(gDisplay), &root, &under, &x, &y, &inX, &inY, &buttons);
+    EXPECT_EQ((*m_window)->xWindow, under) << "the mouse stays in the panel";
     TSetFlags(m_text, TGetFlags(m_text) | kPasswordText, false);
     int16_t widths[2];
     for (const char* const secret : {"ii", "WW"}) {

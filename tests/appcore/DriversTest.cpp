@@ -88,7 +88,7 @@ TEST(DriversThreadTest, MayHangWhileTheEngineEnds) {
     auto* const closeHangs = static_cast<bool*>(dlsym(library, "visaCloseHangs"));
     auto* const written = static_cast<uint32_t*>(dlsym(library, "visaWrittenLate"));
     ASSERT_TRUE(closeHangs && written);
-    for (const uint32_t round : {1, 2}) {
+    for (const uint32_t round : {1, 2, 3}) {
         ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
         {
             const TDImpPtr type = NewRefnumTDOfKind(kRefnumVisa);
@@ -100,8 +100,13 @@ TEST(DriversThreadTest, MayHangWhileTheEngineEnds) {
                                               0, kCaseOfClass));
             LStrHandle data = nullptr;
             VisaAsyncRecord record{0, 1, 0, 0};
-            EXPECT_EQ(0, VisaRead(instrument, &data, 100000, &count, &record, &types, 0));
-            EXPECT_EQ(1u, record.pending);
+            if (round < 3) {
+                EXPECT_EQ(0, VisaRead(instrument, &data, 100000, &count, &record, &types, 0));
+                EXPECT_EQ(1u, record.pending);
+            } else {  // left to the library, which closes it at last
+                EXPECT_EQ(0, VisaOpen(instrument, 0, 0, &types, 0, &instrument, 0));
+                EXPECT_EQ(0, VDisposeSesn(instrument));
+            }
         }
         __atomic_store_n(closeHangs, true, __ATOMIC_RELAXED);
         const uint32_t start = MilliSecs();

@@ -442,7 +442,6 @@ TEST_F(TabControlThreadTest, TabGoesPastThePages) {
     EXPECT_EQ(beside, HeapExtension(tabs->heap)->keyFocus);
 }
 
-// Panels keep the parts of the tabs as hidden, and not the whole row, which has the frame around the pages as well.
 // It would be drawn for ever.
 TEST_F(TabControlThreadTest, ADamagedRowMayNotFitItsTabs) {
     FindPart(row, kTabEditPart)->partID = kFramePart;
@@ -452,6 +451,8 @@ TEST_F(TabControlThreadTest, ADamagedRowMayNotFitItsTabs) {
     Open();
     EXPECT_TRUE(ObjIsShown(row));
 }
+
+// Panels keep the parts of the tabs as hidden, and not the whole row, which has the frame around the pages as well.
 TEST_F(TabControlThreadTest, HiddenTabsTakeNoClicks) {
     constexpr uint32_t kShowsTabs = 0x24DEB40E, kShowsSelector = 0x3E91000;
     AddPage("one");

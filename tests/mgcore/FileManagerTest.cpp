@@ -441,22 +441,46 @@ TEST_F(FileManagerTest, WhatOthersUseIsFreeInAForkedChild) {
     std::thread writer([&] {
         while (!ends) EXPECT_EQ(0, FMWrite(m_file, 7, nullptr, "parent,"));
     });
-    constexpr int kMostHung = 2;  // the fork doesn't wait for ever for a thread that gets no turn
-    int hung = 0;
-    for (int i = 0; i < 30 && hung <= kMostHung; i++) {
+    constexpr int kMostRefused = 2;  // the fork doesn't wait for ever for a thread that gets no turn
+    int refused = 0;
+    for (int i = 0; i < 30 && refused <= kMostRefused; i++) {
         const pid_t child = fork();
         if (!child) {
             alarm(10);
-            _exit(FMWrite(m_file, 6, nullptr, "child,"));
+            _exit(FMWrite(m_file, 6, nullptr, "child,") != 0);
         }
         int status = -1;
         waitpid(child, &status, 0);
-        hung += status == SIGALRM;
-        EXPECT_TRUE(!status || status == SIGALRM) << status;
+        refused += status != 0;
+        EXPECT_TRUE(WIFEXITED(status)) << status;
     }
-    EXPECT_GE(kMostHung, hung);
+    EXPECT_GE(kMostRefused, refused);
     ends = true;
     writer.join();
+    EXPECT_EQ(0, FMClose(m_file));
+}
+
+// Nor do the child and its end touch what the parent waits for.
+TEST_F(FileManagerTest, APipeThatAThreadReadsIsFreeInAForkedChild) {
+    ASSERT_EQ(0, mkfifo((m_folder / "pipe").c_str(), 0600));
+    ASSERT_EQ(0, FMOpen(&m_file, At("pipe"), kOpenReadWrite, kDenyNeither));
+    std::thread reader([&] {
+        char text[4];
+        for (int i = 0; i < 2; i++) EXPECT_EQ(0, FMRead(m_file, 4, &m_count, text));
+    });
+    for (int i = 0; i < 20; i++) {
+        const pid_t child = fork();
+        if (!child) {
+            alarm(10);
+            if (i % 2) FlushOpenFiles();
+            _exit(i % 2 ? 0 : FMClose(m_file));
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(0, status);
+    }
+    m_folder.Write("pipe", "two lots");
+    reader.join();
     EXPECT_EQ(0, FMClose(m_file));
 }
 
