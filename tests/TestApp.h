@@ -10,6 +10,7 @@ public:
     const char* appName = "test";
     uint32_t editorVersion = 0x22308000;  // a release
     bool realTime = false;
+    bool topLevel = false;
     uint32_t resFile = 0;
 
     const char* GetProductName() const override { return "test"; }
@@ -23,7 +24,7 @@ public:
     const char* GetSecondAppName() const override { return appName; }
     const char* GetAppName() const override { return appName; }
     const char* GetAppModDate() const override { return ""; }
-    bool IsTopLevel() const override { return false; }
+    bool IsTopLevel() const override { return topLevel; }
     bool IsBoundApp() const override { return false; }
     bool IsRunTime() const override { return true; }
     bool IsFullFeatureRunTime() const override { return true; }

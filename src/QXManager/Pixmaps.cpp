@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <new>
+#include <utility>
 
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
@@ -64,6 +65,12 @@ MgErr ICreatePixmap(WindHandle window, const Rect* bounds, int32_t depth, int32_
     const MgErr err = MakePixmap({nullptr, nullptr, 0, *bounds, settled}, pixmap, static_cast<uint16_t>(flags), image);
     if (err) IFreeHostPixmap(pixmap);
     return err;
+}
+void IReleaseLost(int32_t* image) {
+    Image* const kept = *image ? FindRecord(*image) : nullptr;
+    if (!kept || !WIsPixmapLost(kept->pixmap.hostPixmap)) return;
+    kept->pixmap.hostPixmap = 0;
+    IRelease(std::exchange(*image, 0));
 }
 MgErr ICreatePixmapAtOrigin(WindHandle window, int32_t depth, Rect* bounds, int32_t* image) {
     DOffsetRect(bounds, -bounds->left, -bounds->top);

@@ -22,6 +22,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ProcessMark.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/SystemWait.h"
 #include "process/SystemExec.h"
@@ -57,7 +58,7 @@ void NoteFailure(MgErr err) {
 
 int32_t gLeftBehind;  // documents whose files others may still read
 std::string FileNumber() {
-    return std::to_string(getpid()) + (gLeftBehind ? '-' + std::to_string(gLeftBehind) : "");
+    return ProcessMark() + (gLeftBehind ? '-' + std::to_string(gLeftBehind) : "");
 }
 std::string PagePath(int32_t page) {
     char name[64];

@@ -254,6 +254,9 @@ int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*star
     const MgErr thrown = TryMgErr([&] {
         err = StartEngineCore(count, words, prefPath);
         if (err) {
+            if (err == kErrNoMemory && isTopLevel)
+                fputs("Qarnix cannot start: no memory is left, or no thread for this user (see \"ulimit -a\").\n",
+                      stderr);
             if (started) started(err);
             return;
         }

@@ -1,7 +1,5 @@
 #include "archives/ArchiveEditing.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -15,6 +13,7 @@
 #include "mgcore/FileReplacement.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ProcessMark.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
@@ -195,7 +194,7 @@ MgErr CreateArchive(Path path, bool replace) {
     const AutoPath made(FEmptyPath(nullptr));
     if (!made.Get()) return kErrNoMemory;
     MgErr err = GetAppFolder(kTempFolder, made);
-    if (!err) err = made.Get()->AppendName("tnew" + std::to_string(getpid()) + ".vpk");
+    if (!err) err = made.Get()->AppendName("tnew" + ProcessMark() + ".vpk");
     if (!err) err = MakeEmptyArchive(made);
     const FileState none;
     const uint32_t usual = FGetDefPerm(0666);

@@ -1,7 +1,5 @@
 #include "archives/OpenArchives.h"
 
-#include <unistd.h>
-
 #include <map>
 #include <mutex>
 #include <set>
@@ -16,6 +14,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
+#include "mgcore/ProcessMark.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
@@ -52,7 +51,7 @@ std::set<const DataSpace*> gPrograms;   // that have switched caching on
 MgErr TemporaryPath(const OpenOne& one, Path* path) {
     if (!(*path = FEmptyPath(nullptr))) return kErrNoMemory;
     if (const MgErr err = GetAppFolder(kTempFolder, *path)) return err;
-    return (*path)->AppendName("tarc" + std::to_string(getpid()) + "_" + std::to_string(&one - gOpen - 1) + ".vpk");
+    return (*path)->AppendName("tarc" + ProcessMark() + "_" + std::to_string(&one - gOpen - 1) + ".vpk");
 }
 
 void Forget(OpenOne* one) {

@@ -149,7 +149,8 @@ bool StdPicture::KeepsCopy(const Part& content) const {
 void StdPicture::DrawIntoCopy(const void* value, Part& content) {
     const bool isNew = !pixmap;
     objFlags &= ~kDisplayPending;
-    if (isNew && ICreatePixmap(HeapGetWindow(heap), &content.bounds, 0, &pixmap, 0)) return;
+    if (isNew && !ICreatePixmap(HeapGetWindow(heap), &content.bounds, 0, &pixmap, 0)) IReleaseLost(&pixmap);
+    if (!pixmap) return;
     const ImagePort port(pixmap);
     if (isNew || objFlags & kErases) DrawBackground(content);
     Play(value, content);
@@ -162,6 +163,7 @@ void StdPicture::Draw(void* data, int32_t mode) {
     const bool isExact = gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
     Part* const content = FindPart(this, kContentPart);
     const bool usesCopy = content && KeepsCopy(*content) && !isExact;
+    IReleaseLost(&pixmap);
     if (usesCopy && (!pixmap || objFlags & kDisplayPending))
         DrawIntoCopy(value, *content);  // which tells the bars how large the picture is
     ForEachPartFromBack([&](BasicObject* object) {

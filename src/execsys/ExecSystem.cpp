@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ctime>
+#include <fstream>
 #include <new>
 #include <string>
 
@@ -15,6 +17,7 @@
 #include "execsys/ExtraSystems.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QuietLock.h"
 #include "mgcore/Strings.h"
@@ -164,13 +167,38 @@ void AskContextsToEnd(RunQ* queue) {
         AskToEnd(context);
     }
 }
-void EndContexts(RunQ* queue) {
+bool EndContexts(RunQ* queue, Patience* patience) {
     for (int32_t i = 0; i < queue->Contexts(); i++) {
         EContext* const context = queue->Context(i);
-        for (; context->thread && context->threadActive; ThSleep(1)) AskToEnd(context);
+        for (; context->thread && context->threadActive; ThSleep(1)) {
+            if (patience && patience->IsOver()) return false;
+            AskToEnd(context);
+        }
         if (context->thread) ThThreadDestroy(context->thread);
         context->thread = nullptr;
     }
+    return true;
+}
+
+static uint64_t BytesWrittenToDisks() {
+    uint64_t bytes = 0;
+    std::ifstream counters("/proc/self/io");
+    for (std::string name; counters >> name && name != "write_bytes:";) counters >> bytes;
+    return counters >> bytes ? bytes : 0;
+}
+uint32_t gLongestRestMs = 40000;
+bool Patience::IsOver() {
+    constexpr int32_t kMostTurns = 15;
+    const uint32_t now = MilliSecs();
+    if (m_sinceMs && MillisecCmp(now, m_sinceMs + gLongestRestMs) < 0) return false;
+    const uint64_t written = BytesWrittenToDisks();
+    const int64_t computedMs = std::clock() / (CLOCKS_PER_SEC / 1000);
+    const bool computes = computedMs - m_computedMs > gLongestRestMs / 2 && m_turns++ < kMostTurns;
+    if (m_sinceMs && written == m_written && !computes) return true;
+    m_sinceMs = now | 1;
+    m_written = written;
+    m_computedMs = computedMs;
+    return false;
 }
 
 MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
@@ -270,19 +298,27 @@ void FinishExec() {
     }
     EnableThreadCheck(false);
     CDMgrFinish();
-    const auto forEachQueue = [](void (*visit)(RunQ*)) {
+    const auto forEachQueue = [](const auto& visit) {
         for (int32_t index = 1; index < kPredefinedQueues; index++)
             if (RunQ* const queue = gExec->systems[index].queue.get()) visit(queue);
     };
     forEachQueue(AskContextsToEnd);
-    forEachQueue([](RunQ* queue) {
+    // A host that goes on may have a thread for ever that waits. An application would never end.
+    Patience patience;
+    Patience* const its = MGGetIsTopLevel(nullptr) ? &patience : nullptr;
+    bool haveEnded = true;
+    forEachQueue([&](RunQ* queue) {
         if (queue->Contexts() && queue->Context(0)->thread)
             OccSetThreadGroupWakeProc(queue->Context(0)->threadGroup, nullptr, nullptr);
-        EndContexts(queue);
+        haveEnded = EndContexts(queue, its) && haveEnded;
     });
-    DisposeExtraSystems();
+    haveEnded = DisposeExtraSystems(its) && haveEnded;
     DbgMsg(kDPrintf) << "FINISH EXEC: Disposing Threads";
     SetCurrentEContext(nullptr);
+    if (!haveEnded) {
+        DbgMsg(kDWarn) << "A program has not come back from a library or a disk: the application ends without it";
+        return;  // it has all of this until then
+    }
     for (const ESystem& system : gExec->systems)
         if (system.queue) DeleteContexts(system.queue.get());
     if (gExec->mutex) ThMutexDestroy(gExec->mutex);

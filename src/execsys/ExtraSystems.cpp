@@ -182,16 +182,22 @@ MgErr StopExtraESystem(int32_t index) {
     return kErrNone;
 }
 
-void DisposeExtraSystems() {
+bool DisposeExtraSystems(Patience* patience) {
     const std::lock_guard hold(gMutex);
     Systems& all = All();
+    bool haveEnded = true;
     for (int32_t i = 0; i < all.made; i++) {
-        const std::unique_ptr<RunQ> queue(all.queues[i].exchange(nullptr));
+        std::unique_ptr<RunQ> queue(all.queues[i].exchange(nullptr));
         OccSetThreadGroupWakeProc(queue->Context(0)->threadGroup, nullptr, nullptr);
-        EndContexts(queue.get());  // its program has not stopped it
-        DeleteContexts(queue.get());
+        if (EndContexts(queue.get(), patience)) {  // its program has not stopped it
+            DeleteContexts(queue.get());
+        } else {
+            queue.release();
+            haveEnded = false;
+        }
     }
     all.made = 0;
     all.free.clear();
     gIsFree.notify_all();
+    return haveEnded;
 }

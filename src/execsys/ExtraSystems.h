@@ -27,7 +27,6 @@ private:
 // Helps where a call runs a library that doesn't come back, and its program has more to do. On each tick of the countdown.
 void CheckExtraSystems();
 
-RunQ* ExtraRunQ(int32_t index);  // null for none
-void DisposeExtraSystems();      // when no thread uses them any more
+RunQ* ExtraRunQ(int32_t index);                              // null for none
 void ForEachExtraContext(void (*visit)(EContext& context));  // in use or not; any thread
 size_t CountExtraSystems();      // in use

@@ -227,7 +227,9 @@ uint32_t DrawGraphData(StdGraph* graph, const void* data, bool redraw, int32_t b
         isChart ? (WantsPixmap(graph) || ScrollsThroughPixmap(graph)) && PlaceChartPixmap(graph, &pixmap)
                 : WantsPixmap(graph);
     if (DDrawsPixels() && isOpen && !look.drawing && wantsPixmap) {
-        if (!graph->cachedImage) CreateGraphPixmap(graph, &pixmap);
+        auto kept = int32_t(graph->cachedImage);
+        if (redraw) IReleaseLost(&kept);
+        if (!(graph->cachedImage = uint32_t(kept))) CreateGraphPixmap(graph, &pixmap);
     } else {
         ReleaseGraphPixmap(graph);
     }

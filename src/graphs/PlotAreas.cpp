@@ -227,7 +227,8 @@ int32_t CreateGraphPixmap(StdGraph* graph, const Rect* bounds) {
     if (!bounds) bounds = &all;
     ReleaseGraphPixmap(graph);
     int32_t image = 0;
-    if (DEmptyRect(bounds) || ICreatePixmap(HeapGetWindow(graph->heap), bounds, 0, &image, 0)) {
+    if (!DEmptyRect(bounds) && !ICreatePixmap(HeapGetWindow(graph->heap), bounds, 0, &image, 0)) IReleaseLost(&image);
+    if (!image) {
         DbgMsg(kDPrintf) << "couldn't create pixmap of bnds " << bounds->top << " " << bounds->left << " "
                          << bounds->bottom << " " << bounds->right;
         return 0;

@@ -19,3 +19,7 @@ public:
 private:
     int m_fd;
 };
+
+// For what the engine keeps open for itself: moves it to a number that a host's files don't get, even if the host, to
+// become a service, has closed all there are. -1 stays.
+int WithHighNumber(int fd);

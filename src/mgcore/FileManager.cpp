@@ -122,6 +122,14 @@ bool AutoDescriptor::Close() {
     return fd < 0 || !close(fd);
 }
 
+int WithHighNumber(int fd) {
+    constexpr int kLeast = 900;  // most processes may have 1024
+    const int aside = fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, kLeast);
+    if (aside < 0) return fd;
+    close(fd);
+    return aside;
+}
+
 // ---- Opening
 
 namespace {

@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "mgcore/AutoDescriptor.h"
 #include "mgcore/AwaitMemory.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
@@ -31,6 +32,7 @@ constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 constexpr uint32_t kMostSockets = 1024;  // one less can be registered
 constexpr uint32_t kMostLeaving = 256;   // each keeps a descriptor from the program
 constexpr int32_t kPatienceMs = 5000;
+constexpr int64_t kLongestSleepMs = 1000;   // nobody can end it when the host has closed all descriptors
 constexpr uint64_t kWakeUp = ~uint64_t{0};  // in the place of a cookie
 
 struct Watched {
@@ -64,6 +66,8 @@ struct SocketMonitor {
         if (exited) ThEventDestroy(exited);
         ThMutexDestroy(mutex);
     }
+    MgErr Open();
+    void OpenAgain();
     void WakeUp() const {
         const uint64_t one = 1;
         if (write(wakeUp, &one, sizeof one) < 0)
@@ -75,6 +79,33 @@ struct SocketMonitor {
     std::vector<uint32_t> TakeTimes(int64_t untilMs);
 };
 SocketMonitor* gEvt;
+
+MgErr SocketMonitor::Open() {
+    epoll = WithHighNumber(epoll_create1(EPOLL_CLOEXEC));
+    wakeUp = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    epoll_event event = {};
+    event.events = EPOLLIN;
+    event.data.u64 = kWakeUp;
+    if (epoll >= 0 && wakeUp >= 0 && !epoll_ctl(epoll, EPOLL_CTL_ADD, wakeUp, &event)) return kErrNone;
+    const int systemError = errno;
+    DbgMsg(kDWarn) << "InitNotify: epoll: err = " << systemError << ": " << strerror(systemError);
+    return kErrNoMemory;
+}
+
+// The host has closed all descriptors. Whoever waits for a socket finds that it is gone.
+void SocketMonitor::OpenAgain() {
+    std::vector<uint32_t> cookies;
+    {
+        const ThMutexScope lock(mutex);
+        if (Open()) return;
+        for (auto& [cookie, socket] : sockets) {
+            socket.isKnown = false;
+            socket.armed = 0;
+            AwaitMemory([&] { cookies.push_back(cookie); });
+        }
+    }
+    for (const uint32_t cookie : cookies) Report(cookie, EPOLLERR);
+}
 
 // One system call at most; none when the system watches for more than is wanted, which Report leaves out.
 MgErr SocketMonitor::ArmLocked(uint32_t cookie, Watched& socket) {
@@ -95,12 +126,8 @@ MgErr SocketMonitor::ArmLocked(uint32_t cookie, Watched& socket) {
 
 int32_t SocketMonitor::MsToSleep() {
     const ThMutexScope lock(mutex);
-    if (times.empty()) {
-        sleepsUntil = kNever;
-        return -1;
-    }
-    sleepsUntil = times.begin()->first;
-    return static_cast<int32_t>(std::clamp<int64_t>(sleepsUntil - MonotonicMs(), 0, 1000000));
+    sleepsUntil = times.empty() ? kNever : times.begin()->first;
+    return static_cast<int32_t>(std::clamp<int64_t>(sleepsUntil - MonotonicMs(), 0, kLongestSleepMs));
 }
 
 void SocketMonitor::Report(uint32_t cookie, uint32_t systemEvents) {
@@ -148,6 +175,7 @@ void* NetLoop(void* argument) {
         if (count < 0) {
             const int systemError = errno;
             DbgMsg(kDWarn) << "NetLoop: epoll_wait: sysErr = " << systemError << ", \"" << strerror(systemError) << "\"";
+            if (systemError == EBADF) monitor.OpenAgain();
             ThSleep(10);
         }
         const std::vector<uint32_t> due = monitor.TakeTimes(askedMs);
@@ -175,18 +203,7 @@ MgErr InitNotify(NotifyProc proc) {
     gEvt->limit = std::min(static_cast<uint32_t>(limit), kMostSockets);
     MgErr err = ThMutexCreate(&gEvt->mutex, "Net Xfer");
     if (!err) err = ThEventCreate(&gEvt->exited, "Net Exit", 0);
-    if (!err) {
-        gEvt->epoll = epoll_create1(EPOLL_CLOEXEC);
-        gEvt->wakeUp = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
-        epoll_event event = {};
-        event.events = EPOLLIN;
-        event.data.u64 = kWakeUp;
-        if (gEvt->epoll < 0 || gEvt->wakeUp < 0 || epoll_ctl(gEvt->epoll, EPOLL_CTL_ADD, gEvt->wakeUp, &event)) {
-            const int systemError = errno;
-            DbgMsg(kDWarn) << "InitNotify: epoll: err = " << systemError << ": " << strerror(systemError);
-            err = kErrNoMemory;
-        }
-    }
+    if (!err) err = gEvt->Open();
     if (!err) err = ThThreadCreate(&gEvt->thread, NetLoop, gEvt, "QX_Socket_Mon");
     if (err) UninitNotify();
     return err;
@@ -196,7 +213,10 @@ void UninitNotify() {
     if (gEvt && gEvt->thread) {
         DbgMsg(kDPrintf) << "Shutting down net loop thread";
         gEvt->running = false;
-        gEvt->WakeUp();
+        {
+            const ThMutexScope lock(gEvt->mutex);
+            gEvt->WakeUp();
+        }
         if (ThEventWaitWithTimeout(gEvt->exited, kPatienceMs)) {
             DbgMsg(kDWarn) << "Event loop not responding, continuing...";
             return;  // the thread keeps what it uses

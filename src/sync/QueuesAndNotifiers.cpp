@@ -281,7 +281,7 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
     if (!unit.Get()) return kErrBadArg;
     std::vector<uint32_t> closed;
     MgErr err;
-    SyncOutcome outcome;
+    bool isGone;
     uint64_t context;
     {
         const ThMutexScope lock(m_mutex);
@@ -289,24 +289,31 @@ MgErr MechFactory::ReleaseMech(QE* clump, uint32_t refnum, bool force, const TDI
         context = unit->context;
         if ((err = Check(*unit.Get(), refnum, isCleanup ? unit->context : ContextOf(clump)))) return err;
         if (name) err = StdStringToLStrHandleSafe(unit->name, name);
-        if (force) {
+        if (force)
             closed.assign(unit->refnums.begin(), unit->refnums.end());
-            unit->refnums.clear();
-        } else {
+        else
             closed.push_back(refnum);
-            unit->refnums.erase(unit->Find(refnum));
-        }
-        const bool ends = unit->refnums.empty();
-        outcome = ends ? SyncOutcome::kDestroyed : SyncOutcome::kReleased;
+        const bool ends = closed.size() == unit->refnums.size();
         if (ends || remaining) {
             const MgErr getErr = GetAll(*unit.Get(), type, remaining, !ends);
             if (getErr) err = getErr;
         }
+        // Elements that the caller could not be given, for lack of memory, stay; he has the only refnum then.
+        isGone = ends && !unit->buffer.Count();
+        if (isGone) {
+            unit->refnums.clear();
+        } else if (ends) {
+            std::erase(closed, refnum);
+            unit->refnums.assign(1, refnum);
+        } else {
+            unit->refnums.erase(unit->Find(refnum));
+        }
         const ThMutexScope sends(m_isNotifier ? m_sendMutex : nullptr);
         unit->writers.WakeAll(SynchRec::kReleased, refnum, !ends);
         unit->readers.WakeAll(SynchRec::kReleased, refnum, !ends);
-        if (ends && !unit->name.empty()) m_names.erase({unit->context, unit->name});
+        if (isGone && !unit->name.empty()) m_names.erase({unit->context, unit->name});
     }
+    const SyncOutcome outcome = isGone ? SyncOutcome::kDestroyed : SyncOutcome::kReleased;
     for (const uint32_t one : closed) {
         if (!isCleanup) RTSetCleanupProc(m_cleanup, reinterpret_cast<void*>(uintptr_t{one}), kCleanRemove);
         TraceSync(clump, TraceKind(kTraceRelease), one, nodeId, outcome);

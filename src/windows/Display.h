@@ -32,6 +32,7 @@ struct VisualFormat {  // how pixels hold colours
 extern VisualFormat gVisualFormat;
 
 bool WHasPixmapDepth(int32_t depth);
+bool WIsPixmapLost(unsigned long pixmap);  // the server had no memory for it; it is asked only when it has lacked some
 
 // How many bytes one request to the server may carry; a larger one ends the process.
 size_t MostRequestBytes();

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <utility>
 
+#include "mgcore/AutoDescriptor.h"
 #include "mgcore/BriefWatch.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGAppInterface.h"
@@ -36,11 +37,11 @@ struct WakeFile {
     ~WakeFile() {
         if (const int open = number.exchange(-1); open >= 0) close(open);
     }
-    // A forked process gets one of its own under the same number.
+    // A forked process gets one of its own under the same number, and so does one whose host has closed all there were.
     bool Open() {
-        const int made = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), old = number;
+        const int made = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), old = number;
         if (made < 0) return false;
-        if (old < 0) {
+        if (old < 0 || made == old) {
             number = made;
             return true;
         }
@@ -250,7 +251,9 @@ static void Sleep(int32_t mostMs) {
     const auto isSignalled = [](const void*) { return gSignalled.load(std::memory_order_relaxed); };
     if (mostMs && watch.IsWorthIt() && watch.For(isSignalled, nullptr)) return ForgetSignals();
     pollfd files[] = {{gWakeFile.number, POLLIN, 0}, {DisplayFile(), POLLIN, 0}};
-    if (poll(files, 2, mostMs) > 0 && files[0].revents) ForgetSignals();
+    if (poll(files, 2, mostMs) <= 0 || !files[0].revents) return;
+    if (files[0].revents & POLLNVAL) gWakeFile.Open();
+    ForgetSignals();
 }
 void WaitForWork(int32_t mostMs) {
     if (!gSignalled && gDisplay && XPending(gDisplay)) return;  // this also sends what was drawn

@@ -75,8 +75,16 @@ int32_t gIgnoreScopes;
 unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
 XErrorHandler gPreviousHandler, gHostHandler;  // the latter null for that of the X library, which ends the process
 
+bool gLacksMemory;  // the display did, for a pixmap
+
 int HandleXError(Display* display, XErrorEvent* error) {
     if (display == gDisplay) {
+        constexpr int kCreatePixmap = 53;
+        if (error->error_code == BadAlloc && error->request_code == kCreatePixmap && !gLacksMemory) {
+            gLacksMemory = true;
+            const auto drawAll = [](uint64_t, uint64_t, uint64_t, uint64_t) { WInvalRect(kEveryWindow, nullptr); };
+            PostUserProcEvent(drawAll, 0, 0, 0, 0);
+        }
         constexpr int kSetInputFocus = 42;  // refused for a window that has gone from the screen since
         const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
                                  error->error_code == BadGC ||  // of a context that couldn't be made for it
@@ -129,6 +137,7 @@ enum class Interface { kStopped, kReady, kFailed, kRunning } gState;
 
 void CloseUserInterface() {
     if (gState != Interface::kRunning) return;
+    gLacksMemory = false;
     UninitNativeDesktop();
     DisposeTip();
     ShowComposedText(nullptr, "");
@@ -238,6 +247,15 @@ IgnoreXErrors::IgnoreXErrors() {
 IgnoreXErrors::~IgnoreXErrors() {
     gIgnoreScopes--;
     if (gDisplay) gLastIgnored = NextRequest(gDisplay) - 1;
+}
+
+bool WIsPixmapLost(unsigned long pixmap) {
+    if (!gLacksMemory || !pixmap) return false;
+    const IgnoreXErrors ignore;
+    ::Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    return !XGetGeometry(gDisplay, pixmap, &root, &x, &y, &width, &height, &border, &depth);
 }
 
 XProperty::XProperty(unsigned long window, unsigned long name, unsigned long wanted, bool deletes, long words) {

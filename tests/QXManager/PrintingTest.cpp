@@ -18,6 +18,7 @@
 #include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ProcessMark.h"
 #include "mgcore/Time.h"
 #include "windows/WindowsFixture.h"
 
@@ -277,7 +278,7 @@ TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {
     Print([](int) { DrawSamples(); });
     EXPECT_EQ(29, PError());
     EXPECT_EQ("600 ", folder.Read("files").substr(0, 4)) << "nobody else reads it";
-    EXPECT_FALSE(std::filesystem::exists("/tmp/vipg" + std::to_string(getpid()) + ".000"));
+    EXPECT_FALSE(std::filesystem::exists("/tmp/vipg" + ProcessMark() + ".000"));
     EXPECT_EQ(0, PJobDialog(nullptr)) << "nobody is asked after an error";
 }
 
@@ -314,7 +315,7 @@ TEST_F(PrintingTest, APrintCommandThatLastsHoldsUpNobody) {
     EXPECT_TRUE(PumpUntil([&] { return toldNext >= 0; }));
     EXPECT_EQ(Printed().npos, Printed().find("Upwards")) << "the next one's";
     for (const auto& file : std::filesystem::directory_iterator("/tmp"))
-        EXPECT_NE(0u, file.path().filename().string().find("vipg" + std::to_string(getpid()))) << file.path();
+        EXPECT_NE(0u, file.path().filename().string().find("vipg" + ProcessMark())) << file.path();
 }
 
 TEST_F(PrintingTest, AFileOfTheUserGetsAllPagesOnce) {

@@ -466,6 +466,15 @@ TEST_F(MainThreadTest, TheEngineEndsWhileAProgramIsBusy) {
 
 // Not for the thread sanitizer: the X library leaves a mutex behind when its server goes.
 class MainTest : public MainThreadTest {};
+TEST_F(MainTest, WhoGetsNoThreadSaysSo) {
+    const auto run = [this] {
+        const rlimit none{1, 1};
+        setrlimit(RLIMIT_NPROC, &none);
+        if (!getuid() && setresuid(54321, 54321, 54321)) _exit(2);  // it does not hold for root
+        _exit(Main({folder / "a.vi"}) ? 1 : 0);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(1), "cannot start: .* no thread");
+}
 TEST_F(MainTest, WhoLosesItsDisplaySaysSo) {
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
     SaveVI<RunsUntilItIsStopped>(folder, "busy.vi", 1, nullptr, 0, true, true);

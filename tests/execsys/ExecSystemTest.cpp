@@ -1,6 +1,7 @@
 #include "execsys/ExecSystem.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -13,6 +14,7 @@
 #include "execsys/Countdown.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ElementRunner.h"
+#include "execsys/ExecSystemPriv.h"
 #include "execsys/ExtraSystems.h"
 #include "execsys/Programs.h"
 #include "mgcore/MemoryManager.h"
@@ -598,6 +600,27 @@ TEST_F(ExecSystemThreadTest, WhoIsAskedWithinASubroutineLetsGoBehindIt) {
     WaitFor(1);
     ends = true;
     FinishExec();
+}
+
+// In a process of its own, which has no other threads when it begins.
+class HangingProgramTest : public ExecSystemThreadTest {};
+TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
+    const auto end = [this] {
+        alarm(60);
+        app.topLevel = true;
+        gLongestRestMs = 50;
+        Start();
+        Program program({[](DSHeader*, QE*, int64_t) -> int64_t {
+            gDone++;
+            for (;;) pause();
+        }});
+        if (StartThreadsFor(1, 1)) _exit(1);
+        EnQRunQ(&program->topQE);
+        WaitFor(1);
+        FinishExec();
+        _exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

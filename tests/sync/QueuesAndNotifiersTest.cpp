@@ -137,6 +137,22 @@ TEST_F(SyncObjectsThreadTest, RefnumsOfOneNameShareAQueue) {
     Queue("jobs", -1, kErrNoSuchName, false);
 }
 
+// As when memory is full.
+TEST_F(SyncObjectsThreadTest, ElementsThatReleaseCannotHandOverStay) {
+    const uint32_t mine = Queue("results"), others = Queue("results");
+    int32_t value = 7;
+    EXPECT_EQ(0, QueueLossyEnqueue(nullptr, others, &value, nullptr, 0));
+    UHandle remaining = nullptr;
+    EXPECT_EQ(42, QueueRelease1(nullptr, mine, 1, &remaining, &types, static_cast<int32_t>(text), nullptr, 0));
+    EXPECT_FALSE(IsAQueueRefnum(0, others));
+    EXPECT_EQ(1, Count(mine));
+    EXPECT_EQ(0, QueueRelease1(nullptr, mine, 0, &remaining, &types, static_cast<int32_t>(numbers), nullptr, 0));
+    EXPECT_EQ(7, reinterpret_cast<int32_t*>(*remaining)[1]);
+    DSDisposeHandle(remaining);
+    EXPECT_FALSE(IsAQueueRefnum(0, mine));
+    Queue("results", -1, kErrNoSuchName, false);
+}
+
 // Numbers go through a small queue from several clumps to several others.
 struct Worker {
     Program program;

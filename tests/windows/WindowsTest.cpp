@@ -4,7 +4,7 @@
 
 #include "DebugCapture.h"
 #include "QXManager/Fonts.h"
-#include "QXManager/Images.h"
+#include "QXManager/ImagesPriv.h"
 #include "Texts.h"
 #include "WindowsFixture.h"
 #include "mgcore/PathRef.h"
@@ -677,6 +677,27 @@ TEST_F(WindowsTest, NoWindowHearsAnythingWhileTheApplicationEnds) {
     EXPECT_EQ(0, PostUserProcEvent(quit, 3, 0, 0, 0));
     EXPECT_EQ(0, PostEventToQueue(event, false));
     EXPECT_EQ(3, RunMainLoop()) << "the next one runs as ever";
+}
+
+TEST_F(WindowsTest, PixmapsThatTheDisplayHasNoMemoryForAreLetGo) {
+    const WindHandle window = Make('a', kDecoratedStyle);
+    Pump();
+    s_wanted = {weWindDraw};
+    s_log.clear();
+    int32_t lost = 0, kept = 0;
+    const Rect r = {0, 0, 9, 9};
+    ASSERT_EQ(0, ICreatePixmap(window, &r, 0, &kept, 0));
+    ASSERT_EQ(0, ICreatePixmap(window, &r, 0, &lost, 0));
+    XFreePixmap(gDisplay, FindRecord(lost)->pixmap.hostPixmap);
+    constexpr unsigned kTooWide = 40000;  // for the memory of any server
+    XCreatePixmap(gDisplay, DefaultRootWindow(gDisplay), kTooWide, 1, 1);
+    EXPECT_TRUE(PumpUntil([] { return !s_log.empty(); })) << "what was drawn with it is missing";
+    IReleaseLost(&lost);
+    IReleaseLost(&kept);
+    EXPECT_EQ(0, lost);
+    EXPECT_NE(0, kept);
+    IRelease(kept);
+    WDestroy(window);
 }
 
 }  // namespace
