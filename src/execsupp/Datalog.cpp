@@ -477,19 +477,29 @@ bool IsDatalogOfType(Path path, const DSTM* types, uint32_t index) {
 // records all the time: only while the last of them are copied do they wait.
 static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t access, uint16_t deny,
                         const RecordMarks& removed, const void* dataSpace) {
+    constexpr uint32_t kFewRecords = 100;
+    constexpr int kMostTimes = 8;  // somebody may add them faster than they are copied
     AutoPath old;
     FExtInfoRec info;
     DatalogType log;
     std::string last;
     const File former = file.Get();
-    {
-        const LogChange nobodyWrites(file);
-        if (nobodyWrites.Error()) return nobodyWrites.Error();
-        if (file.Get() != former)
-            return kErrFileBusy;  // others have written it anew: the marks are not for its records
-        if (const MgErr err = LoadLog(file, &log, DataSpaceContext(dataSpace))) return err;
+    // While nobody writes. Others may have done the same as this, or cut the log: what was copied are not its records
+    // any more, and the marks are not for them.
+    const auto look = [&]() -> MgErr {
+        DatalogType now;
+        if (const MgErr err = LoadLog(file, &now, DataSpaceContext(dataSpace))) return err;
+        const bool isSame = file.Get() == former && now.header.count >= log.header.count &&
+                            LastRecordBytes(file, log).starts_with(last);
+        log = now;
         last = LastRecordBytes(file, log);
-    }
+        return isSame ? kErrNone : kErrFileBusy;
+    };
+    const auto lookOnce = [&] {
+        const LogChange nobodyWrites(file);
+        return nobodyWrites.Error() ? nobodyWrites.Error() : look();
+    };
+    if (const MgErr err = lookOnce()) return err;
     if (const MgErr err = FGetCanonicalPath(file->path, old.Var())) return err;  // a link to the log stays one
     if (const MgErr err = FGetExtendedInfo(old, &info, UINT32_MAX)) return err;
     // A damaged index may lead to the same records again and again, for as many as a wrong count says.
@@ -501,18 +511,17 @@ static MgErr RewriteLog(const OpenFile& file, MagicCookie refnum, uint16_t acces
     if (const MgErr err = fresh.Begin(old.Get()->ToString(PathRefFormatUnix()), info.permissions)) return err;
     if (const MgErr err = NewLogIn(fresh, file->path, log.record, &freshLog)) return err;
     file->record = 0;
-    MgErr err = CopyRecords(refnum, freshLog, log, 0, removed, dataSpace);
-    if (!err) err = FFlush(OpenFile(freshLog).Get());
-
+    MgErr err = kErrNone;
+    uint32_t copied = 0;
+    for (int i = 0; !err && i < kMostTimes && (!i || log.header.count - copied > kFewRecords); i++) {
+        err = CopyRecords(refnum, freshLog, log, copied, removed, dataSpace);
+        if (!err) err = FFlush(OpenFile(freshLog).Get());
+        copied = log.header.count;
+        if (!err) err = lookOnce();
+    }
     const LogChange change(file);
-    if (!err) err = change.Error();
-    DatalogType now;
-    if (!err) err = LoadLog(file, &now, DataSpaceContext(dataSpace));
-    // Others may have done the same, or cut it: what was copied are not its records any more.
-    if (!err &&
-        (file.Get() != former || now.header.count < log.header.count || !LastRecordBytes(file, log).starts_with(last)))
-        err = kErrFileBusy;
-    if (!err) err = CopyRecords(refnum, freshLog, now, log.header.count, removed, dataSpace);
+    if (!err) err = change.Error() ? change.Error() : look();
+    if (!err) err = CopyRecords(refnum, freshLog, log, copied, removed, dataSpace);
     if (const MgErr closed = CloseFileRefNum(freshLog); !err) err = closed;
     if (!err) err = fresh.Finish(true, true);  // others wait until they can see that the log was replaced
     if (err) return err;

@@ -417,8 +417,13 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
 
 // A full disk mustn't take what a file held that is written anew.
 //     up to 64 KB, or 16 MB on a disk without much room:  it is kept in memory, and comes back
-//     that, and the disk is nearly full:                  the file isn't emptied before, either
+//     up to 64 KB, or 16 MB on a disk that is nearly full: the file isn't emptied before, either. Emptying waits for
+//     the
+//                                                         disk: others would read nothing, and a process that is killed
+//                                                         would leave that of its settings
 //     more:                                               it is only emptied when there is room for the new content
+
+constexpr int64_t kAlwaysKept = 64 << 10;
 
 // Some disks don't say how much is free.
 static uint64_t RoomAt(Path path, uint64_t untold) {
@@ -429,7 +434,7 @@ static uint64_t RoomAt(Path path, uint64_t untold) {
 
 // Empty when there is nothing, or too much.
 static std::string ReadFormer(Path path) {
-    constexpr int64_t kAlwaysKept = 64 << 10, kMostKept = 16 << 20;
+    constexpr int64_t kMostKept = 16 << 20;
     constexpr uint64_t kMuchRoom = 1 << 30;
     struct stat status;
     File file = nullptr;
@@ -471,7 +476,7 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
         m_path = reinterpret_cast<Path>(file);
         const bool replaces = operation == kFileReplaceOrCreate;
         if (replaces) TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_writesOver = !m_former.empty() && IsNearlyFull(m_path);
+        m_writesOver = !m_former.empty() && (m_former.size() <= kAlwaysKept || IsNearlyFull(m_path));
         m_error = replaces && m_former.empty() && !HasRoomFor(m_path, size)
                       ? MgErr{kErrDiskFull}
                       : FPOpenFilePrim(m_path, m_writesOver ? uint16_t{kFileOpen} : operation, access, &m_refnum, 0);
@@ -490,6 +495,7 @@ MgErr FileArgument::EndNewContent(MgErr err) const {
     if (!err) err = FWriteBack(file.Get());
     if (!err) err = FMTell64(file.Get(), &end);
     if (!err) err = FSetEOF64(file.Get(), static_cast<int64_t>(end));
+    if (!err) sync_file_range(FDescriptor(file.Get()), 0, 0, SYNC_FILE_RANGE_WRITE);  // soon, as of an emptied file
     if (err && err != kErrDiskFull) WriteFormer(file.Get());
     return err;
 }

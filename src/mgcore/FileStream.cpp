@@ -166,6 +166,11 @@ FileStream::~FileStream() {
 int FileStream::Close() {
     const std::lock_guard<std::mutex> lock(m_mutex);
     const int written = FlushLocked();
+    // Whoever is told that closing failed opens the file anew, and adds once more what he wrote last. Half of that is
+    // in nobody's way then.
+    if (const uint64_t start = std::max(m_lastStart, m_grownFrom);
+        written && m_isRegular && m_at > start && EndLocked() == m_at)
+        if (!ftruncate(m_fd, static_cast<off_t>(start))) ++*m_changes;
     m_lock.reset();
     const int closed = close(m_fd) ? errno : 0;
     m_isDirty = false;
@@ -463,6 +468,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
         return error;
     }
     if (!m_isDirty) m_buffer = m_small;
+    m_lastStart = m_at + m_used;
     std::memcpy(m_buffer + m_used, from, count);
     m_next = m_used += count;
     m_isDirty = true;

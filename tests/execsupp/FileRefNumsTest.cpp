@@ -114,6 +114,53 @@ TEST_F(FileRefNums, ClosingTellsOfAFullDisk) {
     EXPECT_FALSE(FIsARefNum(refnum));
 }
 
+// Programs that open a file for each record write it once more when the disk was full.
+TEST_F(FileRefNums, ARecordThatWasRefusedAtClosingLeavesNoHalf) {
+    const SmallDisk disk(m_folder / "disk");
+    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
+    m_folder.Write("disk/filler", std::string(60000, 'x'));
+    const std::string record(30, 'y');  // which doesn't end where a page of the disk does
+    const auto append = [&] {
+        const MagicCookie refnum = Open("disk/f");
+        File file;
+        EXPECT_EQ(0, FRefNumToFD(refnum, &file));
+        EXPECT_EQ(0, FMSeek(file, 0, kFromEnd));
+        const MgErr err = FMWrite(file, static_cast<uint32_t>(record.size()), nullptr, record.data());
+        const MgErr closed = RTFPClose(refnum);
+        return err ? err : closed;
+    };
+    size_t written = 0;
+    MgErr err = kErrNone;
+    while (!err && written < 10000) {
+        err = append();
+        if (!err) written++;
+    }
+    EXPECT_EQ(9, err);
+    EXPECT_EQ(written * record.size(), m_folder.Read("disk/f").size());
+    unlink((m_folder / "disk/filler").c_str());
+    EXPECT_EQ(0, append());
+    EXPECT_EQ((written + 1) * record.size(), m_folder.Read("disk/f").size());
+}
+
+// As the settings of a program, which others read, and which may be killed.
+TEST_F(FileRefNums, AFileThatIsWrittenAnewIsNeverEmpty) {
+    PlainArray<uint8_t> bytes({2000}, std::vector<uint8_t>(2000, 'y'));
+    const auto write = [&] {
+        return FPWriteBinary(AsFile(At("f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0);
+    };
+    EXPECT_EQ(0, write());
+    const pid_t program = fork();
+    if (!program) {
+        MgErr err = kErrNone;
+        for (int i = 0; i < 300 && !err; i++) err = write();
+        _exit(err != 0);
+    }
+    int status = -1, broken = 0;
+    while (!waitpid(program, &status, WNOHANG)) broken += std::filesystem::file_size(m_folder / "f") != 2000;
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, broken);
+}
+
 // They take any room at once, also that of a file which is emptied.
 TEST_F(FileRefNums, AFileKeepsItsContentOnADiskThatOthersFill) {
     const SmallDisk disk(m_folder / "disk", "size=256k");
