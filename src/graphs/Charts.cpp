@@ -4,9 +4,11 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "QXManager/DrawProcs.h"
+#include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
@@ -407,10 +409,8 @@ public:
         };
         const int32_t first = std::max(old, next), end = std::min(old, next) + Width(), by = m_picture.offset - next;
         const Rect source = columns(first, end), destination = columns(first + by, end + by);
-        IPortSave save;
-        IOpen(m_pixmap, &save);
+        const ImagePort port(m_pixmap);
         IDraw(m_pixmap, &source, &destination, 0, 0);
-        IClose(m_pixmap, &save);
     }
     int32_t Width() const { return std::max(m_inner.right - m_inner.left, 1); }
 
@@ -419,8 +419,8 @@ private:
         const int32_t reach = ReachOfSamples(m_chart, m_history, m_x->map);
         const double one = ValueAt(m_x->map, left - reach), other = ValueAt(m_x->map, right + reach);
         const Rect r = {m_inner.top, int16_t(left + shift), m_inner.bottom, int16_t(right + shift)};
-        IPortSave save;
-        if (m_pixmap) IOpen(m_pixmap, &save);
+        std::optional<ImagePort> port;
+        if (m_pixmap) port.emplace(m_pixmap);
         MgErr err = kErrNone;
         {
             const ClipScope clipped(r);
@@ -438,7 +438,6 @@ private:
                 DrawSweepLine(m_x, m_inner, at);
             }
         }
-        if (m_pixmap) IClose(m_pixmap, &save);
         return err;
     }
     MgErr PaintPlots(const Rect& r, double from, double to, int32_t shift) {

@@ -1,9 +1,11 @@
 #include "graphs/PlotAreas.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "QXManager/Colors.h"
 #include "QXManager/DrawProcs.h"
+#include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "editor/osupport.h"
@@ -236,10 +238,8 @@ int32_t CreateGraphPixmap(StdGraph* graph, const Rect* bounds) {
     graph->cachedImage = uint32_t(image);
     const int16_t type = graph->graphType;
     if (IsIntensityType(type) || type == kStripChart) {
-        IPortSave save;
-        IOpen(image, &save);
+        const ImagePort port(image);
         PaintPlotAreaBackgrounds(graph, nullptr, true);
-        IClose(image, &save);
     }
     return image;
 }
@@ -255,8 +255,8 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
         return kReplyRedrawn;
     }
     const int32_t pixmap = DDrawsPixels() && !gBlinkingPlot ? int32_t(graph->cachedImage) : 0;
-    IPortSave save;
-    if (pixmap) IOpen(pixmap, &save);
+    std::optional<ImagePort> port;
+    if (pixmap) port.emplace(pixmap);
     if (drawing & kAreaNeedsBackground)
         PaintPlotAreaBackgrounds(graph, nullptr, false);
     else if (isRedrawn)
@@ -266,7 +266,7 @@ uint32_t DrawPlotAreas(StdGraph* graph, const Rect& changed, uint32_t drawing, G
     if (isLayered) DrawGraphMarks(graph, plots, MarkPass::Fixed);
     DrawFrontPictures(graph);
     if (pixmap) {
-        IClose(pixmap, &save);
+        port.reset();
         Rect all;
         GetPlotAreaBounds(graph, &all);
         ShowGraphPixmap(graph, all, 0);

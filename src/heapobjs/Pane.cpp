@@ -166,22 +166,23 @@ void Pane::Draw(void*, int32_t mode) {
     ForEachPartFromBack([&](BasicObject* part) {
         if (!part->IsHidden() && !IsBar(part) && !isSeenThrough) part->Draw(nullptr, mode);
     });
-    ObjCoordSystemSetGPortInside(this);
-    if (image && !isSeenThrough) DrawImage({});
-    const auto draw = [&](int32_t i) {
-        BasicObject* object = ObjectAt(i);
-        if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;
-        // In damaged panels others may have the places of controls, and would take their values for something else.
-        object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, 3) : nullptr, mode);
-    };
-    if (gPanelState.drawEverything || !gPort.image) {
-        for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) draw(i);
-    } else {
-        std::vector<int32_t> near;
-        PaneMap::Of(this).Find(gPort.clip, &near);
-        for (const int32_t i : near) draw(i);
+    {
+        const ObjCoordSystemInsideScope port(this);
+        if (image && !isSeenThrough) DrawImage({});
+        const auto draw = [&](int32_t i) {
+            BasicObject* object = ObjectAt(i);
+            if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;
+            // In damaged panels others may have the places of controls, and would take their values for something else.
+            object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, 3) : nullptr, mode);
+        };
+        if (gPanelState.drawEverything || !gPort.image) {
+            for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) draw(i);
+        } else {
+            std::vector<int32_t> near;
+            PaneMap::Of(this).Find(gPort.clip, &near);
+            for (const int32_t i : near) draw(i);
+        }
     }
-    ObjCoordSystemRestoreGPort();
     for (const bool vertical : {false, true}) DrawPaneScrollbar(this, vertical);
 }
 

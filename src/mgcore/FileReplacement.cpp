@@ -23,7 +23,6 @@
 #include <string_view>
 #include <vector>
 
-#include "mgcore/AwaitMemory.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManagerPriv.h"
 #include "mgcore/FileStreamPriv.h"
@@ -98,25 +97,17 @@ void UnlockWhole(int fd) {
     if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
 }
 
-// A byte far behind all data, which nobody reads. Who has locked the file by its deny mode has that one, too.
-static int SetChangeLock(File file, short type) {
-    struct flock byte {};
-    byte.l_type = type;
-    byte.l_whence = SEEK_SET;
-    byte.l_start = off_t{1} << 62;
-    byte.l_len = 1;
-    return file->IsLocked() ? 0 : file->Lock(byte);
-}
 MgErr LockForChange(File file, bool isOnNetworkDisk) {
     constexpr useconds_t kPause = 500;  // each attempt is a question to the other machine
     if (!isOnNetworkDisk) return LockHere(FDescriptor(file));
-    return WaitForLock(kPause, [file] { return SetChangeLock(file, F_WRLCK); });
+    return WaitForLock(kPause, [file] { return file->LockForChange(); });
 }
 void UnlockAfterChange(File file, bool isOnNetworkDisk) {
-    if (isOnNetworkDisk)
-        AwaitMemory([file] { SetChangeLock(file, F_UNLCK); });
-    else
+    constexpr useconds_t kTurnOfOthers = 2000;
+    if (!isOnNetworkDisk)
         flock(FDescriptor(file), LOCK_UN);
+    else if (file->EndChange())
+        usleep(kTurnOfOthers);
 }
 
 MgErr FolderLock::Take(const std::string& fileName) {

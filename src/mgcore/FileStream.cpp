@@ -18,6 +18,7 @@
 #include <new>
 #include <utility>
 
+#include "mgcore/AwaitMemory.h"
 #include "mgcore/SystemWait.h"
 #include "mgcore/Time.h"
 
@@ -228,12 +229,14 @@ void FileStream::WriteWaiting() {
                 continue;
             }
             if (file->m_isDirty && !file->m_hasFailed) return file;  // the program itself tries again, and is told
+            if (file->m_hasChangeLock && !file->m_isChanged) return file;
             file->m_mutex.unlock();
         }
         return nullptr;
     };
     while (FileStream* const file = takeNext()) {
-        file->FlushLocked();
+        if (file->m_isDirty && !file->m_hasFailed) file->FlushLocked();
+        if (file->m_hasChangeLock && !file->m_isChanged) file->SetChangeLockLocked(F_UNLCK);
         file->m_mutex.unlock();
     }
 }
@@ -287,6 +290,7 @@ void FileStream::GoOnAfterFork() {
     if (!gHoldsPass) new (&gPassMutex) std::mutex;  // the thread had it
     gTurnsDone = gTurnsBegun.load();
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
+        file->m_hasChangeLock = false;  // it is the parent's
         if (file->m_wake >= 0) {  // it is the parent's, whose threads may wait
             close(file->m_wake);
             file->m_wake = NewWake();
@@ -576,4 +580,41 @@ int FileStream::Lock(const struct flock& range) {
     if (const int error = m_lock->LockRange(range)) return error;
     ForgetLocked();
     return written;
+}
+
+// Of a byte far behind all data, which nobody reads: shares of some kinds keep readers from what is locked.
+int FileStream::SetChangeLockLocked(short type) {
+    struct flock byte {};
+    byte.l_type = type;
+    byte.l_whence = SEEK_SET;
+    byte.l_start = off_t{1} << 62;
+    byte.l_len = 1;
+    int error = type == F_UNLCK && m_isDirty ? FlushLocked() : 0;  // the program is told by its next write
+    AwaitMemory([&] {
+        if (!m_lock) m_lock = std::make_unique<FileLock>(m_fd);
+        error = m_lock->LockRange(byte);
+    });
+    m_hasChangeLock = !error && type != F_UNLCK;
+    return error;
+}
+int FileStream::LockForChange() {
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (IsLocked()) return 0;  // by its deny mode, which has that byte, too
+    if (!m_hasChangeLock) {
+        if (const int error = FlushLocked()) return error;
+        if (const int error = SetChangeLockLocked(F_WRLCK)) return error;
+        ForgetLocked();
+        m_changeLockMs = MonotonicMs();
+    }
+    m_isChanged = true;
+    return 0;
+}
+bool FileStream::EndChange() {
+    constexpr int64_t kMostMs = 100;
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    m_isChanged = false;
+    if (!m_hasChangeLock) return false;
+    const bool isLong = MonotonicMs() - m_changeLockMs >= kMostMs;
+    if (isLong || !SayThatSomethingWaits()) SetChangeLockLocked(F_UNLCK);
+    return isLong;
 }

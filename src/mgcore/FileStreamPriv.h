@@ -36,6 +36,10 @@ public:
     int GetSize(uint64_t* size);
     int SetSize(uint64_t size);
     int Lock(const struct flock& range);
+    // For who changes the file again and again while other machines do, too. Each turn at the lock costs some questions
+    // to the server, and brings all to its disk: so it is kept for a tenth of a second, over many changes.
+    int LockForChange();
+    bool EndChange();  // true: it was kept so long that others should have their turn now
     void KeepLock(std::unique_ptr<FileLock> lock) { m_lock = std::move(lock); }  // of the same descriptor
     bool IsLocked() const { return m_lock && m_lock->IsWhole(); }
     // Whoever waits for a pipe or a device, or would have to, gets ECANCELED from now on.
@@ -62,6 +66,7 @@ private:
     uint64_t EndLocked() const;
     void CutPartLocked(size_t count);  // before so many bytes are written
     bool WaitLocked(short events);
+    int SetChangeLockLocked(short type);
 
     std::mutex m_mutex;
     const int m_fd;
@@ -83,6 +88,9 @@ private:
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];
     uint8_t* m_buffer = m_small;
+
+    bool m_hasChangeLock = false, m_isChanged = false;  // the second one: somebody needs that lock now
+    int64_t m_changeLockMs = 0;                         // when it was taken
 
     uint32_t m_pass = 0;                                 // the last one in which WriteWaiting looked at it
     bool m_isHeld = false;                               // its mutex, while the process forks; guarded by the list's

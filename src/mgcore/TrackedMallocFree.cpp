@@ -1,9 +1,11 @@
 #include "mgcore/TrackedMallocFree.h"
 
 #include <malloc.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 
 #include "mgcore/MemoryManagerPriv.h"
@@ -31,12 +33,27 @@ void TrackedFree(void* p) {
     std::free(data - 2 * kGuardSize);
 }
 
+// What the machine has, or the process may take of it: as a container, or by "ulimit".
+static int64_t UsableMemory() {
+    int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    for (const auto resource : {RLIMIT_DATA, RLIMIT_AS}) {
+        rlimit limit;
+        if (!getrlimit(resource, &limit)) memory = static_cast<int64_t>(std::min<rlim_t>(memory, limit.rlim_cur));
+    }
+    for (const char* const name : {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory/memory.limit_in_bytes"}) {
+        FILE* const file = std::fopen(name, "re");
+        long long limit;  // "max" for none
+        if (file && std::fscanf(file, "%lld", &limit) == 1) memory = std::min<int64_t>(memory, limit);
+        if (file) std::fclose(file);
+    }
+    return memory;
+}
+
 void KeepFreedMemory() {
     constexpr int64_t kLeast = 4 << 20, kMost = 64 << 20;  // for each thread; above that the C library maps blocks
-    constexpr int64_t kShare = 256;                        // of the machine's memory
+    constexpr int64_t kShare = 256;                        // of what there is
     if (std::getenv("GLIBC_TUNABLES") || std::getenv("MALLOC_TRIM_THRESHOLD_")) return;  // the user has said it
-    const int64_t memory = int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
-    const auto kept = static_cast<int>(std::clamp(memory / kShare, kLeast, kMost));
+    const auto kept = static_cast<int>(std::clamp(UsableMemory() / kShare, kLeast, kMost));
     mallopt(M_TRIM_THRESHOLD, kept);
     mallopt(M_MMAP_THRESHOLD, kept / 2);
 }

@@ -294,14 +294,19 @@ static void EnterSystem(SavedPort& saved, uint32_t flags, BasicObject* seen) {
     WRestoreClip(&before);
     WLimitClipRect(&visible, nullptr);
 }
+// A lack of memory changes nothing.
+static SavedPort MakeRoomForPort() {
+    SavedPorts().reserve(SavedPorts().size() + 1);
+    return {};
+}
 void ObjCoordSystemSetGPort(ObjectHeap* heap, BasicObject* object, uint32_t flags) {
-    SavedPort saved;
+    SavedPort saved = MakeRoomForPort();
     saved.system = std::exchange(gCurrent, FindOwningCoordSystem(heap, object));
     EnterSystem(saved, flags, object);
     SavedPorts().push_back(saved);
 }
 void ObjCoordSystemSetGPortInside(BasicObject* system, uint32_t flags) {
-    SavedPort saved;
+    SavedPort saved = MakeRoomForPort();
     saved.system = std::exchange(gCurrent, {system->heap, system});
     EnterSystem(saved, flags | kClipToOld, system);
     SavedPorts().push_back(saved);

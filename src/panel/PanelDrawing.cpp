@@ -442,7 +442,13 @@ static uint32_t ShowNewValue(BasicObject* object, WindHandle window, const void*
     const ObjOperationScope operation(heap);
     const ObjCoordSystemScope port(object);
     WCollectInvals(window, true);
-    const uint32_t reply = object->DisplayVal(old, value, form);
+    uint32_t reply;
+    try {
+        reply = object->DisplayVal(old, value, form);
+    } catch (...) {
+        if (panel && HeapGetWindow(heap) == window) WCollectInvals(window, false);
+        throw;
+    }
     if (!panel || HeapGetWindow(heap) != window) return reply;
     const Rect changed = (*window)->collectedRect;
     if (lives && !DEmptyRect(&changed)) {

@@ -137,8 +137,7 @@ PanelLog& LogOf(VirtualInstrument& vi) {
     return *SharedLogOf(vi);  // the VI keeps it
 }
 
-// With the type that its records have. Other processes may log and read there, too: data logs take care of that, but
-// for writers on disks of other machines, where only one may log at a time.
+// With the type that its records have. Other processes may log and read there, too: data logs take care of that.
 MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     const AutoPath where(path);
     if (!FIsAPath(where)) return kErrNotFound;
@@ -159,13 +158,12 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     if (err) return err;
     DatalogType log;
     err = ReadDatalogHeaderAndType(file, 0, &log);
-    const bool isShared = use == LogUse::kReads || !IsOnNetworkDisk(FDescriptor(file));
     FMClose(file);
     if (err) return kErrNotADatalog;
     type = log.record;
     isReadOnly = use == LogUse::kReads;
-    return OpenDatalogWithConversion(where, isReadOnly ? kOpenReadOnly : kOpenReadWrite,
-                                     isShared ? kDenyNeither : kDenyWriteOnly, type, &refnum, nullptr);
+    return OpenDatalogWithConversion(where, isReadOnly ? kOpenReadOnly : kOpenReadWrite, kDenyNeither, type, &refnum,
+                                     nullptr);
 }
 
 // The values of a program that has run are in its buffers; those of a panel without a program are its own.

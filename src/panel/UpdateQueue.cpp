@@ -192,6 +192,14 @@ bool UpdateQueue::PopLocked(UpdateRecord* record) {
     return true;
 }
 
+// A lack of memory must not end what shows later values, too.
+template <class Work>
+bool Show(Work work) {
+    const MgErr err = TryMgErr(work);
+    if (err) DbgMsg(kDWarn) << "A panel doesn't show what its program has written: error " << err;
+    return !err;
+}
+
 // What is there now. What it does may ask for more, or even end the program.
 void UpdateQueue::Drain(bool discard) {
     if (m_isDraining) {
@@ -216,15 +224,18 @@ void UpdateQueue::Drain(bool discard) {
             const ThMutexScope lock(m_mutex);
             if (!PopLocked(&record)) break;
         }
+        bool isShown = true;
         if (!discard)
-            Perform(record);
+            isShown = Show([&] { Perform(record); });
         else if (record.kind == kUQSynchronize)
             LetGoOn(m_program->Header(), record.b);
         if (isGone) return;
+        const FPDCOInfo* const control = isShown ? nullptr : GetFPDCOInfo(m_program->Header(), int32_t(record.a));
+        if (control && record.kind == kUQValueChanged) AskForNextValue(m_program->Header(), *control);
         isNew |= !discard && record.kind == kUQValueChanged;
         if (!discard && MilliSecs() - start > kLongestDrainMs) break;
     }
-    if (isNew) FireVIRedraw(m_program->Header()->vi->GetFPHeap());
+    if (isNew) Show([&] { FireVIRedraw(m_program->Header()->vi->GetFPHeap()); });
     if (isGone) return;
     m_isGone = nullptr;
     m_isDraining = false;

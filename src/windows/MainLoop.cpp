@@ -156,6 +156,23 @@ IServiceObject* GetMainLoopService() {
     return MainLoop_Service::Instance();
 }
 
+// What there is no memory for stays undone, but for windows, which are drawn anew. Programs go on.
+static void LoopStep() {
+    constexpr uint32_t kPauseMs = 50;  // others may free some
+    static bool drawsAnew;
+    try {
+        if (std::exchange(drawsAnew, false)) WInvalRect(kEveryWindow, nullptr);
+        const EventStep step = StepEvents();
+        if (!gQuitRequested && !WorkStep() && step == EventStep::kNothing && !gQuitRequested) WaitForWork(kIdleWait);
+    } catch (...) {
+        QXExcept caught(kErrNone, "", __FILE__, __LINE__);
+        if (GetExceptionInCatch(caught, __FILE__, __LINE__).GetErrorCode() != kErrNoMemory) throw;
+        DbgMsg(kDWarn) << "There was not enough memory for the user interface";
+        drawsAnew = true;
+        ThSleep(kPauseMs);
+    }
+}
+
 int32_t RunMainLoop() {
     if (gRunning) {
         DbgMsg(kDWarnInternal) << "Already running!";
@@ -163,10 +180,7 @@ int32_t RunMainLoop() {
     }
     const ValueScope running(gRunning, true, false);
     if (std::exchange(gQuitIsOver, false)) gQuitRequested = false;
-    while (!gQuitRequested) {
-        const EventStep step = StepEvents();
-        if (!gQuitRequested && !WorkStep() && step == EventStep::kNothing && !gQuitRequested) WaitForWork(kIdleWait);
-    }
+    while (!gQuitRequested) LoopStep();
     gQuitIsOver = true;
     return gExitCode;
 }

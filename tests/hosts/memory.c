@@ -1,6 +1,6 @@
-/* Eight threads make, resize and free a million handles, of which the engine finds none left at its end. Handles that grow
- * step by step keep their contents, and once they are free others use their memory. With guards on, the engine reports
- * who writes past a block. */
+/* Eight threads make, resize and free a million handles, of which the engine finds none left at its end. Handles that
+ * grow step by step keep their contents, and once they are free others use their memory. With guards on, the engine
+ * reports who writes past a block. */
 #include <malloc.h>
 #include <pthread.h>
 #include <stdio.h>

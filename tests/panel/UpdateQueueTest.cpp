@@ -87,6 +87,28 @@ TEST_F(UpdateQueueThreadTest, ANumberInAWindowCountsWithItsRunningProgram) {
     EXPECT_EQ(last, Shown());
 }
 
+TEST_F(UpdateQueueThreadTest, APanelGoesOnAfterALackOfMemory) {
+    struct Fails final : INotificationEventHandler {
+        int32_t left = 0;
+        void HandleEvent(const NotificationEvent&) override {
+            if (left && left--) throw std::bad_alloc();
+        }
+    };
+    constexpr NotificationKind kValues[] = {kDCOExecValueChanged};
+    const auto fails = std::make_shared<Fails>();
+    const MagicCookie notifier = CreateNotifier(fails, kValues);
+    DebugCapture capture;
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    fails->left = 3;
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return !fails->left; }));
+    const int32_t before = Shown();
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return Shown() > before; }));
+    EXPECT_EQ(0, DestroyNotifier(notifier));
+}
+
 // New values are shown together, some milliseconds later.
 TEST_F(UpdateQueueThreadTest, WhoeverAsksForAControlsTextGetsTheNewest) {
     Load(CountsTo);

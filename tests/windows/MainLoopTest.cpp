@@ -43,6 +43,16 @@ TEST_F(MainLoopThreadTest, RunsWhatOtherThreadsPost) {
     EXPECT_EQ(0u, LoopNesting());
 }
 
+TEST_F(MainLoopThreadTest, ALackOfMemoryEndsNoLoop) {
+    DebugCapture capture;
+    const auto fail = [](uint64_t, uint64_t, uint64_t, uint64_t) { throw std::bad_alloc(); };
+    EXPECT_EQ(0, PostUserProcEvent(fail, 0, 0, 0, 0));
+    EXPECT_EQ(0, PostUserProcEvent(Note, 'a', 7, 0, 0));
+    EXPECT_EQ(7, RunMainLoop());
+    EXPECT_EQ("a", gOrder);
+    EXPECT_EQ(0u, LoopNesting());
+}
+
 TEST_F(MainLoopThreadTest, ThreadsMayPostWhileTheEngineEnds) {
     std::atomic<bool> ends{false};
     std::thread poster([&ends] {
