@@ -19,7 +19,8 @@ constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
 constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
 constexpr uint32_t kGoodbyeMs = 10000;
-constexpr uint32_t kWatchMs = 20000, kSilentMs = 45000, kLostMs = 150000;  // see NCWatchPeer
+constexpr uint32_t kWatchMs = 5000, kLostMs = 150000;        // see NCWatchPeer
+constexpr uint32_t kSilentMs = 17000, kHangsMs = 45000;  // several questions may be lost; programs may load for long
 
 struct Registry {
     std::mutex mutex;
@@ -421,7 +422,7 @@ void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t dueMs, uin
     const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
     if (!its || its->CloseIfLost(kLostMs)) return;
     const uint32_t signMs = its->AskForSign(static_cast<uint32_t>(dueMs));
-    if (std::max(its->SilenceMs(), signMs) > kSilentMs) its->SetSilent(true);
+    if (its->SilenceMs() > kSilentMs || signMs > kHangsMs) its->SetSilent(true);
     its->WatchPeerLater();
 }
 void Connection::CloseLater(uint32_t delayMs) {
