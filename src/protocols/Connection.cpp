@@ -19,8 +19,7 @@ constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
 constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
 constexpr uint32_t kGoodbyeMs = 10000;
-constexpr uint32_t kWatchMs = 20000, kSilentMs = 45000, kLostMs = 150000;  // see NCWatchPeer
-constexpr uint32_t kAskMs = 5000;
+constexpr uint32_t kWatchMs = 5000, kSilentMs = 17000, kLostMs = 150000;  // see NCWatchPeer; questions may get lost
 
 struct Registry {
     std::mutex mutex;
@@ -416,7 +415,7 @@ void Connection::SetSilent(bool isSilent) {
     if (std::exchange(m_isSilent, isSilent) != isSilent) ShowSilence(isSilent);
 }
 void Connection::WatchPeerLater() const {
-    PostUserProcAfterDelay(kAskMs, WatchPeer, m_cookie, m_serial, MilliSecs() + kAskMs);
+    PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial, MilliSecs() + kWatchMs);
 }
 void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t dueMs, uint64_t) {
     const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);

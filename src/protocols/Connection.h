@@ -36,8 +36,8 @@ public:
     bool CloseIfLost(uint32_t silenceMs);
     void SetSilent(bool isSilent);  // on the UI thread; whether the peer seems to be lost
     bool IsSilent() const { return m_isSilent; }
-    // Its machine is asked each second, else each 20, whether it is there, until all who want that have ended it. On
-    // the UI thread.
+    // Its machine is asked each second, else each 5, whether it is there, until all who want that have ended it. On the
+    // UI thread.
     void WatchClosely(bool on);
     uint32_t SilenceMs() const;  // since it was heard last
 

@@ -135,6 +135,7 @@ private:
     MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) override;
     bool MayReceive(uint32_t opCode) const override;
     void CloseSelf(MgErr error) override;
+    void ShowSilence(bool isSilent) override;
     Handled Greet(const FPMsgInfo& greeting) override;
     void AnswerGreeting(MgErr verdict);
     void Flush() override;

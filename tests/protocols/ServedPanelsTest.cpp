@@ -285,6 +285,24 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
 }
 
+TEST_F(ServedPanelsThreadTest, NobodyWaitsForControlOfOneWhoCannotBeHeard) {
+    PanelViewer ada(PumpFor), bob(PumpFor);
+    const uint32_t adas = Attach(ada), bobs = Attach(bob);
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(2u, Answer(ada));
+    ada.connection->SetSilent(true);
+    EXPECT_TRUE(FindRemoteFPObserver(*vi, *ada.connection)->HasControl()) << "nobody else wants it";
+    bob.Send(kFPClientRequestControllerPriv, bobs);
+    EXPECT_EQ(1u, Answer(bob));
+    EXPECT_EQ(2u, Answer(bob));
+    EXPECT_EQ(kFPServerChangeClientStatus, ada.ReadUntil(kFPServerChangeClientStatus).opCode) << "when she is back";
+
+    ada.Send(kFPClientRequestControllerPriv, adas);
+    EXPECT_EQ(1u, Answer(ada));
+    bob.connection->SetSilent(true);
+    EXPECT_EQ(2u, Answer(ada));
+}
+
 // A control of its first element alone, as deep as the type goes.
 DDO* MakeControl(VirtualInstrument& vi, const TDImpPtr& type, BasicObject* owner) {
     const int32_t kind = type.IsArray() ? kArrayClass : type.IsCluster() ? kClusterClass : kBooleanClass;
@@ -375,7 +393,7 @@ TEST_F(ServedPanelsThreadTest, LinesAreAskedOftenWhileAnyButtonIsHeld) {
     viewer.connection->WatchClosely(false);
     EXPECT_EQ(1, viewer.IsAskedEachSeconds());
     viewer.connection->WatchClosely(false);
-    EXPECT_EQ(20, viewer.IsAskedEachSeconds());
+    EXPECT_EQ(5, viewer.IsAskedEachSeconds());
 }
 
 // The one who operates it goes while the program waits for his answer, and another one waits for control.
