@@ -147,8 +147,6 @@ FileStream::FileStream(int fd, uint32_t openMode)
         m_changes = ChangesOf(status);
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = NewWake();
     }
-    static const int atFork = pthread_atfork(HoldForFork, LetGoAfterFork, GoOnAfterFork);
-    (void)atFork;
     const std::lock_guard<std::mutex> lock(gListMutex);
     m_after = gOpenFiles;
     if (m_after) m_after->m_before = this;
@@ -267,21 +265,15 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
 // What waits to be written is the parent's: from the child it would come a second time, or over what is newer. It
 // reaches the system before, as the child may add something at the file's end. Only the thread writes here, and isn't
 // waited for long: a disk that doesn't answer would keep the host from forking.
+//
+// No file is locked: its thread may have a lock of the host's, which that takes for the fork, too. For the same reason
+// this is registered when the library is loaded: what is registered later comes before it.
+const int FileStream::s_atFork = pthread_atfork(HoldForFork, LetGoAfterFork, GoOnAfterFork);
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
     LetThreadWrite();
-    gHoldsPass = gPassMutex.try_lock();  // else the child could never use the file that is being written
+    gHoldsPass = gPassMutex.try_lock();
     gListMutex.lock();
-    // Nor one that another thread uses just now.
-    constexpr int64_t kMostMs = 50;
-    const int64_t start = MonotonicMs();
-    for (FileStream* file = gOpenFiles; file; file = file->m_after) {
-        file->m_isHeld = file->m_mutex.try_lock();
-        while (!file->m_isHeld && file->m_isRegular && MonotonicMs() - start < kMostMs) {
-            usleep(20);
-            file->m_isHeld = file->m_mutex.try_lock();
-        }
-    }
 }
 void FileStream::GoOnAfterFork() {
     gIsForked = true;
@@ -295,20 +287,21 @@ void FileStream::GoOnAfterFork() {
             close(file->m_wake);
             file->m_wake = NewWake();
         }
-        if (file->m_isHeld) {
+        if (file->m_mutex.try_lock()) {
             if (file->m_isDirty) file->m_at += file->m_used;
-        } else {  // the thread that had it has stayed behind, waiting for a pipe or a disk
+        } else {  // the thread that had it has stayed behind, in the middle of something
             new (&file->m_mutex) std::mutex;
+            file->m_mutex.lock();
+            file->m_at = file->m_goesTo;
             file->m_next = file->m_used = 0;
-            if (file->m_isRegular) file->m_canRead = file->m_canWrite = false;  // nobody knows how far it was
+            file->m_partEnd = 0;
         }
         file->DropLocked();
+        file->m_mutex.unlock();
     }
     LetGoAfterFork();
 }
 void FileStream::LetGoAfterFork() {
-    for (FileStream* file = gOpenFiles; file; file = file->m_after)
-        if (std::exchange(file->m_isHeld, false)) file->m_mutex.unlock();
     gListMutex.unlock();
     if (std::exchange(gHoldsPass, false)) gPassMutex.unlock();
     gThreadMutex.unlock();
@@ -385,6 +378,7 @@ void FileStream::ForgetLocked() {
 
 int FileStream::FlushLocked() {
     if (!m_isDirty) return 0;
+    NoteLocked(PositionLocked());
     size_t done = 0;
     const int error = WriteOutLocked(m_buffer, m_used, &done);
     m_at += done;
@@ -402,7 +396,7 @@ int FileStream::PrepareToReadLocked() {
 }
 
 int FileStream::Read(void* to, size_t count, size_t* got) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (const int error = PrepareToReadLocked()) return error;
     for (auto* next = static_cast<uint8_t*>(to); *got < count;) {
         const size_t left = count - *got;
@@ -427,7 +421,7 @@ int FileStream::Read(void* to, size_t count, size_t* got) {
 }
 
 int FileStream::ReadLine(std::string* line, size_t most, bool* ended) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (const int error = PrepareToReadLocked()) return error;
     for (bool afterReturn = false; line->size() < most;) {
         if (m_next == m_used) {
@@ -458,7 +452,7 @@ int FileStream::ReadLine(std::string* line, size_t most, bool* ended) {
 }
 
 int FileStream::Write(const void* from, size_t count, size_t* done) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (!m_canWrite) return EBADF;
     ForgetLocked();
     if (m_partEnd) CutPartLocked(count);
@@ -466,6 +460,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     const bool waits = count < kLeastBuffer && !m_isSynchronous && !gProcessEnds && (m_canSeek || !m_canRead);
     if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
+    NoteLocked(PositionLocked() + count);
     if (!waits) {
         const int error = WriteOutLocked(static_cast<const uint8_t*>(from), count, done);
         m_at += *done;
@@ -482,7 +477,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
 }
 
 int FileStream::Flush() {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     return FlushLocked();
 }
 
@@ -492,13 +487,13 @@ void FileStream::DropLocked() {
 }
 
 void FileStream::DropWritten() {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     DropLocked();
     m_partEnd = 0;
 }
 
 void FileStream::TakeBack(uint64_t start) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (!m_isRegular || PositionLocked() <= start) return;
     if (m_isDirty && start >= m_at) {  // what was written before it is tried again
         m_next = m_used = start - m_at;
@@ -532,14 +527,14 @@ void FileStream::CutPartLocked(size_t count) {
 // ---- Positions
 
 int FileStream::Tell(uint64_t* position) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (!m_canSeek) return ESPIPE;
     *position = PositionLocked();
     return 0;
 }
 
 int FileStream::Seek(uint64_t position) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (!m_canSeek) return ESPIPE;
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
@@ -551,7 +546,7 @@ int FileStream::Seek(uint64_t position) {
 }
 
 int FileStream::GetSize(uint64_t* size) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (!m_canSeek) return ESPIPE;
     struct stat status;
     const off_t end = !m_isRegular ? lseek(m_fd, 0, SEEK_END) : fstat(m_fd, &status) ? -1 : status.st_size;
@@ -561,7 +556,7 @@ int FileStream::GetSize(uint64_t* size) {
 }
 
 int FileStream::SetSize(uint64_t size) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
     if (ftruncate(m_fd, static_cast<off_t>(size))) return errno;
@@ -573,7 +568,7 @@ int FileStream::SetSize(uint64_t size) {
 
 // What is written under a lock reaches the file before the lock ends, and what was read before it is read again.
 int FileStream::Lock(const struct flock& range) {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const Use use(*this);
     const int written = FlushLocked();
     if (written && range.l_type != F_UNLCK) return written;
     if (!m_lock) m_lock = std::make_unique<FileLock>(m_fd);

@@ -52,9 +52,22 @@ private:
     static void HoldForFork();
     static void GoOnAfterFork();
     static void LetGoAfterFork();
+    static const int s_atFork;
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 
+    class Use {
+    public:
+        explicit Use(FileStream& file) : m_lock(file.m_mutex) { file.NoteLocked(file.PositionLocked()); }
+
+    private:
+        const std::lock_guard<std::mutex> m_lock;
+    };
+
     // These expect the mutex held.
+    void NoteLocked(uint64_t position) {
+        m_goesTo = position;
+        std::atomic_signal_fence(std::memory_order_seq_cst);  // the compiler changes nothing else before
+    }
     uint64_t PositionLocked() const { return m_at + m_next; }
     int PrepareToReadLocked();
     ssize_t ReadSomeLocked(void* to, size_t count);  // behind the buffer, which is used up
@@ -72,14 +85,14 @@ private:
     const int m_fd;
     std::unique_ptr<FileLock> m_lock;  // null for none
     int m_wake = -1;  // readable once nobody shall wait; only of what may let wait
-    bool m_canRead, m_canWrite;
-    const bool m_isSynchronous;
+    const bool m_canRead, m_canWrite, m_isSynchronous;
     bool m_canSeek, m_isRegular = false;
     std::atomic<uint32_t>* m_changes;  // counts what this process has written to the file
     uint32_t m_seenChanges = 0;
 
     uint64_t m_at = 0;                  // where the buffer's first byte lies in the file
     size_t m_next = 0, m_used = 0;      // in the buffer; they are the same for bytes that wait to be written
+    uint64_t m_goesTo = 0;              // the position for a child that is forked while a thread uses the file
     bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
     uint64_t m_grownFrom = 0, m_grownTo = 0;      // by the last writes that followed each other
     uint64_t m_lastStart = 0;                     // of the last small write
@@ -93,6 +106,5 @@ private:
     int64_t m_changeLockMs = 0;                         // when it was taken
 
     uint32_t m_pass = 0;                                 // the last one in which WriteWaiting looked at it
-    bool m_isHeld = false;                               // its mutex, while the process forks; guarded by the list's
     FileStream *m_before = nullptr, *m_after = nullptr;  // all that are open
 };

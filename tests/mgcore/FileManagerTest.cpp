@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <functional>
+#include <mutex>
 #include <random>
 #include <thread>
 #include <vector>
@@ -433,28 +434,33 @@ TEST_F(FileManagerThreadTest, ThreadsThatOpenOneFileShareItsLock) {
     const ForeignLock nobodyHasIt(m_folder / "f");
 }
 
+// Hosts write their logs under a lock of their own, which they take for a fork, too; some before they load the engine.
+std::mutex gHostsLock;
+[[gnu::constructor(101)]] void RegisterHostsLock() {
+    pthread_atfork([] { gHostsLock.lock(); }, [] { gHostsLock.unlock(); }, [] { gHostsLock.unlock(); });
+}
+
 // A host's children may go on with a log to which another thread was writing when they were forked.
 // ThreadSanitizer can't follow them.
 TEST_F(FileManagerTest, WhatOthersUseIsFreeInAForkedChild) {
     ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
     std::atomic<bool> ends{false};
     std::thread writer([&] {
-        while (!ends) EXPECT_EQ(0, FMWrite(m_file, 7, nullptr, "parent,"));
+        for (int i = 0; !ends; i++) {
+            std::unique_lock lock(gHostsLock);
+            if (i % 2) lock.unlock();
+            EXPECT_EQ(0, FMWrite(m_file, 7, nullptr, "parent,"));
+        }
     });
-    constexpr int kMostRefused = 2;  // the fork doesn't wait for ever for a thread that gets no turn
-    int refused = 0;
-    for (int i = 0; i < 30 && refused <= kMostRefused; i++) {
+    for (int i = 0, status = 0; i < 30 && !status; i++) {
         const pid_t child = fork();
         if (!child) {
             alarm(10);
-            _exit(FMWrite(m_file, 6, nullptr, "child,") != 0);
+            _exit(FMWrite(m_file, 6, nullptr, "child,"));
         }
-        int status = -1;
         waitpid(child, &status, 0);
-        refused += status != 0;
-        EXPECT_TRUE(WIFEXITED(status)) << status;
+        EXPECT_EQ(0, status);
     }
-    EXPECT_GE(kMostRefused, refused);
     ends = true;
     writer.join();
     EXPECT_EQ(0, FMClose(m_file));
