@@ -18,6 +18,7 @@
 #include <new>
 #include <utility>
 
+#include "mgcore/FileManager.h"
 #include "mgcore/SystemWait.h"
 #include "mgcore/Time.h"
 
@@ -114,8 +115,10 @@ bool SayThatSomethingWaits() {
     return true;
 }
 
+}  // namespace
+
 // What waits now, and not what others write meanwhile.
-void LetThreadWrite() {
+void FLetWaitingBeWritten() {
     constexpr int64_t kMostMs = 200;
     if (!gHasThread || IsThreadKept()) return;
     const uint32_t begun = gTurnsBegun;
@@ -126,8 +129,6 @@ void LetThreadWrite() {
         usleep(100);
     }
 }
-
-}  // namespace
 
 FileStream::FileStream(int fd, uint32_t openMode)
     : m_fd(fd),
@@ -262,7 +263,7 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
 // waited for long: a disk that doesn't answer would keep the host from forking.
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
-    LetThreadWrite();
+    FLetWaitingBeWritten();
     gHoldsPass = gPassMutex.try_lock();  // else the child could never use the file that is being written
     gListMutex.lock();
     // Nor one that another thread uses just now.
