@@ -16,6 +16,8 @@ void FTakeBack(File file, uint64_t start);  // a write that began there and fail
 // For another thread than the one that uses the file: whoever waits for a pipe or a device, or would have to from now
 // on, gets 1.
 void FEndWaiting(File file);
+void FLetWaitingBeWritten();  // small writes that all files have in memory; for a process that ends. Signal handlers
+                              // may call it
 
 MgErr ErrnoToMgErr(int32_t error);  // a system error; a negative number means errno
 

@@ -19,6 +19,7 @@
 #include <utility>
 
 #include "mgcore/AwaitMemory.h"
+#include "mgcore/FileManager.h"
 #include "mgcore/SystemWait.h"
 #include "mgcore/Time.h"
 
@@ -115,8 +116,10 @@ bool SayThatSomethingWaits() {
     return true;
 }
 
+}  // namespace
+
 // What waits now, and not what others write meanwhile.
-void LetThreadWrite() {
+void FLetWaitingBeWritten() {
     constexpr int64_t kMostMs = 200;
     if (!gHasThread || IsThreadKept()) return;
     const uint32_t begun = gTurnsBegun;
@@ -128,11 +131,9 @@ void LetThreadWrite() {
     }
 }
 
-int NewWake() {
+static int NewWake() {
     return eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
 }
-
-}  // namespace
 
 FileStream::FileStream(int fd, uint32_t openMode)
     : m_fd(fd),
@@ -271,7 +272,7 @@ void FileStream::WriteWaitingTo(const struct stat& status) {
 const int FileStream::s_atFork = pthread_atfork(HoldForFork, LetGoAfterFork, GoOnAfterFork);
 void FileStream::HoldForFork() {
     gThreadMutex.lock();
-    LetThreadWrite();
+    FLetWaitingBeWritten();
     gHoldsPass = gPassMutex.try_lock();
     gListMutex.lock();
 }
