@@ -556,7 +556,10 @@ MgErr ConvertDatalogFile(MagicCookie refnum, uint16_t access, uint16_t deny, con
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;
-    return TryMgErr([&] { return RewriteLog(file, refnum, kOpenReadWrite, kDenyWriteOnly, {marks, count}, nullptr); });
+    // On disks of other machines the deny mode would keep all who add records from the log.
+    const bool isShared = IsOnNetworkDisk(FDescriptor(file.Get())) && !FIsLocked(file.Get());
+    const uint16_t deny = isShared ? kDenyNeither : kDenyWriteOnly;
+    return TryMgErr([&] { return RewriteLog(file, refnum, kOpenReadWrite, deny, {marks, count}, nullptr); });
 }
 
 MgErr OpenDatalogWithConversion(Path path, uint16_t access, uint16_t deny, const TDImpPtr& record, MagicCookie* refnum,

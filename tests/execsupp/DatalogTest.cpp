@@ -208,6 +208,7 @@ TEST_F(Datalog, TwoProcessesShareALog) {
 TEST_F(Datalog, NoRecordIsLostWhileAnotherProcessWritesTheLogAnew) {
     constexpr int kRecords = 300;
     for (const bool hasTwoNames : {false, true}) {
+        SCOPED_TRACE(hasTwoNames ? "a second name" : "a disk of another machine");
         const RemoteDisk disk(!hasTwoNames);
         MagicCookie refnum;
         EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
@@ -217,7 +218,7 @@ TEST_F(Datalog, NoRecordIsLostWhileAnotherProcessWritesTheLogAnew) {
             MagicCookie own;
             MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &own);
             for (int i = 0; i < 40 && !err; i++) err = RemoveDatalogRecords(own, nullptr, 0);
-            _exit(err != 0);
+            _exit(err);
         }
         for (int i = 0; i < kRecords; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
         int status = -1;
@@ -580,7 +581,7 @@ TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
     if (!child) {
         MgErr err = kErrNone;
         for (int i = 0; i < kRecords && !err; i++) err = Append(refnum, Names(i, 1));
-        _exit(err != 0);
+        _exit(err);
     }
     DebugCapture capture;
     int status = -1;
