@@ -147,6 +147,7 @@ TEST_F(Datalog, TwoRefnumsShareALog) {
 
 TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
     for (const bool hasTwoNames : {false, true}) {  // such a file keeps its place
+        const RemoteDisk disk(!hasTwoNames);
         MagicCookie first, second;
         EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &first));
         if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");
