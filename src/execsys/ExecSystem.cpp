@@ -1,11 +1,13 @@
 #include "execsys/ExecSystemPriv.h"
 
 #include <sched.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <new>
 #include <string>
@@ -180,23 +182,41 @@ bool EndContexts(RunQ* queue, Patience* patience) {
     return true;
 }
 
-static uint64_t BytesWrittenToDisks() {
-    uint64_t bytes = 0;
-    std::ifstream counters("/proc/self/io");
-    for (std::string name; counters >> name && name != "write_bytes:";) counters >> bytes;
-    return counters >> bytes ? bytes : 0;
+// Of files of the system that have a name and a number in each line.
+static uint64_t ReadCounter(const char* file, const char* wanted) {
+    uint64_t value = 0;
+    std::ifstream counters(file);
+    for (std::string name; counters >> name && name != wanted;) counters >> value;
+    return counters >> value ? value : 0;
+}
+// What is written is in memory at first. Who makes sure that it is on its disk may wait for minutes, writing nothing.
+static bool WaitsForDisk() {
+    std::error_code failed;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", failed)) {
+        std::ifstream state(thread.path() / "syscall");
+        long call;  // "running" for none
+        if (state >> call && (call == SYS_fsync || call == SYS_fdatasync || call == SYS_syncfs)) return true;
+    }
+    return false;
 }
 uint32_t gLongestRestMs = 40000;
 bool Patience::IsOver() {
     constexpr int32_t kMostTurns = 15;
+    constexpr uint64_t kSlowDisk = 4 << 20;  // takes more in that time; always somebody writes a little
     const uint32_t now = MilliSecs();
     if (m_sinceMs && MillisecCmp(now, m_sinceMs + gLongestRestMs) < 0) return false;
-    const uint64_t written = BytesWrittenToDisks();
+    const uint64_t written = ReadCounter("/proc/self/io", "write_bytes:");
+    const uint64_t passedOn = ReadCounter("/proc/self/io", "wchar:");  // disks that a program serves count only here
+    const uint64_t stored = ReadCounter("/proc/vmstat", "nr_written") * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     const int64_t computedMs = std::clock() / (CLOCKS_PER_SEC / 1000);
-    const bool computes = computedMs - m_computedMs > gLongestRestMs / 2 && m_turns++ < kMostTurns;
-    if (m_sinceMs && written == m_written && !computes) return true;
+    const bool writes = written != m_written || passedOn - m_passedOn > kSlowDisk;
+    const bool mayWrite =
+        computedMs - m_computedMs > gLongestRestMs / 2 || (stored - m_stored > kSlowDisk && WaitsForDisk());
+    if (m_sinceMs && !writes && !(mayWrite && m_turns++ < kMostTurns)) return true;
     m_sinceMs = now | 1;
     m_written = written;
+    m_passedOn = passedOn;
+    m_stored = stored;
     m_computedMs = computedMs;
     return false;
 }

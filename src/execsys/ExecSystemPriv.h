@@ -17,7 +17,7 @@ bool EndContexts(RunQ* queue, Patience* patience = nullptr);
 bool DisposeExtraSystems(Patience* patience);  // as EndContexts; no host's thread uses them any more
 
 // With calls of libraries and disks that may never come back. It lasts while the process writes files, and ten minutes
-// while it computes what it may write then.
+// while it computes what it may write then, or a slow disk takes what was written.
 extern uint32_t gLongestRestMs;
 class Patience {
 public:
@@ -25,9 +25,9 @@ public:
 
 private:
     uint32_t m_sinceMs = 0;
-    uint64_t m_written = 0;
+    uint64_t m_written = 0, m_passedOn = 0, m_stored = 0;
     int64_t m_computedMs = 0;
-    int32_t m_turns = 0;  // in which it only computed
+    int32_t m_turns = 0;  // in which it wrote nothing
 };
 
 // Whether closing the paths without a lock makes all threads see it, and makes their own marks visible. Set at the start.

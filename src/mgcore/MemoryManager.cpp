@@ -270,6 +270,7 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
         if (growing && blockSize >= kLargePages) spare = ToLargePages(blockSize + spare) - blockSize;
         void* block = std::realloc(oldBlock, blockSize + spare);
         if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
+        if (!block && GiveBackFreeBlocks()) block = std::realloc(oldBlock, blockSize);
         if (!block) return nullptr;
         if (blockSize >= kLargePages) UseLargePages(block);
         data = DataIn(block, place);

@@ -6,6 +6,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "qxrt/Client.h"
@@ -93,6 +94,27 @@ static size_t MakeTexts(void) {
     return (mallinfo2().uordblks - before) / 1024;
 }
 
+/* When memory is full, arrays grow into what is kept of freed ones. */
+static int GrowsWhenFull(void) {
+    enum { kMB = 1 << 20, kKept = 3 };
+    UHandle array = DSNewHandle(8 * kMB), kept[kKept];
+    for (int i = 0; i < kKept; i++) kept[i] = DSNewHandleCache(9 * kMB);
+    for (int i = 0; i < kKept; i++) DSDisposeHandleCache(kept[i]);
+    unsigned long pages = 0;
+    FILE* const sizes = fopen("/proc/self/statm", "r");
+    const int isRead = sizes && fscanf(sizes, "%*s %*s %*s %*s %*s %lu", &pages) == 1;
+    if (sizes) fclose(sizes);
+    struct rlimit before, full;
+    getrlimit(RLIMIT_DATA, &before);
+    full = before;
+    full.rlim_cur = pages * (rlim_t)sysconf(_SC_PAGESIZE) + 4 * kMB;
+    setrlimit(RLIMIT_DATA, &full);
+    const int grows = !DSSetHandleSize(array, 24 * kMB);
+    setrlimit(RLIMIT_DATA, &before);
+    DSDisposeHandle(array);
+    return isRead && grows;
+}
+
 /* The engine reads the variable when it is loaded: a process of its own for the guards. */
 static int RunWithGuards(const char* self) {
     setenv("QXGuardBytes", "check", 1);
@@ -112,6 +134,8 @@ int main(int argc, char** argv) {
         if (!strstr(gDamage, "overrun") || !strstr(gDamage, "handle of 100 bytes")) return 3;
     } else if (MakeTexts() > 4096) {
         return 7;
+    } else if (!GrowsWhenFull()) {
+        return 8;
     } else if (RunThreads() || GrowInTurn()) {
         return 4;
     }
