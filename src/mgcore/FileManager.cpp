@@ -310,6 +310,9 @@ MgErr FWriteBack(File file) {
 void FDropWritten(File file) {
     file->DropWritten();
 }
+void FEmptyWithNextWrite(File file) {
+    file->EmptyWithNextWrite();
+}
 
 void FTakeBack(File file, uint64_t start) {
     file->TakeBack(start);
