@@ -180,18 +180,22 @@ bool EndContexts(RunQ* queue, Patience* patience) {
     return true;
 }
 
-static uint64_t BytesWrittenToDisks() {
-    uint64_t bytes = 0;
+// It changes while the process writes files, or to a device, as an instrument that gets new firmware. What goes to devices
+// counts only among all that it writes, where a few bytes now and then are logs and wake-ups.
+static uint64_t ProgressOfWriting() {
+    constexpr uint64_t kFewBytes = 16 << 10;
+    uint64_t progress = 0, bytes;
     std::ifstream counters("/proc/self/io");
-    for (std::string name; counters >> name && name != "write_bytes:";) counters >> bytes;
-    return counters >> bytes ? bytes : 0;
+    for (std::string name; counters >> name >> bytes;)
+        progress += name == "write_bytes:" ? bytes : name == "wchar:" ? bytes / kFewBytes : 0;
+    return progress;
 }
 uint32_t gLongestRestMs = 40000;
 bool Patience::IsOver() {
     constexpr int32_t kMostTurns = 15;
     const uint32_t now = MilliSecs();
     if (m_sinceMs && MillisecCmp(now, m_sinceMs + gLongestRestMs) < 0) return false;
-    const uint64_t written = BytesWrittenToDisks();
+    const uint64_t written = ProgressOfWriting();
     const int64_t computedMs = std::clock() / (CLOCKS_PER_SEC / 1000);
     const bool computes = computedMs - m_computedMs > gLongestRestMs / 2 && m_turns++ < kMostTurns;
     if (m_sinceMs && written == m_written && !computes) return true;

@@ -16,7 +16,7 @@ class Patience;
 bool EndContexts(RunQ* queue, Patience* patience = nullptr);
 bool DisposeExtraSystems(Patience* patience);  // as EndContexts; no host's thread uses them any more
 
-// With calls of libraries and disks that may never come back. It lasts while the process writes files, and ten minutes
+// With calls of libraries and disks that may never come back. It lasts while the process writes, and ten minutes
 // while it computes what it may write then.
 extern uint32_t gLongestRestMs;
 class Patience {

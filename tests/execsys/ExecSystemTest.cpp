@@ -1,11 +1,13 @@
 #include "execsys/ExecSystem.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <chrono>
 #include <memory>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -619,6 +621,31 @@ TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
         WaitFor(1);
         FinishExec();
         _exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+// As new firmware to an instrument, which the system doesn't count among what it writes to disks.
+TEST_F(HangingProgramTest, AnApplicationWaitsWhileItWritesToADevice) {
+    const auto end = [this] {
+        alarm(60);
+        app.topLevel = true;
+        gLongestRestMs = 500;
+        Start();
+        Program program({[](DSHeader*, QE*, int64_t) -> int64_t {
+            static const std::string part(64 << 10, 'x');
+            const int file = open("/dev/null", O_WRONLY | O_CLOEXEC);
+            gDone++;
+            for (int i = 0; i < 40; i++, ThSleep(50))
+                if (write(file, part.data(), part.size()) < 0) _exit(1);
+            gDone++;
+            close(file);
+            return 0;
+        }});
+        if (StartThreadsFor(1, 1)) _exit(1);
+        EnQRunQ(&program->topQE);
+        WaitFor(1);
+        FinishExec();
+        _exit(gDone != 2);
     };
     EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
