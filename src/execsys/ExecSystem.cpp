@@ -180,8 +180,8 @@ bool EndContexts(RunQ* queue, Patience* patience) {
     return true;
 }
 
-// It changes while the process writes files, or to a device, as an instrument that gets new firmware. What goes to devices
-// counts only among all that it writes, where a few bytes now and then are logs and wake-ups.
+// It changes while the process writes files, or to a device, as an instrument that gets new firmware. What goes to
+// devices counts only among all that it writes, where a few bytes now and then are logs and wake-ups.
 static uint64_t ProgressOfWriting() {
     constexpr uint64_t kFewBytes = 16 << 10;
     uint64_t progress = 0, bytes;

@@ -40,7 +40,7 @@ struct WakeFile {
     }
     // A forked process gets one of its own under the same number, and so does one whose host has closed all there were.
     bool Open() {
-        const int made = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), old = number;
+        const int made = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), OwnFile::kMainLoopWake), old = number;
         if (made < 0) return false;
         if (old < 0 || made == old) {
             number = made;
