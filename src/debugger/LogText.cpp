@@ -171,8 +171,8 @@ static void SetAsideWhenLarge(const char* path) {
 int OpenOwnLog(const char* path, bool append) {
     if (append) SetAsideWhenLarge(path);
     // A pipe that somebody left there must not block.
-    const int file =
-        WithHighNumber(open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, 0644));
+    const int file = WithHighNumber(
+        open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, 0644), OwnFile::kLogs);
     if (file < 0) return -1;
     struct stat info;
     const bool isOwn = !fstat(file, &info) && S_ISREG(info.st_mode) && info.st_uid == geteuid() && info.st_nlink == 1;

@@ -417,13 +417,13 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
 
 // A full disk mustn't take what a file held that is written anew.
 //     up to 64 KB, or 16 MB on a disk without much room:  it is kept in memory, and comes back
-//     up to 64 KB, or 16 MB on a disk that is nearly full: the file isn't emptied before, either. Emptying waits for
-//     the
-//                                                         disk: others would read nothing, and a process that is killed
-//                                                         would leave that of its settings
+//     that, and the disk is nearly full:                  the file isn't emptied before, either
 //     more:                                               it is only emptied when there is room for the new content
-
-constexpr int64_t kAlwaysKept = 64 << 10;
+//
+// What is kept is emptied with the first write, not before, and a few KB of the same length are written over it: others
+// would read nothing for long, and a process that is killed would leave that of its settings. Where there is room,
+// nothing else is written over it: others, and who starts after a power failure, would find the rest of the former
+// content behind the new one.
 
 // Some disks don't say how much is free.
 static uint64_t RoomAt(Path path, uint64_t untold) {
@@ -434,7 +434,7 @@ static uint64_t RoomAt(Path path, uint64_t untold) {
 
 // Empty when there is nothing, or too much.
 static std::string ReadFormer(Path path) {
-    constexpr int64_t kMostKept = 16 << 20;
+    constexpr int64_t kAlwaysKept = 64 << 10, kMostKept = 16 << 20;
     constexpr uint64_t kMuchRoom = 1 << 30;
     struct stat status;
     File file = nullptr;
@@ -476,10 +476,19 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
         m_path = reinterpret_cast<Path>(file);
         const bool replaces = operation == kFileReplaceOrCreate;
         if (replaces) TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_writesOver = !m_former.empty() && (m_former.size() <= kAlwaysKept || IsNearlyFull(m_path));
-        m_error = replaces && m_former.empty() && !HasRoomFor(m_path, size)
-                      ? MgErr{kErrDiskFull}
-                      : FPOpenFilePrim(m_path, m_writesOver ? uint16_t{kFileOpen} : operation, access, &m_refnum, 0);
+        m_writesOver = !m_former.empty();
+        if (m_writesOver) m_error = FPOpenFilePrim(m_path, kFileOpen, access, &m_refnum, 0);
+        if (m_writesOver && m_error == kErrNotFound) {  // others have deleted it just now
+            m_writesOver = false;
+            m_former.clear();
+        }
+        if (m_writesOver) {
+            const OpenFile opened(m_refnum);
+            if (opened && !IsNearlyFull(m_path)) FEmptyWithNextWrite(opened.Get());
+        } else {
+            m_error = replaces && !HasRoomFor(m_path, size) ? MgErr{kErrDiskFull}
+                                                            : FPOpenFilePrim(m_path, operation, access, &m_refnum, 0);
+        }
         m_closes = !m_error && !refnum;
     } else {
         m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one

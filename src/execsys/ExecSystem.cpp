@@ -202,14 +202,16 @@ static bool WaitsForDisk() {
 uint32_t gLongestRestMs = 40000;
 bool Patience::IsOver() {
     constexpr int32_t kMostTurns = 15;
-    constexpr uint64_t kSlowDisk = 4 << 20;  // takes more in that time; always somebody writes a little
+    constexpr uint64_t kSlowDisk = 4 << 20;     // takes more in that time; always somebody writes a little
+    constexpr uint64_t kSlowDevice = 16 << 10;  // as an instrument that gets new firmware
     const uint32_t now = MilliSecs();
     if (m_sinceMs && MillisecCmp(now, m_sinceMs + gLongestRestMs) < 0) return false;
     const uint64_t written = ReadCounter("/proc/self/io", "write_bytes:");
-    const uint64_t passedOn = ReadCounter("/proc/self/io", "wchar:");  // disks that a program serves count only here
+    const uint64_t passedOn =
+        ReadCounter("/proc/self/io", "wchar:");  // devices, and disks that a program serves, count only here
     const uint64_t stored = ReadCounter("/proc/vmstat", "nr_written") * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     const int64_t computedMs = std::clock() / (CLOCKS_PER_SEC / 1000);
-    const bool writes = written != m_written || passedOn - m_passedOn > kSlowDisk;
+    const bool writes = written != m_written || passedOn - m_passedOn > kSlowDevice;
     const bool mayWrite =
         computedMs - m_computedMs > gLongestRestMs / 2 || (stored - m_stored > kSlowDisk && WaitsForDisk());
     if (m_sinceMs && !writes && !(mayWrite && m_turns++ < kMostTurns)) return true;

@@ -22,4 +22,8 @@ private:
 
 // For what the engine keeps open for itself: moves it to a number that a host's files don't get, even if the host, to
 // become a service, has closed all there are. -1 stays.
-int WithHighNumber(int fd);
+//
+// Each has a place of its own there. The number of one that was closed so is still used until it is opened again:
+// nothing else must have got it.
+enum class OwnFile { kMainLoopWake = 0, kSockets = 1, kSocketsWake = 2, kLogs = 10 };
+int WithHighNumber(int fd, OwnFile place);

@@ -122,9 +122,9 @@ bool AutoDescriptor::Close() {
     return fd < 0 || !close(fd);
 }
 
-int WithHighNumber(int fd) {
+int WithHighNumber(int fd, OwnFile place) {
     constexpr int kLeast = 900;  // most processes may have 1024
-    const int aside = fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, kLeast);
+    const int aside = fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, kLeast + static_cast<int>(place));
     if (aside < 0) return fd;
     close(fd);
     return aside;
@@ -309,6 +309,9 @@ MgErr FWriteBack(File file) {
 
 void FDropWritten(File file) {
     file->DropWritten();
+}
+void FEmptyWithNextWrite(File file) {
+    file->EmptyWithNextWrite();
 }
 
 void FTakeBack(File file, uint64_t start) {

@@ -351,6 +351,8 @@ ssize_t FileStream::FillLocked() {
 // A pipe takes so many bytes without waiting once it says that it takes any.
 int FileStream::WriteOutLocked(const uint8_t* from, size_t count, size_t* done) {
     int error = 0;
+    if (m_emptiesNext && (count > kLeastBuffer || EndLocked() != count) && ftruncate(m_fd, 0)) return errno;
+    m_emptiesNext = false;
     if (m_isRegular)
         if (const uint64_t end = EndLocked(); end != m_at || end != m_grownTo) m_grownFrom = end;
     while (*done < count && !error) {
@@ -484,13 +486,18 @@ int FileStream::Flush() {
 
 void FileStream::DropLocked() {
     if (m_isDirty) m_next = m_used = 0;
-    m_isDirty = m_hasFailed = false;
+    m_isDirty = m_hasFailed = m_emptiesNext = false;
 }
 
 void FileStream::DropWritten() {
     const Use use(*this);
     DropLocked();
     m_partEnd = 0;
+}
+
+void FileStream::EmptyWithNextWrite() {
+    const Use use(*this);
+    m_emptiesNext = m_isRegular;
 }
 
 void FileStream::TakeBack(uint64_t start) {
@@ -561,6 +568,7 @@ int FileStream::SetSize(uint64_t size) {
     if (const int error = FlushLocked()) return error;
     ForgetLocked();
     if (ftruncate(m_fd, static_cast<off_t>(size))) return errno;
+    m_emptiesNext = false;
     m_partEnd = 0;
     ++*m_changes;
     m_at = std::min(m_at, size);

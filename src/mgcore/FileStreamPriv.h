@@ -28,6 +28,9 @@ public:
     int Write(const void* from, size_t count, size_t* done);
     int Flush();  // to the system
     void DropWritten();
+    // The next write, at the start, empties the file before. One of up to 4 KB that has just the file's length goes
+    // over what is there instead: nobody finds anything but the former content or the new one.
+    void EmptyWithNextWrite();
     // Of a write that has failed: the next one comes in its place. Until then the file keeps the part that it got.
     void TakeBack(uint64_t start);
     int Close();
@@ -96,6 +99,7 @@ private:
     bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
     uint64_t m_grownFrom = 0, m_grownTo = 0;      // by the last writes that followed each other
     uint64_t m_lastStart = 0;                     // of the last small write
+    bool m_emptiesNext = false;                   // what is written next does
     uint64_t m_partStart = 0, m_partEnd = 0;      // by what a failed write has left; no end: nothing
     size_t m_step = kLeastBuffer;       // to read next; it grows with each one that follows another
     std::unique_ptr<uint8_t[]> m_large;

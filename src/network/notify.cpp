@@ -81,8 +81,8 @@ struct SocketMonitor {
 SocketMonitor* gEvt;
 
 MgErr SocketMonitor::Open() {
-    epoll = WithHighNumber(epoll_create1(EPOLL_CLOEXEC));
-    wakeUp = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    epoll = WithHighNumber(epoll_create1(EPOLL_CLOEXEC), OwnFile::kSockets);
+    wakeUp = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), OwnFile::kSocketsWake);
     epoll_event event = {};
     event.events = EPOLLIN;
     event.data.u64 = kWakeUp;

@@ -76,6 +76,8 @@ public:
     MgErr Add(const UpdateRecord& record);
     void Remove(const UpdateRecord& record);
     void Drain(bool discard);
+    // There was no memory to show the value of a control. The program may write no other one.
+    void ShowLater(uint32_t control);
 
 private:
     friend void Posted(uint64_t queue, uint64_t, uint64_t, uint64_t);
@@ -85,7 +87,7 @@ private:
     MgErr AppendLocked(const UpdateRecord& record);
     bool PopLocked(UpdateRecord* record);
     MgErr Post();
-    MgErr Batch();
+    MgErr Batch(uint32_t afterMs);
     void Perform(const UpdateRecord& record);
 
     DataSpace* const m_program;
@@ -133,11 +135,11 @@ MgErr UpdateQueue::Post() {
     return PostUserProcEvent(Posted, reinterpret_cast<uintptr_t>(this), 0, 0, 0);
 }
 
-MgErr UpdateQueue::Batch() {
+MgErr UpdateQueue::Batch(uint32_t afterMs) {
     const ThMutexScope lock(gBatchMutex);
-    return TryMgErr([this] {
+    return TryMgErr([&] {
         gBatch.push_back(this);
-        WStartTimer(kApplicationWindow, gUpdateRateMs, kPanelUpdateTimer);
+        WStartTimer(kApplicationWindow, afterMs, kPanelUpdateTimer);
     });
 }
 
@@ -161,7 +163,7 @@ MgErr UpdateQueue::Add(const UpdateRecord& record) {
         if (m_isPosted || isAnnounced) return kErrNone;
         isAnnounced = true;
     }
-    const MgErr err = isLater ? Batch() : Post();
+    const MgErr err = isLater ? Batch(gUpdateRateMs) : Post();
     if (!err) return kErrNone;
     // What waits goes with the next record that can be announced; but no element may wait for that.
     const ThMutexScope lock(m_mutex);
@@ -171,6 +173,26 @@ MgErr UpdateQueue::Add(const UpdateRecord& record) {
     if (own == m_records.end()) return kErrNone;  // another event has come by
     m_records.erase(own);
     return err;
+}
+
+void UpdateQueue::ShowLater(uint32_t control) {
+    constexpr uint32_t kPauseMs = 100;
+    DSHeader* const program = m_program->Header();
+    const FPDCOInfo* const info = GetFPDCOInfo(program, static_cast<int32_t>(control));
+    if (!info) return;
+    {
+        TransferBuffer* const buffer = GetTransferBuffer(program, *info);
+        const ThMutexScope lock(buffer->mutex);
+        buffer->pendingForPanel = 1;  // it may have been taken already
+    }
+    {
+        const ThMutexScope lock(m_mutex);
+        if (AppendLocked({kUQValueChanged, control, 0}) || m_isPosted || m_isBatched) return;
+        m_isBatched = true;
+    }
+    if (!Batch(kPauseMs)) return;
+    const ThMutexScope lock(m_mutex);
+    m_isBatched = false;
 }
 
 void UpdateQueue::Remove(const UpdateRecord& record) {
@@ -194,10 +216,10 @@ bool UpdateQueue::PopLocked(UpdateRecord* record) {
 
 // A lack of memory must not end what shows later values, too.
 template <class Work>
-bool Show(Work work) {
+MgErr Show(Work work) {
     const MgErr err = TryMgErr(work);
     if (err) DbgMsg(kDWarn) << "A panel doesn't show what its program has written: error " << err;
-    return !err;
+    return err;
 }
 
 // What is there now. What it does may ask for more, or even end the program.
@@ -224,14 +246,17 @@ void UpdateQueue::Drain(bool discard) {
             const ThMutexScope lock(m_mutex);
             if (!PopLocked(&record)) break;
         }
-        bool isShown = true;
+        MgErr err = kErrNone;
         if (!discard)
-            isShown = Show([&] { Perform(record); });
+            err = Show([&] { Perform(record); });
         else if (record.kind == kUQSynchronize)
             LetGoOn(m_program->Header(), record.b);
         if (isGone) return;
-        const FPDCOInfo* const control = isShown ? nullptr : GetFPDCOInfo(m_program->Header(), int32_t(record.a));
-        if (control && record.kind == kUQValueChanged) AskForNextValue(m_program->Header(), *control);
+        const FPDCOInfo* const control = err ? GetFPDCOInfo(m_program->Header(), int32_t(record.a)) : nullptr;
+        if (control && record.kind == kUQValueChanged) {
+            AskForNextValue(m_program->Header(), *control);
+            if (err == kErrNoMemory) ShowLater(record.a);
+        }
         isNew |= !discard && record.kind == kUQValueChanged;
         if (!discard && MilliSecs() - start > kLongestDrainMs) break;
     }
@@ -528,6 +553,8 @@ void DCOExecValueChanged(DSHeader* program, int32_t dcoIndex, bool notify) {
     if (const MgErr err = TakeProgramsValue(program, *control, data->operate)) {
         DbgMsg(kDWarn) << "the value of a program can't be shown: " << err;
         AskForNextValue(program, *control);
+        UpdateQueue* const queue = err == kErrNoMemory ? QueueOf(program) : nullptr;
+        if (queue) queue->ShowLater(static_cast<uint32_t>(dcoIndex));
         return;
     }
     if (!notify) return;

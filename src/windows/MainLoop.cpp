@@ -17,6 +17,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThEvent.h"
+#include "qxrt/Time.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
 #include "windows/LongWaits.h"
@@ -39,7 +40,7 @@ struct WakeFile {
     }
     // A forked process gets one of its own under the same number, and so does one whose host has closed all there were.
     bool Open() {
-        const int made = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)), old = number;
+        const int made = WithHighNumber(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK), OwnFile::kMainLoopWake), old = number;
         if (made < 0) return false;
         if (old < 0 || made == old) {
             number = made;
@@ -156,20 +157,40 @@ IServiceObject* GetMainLoopService() {
     return MainLoop_Service::Instance();
 }
 
-// What there is no memory for stays undone, but for windows, which are drawn anew. Programs go on.
-static void LoopStep() {
-    constexpr uint32_t kPauseMs = 50;  // others may free some
-    static bool drawsAnew;
+template <class Work>
+static bool HasMemoryFor(Work work) {
     try {
-        if (std::exchange(drawsAnew, false)) WInvalRect(kEveryWindow, nullptr);
-        const EventStep step = StepEvents();
-        if (!gQuitRequested && !WorkStep() && step == EventStep::kNothing && !gQuitRequested) WaitForWork(kIdleWait);
+        work();
+        return true;
     } catch (...) {
         QXExcept caught(kErrNone, "", __FILE__, __LINE__);
         if (GetExceptionInCatch(caught, __FILE__, __LINE__).GetErrorCode() != kErrNoMemory) throw;
         DbgMsg(kDWarn) << "There was not enough memory for the user interface";
-        drawsAnew = true;
+        return false;
+    }
+}
+
+// What there is no memory for stays undone, but for windows, which are drawn anew a little later: one that never gets
+// enough must keep neither the others from being drawn nor programs from their turn.
+static void LoopStep() {
+    constexpr int32_t kPauseMs = 50;  // others may free some
+    constexpr uint32_t kDrawsAnewMs = 500;
+    static uint32_t drawsAnewAt;  // a MilliSecs() tick; 0: nothing to draw anew
+    EventStep step = EventStep::kNothing;
+    bool worked = false;
+    bool hadMemory = HasMemoryFor([&] {
+        if (drawsAnewAt && MillisecCmp(MilliSecs(), drawsAnewAt) >= 0) {
+            WInvalRect(kEveryWindow, nullptr);
+            drawsAnewAt = 0;
+        }
+        step = StepEvents();
+    });
+    if (!gQuitRequested) hadMemory &= HasMemoryFor([&] { worked = WorkStep(); });
+    if (!hadMemory) {
+        if (!drawsAnewAt) drawsAnewAt = (MilliSecs() + kDrawsAnewMs) | 1;
         ThSleep(kPauseMs);
+    } else if (!worked && step == EventStep::kNothing && !gQuitRequested) {
+        WaitForWork(kIdleWait);
     }
 }
 

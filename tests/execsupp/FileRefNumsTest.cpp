@@ -6,12 +6,14 @@
 #include <atomic>
 #include <chrono>
 #include <csignal>
+#include <cstring>
 #include <future>
 #include <thread>
 
 #include "DebugCapture.h"
 #include "execsupp/FileText.h"
 #include "execsupp/Files.h"
+#include "mgcore/AutoDescriptor.h"
 #include "qxrt/Time.h"
 
 namespace {
@@ -159,6 +161,43 @@ TEST_F(FileRefNums, AFileThatIsWrittenAnewIsNeverEmpty) {
     while (!waitpid(program, &status, WNOHANG)) broken += std::filesystem::file_size(m_folder / "f") != 2000;
     EXPECT_EQ(0, status);
     EXPECT_EQ(0, broken);
+}
+
+// A set point of 12 must not read as 125 because 345 was there before.
+TEST_F(FileRefNums, AShorterContentIsNeverFoundWithTheRestOfTheFormer) {
+    PlainArray<uint8_t> many({2000}, std::vector<uint8_t>(2000, 'y')), few({20}, std::vector<uint8_t>(20, 'z'));
+    const auto write = [&](PlainArray<uint8_t>& bytes) {
+        return FPWriteBinary(AsFile(At("f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0);
+    };
+    EXPECT_EQ(0, write(many));
+    const pid_t program = fork();
+    if (!program) {
+        MgErr err = kErrNone;
+        for (int i = 0; i < 1000 && !err; i++) err = write(i % 2 ? many : few);
+        _exit(err != 0);
+    }
+    int status = -1, mixed = 0;
+    const AutoDescriptor file(open((m_folder / "f").c_str(), O_RDONLY | O_CLOEXEC));
+    while (!waitpid(program, &status, WNOHANG)) {
+        char found[2000];
+        const ssize_t size = pread(file, found, sizeof found, 0);
+        mixed += size > 0 && std::memchr(found, 'y', size_t(size)) && std::memchr(found, 'z', size_t(size));
+    }
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, mixed);
+    EXPECT_EQ(std::string(2000, 'y'), m_folder.Read("f"));
+}
+
+TEST_F(FileRefNums, AFileThatOthersDeleteMeanwhileIsMadeAnew) {
+    PlainArray<uint8_t> bytes({20}, std::vector<uint8_t>(20, 'z'));
+    std::atomic<bool> ends{false};
+    std::thread others([&] {
+        while (!ends) unlink((m_folder / "f").c_str());
+    });
+    for (int i = 0; i < 1000; i++)
+        EXPECT_EQ(0, FPWriteBinary(AsFile(At("f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
+    ends = true;
+    others.join();
 }
 
 // They take any room at once, also that of a file which is emptied.

@@ -19,6 +19,7 @@
 #include "DebugCapture.h"
 #include "FilesForTests.h"
 #include "StalledDisk.h"
+#include "mgcore/AutoDescriptor.h"
 #include "mgcore/DiskAnswers.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Time.h"
@@ -737,6 +738,17 @@ TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
     host.join();
     FMClose(there);
     EXPECT_EQ(0, FMClose(m_file));
+}
+
+// The engine's threads still use the numbers when a host has closed all descriptors, and a log is opened first.
+TEST_F(FileManagerTest, WhatAHostHasClosedIsOpenedAgainInItsPlace) {
+    const auto openFor = [](OwnFile place) { return WithHighNumber(open("/dev/null", O_WRONLY | O_CLOEXEC), place); };
+    constexpr OwnFile kPlaces[] = {OwnFile::kMainLoopWake, OwnFile::kSockets, OwnFile::kSocketsWake, OwnFile::kLogs};
+    int before[std::size(kPlaces)];
+    for (size_t i = 0; i < std::size(kPlaces); i++) before[i] = openFor(kPlaces[i]);
+    for (const int file : before) EXPECT_EQ(0, close(file));
+    for (size_t i = std::size(kPlaces); i-- > 0;) EXPECT_EQ(before[i], openFor(kPlaces[i]));
+    for (const int file : before) EXPECT_EQ(0, close(file));
 }
 
 }  // namespace

@@ -109,6 +109,28 @@ TEST_F(UpdateQueueThreadTest, APanelGoesOnAfterALackOfMemory) {
     EXPECT_EQ(0, DestroyNotifier(notifier));
 }
 
+// A valve that has closed must not seem open because there was no memory at that moment.
+TEST_F(UpdateQueueThreadTest, TheLastValueIsShownOnceThereIsMemory) {
+    struct Fails final : INotificationEventHandler {
+        int32_t calls = 0;
+        void HandleEvent(const NotificationEvent&) override {
+            if (++calls < 3) throw std::bad_alloc();
+        }
+    };
+    constexpr NotificationKind kValues[] = {kDCOExecValueChanged};
+    const auto fails = std::make_shared<Fails>();
+    DebugCapture capture;
+    gLast = 0;
+    Load(CountsTo);
+    ASSERT_TRUE(OpenFrontPanel(&program->vi, true));
+    WindowsFixture::Pump();
+    const MagicCookie notifier = CreateNotifier(fails, kValues);
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return fails->calls == 3; }));
+    EXPECT_EQ(1, Shown());
+    EXPECT_EQ(0, DestroyNotifier(notifier));
+}
+
 // New values are shown together, some milliseconds later.
 TEST_F(UpdateQueueThreadTest, WhoeverAsksForAControlsTextGetsTheNewest) {
     Load(CountsTo);

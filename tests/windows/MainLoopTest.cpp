@@ -1,5 +1,7 @@
 #include "windows/MainLoop.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <string>
 #include <thread>
@@ -51,6 +53,18 @@ TEST_F(MainLoopThreadTest, ALackOfMemoryEndsNoLoop) {
     EXPECT_EQ(7, RunMainLoop());
     EXPECT_EQ("a", gOrder);
     EXPECT_EQ(0u, LoopNesting());
+}
+
+// As of a panel with a picture that is too large.
+TEST_F(MainLoopThreadTest, ProgramsGoOnWhileAWindowNeverGetsItsMemory) {
+    DebugCapture capture;
+    WRegisterXDesktopEventHandler([] { throw std::bad_alloc(); });
+    EXPECT_EQ(0, PostUserProcEvent(Note, 'a', 7, 0, 0));
+    alarm(60);
+    EXPECT_EQ(7, RunMainLoop());
+    alarm(0);
+    WRegisterXDesktopEventHandler(nullptr);
+    EXPECT_EQ("a", gOrder);
 }
 
 TEST_F(MainLoopThreadTest, ThreadsMayPostWhileTheEngineEnds) {
