@@ -388,6 +388,7 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
 // He lets go of one, and holds another one on a panel beside it: that must not seem silent.
 TEST_F(ServedPanelsThreadTest, LinesAreAskedOftenWhileAnyButtonIsHeld) {
     PanelViewer viewer(PumpFor);
+    EXPECT_EQ(5, viewer.IsAskedEachSeconds());
     viewer.connection->WatchClosely(true);
     viewer.connection->WatchClosely(true);
     viewer.connection->WatchClosely(false);
