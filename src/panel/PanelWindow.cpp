@@ -1,6 +1,8 @@
 #include "panel/PanelWindow.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "actions/MouseDispatch.h"
 #include "dialogs/Dialogs.h"
@@ -197,22 +199,22 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
 
 // A window that a program opens while the user types takes the keys. What he has typed so far doesn't count by that, as
 // half a number would: he goes on when he comes back. It counts when he goes on with another panel.
-KeptHeap& PanelLeftWhileTyping() {
-    static auto& heap = *new KeptHeap;
-    return heap;
+std::vector<KeptHeap>& PanelsLeftWhileTyping() {
+    static auto& heaps = *new std::vector<KeptHeap>;
+    return heaps;
 }
 void LoseKeys(WindHandle next, ObjectHeap* heap) {
     const bool isNew = next && !(*next)->mappedOnce;      // nobody has seen it
     const bool isHisDoing = InUseScope::Count(heap) > 1;  // a key or click of his has opened it
-    if (!isNew || isHisDoing || !FocusOf(heap)) return void(FinishKeyFocusEdit(heap));
-    PanelLeftWhileTyping() = KeptHeap(heap);
+    if (!isNew || isHisDoing || !IsTextEdited(heap)) return void(FinishKeyFocusEdit(heap));
+    std::erase_if(PanelsLeftWhileTyping(), [heap](const KeptHeap& one) { return !one.Get() || one.Get() == heap; });
+    PanelsLeftWhileTyping().emplace_back(heap);
     TypeComposedText(heap);
 }
 void GoOnHere(WindHandle window, const ObjectHeap* heap) {
-    ObjectHeap* const left = PanelLeftWhileTyping().Get();
-    if (!left || WGetStyle(window) & kModalStyle) return;
-    PanelLeftWhileTyping() = KeptHeap();
-    if (left != heap) FinishKeyFocusEdit(left);
+    if (PanelsLeftWhileTyping().empty() || WGetStyle(window) & kModalStyle) return;
+    for (const KeptHeap& left : std::exchange(PanelsLeftWhileTyping(), {}))
+        if (left.Get() != heap) FinishKeyFocusEdit(left.Get());
 }
 
 void Activate(ObjectHeap* heap, bool isActive) {

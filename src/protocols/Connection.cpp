@@ -110,7 +110,7 @@ void Connection::BeginConnecting() {
     m_state = kConnecting;
 }
 void Connection::Open(uint32_t socket) {
-    NCWatchPeer(socket);
+    NCWatchPeer(socket, kWatchMs / 1000);
     {
         const std::lock_guard lock(m_mutex);
         if (m_state != kClosing) {

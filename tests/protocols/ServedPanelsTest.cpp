@@ -290,6 +290,9 @@ TEST_F(ServedPanelsThreadTest, NobodyWaitsForControlOfOneWhoCannotBeHeard) {
     const uint32_t adas = Attach(ada), bobs = Attach(bob);
     ada.Send(kFPClientRequestControllerPriv, adas);
     EXPECT_EQ(2u, Answer(ada));
+    ada.Send(kFPSync);
+    // What she still acknowledges would say that she is there.
+    for (uint32_t last = 0; last != kFPSyncAck && last != kFPOpCodes;) last = ada.Read().opCode;
     ada.connection->SetSilent(true);
     EXPECT_TRUE(FindRemoteFPObserver(*vi, *ada.connection)->HasControl()) << "nobody else wants it";
     bob.Send(kFPClientRequestControllerPriv, bobs);
@@ -388,6 +391,7 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
 // He lets go of one, and holds another one on a panel beside it: that must not seem silent.
 TEST_F(ServedPanelsThreadTest, LinesAreAskedOftenWhileAnyButtonIsHeld) {
     PanelViewer viewer(PumpFor);
+    EXPECT_EQ(5, viewer.IsAskedEachSeconds());
     viewer.connection->WatchClosely(true);
     viewer.connection->WatchClosely(true);
     viewer.connection->WatchClosely(false);

@@ -206,9 +206,8 @@ TEST_F(WindowsTest, GoOnAfterAHandlerThrew) {
     EXPECT_EQ(a, WGetFocusWindow());
     throwsAt = weUser;
     PostEventToQueue({weUser, 0, b, 0, 0, {}}, false);
-    EXPECT_THROW(RunMainLoop(), std::bad_alloc);
-    QuitMainLoop(3);
-    EXPECT_EQ(3, RunMainLoop());
+    PostUserProcEvent([](uint64_t, uint64_t, uint64_t, uint64_t) { QuitMainLoop(3); }, 0, 0, 0, 0);
+    EXPECT_EQ(3, RunMainLoop()) << "what lacks memory doesn't end it";
     throwsAt = weWindDestroy;
     EXPECT_THROW(WDestroy(b), std::bad_alloc);
     EXPECT_FALSE(WIsWindow(b));
