@@ -328,18 +328,11 @@ bool OpenMenuOfFocus(ObjectHeap* heap) {
     HeapDoitWithin(heap, context.First(), kEventAction, record);
     return true;
 }
-static const BasicObject* EditedText(const ObjectHeap* heap) {
+bool HasNewText(const ObjectHeap* heap) {
     const BasicObject* const focus = FindKeyNavigationOwner(heap);
     const OHExtension* const extension = focus ? HeapExtension(focus->heap) : nullptr;
     const BasicObject* const text = extension ? extension->editObject : nullptr;
-    return ObjIsKindOf(text, kLabelClass) ? text : nullptr;
-}
-bool IsTextEdited(const ObjectHeap* heap) {
-    return EditedText(heap);
-}
-bool HasNewText(const ObjectHeap* heap) {
-    const BasicObject* const text = EditedText(heap);
-    return text && text->objFlags & kTextHasChanged;
+    return ObjIsKindOf(text, kLabelClass) && text->objFlags & kTextHasChanged;
 }
 
 // These keys scroll, or step as the wheel does where nothing can scroll.

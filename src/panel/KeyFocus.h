@@ -15,7 +15,6 @@ MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t flags, BasicOb
 BasicObject* FocusOf(const ObjectHeap* heap);                 // null when nobody has it
 ObjectHeap* PanelShownIn(BasicObject* object);                // null for other objects than subpanels, and empty ones
 BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap);  // the same, also in what a subpanel shows
-bool IsTextEdited(const ObjectHeap* heap);                    // maybe in a subpanel
 bool HasNewText(const ObjectHeap* heap);     // has been typed, maybe in a subpanel, and the program hasn't got it yet
 MgErr FinishKeyFocusEdit(ObjectHeap* heap);  // takes over what was typed so far, and nobody has the focus any more
 MgErr CommitHeapKeyFocus(ObjectHeap* heap);  // as the Enter key does: the object may keep the focus

@@ -206,7 +206,7 @@ std::vector<KeptHeap>& PanelsLeftWhileTyping() {
 void LoseKeys(WindHandle next, ObjectHeap* heap) {
     const bool isNew = next && !(*next)->mappedOnce;      // nobody has seen it
     const bool isHisDoing = InUseScope::Count(heap) > 1;  // a key or click of his has opened it
-    if (!isNew || isHisDoing || !IsTextEdited(heap)) return void(FinishKeyFocusEdit(heap));
+    if (!isNew || isHisDoing || !FocusOf(heap)) return void(FinishKeyFocusEdit(heap));
     std::erase_if(PanelsLeftWhileTyping(), [heap](const KeptHeap& one) { return !one.Get() || one.Get() == heap; });
     PanelsLeftWhileTyping().emplace_back(heap);
     TypeComposedText(heap);

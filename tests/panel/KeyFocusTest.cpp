@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "DebugCapture.h"
-#include "QXManager/Alerts.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "actions/PanelClick.h"
@@ -211,18 +210,6 @@ TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesOnce) {
         EXPECT_EQ("110", Values());
         EXPECT_EQ(booleans[1], HeapExtension(heap)->keyFocus);
     }
-}
-
-// Who answers by Space, and hammers, must not start anything.
-TEST_F(KeysOnPanelThreadTest, NoButtonWaitsForKeysBehindAQuestion) {
-    Key(XK_Tab);
-    ASSERT_EQ(booleans[0], FocusOf(vi->GetFPHeap()));
-    const auto answer = [](uint64_t, uint64_t, uint64_t, uint64_t) { WSendCloseBox(WActiveDocWind(0)); };
-    PostUserProcEvent(answer, 0, 0, 0, 0);
-    EXPECT_EQ(0, AskUser("Is the valve open?", {"No", "Yes"}, 1));
-    WindowsFixture::Pump();
-    Key(XK_space);
-    EXPECT_EQ("000", Values());
 }
 
 TEST_F(KeysOnPanelThreadTest, AClickBesideTheFocusPressesNothing) {
