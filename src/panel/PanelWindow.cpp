@@ -1,8 +1,6 @@
 #include "panel/PanelWindow.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 #include "actions/MouseDispatch.h"
 #include "dialogs/Dialogs.h"
@@ -199,22 +197,22 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
 
 // A window that a program opens while the user types takes the keys. What he has typed so far doesn't count by that, as
 // half a number would: he goes on when he comes back. It counts when he goes on with another panel.
-std::vector<KeptHeap>& PanelsLeftWhileTyping() {
-    static auto& heaps = *new std::vector<KeptHeap>;
-    return heaps;
+KeptHeap& PanelLeftWhileTyping() {
+    static auto& heap = *new KeptHeap;
+    return heap;
 }
 void LoseKeys(WindHandle next, ObjectHeap* heap) {
     const bool isNew = next && !(*next)->mappedOnce;      // nobody has seen it
     const bool isHisDoing = InUseScope::Count(heap) > 1;  // a key or click of his has opened it
     if (!isNew || isHisDoing || !FocusOf(heap)) return void(FinishKeyFocusEdit(heap));
-    std::erase_if(PanelsLeftWhileTyping(), [heap](const KeptHeap& one) { return !one.Get() || one.Get() == heap; });
-    PanelsLeftWhileTyping().emplace_back(heap);
+    PanelLeftWhileTyping() = KeptHeap(heap);
     TypeComposedText(heap);
 }
 void GoOnHere(WindHandle window, const ObjectHeap* heap) {
-    if (PanelsLeftWhileTyping().empty() || WGetStyle(window) & kModalStyle) return;
-    for (const KeptHeap& left : std::exchange(PanelsLeftWhileTyping(), {}))
-        if (left.Get() != heap) FinishKeyFocusEdit(left.Get());
+    ObjectHeap* const left = PanelLeftWhileTyping().Get();
+    if (!left || WGetStyle(window) & kModalStyle) return;
+    PanelLeftWhileTyping() = KeptHeap();
+    if (left != heap) FinishKeyFocusEdit(left);
 }
 
 void Activate(ObjectHeap* heap, bool isActive) {

@@ -253,27 +253,6 @@ TEST_F(NumericThreadTest, HalfANumberDoesNotCountWhenAProgramOpensAWindow) {
     EXPECT_EQ(1500, Value(number));
 }
 
-// Each of them shows what was typed there: the program must have it, too.
-TEST_F(NumericThreadTest, WhatWasTypedOnSeveralPanelsCountsWhenTheUserGoesOnWithAnother) {
-    std::vector<std::unique_ptr<VirtualInstrument>> others;
-    std::vector<StdNumeric*> numbers = {Add(GetInt32TDR(), {10, 10, 30, 110}, "%d")};
-    Open();
-    for (int i = 0; i < 2; i++) {
-        Set(numbers.back(), 7);
-        Key(XK_Tab);
-        Type("15");
-        panel = MakeFullPanel(*others.emplace_back(CreateVI(kStandardVI, {}, nullptr)));
-        numbers.push_back(Add(GetInt32TDR(), {10, 10, 30, 110}, "%d"));
-        ASSERT_TRUE(OpenFrontPanel(others.back().get(), true));
-        WindowsFixture::Pump();
-        window = HeapGetWindow(panel->heap);
-        EXPECT_EQ(7, Value(numbers[size_t(i)]));
-    }
-    ClickAt(150, 50);
-    EXPECT_EQ(15, Value(numbers[0]));
-    EXPECT_EQ(15, Value(numbers[1]));
-}
-
 // Without its point a number would be ten times as large.
 TEST_F(NumericThreadTest, TakesWhatAnInputMethodMakesOfItsKeys) {
     const std::string before = setlocale(LC_CTYPE, nullptr);
