@@ -98,7 +98,7 @@ static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& rec
 
 // What an input method hasn't finished was typed there, too. Programs aren't asked about these keys: they would answer
 // too late.
-void TypeComposedText(ObjectHeap* heap) {
+static void TypeComposedText(ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     for (const WEvent& key : TakeComposedKeys(HeapGetWindow(heap))) {
         ActionRecord record;

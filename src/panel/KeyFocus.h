@@ -19,7 +19,6 @@ bool HasNewText(const ObjectHeap* heap);     // has been typed, maybe in a subpa
 MgErr FinishKeyFocusEdit(ObjectHeap* heap);  // takes over what was typed so far, and nobody has the focus any more
 MgErr CommitHeapKeyFocus(ObjectHeap* heap);  // as the Enter key does: the object may keep the focus
 void ClearKeyFocus(ObjectHeap* heap);        // nobody has it, whatever was typed
-void TypeComposedText(ObjectHeap* heap);     // what an input method hasn't finished; the text goes on
 
 // The focus goes on to the next control, or the one before, that takes it: the reply of that one, which lacks
 // kReplyNotTaken. For panels, and clusters in which Tab goes round.

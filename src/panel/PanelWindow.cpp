@@ -12,7 +12,6 @@
 #include "mgcore/DebugStream.h"
 #include "panel/Above.h"
 #include "panel/Cursors.h"
-#include "panel/KeptObjects.h"
 #include "panel/KeyFocus.h"
 #include "panel/ObjectTips.h"
 #include "panel/PanelKeys.h"
@@ -195,26 +194,6 @@ int32_t CloseWindow(const WEvent& event, ObjectHeap* heap) {
     return 1;
 }
 
-// A window that a program opens while the user types takes the keys. What he has typed so far doesn't count by that, as
-// half a number would: he goes on when he comes back. It counts when he goes on with another panel.
-KeptHeap& PanelLeftWhileTyping() {
-    static auto& heap = *new KeptHeap;
-    return heap;
-}
-void LoseKeys(WindHandle next, ObjectHeap* heap) {
-    const bool isNew = next && !(*next)->mappedOnce;      // nobody has seen it
-    const bool isHisDoing = InUseScope::Count(heap) > 1;  // a key or click of his has opened it
-    if (!isNew || isHisDoing || !FocusOf(heap)) return void(FinishKeyFocusEdit(heap));
-    PanelLeftWhileTyping() = KeptHeap(heap);
-    TypeComposedText(heap);
-}
-void GoOnHere(WindHandle window, const ObjectHeap* heap) {
-    ObjectHeap* const left = PanelLeftWhileTyping().Get();
-    if (!left || WGetStyle(window) & kModalStyle) return;
-    PanelLeftWhileTyping() = KeptHeap();
-    if (left != heap) FinishKeyFocusEdit(left);
-}
-
 void Activate(ObjectHeap* heap, bool isActive) {
     const ObjWatcher panel(HeapExtension(heap));
     if (!isActive) {
@@ -251,7 +230,7 @@ int32_t HandleNotice(WEvent* event, ObjectHeap* heap) {
             Activate(heap, event->what == weWindActivate);
             return 0;
         case weKillFocus:
-            LoseKeys(event->other, heap);
+            FinishKeyFocusEdit(heap);
             return 0;
         case weSetFocus:
             ResetPanelCursor(heap);
@@ -278,9 +257,6 @@ int32_t HandleNow(WEvent* event, ObjectHeap* heap) {
         case weMouseDownRepost:
         case wePopupClick: {
             const ProfilePanelTime measured(HeapGetVI(heap), kHandlingMouse);
-            const ObjWatcher panel(HeapExtension(heap));
-            GoOnHere(event->window, heap);
-            if (!panel) return 1;  // a program has heard of what was typed
             return (*event->window)->flags & kClicksDisabled ? 1 : HandleClick(event, heap);
         }
         case weMouseWheel:

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "QXManager/Alerts.h"
 #include "controls/NumberEditing.h"
 #include "editor/osupport.h"
 #include "heapobjs/MultiCosmetic.h"
@@ -211,46 +210,6 @@ TEST_F(NumericThreadTest, WhatIsBeingTypedStaysWhenTheProgramWrites) {
     EXPECT_EQ(typed, Shown(number));
     Key(XK_Escape);
     EXPECT_EQ("7", Shown(number));
-}
-
-// A machine would take 15 for 1500.
-TEST_F(NumericThreadTest, HalfANumberDoesNotCountWhenAProgramOpensAWindow) {
-    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
-    Open();
-    const auto typeHalf = [&] {
-        Set(number, 7);
-        ClickAt(20, 20);
-        TSetSelection(NumberTextOf(number)->textRec, 0, 100);
-        Type("15");
-    };
-    for (const bool goesOnThere : {false, true}) {
-        typeHalf();
-        const std::unique_ptr<VirtualInstrument> other(CreateVI(kStandardVI, {}, nullptr));
-        MakeFullPanel(*other);
-        ASSERT_TRUE(OpenFrontPanel(other.get(), true));
-        WindowsFixture::Pump();
-        EXPECT_EQ(7, Value(number));
-        if (goesOnThere) {
-            Click(HeapGetWindow(other->GetFPHeap()), 20, 20);
-            WindowsFixture::Pump();
-            EXPECT_EQ(15, Value(number)) << "as by a click on any other panel";
-            continue;
-        }
-        ClosePanel(other->GetFPHeap());
-        WindowsFixture::Pump();
-        Type("00");
-        Key(XK_KP_Enter);
-        EXPECT_EQ(1500, Value(number));
-    }
-    typeHalf();
-    const auto answer = [](uint64_t, uint64_t, uint64_t, uint64_t) { WSendCloseBox(WActiveDocWind(0)); };
-    PostUserProcEvent(answer, 0, 0, 0, 0);
-    EXPECT_EQ(0, AskUser("Is the valve open?", {"No", "Yes"}, 1));
-    WindowsFixture::Pump();
-    EXPECT_EQ(7, Value(number));
-    Type("00");
-    Key(XK_KP_Enter);
-    EXPECT_EQ(1500, Value(number));
 }
 
 // Without its point a number would be ten times as large.
