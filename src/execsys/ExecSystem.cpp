@@ -207,8 +207,8 @@ bool Patience::IsOver() {
     const uint32_t now = MilliSecs();
     if (m_sinceMs && MillisecCmp(now, m_sinceMs + gLongestRestMs) < 0) return false;
     const uint64_t written = ReadCounter("/proc/self/io", "write_bytes:");
-    const uint64_t passedOn =
-        ReadCounter("/proc/self/io", "wchar:");  // devices, and disks that a program serves, count only here
+    // Devices, and disks that a program serves, count only here.
+    const uint64_t passedOn = ReadCounter("/proc/self/io", "wchar:");
     const uint64_t stored = ReadCounter("/proc/vmstat", "nr_written") * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
     const int64_t computedMs = std::clock() / (CLOCKS_PER_SEC / 1000);
     const bool writes = written != m_written || passedOn - m_passedOn > kSlowDevice;

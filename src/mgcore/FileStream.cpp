@@ -284,7 +284,7 @@ void FileStream::GoOnAfterFork() {
     gTurnsDone = gTurnsBegun.load();
     for (FileStream* file = gOpenFiles; file; file = file->m_after) {
         file->m_hasChangeLock = false;  // it is the parent's
-        if (file->m_wake >= 0) {  // it is the parent's, whose threads may wait
+        if (file->m_wake >= 0) {        // it is the parent's, whose threads may wait
             close(file->m_wake);
             file->m_wake = NewWake();
         }

@@ -16,15 +16,15 @@
 #include "protocols/Connection.h"
 
 enum RTOpCode : uint32_t {
-    kOpHello = 1,           // the version, and words 10 to 13: see StartOfThisMachine; answered by the target's platform
-                            // and a key
-    kOpPanelLine = 2,       // the key: from now on this line carries panels, see protocols/PanelConnection.h
-    kOpBye = 3,             // both say it
-    kOpPing = 4,            // says that somebody is there
-    kOpOfferItems = 10,     // files: their paths and digests; answered by a byte for each, 1 for those that are missing
-    kOpItem = 11,           // one of them, by its index
-    kOpOpenVI = 12,         // the path; answered by all VIs that came with it
-    kOpResetAll = 14,       // ends what runs; answered
+    kOpHello = 1,        // the version, and words 10 to 13: see StartOfThisMachine; answered by the target's platform
+                         // and a key
+    kOpPanelLine = 2,    // the key: from now on this line carries panels, see protocols/PanelConnection.h
+    kOpBye = 3,          // both say it
+    kOpPing = 4,         // says that somebody is there
+    kOpOfferItems = 10,  // files: their paths and digests; answered by a byte for each, 1 for those that are missing
+    kOpItem = 11,        // one of them, by its index
+    kOpOpenVI = 12,      // the path; answered by all VIs that came with it
+    kOpResetAll = 14,    // ends what runs; answered
     kOpMemoryFigures = 15,  // answered by the kilobytes that are free, and that there are
     kOpCommand = 16,        // for a VI: see RTCommand
     kOpDebugger = 17,  // the state of its debugger on the host; answered by that of the target, which he mirrors now
