@@ -173,7 +173,7 @@ TEST_F(MainThreadTest, AFileThatMayNotGrowFurtherEndsNoProgram) {
     gWrittenFile = folder / "data";
     EXPECT_EQ(0, MainWithUser({folder / "b.vi"}));
     EXPECT_EQ(kErrIO, gErrorOfWriting);
-    EXPECT_EQ("a long lin", folder.Read("data"));
+    EXPECT_EQ("", folder.Read("data")) << "no half of what was refused";
 }
 
 TEST_F(MainThreadTest, ARealTimeTargetWaitsForItsHost) {

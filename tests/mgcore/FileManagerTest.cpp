@@ -742,13 +742,20 @@ TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
 
 // The engine's threads still use the numbers when a host has closed all descriptors, and a log is opened first.
 TEST_F(FileManagerTest, WhatAHostHasClosedIsOpenedAgainInItsPlace) {
-    const auto openFor = [](OwnFile place) { return WithHighNumber(open("/dev/null", O_WRONLY | O_CLOEXEC), place); };
-    constexpr OwnFile kPlaces[] = {OwnFile::kMainLoopWake, OwnFile::kSockets, OwnFile::kSocketsWake, OwnFile::kLogs};
-    int before[std::size(kPlaces)];
-    for (size_t i = 0; i < std::size(kPlaces); i++) before[i] = openFor(kPlaces[i]);
-    for (const int file : before) EXPECT_EQ(0, close(file));
-    for (size_t i = std::size(kPlaces); i-- > 0;) EXPECT_EQ(before[i], openFor(kPlaces[i]));
-    for (const int file : before) EXPECT_EQ(0, close(file));
+    const auto openAgain = [] {
+        closefrom(3);  // as such a host does
+        const auto openFor = [](OwnFile place) {
+            return WithHighNumber(open("/dev/null", O_WRONLY | O_CLOEXEC), place);
+        };
+        constexpr OwnFile kPlaces[] = {OwnFile::kMainLoopWake, OwnFile::kSockets, OwnFile::kSocketsWake,
+                                       OwnFile::kLogs};
+        int before[std::size(kPlaces)], others = 0;
+        for (size_t i = 0; i < std::size(kPlaces); i++) before[i] = openFor(kPlaces[i]);
+        for (const int file : before) close(file);
+        for (size_t i = std::size(kPlaces); i-- > 0;) others += before[i] != openFor(kPlaces[i]);
+        _exit(others);
+    };
+    EXPECT_EXIT(openAgain(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
