@@ -4,9 +4,11 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 #include <string>
+#include <thread>
 
 #include "kelvast/AsyncSocket.h"
 #include "kelvast/KelvastBaseClass.h"
@@ -103,9 +105,15 @@ TEST_F(AsyncSocketThreadTest, WhatCameBeforeThePeerClosedIsRead) {
     EXPECT_EQ(0, ConnectTo("127.0.0.1:" + std::to_string(port)));
     const uint32_t server = Accept(listener);
     const std::string sent(10000, 'a');
-    EXPECT_EQ(0, Write(server, sent));
-    EXPECT_EQ(0, NCClose(server));
+    std::atomic<bool> hasClosed{false};
+    std::thread peer([&] {  // which may have to run the client's handler
+        EXPECT_EQ(0, Write(server, sent));
+        EXPECT_EQ(0, NCClose(server));
+        hasClosed = true;
+    });
+    for (int32_t i = 0; i < 1000 && !hasClosed; i++) ThSleep(1);
     client.isHeldUp = false;
+    peer.join();
     EXPECT_EQ("connected;" + sent + ";closed 66;", client.WaitFor("closed 66;"));
     EXPECT_EQ(0, NCClose(listener));
     End();
