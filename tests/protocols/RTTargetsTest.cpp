@@ -217,6 +217,12 @@ protected:
         ASSERT_EQ(0, FindTargetOf(target->GetNumber())->GoOnline(target->GetNumber(), true));
         EXPECT_EQ(uint32_t{kCntxtHostSide}, BindingState());
     }
+    Held<VIRef> OpenThere(const char* name) {
+        OpenRequest request;
+        request.open = kOpenTrusted;
+        EXPECT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / name)), request));
+        return request.ref;
+    }
     uint32_t BindingState() const { return target->Parts().binding->GetState(); }
     void StopTarget() const { kill(pid, SIGSTOP); }
     void GoOnWithTarget() const { kill(pid, SIGCONT); }
@@ -255,10 +261,9 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     MgErr refusal = 0;
     EXPECT_FALSE(RTHostConnection::Make(address, "again", QXContextGetDefault(), &refusal));
     EXPECT_EQ(1443, refusal);
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
-    VirtualInstrument& vi = *request.ref->VI();
+    const Held<VIRef> opened = OpenThere("count.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
     TargetExecBehavior& machine = ExecBehaviorOf(vi);
     EXPECT_EQ(1004, machine.CheckRunCommand(vi)) << "it isn't there yet";
     ASSERT_EQ(0, machine.RunVI(vi, false));
@@ -313,7 +318,7 @@ TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {
     FindTargetOf(target->GetNumber())->GoOffline(target->GetNumber());
     for (VirtualInstrument* const each : {&vi, part})
         EXPECT_TRUE(PumpFor([&] { return each->GetExecState() == kVIIsIdle; })) << each->GetExecState();
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 
 // The panel of HearsItsUser, as its user has it here.
@@ -380,10 +385,9 @@ private:
 TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     SaveVI<HearsItsUser>(folder, "hears.vi", 1, nullptr, 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "hears.vi")), request));
-    VirtualInstrument& vi = *request.ref->VI();
+    const Held<VIRef> opened = OpenThere("hears.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
     const HearingPanel panel{vi};
     ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, true));
     for (const uint32_t event : {uint32_t{kValueChangeEvent}, uint32_t{kMouseDownQuestion}})
@@ -421,17 +425,16 @@ TEST_F(RTTargetsTest, AProgramThereHearsItsUserHereAndAsksHim) {
     EXPECT_EQ(0u, panel.Answer().find("yes to ")) << panel.Answer();
     EXPECT_NE("yes to " + std::to_string(getpid()), panel.Answer());
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 
 // While the user has its question, or while it handles what he did.
 TEST_F(RTTargetsTest, ATargetMayGoAtAnyTimeAndComeBack) {
     SaveVI<HearsItsUser>(folder, "hears.vi", 1, nullptr, 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "hears.vi")), request));
-    VirtualInstrument& vi = *request.ref->VI();
+    const Held<VIRef> opened = OpenThere("hears.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
     const HearingPanel panel{vi};
     QXTarget* const its = FindTargetOf(target->GetNumber());
     const auto hasEnded = [&] {
@@ -456,16 +459,15 @@ TEST_F(RTTargetsTest, ATargetMayGoAtAnyTimeAndComeBack) {
     KillTarget();
     EXPECT_TRUE(PumpFor(hasEnded)) << vi.GetExecState();
     EXPECT_EQ(uint32_t{kCntxtOffline}, BindingState());
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 
 TEST_F(RTTargetsTest, PanelsAreDrawnWhileTheTargetIsSilent) {
     SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
-    VirtualInstrument& vi = *request.ref->VI();
+    const Held<VIRef> opened = OpenThere("count.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
     ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, true));
     ASSERT_TRUE(IsPanelOpen(vi));
     static struct {
@@ -493,17 +495,16 @@ TEST_F(RTTargetsTest, PanelsAreDrawnWhileTheTargetIsSilent) {
     PostUserProcAfterDelay(20, Turn::Look, 0, 0);
     EXPECT_EQ(66, ExecBehaviorOf(vi).AbortVI(vi, false));
     EXPECT_TRUE(its.isDrawn);
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 
 // Each click held all windows for 20 s.
 TEST_F(RTTargetsTest, NobodyWaitsForATargetThatIsKnownToBeSilent) {
     SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
-    VirtualInstrument& vi = *request.ref->VI();
+    const Held<VIRef> opened = OpenThere("count.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
     TargetExecBehavior& machine = ExecBehaviorOf(vi);
     ASSERT_EQ(0, machine.RunVI(vi, true));
     StopTarget();
@@ -517,18 +518,17 @@ TEST_F(RTTargetsTest, NobodyWaitsForATargetThatIsKnownToBeSilent) {
     GoOnWithTarget();
     EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; })) << "it was told to stop, and nothing else";
     EXPECT_FALSE(IsCutOff(vi));
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 
 TEST_F(RTTargetsTest, TheHostMayEndWhileProgramsRunThere) {
     SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
     ASSERT_NO_FATAL_FAILURE(GoOnline());
-    OpenRequest request;
-    request.open = kOpenTrusted;
-    ASSERT_EQ(0, ApplicationOf(target->GetNumber())->OpenVIRefByPath(AutoPath(P(folder / "count.vi")), request));
-    EXPECT_EQ(0, request.ref->VI()->Execution().Go());
-    EXPECT_TRUE(request.ref->VI()->GetExecState() & kVIRuns);
-    EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
+    const Held<VIRef> opened = OpenThere("count.vi");
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(0, opened->VI()->Execution().Go());
+    EXPECT_TRUE(opened->VI()->GetExecState() & kVIRuns);
+    EXPECT_EQ(0, VIRefRelease(opened->refnum));
     endsOnline = true;
 }
 

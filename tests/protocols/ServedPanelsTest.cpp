@@ -162,6 +162,13 @@ protected:
     static uint32_t Answer(PanelViewer& viewer) {  // to a request for control
         return Next<FPPair>(viewer, kFPServerReplyControllerPriv).first;
     }
+    // The first one gets it, and the other one waits.
+    static void AskForControl(PanelViewer& first, uint32_t firsts, PanelViewer& other, uint32_t others) {
+        first.Send(kFPClientRequestControllerPriv, firsts);
+        EXPECT_EQ(2u, Answer(first));
+        other.Send(kFPClientRequestControllerPriv, others);
+        EXPECT_EQ(1u, Answer(other));
+    }
 
     StartTypes types;
     uint32_t refnum = 0;
@@ -258,10 +265,7 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     PanelViewer ada(PumpFor), bob(PumpFor);
     const uint32_t adas = Attach(ada), bobs = Attach(bob);
     ASSERT_NE(adas, bobs);
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(2u, Answer(ada));
-    bob.Send(kFPClientRequestControllerPriv, bobs);
-    EXPECT_EQ(1u, Answer(bob));
+    AskForControl(ada, adas, bob, bobs);
     bob.Send(kFPClientRelinquishControllerPriv, bobs);  // he doesn't want to wait any more
     EXPECT_TRUE(PumpFor([&] { return !FindNextWaitingViewer(*vi); }));
     bob.Send(kFPClientRequestControllerPriv, bobs);
@@ -409,10 +413,7 @@ TEST_F(ServedPanelsThreadTest, ViewersGoInEveryWay) {
         gQuestion = &question;
         PanelViewer ada(PumpFor), bob(PumpFor);
         const uint32_t adas = Attach(ada), bobs = Attach(bob);
-        ada.Send(kFPClientRequestControllerPriv, adas);
-        EXPECT_EQ(2u, Answer(ada));
-        bob.Send(kFPClientRequestControllerPriv, bobs);
-        EXPECT_EQ(1u, Answer(bob));
+        AskForControl(ada, adas, bob, bobs);
         ada.Send(kFPClientUserUpdateDCODisplay, adas, Number(kStop));
         ada.Send(kFPClientRunButtonClick, adas);
         EXPECT_EQ(kFPServerTwoButtonAlert, ada.ReadUntil(kFPServerTwoButtonAlert).opCode);
@@ -551,10 +552,7 @@ TEST_F(ServedPanelsThreadTest, AcknowledgementsGiveAViewerNoMoreTime) {
     Allow({"c+*"}, {"2+*"});
     PanelViewer ada(PumpFor), bob(PumpFor);
     const uint32_t adas = Attach(ada), bobs = Attach(bob);
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(2u, Answer(ada));
-    bob.Send(kFPClientRequestControllerPriv, bobs);
-    EXPECT_EQ(1u, Answer(bob));
+    AskForControl(ada, adas, bob, bobs);
     uint32_t last = MilliSecs();
     const uint32_t first = last;
     EXPECT_TRUE(PumpFor([&] {
@@ -1016,10 +1014,7 @@ TEST_F(ServedPanelsThreadTest, WhoLosesControlAnswersNoMore) {
     program->caller = &call;
     PanelViewer ada(PumpFor), bob(PumpFor);
     const uint32_t adas = Attach(ada), bobs = Attach(bob);
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(2u, Answer(ada));
-    bob.Send(kFPClientRequestControllerPriv, bobs);
-    EXPECT_EQ(1u, Answer(bob));
+    AskForControl(ada, adas, bob, bobs);
     ada.Send(kFPClientRunButtonClick, adas);
     ASSERT_TRUE(PumpFor([&] { return vi->Execution().IsRunning(); }));
     GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
@@ -1058,10 +1053,7 @@ TEST_F(ServedPanelsThreadTest, DialogsReachWhoOperatesTheirProgramNext) {
     program->caller = &call;
     PanelViewer ada(PumpFor), bob(PumpFor);
     const uint32_t adas = Attach(ada), bobs = Attach(bob);
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(2u, Answer(ada));
-    bob.Send(kFPClientRequestControllerPriv, bobs);
-    EXPECT_EQ(1u, Answer(bob));
+    AskForControl(ada, adas, bob, bobs);
     ada.Send(kFPClientRunButtonClick, adas);
     ASSERT_TRUE(PumpFor([&] { return vi->Execution().IsRunning(); }));
     GetFrontPanelExec()->ShowForCall(program, kShowsAndCloses);
