@@ -6,7 +6,8 @@ VI = build/release/examples/counter.vi
 # Extra words for ninja, for example NINJA_FLAGS='-l 9' when several builds share a machine.
 NINJA_FLAGS ?=
 
-run: build
+run: build/release/build.ninja
+	ninja -C build/release $(NINJA_FLAGS) examples_play counter_vi
 	build/release/examples/play "$(VI)"
 
 build: build/release/build.ninja

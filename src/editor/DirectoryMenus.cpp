@@ -107,7 +107,7 @@ std::string Opening(std::string title) {  // with "..." in the place of what say
     constexpr size_t kLongest = 200;
     title.resize(std::min(title.size(), kLongest));
     for (const std::string_view end : {".vi", ".hlp", ".chm"})
-        if (EndsWith(title, end)) title.resize(title.size() - end.size());
+        if (EndsWith(title, end)) title.erase(title.size() - end.size());
     return title + "...";
 }
 
