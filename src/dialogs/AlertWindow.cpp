@@ -16,7 +16,6 @@
 #include "windows/Above.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
-#include "windows/UnreadWindows.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -268,7 +267,6 @@ int32_t Alert::Run() {
     };
     m_window = WCreate(kAlertStyle, title, handle, &m_size, 0, 1, reinterpret_cast<uint64_t>(this));
     if (!m_window) return kAlertNotShown;
-    WAwaitPause(m_window);
     MakeRoomForDialog(m_window);
     m_loop.Run();
     return m_answer;

@@ -17,7 +17,6 @@
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
-#include "windows/UnreadWindows.h"
 #include "windows/Windows.h"
 
 static struct {
@@ -105,14 +104,13 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     const GivenKeyScope focus(*event, heap);
     if (!focus.Reaches()) return 0;
-    const bool isFirst = event->what == weKey || event->what == weKeyRepeat;  // it doesn't come back from a program
-    if (isFirst && gHook.handler && gHook.mode) {
+    // It doesn't come back from a program.
+    if ((event->what == weKey || event->what == weKeyRepeat) && gHook.handler && gHook.mode) {
         if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
         if (!panel) return 0;
     }
     const bool isNew = event->what != wePostFilterKeyActivateMenu;
     const bool operates = !IsControlledElsewhere(HeapGetVI(heap));
-    if (isFirst && operates && IsKeyDownRegistered(heap)) NoteTakenKey(event->window);
     if (isNew && operates && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
     if (event->what == weKeyUp) return 0;
     event->what = isNew ? CodeBeforeQuestion(event->what) : int32_t{weKey};

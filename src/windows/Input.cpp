@@ -18,7 +18,6 @@
 #include "windows/Display.h"
 #include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
-#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -477,15 +476,10 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     *out = MakeEvent(weKey, window);
     TranslateKey(&key, out);
     out->window = window;
-    const bool isUnread = IsAnswerToUnread(*xEvent, *out);
     const bool isNothing = !out->input.character && out->input.virtualKey == vkAscii;
     if (!key.keycode && isNothing) return false;  // an input method had nothing new
     if (tracking) return true;
-    if (isUnread) {
-        if (out->what == weKey) WBeep();  // once while it is held
-        return true;
-    }
-    if (!HandleDebugKey(*out) && WDispatchEvent(out)) NoteTakenKey(window);
+    if (!HandleDebugKey(*out)) WDispatchEvent(out);
     return true;
 }
 
@@ -562,10 +556,6 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
         // beside it.
         WSetGlobalPos(window, xEvent->xbutton.x_root - x, xEvent->xbutton.y_root - y);
         if (held.IsGone()) return false;
-    }
-    if (isPress && !isWheel && IsClickOnUnread(*xEvent, window)) {
-        WBeep();
-        return false;
     }
     if (isPress && !isWheel) {
         FinishComposing();

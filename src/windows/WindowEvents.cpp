@@ -206,7 +206,7 @@ static bool IsInUse(::Window focus) {
     return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
            its.map_state == IsViewable;
 }
-bool IsElsewhere() {
+static bool IsElsewhere() {  // the user works with another application
     const ::Window focus = XFocus();
     return !WFindWindowForXWindow(focus) && IsInUse(focus);
 }
