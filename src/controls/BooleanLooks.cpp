@@ -81,7 +81,6 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
         DbgMsg(kDWarn) << "StdBool::DisplayVal: no execute data";
         return kReplyFailed;
     }
-    if (!IsDown(value)) m_isPressedHere = false;
     const int16_t look = Look(value);
     if ((old && Look(old) == look) || !ObjIsShown(this)) return 0;
     if (gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true)) {

@@ -513,8 +513,6 @@ uint32_t KeyMap::performAction(const WEvent& event, ActionRecord& record) {
         return 0;
     }
     const KeyBinding binding = *found;
-    const bool toggles = binding.action == KeyAction::Toggle || binding.action == KeyAction::ToggleAndFocus;
-    if (toggles && event.what == weKeyRepeat) return kReplyTrackOn;  // a key that is held presses once
     BasicObject* const object = binding.action == KeyAction::PanelMessage ? PanelOf(m_heap) : binding.object;
     return BoundAction(m_heap, object, event).Run(binding.action, record);
 }

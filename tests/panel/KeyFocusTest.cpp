@@ -195,19 +195,19 @@ TEST_F(KeysOnPanelThreadTest, TheFrameOfTheFocusDiffersFromThePanel) {
     }
 }
 
-TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesOnce) {
+TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesAgainAndAgain) {
     ObjectHeap* const heap = vi->GetFPHeap();
     KeyMap(heap).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
     ASSERT_EQ(0, SetKeyFocus(heap, booleans[1], 0, nullptr));
-    for (const int32_t what : {weKey, weKeyRepeat, weKeyRepeat, weKeyRepeat}) {
+    for (int i = 0; i < 4; i++) {
         WEvent key = {};
-        key.what = what;
+        key.what = i ? weKeyRepeat : weKey;
         key.input.virtualKey = vkF5;
         EXPECT_TRUE(HandlePanelKey(key, heap));
         key.input.virtualKey = vkAscii;
         key.input.character = ' ';
         HandlePanelKey(key, heap);
-        EXPECT_EQ("110", Values());
+        EXPECT_EQ(i % 2 ? "000" : "110", Values());
         EXPECT_EQ(booleans[1], HeapExtension(heap)->keyFocus);
     }
 }
