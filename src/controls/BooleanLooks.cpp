@@ -11,7 +11,6 @@
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/Blinking.h"
-#include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
@@ -97,13 +96,8 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
 // Rings.
 
 bool StdBool::IsDefaultButton() const {
-    const KeyMap keys(heap);
-    if (keys.lookupTarget({vkReturn}) != this || !HeapIsRunTimeOperable(heap) || ObjOrOwnerIsGreyed(this, true) ||
-        BooleanSystemLook(this) != kSystemButton)
-        return false;
-    WEvent key = {};
-    key.input.virtualKey = vkReturn;
-    return FocusOf(heap) == this || keys.targetForEvent(key) == this;
+    return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
+           !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
 }
 static constexpr int16_t kRingWidth = 2;  // of the default button; others have half of it
 

@@ -155,7 +155,7 @@ void Alert::Draw() {
         const std::string& label = m_alert.buttons[size_t(i - 1)];
         const bool isDown = i == m_pressed && m_isOver;
         Rect r = button;
-        if (i == m_focus) {
+        if (i == m_alert.defaultButton) {
             DInsetRect(&r, -1, -1);
             DSelectNormPen(kTextColor, 0);
             DFrameRect(&r);
@@ -197,6 +197,7 @@ void Alert::Key(const WEvent& event) {
     };
     switch (event.input.virtualKey) {
         case vkReturn:
+            return Press(m_alert.defaultButton);
         case vkEnter:
             return Press(m_focus);
         case vkEscape:

@@ -38,13 +38,6 @@ static DoitPath* FocusPathOf(const ObjectHeap* heap) {
     return extension && extension->volatileFields ? extension->volatileFields->focusPath : nullptr;
 }
 
-// The button that Return presses shows that, unless another one has the focus.
-static void UpdateDefaultButton(ObjectHeap* heap) {
-    if (heap->kind != kPanelHeap) return;
-    BasicObject* const button = KeyMap(heap).lookupTarget({vkReturn, 0, 0});
-    if (ObjIsKindOf(button, kBooleanClass)) oUpdate(button, 2);
-}
-
 ObjectHeap* PanelShownIn(BasicObject* object) {
     VirtualInstrument* const shown = ObjIsKindOf(object, kSubPanelClass) ? object->GetReferencedVI() : nullptr;
     ObjectHeap* const inner = shown ? shown->GetFPHeap() : nullptr;
@@ -63,7 +56,6 @@ void ClearKeyFocus(ObjectHeap* heap) {
         object->objFlags &= ~uint32_t{kObjHasFocus};
         oUpdate(object, 2);
     }
-    if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
     if (ObjectHeap* const inner = PanelShownIn(object)) ClearKeyFocus(inner);
 }
 
@@ -188,10 +180,7 @@ MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t, BasicObject* 
     MgErr err = SetHeapKeyFocusObject(heap, object, text, path);
     for (BasicObject* host = HeapGetHost(heap); host && !err; host = HeapGetHost(host->heap))
         err = SetHeapKeyFocusObject(host->heap, host, nullptr, path);
-    if (err)
-        FinishKeyFocusEdit(heap);
-    else if (ObjIsKindOf(object, kBooleanClass))
-        UpdateDefaultButton(heap);
+    if (err) FinishKeyFocusEdit(heap);
     return err;
 }
 

@@ -349,17 +349,13 @@ void KeyMapForgetObject(const BasicObject* object) {
 
 void KeyMap::normalizeKey(QXKey* key) const {
     constexpr uint32_t kEndsEdit = 0x100;
-    const bool isReturn = key->code == vkReturn && PanelFocusOnClick(m_heap);  // on a dialog's Cancel it's no OK
-    const bool isEnter = isReturn || (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
+    const bool isEnter = (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
                          (key->code == vkAscii && (key->character == '\r' || key->character == '\n'));
     if (!isEnter) return;
     const BasicObject* const focus = FindKeyNavigationOwner(m_heap);
     if (ObjIsKindOf(focus, kBooleanClass)) {  // which they press, as the desktop's buttons but not its other switches
         const BooleanLook look = BooleanSystemLook(focus);
-        if (look != kSystemRadioButton && look != kSystemCheckBox) {
-            if (isReturn) key->code = noVirtualKey;
-            return;
-        }
+        if (look != kSystemRadioButton && look != kSystemCheckBox) return;
     }
     key->code = vkReturn;
     key->character = 0;

@@ -75,7 +75,7 @@ TEST_F(DialogThreadTest, EndsWithWhatTheUserChose) {
              DlgSetKbdFocus(dialog, kCancel, 0, INT_MAX);
              SendKey(w, XK_Return), WindowsFixture::Pump();
          },
-         kCancel},
+         kFolder},
         {"a click", [this](WindHandle) { ClickItem(kCancel); }, kCancel},
         {"Escape", [](WindHandle w) { SendKey(w, XK_Escape), WindowsFixture::Pump(); }, 99},
         {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 99},
