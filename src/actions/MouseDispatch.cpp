@@ -16,7 +16,7 @@
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 
-bool SuppressesPopUps() {
+static bool SuppressesPopUps() {
     int32_t suppresses = 0;
     CfgGetDefault(FourCC("Bool"), "suppressPopups", &suppresses);
     return suppresses;

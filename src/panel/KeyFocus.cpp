@@ -3,11 +3,8 @@
 #include <climits>
 #include <new>
 
-#include "QXManager/Rectangles.h"
 #include "actions/EventContexts.h"
-#include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
-#include "actions/ShortcutMenus.h"
 #include "controls/ObjectState.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"
@@ -15,7 +12,6 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/CoordSystems.h"
 #include "panel/DoitPaths.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelQueries.h"
@@ -282,40 +278,6 @@ BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {
         focus = inner ? FocusOf(inner) : nullptr;
     }
     return focus;
-}
-bool OpenMenuOfFocus(ObjectHeap* heap) {
-    heap = HeapGetTop(heap);
-    BasicObject* const focus = FindKeyNavigationOwner(heap);
-    DoitPath* const kept = FocusPathOf(heap);
-    if (!kept || !ObjIsKindOf(focus, kDDOClass) || focus->objFlags & kObjNoPopUp || SuppressesPopUps()) return false;
-    DoitPath way = *kept;
-    const ObjWatcher panel(HeapExtension(heap)), lives(focus);
-    FinishKeyFocusEdit(heap);  // as a click does
-    const auto findWay = [&] { return panel && lives && WayToFocus(way.First(), focus); };
-    {
-        NewDoEventContext context;
-        if (!findWay()) return true;
-        Rect place;
-        static_cast<DDO*>(focus)->GetRect(&place, 2);
-        ActionRecord record;
-        record.heap = heap;
-        record.event.what = wePopupClick;
-        RectCentroid(&place, &record.where);
-        ObjLocalToGlobalRect(focus, &place);
-        RectCentroid(&place, &record.event.input.where);
-        record.popUp.level = 1;
-        record.popUp.object = focus;
-        ShowShortcutMenu(heap, context.First(), record);
-    }
-    NewDoEventContext context;
-    if (!findWay() || FocusOf(heap)) return true;
-    ActionRecord record;
-    record.heap = heap;
-    record.event.what = weKey;
-    record.event.input.virtualKey = vkAttrFocus;
-    record.text.end = INT_MAX;
-    HeapDoitWithin(heap, context.First(), kEventAction, record);
-    return true;
 }
 bool HasNewText(const ObjectHeap* heap) {
     const BasicObject* const focus = FindKeyNavigationOwner(heap);

@@ -23,7 +23,6 @@ void ClearKeyFocus(ObjectHeap* heap);        // nobody has it, whatever was type
 // The focus goes on to the next control, or the one before, that takes it: the reply of that one, which lacks
 // kReplyNotTaken. For panels, and clusters in which Tab goes round.
 uint32_t ChooseNewKbdFocus(StdCluster* root, ActionRecord& record);
-bool OpenMenuOfFocus(ObjectHeap* heap);  // its shortcut menu; the focus comes back. False: nobody has it
 uint32_t OfferKeyFocus(BasicObject* control, ActionRecord& record);  // to that one, as Tab does
 // What an object within a container answered to a key that leads out of it: the container has the focus now.
 uint32_t TakeFocusFromInside(BasicObject* container, uint32_t reply);

@@ -83,14 +83,6 @@ static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
     return true;
 }
 
-// The key for menus, or Shift and F10 when no program listens to the keys.
-static bool OpensShortcutMenu(const WEvent& key, ObjectHeap* heap) {
-    const uint32_t held = key.input.modifiers & (kShiftModifier | kControlModifier | kAltModifier);
-    const bool isMenuKey = key.input.virtualKey == vkPopupMenu && !held;
-    const bool isShiftF10 = key.input.virtualKey == vkF10 && held == kShiftModifier;
-    return key.what == weKey && (isMenuKey || (isShiftF10 && !IsKeyDownRegistered(heap))) && OpenMenuOfFocus(heap);
-}
-
 // Shortcuts of menus belong to the document, also when one of its palettes is in front.
 static int32_t OfferToDocument(const WEvent& key) {
     const bool isPalette = (WGetStyle(key.window) & (kFloaterStyle | kFloatingDocumentStyle)) == kFloaterStyle;
@@ -123,10 +115,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;
     if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;
-    if (!KeyMap(heap).targetForEvent(key)) {  // Return may be some control's
-        if (operates && OpensShortcutMenu(key, heap)) return 1;
-        ChooseEnterOrNewLine(&key);
-    }
+    if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
     if (operates && HandlePanelKey(key, heap)) return 1;
     const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
     return answer || !panel ? answer : OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);

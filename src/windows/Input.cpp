@@ -62,7 +62,6 @@ constexpr struct {  // the first row that fits counts
     {XK_F35, vkPageDown},
     {XK_KP_Begin, vkClear},
     {XK_Help, vkHelp},
-    {XK_Menu, vkPopupMenu},
     {XK_Escape, vkEscape},
     {XK_F1, vkF1},
     {XK_F2, vkF2},

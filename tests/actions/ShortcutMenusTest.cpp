@@ -91,47 +91,6 @@ TEST_F(ShortcutMenusThreadTest, MenusOpenAtTheMouse) {
     EndProgram();
 }
 
-TEST_F(ShortcutMenusThreadTest, KeysOpenThatOfTheFocus) {
-    static int opened;
-    opened = 0;
-    const auto note = [](uint64_t, uint64_t, uint64_t, uint64_t) { opened++; };
-    const auto isClosed = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); };
-    const auto press = [&](KeySym key, unsigned state) {
-        SendKey(window, key, state);
-        WindowsFixture::Pump();
-    };
-    press(XK_Menu, 0);  // nobody has it
-    press(XK_Tab, 0);
-    for (const auto& [key, state] : {std::pair{XK_Menu, 0}, {XK_F10, ShiftMask}}) {
-        PostUserProcEvent(note, 0, 0, 0, 0, false, isClosed);
-        CloseIt();
-        press(KeySym(key), unsigned(state));
-        EXPECT_EQ(boolean, HeapExtension(Panel())->keyFocus);
-    }
-    EXPECT_EQ(2, opened);
-    const auto disable = [](uint64_t control, uint64_t, uint64_t, uint64_t) {  // as the program may meanwhile
-        reinterpret_cast<BasicObject*>(control)->objFlags |= kObjGreyed | kObjDisabled;
-    };
-    PostUserProcEvent(disable, reinterpret_cast<uint64_t>(boolean), 0, 0, 0, false, isClosed);
-    CloseIt();
-    press(XK_Menu, 0);
-    EXPECT_EQ(nullptr, HeapExtension(Panel())->keyFocus);
-    EndProgram();
-}
-
-TEST_F(ShortcutMenusThreadTest, ThePanelMayGoWhileKeysHaveOpenedOne) {
-    const auto isClosed = [](uint64_t, uint64_t, uint64_t, uint64_t) { return !IsMenuTracked(); };
-    SendKey(window, XK_Tab);
-    WindowsFixture::Pump();
-    const auto go = [](uint64_t w, uint64_t, uint64_t, uint64_t) { WDestroy(reinterpret_cast<WindHandle>(w)); };
-    PostUserProcEvent(go, reinterpret_cast<uint64_t>(window), 0, 0, 0, false, isClosed);
-    SendKey(window, XK_Menu);
-    WindowsFixture::Pump();
-    EXPECT_FALSE(WIsWindow(window));
-    EXPECT_FALSE(IsMenuTracked());
-    EndProgram();
-}
-
 TEST_F(ShortcutMenusThreadTest, BesideControlsThereIsNone) {
     static bool opened;
     opened = false;
