@@ -24,7 +24,6 @@
 #include "panel/DataRanges.h"
 #include "panel/DoitPaths.h"
 #include "panel/HeapObjSaveTable.h"
-#include "panel/KeyFocus.h"
 #include "panel/PanelDrawing.h"
 #include "panel/PanelQueries.h"
 #include "panel/PanelState.h"
@@ -150,14 +149,7 @@ uint32_t StdColor::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself;
     if (action == kPopUpClickAction && isForItself)
         return PartIsOperable(this) && !ObjIsDisabled(this, true) ? Choose() : 0;
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
-    const InputEvent& key = record.event.input;
-    const bool opens =
-        isKey && (key.virtualKey == vkFocusInto || (key.virtualKey == vkAscii && key.character == ' '));  // as a ring's
-    const ObjWatcher self(this);
-    const uint32_t reply = StdNumeric::Doit(at, action, record);
-    const bool isReady = self && !(reply & kReplyFailed) && isForItself && FocusOf(heap) == this;
-    return opens && isReady && PartIsOperable(this) ? reply | Choose() : reply;
+    return StdNumeric::Doit(at, action, record);
 }
 
 static constexpr PropRow kRampRows[] = {{0x633EC04, 0x633EC04, kPropNumericTextRef, kPropRefFlags},

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <utility>
-#include <vector>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
@@ -285,29 +283,6 @@ void ColorPanel::ChooseByLetter(uint32_t character) {
     SetPart(pick.part, pick.where, true);
 }
 
-// The keys go from swatch to swatch, through all rows, and on to what is beside them.
-void ColorPanel::GoToSwatch(uint16_t key) {
-    const ColorPick& pick = GetColorPick();
-    std::vector<std::pair<int32_t, int32_t>> stops;  // a part, and the swatch in it
-    for (const int32_t part : {kStandardColors, kRecentColors, kUserColors})
-        for (int32_t i = 0; i < int32_t(ListOf(part)->Count()); i++) stops.emplace_back(part, i);
-    if (!(pick.flags & (kOnlyOfDepth | kNotTransparent))) stops.emplace_back(kTransparentBox, -1);
-    if (!(pick.flags & kNoMoreColors)) stops.emplace_back(kMoreColors, -1);
-    const auto count = int32_t(stops.size());
-    if (!count) return;
-    const auto at = std::find(stops.begin(), stops.end(), std::pair(pick.part, pick.swatch));
-    int32_t index = at == stops.end() ? -1 : int32_t(at - stops.begin());
-    if (key == vkHome || key == vkEnd)
-        index = key == vkHome ? 0 : count - 1;
-    else if (key == vkRight || key == vkDown)
-        index = (index + 1) % count;
-    else
-        index = index <= 0 ? count - 1 : index - 1;
-    const auto [part, swatch] = stops[size_t(index)];
-    const Rect row = PartRect(part);
-    SetPart(part, {int16_t(row.top + 1), int16_t(row.left + 1 + std::max(swatch, 0) * kSwatchStep)}, false);
-}
-
 int32_t ColorPanel::HandleWindowEvent(WEvent* event) {
     if (event->what == weWindDraw) {
         Draw();
@@ -326,13 +301,7 @@ int32_t ColorPanel::HandleWindowEvent(WEvent* event) {
             key.item = kCancelMenu;
         } else {
             if (key.virtualKey == vkAscii) ChooseByLetter(key.character);
-            if ((key.virtualKey >= vkUp && key.virtualKey <= vkRight) || key.virtualKey == vkHome ||
-                key.virtualKey == vkEnd)
-                GoToSwatch(uint16_t(key.virtualKey));
-            const int32_t part = GetColorPick().part;
-            const bool chooses = key.virtualKey == vkReturn || key.virtualKey == vkEnter;
-            if (chooses && part != kNoColorPart && part != kPanelItself) key.menuID = menuID;
-            key.item = part;
+            key.item = GetColorPick().part;
         }
     }
     return 0;

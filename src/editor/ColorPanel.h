@@ -73,7 +73,6 @@ private:
     void DrawSample(int32_t part, int32_t oldPart, bool force);
     std::string SampleName(int32_t part) const;
     void ChooseByLetter(uint32_t character);
-    void GoToSwatch(uint16_t key);
 
     uint32_t m_frame, m_fill;
     int32_t m_textHeight = 0;

@@ -76,21 +76,6 @@ TEST_F(ColorControlsThreadTest, ABoxGetsTheVeryColourThatWasPicked) {
     GetColorPick().recent.Clear();
 }
 
-TEST_F(ColorControlsThreadTest, KeysPickAColourForABox) {
-    auto* const box = AddControl<StdColor>(panel, kColorBoxClass, GetUInt32TDR(), {0, 0, 20, 40});
-    AddSwatch(box, kColorSwatchPart, {0, 0, 20, 40});
-    Open();
-    const std::function<void()> pick = [this] {
-        for (const KeySym key : {XK_Down, XK_Down, XK_Return}) SendKey(key);
-    };
-    Key(XK_Tab);
-    WhileMenuIsOpen(pick);
-    Key(XK_space);
-    EXPECT_NE(0u, ValueOf(box));
-    EXPECT_EQ(box, HeapExtension(panel->heap)->keyFocus);
-    GetColorPick().recent.Clear();
-}
-
 TEST_F(ColorControlsThreadTest, ARampHasAColourForEachNumber) {
     auto* const ramp = AddControl<StdRamp>(panel, kColorRampClass, GetFloat64TDR(), {0, 0, 100, 90});
     const Cosmetic* const swatch = AddSwatch(ramp, kColorSwatchPart, {0, 60, 20, 80});
