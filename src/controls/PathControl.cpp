@@ -329,10 +329,6 @@ uint32_t StdPath::CommitPathText(uint32_t reply) {
 uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
     const ObjWatcher self(this);
-    if (BrowsesByKey(this, at, action, record)) {
-        const uint32_t chosen = DoBrowseButton() & ~uint32_t{kReplyFailed};  // without a choice, what was typed stays
-        return self ? chosen | TakeFocusAfterDialog(this, at, record) : chosen;
-    }
     if (isForItself && action == kEventAction && IsReturnKey(record.event)) record.event.input.virtualKey = vkEnter;
     uint32_t reply = DDO::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;

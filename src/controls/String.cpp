@@ -259,9 +259,9 @@ uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& rec
     if (isForItself && PartIsOperable(this)) {
         if (action == kWheelAction) return record.scroll.vertical ? Step(-record.scroll.vertical) : 0;
         if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
-        const bool isTyped = TextPart() && !(TextPart()->objFlags & kNoTextEdit);
-        const bool opens = key == vkFocusInto || (!isTyped && key == vkAscii && record.event.input.character == ' ');
-        if (isKey && opens && TextPart()) return kReplyTrackOn | OpenMenu(kItemsMenu, record.where);
+        const bool opens = key == vkFocusInto || (key == vkAscii && record.event.input.character == ' ');
+        if (isKey && opens && TextPart() && TextPart()->objFlags & kNoTextEdit)  // nobody types there
+            return kReplyTrackOn | OpenMenu(kItemsMenu, record.where);
     }
     return StdString::Doit(at, action, record);
 }

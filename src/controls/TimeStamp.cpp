@@ -141,7 +141,6 @@ uint32_t StdAbsTime::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     return action && tool.kind != kHitTestTool ? NumberMouse(this, at, record, action) : action;
 }
 uint32_t StdAbsTime::Browse() {
-    if (!TakeOverTypedNumber(this)) return kReplyFailed;
     auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, 0)) : nullptr;
     if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);
@@ -155,10 +154,6 @@ uint32_t StdAbsTime::Browse() {
 }
 uint32_t StdAbsTime::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
-    if (BrowsesByKey(this, at, action, record)) {
-        const uint32_t chosen = Browse();
-        return lives ? chosen | TakeFocusAfterDialog(this, at, record) : chosen;
-    }
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     const bool isButton = at && at->part == kPartByIndex && record.partID == kBrowsePart && action != kPopUpAction;

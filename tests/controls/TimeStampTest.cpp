@@ -11,7 +11,6 @@
 #include "mdt/MeasurementData.h"
 #include "panel/DataRanges.h"
 #include "panel/IncDec.h"
-#include "panel/KeyFocus.h"
 #include "panel/NumericChars.h"
 #include "panel/PanelOfVI.h"
 #include "panel/SaveTags.h"
@@ -144,16 +143,10 @@ TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     ClickAt(197, 20);
     EXPECT_EQ("2021-01-20 12:00:00", Shown());
     ClickAt(20, 20);
-    DialogUser::Answer([](WindHandle dialog) {
-        for (const KeySym key : {XK_2, XK_1, XK_Return}) ::SendKey(dialog, key), WindowsFixture::Pump();
-    });
-    Key(XK_Down, ControlMask);
-    EXPECT_EQ("2021-01-21 12:00:00", Shown());
-    EXPECT_EQ(stamp, FocusOf(panel->heap));
     for (const KeySym key : {XK_End, XK_BackSpace, XK_7}) Key(key);
     DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_Return); });
-    Key(XK_Down, ControlMask);
-    EXPECT_EQ("2021-01-21 12:00:07", Shown()) << "typed before";
+    ClickAt(197, 20);
+    EXPECT_EQ("2021-01-20 12:00:07", Shown()) << "typed before";
 }
 
 TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
