@@ -158,14 +158,6 @@ int32_t TWordStep(const TextRecord& r, int32_t offset, int32_t direction);
 void ForgetTrackedText(const TextRecord* text);  // it is being disposed of
 void ForgetDropCaret(const TextRecord* text);    // the same
 
-struct TextPlace {
-    Point caret;  // on the base line; both from the window's top left
-    Rect frame;   // of the text
-    int32_t font;
-    bool isPassword;
-};
-bool TGetCaretPlace(struct Wind_t** window, TextPlace* place);  // of the text that the user edits there
-
 // The selection on the screen.
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw);
 void THideCaret(TextRecord& r, bool draw);

@@ -19,7 +19,6 @@
 #include "panel/Selection.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
-#include "windows/Composing.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -47,7 +46,6 @@ void ClearKeyFocus(ObjectHeap* heap) {
     if (ObjIsKindOf(text, kLabelClass)) EndLabelEdit(static_cast<Label*>(text));
     if (extension->volatileFields) delete std::exchange(extension->volatileFields->focusPath, nullptr);
     if (!object) return;
-    TakeComposedKeys(HeapGetWindow(HeapGetTop(heap)));  // nobody wants it
     if (object->objFlags & kObjHasFocus) {
         object->objFlags &= ~uint32_t{kObjHasFocus};
         oUpdate(object, 2);
@@ -84,18 +82,6 @@ static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& rec
     return reply;
 }
 
-// What an input method hasn't finished was typed there, too. Programs aren't asked about these keys: they would answer
-// too late.
-static void TypeComposedText(ObjectHeap* heap) {
-    const ObjWatcher panel(HeapExtension(heap));
-    for (const WEvent& key : TakeComposedKeys(HeapGetWindow(heap))) {
-        ActionRecord record;
-        record.event = key;
-        record.text.end = INT_MAX;
-        if (panel) SendToFocus(heap, kEventAction, record);
-    }
-}
-
 // Ends what the focus does, with a key that no keyboard has. Objects that do so may ask for the same again.
 static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
     static ObjectHeap* ending;
@@ -109,8 +95,7 @@ static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     const bool wasInOperation = vi && vi->flags7 & vi7ObjOperation;  // undo is to know of what was typed
     if (wasInOperation) VIEndObjOperation(vi);
-    TypeComposedText(heap);
-    const uint32_t reply = panel ? SendToFocus(heap, kEventAction, record) : 1;
+    const uint32_t reply = SendToFocus(heap, kEventAction, record);
     if (wasInOperation && panel) VIBeginObjOperation(vi);
     return panel ? reply : 1;
 }

@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "QXManager/Alert.h"
-#include "QXManager/ComposedText.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/SystemColors.h"
@@ -68,8 +67,6 @@ void DetectProtocols() {
     DbgMsg(kDPrintf) << "XDetectWMProtocols: supportsNetState " << int32_t{gSupportsNetState} << ", supportsWinState "
                      << int32_t{gSupportsWinState};
 }
-
-constexpr long kRootEvents = StructureNotifyMask | PropertyChangeMask;  // new screens, another window manager
 
 int32_t gIgnoreScopes;
 unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
@@ -140,7 +137,6 @@ void CloseUserInterface() {
     gLacksMemory = false;
     UninitNativeDesktop();
     DisposeTip();
-    ShowComposedText(nullptr, "");
     ForgetSelections();
     TMgrFinish();
     if (gWM.port) IRelease(gWM.port);
@@ -208,8 +204,8 @@ bool WStartUserInterface() {
         InternAtoms();
         ReadSettings();
         if (UsesFontSets()) OpenInputMethod();
-        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), kRootEvents);
         DetectProtocols();
+        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size tells of new screens
         DrawMgrInit();
         if (!TMgrInit()) {
             problem = "No font can be opened. Too many files may be open (ulimit -n), or no fonts are installed.";
@@ -232,13 +228,6 @@ bool WStartUserInterface() {
 }
 void StartFonts() {
     if (gState == Interface::kReady && IsDisplayNamed()) WStartUserInterface();
-}
-
-// Applications that start with the desktop are often there before it.
-void LookForWindowManager(unsigned long changed) {
-    const auto isAnnounced = [changed] { return changed == gAtoms.netSupported || changed == gAtoms.winProtocols; };
-    if (!gAtoms.netSupported || isAnnounced()) InternAtoms();
-    if (isAnnounced()) DetectProtocols();
 }
 
 IgnoreXErrors::IgnoreXErrors() {

@@ -488,7 +488,6 @@ void WHandlePropertyNotify(XEvent* event) {
     constexpr uint32_t kArrivesMs = 500;
     if (gAtoms.netShownWorkspace && changed.atom == gAtoms.netShownWorkspace)
         return PostAfter(kArrivesMs, FindMinimized, 0);
-    if (changed.window == DefaultRootWindow(gDisplay)) return LookForWindowManager(changed.atom);
     if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
     const WindHandle window = WFindWindowForXWindow(changed.window);
     if (!window) return;

@@ -145,7 +145,6 @@ MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position);
 void StoreShellInsets(uint32_t style, const Rect& insets);
 void ForgetScreens();
 
-void LookForWindowManager(unsigned long changed);  // a property of the root window
 
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
@@ -155,14 +154,7 @@ void WHandleMappingNotify(_XEvent* event);
 uint32_t WXStateToModifiers(uint32_t state);
 void OpenInputMethod();
 void CloseInputMethod();
-bool InputMethodAnswers();                                   // else the X library would wait for it for ever
-bool InputMethodTakesKeys();
-bool HasInputMethodServer();
-bool InputMethodShowsText();                                 // what is being composed there, and doesn't tell it
-unsigned long FindInputMethodServer(const char* modifiers);  // its selection; 0: it is no other process
-bool InputMethodAnswers(unsigned long server);
-bool InputMethodMustBeBrief(unsigned long server);
-void ForgetInputMethodServer();
+bool InputMethodAnswers();  // else the X library would wait for it for ever
 void CreateInputContext(Wind_t& w);
 void DisposeInputContext(Wind_t& w);
 void PlaceInputContext(const Wind_t& w);

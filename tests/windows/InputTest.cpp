@@ -5,7 +5,6 @@
 
 #include "QXManager/support.h"
 #include "WindowsFixture.h"
-#include "windows/Composing.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
@@ -204,16 +203,6 @@ TEST_F(InputTest, TabGoesFromWindowToWindowWhileControlIsHeld) {
     EXPECT_EQ(last[0], tab(ShiftMask));
 }
 
-TEST_F(InputTest, AQuestionMayCloseWhileAnInputMethodComposesForIt) {
-    const WindHandle window = Make('a', kDecoratedStyle), question = Make('m', kModalStyle | kDecoratedStyle);
-    WSetFocus(window);
-    ChangeComposing(WGetXWindow(window), 0, 0, L"yes");  // X still has the keys there
-    WDestroy(question);
-    Pump();
-    FinishComposing();
-    EXPECT_EQ("", Seen());
-}
-
 TEST_F(InputTest, DeferredWindowsGetNoInput) {
     const WindHandle window = Make('a', 4);
     Seen();
@@ -323,9 +312,6 @@ struct MissingInputMethodTest : InputTest {
 };
 TEST_F(MissingInputMethodTest, AccentsAreTypedAllTheSame) {
     const WindHandle window = Make('a', 4);
-    EXPECT_TRUE((*window)->inputContext);
-    Key(window, KeyPress, XK_a, 0, 1000);  // looks for the method, which is still missing
-    Seen();
     EXPECT_TRUE((*window)->inputContext);
 }
 
