@@ -42,8 +42,7 @@ constexpr const char* kAtomNames[] = {
     // These have to be there already.
     "_MOTIF_WM_ALL_CLIENTS", "_OL_NONE", "ENLIGHTENMENT_COMMS", "_WIN_PROTOCOLS", "_WIN_STATE", "_WIN_LAYER",
     "_NET_SUPPORTED", "_NET_ACTIVE_WINDOW", "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_UTILITY",
-    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_FRAME_EXTENTS", "_NET_WM_DESKTOP",
-    "_NET_CURRENT_DESKTOP"};
+    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_FRAME_EXTENTS"};
 constexpr int kOwnAtoms = 22, kAllAtoms = static_cast<int>(sizeof kAtomNames / sizeof *kAtomNames);
 static_assert(sizeof(Atoms) == kAllAtoms * sizeof(Atom) && offsetof(Atoms, motifClients) == kOwnAtoms * sizeof(Atom));
 

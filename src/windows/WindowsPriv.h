@@ -41,7 +41,6 @@ struct Atoms {
     unsigned long motifClients, olNone;  // the mark
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
     unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal, netFrameExtents;
-    unsigned long netWorkspace, netShownWorkspace;
 };
 extern Atoms gAtoms;
 extern bool gSupportsNetState, gSupportsWinState;  // which the window manager understands
@@ -106,7 +105,6 @@ void WListenToXWindow(unsigned long xWindow);  // of somebody else: to all that 
 void WSetWindowLayer(unsigned long xWindow, uint32_t style);
 void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0);
 void WSetVisibleState(WindHandle window, bool visible);
-bool IsOnOtherWorkspace(unsigned long xWindow);  // than the user sees: the window manager hides it for as long
 void WSetActive(WindHandle window, bool active);
 WindHandle WRaise(WindHandle window, bool floaterOnly);
 void WShowFloaters(bool hide, bool forward);

@@ -55,7 +55,6 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     const HeldWindow held(window);
     XEvent again;
     if (!isMapped && !tracking) isMapped = XCheckTypedWindowEvent(gDisplay, xWindow, MapNotify, &again);
-    if (!isMapped && (*window)->visible && IsOnOtherWorkspace(xWindow)) return;
     WSetVisibleState(window, isMapped && !((*window)->minimized && IsMappedIcon(xWindow)));
     if (!isMapped || held.IsGone()) return;
     TakeGlobalPosition(window);
