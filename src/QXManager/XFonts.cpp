@@ -325,12 +325,12 @@ std::string TextForX(const FontEntry& entry, const uint8_t* text, int32_t length
             }
             AppendCharacter(shown, IsControl(c) ? ' ' : c);
         }
-        return IsLocaleUTF8() ? SeenText(std::move(shown)) : shown;
+        return shown;
     }
     shown.assign(reinterpret_cast<const char*>(text), size_t(length));
     for (char& c : shown)
         if (IsControl(uint8_t(c))) c = ' ';
-    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() ? SeenText(ReplaceBadUTF8(std::move(shown))) : shown;
+    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() ? ReplaceBadUTF8(std::move(shown)) : shown;
 }
 
 int32_t XTextRunWidth(const FontEntry& entry, const std::string& text) {
