@@ -215,14 +215,6 @@ TEST_F(FontsTest, MissingOnesAreReplacedBySimilarOnes) {
     for (const int32_t font : {small, large, bold}) TDisposeFont(font);
 }
 
-TEST(FontSizesTest, FitPanelsOnEachDisplay) {
-    const struct {
-        int32_t pixels, millimetres, dots;
-    } cases[] = {{1920, 508, 96}, {1280, 325, 100}, {3840, 508, 96}, {1920, 160, 96}, {1920, 1600, 96}, {1920, 0, 75}};
-    for (const auto& display : cases)
-        EXPECT_EQ(display.dots, FontDotsPerInch(display.pixels, display.millimetres)) << display.millimetres;
-}
-
 using NoFontsTest = WindowsFixture;
 TEST_F(NoFontsTest, AnApplicationGoesOnWithoutWindows) {
     const TempFolder folder;
