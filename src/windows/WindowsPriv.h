@@ -143,7 +143,6 @@ MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position);
 void StoreShellInsets(uint32_t style, const Rect& insets);
 void ForgetScreens();
 
-
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleButton(_XEvent* event, WEvent* out);
