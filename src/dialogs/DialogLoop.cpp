@@ -32,7 +32,6 @@
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
 #include "windows/Above.h"
-#include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
@@ -379,14 +378,6 @@ static void LetGo(ObjectHeap* dialog, int32_t item) {
     const uint8_t off = false;
     DlgSetCtrlVal(dialog, item, kBooleanValue, &off);
 }
-// After a press of "Now", Return is for "OK" again, not for "Now" once more.
-static void GiveReturnBack(uint64_t address, uint64_t item, uint64_t, uint64_t) {
-    auto* const dialog = reinterpret_cast<ObjectHeap*>(address);
-    const DialogState* const state = StateOf(dialog);
-    if (!state || !state->procedure || DlgGetKbdFocus(dialog) != int32_t(item)) return;
-    if (const BasicObject* const usual = KeyMap(dialog).lookupTarget({vkReturn}))
-        DlgSetKbdFocus(dialog, DCOIdToDItem(dialog, usual->owner), 0, INT_MAX);
-}
 static bool IsDoubleClicked(const DDO* control) {  // a row, which may have been selected already
     return ObjIsKindOf(control, kListboxControlClass) &&
            static_cast<const Listbox*>(control)->Data().doubleClickedRow >= 0;
@@ -396,10 +387,7 @@ void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRec
     const int32_t item = path ? ItemOfPath(heap, path) : -1;
     if (item > 0 && reply & kReplyValueChanged) LetGo(heap, item);
     if (item > 0 && IsDoubleClicked(DialogItem(heap, item))) reply |= kReplyValueChanged;
-    const DDO* const button = item > 0 && reply & kReplyValueChanged ? DialogItem(heap, item) : nullptr;
-    const bool isPressed = ObjIsKindOf(button, kBooleanClass) && button->objFlags & StdBool::kLatches;
     Tell(heap, weDlgDoit, {item, reply, record, action, path.path});
-    if (isPressed) PostUserProcEvent(GiveReturnBack, reinterpret_cast<uint64_t>(heap), uint64_t(item), 0, 0);
 }
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action) {
     if (!StateOf(heap)) return false;
