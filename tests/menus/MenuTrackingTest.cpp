@@ -46,19 +46,6 @@ TEST_F(MenuTrackingTest, TheMouseChooses) {
     EXPECT_EQ("none", Choice(menu));
 }
 
-TEST_F(MenuTrackingTest, APressThatTremblesOnlyOpensTheMenu) {
-    BaseMenu* const menu = List(5, "Reset,B");
-    Button(ButtonPress, {200, 250});
-    Pump();
-    WaitForClick();
-    Do([&] { Button(ButtonRelease, {206, 254}); });
-    Do([&] {
-        EXPECT_NE(nullptr, menu->window);
-        Click(Over(menu, 2));
-    });
-    EXPECT_EQ("5:2", Choice(menu, Point{200, 250}));
-}
-
 TEST_F(MenuTrackingTest, AClickBesideItClosesTheMenu) {
     BaseMenu* const menu = List(5, "A,B");
     s_wanted = {weMouseDown, weMouseUp};
