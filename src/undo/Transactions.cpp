@@ -139,9 +139,7 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
     if (ended.IsEmpty()) return 1;
     const bool isLarge = BytesOf(ended) >= kLargeStep;
     std::deque<Transaction>& done = history->done;
-    const ObjectHeap* const top = HeapGetTop(vi->GetFPHeap());
-    for (auto& [panel, its] : Histories())  // what was undone anywhere in the window can't follow this
-        if (HeapGetTop(const_cast<ObjectHeap*>(panel)) == top) its.undone.clear();
+    history->undone.clear();
     Append(done, std::move(ended));
     while (CountSteps(done) > UndoDepth()) ForgetFirstStep(done);
     while (isLarge && BytesOfAll(done) > kMostBytes && CountSteps(done) > 1) ForgetFirstStep(done);
