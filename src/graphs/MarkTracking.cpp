@@ -382,7 +382,8 @@ uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
     if (PhaseOf(record) == TrackPhase::End) return 0;
     const CursorButtons pressed = graph->graphData->cursorButtons;
     const int32_t step = record.event.input.modifiers & kFarther ? 2 : 1;
-    const Point by = {int16_t((!!pressed.down - !!pressed.up) * step), int16_t((!!pressed.right - !!pressed.left) * step)};
+    const Point by = {int16_t((!!pressed.down - !!pressed.up) * step),
+                      int16_t((!!pressed.right - !!pressed.left) * step)};
     if ((!by.h && !by.v) || !HasSelectedCursor(graph)) return 0;
     NudgeSelectedCursors(graph, by);
     RaiseCursorMove(graph, graph->graphData->activeCursor);

@@ -138,7 +138,7 @@ protected:
     virtual bool AsksAboutPlace(DragPlace, uint32_t) { return false; }
     void ShowDropPlace(DragPlace place);
     const std::vector<int32_t>* OwnDraggedItems() const;  // null: what comes is none of its own
-    std::vector<int32_t>* ItemsThatGo() const;  // the same, wherever they are; for who moves items
+    std::vector<int32_t>* ItemsThatGo() const;            // the same, wherever they are; for who moves items
     void KeepDraggedItems() const;  // the drop has moved them already
 
 private:

@@ -111,8 +111,10 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsAgainWhenItsPlotsShowSomethingElse) {
         BasicObject* object;
         uint32_t property;
         double value, minimum, maximum;
-    } cases[] = {{"logarithmic", y, kMapping, 1, 1, 200}, {"linear", y, kMapping, 0, -4, 200},
-                 {"hidden", graph, kPlotShows, 0, -4, 6}, {"shown", graph, kPlotShows, 1, -4, 200}};
+    } cases[] = {{"logarithmic", y, kMapping, 1, 1, 200},
+                 {"linear", y, kMapping, 0, -4, 200},
+                 {"hidden", graph, kPlotShows, 0, -4, 6},
+                 {"shown", graph, kPlotShows, 1, -4, 200}};
     for (const auto& c : cases) {
         PropRequest request(c.property == kPlotShows ? GetBooleanTDR() : GetFloat64TDR());
         if (c.property == kPlotShows)
