@@ -19,7 +19,6 @@
 #include "panel/CoordSystems.h"
 #include "panel/TrackedObject.h"
 #include "qxrt/ObjectReferences.h"
-#include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 
 static constexpr uint32_t kHitFlags = CursorData::kKeepsX | CursorData::kKeepsY;
