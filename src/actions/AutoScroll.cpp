@@ -9,7 +9,6 @@
 
 int32_t AutoScrollStep(int32_t first, int32_t last, int32_t place) {
     constexpr int32_t kNear = 30, kVeryNear = 15, kSlow = 10, kFast = 20;
-    if (last - first < 2 * kNear) return 0;  // there would be no place to rest
     if (place < first + kNear) return place < first + kVeryNear ? -kFast : -kSlow;
     if (place > last - kNear) return place > last - kVeryNear ? kFast : kSlow;
     return 0;

@@ -95,7 +95,7 @@ static uint32_t DoVIAction(VirtualInstrument* vi, uint32_t action, VIActionRecor
             return 0;
         case kImportStringsAction:
             record.err = ImportStringsIntoVI(vi, record.stringsFile, record.options, record.logFile);
-            return 0;  // also after an error: what has changed before it stays, and can be undone
+            return record.err ? uint32_t{kReplyFailed} : 0;
         case kVIPropertiesAction:
             record.err = ShowVIPropertiesDialog(vi);
             return 0;

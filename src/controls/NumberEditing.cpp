@@ -167,9 +167,6 @@ static void ShowArrow(BasicObject* arrow, bool isPressed) {
     const int16_t face = isPressed;
     if (ObjIsKindOf(arrow, kCosmeticClass)) DisplayObjNow(arrow, nullptr, &face, 0);
 }
-static bool IsOffArrow(BasicObject* arrow, Point where) {
-    return ObjIsKindOf(arrow, kCosmeticClass) && !DPtInRect(PackPoint(where), &static_cast<Part*>(arrow)->bounds);
-}
 static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
     StepRecord& step = record.step;
     if (record.event.what == weAbortTrack || record.event.what == weMouseUp) {
@@ -186,8 +183,6 @@ static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
     if (isFirst) {
         NoteSelection(control, step);
         ShowArrow(GetTrackedObj(), true);
-    } else if (IsOffArrow(GetTrackedObj(), record.where)) {  // goes on once the mouse is back
-        return reply | kReplyTrackOn;
     }
     const ObjWatcher lives(control);
     const uint32_t stepped = StepNow(control, record);

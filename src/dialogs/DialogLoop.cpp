@@ -79,33 +79,14 @@ int32_t DlgDefaultProc(WEvent*, ObjectHeap*, void*) {
 
 // Sizes.
 
-static Point SizeOf(const Rect& r) {
-    return {int16_t(RectHeight(&r)), int16_t(RectWidth(&r))};
-}
-static Point ScreenSize() {
-    Rect screen;
-    WGetScreenRect({0, 0}, &screen);
-    return SizeOf(screen);
-}
-// Those that the user has given to dialogs, which have them when they come again, unless the screen has shrunk.
-struct SizeLeft {
-    Point size, screen;
-    bool StillHolds() const { return ScreenSize().v >= screen.v && ScreenSize().h >= screen.h; }
-};
-static std::map<uint32_t, SizeLeft>& SizesLeft() {
-    static std::map<uint32_t, SizeLeft> sizes;
-    return sizes;
-}
 static void FollowSize(ObjectHeap* dialog, DialogState& state) {
     const OHExtension& panel = *HeapExtension(dialog);
     const Pane* const pane = DialogRoot(dialog)->GetPane();
     const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
     const WindHandle window = HeapGetWindow(dialog);
     if (state.follows.empty() || !objects || WIsMinimized(window)) return;
-    Rect now, normal;
+    Rect now;
     WGetRect(window, &now);
-    WGetNormalRect(window, &normal);
-    SizesLeft()[state.id] = {SizeOf(normal), ScreenSize()};
     const Point more = {int16_t(std::max(RectHeight(&now) - panel.minPanelSize.v, 0)),
                         int16_t(std::max(RectWidth(&now) - panel.minPanelSize.h, 0))};
     const int32_t higher = more.v - state.more.v, wider = more.h - state.more.h;
@@ -170,12 +151,6 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     Dialogs().erase(dialog);  // one that others disposed of
     Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data, text);
     vi.release();  // with its panel
-    const auto left = SizesLeft().find(id);
-    if (text.IsResizable() && left != SizesLeft().end() && left->second.StillHolds()) {
-        place.bottom = int16_t(place.top + left->second.size.v);
-        place.right = int16_t(place.left + left->second.size.h);
-        DlgSize(dialog, &place);
-    }
     if (reused && WIsVisible(window))
         DlgSize(dialog, &place);
     else

@@ -76,10 +76,8 @@ PlotAreaLook LookAtPlotAreas(StdGraph* graph) {
     return look;
 }
 
-// Marks are moved over a picture of the plots.
 bool WantsPixmap(const StdGraph* graph) {
     static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1);
-    if (ItemCount(graph->graphData->cursors) || ItemCount(graph->graphData->annotations)) return !graph->IsChart();
     return GetSetting("honorOffScreenSettings") && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
 }
 

@@ -332,10 +332,9 @@ void AddNewCursorItems(ChoiceMenu& menu, StdGraph* graph) {
     ChoiceMenu& kinds = menu.AddMenu(kCreateItem, kNewCursorMenu);
     const auto add = [&](int32_t item, NewCursor kind) {
         kinds.Add(item, [graph, kind] {
-            CursorData* const cursor = AddGraphCursor(graph, kind);
-            if (!cursor) return;
+            if (!AddGraphCursor(graph, kind) || kind != NewCursor::OnPlot) return;
             const int32_t index = ItemCount(MarksOf(graph, kCursorMarks)) - 1;
-            MarkChoices(graph, kCursorMarks, index).Centre();
+            MarkChoices(graph, kCursorMarks, index).ChangeAndPlace([](CursorData*) {});
         });
     };
     add(kFreeItem, NewCursor::Free);

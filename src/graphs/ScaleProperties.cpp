@@ -244,11 +244,8 @@ uint32_t PropertyOfAnyScale(Scale* scale, PropCall& call) {
         case kFitMarginProp:
             if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
             if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
-            if (call.Value().GetDouble() == scale->autoscalePadding) return 0;
             scale->autoscalePadding = call.Value().GetDouble();
-            if (!ObjIsKindOf(scale->owner, kGraphClass)) return 0;
-            ScalesFitAgain(static_cast<StdGraph*>(scale->owner));
-            return RedrawGraphAfterAttr(static_cast<StdGraph*>(scale->owner), call, true);
+            return 0;
         default:
             return HandleObjectProperty(scale, call);
     }

@@ -95,18 +95,13 @@ static long double DurationFieldStep(const DisplayField& field) {
     }
 }
 
-// Days, weeks, months, years and halves of a day are as long as the calendar says.
+// Months, years and halves of a day are as long as the calendar says.
 static long double CalendarStep(char code, const ATime128& time, bool up, bool utc) {
     const ATime128 start = {0, time.seconds};
     QXDateRec date;
     if (ATime128ToQXDateRec(&start, utc, &date)) return 0;
     const int32_t step = up ? 1 : -1;
-    if (code == 'd' || code == 'U') {
-        ATime128 asUTC;  // whose days are all as long
-        if (QXDateRecToATime128(&date, true, &asUTC)) return 0;
-        asUTC.seconds += step * int64_t(code == 'd' ? kDay : kWeek);
-        if (ATime128ToQXDateRec(&asUTC, true, &date)) return 0;
-    } else if (code == 'p') {
+    if (code == 'p') {
         date.hour += date.hour >= 12 ? -12 : 12;
     } else if (code == 'y' || code == 'Y') {
         date.year += step;
@@ -136,20 +131,21 @@ long double TimeFieldStep(const DisplayField& field, const TDImpPtr& type, const
         case 'w':
         case 'd':
         case 'x':
-            return CalendarStep('d', time, up, field.format.display.engineering);
+            return kDay;
         case 'B':
         case 'b':
         case 'm':
         case 'Y':
         case 'y':
         case 'p':
-        case 'U':
             return CalendarStep(field.timeCode, time, up, field.format.display.engineering);
         case 'H':
         case 'I':
             return kHour;
         case 'M':
             return kMinute;
+        case 'U':
+            return kWeek;
         case 'W':
         case 'Z':
             return 0;

@@ -132,15 +132,6 @@ std::string_view WithoutSuffix(std::string_view text, std::string_view suffix, b
     return rest;
 }
 
-// A date may be typed without the time before it, and the other way round: the first separator tells which one it is.
-std::string FormatThatBeginsAs(std::string_view text, const std::string& format) {
-    const size_t separator = text.find_first_not_of("0123456789", std::min(text.find_first_not_of(' '), text.size()));
-    if (separator == std::string_view::npos || !strchr(":/-.", text[separator])) return format;
-    const size_t place = format.find(text[separator]);
-    const size_t gap = place == std::string::npos ? place : format.rfind(' ', place);
-    return gap == std::string::npos ? format : format.substr(gap + 1) + ' ' + format.substr(0, gap);
-}
-
 MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text, const QXDataPtr& old, QXDataPtr out) {
     const int32_t fraction = display.precision < 0 ? 3 : display.precision;
     if (display.conversion == 't') {
@@ -157,8 +148,7 @@ MgErr ReadTime(const DisplayFormat& display, char point, std::string_view* text,
     if (old.data) old.GetTimestamp(&time);
     const ATime128 start = old.type.IsTimestamp() && IsNeverSet(time) ? TimeToReadInto(display.engineering) : time;
     ATime128 read = start;
-    if (const MgErr err = TextToAbsTime(FormatThatBeginsAs(*text, format), text, &read, display.engineering, point))
-        return err;
+    if (const MgErr err = TextToAbsTime(format, text, &read, display.engineering, point)) return err;
     out.SetTimestamp(Fixed128Compare(read, start) ? read : time);
     return kErrNone;
 }

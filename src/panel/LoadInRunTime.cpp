@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <vector>
 
 #include "QXManager/Fonts.h"
 #include "controls/Cluster.h"
@@ -37,7 +36,6 @@
 #include "tdcore/QXData.h"
 #include "typedesc/InstrTypes.h"
 #include "typedesc/TypeUtilities.h"
-#include "vi/FPDCODataInterface.h"
 #include "vi/ObjectTags.h"
 #include "vi/SaveRecord.h"
 #include "vi/VI.h"
@@ -136,56 +134,29 @@ static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
     oMessage(root, kFontsHaveChanged, message);
 }
 
-// Panels are loaded when somebody needs them. By then the file can hold another version of the VI, whose types have
-// other numbers. And its controls can be others, or in another order: what the user enters there would reach the wrong
-// ones of the program in memory.
+// Panels are loaded when somebody needs them. By then the file can hold another version of the VI, with other types and
+// controls: what the user enters there would reach the wrong ones of the program in memory.
 
 static MgErr OpenFileOf(const VirtualInstrument& vi, LoadState& load, LoadInstrumentSource** source) {
     LinkIdentity found = vi.Identity();
     return LocateVISource(&found, kAnyVIFile, load, source);
 }
-// What the file says of the VI now, if that is something else; the file has it.
-static UHandle RecordOfAnotherVersion(VirtualInstrument& vi, LoadInstrumentSource& source) {
+static bool HasAnotherVersion(LoadInstrumentSource& source, VirtualInstrument& vi) {
     const UHandle loaded = vi.Settings().settingsResource.Get();
     const uint32_t type = source.HasObjFile() ? kObjectSaveRecord : kSaveRecord;
     UHandle saved = nullptr;
-    if (!loaded || vi.Settings().sharedTypes || source.GetResource(type, 0, &saved)) return nullptr;
+    if (!loaded || vi.Settings().sharedTypes || source.GetResource(type, 0, &saved)) return false;
     const int64_t size = DSGetHandleSize(loaded);
-    return DSGetHandleSize(saved) == size && !std::memcmp(*saved, *loaded, size_t(size)) ? nullptr : saved;
+    return DSGetHandleSize(saved) != size || std::memcmp(*saved, *loaded, size_t(size));
 }
 bool IsFileReplaced(VirtualInstrument& vi) {
     VirtualInstrument& master = *vi.GetMasterVI();
     const VIHold hold(master);
     const LoadStateScope load(master.Identity(), kLoadQuietly | kLoadSearchesNot);
     LoadInstrumentSource* source = nullptr;
-    const bool isReplaced = !OpenFileOf(master, load.Get(), &source) && RecordOfAnotherVersion(master, *source);
+    const bool isReplaced = !OpenFileOf(master, load.Get(), &source) && HasAnotherVersion(*source, master);
     ReleaseLoadSource(&source);
     return isReplaced;
-}
-static void ForgetTypesOfPanel(VISettingsRecord& settings) {
-    settings.types.Clear();
-    if (gTypeManager->HasInstrTypeRec(settings)) gTypeManager->RemoveInstrTypeRec(settings);
-}
-static std::vector<TDImpPtr> TypesOfControls(const VirtualInstrument& vi) {  // of the program; they have their names
-    std::vector<TDImpPtr> types;
-    for (int32_t i = 0; i < vi.FPData().GetCount(); i++) {
-        const FPDCOData* const control = vi.FPData().GetDCORecord(i);
-        types.push_back(control ? control->Type() : TDImpPtr());
-    }
-    return types;
-}
-static bool HasControls(const ObjectHeap* panel, const std::vector<TDImpPtr>& types) {
-    const BasicObject* const root = HeapExtension(panel)->root;
-    const ObjList* const all =
-        ObjIsKindOf(root, kFrontPanelClass) ? static_cast<const StdCluster*>(root)->ddoList : nullptr;
-    if (size_t(all ? all->count : 0) != types.size()) return false;
-    for (size_t i = 0; i < types.size(); i++) {
-        const TDImpPtr its = ObjGetTDR(all->At(int32_t(i)));
-        const ConstPStr known = types[i].GetName(), name = its.GetName();
-        if (known[0] && name[0] && std::memcmp(known, name, known[0] + 1u)) return false;
-        if (types[i] && (!its || types[i].CmpTD(its, kCmpIgnoreTypedefs))) return false;
-    }
-    return true;
 }
 
 // Those that run already and wait for events of the panel.
@@ -195,9 +166,8 @@ static MgErr TellPrograms(VirtualInstrument& vi) {
     return err;
 }
 
-static MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id, bool isOfAnotherVersion) {
+MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
     if (vi.GetFPHeap()) return kErrNone;
-    const std::vector<TDImpPtr> controls = isOfAnotherVersion ? TypesOfControls(vi) : std::vector<TDImpPtr>();
     const LinkIdentityBreadCrumb crumb("LoadFPHeapResources", vi.Identity());
     const uint32_t version = vi.Settings().savedVersion;
     AutoDSHandle<> bytes;
@@ -216,11 +186,6 @@ static MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id, bo
     MgErr err = vi.SetFPHeap(heap);
     if (!err) err = LoadObjectTypes(vi, file, id);
     if (!err) err = TryMgErr([&] { return LoadHeap(heap, form, stream, length, version, &file); });
-    if (!err && isOfAnotherVersion && !HasControls(heap, controls)) {
-        DbgMsg(kDWarn) << "The file of " << vi.Identity() << " has changed: its panel is that of another program";
-        err = kErrFileHasChanged;
-        while (vi.FPData().GetCount() > int32_t(controls.size())) vi.FPData().RemoveDCO(vi.FPData().GetCount() - 1);
-    }
     if (const MgErr failed =
             err ? MgErr{kErrNone} : LoadVIDescriptiveResources(vi, file, id))  // the panel can do without
         DbgMsg(kDPrintf) << "The description of " << vi.Identity() << " cannot be read: " << failed;
@@ -234,9 +199,6 @@ static MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id, bo
     if (const MgErr failed = TryMgErr([&] { return LoadPanelLinks(vi, file, id); }))
         DbgMsg(kDWarn) << "Not all that the panel of " << vi.Identity() << " refers to is known: " << failed;
     return TellPrograms(vi);
-}
-MgErr LoadPanelHeap(VirtualInstrument& vi, RFReader& file, int32_t id) {
-    return LoadPanelHeap(vi, file, id, false);
 }
 
 // The panels of clones would cover each other, and the master's.
@@ -274,22 +236,6 @@ static MgErr CopyPanelOf(VirtualInstrument& master, VirtualInstrument& clone) {
     return TellPrograms(clone);
 }
 
-static MgErr LoadPanelOfAnotherVersion(VirtualInstrument& vi, LoadInstrumentSource& source, UHandle record) {
-    VISettingsRecord& settings = vi.Settings();
-    constexpr size_t kVersion = sizeof settings.savedVersion;  // comes first
-    if (DSGetHandleSize(record) < int64_t{kVersion} || std::memcmp(*record, *settings.settingsResource, kVersion))
-        return kErrFileHasChanged;
-    AutoDSHandle<> its;
-    if (MgErr err = DSCopyHandle(its.Var(), record)) return err;
-    ForgetTypesOfPanel(settings);
-    const MgErr err = LoadPanelHeap(vi, source.GetReader(), 0, true);
-    if (err)
-        ForgetTypesOfPanel(settings);
-    else
-        settings.settingsResource = std::move(its);
-    return err;
-}
-
 MgErr LoadPanelHeap(VirtualInstrument& vi) {
     if (vi.GetFPHeap()) return kErrNone;
     const VIHold hold(vi);  // events are handled while files are opened
@@ -298,8 +244,9 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     LoadInstrumentSource* source = nullptr;
     if (MgErr err = OpenFileOf(vi, load.Get(), &source)) return err;
     const MgErr err = TryMgErr([&] {
-        const UHandle newer = RecordOfAnotherVersion(vi, *source);
-        return newer ? LoadPanelOfAnotherVersion(vi, *source, newer) : LoadPanelHeap(vi, source->GetReader(), 0, false);
+        if (!HasAnotherVersion(*source, vi)) return LoadPanelHeap(vi, source->GetReader(), 0);
+        DbgMsg(kDWarn) << "The file of " << vi.Identity() << " has changed: its panel is that of another program";
+        return kErrFileHasChanged;
     });
     ReleaseLoadSource(&source);
     return err;

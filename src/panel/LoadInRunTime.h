@@ -5,7 +5,7 @@
 class RFReader;
 class VirtualInstrument;
 
-// Somebody has put another VI in the file's place, with other controls: they would show the values of others.
+// Somebody has put another VI in the file's place: its controls would show the values of others.
 constexpr MgErr kErrFileHasChanged = 1017;
 
 // The VI has its settings and its types already; id is that of its save record. A VI that has its panel keeps it. 15

@@ -162,41 +162,29 @@ TEST_F(SubPanelThreadTest, TheEditMenuWorksOnItsTexts) {
     EXPECT_EQ("abab", choose(kPaste));
 }
 
-TEST_F(SubPanelThreadTest, UndoFollowsTheUserThroughThePanelsOfAWindow) {
+TEST_F(SubPanelThreadTest, UndoIsThatOfThePanelWithTheFocus) {
     const Rect place = {2, 20, 18, 70};
     auto* const outer = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
     AddText(outer, kTextPart, place);
     ASSERT_EQ(0, subPanel->Insert(*other));
     WindowsFixture::Pump();
-    const auto texts = [&] { return TextIn(outer) + '|' + TextIn(StringOf(*other)); };
+    const auto textsAfter = [&](uint32_t command) {
+        ChooseCommand(command);
+        return TextIn(outer) + '|' + TextIn(StringOf(*other));
+    };
     constexpr uint32_t kUndoCommand = 665, kRedoCommand = 666;
-    ClickAt(40, 10);
-    Type("x");
-    ChooseCommand(kUndoCommand);
-    EXPECT_EQ("|", texts()) << "nothing was done before this text";
-    ChooseCommand(kRedoCommand);
-    EXPECT_EQ("x|", texts());
     ClickAt(60, 40);
     Type("a");
     ClickAt(40, 10);
-    Type("y");
+    Type("x");
     ClickAt(60, 40);
     Type("b");
-    for (const char* const expected : {"xy|a", "x|a", "x|", "|"}) {
-        ChooseCommand(kUndoCommand);
-        EXPECT_EQ(expected, texts());
-    }
-    for (const char* const expected : {"x|", "x|a", "xy|a", "xy|ab"}) {
-        ChooseCommand(kRedoCommand);
-        EXPECT_EQ(expected, texts());
-    }
-    ChooseCommand(kUndoCommand);
+    EXPECT_EQ("x|a", textsAfter(kUndoCommand));
+    EXPECT_EQ("x|", textsAfter(kUndoCommand));
+    EXPECT_EQ("x|a", textsAfter(kRedoCommand));
     ClickAt(40, 10);
-    Type("z");
-    ChooseCommand(kRedoCommand);
-    ClickAt(60, 40);
-    ChooseCommand(kRedoCommand);
-    EXPECT_EQ("xyz|a", texts()) << "something else has followed";
+    EXPECT_EQ("|a", textsAfter(kUndoCommand));
+    EXPECT_EQ("x|a", textsAfter(kRedoCommand));
 }
 
 TEST_F(SubPanelThreadTest, ItsPanelHearsOfClicksBesideItsControls) {

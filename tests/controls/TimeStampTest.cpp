@@ -212,14 +212,6 @@ TEST_F(TimeStampThreadTest, ADateIsTyped) {
     Key(XK_KP_Enter);
     EXPECT_EQ("2001-02-15 12:00:00", Shown());
 
-    ClickAt(20, 20);
-    TSetSelection(text->textRec, 0, 100);
-    Type("8");
-    Key(XK_colon, ShiftMask);
-    Type("05");  // so does the date
-    Key(XK_KP_Enter);
-    EXPECT_EQ("2001-02-15 08:05:00", Shown());
-
     for (const char conversion : {'T', 'f'}) {  // only months have such letters
         InputEvent key = {};
         key.virtualKey = vk2ByteChar;

@@ -264,7 +264,7 @@ TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
     EXPECT_EQ(2, first);
 }
 
-TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
+TEST_F(FileDialogThreadTest, ItGrowsWithItsWindow) {
     enum : int32_t { kList = 1, kName, kOK = 8 };
     const auto placeOf = [](WindHandle window, int32_t item) {
         Rect r;
@@ -276,9 +276,8 @@ TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
         WGetRect(window, &r);
         return std::pair(RectWidth(&r), RectHeight(&r));
     };
-    std::pair<int32_t, int32_t> first, left, again;
     Answer([&](WindHandle window) {
-        first = sizeOf(window);
+        const auto first = sizeOf(window);
         EXPECT_EQ(first.first, (*window)->minimumSize.h);
         EXPECT_EQ(first.second, (*window)->minimumSize.v);
         const Rect list = placeOf(window, kList), name = placeOf(window, kName), ok = placeOf(window, kOK);
@@ -288,7 +287,7 @@ TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
         place.bottom = int16_t(place.bottom + 50);
         WSize(window, &place, 0, 0);
         WindowsFixture::Pump();
-        left = sizeOf(window);
+        EXPECT_EQ(std::pair(first.first + 100, first.second + 50), sizeOf(window));
         const Rect larger = placeOf(window, kList), wider = placeOf(window, kName), moved = placeOf(window, kOK);
         EXPECT_EQ(std::pair(100, 50), std::pair(larger.right - list.right, larger.bottom - list.bottom));
         EXPECT_EQ(100, RectWidth(&wider) - RectWidth(&name));
@@ -299,14 +298,6 @@ TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
     });
     PathRef chosen;
     EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
-    EXPECT_EQ(std::pair(first.first + 100, first.second + 50), left);
-    Answer([&](WindHandle window) {
-        again = sizeOf(window);
-        EXPECT_EQ(left.second - 10, placeOf(window, kOK).bottom);
-        Press(window, vkEscape);
-    });
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
-    EXPECT_EQ(left, again);
 }
 
 TEST(FileFilters, FuzzedListsAreReadOrRefused) {

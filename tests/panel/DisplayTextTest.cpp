@@ -9,11 +9,9 @@
 
 #include "DebugCapture.h"
 #include "QXManager/TextFixture.h"
-#include "QXManager/Zone.h"
 #include "actions/PanelClick.h"
 #include "heapobjs/Label.h"
 #include "mdt/StartWaveforms.h"
-#include "panel/DisplayFields.h"
 #include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDAttributes.h"
@@ -94,17 +92,6 @@ TEST_F(DisplayTextTest, TimesShowAndAreRead) {
     DebugCapture reports;
     EXPECT_EQ(1, FormatDataForDisplay("%.2f", GetTimestampTDR(), &time, nullptr, &text));
     EXPECT_EQ(1, FormatDataForDisplay("%s", GetStringTDR(), &time, nullptr, &text));
-}
-
-TEST_F(DisplayTextTest, ADayLaterItIsTheSameTime) {
-    const Zone zone("CET-1CEST,M3.5.0,M10.5.0/3");
-    const QXDateRec midnight = {0, 0, 0, 0, 25, 10, 2026, 0, 0, -1};  // of the day that has 25 hours
-    ATime128 time;
-    ASSERT_EQ(0, QXDateRecToATime128(&midnight, false, &time));
-    const std::vector<DisplayField> fields = GetDisplayFields("%<%d.%m.%Y>T", GetTimestampTDR(), &time, nullptr);
-    ASSERT_EQ(3u, fields.size());
-    EXPECT_EQ(25 * 3600, TimeFieldStep(fields[0], GetTimestampTDR(), &time, true));
-    EXPECT_EQ(24 * 3600, TimeFieldStep(fields[0], GetTimestampTDR(), &time, false));
 }
 
 TEST_F(DisplayTextTest, TypedNumbersAreRead) {

@@ -287,8 +287,7 @@ TEST_F(VIStringsImportThreadTest, OneStepOfUndoTakesItBack) {
                (HasSmallestVIRunTimeMenu(&vi) ? "small" : "");
     };
     const std::string before = texts();
-    // What comes before an error stays, and can be undone, too.
-    for (const char* const rest : {"", "<CONTROL ID=80 name=\"none\"></CONTROL>"}) {
+    for (const char* const rest : {"<CONTROL ID=80 name=\"none\"></CONTROL>", ""}) {
         const std::string file = folder.Write(
             "texts.txt", std::string("<VI name=\"Test.vi\"><TITLE>Messung</TITLE><RTM_PATH type=\"minimal\"></RTM_PATH>"
                                      "<DESC>Alles</DESC><CONTENT><CONTROL ID=80 name=\"\"><TIP>Tipp</TIP></CONTROL>") +
@@ -298,6 +297,11 @@ TEST_F(VIStringsImportThreadTest, OneStepOfUndoTakesItBack) {
         record.stringsFile = strings;
         VIDoit(&vi, kImportStringsAction, record);
         EXPECT_EQ(*rest ? 42 : 0, record.err);
+        if (record.err) {  // what came before the error has gone again
+            EXPECT_EQ(before, texts());
+            EXPECT_EQ(1, UndoRedo(&vi, kUndo));
+            continue;
+        }
         EXPECT_EQ("Messung|Alles|Tipp|small", texts());
         EXPECT_EQ(0, UndoRedo(&vi, kUndo));
         EXPECT_EQ(before, texts());
