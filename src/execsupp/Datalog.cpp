@@ -680,16 +680,6 @@ MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count) {
     return kErrNone;
 }
 
-bool IsDatalogFull(MagicCookie refnum) {
-    constexpr uint64_t kIndexBlocks = 4096;  // that may have to come in front of a record
-    const OpenFile file(refnum);
-    DatalogType log;
-    uint64_t size;
-    if (!file || LoadLog(file, &log) || FGetEOF64(file.Get(), &size)) return false;
-    const bool isIndexed = !SavedElementSize(log.record, FormOf(log.header.format));
-    return log.header.count == UINT32_MAX || (isIndexed && size > UINT32_MAX - kIndexBlocks);
-}
-
 MgErr CutDatalog(MagicCookie refnum, uint32_t count) {
     const OpenFile file(refnum);
     if (!file) return kErrBadArg;

@@ -82,7 +82,5 @@ MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count);
 // Writes the log anew without the records whose mark is not 0; those behind the marks stay. When that fails the old file
 // is there as it was.
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count);
-// Whether no further record finds room, however small it is. Also for a refnum that only reads.
-bool IsDatalogFull(MagicCookie refnum);
 // Leaves only the first records. 1 for more than there are.
 MgErr CutDatalog(MagicCookie refnum, uint32_t count);
