@@ -38,12 +38,6 @@ struct DatalogType {
 };
 MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log);
 
-// Whether a log was to be made there, but a power failure left an empty file, or one of zeros. Another process may be
-// making it just now: that is waited for.
-bool IsLeftEmpty(File file);
-// Makes it an empty log, unless another process has done so. The file is open for reading and writing, and stays so.
-MgErr BeginLeftDatalog(File file, const TDImpPtr& record);
-
 // The header and type of an empty log, in the oldest format that can hold the type.
 MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format);
 MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format);
