@@ -10,7 +10,6 @@
 #include "execsupp/Datalog.h"
 #include "execsys/PostedProcedures.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
@@ -210,7 +209,7 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
 //
 // The user chooses one file at a time: the next program that asks for one waits until he has.
 //
-// A program that has its path mostly needs nobody, and waits alone for a disk that doesn't answer.
+// A program that has its path mostly needs nobody.
 template <ExecPostedProc kProcedure>
 uint32_t LetGoFirst(PostedProcBlock* posted) {
     bool asksForFile = kProcedure == AskForFile;
@@ -218,7 +217,6 @@ uint32_t LetGoFirst(PostedProcBlock* posted) {
         const auto& block = *static_cast<FileBlock*>(posted);
         const PathRef given = GivenPath(block);
         asksForFile = !given.IsAPath();
-        if (!asksForFile && !DiskAnswers(given) && PostedProcTryLater(posted)) return 1;
         if (!asksForFile && !MustAskAbout(block, true, FExistsUseContainer(AutoPath(given), nullptr, 0)))
             return kProcedure(posted);
     }

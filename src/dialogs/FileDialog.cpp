@@ -14,7 +14,6 @@
 #include "dialogs/FolderList.h"
 #include "dialogs/NameDialog.h"
 #include "dialogs/PackedLibraryDialog.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -249,7 +248,7 @@ void FileChooser::GoToPlace() {
         folder = m_places[which];
         if (const uint32_t kind = KindOfFile(folder); kind != kFolderKind && !CanOpen(kind)) {
             Tell(9, folder);
-            if (DiskAnswers(folder)) m_remembered.recent.Remove(folder);
+            m_remembered.recent.Remove(folder);
             return FillPlaces();
         }
     }

@@ -8,7 +8,6 @@
 #include "editor/MenuTrees.h"
 #include "menus/MenuItems.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathAbbreviation.h"
 #include "mgcore/Settings.h"
@@ -160,7 +159,7 @@ MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context) {
     if (err && err != kNoFile) return err;
     if (err) {
         ErrDialog(err, &path);
-        if (DiskAnswers(path)) list.Remove(path);
+        list.Remove(path);
     } else {
         list.Add(path);
     }

@@ -65,26 +65,17 @@ MgErr CloseAfter(MgErr err, File file) {
     return err;
 }
 
-// Access modes of data logs allow reading their header. record: of a log that is begun when it was left empty.
-MgErr OpenExisting(Path path, File* file, uint16_t access, uint16_t deny, const TDImpPtr& record) {
-    if (const MgErr err = FMOpen(file, path, access, deny)) return err;
-    if (!record || access % 4 != kOpenReadWrite || FIsNotRegularFile(path) || !IsLeftEmpty(*file)) return kErrNone;
-    const MgErr err = BeginLeftDatalog(*file, record);
-    return err ? CloseAfter(err, *file) : err;
-}
-
 // The file, and a refnum when it had to be made for it.
 MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny,
                        const TDImpPtr& record, MagicCookie* refnum) {
     const int32_t exists = FExists(path);
     if (exists == 2) return kErrIsFolder;
     if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
-    if (exists && operation == kFileOpen) return OpenExisting(path, file, access, deny, {});
-    if (exists && operation == kFileOpenOrCreate) return OpenExisting(path, file, access, deny, record);
+    if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) return FMOpen(file, path, access, deny);
     const bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
     const MgErr err = CreateFileForRefnum(path, {replace, access, deny}, record, refnum);
     if (err == kErrDuplicatePath && operation == kFileOpenOrCreate)  // others have made it just now
-        return OpenExisting(path, file, access, deny, record);
+        return FMOpen(file, path, access, deny);
     return err ? err : FRefNumToFD(*refnum, file);
 }
 

@@ -1,16 +1,13 @@
 // Refnums of open files, as the file routines use them; those for programs are in qxrt/FileIO.h.
 #pragma once
 #include <atomic>
-#include <memory>
 #include <mutex>
 
-#include "mgcore/FileReplacement.h"
 #include "mgcore/Path.h"
 #include "qxrt/FileIO.h"
 #include "tdcore/TDImpPtr.h"
 
 class Endianizer;
-struct LogWriters;
 
 constexpr MgErr kErrNotAbsolute = 1430;
 
@@ -23,10 +20,7 @@ struct FileRefNumInfo {
     uint16_t access = 0;
     TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
-    uint32_t logClaims = 0, logHas = 0;                // how many its header told of then, and how many there were
-    FileState logState;                                // of the file then
-    std::shared_ptr<LogWriters> logWriters;            // shared by all that this process has open on a data log
-    std::atomic<bool> disposed = false;                // who still uses it is the last
+    std::atomic<bool> disposed = false;  // who still uses it is the last
     std::recursive_mutex busy;
     std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells it to
                       // wait for nothing any more

@@ -231,10 +231,6 @@ int FDescriptor(File file) {
     return file->Descriptor();
 }
 
-bool FIsLocked(File file) {
-    return file->IsLocked();
-}
-
 void FEndWaiting(File file) {
     file->EndWaiting();
 }

@@ -10,7 +10,6 @@ MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file);  // takes it over 
 // With its end: CR, LF or both. 4 when the file ends before; 2 is for the caller to say when the most is reached.
 MgErr FReadLine(File file, size_t most, std::string* line);
 MgErr FWriteBack(File file);  // to the system; it reaches the disk later
-bool FIsLocked(File file);    // as a whole, by its deny mode
 void FDropWritten(File file);  // what a failed write has left behind, which would be tried again
 void FEmptyWithNextWrite(File file);        // which has to begin at its start
 void FTakeBack(File file, uint64_t start);  // a write that began there and failed: the next one comes in its place

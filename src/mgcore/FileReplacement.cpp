@@ -1,10 +1,7 @@
 #include "mgcore/FileReplacement.h"
 
 #include <fcntl.h>
-#include <linux/fiemap.h>
-#include <linux/fs.h>
 #include <sys/file.h>
-#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -18,8 +15,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <new>
 #include <string_view>
 #include <vector>
 
@@ -127,25 +122,6 @@ static int WithoutSignals(Function reserve) {
 }
 int ReserveSpace(int fd, int64_t size) {
     return size ? WithoutSignals([&] { return posix_fallocate(fd, 0, size); }) : 0;
-}
-int64_t WrittenSize(int fd, int64_t size) {
-    const auto startOfUnwritten = [fd](int64_t end, uint32_t flags) {
-        alignas(fiemap) char buffer[sizeof(fiemap) + sizeof(fiemap_extent)];
-        while (end > 0) {
-            auto* const map = new (buffer) fiemap{};
-            fiemap_extent last;
-            map->fm_start = static_cast<uint64_t>(end - 1);
-            map->fm_length = map->fm_extent_count = 1;
-            map->fm_flags = flags;
-            if (ioctl(fd, FS_IOC_FIEMAP, map) || !map->fm_mapped_extents) break;
-            std::memcpy(&last, buffer + sizeof(fiemap), sizeof last);
-            if (!(last.fe_flags & FIEMAP_EXTENT_UNWRITTEN)) break;
-            end = std::min(end - 1, static_cast<int64_t>(last.fe_logical));
-        }
-        return end;
-    };
-    // What somebody has just written may be on its way to the disk: that is waited for before it counts.
-    return startOfUnwritten(size, 0) == size ? size : startOfUnwritten(size, FIEMAP_FLAG_SYNC);
 }
 bool MayGrowTo(int fd, int64_t size) {
     struct stat status;

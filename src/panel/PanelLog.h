@@ -18,9 +18,8 @@ MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user; 43 when he wants 
 // for a file that is no data log, 42 for a log of another panel, 1 for a panel without controls. keepOpen: more will
 // follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
-// As the user asks for it: he is told of an error, and the VI is unbound then.
-void LogForUser(VirtualInstrument& vi);
-// At the end of a run. Tells the user of an error, and unbinds the VI then; without a user the next run tries again.
+// The user is told of an error, and the VI keeps its file: the next run tries again.
+void LogForUser(VirtualInstrument& vi);  // who asks for it
 void LogAtCompletion(VirtualInstrument& vi);
 
 // Reading it on the panel. The file stays open until CloseLog. A damaged log, or one of another panel: as above.

@@ -18,7 +18,6 @@
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
-#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 
 namespace {

@@ -1,6 +1,5 @@
 // Pictures of VIs as data for programs.
 #include "QXManager/PrintManager.h"
-#include "mgcore/PathRef.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
 #include "panel/VIPrinting.h"
@@ -8,7 +7,6 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/TDContainer.h"
 #include "vi/VI.h"
-#include "windows/LongWaits.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -96,7 +94,6 @@ MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
     }
     const Path path = given.GetPath(1);
     if (!FIsAPath(path)) return kErrNotFound;
-    if (!WaitForDisk(PathRef(path))) return kErrIO;
     return PrintPanelToPostScriptFile(ref.TargetVI(), given.Bool(3, false), path, given.Bool(2, false));
 }
 

@@ -11,7 +11,6 @@
 #include "dialogs/FolderList.h"
 #include "execsys/Programs.h"
 #include "menus/Menus.h"
-#include "mgcore/FilesForTests.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 #include "protocols/AskedQuestion.h"
@@ -484,41 +483,6 @@ TEST_F(FileDialogThreadTest, WhatCannotWaitIsAskedOverAnotherDialog) {
     EXPECT_EQ(6, errs[0]);
     EXPECT_EQ(kFileDialogCancelled, errs[1]);
     EXPECT_FALSE(FileDialogIsOpen());
-}
-
-// A network disk whose server has gone.
-TEST_F(FileDialogThreadTest, PanelsDontWaitForADeadDisk) {
-    SilentDisk disk(folder / "away");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
-    request.start = PathRef(folder / "away/sub", PathRefFormatUnix());
-    const uint32_t start = MilliSecs();
-    EXPECT_EQ("c.txt", Choose({{XK_c, 0}})) << "it shows the nearest folder that answers";
-    EXPECT_GT(10000u, MilliSecs() - start);
-    EXPECT_EQ(0, alerts);
-
-    // A program opens its file there. It waits alone, and has its file when the disk is back.
-    ASSERT_EQ(0, GetDialogService()->Acquire());
-    const AutoPath given(PathRef(folder / "away/data.txt", PathRefFormatUnix()));
-    AutoPath chosen{PathRef()};
-    Program program({LoadedVI::Run});
-    AskedForFile block;
-    block.start = given;
-    block.chosen = chosen.Var();
-    block.caller = &program->topQE;
-    block.hasSelectMode = false;
-    block.exists = 7;
-    EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &block, 13, 0));
-    bool wasPosted = false;
-    const auto note = [](uint64_t flag, uint64_t, uint64_t, uint64_t) { *reinterpret_cast<bool*>(flag) = true; };
-    WindowsFixture::PumpUntil([] { return false; }, 300);
-    EXPECT_EQ(0, PostUserProcEvent(note, reinterpret_cast<uint64_t>(&wasPosted), 0, 0, 0));
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return wasPosted; }));
-    EXPECT_EQ(7, block.exists);
-    disk.GoAway();
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return block.exists != 7; }));
-    EXPECT_EQ(0, block.err);
-    EXPECT_EQ("data.txt", PathRef(chosen).ElementName());
-    GetDialogService()->Release();
 }
 
 TEST_F(FileDialogThreadTest, PatternsStandBetweenSemicolons) {

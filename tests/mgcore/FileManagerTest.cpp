@@ -20,7 +20,6 @@
 #include "FilesForTests.h"
 #include "StalledDisk.h"
 #include "mgcore/AutoDescriptor.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Time.h"
 
@@ -716,7 +715,6 @@ TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
     ASSERT_EQ(0, FMWrite(there, 1, &m_count, "x"));
     for (int32_t i = 0; i < 10000 && !disk.IsStalled(); i++) usleep(1000);
     ASSERT_TRUE(disk.IsStalled());
-    EXPECT_FALSE(DiskAnswers(PathRef(At("away/f")))) << "although its attributes are known";
     std::atomic<bool> hasForked{false};
     std::thread host([&hasForked] {
         const pid_t child = fork();
