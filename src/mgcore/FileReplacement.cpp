@@ -116,17 +116,14 @@ MgErr FolderLock::Take(const std::string& fileName) {
     return m_folder ? LockWhole(m_folder) : MgErr{kErrNone};
 }
 
-template <class Function>
-static int WithoutSignals(Function reserve) {
+int ReserveSpace(int fd, int64_t size) {
+    if (!size) return 0;
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    const int error = reserve();
+    const int error = posix_fallocate(fd, 0, size);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return error;
-}
-int ReserveSpace(int fd, int64_t size) {
-    return size ? WithoutSignals([&] { return posix_fallocate(fd, 0, size); }) : 0;
 }
 int64_t WrittenSize(int fd, int64_t size) {
     const auto startOfUnwritten = [fd](int64_t end, uint32_t flags) {
@@ -146,19 +143,6 @@ int64_t WrittenSize(int fd, int64_t size) {
     };
     // What somebody has just written may be on its way to the disk: that is waited for before it counts.
     return startOfUnwritten(size, 0) == size ? size : startOfUnwritten(size, FIEMAP_FLAG_SYNC);
-}
-bool MayGrowTo(int fd, int64_t size) {
-    struct stat status;
-    if (fstat(fd, &status) || size <= status.st_size) return true;
-    const int error = WithoutSignals(
-        [&] { return fallocate(fd, FALLOC_FL_KEEP_SIZE, status.st_size, size - status.st_size) ? errno : 0; });
-    struct stat now;
-    if (!fstat(fd, &now) && now.st_size == status.st_size) {  // nobody adds to it
-        const timespec times[2] = {{0, UTIME_OMIT}, status.st_mtim};
-        Allow(ftruncate(fd, status.st_size));  // gives the room back
-        Allow(futimens(fd, times));
-    }
-    return error != ENOSPC && error != EDQUOT;
 }
 
 MgErr SyncToDisk(const std::string& name) {
