@@ -97,17 +97,21 @@ void UnlockWhole(int fd) {
     if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
 }
 
+// Of a byte far behind all data, which nobody reads: shares of some kinds keep readers from what is locked.
+static int LockFarByte(File file, short type) {
+    struct flock byte {};
+    byte.l_type = type;
+    byte.l_start = off_t{1} << 62;
+    byte.l_len = 1;
+    return file->Lock(byte);
+}
 MgErr LockForChange(File file, bool isOnNetworkDisk) {
     constexpr useconds_t kPause = 500;  // each attempt is a question to the other machine
     if (!isOnNetworkDisk) return LockHere(FDescriptor(file));
-    return WaitForLock(kPause, [file] { return file->LockForChange(); });
+    return WaitForLock(kPause, [file] { return LockFarByte(file, F_WRLCK); });
 }
 void UnlockAfterChange(File file, bool isOnNetworkDisk) {
-    constexpr useconds_t kTurnOfOthers = 2000;
-    if (!isOnNetworkDisk)
-        flock(FDescriptor(file), LOCK_UN);
-    else if (file->EndChange())
-        usleep(kTurnOfOthers);
+    isOnNetworkDisk ? LockFarByte(file, F_UNLCK) : flock(FDescriptor(file), LOCK_UN);
 }
 
 MgErr FolderLock::Take(const std::string& fileName) {
