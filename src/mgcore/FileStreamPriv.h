@@ -16,7 +16,8 @@
 
 struct flock;
 
-int LockWholeFile(int fd, short type);  // F_RDLCK, F_WRLCK or F_UNLCK; for this opening of the file, and nobody is waited for
+// type: F_RDLCK, F_WRLCK or F_UNLCK. Nobody is waited for.
+int LockWholeFile(int fd, short type);
 
 struct FileStream {
 public:
