@@ -11,7 +11,7 @@ MgErr FOpenDescriptor(int fd, uint32_t openMode, File* file);  // takes it over 
 MgErr FReadLine(File file, size_t most, std::string* line);
 MgErr FWriteBack(File file);  // to the system; it reaches the disk later
 bool FIsLocked(File file);    // as a whole, by its deny mode
-void FDropWritten(File file);  // what a failed write has left behind, which would be tried again
+void FDropWritten(File file);               // what a failed write has left behind, which would be tried again
 void FTakeBack(File file, uint64_t start);  // a write that began there and failed: the next one comes in its place
 // For another thread than the one that uses the file: whoever waits for a pipe or a device, or would have to from now
 // on, gets 1.

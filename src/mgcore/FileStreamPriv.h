@@ -1,5 +1,5 @@
-// An open file: a descriptor, a position and a buffer. What was read ahead counts until the program seeks, takes a lock,
-// or writes to the same file through any of its open files; what was written waits for 4 KB, or until the file is
+// An open file: a descriptor, a position and a buffer. What was read ahead counts until the program seeks, takes a
+// lock, or writes to the same file through any of its open files; what was written waits for 4 KB, or until the file is
 // flushed or closed, or the process ends.
 //
 // System errors are answered as such, 0 for none.
