@@ -166,7 +166,7 @@ int FileStream::FlushLocked() {
     m_at += done;
     m_used -= done;
     m_next = m_used;
-    m_isDirty = error != 0;
+    m_isDirty = m_hasFailed = error != 0;
     if (error) std::memmove(m_buffer, m_buffer + done, m_used);
     return error;
 }
@@ -240,7 +240,7 @@ int FileStream::Write(const void* from, size_t count, size_t* done) {
     if (m_partEnd) CutPartLocked(count);
     // Pipes and devices get everything at once, and what they answer stays in the buffer.
     const bool waits = count < kLeastBuffer && m_isRegular && !m_isSynchronous && !gProcessEnds;
-    if (!waits || (m_isDirty && m_used + count > kLeastBuffer))
+    if (!waits || m_hasFailed || (m_isDirty && m_used + count > kLeastBuffer))
         if (const int error = FlushLocked()) return error;
     if (!waits) {
         const int error = WriteOutLocked(static_cast<const uint8_t*>(from), count, done);
@@ -263,7 +263,7 @@ int FileStream::Flush() {
 
 void FileStream::DropLocked() {
     if (m_isDirty) m_next = m_used = 0;
-    m_isDirty = false;
+    m_isDirty = m_hasFailed = false;
 }
 
 void FileStream::DropWritten() {
@@ -278,6 +278,7 @@ void FileStream::TakeBack(uint64_t start) {
     if (m_isDirty && start >= m_at) {  // what was written before it is tried again
         m_next = m_used = start - m_at;
         m_isDirty = m_used;
+        m_hasFailed = m_hasFailed && m_isDirty;
         return;
     }
     DropLocked();

@@ -71,7 +71,7 @@ private:
 
     uint64_t m_at = 0;              // where the buffer's first byte lies in the file
     size_t m_next = 0, m_used = 0;  // in the buffer; they are the same for bytes that wait to be written
-    bool m_isDirty = false;
+    bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
     uint64_t m_grownFrom = 0, m_grownTo = 0;  // by the last writes that followed each other
     uint64_t m_lastStart = 0;                 // of the last small write
     uint64_t m_partStart = 0, m_partEnd = 0;  // by what a failed write has left; no end: nothing
