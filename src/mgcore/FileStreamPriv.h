@@ -69,13 +69,13 @@ private:
     std::atomic<uint32_t>* m_changes;  // counts what this process has written to the file
     uint32_t m_seenChanges = 0;
 
-    uint64_t m_at = 0;              // where the buffer's first byte lies in the file
-    size_t m_next = 0, m_used = 0;  // in the buffer; they are the same for bytes that wait to be written
+    uint64_t m_at = 0;                            // where the buffer's first byte lies in the file
+    size_t m_next = 0, m_used = 0;                // in the buffer; they are the same for bytes that wait to be written
     bool m_isDirty = false, m_hasFailed = false;  // a failed write is tried again before the next one
-    uint64_t m_grownFrom = 0, m_grownTo = 0;  // by the last writes that followed each other
-    uint64_t m_lastStart = 0;                 // of the last small write
-    uint64_t m_partStart = 0, m_partEnd = 0;  // by what a failed write has left; no end: nothing
-    size_t m_step = kLeastBuffer;             // to read next; it grows with each one that follows another
+    uint64_t m_grownFrom = 0, m_grownTo = 0;      // by the last writes that followed each other
+    uint64_t m_lastStart = 0;                     // of the last small write
+    uint64_t m_partStart = 0, m_partEnd = 0;      // by what a failed write has left; no end: nothing
+    size_t m_step = kLeastBuffer;                 // to read next; it grows with each one that follows another
     std::unique_ptr<uint8_t[]> m_large;
     uint8_t m_small[kLeastBuffer];
     uint8_t* m_buffer = m_small;
