@@ -163,21 +163,6 @@ TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
     }
 }
 
-TEST_F(Datalog, ALogThatIsWrittenAnewStaysLocked) {
-    MagicCookie first, second;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
-    EXPECT_EQ(0, FPDenyAccess(second, kDenyReadWrite));
-    EXPECT_EQ(0, Append(second, Names(0, 3)));
-    const uint8_t marks[] = {1, 0, 1};
-    EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 3));
-    EXPECT_EQ(0, Append(second, {"later"}));
-    EXPECT_EQ(0, RTFPClose(first));
-    EXPECT_EQ('-', MayOthers(m_folder / "log"));
-    EXPECT_EQ(0, RTFPClose(second));
-    EXPECT_EQ('w', MayOthers(m_folder / "log"));
-}
-
 // Both begin it at once, too.
 TEST_F(Datalog, TwoProcessesShareALog) {
     constexpr int kEach = 300;

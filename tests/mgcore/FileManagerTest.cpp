@@ -177,30 +177,19 @@ TEST_F(FileManagerTest, FilesMayPassFourGigabytes) {
 // Whoever copies a file, or looks into it, leaves it locked: other processes would write into it meanwhile.
 TEST_F(FileManagerTest, ALockLastsUntilItsFileIsClosed) {
     m_folder.Write("f", "0123456789");
-    const auto seenByOthers = [this] {  // the type of the lock, or F_UNLCK
-        const pid_t child = fork();
-        if (!child) {
-            struct flock range {};
-            range.l_type = F_WRLCK;
-            _exit(fcntl(open((m_folder / "f").c_str(), O_RDWR), F_GETLK, &range) ? 9 : range.l_type);
-        }
-        int status = -1;
-        waitpid(child, &status, 0);
-        return WEXITSTATUS(status);
-    };
     File reader = nullptr, other = nullptr;
     ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyReadWrite));
-    EXPECT_EQ(F_RDLCK, seenByOthers());
+    EXPECT_EQ('r', MayOthers(m_folder / "f"));
     EXPECT_EQ(8, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite)) << "also within one process";
     EXPECT_EQ(0, FMClose(reader));
     ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite));
-    EXPECT_EQ(F_WRLCK, seenByOthers());
+    EXPECT_EQ('-', MayOthers(m_folder / "f"));
     EXPECT_EQ(0, FCopy(At("f"), At("copy")));
     ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadOnly, kDenyNeither));
     EXPECT_EQ(0, FMClose(other));
-    EXPECT_EQ(F_WRLCK, seenByOthers());
+    EXPECT_EQ('-', MayOthers(m_folder / "f"));
     EXPECT_EQ(0, FMClose(m_file));
-    EXPECT_EQ(F_UNLCK, seenByOthers());
+    EXPECT_EQ('w', MayOthers(m_folder / "f"));
 }
 
 // A write that failed leaves a part, which the next one replaces: whatever a program does with the file between them.
