@@ -71,24 +71,16 @@ MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& re
 // What an error of a file without buffers means: 1544 and 1545 for bytes that don't fit the disk's sectors.
 MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool transfer);
 
-// The file of a routine that takes a path or a refnum. It closes what it has opened, and the error of that counts. When
-// the disk is full, a file that would have been replaced keeps what it held. size: of what is going to be written, when
-// that is known.
+// The file of a routine that takes a path or a refnum. It closes what it has opened, and the error of that counts.
 class FileArgument {
 public:
-    FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
-                 int64_t size = 0);
+    FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum);
     MgErr Error() const { return m_error; }
     MagicCookie Refnum() const { return m_refnum; }
     MgErr Finish(MgErr err);  // at the end; answers the first error
 
 private:
-    MgErr EndNewContent(MgErr err) const;
-    void WriteFormer(File file) const;
-
     MagicCookie m_refnum = 0;
     MgErr m_error = kErrNone;
-    bool m_closes = false, m_writesOver = false;
-    Path m_path = nullptr;  // the caller's
-    std::string m_former;
+    bool m_closes = false;
 };

@@ -12,7 +12,6 @@
 #include <cstring>
 #include <vector>
 
-#include "QXManager/Above.h"
 #include "QXManager/Alerts.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/PostScript.h"
@@ -382,14 +381,10 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
 }
 
 void ReportPrintError() {
-    if (PError()) TellOfPrintFailure(PError());
+    if (PError()) ErrDialogStd(PError(), GetAppIndString(kPrintTexts, kPrintFailed));
 }
 
 }  // namespace
-
-void TellOfPrintFailure(MgErr err) {
-    ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
-}
 
 static bool HasOpenPanel(VirtualInstrument& vi) {
     return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
@@ -505,7 +500,7 @@ void PrintForUser(VirtualInstrument& vi) {
     const ObjectHeap* const heap = vi.GetFPHeap();
     const MgErr err =
         VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false);
-    if (err) TellOfPrintFailure(err);
+    if (err) ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
 }
 
 static MgErr PrintIntoFile(VirtualInstrument* vi, bool entirePanel, File file) {

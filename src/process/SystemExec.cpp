@@ -27,8 +27,7 @@
 
 extern char** environ;
 
-// Its own session: it can be ended with its children, and no terminal stops it when it asks for a password there, which
-// nobody would see. No other file of the engine is left open in it.
+// It leads a group of its own: it can be ended with its children. No other file of the engine is left open in it.
 pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     constexpr int kExitCode = 3;
     posix_spawn_file_actions_t files;
@@ -41,7 +40,7 @@ pid_t StartCommand(const std::string& text, const Pipe* pipes, int exitCode) {
     // With the real-time priority of the program's thread it would keep the processor. Its new policy is the usual one.
     const int policy = sched_getscheduler(0) & ~SCHED_RESET_ON_FORK;
     const int newPolicy = policy == SCHED_FIFO || policy == SCHED_RR ? POSIX_SPAWN_SETSCHEDULER : 0;
-    posix_spawnattr_setflags(&attributes, static_cast<short>(POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK |
+    posix_spawnattr_setflags(&attributes, static_cast<short>(POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK |
                                                              POSIX_SPAWN_SETSIGDEF | newPolicy));
     posix_spawnattr_setsigmask(&attributes, &none);
     posix_spawnattr_setsigdefault(&attributes, &all);

@@ -435,7 +435,7 @@ TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
     GetDialogService()->Release();
 }
 
-TEST_F(FileDialogThreadTest, ProgramsAskOneAfterAnother) {
+TEST_F(FileDialogThreadTest, WhoAsksWhileAnotherProgramDoesGetsAnError) {
     ASSERT_EQ(0, GetDialogService()->Acquire());
     const AutoPath start(request.start);
     AutoPath chosen[] = {AutoPath(PathRef()), AutoPath(PathRef())};
@@ -447,22 +447,16 @@ TEST_F(FileDialogThreadTest, ProgramsAskOneAfterAnother) {
         blocks[i].caller = &program->topQE;
         EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &blocks[i], 0, 0));
     };
-    const std::function<void(WindHandle)> closeSecond = [&](WindHandle window) {
-        if (blocks[0].err && window) Press(window, vkEscape);
-        if (!blocks[1].err) Answer(closeSecond);
-    };
     ask(first, 0);
-    Answer([&](WindHandle window) {
+    Answer([&](WindHandle) {
         ask(second, 1);
-        Answer([&, window](WindHandle now) {
-            EXPECT_EQ(window, now);
-            Answer(closeSecond);
+        Answer([&](WindHandle now) {
+            EXPECT_EQ(6, blocks[1].err);
             Press(now, vkEscape);
         });
     });
     WindowsFixture::Pump();
     EXPECT_EQ(kFileDialogCancelled, blocks[0].err);
-    EXPECT_EQ(kFileDialogCancelled, blocks[1].err);
     GetDialogService()->Release();
 }
 

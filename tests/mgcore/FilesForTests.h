@@ -47,10 +47,9 @@ private:
 // A file system of 64 KB. Only root can make one.
 class SmallDisk {
 public:
-    explicit SmallDisk(const std::string& folder, const char* size = "size=64k", const char* kind = "tmpfs")
-        : m_folder(folder) {
+    explicit SmallDisk(const std::string& folder) : m_folder(folder) {
         mkdir(folder.c_str(), 0700);
-        m_mounted = !mount(kind, folder.c_str(), kind, 0, size);
+        m_mounted = !mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=64k");
     }
     ~SmallDisk() {
         if (m_mounted) umount2(m_folder.c_str(), MNT_DETACH);

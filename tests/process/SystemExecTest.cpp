@@ -126,16 +126,6 @@ TEST(SystemExecTest, CommandsOfTimeCriticalProgramsHaveTheUsualPriority) {
     program.join();
 }
 
-// The terminal would stop it.
-TEST(SystemExecTest, ACommandThatAsksTheTerminalFails) {
-    SystemCommandResult result;
-    EXPECT_EQ(0, SystemExec({"ps -o sid= $$; echo $$; read answer </dev/tty"}, &result));
-    int32_t session = 0, process = -1;
-    EXPECT_EQ(2, std::sscanf(result.output.c_str(), "%d %d", &session, &process));
-    EXPECT_EQ(process, session);
-    EXPECT_NE(0, result.exitCode);
-}
-
 TEST(SystemExecTest, ForPrograms) {
     const LongText command("cat; exit 2"), input("in");
     LongText output, errors;
