@@ -143,7 +143,7 @@ std::string ThreadName(int32_t index, int32_t slot) {
 void GroupWakeProc(void* queue, uint32_t) {
     auto* runQ = static_cast<RunQ*>(queue);
     if (void (*const hook)() = runQ->wakeHook) hook();
-    if (!WakeIdleContexts(runQ, false, nullptr)) HurryForLevel(runQ, runQ->highestLevel);
+    WakeIdleContexts(runQ, false, nullptr);
 }
 
 static void DeleteContext(EContext* context) {
