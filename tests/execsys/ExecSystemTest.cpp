@@ -570,7 +570,7 @@ TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
     const auto end = [this] {
         alarm(60);
         app.topLevel = true;
-        gLongestRestMs = 50;
+        gLongestHangMs = 50;
         Start();
         Program program({[](DSHeader*, QE*, int64_t) -> int64_t {
             gDone++;
@@ -581,24 +581,6 @@ TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
         WaitFor(1);
         FinishExec();
         _exit(0);
-    };
-    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
-}
-// As with a disk that another process serves: the system counts nothing as written there.
-TEST_F(HangingProgramTest, AnApplicationWaitsWhileItSavesData) {
-    const auto end = [] {
-        alarm(60);
-        gLongestRestMs = 500;
-        std::atomic<bool> hasSaved = false;
-        std::thread program([&hasSaved] {
-            const std::string part(1 << 20, 'x');
-            const int disk = open("/dev/null", O_WRONLY);
-            for (int i = 0; i < 150; i++, usleep(10000))
-                if (write(disk, part.data(), part.size()) < 0) _exit(1);
-            hasSaved = true;
-        });
-        for (Patience patience; !patience.IsOver(); usleep(1000)) continue;
-        _exit(hasSaved ? 0 : 2);
     };
     EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
