@@ -1,6 +1,7 @@
 // How the application's menus are made of their definitions.
 #pragma once
 #include <initializer_list>
+#include <span>
 
 #include "editor/AppMenus.h"
 
@@ -8,6 +9,7 @@ struct MenuDefinition {
     int32_t menuID, titleItem;
     std::initializer_list<uint16_t> items;
 };
+std::span<const MenuDefinition> GetMenuDefinitions();
 const MenuDefinition* FindMenuDefinition(int32_t menuID);  // null: none
 
 constexpr int32_t kLastMenuBar = 11;

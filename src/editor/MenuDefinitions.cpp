@@ -133,6 +133,9 @@ static constexpr MenuDefinition kDefinitions[] = {  // number, item with the tit
 };
 // clang-format on
 
+std::span<const MenuDefinition> GetMenuDefinitions() {
+    return kDefinitions;
+}
 const MenuDefinition* FindMenuDefinition(int32_t menuID) {
     for (const MenuDefinition& definition : kDefinitions)
         if (definition.menuID == menuID) return &definition;
