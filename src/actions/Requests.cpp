@@ -4,7 +4,7 @@
 //       BeginTransaction           or are part of this one while vi7SuppressTransactions is set
 //         vi7ObjOperation        when undo records nothing
 //           Doit
-//       AbortTransaction         when the action fails, or vi3AbortTransaction was set meanwhile
+//       AbortTransaction         when the action fails
 //
 // An action can do anything, also close the panel or remove the VI from memory.
 #include "actions/Requests.h"
@@ -105,7 +105,6 @@ static uint32_t DoVIAction(VirtualInstrument* vi, uint32_t action, VIActionRecor
     }
 }
 static uint32_t DoAction(const PanelRequest& request, VirtualInstrument* vi) {
-    if (vi) vi->flags3 &= ~vi3AbortTransaction;
     uint32_t reply = 0;
     if (!request.heap) {
         reply = DoVIAction(vi, request.action, *request.viRecord);
@@ -120,7 +119,7 @@ static uint32_t DoAction(const PanelRequest& request, VirtualInstrument* vi) {
 // The rest of an outermost request: the panel lives.
 static void EndRequest(const PanelRequest& request, const RequestedVI& vi, int32_t undoAction, uint32_t reply,
                        InTransaction& transaction, uint32_t* changed) {
-    if (reply & kReplyFailed || vi->flags3 & vi3AbortTransaction) {
+    if (reply & kReplyFailed) {
         if (!(reply & kReplyValueSent)) DbgMsg(kDPrintf) << "### DoTransaction is aborting last transaction ###";
         AbortTransaction(vi.Get());
         if (changed) *changed = 0;
@@ -183,11 +182,6 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
             if (vi && request.undo && changed) *changed = CurTransactionHasChanges(vi.Get());
         }
         if (vi) EndRequest(request, vi, undoAction, reply, transaction, changed);
-    }
-    if (vi && vi->flags7 & vi7PurgeUndo) {
-        vi->flags7 &= ~vi7PurgeUndo;
-        EndTransaction(vi.Get());
-        if (vi) PurgeUndo(vi.Get());
     }
     const bool isOfProgram = request.action == kPropertyAction || request.action == kMethodAction;
     if (vi && request.heap && reply & kReplyValueChanged && !isOfProgram) BeginFollowUpTransaction(request.heap);

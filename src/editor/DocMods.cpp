@@ -39,8 +39,6 @@ void SetVIDocMod(VirtualInstrument* vi, uint32_t changes) {
 // There is nothing to compile here: the code stays, and the VI isn't as it was saved.
 void SetVICompileNeeded(VirtualInstrument* vi, uint32_t) {
     constexpr VIFlags kNeedsCompile = MakeVIFlags(0x80000);
-    constexpr VIFlags5 kCodeIsNew = MakeVIFlags5(0x20000000);
-    vi->flags5 &= ~kCodeIsNew;
     if (!vi->GetMasterVI()->GetExecState()) return;
     vi->GetMasterVI()->flags |= kNeedsCompile | viCodeReleased;
     vi->SetExecState(vi->GetExecState());

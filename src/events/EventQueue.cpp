@@ -638,18 +638,6 @@ void UnregisterSession(uint64_t ref) {
     }
 }
 
-bool IsEventHandled(uint32_t type) {
-    EventOracle& oracle = TheEventOracle();
-    const std::shared_lock lock(oracle.mutex);
-    return std::any_of(oracle.queues.begin(), oracle.queues.end(), [type](EventQueue& queue) {
-        const std::lock_guard hold(EventQueues::Mutex(queue));
-        const std::deque<QueuedEventEntry>& entries = EventQueues::Entries(queue);
-        if (!EventQueues::IsHandled(queue) || entries.empty()) return false;
-        const EventD& front = entries.front().event->Data();
-        return front.source == kSourceInterface && front.type == type;
-    });
-}
-
 size_t CountWaitingEvents(const ObjectHeap* panel) {
     EventOracle& oracle = TheEventOracle();
     const std::shared_lock lock(oracle.mutex);

@@ -237,8 +237,7 @@ MgErr RegisterLoadedPanel(const VirtualInstrument* vi);
 // Whether somebody got it: a queue or a callback. Callbacks run meanwhile, on this thread. A question goes to the first
 // who has registered and hasn't been asked yet.
 bool OccurEvent(const EventPtr& event);
-bool IsEventHandled(uint32_t type);  // whether a program is at work on one of the interface's events of this type
-void ForgetWaiter(QE** cell);        // that EventQueue::Done was given: its program ends
+void ForgetWaiter(QE** cell);  // that EventQueue::Done was given: its program ends
 
 // Asks about the events that wait in these queues, the newest first, but not about questions. What is answered true
 // goes.

@@ -305,7 +305,6 @@ uint32_t ConnectorPane::GiveCells(PropCall& call) const {
 }
 uint32_t ConnectorPane::Property(PropCall& call) {
     enum Id : uint32_t { kPattern = 0x239A8400, kTerminals, kIsLocked, kControls, kCells, kReserved };
-    constexpr VIFlags5 kLocked = MakeVIFlags5(0x80);
     const uint32_t id = call.Id();
     if (id < kPattern || id > kReserved) return HandleGenericProperty(this, call);
     if (!call.IsRead())
@@ -316,10 +315,8 @@ uint32_t ConnectorPane::Property(PropCall& call) {
             return call.Give(conId);
         case kTerminals:
             return call.Give(int32_t{nConnections});
-        case kIsLocked: {
-            const VirtualInstrument* const vi = HeapGetVI(heap);
-            return call.Give(vi && !(vi->flags5 & kLocked));
-        }
+        case kIsLocked:
+            return call.Give(HeapGetVI(heap) != nullptr);
         case kControls:
             return GiveControls(call);
         case kCells:

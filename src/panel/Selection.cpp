@@ -43,12 +43,6 @@ bool RemoveFromHeapSelection(ObjectHeap* heap, BasicObject* object) {
     return list && ObjListRemove(list, object);
 }
 
-static bool IsSelectable(const BasicObject* object) {
-    constexpr VIFlags5 vi5KeepsObjectsFromSelection = MakeVIFlags5(0x1000);
-    constexpr uint32_t kNotSelectable = 0x80000000;
-    const VirtualInstrument* vi = HeapGetVI(object->heap);
-    return !(object->objFlags & kNotSelectable && vi && vi->flags5 & vi5KeepsObjectsFromSelection);
-}
 // A little later: programs may do anything when they hear of it.
 static void TellOfNewSelection(ObjectHeap* heap) {
     if (heap->kind != kPanelHeap || !IsEventRegistered(EventSource(), kSelectionChangeEvent)) return;
@@ -63,7 +57,6 @@ uint32_t SetHeapSelectionTo(ObjectHeap* heap, BasicObject* object, bool atFront)
     if (!list) return kReplyFailed;
     TellOfNewSelection(heap);
     (*list)->count = 0;
-    if (!IsSelectable(object)) return 0;
     return ObjListInsert(list, object, atFront ? 0 : ObjList::kAtEnd) ? uint32_t{kReplyFailed} : 0;
 }
 uint32_t SetHeapSelection(ObjectHeap* heap, BasicObject* object) {

@@ -54,11 +54,7 @@ MgErr FindObject(const QXObjRef& ref, BasicObject** object) {
 }
 
 uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
-    constexpr MgErr kErrIsBeingUndone = 1604;
     ObjectHeap* const heap = object->heap;
-    if (const VirtualInstrument* const vi = HeapGetVI(heap); vi && vi->flags3 & vi3AbortTransaction)
-        return action == kPropertyAction ? record.property->Fail(kErrIsBeingUndone)
-                                         : record.method->Fail(kErrIsBeingUndone);
     const OHExtension* const extension = HeapExtension(heap);
     record.heap = heap;
     NewDoEventContext context;

@@ -73,7 +73,7 @@ static FPDCO* ControllerOf(BasicObject* object) {
 
 static UndoHistory* HistoryForBackups(const VirtualInstrument* vi) {  // null when none are kept now
     UndoHistory* const history = vi ? HistoryOf(vi) : nullptr;
-    const bool keeps = history && history->open && !(vi->flags7 & vi7ObjOperation) && !(vi->flags6 & vi6NoBackups);
+    const bool keeps = history && history->open && !(vi->flags7 & vi7ObjOperation);
     return keeps ? history : nullptr;
 }
 void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size_t bytes) {

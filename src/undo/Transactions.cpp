@@ -54,7 +54,7 @@ bool VIUndoEnabled(const VirtualInstrument* vi) {
         case kHierarchyVI:
         case kPxCallerVI:
         case kPxCalleeVI:
-            return bool(vi->flags4 & vi4UndoAllowed);
+            return false;
         default:
             return true;
     }
@@ -160,7 +160,6 @@ void EndMetaTransaction(VirtualInstrument* vi) {
 
 // What has been undone before can still be redone.
 void AbortTransaction(VirtualInstrument* vi) {
-    vi->flags3 &= ~vi3AbortTransaction;
     UndoHistory* const history = HistoryOf(vi);
     if (!history || !history->open) return;
     Transaction aborted = std::move(*history->open);

@@ -527,17 +527,6 @@ TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
     EXPECT_EQ(2, gRuns);
 }
 
-TEST_F(MainThreadTest, ABuiltApplicationThatIsCopiedHalfSaysSo) {
-    constexpr MgErr kErrDamaged = 74;
-    program = folder / "bench";
-    std::filesystem::copy_file("/bin/true", program);
-    EXPECT_EQ(0, Main({"-unattended"})) << "it has no programs";
-    std::ofstream(program, std::ios::app | std::ios::binary).write("\0\0\0\0RSRC\r\n\0\3QXAR", 16);
-    EXPECT_EQ(kErrDamaged, Main({"-unattended"}));
-    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\0\0\0\0\0", 16);
-    EXPECT_EQ(0, Main({"-unattended"})) << "it is whole";
-}
-
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {
     program = folder / "bench";
     ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));

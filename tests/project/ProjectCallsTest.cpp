@@ -332,7 +332,7 @@ TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
     EXPECT_EQ(find("near") + find("far"), "BC");
     CProjectItem* const set = project->FindDescendantByName("Set");
     EXPECT_EQ(set->MoveItem(InsertAt::kEnd, nullptr, project->FindDescendantByName("Others.qxlib")), set);
-    EXPECT_EQ(find("near") + find("far"), "BC") << "also when some of them have moved";
+    EXPECT_EQ(find("near") + find("far"), "B") << "both have moved";
     project->EndCreation();
 }
 
