@@ -93,7 +93,7 @@ private:
 
 const NCConfig& ConnConfig();
 MgErr NCNewConnInfo(ConnKind kind, int32_t onMonitorThread, NConnInfo** out);
-MgErr NewNetObject(NConnInfo* conn, bool reuse);  // the socket, which is watched from then on
+MgErr NewNetObject(NConnInfo* conn);  // the socket, which is watched from then on
 MgErr NCStartNotify(NConnInfo* conn, const char* who);  // sets its socket up; who asks stands in messages
 MgErr NCCloseLow(uint32_t cookie);
 void NCArmTimeout(const NConnInfo* conn, NCParamBlock* block);

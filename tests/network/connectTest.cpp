@@ -434,21 +434,26 @@ TEST_F(ConnectThreadTest, AddressesThatNobodyCanConnectTo) {
     EXPECT_EQ(kErrBadArg, NCConnectSync(nullptr, nullptr, 0, &connection));
 }
 
-TEST_F(ConnectThreadTest, AServerIsBackAtOnce) {
-    uint16_t port = 0;
-    const uint32_t first = Listen(&port);
-    const NCAddr address = At(port);
-    uint32_t client, server, second = 0;
-    NCAddr peer;
-    ASSERT_EQ(0, NCConnectSync(nullptr, &address, 20000, &client));
-    Ended wait;
-    if (NCWaitOnListen(first, 20000, Ended::Done, wait.Refcon(), &server, &peer)) server = wait.Wait().connection;
-    EXPECT_EQ(kNCAddressInUse, NCCreateListener2(&address, &second, 1, nullptr));
-    EXPECT_EQ(0, NCClose(server));  // the one that closes first waits for what may be late
-    EXPECT_EQ("66:", Read(client, 1, kNCReadStandard));
-    EXPECT_EQ(0, NCClose(client));
-    EXPECT_EQ(0, NCClose(first));
-    EXPECT_EQ(0, NCCreateListener2(&address, &second, 1, nullptr));
+// What a server has closed occupies its port for a minute.
+TEST_F(ConnectThreadTest, AServerIsBackAtOnceWhenASettingSaysSo) {
+    for (const bool reuses : {false, true}) {
+        GetConnectionManagerService()->Release();
+        if (reuses) Put("[testRT]\nSocketSetReuseAddr=True\n");
+        ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+        uint16_t port = 0;
+        const uint32_t first = Listen(&port);
+        const NCAddr address = At(port);
+        uint32_t client, second = 0;
+        ASSERT_EQ(0, NCConnectSync(nullptr, &address, 20000, &client));
+        const uint32_t server = Accept(first);
+        EXPECT_EQ(kNCAddressInUse, NCCreateListener2(&address, &second, 1, nullptr));
+        EXPECT_EQ(0, NCClose(server));
+        EXPECT_EQ("66:", Read(client, 1, kNCReadStandard));
+        EXPECT_EQ(0, NCClose(client));
+        EXPECT_EQ(0, NCClose(first));
+        EXPECT_EQ(reuses ? MgErr{kErrNone} : MgErr{kNCAddressInUse},
+                  NCCreateListener2(&address, &second, 1, nullptr));
+    }
 }
 
 TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
