@@ -318,10 +318,6 @@ MgErr NCSetOption(uint32_t connection, uint32_t option, uint32_t value) {
     return conn->socket->SetOption(IPPROTO_TCP, TCP_NODELAY, int{value != 0}) ? SockToMgErr(errno) : MgErr{kErrNone};
 }
 
-void NCTryAgainSoon(QXSocket& socket) {
-    constexpr int kMostPause = 44, kMostPauseMs = 14000;  // so the system still tries for 150 s
-    socket.SetOption(IPPROTO_TCP, kMostPause, kMostPauseMs);
-}
 void NCWatchPeer(uint32_t connection, int32_t eachSeconds) {
     constexpr int kMostSeconds = 180, kMostTimes = 127;  // then the system gives it up; it counts no further
     ConnectionScope scope;
@@ -331,7 +327,6 @@ void NCWatchPeer(uint32_t connection, int32_t eachSeconds) {
     conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, eachSeconds);
     conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, eachSeconds);
     conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPCNT, std::min(kMostSeconds / eachSeconds, kMostTimes));
-    NCTryAgainSoon(*conn->socket);
 }
 uint32_t NCPeerSilenceMs(uint32_t connection) {
     ConnectionScope scope;
