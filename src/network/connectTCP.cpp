@@ -318,15 +318,14 @@ MgErr NCSetOption(uint32_t connection, uint32_t option, uint32_t value) {
     return conn->socket->SetOption(IPPROTO_TCP, TCP_NODELAY, int{value != 0}) ? SockToMgErr(errno) : MgErr{kErrNone};
 }
 
-void NCWatchPeer(uint32_t connection, int32_t eachSeconds) {
-    constexpr int kMostSeconds = 180, kMostTimes = 127;  // then the system gives it up; it counts no further
+void NCWatchPeer(uint32_t connection) {
+    constexpr int kEachSeconds = 20;
     ConnectionScope scope;
     NConnInfo* const conn = scope.Find(connection);
     if (!conn || !conn->IsOpen()) return;
     conn->socket->SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
-    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, eachSeconds);
-    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, eachSeconds);
-    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPCNT, std::min(kMostSeconds / eachSeconds, kMostTimes));
+    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, kEachSeconds);
+    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, kEachSeconds);
 }
 uint32_t NCPeerSilenceMs(uint32_t connection) {
     ConnectionScope scope;
