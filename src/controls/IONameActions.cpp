@@ -175,7 +175,7 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
         mode = NameProvider::kSearchAgain;
     else if (refreshFilter & kAttributesChanged)
         mode = NameProvider::kAttributesAreNew;
-    else if (onlyWhenNeeded && AreTagNamesRecent(query))
+    else if (onlyWhenNeeded && FindTagNames(query))
         return kNothingAsked;
     const ObjWatcher self(this);
     const MgErr reply = RequestTagNames(query, mode);

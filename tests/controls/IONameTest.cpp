@@ -137,10 +137,9 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     Key(XK_KP_Enter);
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
 
-    provider.second = "new";  // an instrument that comes later is known without a look into the list
-    const uint32_t end = MilliSecs() + 20000;
-    while (!control->IsKnownName("new") && MillisecCmp(end, MilliSecs()) > 0) {
-    }
+    provider.second = "new";
+    EXPECT_FALSE(control->IsKnownName("new")) << "nobody has asked again";
+    control->selLabFlags |= StdTag::kSearchesAgain;
     EXPECT_TRUE(control->IsKnownName("new"));
 }
 
