@@ -5,8 +5,8 @@
 // by sending only what is new.
 #pragma once
 #include "heapobjs/DDO.h"
-#include "panel/BarTracking.h"
-#include "panel/PartProperties.h"
+#include "heapobjs/PartProperties.h"
+#include "panes/BarTracking.h"
 
 constexpr int32_t kPictureClass = 95;
 

@@ -6,14 +6,14 @@
 
 #include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
-#include "editor/osupport.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/CoordSystems.h"
-#include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
 #include "windows/Input.h"
 

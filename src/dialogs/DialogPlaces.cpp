@@ -4,11 +4,11 @@
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
 #include "help/ContextHelp.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelOpening.h"
-#include "panel/PanelQueries.h"
 #include "panel/WindowAreas.h"
 #include "windows/Windows.h"
 

@@ -3,9 +3,7 @@
 #include <algorithm>
 
 #include "QXManager/Alerts.h"
-#include "editor/AppMenus.h"
 #include "editor/Documents.h"
-#include "editor/MenuTrees.h"
 #include "menus/MenuItems.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DiskAnswers.h"
@@ -13,6 +11,8 @@
 #include "mgcore/PathAbbreviation.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuTrees.h"
 #include "qxrt/Strings.h"
 
 namespace {

@@ -2,16 +2,16 @@
 #include <cmath>
 #include <optional>
 
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
-#include "panel/PartProperties.h"
 #include "qxrt/Strings.h"
-#include "server/ObjectProperties.h"
 #include "server/References.h"
 #include "tables/BaseTable.h"
 

@@ -2,16 +2,16 @@
 // their data to other programs.
 #include <algorithm>
 
+#include "controls/ObjectImages.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphExport.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/PartIds.h"
 #include "heapobjs/PropCall.h"
-#include "panel/CoordSystems.h"
-#include "panel/ObjectImages.h"
 #include "server/References.h"
 #include "tdcore/TDKinds.h"
 #include "windows/Selections.h"

@@ -1,7 +1,6 @@
 // Plots of graphs, and buses of digital and mixed-signal graphs, as programs see them.
 #include <algorithm>
 
-#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
@@ -15,8 +14,9 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "panel/PartProperties.h"
-#include "server/ObjectProperties.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
 #include "server/ObjectRefs.h"
 
 namespace {

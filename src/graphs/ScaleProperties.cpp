@@ -6,7 +6,6 @@
 
 #include "QXManager/Images.h"
 #include "controls/NumberFormats.h"
-#include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -19,10 +18,11 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/Label.h"
-#include "panel/PartProperties.h"
-#include "panel/SystemLook.h"
-#include "server/ObjectProperties.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
+#include "heapobjs/SystemControls.h"
 #include "server/References.h"
 #include "tdcore/SharedTDs.h"
 

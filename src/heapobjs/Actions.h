@@ -133,7 +133,7 @@ struct ToolRecord {  // an event as objects see it
     uint32_t modifiers;
 };
 
-// A value that is being stepped, as long as its arrow is held: see panel/IncDec.h.
+// A value that is being stepped, as long as its arrow is held: see controls/IncDec.h.
 struct StepRecord {
     int32_t state = 0;             // StepState; 0: none
     int32_t start = -1, end = -1;  // what is selected in the control's text; -1: it isn't edited

@@ -1,7 +1,6 @@
 #include "panel/PanelKeys.h"
 
 #include "editor/AppCommands.h"
-#include "editor/AppMenus.h"
 #include "events/PanelEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
@@ -12,7 +11,8 @@
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/Retrieval.h"
-#include "panel/WindowMenus.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/WindowMenus.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"

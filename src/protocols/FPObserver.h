@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "QXManager/Rectangles.h"
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "protocols/NetLoad.h"
 #include "vi/VI.h"
 

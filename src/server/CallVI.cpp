@@ -13,7 +13,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/WindowState.h"
 #include "qxrt/References.h"
 #include "qxrt/Variant.h"

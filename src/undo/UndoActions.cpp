@@ -4,10 +4,10 @@
 #include <iterator>
 
 #include "actions/DragRecord.h"
-#include "actions/ShortcutMenus.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Selection.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/Selection.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 

@@ -1,12 +1,12 @@
 #include "controls/Boolean.h"
 
-#include "actions/EventContexts.h"
 #include "actions/RunningPanel.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
-#include "panel/PanelDrawing.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/TrackedObject.h"
 #include "panel/PanelUnloading.h"
-#include "panel/TrackedObject.h"
 #include "windows/TrackingLoop.h"
 
 namespace {

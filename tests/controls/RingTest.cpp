@@ -4,16 +4,16 @@
 #include <cmath>
 
 #include "controls/Array.h"
+#include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/StringUtils.h"
-#include "panel/DataRanges.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelImages.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WhileMenuIsOpen.h"

@@ -14,7 +14,6 @@
 #include "debugger/ErrorTools.h"
 #include "editor/AppCommands.h"
 #include "editor/AppEvents.h"
-#include "editor/AppMenus.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/RecentFiles.h"
@@ -24,6 +23,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/VIWindows.h"
+#include "panelmenus/AppMenus.h"
 
 namespace {
 

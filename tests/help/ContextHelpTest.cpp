@@ -2,8 +2,8 @@
 
 #include "FakeDesktop.h"
 #include "controls/TypeDef.h"
-#include "events/EventQueue.h"
 #include "events/EventRecords.h"
+#include "events/ProgramEvents.h"
 #include "heapobjs/ObjNames.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/PathTexts.h"

@@ -1,10 +1,10 @@
 #include <cstring>
 
 #include "context/Contexts.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/BooleansOnPanel.h"
-#include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
 #include "server/ObjectRefs.h"
 #include "server/References.h"
