@@ -1,9 +1,10 @@
 #include "actions/MouseDispatch.h"
 
+#include "actions/Above.h"
 #include "actions/Requests.h"
 #include "actions/Tracking.h"
-#include "dialogs/Dialogs.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"

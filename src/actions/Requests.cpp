@@ -11,7 +11,8 @@
 
 #include <string>
 
-#include "dialogs/Dialogs.h"
+#include "actions/Above.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PanelState.h"
@@ -19,7 +20,6 @@
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/StringOutput.h"
 #include "panel/KeyFocus.h"
-#include "translation/VIStringsImport.h"
 #include "undo/Transactions.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"

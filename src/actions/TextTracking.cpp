@@ -2,11 +2,12 @@
 // each event too, the first of which gives it the keys.
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "actions/Above.h"
 #include "actions/Requests.h"
 #include "actions/Tracking.h"
 #include "actions/TrackingPriv.h"
-#include "dialogs/Dialogs.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"

@@ -5,14 +5,15 @@
 #include <utility>
 
 #include "QXManager/Pens.h"
+#include "actions/Above.h"
 #include "actions/BusyCursor.h"
 #include "actions/DragManager.h"
 #include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
 #include "actions/TrackingPriv.h"
-#include "dialogs/Dialogs.h"
 #include "events/Above.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Invalidation.h"

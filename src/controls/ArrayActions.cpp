@@ -7,7 +7,7 @@
 #include "actions/Tracking.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
-#include "controls/Containers.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"

@@ -12,6 +12,7 @@
 #include "actions/Requests.h"
 #include "controls/ColorPanel.h"
 #include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"

@@ -15,6 +15,7 @@
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/Above.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "windows/Selections.h"

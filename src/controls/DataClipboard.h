@@ -13,5 +13,3 @@ QXDataPtr CopiedDataValue();  // good until the next one is copied; without data
 void ForgetCopiedData();      // the engine ends, and with it the memory of the value
 bool CanPasteDataInto(DDO* control);
 uint32_t PasteDataInto(DDO* control);  // reply bits
-// Of a copy of the control's value: they stay in their controls, where nobody can read them.
-void RemovePasswords(const BasicObject* control, QXDataPtr value);

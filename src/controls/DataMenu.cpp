@@ -3,6 +3,7 @@
 #include "controls/DataClipboard.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/Label.h"

@@ -7,6 +7,7 @@
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapObjSaveTable.h"

@@ -18,6 +18,7 @@
 #include "controls/TimeStamp.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Scale.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"

@@ -13,6 +13,7 @@
 #include "controls/Ring.h"
 #include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"

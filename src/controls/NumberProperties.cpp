@@ -13,6 +13,7 @@
 #include "controls/TimeStamp.h"
 #include "controls/UnitEditing.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"

@@ -12,6 +12,7 @@
 #include "controls/TextBoxes.h"
 #include "controls/UnitEditing.h"
 #include "glyphs/Glyphs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"

@@ -15,6 +15,7 @@
 #include "QXManager/PrintManager.h"
 #include "archives/DefaultPaths.h"
 #include "graphs/Graph.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"

@@ -10,6 +10,7 @@
 #include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
 #include "controls/Pixmap.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"

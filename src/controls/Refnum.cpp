@@ -19,7 +19,6 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
-#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"

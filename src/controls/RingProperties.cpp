@@ -11,6 +11,7 @@
 #include "controls/NumberProperties.h"
 #include "controls/Ring.h"
 #include "graphs/Scale.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"

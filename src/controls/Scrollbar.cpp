@@ -9,6 +9,7 @@
 #include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
 #include "controls/TextBoxes.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"

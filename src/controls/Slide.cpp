@@ -14,6 +14,7 @@
 #include "controls/Ring.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleMenus.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/DoitPaths.h"

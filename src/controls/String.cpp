@@ -6,6 +6,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "controls/TextBoxes.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/DocMods.h"

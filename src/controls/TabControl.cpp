@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "controls/Containers.h"
 #include "controls/NumberEditing.h"
 #include "controls/TabFocus.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
@@ -18,11 +18,11 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
-#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Traversal.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/QXDataPtr.h"
@@ -196,6 +196,22 @@ uint32_t TabControl::SelectPage(int32_t page) {
     return kReplyValueChanged | kReplyRedrawn;
 }
 
+int32_t PagesOfTabControl(const BasicObject* tabControl) {
+    return static_cast<const TabControl*>(tabControl)->PageCount();
+}
+int32_t ObjectsOnPage(const BasicObject* tabControl, int32_t page) {
+    const Page* const its = static_cast<const TabControl*>(tabControl)->PageAt(page);
+    return its && its->zPlaneList ? its->zPlaneList->count : 0;
+}
+BasicObject* ObjectOnPage(const BasicObject* tabControl, int32_t page, int32_t index) {
+    const Page* const its = static_cast<const TabControl*>(tabControl)->PageAt(page);
+    return its ? its->ObjectAt(index) : nullptr;
+}
+BasicObject* PageOfTabAt(BasicObject* object, Point inWindow) {
+    if (!ObjIsKindOf(object, kTabArrayClass) || !ObjIsKindOf(object->owner, kTabControlClass)) return nullptr;
+    GlobalPointToOwningPane(object, &inWindow);
+    return static_cast<TabControl*>(object->owner)->PageAt(static_cast<TabArray*>(object)->TabAt(inWindow));
+}
 bool IsCurrentPage(const BasicObject* page) {
     const TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;
     return !tabs || tabs->PageAt(tabs->CurrentPage()) == page;

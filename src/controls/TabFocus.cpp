@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "controls/TabControl.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"

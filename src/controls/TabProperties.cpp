@@ -5,6 +5,7 @@
 
 #include "controls/Ring.h"
 #include "controls/TabControl.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"

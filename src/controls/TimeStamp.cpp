@@ -7,6 +7,7 @@
 #include "controls/NumberEditing.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/TimeDialog.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"

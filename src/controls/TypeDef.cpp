@@ -1,6 +1,6 @@
 #include "controls/TypeDef.h"
 
-#include "controls/Containers.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"

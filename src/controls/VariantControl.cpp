@@ -8,7 +8,6 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
-#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"

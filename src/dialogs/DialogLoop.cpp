@@ -6,11 +6,14 @@
 #include <memory>
 #include <vector>
 
+#include "actions/Above.h"
 #include "controls/Boolean.h"
+#include "dialogs/Above.h"
 #include "dialogs/DialogPanel.h"
 #include "dialogs/DialogText.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/ModalLoop.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
@@ -18,9 +21,9 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
-#include "help/OnlineHelp.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelOpening.h"
@@ -425,14 +428,13 @@ bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
 
 int32_t DlgHandleHelpEvent(WEvent* event, ObjectHeap* dialog, int32_t helpItem) {
     if (!StateOf(dialog)) return false;
-    const auto find = [dialog](OnlineHelp* help) { return FindOnlineHelp(*HeapGetVI(dialog), help); };
-    OnlineHelp help;
+    VirtualInstrument& vi = *HeapGetVI(dialog);
     const bool isKey = event->what == weKey && event->input.virtualKey == vkF1;
     if (isKey || (ItemHasChanged(*event) && ItemEventOf(*event).item == helpItem)) {
-        if (!find(&help) || OpenOnlineHelp(help)) WBeep();
+        if (OpenHelpOfVI(vi)) WBeep();
         return true;
     }
-    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, find(&help) ? 0 : 2);
+    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, VIHasOnlineHelp(vi) ? 0 : 2);
     return false;
 }
 

@@ -8,6 +8,7 @@
 #include "controls/TextBoxes.h"
 #include "dialogs/Dialogs.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"

@@ -3,6 +3,7 @@
 #include <iterator>
 #include <string>
 
+#include "actions/Above.h"
 #include "dialogs/Dialogs.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/ProgramMemory.h"

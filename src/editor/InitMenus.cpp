@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "controls/ColorMenu.h"
+#include "dialogs/Above.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/RecentFiles.h"
 #include "help/OnlineHelp.h"

@@ -15,9 +15,9 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/TDContainer.h"
 
 namespace {

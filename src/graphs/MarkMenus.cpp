@@ -17,6 +17,7 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleRangeEvents.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/LinePictMenus.h"

@@ -20,6 +20,7 @@
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"

@@ -14,10 +14,10 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
-#include "server/ObjectRefs.h"
 
 namespace {
 

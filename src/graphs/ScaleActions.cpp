@@ -11,6 +11,7 @@
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"

@@ -23,7 +23,6 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
-#include "server/References.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
@@ -552,7 +551,7 @@ uint32_t Scale::Property(PropCall& call) {
     constexpr uint32_t kMarkersOfSlide = 0xF159C00;
     uint32_t reply;
     if (ObjIsKindOf(owner, kGraphClass) && !TakeNewestValue(static_cast<StdGraph*>(owner)))
-        return call.Fail(kErrNoObjRef);
+        return call.Fail(kPropNoObject);
     if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
     switch (RefClass()) {
         case kRotaryScaleClass:

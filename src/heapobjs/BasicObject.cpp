@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "controls/DataMenu.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/AttachmentStorage.h"
 #include "heapobjs/CoordSystems.h"
@@ -17,7 +17,6 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/Part.h"
 #include "mgcore/MemoryManager.h"
-#include "panelmenus/ShortcutMenus.h"
 #include "panes/PaneMap.h"
 #include "tdcore/TDImpPtr.h"
 #include "typedesc/ITypeDesc.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "controls/Containers.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FPDCO.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/HeapLoad.h"
@@ -14,7 +15,6 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/WindowAreas.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"

@@ -4,8 +4,7 @@
 #include <iterator>
 
 #include "QXManager/Pens.h"
-#include "controls/NumberEditing.h"
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/DoitPaths.h"
@@ -15,7 +15,6 @@
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/ConfigManager.h"
-#include "panel/KeyFocus.h"
 #include "panes/BarTracking.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"

@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FindPart.h"
@@ -17,7 +18,6 @@
 #include "heapobjs/Selection.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
-#include "server/ObjectRefs.h"
 #include "typedesc/ObjectClasses.h"
 
 enum MoveErr : MgErr { kErrCannotMove = 1090, kErrNoRootPane = 1431, kErrNoClassName = 1055 };

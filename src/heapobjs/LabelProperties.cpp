@@ -6,6 +6,7 @@
 #include "QXManager/TextRecord.h"
 #include "events/Above.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Attachment.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/DocMods.h"
@@ -18,9 +19,6 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/TextProperties.h"
-#include "panel/UpdateQueue.h"
-#include "server/ObjectRefs.h"
-#include "server/References.h"
 #include "vi/VI.h"
 
 namespace {
@@ -233,7 +231,7 @@ uint32_t Label::Property(PropCall& call) {
     call.partOrder = partOrder;
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
     if (!textRec) return call.Fail(kPropNoText);
-    if (!BringUpToDate(this)) return call.Fail(kErrNoObjRef);
+    if (!BringUpToDate(this)) return call.Fail(kPropNoObject);
     if (id == kFont || (id >= kFirstFontItem && id <= kLastFontItem))
         return TextFontProperty(this, id == kFont ? int32_t{kWholeFont} : int32_t(id - kFirstFontItem + kFontName),
                                 call);

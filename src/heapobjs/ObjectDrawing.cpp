@@ -9,9 +9,7 @@
 #include "QXManager/ImagePort.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
-#include "controls/Containers.h"
-#include "controls/PictureControl.h"
-#include "controls/TypeDef.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
@@ -26,15 +24,11 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "mgcore/LazyConfigValue.h"
-#include "panel/Above.h"
-#include "panel/PanelOpening.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
 #include "qxrt/Images.h"
 #include "undo/Transactions.h"
-#include "vicontrols/DIdereda.h"
-#include "vicontrols/SubPanel.h"
 #include "windows/MemFullNotice.h"
 #include "windows/Windows.h"
 
@@ -191,13 +185,6 @@ uint32_t PanelBackgroundColor(const ObjectHeap* heap) {
     const Pane* pane = heap->kind == kPanelHeap ? GetTopLeftPane(heap) : nullptr;
     return heap->kind != kPanelHeap ? 0xFFFFFF : pane ? ContentColor(pane) : uint32_t{kNoColor};
 }
-void HighlightPanelWindow(ObjectHeap* heap) {
-    constexpr int32_t kMostPixelsToCloseIn = 8192;
-    if (!HeapGetWindow(heap)) return;
-    const Rect place = HeapWindowRect(heap);
-    const uint32_t color = PanelBackgroundColor(heap);
-    WFlashRect(HeapGetWindow(heap), &place, color == kNoColor ? kCanvasColor : color, kMostPixelsToCloseIn);
-}
 MgErr ValidateColorList(UHandle colors) {
     constexpr MgErr kBadValue = 1077;
     struct Entry {
@@ -310,12 +297,12 @@ static void MarkForDisplay(BasicObject* control, const void* old) {
     // A control made of VIs shows what its facade has heard of, and a picture that programs add to all that came. Only
     // what a closed panel misses is lost to them, but for the last value.
     const int32_t id = ObjClassId(control);
-    const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & StdPicture::kErases));
+    const bool addsUp = id == kDIderedaClass || (id == kPictureClass && !(control->objFlags & kPictureErases));
     void* const value = addsUp && HeapGetWindow(control->heap) ? control->owner->DataPtr(control, 2) : nullptr;
     if (value) control->DisplayVal(old, value, 0);
-    for (const int32_t keeper : {int32_t{kGraphClass}, kPictureClass, int32_t{kCollectionClass}})
+    for (const int32_t keeper : {kGraphClass, kPictureClass, kCollectionClass})
         if (!value && ObjIsKindOf(control, keeper)) control->objFlags |= kDisplayPending;
-    if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(static_cast<TypeDef*>(control)->Inner(), old);
+    if (ObjIsKindOf(control, kTypeDefClass)) MarkForDisplay(FindPart(control, kTypeDefControlPart), old);
     if (!ObjIsKindOf(control, kClusterClass)) return;
     auto* const cluster = static_cast<StdCluster*>(control);
     const auto* const all = static_cast<const uint8_t*>(old ? cluster->DataPtr(cluster, 2) : nullptr);

@@ -26,7 +26,6 @@ uint32_t GetObjCanvasColor(const BasicObject* object, uint32_t defaultColor, Obj
 void SelectFramePen(const BasicObject* object);         // for a frame around it that is seen there: black or white
 bool IsPaneSeenThrough(const Pane* pane);               // of a panel in a subpanel that shows what lies behind itself
 uint32_t PanelBackgroundColor(const ObjectHeap* heap);  // of its first pane
-void HighlightPanelWindow(ObjectHeap* heap);            // flashes it, for the user to find it
 // Of an array of records {double value, uint32_t colour}: 1077 when one can't be drawn. Null for none.
 MgErr ValidateColorList(UHandle colors);
 void PaintRectOrGreyOut(const Rect& r, uint32_t color, bool greyOut);
@@ -52,4 +51,5 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
 // A value came that wasn't shown: graphs, pictures, sets and maps, which keep more than their value, are marked to look
 // at it when they are drawn. Those in the control, or itself.
 constexpr uint32_t kDisplayPending = 0x800000;  // of their flags
+constexpr uint32_t kPictureErases = 0x20000;    // of those of a picture: what showed before
 void MarkForDisplay(BasicObject* control);

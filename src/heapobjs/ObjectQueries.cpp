@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "QXManager/TextRecord.h"
-#include "controls/Containers.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FPDCO.h"

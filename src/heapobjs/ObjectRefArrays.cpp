@@ -1,10 +1,10 @@
 #include "heapobjs/ObjectRefArrays.h"
 
+#include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/TDArray.h"
 
 static bool IsDecoration(const BasicObject* object) {

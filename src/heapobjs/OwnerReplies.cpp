@@ -2,18 +2,11 @@
 
 #include <utility>
 
-#include "events/PanelEvents.h"
-#include "execsys/VIProgram.h"
 #include "heapobjs/Cluster.h"
-#include "heapobjs/DoitPaths.h"
-#include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
 #include "panes/Pane.h"
-#include "qxrt/PanelData.h"
-#include "vi/Notifications.h"
-#include "vi/VI.h"
 
 static bool IsValidPartId(int32_t id) {
     return (id >= 0 && id <= kLastPart) || (id >= kFirstValuePart && id <= kLastValuePart);
@@ -62,26 +55,4 @@ uint32_t ClusterCheckReply(BasicObject* object, BasicObject** member, uint32_t r
     *member = replacement;
     old->DisposeAll();
     return DisposeObject(old) ? uint32_t{kReplyFailed} : reply & ~uint32_t{kReplyMemberReplaced};
-}
-
-void GiveToProgram(FPDCO* controller) {
-    const DataSpace* const program = GetPanelDataSpace(controller->heap);
-    const int32_t index = controller->GetDCOIndex();
-    void* const value = controller->DataPtr(controller->ddo, 0);
-    if (!program || index < 0 || !value) return;
-    WriteDCOTransferData(program->Header(), index, value, kWriteFromPanel, nullptr, nullptr, false);
-    BroadcastNotification(VINotificationEvent(kDCOOperateValueChanged, program->Header()->vi, uint32_t(index), true));
-}
-void GiveValueAhead(BasicObject* control) {
-    BasicObject* const controller = FindDCOOwner(control);
-    if (ObjIsKindOf(controller, kFPDCOClass)) GiveToProgram(static_cast<FPDCO*>(controller));
-}
-static void TellProgram(FPDCO* controller) {
-    GiveToProgram(controller);
-    if (controller->ddo) RaiseValueChange(controller->ddo);
-}
-uint32_t DCOCheckReply(BasicObject* controller, uint32_t reply) {
-    if (reply & kReplyValueChanged && !(reply & kReplyValueSent) && ObjClassId(controller) == kFPDCOClass)
-        TellProgram(static_cast<FPDCO*>(controller));
-    return reply & ~uint32_t{kReplyValueSent};
 }

@@ -4,14 +4,7 @@
 #pragma once
 #include "heapobjs/BasicObject.h"
 
-class FPDCO;
-
 uint32_t DDOCheckReply(BasicObject* object, int32_t partID, uint32_t reply);
 uint32_t ScaleCheckReply(BasicObject* scale, int32_t partID, uint32_t reply);
 // *member: the cluster's pane, or another object of it; the new one when it was replaced.
 uint32_t ClusterCheckReply(BasicObject* cluster, BasicObject** member, uint32_t reply);
-uint32_t DCOCheckReply(BasicObject* controller, uint32_t reply);
-
-void GiveToProgram(FPDCO* controller);  // what the panel shows is the program's input from now on
-// For whoever tells of something else before his reply is out: programs read the control then.
-void GiveValueAhead(BasicObject* control);

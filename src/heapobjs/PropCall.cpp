@@ -1,5 +1,6 @@
 #include "heapobjs/PropCall.h"
 
+#include "heapobjs/Above.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
@@ -8,7 +9,6 @@
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/MemoryManager.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/TDContainer.h"
 
 static uint32_t* CurrentId(const PropCall& call) {

@@ -6,6 +6,7 @@
 #include "QXManager/TextRecord.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
@@ -13,7 +14,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/Strings.h"
-#include "panel/KeyFocus.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 

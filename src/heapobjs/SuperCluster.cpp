@@ -1,6 +1,6 @@
 #include "heapobjs/SuperCluster.h"
 
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Adoption.h"
 #include "heapobjs/ConnectorPane.h"
@@ -15,9 +15,7 @@
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/KeyFocus.h"
 #include "panes/PaneHierarchy.h"
-#include "server/ObjectRefs.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 

@@ -4,11 +4,11 @@
 #include <initializer_list>
 
 #include "QXManager/Images.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PartIds.h"
-#include "tables/Tree.h"
 
 using ImageNumbers = std::initializer_list<int32_t>;
 
@@ -90,7 +90,7 @@ bool ObjIsSystemControl(const BasicObject* object) {
         case kTabControlClass:
             return IsSystemTabControl(object);
         case kTreeClass:
-            return static_cast<const Tree*>(object)->treeFlags & Tree::kFixedExpanders;
+            return IsSystemTree(object);
         case kSplitterClass:
             return IsSystemSplitter(object);
         case kComboBoxClass:

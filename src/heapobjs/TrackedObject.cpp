@@ -5,12 +5,11 @@
 #include <vector>
 
 #include "execsys/DataSpace.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
-#include "panel/Above.h"
-#include "panel/UpdateQueue.h"
 #include "qxrt/Time.h"
 
 static KeptObject& Tracked() {  // its panel may close while the button is held

@@ -6,7 +6,7 @@
 #include "QXManager/Rectangles.h"
 #include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -19,6 +19,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
+#include "panel/Above.h"
 #include "panel/KeyMap.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "undo/Transactions.h"
@@ -340,7 +341,6 @@ static bool IsScrollKey(uint16_t key) {
     return key >= 76 && key <= 79;
 }
 static uint32_t Scroll(uint16_t key, ObjectHeap* heap) {
-    constexpr int32_t kPictureClass = 95;
     const bool isHorizontal = key <= 77, isForward = key == 77 || key == 78;
     const BasicObject* const object = FindKeyNavigationOwner(heap);
     if (!ObjIsKindOf(object, kDDOClass)) return 0;

@@ -8,7 +8,7 @@
 
 #include "QXManager/TextRecord.h"
 #include "actions/Requests.h"
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"

@@ -8,7 +8,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "help/ContextHelp.h"
+#include "panel/Above.h"
 #include "panel/ObjectTips.h"
 #include "panes/PaneHierarchy.h"
 #include "windows/EventQueue.h"

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "QXManager/Fonts.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"

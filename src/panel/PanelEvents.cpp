@@ -8,6 +8,7 @@
 #include "context/Above.h"
 #include "context/QXContext.h"
 #include "events/Above.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"

@@ -12,9 +12,7 @@
 #include "QXManager/Alerts.h"
 #include "context/Above.h"
 #include "context/UserProcTimer.h"
-#include "controls/DataClipboard.h"
 #include "debugger/ErrorTools.h"
-#include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
@@ -30,6 +28,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/SystemWait.h"
+#include "panel/Above.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Files.h"
@@ -50,9 +49,8 @@
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
-namespace {
-
 constexpr MgErr kErrCancelled = 43;
+namespace {
 
 enum class LogUse {
     kReads,  // also files that can't be written
@@ -463,19 +461,16 @@ static bool MayBecomeLog(const PathRef& file) {
 }
 MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (!WStartUserInterface()) return kErrNotFound;
-    FileDialogRequest request;
-    request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
-    request.prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
+    const std::string prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef old(bound);
-    request.name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
-    if (DiskAnswers(old) && HasFolder(old)) request.start = old.Parent();
-    request.opensOverOthers = true;  // a run that has ended would lose its values
+    const std::string name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
+    const PathRef folder = DiskAnswers(old) && HasFolder(old) ? old.Parent() : PathRef();
     PathRef chosen;
     const AskedVI asked(vi);
-    MgErr err = FileDialogSinglePath(request, &chosen);
-    while (!err && asked && !MayBecomeLog(chosen)) err = FileDialogSinglePath(request, &chosen);
+    MgErr err = ChooseFileForLog(prompt, name, folder, &chosen);
+    while (!err && asked && !MayBecomeLog(chosen)) err = ChooseFileForLog(prompt, name, folder, &chosen);
     if (!asked) return kErrCancelled;
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }

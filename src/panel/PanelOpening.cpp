@@ -4,9 +4,8 @@
 #include <cstdlib>
 #include <map>
 
-#include "controls/TabControl.h"
-#include "editor/Quit.h"
 #include "events/EventRecords.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
@@ -24,13 +23,11 @@
 #include "qxrt/PanelData.h"
 #include "qxrt/Strings.h"
 #include "saveload/Above.h"
-#include "server/AppServices.h"
 #include "vi/Above.h"
 #include "vi/InUseMarks.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
-#include "vicontrols/DIdereda.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 

@@ -1,5 +1,6 @@
 // Properties of the panel as a whole.
 #include "execsys/DataSpace.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
@@ -15,7 +16,6 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/Splitter.h"
-#include "server/ObjectRefs.h"
 
 enum Id : uint32_t {
     kPaneColor = 0x6348800,

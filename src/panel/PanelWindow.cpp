@@ -3,13 +3,12 @@
 #include <algorithm>
 
 #include "actions/MouseDispatch.h"
-#include "dialogs/Dialogs.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
-#include "help/ContextHelp.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
@@ -24,7 +23,6 @@
 #include "panel/WindowAreas.h"
 #include "panel/WindowDrawing.h"
 #include "panelmenus/WindowMenus.h"
-#include "server/AppServices.h"
 #include "tracing/VIProfiler.h"
 #include "vi/Above.h"
 #include "windows/EventQueue.h"

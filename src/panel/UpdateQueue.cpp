@@ -15,6 +15,7 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"

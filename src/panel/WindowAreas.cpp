@@ -5,6 +5,7 @@
 
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"

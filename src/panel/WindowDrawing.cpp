@@ -5,6 +5,7 @@
 
 #include "QXManager/Pens.h"
 #include "actions/MouseDispatch.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/Menus.h"
 #include "panel/Above.h"

@@ -8,6 +8,7 @@
 #include "events/PanelEvents.h"
 #include "execsys/EContext.h"
 #include "execsys/VIExecution.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"

@@ -5,11 +5,11 @@
 #include <memory>
 #include <type_traits>
 
-#include "editor/Above.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/MenuRefs.h"
 #include "qxrt/Strings.h"
 #include "vi/Above.h"

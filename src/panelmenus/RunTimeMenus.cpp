@@ -1,7 +1,6 @@
 // The menus of VIs: the bar that one shows while it runs, and what the user chose there. The lock of menu trees guards
 // both; it is free whenever programs or the user are waited for.
 #include "panelmenus/RunTimeMenus.h"
-#include "editor/Above.h"
 
 #include <algorithm>
 #include <deque>
@@ -17,6 +16,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "panel/WindowAreas.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/WindowMenus.h"

@@ -14,11 +14,10 @@
 #include <algorithm>
 #include <span>
 
-#include "actions/Above.h"
 #include "actions/Requests.h"
-#include "dialogs/Dialogs.h"
 #include "events/Above.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/KeptObjects.h"
@@ -29,6 +28,7 @@
 #include "menus/MenuItems.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuFiles.h"
 #include "panelmenus/RunTimeMenus.h"

@@ -14,16 +14,6 @@
 
 #include "heapobjs/Actions.h"
 
-// Some numbers of the application's items: see panelmenus/AppMenus.h.
-enum ShortcutItem : int32_t {
-    kDescriptionItem = 1,
-    kReinitializeItem = 6,
-    kCutDataItem = 124,
-    kCopyDataItem = 125,
-    kPasteDataItem = 126,
-};
-
-enum ShortcutMenuPhase : int32_t { kBuildMenu, kBuildMenuForRunning, kItemChosen, kItemChosenInside };
 inline bool BuildsShortcutMenu(const ActionRecord& record) {
     return record.popUp.phase < kItemChosen;
 }

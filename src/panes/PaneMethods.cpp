@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
@@ -11,7 +12,6 @@
 #include "panes/Pane.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/QXDataPtr.h"
 
 enum PaneMethod : uint32_t {

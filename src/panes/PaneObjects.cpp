@@ -2,13 +2,13 @@
 
 #include <vector>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjList.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCall.h"
-#include "server/ObjectRefs.h"
 
 BasicObject* SubPanelInGroup(const BasicObject* group) {
     if (!group || ObjClassId(group) != kGrouperClass) return nullptr;

@@ -5,8 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "controls/Containers.h"
-#include "controls/TabControl.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
@@ -118,15 +117,13 @@ struct Scaling {  // everything has the same distance from a point, times the fa
 
 // What lies on the pages of a tab control.
 template <class Visitor>
-static void ForEachOnPages(TabControl* tabs, Visitor visit) {
+static void ForEachOnPages(BasicObject* tabs, Visitor visit) {
     const ObjWatcher self(tabs);
-    for (int32_t i = 0; self && i < tabs->PageCount(); i++) {
-        const Page* const page = tabs->PageAt(i);
-        for (int32_t j = page && page->zPlaneList ? page->zPlaneList->count : 0; self && j-- > 0;)
-            if (BasicObject* const object = ControlOf(page->ObjectAt(j))) visit(object);
-    }
+    for (int32_t i = 0; self && i < PagesOfTabControl(tabs); i++)
+        for (int32_t j = ObjectsOnPage(tabs, i); self && j-- > 0;)
+            if (BasicObject* const object = ControlOf(ObjectOnPage(tabs, i, j))) visit(object);
 }
-static void NoteMoved(TabControl* tabs, Point by) {  // with all that is on them
+static void NoteMoved(BasicObject* tabs, Point by) {  // with all that is on them
     ExactPlaces& places = PlacesByPane()[FindOwningPane(tabs)];
     ForEachOnPages(tabs, [&](BasicObject* object) {
         BasicObject* const wrapped = GetSizedContent(object);
@@ -137,7 +134,7 @@ static void NoteMoved(TabControl* tabs, Point by) {  // with all that is on them
             place.v += by.v;
             place.h += by.h;
         }
-        if (ObjClassId(body) == kTabControlClass) NoteMoved(static_cast<TabControl*>(body), by);
+        if (ObjClassId(body) == kTabControlClass) NoteMoved(body, by);
     });
 }
 
@@ -161,10 +158,9 @@ static void ScaleOne(BasicObject* object, const Scaling& by) {
     const Point moved = MoveTo(object, body, place);
     oUpdate(object, 0);
     if (ObjClassId(body) == kTabControlClass) {
-        auto* const tabs = static_cast<TabControl*>(body);
-        NoteMoved(tabs, moved);
+        NoteMoved(body, moved);
         const Scaling onPages = {factors, old.v + moved.v, old.h + moved.h, place.v, place.h};
-        return ForEachOnPages(tabs, [&](BasicObject* one) {
+        return ForEachOnPages(body, [&](BasicObject* one) {
             if (CanScaleObj(one)) ScaleOne(one, onPages);
         });
     }

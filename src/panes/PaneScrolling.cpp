@@ -4,8 +4,8 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/ScrollBars.h"
-#include "actions/Requests.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/DocMods.h"

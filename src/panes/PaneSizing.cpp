@@ -7,6 +7,7 @@
 
 #include "QXManager/ScrollBars.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
@@ -15,7 +16,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/WindowAreas.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"

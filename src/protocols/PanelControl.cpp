@@ -11,7 +11,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Strings.h"
-#include "panel/Above.h"
 #include "panelmenus/AppMenus.h"
 #include "protocols/DynamicPanels.h"
 #include "protocols/PanelConnection.h"

@@ -2,12 +2,13 @@
 
 #include <string>
 
-#include "editor/Above.h"
 #include "graphs/Above.h"
 #include "graphs/Graph.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Above.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"

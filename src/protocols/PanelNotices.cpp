@@ -5,6 +5,7 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"

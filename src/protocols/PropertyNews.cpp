@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectProperties.h"
 #include "protocols/FPObserver.h"
@@ -10,7 +11,6 @@
 #include "protocols/ServedVIs.h"
 #include "qxrt/References.h"
 #include "server/Above.h"
-#include "server/ObjectRefs.h"
 #include "vi/Above.h"
 
 namespace {

@@ -18,6 +18,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
+#include "panel/Above.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"

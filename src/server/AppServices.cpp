@@ -11,6 +11,7 @@
 #include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
+#include "panel/Above.h"
 #include "panelmenus/AppMenus.h"
 #include "qxrt/Strings.h"
 #include "server/References.h"

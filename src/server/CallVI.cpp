@@ -7,6 +7,7 @@
 #include <set>
 
 #include "UDClass/Above.h"
+#include "dialogs/Above.h"
 #include "editor/WindowList.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"

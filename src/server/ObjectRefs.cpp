@@ -1,9 +1,9 @@
-#include "server/ObjectRefs.h"
 
 #include <algorithm>
 #include <new>
 #include <tuple>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
 #include "panel/PanelLoading.h"

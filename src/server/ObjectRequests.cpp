@@ -2,6 +2,7 @@
 // that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
 #include "context/ContextConfig.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
 #include "panel/KeyFocus.h"
@@ -12,7 +13,6 @@
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneSizing.h"
 #include "server/Above.h"
-#include "server/ObjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/VIMethodsPriv.h"
 #include "server/VIProperties.h"

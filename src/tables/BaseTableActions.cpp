@@ -7,6 +7,7 @@
 #include "QXManager/TextRecord.h"
 #include "controls/TextBoxes.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"

@@ -11,6 +11,7 @@
 #include "controls/TextBoxes.h"
 #include "data/DigitalText.h"
 #include "dialogs/ExportImageDialog.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "actions/DragManager.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"

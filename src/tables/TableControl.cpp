@@ -9,6 +9,7 @@
 #include "controls/TextBoxes.h"
 #include "dialogs/ExportImageDialog.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"

@@ -10,6 +10,7 @@
 #include "QXManager/Pens.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
@@ -631,4 +632,8 @@ uint32_t Tree::InternalPopUp(ActionRecord& record) {
     if (item != kOpenAll && item != kCloseAll) return 0;
     SetAllOpen(item == kOpenAll);
     return kReplyLookChanged | kReplyRedrawn;
+}
+
+bool IsSystemTree(const BasicObject* tree) {
+    return static_cast<const Tree*>(tree)->treeFlags & Tree::kFixedExpanders;
 }

@@ -4,7 +4,9 @@
 #include <fstream>
 
 #include "QXManager/Alerts.h"
+#include "actions/Above.h"
 #include "execsupp/ErrorClusters.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"

@@ -32,4 +32,3 @@ private:
     bool m_tells = false;
     MgErr m_error = 0;
 };
-MgErr ImportStringsIntoVI(VirtualInstrument* vi, Path strings, uint32_t tells, Path log);

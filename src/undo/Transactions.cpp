@@ -5,6 +5,7 @@
 #include <set>
 
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PanelState.h"
 #include "mgcore/BreadCrumbs.h"
@@ -12,7 +13,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringOutput.h"
 #include "mgcore/StringUtils.h"
-#include "panel/KeyFocus.h"
 #include "undo/History.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"

@@ -58,5 +58,3 @@ private:
     void TellSize(Rect before);
     uint32_t TakeAnswer();
 };
-
-void ShowFacades(ObjectHeap* panel);  // which has opened

@@ -58,6 +58,5 @@ private:
     uint32_t FlagProperty(uint32_t flag, PropCall& call);
 };
 
-uint32_t SubPanelFlags(const BasicObject* object);              // 0 for other objects
 VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel);  // that it holds; null for none
 ObjectHeap* SubPanelGetVIHeap(const StdSubPanel* subPanel);     // that shows in it; null for none

@@ -6,6 +6,7 @@
 #include "actions/PanelClick.h"
 #include "actions/Requests.h"
 #include "data/StartWaveforms.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"

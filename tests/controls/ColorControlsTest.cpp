@@ -5,6 +5,7 @@
 #include "controls/Pixmap.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjectDrawing.h"

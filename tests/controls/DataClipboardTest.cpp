@@ -5,6 +5,7 @@
 #include "controls/Numeric.h"
 #include "controls/String.h"
 #include "heapobjs/Cluster.h"
+#include "panel/Above.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"

@@ -6,6 +6,7 @@
 #include "controls/Array.h"
 #include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"

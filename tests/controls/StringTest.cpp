@@ -6,6 +6,7 @@
 
 #include "DebugCapture.h"
 #include "controls/TypeDef.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/PanelState.h"

@@ -1,3 +1,4 @@
+#include "actions/Above.h"
 #include "dialogs/Dialogs.h"
 
 #include <set>

@@ -12,7 +12,6 @@
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
 #include "debugger/ErrorTools.h"
-#include "editor/AppCommands.h"
 #include "editor/AppEvents.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/FileTypeRegistry.h"
@@ -23,6 +22,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/VIWindows.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/AppMenus.h"
 
 namespace {

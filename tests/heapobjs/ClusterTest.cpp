@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 
 #include <atomic>

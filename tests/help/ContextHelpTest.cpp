@@ -1,3 +1,4 @@
+#include "dialogs/Above.h"
 #include "help/ContextHelp.h"
 
 #include "FakeDesktop.h"
@@ -7,6 +8,7 @@
 #include "heapobjs/ObjNames.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/PathTexts.h"
+#include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/Help.h"

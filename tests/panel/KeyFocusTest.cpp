@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "panel/KeyFocus.h"
 
 #include <functional>

@@ -1,6 +1,7 @@
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
@@ -9,7 +10,6 @@
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
 #include "server/Application.h"
-#include "server/ObjectRefs.h"
 
 namespace {
 

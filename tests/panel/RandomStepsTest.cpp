@@ -10,6 +10,7 @@
 #include "graphs/GraphMarks.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphSupport.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"

@@ -1,3 +1,5 @@
+#include "heapobjs/Above.h"
+#include "heapobjs/GiveToProgram.h"
 #include "panel/UpdateQueue.h"
 
 #include <algorithm>
@@ -14,7 +16,6 @@
 #include "execsys/Programs.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
-#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/PanelOfVI.h"

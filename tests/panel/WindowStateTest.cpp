@@ -1,4 +1,5 @@
 // Windows of programs: where they go when these run, their buttons, and panels that open for calls.
+#include "heapobjs/Above.h"
 #include "panel/WindowState.h"
 
 #include <deque>

@@ -1,5 +1,7 @@
 // A panel of another machine in a window here. Both machines are this one: the program runs in the application's
 // context, and its panel shows in that of the connection.
+#include "heapobjs/Above.h"
+#include "panelmenus/Above.h"
 #include "protocols/ViewedPanels.h"
 
 #include <fstream>
@@ -43,7 +45,6 @@
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
 #include "server/MethodCalls.h"
-#include "server/ObjectRefs.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"

@@ -1,5 +1,6 @@
 #include "Texts.h"
 #include "controls/String.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/StringUtils.h"
@@ -7,7 +8,6 @@
 #include "panel/TextOnPanel.h"
 #include "panelmenus/WindowMenus.h"
 #include "server/Application.h"
-#include "server/ObjectRefs.h"
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/Table.h"
 

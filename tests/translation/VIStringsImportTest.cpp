@@ -1,3 +1,4 @@
+#include "actions/Above.h"
 #include "translation/VIStringsImport.h"
 
 #include "AppTexts.h"

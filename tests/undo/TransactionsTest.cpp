@@ -1,8 +1,8 @@
+#include "panelmenus/Above.h"
 #include "undo/Transactions.h"
 
 #include "AppTexts.h"
 #include "controls/Boolean.h"
-#include "editor/AppCommands.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "menus/BaseMenu.h"

@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "vicontrols/DIdereda.h"
 
 #include <X11/keysym.h>
@@ -25,7 +26,6 @@
 #include "panelmenus/RunTimeMenus.h"
 #include "saveload/HeapStream.h"
 #include "server/CalledVIs.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/NamedTypes.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"

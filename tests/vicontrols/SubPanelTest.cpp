@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "vicontrols/SubPanel.h"
 
 #include "controls/Boolean.h"
@@ -22,7 +23,6 @@
 #include "panes/Pane.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
-#include "server/ObjectRefs.h"
 #include "server/References.h"
 #include "server/VIMethods.h"
 #include "vi/VIDisposal.h"

@@ -21,4 +21,4 @@ struct DragRecord {
     bool leaves = false;                       // with kDragOverAction: the object shows nothing of it any more
     DragResult result = DragResult::kNothing;  // with kDragEndedAction: what has come of it
 };
-extern DragRecord* gDragRecord;  // of what is being handled; null while nothing is dragged
+inline DragRecord* gDragRecord;  // of what is being handled; null while nothing is dragged
