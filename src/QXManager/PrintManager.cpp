@@ -16,11 +16,11 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/PostScriptPriv.h"
 #include "QXManager/PrintSettings.h"
+#include "extcode/SystemExec.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ProcessMark.h"
-#include "process/SystemExec.h"
 #include "windows/Windows.h"
 
 namespace {

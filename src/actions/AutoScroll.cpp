@@ -1,10 +1,10 @@
 #include "actions/AutoScroll.h"
 
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "heapobjs/Pane.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/CoordSystems.h"
+#include "panes/Pane.h"
 #include "qxrt/Time.h"
 
 int32_t AutoScrollStep(int32_t first, int32_t last, int32_t place) {

@@ -11,15 +11,15 @@
 
 #include <string>
 
-#include "actions/EventContexts.h"
-#include "dialogs/Dialogs.h"
+#include "actions/Above.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/StringOutput.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelState.h"
-#include "panel/VIStringsImport.h"
 #include "undo/Transactions.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"

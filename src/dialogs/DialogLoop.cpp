@@ -6,24 +6,27 @@
 #include <memory>
 #include <vector>
 
-#include "actions/EventContexts.h"
+#include "actions/Above.h"
 #include "controls/Boolean.h"
+#include "dialogs/Above.h"
 #include "dialogs/DialogPanel.h"
 #include "dialogs/DialogText.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/ModalLoop.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
-#include "help/OnlineHelp.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/DoitPaths.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelOpening.h"
-#include "panel/PanelQueries.h"
 #include "panel/PanelWindow.h"
 #include "qxrt/Resources.h"
 #include "tables/Listbox.h"
@@ -388,14 +391,13 @@ bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
 
 int32_t DlgHandleHelpEvent(WEvent* event, ObjectHeap* dialog, int32_t helpItem) {
     if (!StateOf(dialog)) return false;
-    const auto find = [dialog](OnlineHelp* help) { return FindOnlineHelp(*HeapGetVI(dialog), help); };
-    OnlineHelp help;
+    VirtualInstrument& vi = *HeapGetVI(dialog);
     const bool isKey = event->what == weKey && event->input.virtualKey == vkF1;
     if (isKey || (ItemHasChanged(*event) && ItemEventOf(*event).item == helpItem)) {
-        if (!find(&help) || OpenOnlineHelp(help)) WBeep();
+        if (OpenHelpOfVI(vi)) WBeep();
         return true;
     }
-    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, find(&help) ? 0 : 2);
+    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, VIHasOnlineHelp(vi) ? 0 : 2);
     return false;
 }
 

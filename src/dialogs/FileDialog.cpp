@@ -18,6 +18,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "qxrt/Dialogs.h"
 #include "qxrt/Files.h"
 #include "windows/EventQueue.h"
@@ -654,6 +655,16 @@ MgErr FileDialogSinglePath(const FileDialogRequest& given, PathRef* chosen) {
     if (const MgErr err = FileDialog(request, &paths)) return err;
     *chosen = paths[0];
     return kErrNone;
+}
+
+MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen) {
+    FileDialogRequest request;
+    request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
+    request.prompt = prompt;
+    request.name = name;
+    request.start = folder;
+    request.opensOverOthers = true;  // a run that has ended would lose its values
+    return FileDialogSinglePath(request, chosen);
 }
 
 MgErr ExtFileDialog(ConstPStr prompt, Path path, ConstPStr name, ConstPStr pattern, uint32_t options, int32_t filters,

@@ -3,15 +3,15 @@
 #include <algorithm>
 
 #include "QXManager/Alerts.h"
-#include "editor/AppMenus.h"
 #include "editor/Documents.h"
-#include "editor/MenuTrees.h"
 #include "menus/MenuItems.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathAbbreviation.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuTrees.h"
 #include "qxrt/Strings.h"
 
 namespace {

@@ -5,7 +5,6 @@
 #include <memory>
 #include <utility>
 
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
@@ -13,11 +12,12 @@
 #include "graphs/MarkMenus.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/Scale.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/Settings.h"
-#include "panel/CoordSystems.h"
-#include "panel/TrackedObject.h"
 #include "qxrt/ObjectReferences.h"
 #include "windows/EventQueue.h"
 

@@ -8,13 +8,12 @@
 #include <vector>
 
 #include "QXManager/Alerts.h"
-#include "controls/Cluster.h"
-#include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/PanelTransfer.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
@@ -22,8 +21,8 @@
 #include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/DataClipboard.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/Above.h"
+#include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Files.h"
@@ -43,9 +42,8 @@
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
-namespace {
-
 constexpr MgErr kErrCancelled = 43;
+namespace {
 
 enum class LogUse {
     kReads,  // also files that can't be written
@@ -287,19 +285,16 @@ static bool MayBecomeLog(const PathRef& file) {
 }
 MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (!WStartUserInterface()) return kErrNotFound;
-    FileDialogRequest request;
-    request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
-    request.prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
+    const std::string prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef old(bound);
-    request.name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
-    if (HasFolder(old)) request.start = old.Parent();
-    request.opensOverOthers = true;  // a run that has ended would lose its values
+    const std::string name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
+    const PathRef folder = HasFolder(old) ? old.Parent() : PathRef();
     PathRef chosen;
     const AskedVI asked(vi);
-    MgErr err = FileDialogSinglePath(request, &chosen);
-    while (!err && asked && !MayBecomeLog(chosen)) err = FileDialogSinglePath(request, &chosen);
+    MgErr err = ChooseFileForLog(prompt, name, folder, &chosen);
+    while (!err && asked && !MayBecomeLog(chosen)) err = ChooseFileForLog(prompt, name, folder, &chosen);
     if (!asked) return kErrCancelled;
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }

@@ -5,7 +5,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "editor/DocMods.h"
+#include "heapobjs/DocMods.h"
 #include "linker/Above.h"
 #include "linker/LinkIdentity.h"
 #include "mgcore/Settings.h"

@@ -13,7 +13,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 #include "mgcore/VersionText.h"
-#include "protocols/PanelLog.h"
+#include "protocols/ConnectionLog.h"
 #include "protocols/PanelService.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"

@@ -6,7 +6,7 @@
 #include "tables/BaseTable.h"
 #include "tables/ListboxItems.h"
 
-struct DragRecord;  // actions/DragRecord.h
+struct DragRecord;  // heapobjs/DragRecord.h
 enum class Sweep;
 
 struct ListboxCell : BasicCell {

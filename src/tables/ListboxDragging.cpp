@@ -5,13 +5,13 @@
 #include <utility>
 
 #include "actions/DragManager.h"
-#include "controls/ObjectState.h"
-#include "editor/DocMods.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/ObjWatcher.h"
-#include "panel/DoitPaths.h"
-#include "panel/KeptObjects.h"
-#include "panel/TrackedObject.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/TrackedObject.h"
 #include "tables/Grid.h"
 #include "tables/Listbox.h"
 #include "tables/TableUndo.h"

@@ -8,20 +8,21 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
-#include "actions/ShortcutMenus.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
-#include "panel/DoitPaths.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelImages.h"
-#include "panel/PanelQueries.h"
-#include "panel/loaddata.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
@@ -642,4 +643,8 @@ uint32_t Tree::InternalPopUp(ActionRecord& record) {
     if (item != kOpenAll && item != kCloseAll) return 0;
     SetAllOpen(item == kOpenAll);
     return kReplyLookChanged | kReplyRedrawn;
+}
+
+bool IsSystemTree(const BasicObject* tree) {
+    return static_cast<const Tree*>(tree)->treeFlags & Tree::kFixedExpanders;
 }

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "heapobjs/FPDCO.h"
-#include "panel/KeptObjects.h"
+#include "heapobjs/KeptObjects.h"
 #include "tdcore/QXDataPtr.h"
 
 // The value of a control from before a change. After an undo it is the one from after it.

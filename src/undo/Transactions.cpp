@@ -5,14 +5,14 @@
 #include <set>
 
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelState.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringOutput.h"
 #include "mgcore/StringUtils.h"
-#include "panel/KeyFocus.h"
-#include "panel/PanelState.h"
 #include "undo/History.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"

@@ -2,7 +2,7 @@
 #pragma once
 #include <iosfwd>  // names std::string
 
-#include "objheap/objheap.h"
+#include "heapobjs/ObjectHeap.h"
 #include "vi/VIFlags.h"
 
 constexpr VIFlags2 vi2UndoRuns = MakeVIFlags2(0x100);

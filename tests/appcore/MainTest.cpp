@@ -1,3 +1,4 @@
+#include "panelmenus/Above.h"
 #include "qxrt/Main.h"
 
 #include <X11/Xatom.h>
@@ -22,7 +23,6 @@
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "dialogs/FileDialog.h"
-#include "editor/AppCommands.h"
 #include "editor/Quit.h"
 #include "execsys/LoadedVI.h"
 #include "heapobjs/Cosmetic.h"

@@ -4,16 +4,17 @@
 #include <cmath>
 #include <cstring>
 
+#include "controls/DataRanges.h"
+#include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
-#include "editor/osupport.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/DataRanges.h"
-#include "panel/IncDec.h"
-#include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"

@@ -12,9 +12,7 @@
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
 #include "debugger/ErrorTools.h"
-#include "editor/AppCommands.h"
 #include "editor/AppEvents.h"
-#include "editor/AppMenus.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/RecentFiles.h"
@@ -23,6 +21,8 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/VIWindows.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "DebugCapture.h"
 #include "Fuzz.h"
+#include "data/StartWaveforms.h"
 #include "execsupp/Files.h"
-#include "mdt/StartWaveforms.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDString.h"

@@ -1,6 +1,5 @@
 #include <array>
 
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
@@ -10,9 +9,10 @@
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"

@@ -35,7 +35,7 @@
 #include "tdcore/SharedTDs.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
-#include "wuq_shared/zd/pemso/String.h"
+#include "wuq_shared/String.h"
 
 using zd::pemso::WideString;
 

@@ -17,7 +17,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/VIDescription.h"
 #include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"

@@ -3,11 +3,11 @@
 
 #include "AppTexts.h"
 #include "QXManager/PrintManager.h"
-#include "editor/RunTimeMenus.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/PathExtensions.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
 #include "server/VIProperties.h"

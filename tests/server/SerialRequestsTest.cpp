@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "editor/AppEvents.h"
-#include "objheap/HeapClasses.h"
-#include "objheap/objheap.h"
+#include "heapobjs/HeapClasses.h"
+#include "heapobjs/ObjectHeap.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/PropertyNodes.h"
 #include "server/CallVI.h"

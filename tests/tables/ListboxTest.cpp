@@ -2,11 +2,11 @@
 
 #include "context/UserProcTimer.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelImages.h"
 #include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"

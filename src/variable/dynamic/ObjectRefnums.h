@@ -9,7 +9,7 @@
 #include <mutex>
 #include <vector>
 
-#include "wuq_shared/zd/pemso/osdep/Synchronization.h"
+#include "wuq_shared/osdep/Synchronization.h"
 
 namespace zd::variable::dynamic {
 
