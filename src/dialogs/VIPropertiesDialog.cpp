@@ -69,7 +69,7 @@ MgErr ShowVIPropertiesDialog(VirtualInstrument* vi) {
     const bool standsStill = vi->GetExecState() < kVIRuns;  // then nobody changes its values
     const uint64_t sizes[] = {vi->GetFPHeap() ? ObjHeapSize(vi->GetFPHeap()) : 0,
                               program && program->block ? program->block->Size() : 0,
-                              program && program->space ? GetDataSpaceStats(*program->space, standsStill).Total() : 0};
+                              program && program->space ? GetProgramMemory(*program->space, standsStill).Total() : 0};
     DlgSetCtrlValText(dialog, kFileSize, SizeText(hasFile && path.IsFile() ? path.Size(PathRef::kLogicalSize) : 0));
     for (int32_t i = 0; i < 3; i++) DlgSetCtrlValText(dialog, kPanelSize + i, SizeText(sizes[i]));
     DlgSetCtrlValText(dialog, kTotal, SizeText(sizes[0] + sizes[1] + sizes[2]));

@@ -42,8 +42,8 @@ MemorySize DeepSizeOf(const TDImpPtr& type, const void* data) {
     return all;
 }
 
-DataSpaceStats GetDataSpaceStats(const DataSpace& space, bool isDeep) {
-    DataSpaceStats stats;
+ProgramMemory GetProgramMemory(const DataSpace& space, bool isDeep) {
+    ProgramMemory stats;
     const DSTM& types = *space.Header()->typeMap;
     uint64_t placed = sizeof(DSHeader);
     stats.blocks = 1;

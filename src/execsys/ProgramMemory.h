@@ -12,7 +12,7 @@ struct MemorySize {
 // Of a value and of all that it owns: the texts, arrays and the like in it.
 MemorySize DeepSizeOf(const TDImpPtr& type, const void* data);
 
-struct DataSpaceStats {
+struct ProgramMemory {
     uint32_t blocks = 0;
     uint64_t stateful = 0;      // kept from one call to the next
     uint64_t invariant = 0;     // the same in all instances
@@ -22,4 +22,4 @@ struct DataSpaceStats {
     uint64_t Total() const { return stateful + invariant + unstructured + structured + padding; }
 };
 // isDeep: with what the values own, while nobody changes them.
-DataSpaceStats GetDataSpaceStats(const DataSpace& space, bool isDeep);
+ProgramMemory GetProgramMemory(const DataSpace& space, bool isDeep);
