@@ -11,15 +11,15 @@
 
 #include <string>
 
-#include "actions/EventContexts.h"
-#include "dialogs/Dialogs.h"
+#include "actions/Above.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/StringOutput.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelState.h"
-#include "panel/VIStringsImport.h"
 #include "undo/Transactions.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"
@@ -95,7 +95,7 @@ static uint32_t DoVIAction(VirtualInstrument* vi, uint32_t action, VIActionRecor
             return 0;
         case kImportStringsAction:
             record.err = ImportStringsIntoVI(vi, record.stringsFile, record.options, record.logFile);
-            return 0;  // also after an error: what has changed before it stays, and can be undone
+            return record.err ? uint32_t{kReplyFailed} : 0;
         case kVIPropertiesAction:
             record.err = ShowVIPropertiesDialog(vi);
             return 0;

@@ -1,11 +1,11 @@
 // How a VI holds its panel, a heap of objects.
 #include <new>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
+#include "heapobjs/HeapObjMap.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/HeapObjMap.h"
-#include "panel/KeptObjects.h"
 #include "panel/PanelLinks.h"
 #include "panel/PanelLocks.h"
 #include "undo/Transactions.h"

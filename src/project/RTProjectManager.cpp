@@ -29,8 +29,8 @@
 #include "project/Providers.h"
 #include "project/RTProject.h"
 #include "project/RTProjectServerSite.h"
-#include "wuq_shared/zd/pemso/osdep/SharedLibrary.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/SharedLibrary.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 using zd::pemso::osdep::SharedLibrary;
 

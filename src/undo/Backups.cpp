@@ -4,16 +4,16 @@
 #include <new>
 #include <utility>
 
-#include "actions/EventContexts.h"
 #include "data/DataManager.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/GiveToProgram.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Part.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/DebugStream.h"
-#include "panel/DoitPaths.h"
-#include "panel/Replies.h"
 #include "tdcore/TDDataType.h"
 #include "undo/History.h"
 #include "undo/StateBackup.h"

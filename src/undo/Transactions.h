@@ -2,7 +2,7 @@
 #pragma once
 #include <iosfwd>  // names std::string
 
-#include "objheap/objheap.h"
+#include "heapobjs/ObjectHeap.h"
 #include "vi/VIFlags.h"
 
 constexpr VIFlags2 vi2UndoRuns = MakeVIFlags2(0x100);
@@ -34,8 +34,6 @@ void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name);  // an empty 
 bool GetUndoItemName(const VirtualInstrument* vi, std::string* name);
 bool GetRedoItemName(const VirtualInstrument* vi, std::string* name);
 enum UndoMode : int32_t { kUndo = 0, kRedo = 1 };
-// Each panel has steps of its own, also one in a subpanel. Whose are next in the window that shows the panel.
-VirtualInstrument* VIToUndo(ObjectHeap* panel, UndoMode mode);
 MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode);  // 1: there is nothing
 
 // Objects may be made, resized and disposed of within an operation, of which undo knows nothing. 1: the caller has to
