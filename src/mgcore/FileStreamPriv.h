@@ -40,7 +40,6 @@ public:
     int GetSize(uint64_t* size);
     int SetSize(uint64_t size);
     int Lock(const struct flock& range);
-    bool isLocked = false;  // as a whole, by its deny mode
     // Whoever waits for a pipe or a device, or would have to, gets ECANCELED from now on.
     void EndWaiting();
 
