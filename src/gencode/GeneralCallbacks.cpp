@@ -25,6 +25,7 @@
 #include "execsys/VIRuns.h"
 #include "fpga/FpgaLibrary.h"
 #include "gencode/SessionRoutines.h"
+#include "heapobjs/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Random.h"

@@ -17,6 +17,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/WindowAreas.h"
+#include "panelmenus/Above.h"
 #include "panelmenus/MenuPrimitives.h"
 #include "panelmenus/MenuRefs.h"
 #include "panelmenus/MenuTrees.h"
