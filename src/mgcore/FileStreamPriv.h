@@ -15,9 +15,12 @@
 #include "qxrt/Files.h"
 
 struct flock;
+struct stat;
 
 // type: F_RDLCK, F_WRLCK or F_UNLCK. Nobody is waited for.
 int LockWholeFile(int fd, short type);
+// To the system, before a file is copied, or moved to another disk; null for all files.
+void FlushOpenFiles(const struct stat* one);
 
 struct FileStream {
 public:
@@ -44,7 +47,7 @@ public:
     void EndWaiting();
 
 private:
-    friend void FlushOpenFiles();
+    friend void FlushOpenFiles(const struct stat* one);
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 
     // These expect the mutex held.
