@@ -7,6 +7,8 @@
 #include "QXManager/Alerts.h"
 #include "archives/PseudoPaths.h"
 #include "archives/SpecialDirs.h"
+#include "dialogs/Above.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/PathRef.h"
@@ -15,11 +17,10 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/FileIO.h"
-#include "server/CallVI.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
+#include "vi/VICallParams.h"
 #include "vi/VISet.h"
 
 static bool IsInstalled(const PathRef& path) {

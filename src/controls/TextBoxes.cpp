@@ -5,13 +5,13 @@
 
 #include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
-#include "editor/osupport.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/CoordSystems.h"
 #include "windows/Input.h"
 
 Label* TextOfBox(const DDO* control) {

@@ -12,7 +12,7 @@
 #include "debugger/LogText.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
-#include "execsys/MemoryStats.h"
+#include "execsys/ProgramMemory.h"
 #include "execsys/VIProgram.h"
 #include "mgcore/FileLoc.h"
 #include "mgcore/PathRef.h"

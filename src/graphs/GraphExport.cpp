@@ -14,7 +14,7 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "panel/DisplayText.h"
+#include "heapobjs/DisplayText.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"
 #include "tdcore/SharedTDs.h"

@@ -4,12 +4,12 @@
 #include <cmath>
 
 #include "QXManager/Pens.h"
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleRangeEvents.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/ConfigManager.h"
 #include "qxrt/Time.h"

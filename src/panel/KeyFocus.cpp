@@ -3,20 +3,21 @@
 #include <climits>
 #include <new>
 
-#include "actions/EventContexts.h"
 #include "actions/Requests.h"
-#include "controls/ObjectState.h"
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/DoitPaths.h"
+#include "panel/Above.h"
 #include "panel/KeyMap.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/Selection.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -276,7 +277,6 @@ static bool IsScrollKey(uint16_t key) {
     return key >= 76 && key <= 79;
 }
 static uint32_t Scroll(uint16_t key, ObjectHeap* heap) {
-    constexpr int32_t kPictureClass = 95;
     const bool isHorizontal = key <= 77, isForward = key == 77 || key == 78;
     const BasicObject* const object = FindKeyNavigationOwner(heap);
     if (!ObjIsKindOf(object, kDDOClass)) return 0;

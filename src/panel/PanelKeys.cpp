@@ -1,18 +1,19 @@
 #include "panel/PanelKeys.h"
 
-#include "editor/AppCommands.h"
-#include "editor/AppMenus.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "help/OnlineHelp.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/Settings.h"
+#include "panel/Above.h"
 #include "panel/DebugKeys.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/Retrieval.h"
-#include "panel/WindowMenus.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/WindowMenus.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
@@ -63,8 +64,7 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     if (key.virtualKey == vkHelp) return DoAppMenuCommand(kHelpMenu, 0, kContextHelp, heap);
     if (key.virtualKey != vkF1 || key.modifiers || key.character || GetSetting("#35")) return false;
     VirtualInstrument* const vi = HeapGetVI(heap);
-    OnlineHelp help;
-    const bool hasOwn = vi && vi->Execution().IsRunning() && FindOnlineHelp(*vi, &help);
+    const bool hasOwn = vi && vi->Execution().IsRunning() && VIHasOnlineHelp(*vi);
     return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);
 }
 

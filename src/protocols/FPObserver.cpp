@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
+#include "panel/Above.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNews.h"
 #include "protocols/ViewerEvents.h"

@@ -13,12 +13,11 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
 #include "mgcore/VersionText.h"
-#include "protocols/PanelLog.h"
+#include "protocols/ConnectionLog.h"
 #include "protocols/PanelService.h"
 #include "protocols/RemoteChannel.h"
 #include "protocols/RemoteDebugging.h"
 #include "tdcore/QXData.h"
-#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 
 namespace {

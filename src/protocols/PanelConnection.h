@@ -9,9 +9,9 @@
 #include <algorithm>
 #include <map>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
+#include "heapobjs/KeptObjects.h"
 #include "linker/LinkIdentity.h"
-#include "panel/KeptObjects.h"
 #include "protocols/Connection.h"
 #include "protocols/NetLoad.h"
 #include "protocols/PanelQueue.h"

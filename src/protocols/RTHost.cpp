@@ -29,7 +29,7 @@
 #include "protocols/ViewedPanels.h"
 #include "tdcore/QXData.h"
 #include "vi/VISet.h"
-#include "windows/LongWaits.h"
+#include "windows/MainLoop.h"
 
 namespace {
 

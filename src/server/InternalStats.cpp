@@ -10,7 +10,7 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
-#include "execsys/MemoryStats.h"
+#include "execsys/ProgramMemory.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIProgram.h"
 #include "qxrt/Strings.h"

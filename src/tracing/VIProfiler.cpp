@@ -7,7 +7,7 @@
 #include <set>
 
 #include "execsys/DataSpace.h"
-#include "execsys/MemoryStats.h"
+#include "execsys/ProgramMemory.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"

@@ -7,7 +7,6 @@
 #include "windows/Above.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
-#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"

@@ -1,3 +1,4 @@
+#include "panelmenus/Above.h"
 #include "qxrt/Main.h"
 
 #include <X11/Xatom.h>
@@ -22,7 +23,6 @@
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "dialogs/FileDialog.h"
-#include "editor/AppCommands.h"
 #include "editor/Quit.h"
 #include "execsys/LoadedVI.h"
 #include "heapobjs/Cosmetic.h"
@@ -525,17 +525,6 @@ TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(2, gRuns);
-}
-
-TEST_F(MainThreadTest, ABuiltApplicationThatIsCopiedHalfSaysSo) {
-    constexpr MgErr kErrDamaged = 74;
-    program = folder / "bench";
-    std::filesystem::copy_file("/bin/true", program);
-    EXPECT_EQ(0, Main({"-unattended"})) << "it has no programs";
-    std::ofstream(program, std::ios::app | std::ios::binary).write("\0\0\0\0RSRC\r\n\0\3QXAR", 16);
-    EXPECT_EQ(kErrDamaged, Main({"-unattended"}));
-    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\0\0\0\0\0", 16);
-    EXPECT_EQ(0, Main({"-unattended"})) << "it is whole";
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {

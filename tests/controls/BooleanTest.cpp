@@ -1,11 +1,11 @@
 #include "controls/Boolean.h"
 
-#include "actions/EventContexts.h"
 #include "actions/RunningPanel.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/TrackedObject.h"
 #include "panel/PanelUnloading.h"
-#include "panel/TrackedObject.h"
 #include "windows/TrackingLoop.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "actions/DragMouse.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/PropCallHelper.h"

@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "panel/KeyFocus.h"
 
 #include <functional>
@@ -8,10 +9,10 @@
 #include "QXManager/TextRecord.h"
 #include "actions/PanelClick.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/Selection.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyMap.h"
-#include "panel/PanelImages.h"
-#include "panel/Selection.h"
 #include "vi/VIFactory.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"

@@ -11,6 +11,7 @@
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"

@@ -1,5 +1,6 @@
 // Programs on another machine: a second engine, which this process becomes before it starts its own. Both have the same
 // functions at the same places, so the code of the test's VIs runs there, too.
+#include "heapobjs/Above.h"
 #include "protocols/RTTargets.h"
 
 #include <poll.h>
@@ -38,7 +39,6 @@
 #include "protocols/ServedVIs.h"
 #include "qxrt/References.h"
 #include "saveload/SavedVI.h"
-#include "server/ObjectRefs.h"
 #include "server/WebServer.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"

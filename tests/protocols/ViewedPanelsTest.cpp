@@ -1,5 +1,7 @@
 // A panel of another machine in a window here. Both machines are this one: the program runs in the application's
 // context, and its panel shows in that of the connection.
+#include "heapobjs/Above.h"
+#include "panelmenus/Above.h"
 #include "protocols/ViewedPanels.h"
 
 #include <fstream>
@@ -10,13 +12,9 @@
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
 #include "controls/Boolean.h"
-#include "controls/SubPanel.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
 #include "editor/Above.h"
-#include "editor/MenuPrimitives.h"
-#include "editor/MenuRefs.h"
-#include "editor/RunTimeMenus.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
@@ -26,11 +24,14 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
+#include "heapobjs/TrackedObject.h"
 #include "menus/MenuItems.h"
 #include "network/SilentNameServer.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
-#include "panel/TrackedObject.h"
+#include "panelmenus/MenuPrimitives.h"
+#include "panelmenus/MenuRefs.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
@@ -40,12 +41,12 @@
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
 #include "server/MethodCalls.h"
-#include "server/ObjectRefs.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
+#include "vicontrols/SubPanel.h"
 #include "windows/WindowManager.h"
 
 namespace {

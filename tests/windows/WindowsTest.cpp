@@ -9,7 +9,7 @@
 #include "WindowsFixture.h"
 #include "mgcore/PathRef.h"
 #include "windows/LaunchDocuments.h"
-#include "windows/LongWaits.h"
+#include "windows/MainLoop.h"
 #include "windows/Scrolling.h"
 
 namespace {
