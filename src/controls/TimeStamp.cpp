@@ -142,6 +142,7 @@ uint32_t StdAbsTime::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& re
     return action && tool.kind != kHitTestTool ? NumberMouse(this, at, record, action) : action;
 }
 uint32_t StdAbsTime::Browse() {
+    if (!TakeOverTypedNumber(this)) return kReplyFailed;
     auto* const value = owner ? static_cast<ATime128*>(owner->DataPtr(this, 0)) : nullptr;
     if (!value || !ObjGetTDR(this).IsTimestamp()) return kReplyFailed;
     const ObjWatcher lives(this);

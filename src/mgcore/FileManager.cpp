@@ -170,7 +170,6 @@ MgErr Create(File* file, Path path, uint32_t permissions, uint32_t openMode, uin
         if (group) SetRights(name, nullptr, group, nullptr);
         SetRights(name, nullptr, nullptr, &permissions);
         err = FOpenDescriptor(fd, openMode, file);
-        if (!err) (*file)->isLocked = denyMode != kDenyNeither;
         if (!err) fd.Release();
     }
     if (err && made) unlink(name);
@@ -192,7 +191,6 @@ MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode) {
                                  access == kOpenWriteOnlyTruncate, false))
         return err;
     const MgErr err = FOpenDescriptor(fd, openMode, file);
-    if (!err) (*file)->isLocked = denyMode != kDenyNeither;
     if (!err) fd.Release();
     return err;
 }

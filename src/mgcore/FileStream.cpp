@@ -31,11 +31,10 @@ std::atomic<bool> gProcessEnds;  // nothing waits any more: nobody would write i
 
 }  // namespace
 
-// A host may end without closing its files, while its other threads write on.
-void FlushOpenFiles() {
+void FlushOpenFiles(const struct stat* one) {
     const std::lock_guard<std::mutex> lock(gListMutex);
     for (FileStream* file = gOpenFiles; file; file = file->m_after)
-        if (file->m_isRegular) file->Flush();  // a pipe may be read for long, and has nothing that waits
+        if (file->m_isRegular && (!one || file->m_changes == ChangesOf(*one))) file->Flush();
 }
 
 int LockWholeFile(int fd, short type) {
@@ -57,9 +56,10 @@ FileStream::FileStream(int fd, uint32_t openMode)
         m_changes = ChangesOf(status);
         if (!m_isRegular && !S_ISBLK(status.st_mode)) m_wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     }
+    // A host may end without closing its files, while its other threads write on.
     [[maybe_unused]] static const int atEnd = atexit([] {
         gProcessEnds = true;
-        FlushOpenFiles();
+        FlushOpenFiles(nullptr);
     });
     const std::lock_guard<std::mutex> lock(gListMutex);
     m_after = gOpenFiles;

@@ -15,9 +15,12 @@
 #include "qxrt/Files.h"
 
 struct flock;
+struct stat;
 
 // type: F_RDLCK, F_WRLCK or F_UNLCK. Nobody is waited for.
 int LockWholeFile(int fd, short type);
+// To the system, before a file is copied, or moved to another disk; null for all files.
+void FlushOpenFiles(const struct stat* one);
 
 struct FileStream {
 public:
@@ -40,12 +43,11 @@ public:
     int GetSize(uint64_t* size);
     int SetSize(uint64_t size);
     int Lock(const struct flock& range);
-    bool isLocked = false;  // as a whole, by its deny mode
     // Whoever waits for a pipe or a device, or would have to, gets ECANCELED from now on.
     void EndWaiting();
 
 private:
-    friend void FlushOpenFiles();
+    friend void FlushOpenFiles(const struct stat* one);
     static constexpr size_t kLeastBuffer = 4096, kMostBuffer = 65536;
 
     // These expect the mutex held.

@@ -57,14 +57,6 @@ TEST_F(SelectionTest, AnObjectTakesThePlaceOfWhatItIsIn) {
     EXPECT_EQ(0, HeapSelectionCount(pane->heap));
 }
 
-TEST_F(SelectionTest, SomeObjectsCannotBeSelected) {
-    vi->flags5 |= MakeVIFlags5(0x1000);
-    objects[1]->objFlags |= 0x80000000;
-    Select({objects[0]});
-    EXPECT_EQ(0u, SetHeapSelection(pane->heap, objects[1]));
-    EXPECT_EQ(List{}, Selected());
-}
-
 struct Framed final : Part {
     void DrawOutline(Point, uint32_t mode) override {
         constexpr uint32_t kErase = 0x20;

@@ -17,7 +17,7 @@
 #include "mgcore/PathRef.h"
 #include "qxrt/Time.h"
 
-void FlushOpenFiles();  // at the end of a process
+void FlushOpenFiles(const struct stat* one);  // null at the end of a process
 
 namespace {
 
@@ -403,7 +403,7 @@ TEST_F(FileManagerThread, WhatWasWrittenBeforeTheEndIsInTheFile) {
     });
     for (int round = 0; round < 300; round++) {
         const uint32_t before = written;
-        FlushOpenFiles();
+        FlushOpenFiles(nullptr);
         EXPECT_LE(before, std::filesystem::file_size(m_folder / "f"));
     }
     ends = true;
