@@ -168,9 +168,13 @@ template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     ObjectHeap* const panel = PanelWithFocus(heap);
     BasicObject* const host = HeapGetHost(panel);
+    if (!host) {
+        UndoRedo(HeapGetVI(panel), mode);
+        return;
+    }
     const ObjWatcher lives(host);
     UndoRedo(HeapGetVI(panel), mode);
-    if (host && lives) SetKeyFocus(host->heap, host, 0, nullptr);
+    if (lives) SetKeyFocus(host->heap, host, 0, nullptr);
 }
 template <UndoMode mode>
 bool CanTakeBack(ObjectHeap* heap) {
