@@ -255,6 +255,10 @@ bool StaysInPlace(uint8_t* data, size_t size, const Placement& wanted, int flags
     return true;
 }
 
+// A failed call leaves the block as it was: it may be tried again.
+void* Resized(void* block, size_t size) {
+    return std::realloc(block, size);
+}
 // Another block for the data; null when memory runs out. The old one is gone then only after a success.
 uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Placement& place, int flags) {
     const size_t capacity = HeaderOf(old)->capacity, kept = capacity < size ? capacity : size;
@@ -268,9 +272,9 @@ uint8_t* MoveToNewBlock(uint8_t* old, size_t size, size_t blockSize, const Place
         const bool growing = size >= kSparing && size > capacity && size / 2 < capacity && !kAddressSanitizer;
         size_t spare = growing ? blockSize / 128 * 16 : 0;
         if (growing && blockSize >= kLargePages) spare = ToLargePages(blockSize + spare) - blockSize;
-        void* block = std::realloc(oldBlock, blockSize + spare);
-        if (!block && spare) block = std::realloc(oldBlock, blockSize + (spare = 0));
-        if (!block && GiveBackFreeBlocks()) block = std::realloc(oldBlock, blockSize);
+        void* block = Resized(oldBlock, blockSize + spare);
+        if (!block && spare) block = Resized(oldBlock, blockSize + (spare = 0));
+        if (!block && GiveBackFreeBlocks()) block = Resized(oldBlock, blockSize);
         if (!block) return nullptr;
         if (blockSize >= kLargePages) UseLargePages(block);
         data = DataIn(block, place);
