@@ -1,4 +1,4 @@
-// What the windows of panels ask of those who show them on other machines. For the UI thread.
+// What the windows of panels ask of those who show them on other machines, or call their VIs. For the UI thread.
 #pragma once
 #include "qxrt/Windows.h"
 
@@ -17,4 +17,5 @@ void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see 
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);
 // The user holds this button of a program elsewhere; 0: none any more.
 MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
+void EndCallOfHost(const VirtualInstrument& vi);        // the user has closed its window: nobody else could end it
 void TellDebuggerOfPanel(const VirtualInstrument& vi);  // elsewhere: it opens here

@@ -3,7 +3,7 @@ ENTRY(InitCode)
 SECTIONS {
     . = 0;
     .code : {
-        LONG(InitCode) LONG(gRoutines) LONG(gChart)
+        LONG(InitCode) LONG(gRoutines) LONG(gChart) LONG(gCallee)
         *(.text .text.* .rodata .rodata.*)
         . = ALIGN(16);
         *(.data .data.* .bss .bss.* COMMON)
