@@ -50,6 +50,13 @@ volatile uint64_t gRoutines[] = {ROUTINES(NUMBER) 0};  // in the file; their add
 volatile int32_t gChart = 0;                           // where the VI has the chart's history,
 volatile int32_t gCallee = 0;                          // and the memory of the VI that it calls
 void InitCode(CProcs** code);
+
+// Pointers within the block, as the linker tells of them.
+struct Pointer {
+    uint64_t place, kind, target;
+};
+extern uint8_t gBlock[];
+extern const Pointer gFirstPointer[], gPointersEnd[];
 }
 constexpr int32_t kMostTerminals = 28;
 #define ENGINE(routine) reinterpret_cast<decltype(&(routine))>(gRoutines[k##routine])
@@ -229,6 +236,8 @@ static void DisposeProgram(DSHeader* program) {
 }
 
 void InitCode(CProcs** code) {
+    for (const Pointer* one = gFirstPointer; one < gPointersEnd; one++)
+        *reinterpret_cast<uint8_t**>(gBlock + one->place) = gBlock + one->target;
     ENGINE(VINormalInitCProcsHelper)(code, 1);
     if (!*code) return;
     (*code)->operations[kInitCode] = reinterpret_cast<void*>(InitProgram);
