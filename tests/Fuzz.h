@@ -15,7 +15,7 @@
 #include <string>
 #include <vector>
 
-#include "mdt/StartWaveforms.h"
+#include "data/StartWaveforms.h"
 #include "mgcore/DebugStream.h"
 
 // The ways through the code that the process has taken so far; only in a build that counts them.

@@ -11,7 +11,7 @@ SOURCES = ROOT / "src"
 
 
 def component(path):
-    """The folders of a header's path below src/: "wuq_shared/zd/pemso" for "wuq_shared/zd/pemso/Url.h"."""
+    """The folders of a header's path below src/: "wuq_shared/zd/pemso" for "wuq_shared/Url.h"."""
     return str(Path(path).parent)
 
 

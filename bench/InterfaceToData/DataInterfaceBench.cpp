@@ -7,7 +7,7 @@
 #include "InterfaceToData/ArrayInterface.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

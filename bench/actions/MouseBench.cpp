@@ -3,11 +3,11 @@
 #include <vector>
 
 #include "Bench.h"
-#include "actions/EventContexts.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
+#include "panes/Pane.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include "Bench.h"
 #include "PanelApp.h"
 #include "controls/TabControl.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
 
 namespace {
 

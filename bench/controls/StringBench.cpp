@@ -4,8 +4,8 @@
 #include "Bench.h"
 #include "PanelApp.h"
 #include "controls/String.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/PropCall.h"
-#include "panel/CoordSystems.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <vector>
 
 #include "Bench.h"
-#include "mdt/MeasurementData.h"
-#include "mdt/WaveformObjects.h"
+#include "data/MeasurementData.h"
+#include "data/WaveformObjects.h"
 #include "tdcore/TDMeasureDataImp.h"
 
 BENCH(WaveformRecord, "a million samples go to a client and back") {

@@ -10,11 +10,11 @@
 #include <unordered_map>
 
 #include "Bench.h"
-#include "editor/AppMenus.h"
 #include "editor/DirectoryMenus.h"
-#include "editor/MenuTrees.h"
-#include "editor/RunTimeMenus.h"
 #include "menus/MenuItems.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuTrees.h"
+#include "panelmenus/RunTimeMenus.h"
 
 namespace {
 

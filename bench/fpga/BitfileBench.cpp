@@ -18,7 +18,7 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TypeManager.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/TextEncoding.h"
 
 static std::string Element(const char* name, const std::string& text) {
     return std::string("<") + name + ">" + text + "</" + name + ">\n";

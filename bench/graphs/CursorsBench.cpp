@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "Bench.h"
-#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -19,6 +18,7 @@
 #include "graphs/Scale.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "Bench.h"
-#include "actions/EventContexts.h"
 #include "controls/Boolean.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"

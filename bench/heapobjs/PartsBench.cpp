@@ -3,8 +3,8 @@
 #include <vector>
 
 #include "Bench.h"
-#include "editor/osupport.h"
 #include "heapobjs/BasicObject.h"
+#include "heapobjs/FindPart.h"
 
 namespace {
 

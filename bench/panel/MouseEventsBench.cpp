@@ -4,8 +4,8 @@
 #include "../../tests/actions/PanelClick.h"
 #include "Bench.h"
 #include "PanelApp.h"
-#include "actions/EventContexts.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/EventContexts.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIKinds.h"
 

@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "Bench.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VI.h"
 #include "vi/VIFactory.h"

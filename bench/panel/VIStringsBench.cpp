@@ -4,7 +4,7 @@
 #include <string>
 
 #include "Bench.h"
-#include "panel/VIStringsReader.h"
+#include "translation/VIStringsReader.h"
 
 BENCH(VIStrings, "texts of 1000 VIs in 10 MB") {
     constexpr int kVIs = 1000, kControls = 50;

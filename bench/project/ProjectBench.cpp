@@ -17,7 +17,7 @@
 #include "mgcore/ServiceRegistry.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectLocalSettings.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "../../tests/tables/TableOnPanel.h"
 #include "Bench.h"
 #include "PanelApp.h"
-#include "editor/osupport.h"
-#include "mdt/StartWaveforms.h"
+#include "data/StartWaveforms.h"
+#include "heapobjs/FindPart.h"
 #include "tables/DigitalTable.h"
 #include "tdcore/TDMeasureData.h"
 

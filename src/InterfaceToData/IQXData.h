@@ -6,7 +6,7 @@
 // belongs to one thread at a time.
 #pragma once
 #include "qxrt/DataInterfaces.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class IQXTypeDescriptor;
 

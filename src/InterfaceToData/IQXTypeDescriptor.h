@@ -2,7 +2,7 @@
 // MgErr codes: 1 for a missing address, 42 for what the type does not have. Answered interfaces are the caller's.
 #pragma once
 #include "qxrt/DataInterfaces.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class IQXString;
 class TDImpPtr;

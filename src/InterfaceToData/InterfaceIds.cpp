@@ -1,6 +1,6 @@
 // Identifiers of the interfaces that objects answer to the outside.
 #include "qxrt/DataInterfaces.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 const InterfaceId IID_IUnknown = kIUnknownId;
 const InterfaceId IID_IQXData = MakeInterfaceId(0x4A4264A2, 0xD5D8, 0x468D, 0x96756F1DF777B295);

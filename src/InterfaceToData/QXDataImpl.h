@@ -6,7 +6,7 @@
 #include "InterfaceToData/QXDataInterface.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/TDImpPtr.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 struct QXDataKind {
     const InterfaceId& interfaceId;

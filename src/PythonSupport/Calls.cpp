@@ -1,8 +1,8 @@
 // The nodes that give values to Python, call functions, and take values back.
 #include <cstring>
 
+#include "PythonSupport/PythonSessions.h"
 #include "PythonSupport/PythonTypes.h"
-#include "PythonSupport/Sessions.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/PathRef.h"

@@ -4,7 +4,7 @@
 
 #include <mutex>
 
-#include "PythonSupport/Sessions.h"
+#include "PythonSupport/PythonSessions.h"
 #include "extcode/LibrarySearch.h"
 
 namespace {

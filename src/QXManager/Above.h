@@ -1,11 +1,9 @@
 // What printing asks of the floors above.
 #pragma once
-#include "mgcore/MgTypes.h"
+#include <cstdint>
 
 struct PrintRecord;
 
 // Dialogs. 0: the user has cancelled them.
 int32_t RunPrintStyleDialog();                    // the paper, how it lies, and the print command
 int32_t RunPrintJobDialog(PrintRecord** record);  // which pages
-
-void TellOfPrintFailure(MgErr err);  // the user, once the command has ended

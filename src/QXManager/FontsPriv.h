@@ -23,9 +23,6 @@ struct DisplayResolution {
 };
 extern DisplayResolution gFontResolution;
 extern bool gUsePixelFontSize;
-// Panels are laid out in pixels, for displays like most. Where letters alone follow one with small dots, or one that
-// tells a wrong size, they don't fit into their controls: it counts as a usual one.
-int32_t FontDotsPerInch(int32_t pixels, int32_t millimetres);
 void ChooseFontMode();
 
 struct XFont;  // an X font, font set or Xft font, by the mode

@@ -105,9 +105,9 @@ bool TextToInteger(std::string_view text, int32_t type, void* out, int32_t code)
 size_t NumberLength(std::string_view text, char decimalPoint) {
     Cursor cursor{text};
     cursor.Blanks();
-    cursor.Take('+', '-');
+    const bool hasSign = cursor.Take('+', '-');
     cursor.Blanks();
-    if (cursor.Word("inf") || cursor.Word("nan")) return cursor.at;  // C and awk write "-nan", too
+    if (cursor.Word("inf") || (!hasSign && cursor.Word("nan"))) return cursor.at;
     size_t digits = cursor.Digits();
     if (cursor.Now() == decimalPoint && cursor.at < text.size()) {
         const size_t point = cursor.at++;

@@ -8,25 +8,19 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <memory>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "QXManager/Above.h"
 #include "QXManager/DrawProcs.h"
 #include "QXManager/PostScriptPriv.h"
 #include "QXManager/PrintSettings.h"
+#include "extcode/SystemExec.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ProcessMark.h"
-#include "mgcore/QXExcept.h"
-#include "mgcore/SystemWait.h"
-#include "process/SystemExec.h"
-#include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -56,17 +50,13 @@ void NoteFailure(MgErr err) {
     if (!gError) gError = err;
 }
 
-int32_t gLeftBehind;  // documents whose files others may still read
-std::string FileNumber() {
-    return ProcessMark() + (gLeftBehind ? '-' + std::to_string(gLeftBehind) : "");
-}
 std::string PagePath(int32_t page) {
     char name[64];
-    std::snprintf(name, sizeof name, "/tmp/vipg%s.%03d", FileNumber().c_str(), page);
+    std::snprintf(name, sizeof name, "/tmp/vipg%s.%03d", ProcessMark().c_str(), page);
     return name;
 }
 std::string PrintFilePath() {
-    return "/tmp/viprint-" + FileNumber();
+    return "/tmp/viprint-" + ProcessMark();
 }
 // A new one that only this user can read; whatever had its name goes.
 MgErr NewFile(const std::string& path, File* file) {
@@ -79,66 +69,11 @@ MgErr NewFile(const std::string& path, File* file) {
     return err;
 }
 
-// What is left to do when all pages are there. A print server may keep its command for minutes, or for ever. No panel
-// waits for that longer than a second: then the command goes on, also when the application ends, and whoever asked is
-// told of its end.
-struct Document {
-    std::vector<std::string> commands = {}, files = {};  // the files go afterwards, the last of them last
-    std::string printer = {}, before = {};  // the user's command; the last file of the document that it prints first
-    MgErr err = kErrNone;
-    void (*tell)(void* whom, MgErr err) = [](void*, MgErr error) {
-        if (error) TellOfPrintFailure(error);
-    };
-    void* whom = nullptr;
-
-    void Print() {
-        err = TryMgErr([&]() -> MgErr {
-            std::string all =
-                "i=0; while [ -e '" + before + "' ] && [ $i -lt 300 ]; do sleep 0.2; i=$((i+1)); done\n(:";
-            for (const std::string& command : commands) all += " && (" + command + "\n)";
-            all += ") >/dev/null 2>&1\nstatus=$?\nrm -f";
-            for (const std::string& file : files) all += ' ' + file;
-            SystemCommandResult result;
-            const bool hasFailed = !commands.empty() && SystemExec({all + "\nexit $status"}, &result);
-            return hasFailed || result.exitCode ? kErrPrintCommand : MgErr{kErrNone};
-        });
-        for (const std::string& file : files) unlink(file.c_str());  // the shell may not have come so far
-    }
-};
-std::vector<std::shared_ptr<Document>> gUnfinished;
-const Document* gUntold;  // the last of them, until somebody wants to be told
-
-void TellOfEnd(uint64_t document, uint64_t, uint64_t, uint64_t) {
-    const auto found = std::ranges::find(gUnfinished, reinterpret_cast<const Document*>(document),
-                                         [](const auto& one) { return one.get(); });
-    if (found == gUnfinished.end()) return;
-    const std::shared_ptr<Document> its = *found;
-    gUnfinished.erase(found);
-    if (gUntold == its.get()) gUntold = nullptr;
-    its->tell(its->whom, its->err);
-}
-
-void Send(Document pages) {
-    constexpr int32_t kMostMs = 1000, kMostMsBehindOthers = 100;
-    if (gError || gPSUserFile) pages.commands.clear();
-    if (pages.commands.empty()) return pages.Print();
-    pages.printer = PrintConfig().command.Value();
-    for (const auto& one : gUnfinished)
-        if (one->printer == pages.printer) pages.before = one->files.back();
-    const bool mustWait = !pages.before.empty();
-    const auto document = std::make_shared<Document>(std::move(pages));
-    const auto isLate = std::make_shared<std::atomic<bool>>(false);  // for whoever of both comes second
-    const auto print = [document, isLate] {
-        document->Print();
-        if (isLate->exchange(true)) PostUserProcEvent(TellOfEnd, reinterpret_cast<uintptr_t>(document.get()), 0, 0, 0);
-    };
-    if (EndsWithin(mustWait ? kMostMsBehindOthers : kMostMs, print) || isLate->exchange(true)) {
-        if (document->err) NoteFailure(document->err);
-        return;
-    }
-    gLeftBehind++;
-    gUnfinished.push_back(document);
-    gUntold = document.get();
+void Run(const std::string& command) {
+    SystemCommandResult result;
+    // What it leaves running may keep its outputs open.
+    const bool hasFailed = SystemExec({"(" + command + "\n) >/dev/null 2>&1"}, &result);
+    if (hasFailed || result.exitCode) NoteFailure(kErrPrintCommand);
 }
 
 PrintRecordHandle NewRecord() {
@@ -195,24 +130,24 @@ void CloseBitmapPage(const PrintRecord& record) {
     IRelease(std::exchange(gJob.bitmap, 0));
 }
 
-Document BitmapDocument() {
+void PrintBitmaps() {
     const PrintMgrCfgData& settings = PrintConfig();
     const std::string printFile = PrintFilePath();
-    Document document;
     File file = nullptr;
     if (!gError && !gPSUserFile) {
         if (const MgErr err = NewFile(printFile, &file)) NoteFailure(err);  // xpr writes into it
     }
     if (file) FMClose(file);
     for (int32_t page = 0; page < gJob.pages; page++) {
-        document.files.push_back(PagePath(page));
-        document.commands.push_back("xpr " + settings.xprOptions.Value() +
-                                    (gLandscape ? " -landscape " : " -portrait ") + (page ? "-append " : "-output ") +
-                                    printFile + ' ' + document.files.back());
+        const std::string path = PagePath(page);
+        if (!gError && !gPSUserFile) {
+            Run("xpr " + settings.xprOptions.Value() + (gLandscape ? " -landscape " : " -portrait ") +
+                (page ? "-append " : "-output ") + printFile + ' ' + path);
+        }
+        unlink(path.c_str());
     }
-    if (gJob.pages) document.commands.push_back(settings.command.Value() + " < " + printFile);
-    if (file) document.files.push_back(printFile);
-    return document;
+    if (!gError && !gPSUserFile && gJob.pages) Run(settings.command.Value() + " < " + printFile);
+    if (file) unlink(printFile.c_str());
 }
 
 bool CanAsk(PrintRecordHandle record, const char* message) {
@@ -232,7 +167,6 @@ void PInit() {
 }
 void POpen(WindHandle) {
     gError = kErrNone;
-    gUntold = nullptr;
 }
 void PClose() {}
 MgErr PError() {
@@ -368,28 +302,20 @@ void PClosePage(PrintRecordHandle record) {
 }
 
 void PCloseDoc(PrintRecordHandle, const WSetupSave* save) {
-    Document document;
     if (gJob.file) {
         if (const MgErr err = FMClose(gJob.file)) NoteFailure(err);
         IRelease(gJob.image);
         const std::string path = PagePath(0);
-        document = {{PrintConfig().command.Value() + " < " + path}, {path}};
+        if (!gError && !gPSUserFile) Run(PrintConfig().command.Value() + " < " + path);
+        unlink(path.c_str());
     } else if (!UsesPostScript()) {
-        document = BitmapDocument();
+        PrintBitmaps();
     }
     if (gJob.window) {
         WRestore(save);
         WDestroy(gJob.window);
     }
     gJob = {};
-    Send(std::move(document));
-}
-bool PTellWhenPrinted(void (*tell)(void* whom, MgErr err), void* whom) {
-    if (!gUntold) return false;
-    gUntold = nullptr;
-    gUnfinished.back()->tell = tell;
-    gUnfinished.back()->whom = whom;
-    return true;
 }
 
 void PSetPrintScale(double) {}

@@ -75,9 +75,6 @@ WindHandle POpenDoc(PrintRecordHandle record, WSetupSave* save);  // the window 
 void POpenPage(PrintRecordHandle record);
 void PClosePage(PrintRecordHandle record);
 void PCloseDoc(PrintRecordHandle record, const WSetupSave* save);  // sends it off
-// True: the print command of that document goes on. Its end is told later, on the UI thread. When nobody asks for it,
-// the user hears of a failure.
-bool PTellWhenPrinted(void (*tell)(void* whom, MgErr err), void* whom);
 
 void PSetPrintScale(double scale);
 MgErr PRecordPrinterOpen(PrintRecordHandle record);  // 53: printers are those of the print command

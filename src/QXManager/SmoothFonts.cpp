@@ -2,7 +2,6 @@
 
 #include <X11/Xft/Xft.h>  // first: it needs the macros that our wrapper removes
 #include <dlfcn.h>
-#include <fribidi/fribidi.h>
 
 #include <algorithm>
 #include <cctype>
@@ -141,28 +140,6 @@ XGlyphInfo Measure(XftFont* font, const Piece& piece) {
     return extents;
 }
 
-struct BidiLibrary {
-    decltype(&fribidi_log2vis) order = nullptr;
-    BidiLibrary() {
-        if (void* library = dlopen("libfribidi.so.0", RTLD_NOW))
-            order = reinterpret_cast<decltype(order)>(dlsym(library, "fribidi_log2vis"));
-    }
-};
-
-const BidiLibrary& Bidi() {
-    static const BidiLibrary library;
-    return library;
-}
-
-// Whether a letter of UTF-8 begins here that is written from the right, as Hebrew, Arabic and their neighbours, or the
-// order to write all that follows so.
-bool IsFromTheRight(std::string_view text, size_t at) {
-    const auto lead = uint8_t(text[at]), next = at + 1 < text.size() ? uint8_t(text[at + 1]) : uint8_t{0};
-    const bool isOrdered = lead == 0xE2 && next == 0x80 && at + 2 < text.size() && uint8_t(text[at + 2]) == 0xAE;
-    return isOrdered || (lead >= 0xD6 && lead <= 0xDF) || (lead == 0xE0 && next >= 0xA0 && next <= 0xA3) ||
-           (lead == 0xEF && next >= 0xAC && next <= 0xBB);
-}
-
 }  // namespace
 
 // It stays loaded: it keeps what it knows of this machine's fonts.
@@ -279,54 +256,4 @@ std::vector<std::string> ListSmoothFonts() {
     }
     if (fonts) gXft->FcFontSetDestroy(fonts);
     return found;
-}
-
-std::string SeenText(std::string text) {
-    size_t at = 0;
-    while (at < text.size() && !(text[at] & 0x80 && IsFromTheRight(text, at))) at++;
-    if (at == text.size()) return text;
-    const BidiLibrary& library = Bidi();
-    if (!library.order) return text;
-    const std::wstring letters = ReadUTF8(text);
-    std::vector<FriBidiChar> written(letters.begin(), letters.end()), seen(letters.size() + 1);
-    constexpr FriBidiChar kOrder = 0x202E;
-    // That of the first letter. An order holds for blanks at the end as well.
-    FriBidiParType direction = written[0] == kOrder ? FRIBIDI_PAR_RTL : FRIBIDI_PAR_ON;
-    if (!library.order(written.data(), FriBidiStrIndex(written.size()), &direction, seen.data(), nullptr, nullptr,
-                       nullptr))
-        return text;
-    std::wstring shown;
-    for (size_t i = 0; i < written.size(); i++) {
-        const auto c = static_cast<wchar_t>(seen[i]);
-        const bool isMark = c == 0xFEFF || (c >= 0x200E && c <= 0x200F) || (c >= 0x202A && c <= 0x202E);
-        if (!isMark) shown += c;  // the first stands where two letters became one
-    }
-    return WStringToUTF8(shown);
-}
-
-static bool ShowsDirections() {
-    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() && Bidi().order;
-}
-bool HasLettersFromRight(std::string_view text) {
-    size_t at = 0;
-    while (at < text.size() && !(text[at] & 0x80 && IsFromTheRight(text, at))) at++;
-    return at < text.size() && ShowsDirections();
-}
-bool IsLetterFromRight(uint32_t character) {
-    return ((character >= 0x590 && character < 0x900) || (character >= 0xFB1D && character < 0xFEFF)) &&
-           ShowsDirections();
-}
-
-std::vector<int8_t> LetterLevels(const std::wstring& letters, TextDirection* direction) {
-    if (letters.empty() || !ShowsDirections()) return {};
-    const std::vector<FriBidiChar> written(letters.begin(), letters.end());
-    std::vector<FriBidiLevel> levels(letters.size());
-    FriBidiParType paragraph = *direction == TextDirection::kFromLeft    ? FRIBIDI_PAR_LTR
-                               : *direction == TextDirection::kFromRight ? FRIBIDI_PAR_RTL
-                                                                         : FRIBIDI_PAR_ON;
-    if (!Bidi().order(written.data(), FriBidiStrIndex(written.size()), &paragraph, nullptr, nullptr, nullptr,
-                      levels.data()))
-        return {};
-    *direction = FRIBIDI_IS_RTL(paragraph) ? TextDirection::kFromRight : TextDirection::kFromLeft;
-    return {levels.begin(), levels.end()};
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "QXManager/Colors.h"
-#include "QXManager/Port.h"
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
@@ -17,11 +16,6 @@ namespace {
 MagicCookie gCaretOccurrence, gCaretHandler;
 WindHandle gBlinkWindow;  // of the one blink that is to come
 const TextRecord* gBlinkingText;
-struct {
-    TextRecord* text;  // the last that was activated or changed, while it is active
-    WindHandle window;
-    int32_t originH, originV;  // of its coordinates there
-} gEdited;
 
 struct {
     TextRecord* text;
@@ -85,7 +79,6 @@ void TDeactivate(TextRecord* text, bool redraw) {
     const bool staysShown = r.flags & kShowsSelection;
     if (redraw && r.Is(kHighlightDrawn) != staysShown) TToggleHilite(r);
     CancelBlink(r);
-    if (gEdited.text == text) gEdited = {};
     r.Set(kHighlightDrawn, staysShown);
     r.Set(kActiveText, false);
     if (!redraw || r.Is(kTooSmall) || (r.background != kNoColor && !(r.flags & kOwnerPaints))) return;
@@ -106,7 +99,6 @@ void TToggleHilite(TextRecord& r) {
 }
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw) {
     if (!r.Is(kActiveText)) return;
-    gEdited = {&r, gCurWind, gPort.originH, gPort.originV};
     if (!draw) {
         r.Set(kHighlightDrawn, true);
     } else if (!r.Is(kHighlightDrawn) && !r.Is(kTooSmall)) {
@@ -129,18 +121,6 @@ void TCaretBlink(TextRecord* text) {
     TXCalText(*text);
     TToggleHilite(*text);
     TScheduleCaretBlink(*text, 500);
-}
-
-bool TGetCaretPlace(WindHandle window, TextPlace* place) {
-    if (!gEdited.text || gEdited.window != window || gEdited.text->Is(kTooSmall)) return false;
-    TXCalText(*gEdited.text);
-    const Point32 caret = TOffsetToPoint(*gEdited.text, gEdited.text->selStart, true);
-    place->caret = {static_cast<int16_t>(caret.v - gEdited.originV), static_cast<int16_t>(caret.h - gEdited.originH)};
-    TGetOuterRect(gEdited.text, &place->frame);
-    DOffsetRect(&place->frame, -gEdited.originH, -gEdited.originV);
-    place->font = TGetFont(gEdited.text);
-    place->isPassword = gEdited.text->flags & kPasswordText;
-    return true;
 }
 
 void TDropCaretBegin(TextRecord* text, Point p, uint64_t value) {

@@ -63,21 +63,13 @@ void PaintBackground(const Rect& r, uint32_t color) {
     DPaintRect(&r);
 }
 
-// As what runs from the right, also where it has no letters that do.
-std::string TextFromRight(const FontEntry& entry, const uint8_t* bytes, int32_t length) {
-    std::string text = entry.flags & kUTF16Text16 ? "\x2E\x20" : "\xE2\x80\xAE";
-    text.append(reinterpret_cast<const char*>(bytes), size_t(length));
-    return TextForX(entry, reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()));
-}
-
 // A piece in one style from a point on the base line, all in the frame. It takes the current pen; its width.
 int32_t DrawPiece(const TextFrame& frame, Point32 at, uint32_t textFlags, const uint8_t* bytes, int32_t length,
-                  int32_t font, bool fromRight = false) {
+                  int32_t font) {
     const FontEntry* const entry = FindFont(font);
     if (!entry || length < 1) return 0;
     uint8_t* const shown = TXPassWordStr(textFlags, bytes, &length, font);
-    const std::string text =
-        fromRight ? TextFromRight(*entry, bytes, length) : TextForX(*entry, shown ? shown : bytes, length);
+    const std::string text = TextForX(*entry, shown ? shown : bytes, length);
     Point32 size;
     TMeasureText(shown ? shown : bytes, length, font, &size);
 
@@ -151,15 +143,14 @@ void DrawOneLine(const Rect& r, uint32_t flags, const uint8_t* bytes, int32_t le
 
 void DrawLine(const TextRecord& r, const TextFrame& frame, size_t index, int32_t top) {
     const TextLine& line = r.lines[index];
-    for (const LinePart& part : PartsOfLine(r, index).parts) {
-        Point32 at = {top + line.ascent, part.left};
-        for (int32_t start = part.start; start < part.end && at.h < r.frame.right;) {
-            const FontRun& run = RunAt(r, start);
-            const int32_t runEnd = std::min(TGetRunEnd(r, start), part.end);
-            Select(run.color);
-            at.h += DrawPiece(frame, at, r.flags, r.Bytes() + start, runEnd - start, run.font, part.fromRight);
-            start = runEnd;
-        }
+    const int32_t end = ShownEnd(r, index);
+    Point32 at = {top + line.ascent, LineLeft(r, line)};
+    for (int32_t start = line.start; start < end && at.h < r.frame.right;) {
+        const FontRun& run = RunAt(r, start);
+        const int32_t runEnd = std::min(TGetRunEnd(r, start), end);
+        Select(run.color);
+        at.h += DrawPiece(frame, at, r.flags, r.Bytes() + start, runEnd - start, run.font);
+        start = runEnd;
     }
 }
 
@@ -323,18 +314,15 @@ void THiliteRange(const TextRecord& r, int32_t from, bool fromAtStart, int32_t t
     };
     const size_t firstLine = LineOf(r, from, fromAtStart), lastLine = LineOf(r, to, toAtStart);
     const int32_t top = LineTop(r, firstLine), bottom = top + r.lines[firstLine].height;
+    const int32_t left = PlaceInLine(r, firstLine, from), right = PlaceInLine(r, lastLine, to);
     if (from == to) {
-        int32_t caret = std::min(PlaceInLine(r, firstLine, from, fromAtStart), r.content.right);
+        int32_t caret = std::min(left, r.content.right);
         if (caret <= r.content.left) caret = r.content.left + 1;
         return invert({top, caret - 2, bottom, caret});
     }
-    const auto invertLine = [&](size_t line, int32_t lineTop, bool withStart, bool withEnd) {
-        for (const TextSpan& span : SpansInLine(r, line, from, to, withStart, withEnd))
-            invert({lineTop, span.left, lineTop + r.lines[line].height, span.right});
-    };
-    if (firstLine == lastLine) return invertLine(firstLine, top, false, false);
+    if (firstLine == lastLine) return invert({top, left, bottom, right});
     const int32_t lastTop = LineTop(r, lastLine);
-    invertLine(firstLine, top, false, true);
+    invert({top, left, bottom, r.content.right});
     invert({bottom, r.content.left, lastTop, r.content.right});
-    invertLine(lastLine, lastTop, true, false);
+    invert({lastTop, r.content.left, lastTop + r.lines[lastLine].height, right});
 }

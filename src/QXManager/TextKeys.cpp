@@ -162,8 +162,7 @@ void MoveByLine(TextRecord& r, const Key& key, int32_t direction) {
     const bool atLineStart = r.Is(kAtLineStart);
     const size_t line = LineOf(r, from, atLineStart);
     // In the text, which may scroll to show the end of a short line.
-    const int32_t column =
-        r.caretColumn == kNoColumn ? PlaceInLine(r, line, from, atLineStart) - r.content.left : r.caretColumn;
+    const int32_t column = r.caretColumn == kNoColumn ? PlaceInLine(r, line, from) - r.content.left : r.caretColumn;
     if (direction < 0 ? !line : line + 1 >= r.lines.size()) {
         MoveTo(r, direction < 0 ? 0 : r.Length(), key.extend);
         r.Set(kAtLineStart, direction < 0);
@@ -171,12 +170,11 @@ void MoveByLine(TextRecord& r, const Key& key, int32_t direction) {
         return;
     }
     const size_t target = line + size_t(direction);
-    bool lineStart;
-    int32_t offset = OffsetInLine(r, target, r.content.left + column, &lineStart, nullptr);
+    int32_t offset = OffsetInLine(r, target, r.content.left + column, nullptr);
     // Behind the last byte of a line in digits is the start of the next.
     if (r.flags & kHexText && target + 1 < r.lines.size()) offset = std::min(offset, PrevChar(r, LineEnd(r, target)));
     MoveTo(r, offset, key.extend);
-    r.Set(kAtLineStart, lineStart);
+    r.Set(kAtLineStart, offset == r.lines[target].start);
     r.caretColumn = column;
 }
 

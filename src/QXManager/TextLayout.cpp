@@ -5,7 +5,6 @@
 #include <new>
 
 #include "QXManager/FontsPriv.h"
-#include "QXManager/SmoothFonts.h"
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
@@ -414,13 +413,39 @@ int32_t LineLeft(const TextRecord& r, const TextLine& line) {
     if (r.flags & kAlignCenter) return r.content.left + (Width(r.content) - line.centerWidth) / 2;
     return r.content.left;
 }
+int32_t ShownEnd(const TextRecord& r, size_t line) {
+    int32_t end = LineEnd(r, line);
+    if (!(r.flags & kHexText))
+        while (end > r.lines[line].start && IsLineEndAt(r, PrevChar(r, end))) end = PrevChar(r, end);
+    return end;
+}
+int32_t PlaceInLine(const TextRecord& r, size_t index, int32_t offset) {
+    return LineLeft(r, r.lines[index]) + TRangeWidth(r, r.lines[index].start, offset);
+}
+int32_t OffsetInLine(const TextRecord& r, size_t index, int32_t h, int32_t* character) {
+    const int32_t start = r.lines[index].start, end = ShownEnd(r, index), distance = h - LineLeft(r, r.lines[index]);
+    int32_t at = start, width = 0;
+    if (character) *character = std::max(PrevChar(r, end), start);
+    while (at < end) {
+        const int32_t next = NextChar(r, at);
+        const bool hex = r.flags & kHexText;  // whose bytes stand in pairs
+        const int32_t nextWidth = hex ? TRangeWidth(r, start, next) : width + TRangeWidth(r, at, next);
+        if (nextWidth > distance) {
+            if (character) *character = at;
+            return distance - width >= nextWidth - distance ? next : at;
+        }
+        at = next;
+        width = nextWidth;
+    }
+    return at;
+}
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart) {
     if (r.lines.empty()) {
         DbgMsg(kDWarnInternal) << "No line table";
         return {};
     }
     const size_t index = LineOf(r, offset, atLineStart);
-    return {LineTop(r, index) + r.lines[index].ascent, PlaceInLine(r, index, offset, atLineStart)};
+    return {LineTop(r, index) + r.lines[index].ascent, PlaceInLine(r, index, offset)};
 }
 
 Rect TextFrame::ToScreen(const Rect& r) const {
@@ -470,7 +495,9 @@ int32_t TPointToOffsetInternal(const TextRecord& r, Point screen, bool* atLineSt
     size_t index = 0;
     for (int32_t bottom = r.content.top + r.lines[0].height; p.v >= bottom && index + 1 < r.lines.size();)
         bottom += r.lines[++index].height;
-    return OffsetInLine(r, index, p.h, atLineStart, character);
+    const int32_t offset = OffsetInLine(r, index, p.h, character);
+    *atLineStart = offset == r.lines[index].start;
+    return offset;
 }
 int32_t TPointToOffset(TextRecord* text, Point p) {
     if (!GivenText(text)) return 0;

@@ -115,28 +115,10 @@ int32_t LineEnd(const TextRecord& r, size_t line);  // where the next begins
 int32_t LineTop(const TextRecord& r, size_t line);
 size_t LineOf(const TextRecord& r, int32_t offset, bool atLineStart);
 int32_t LineLeft(const TextRecord& r, const TextLine& line);
-// The parts of a line from the left to the right. All characters of one run the same way, and have one style where they
-// run from the right.
-struct LinePart {
-    int32_t start, end;
-    bool fromRight;
-    int32_t left, width;
-};
-struct LineParts {
-    std::vector<LinePart> parts;  // at least one
-    bool fromRight = false;       // the line's own direction
-};
-LineParts PartsOfLine(const TextRecord& r, size_t line);
-// beforeNext: at the character behind the offset, not at the one before it.
-int32_t PlaceInLine(const TextRecord& r, size_t line, int32_t offset, bool beforeNext);
-// character, which may be null: the one there, or the nearest to it.
-int32_t OffsetInLine(const TextRecord& r, size_t line, int32_t h, bool* beforeNext, int32_t* character);
-// Where characters between two offsets are seen, with what is free before the line's start and behind its end.
-struct TextSpan {
-    int32_t left, right;
-};
-std::vector<TextSpan> SpansInLine(const TextRecord& r, size_t line, int32_t from, int32_t to, bool withStart,
-                                  bool withEnd);
+int32_t ShownEnd(const TextRecord& r, size_t line);  // without what ends it
+int32_t PlaceInLine(const TextRecord& r, size_t line, int32_t offset);
+// The nearest boundary between characters. character, which may be null: the one there, or the nearest to it.
+int32_t OffsetInLine(const TextRecord& r, size_t line, int32_t h, int32_t* character);
 Point32 TOffsetToPoint(const TextRecord& r, int32_t offset, bool atLineStart);  // on the base line
 // The nearest boundary between characters. atLineStart, which may be null: of two lines that meet there, the lower one.
 // character: as above.
@@ -157,14 +139,6 @@ int32_t TWordStep(const TextRecord& r, int32_t offset, int32_t direction);
 
 void ForgetTrackedText(const TextRecord* text);  // it is being disposed of
 void ForgetDropCaret(const TextRecord* text);    // the same
-
-struct TextPlace {
-    Point caret;  // on the base line; both from the window's top left
-    Rect frame;   // of the text
-    int32_t font;
-    bool isPassword;
-};
-bool TGetCaretPlace(struct Wind_t** window, TextPlace* place);  // of the text that the user edits there
 
 // The selection on the screen.
 void TUpdateCaret(TextRecord& r, int32_t delayMs, bool draw);

@@ -297,22 +297,14 @@ struct ReadDate {
     }
 };
 
-// However many digits the format shows. But in "20201231" a code has no more than its own.
-bool HasYearInFull(std::string_view text, const Token* next) {
-    SkipBlanks(&text);
-    return (!next || next->kind == TimeFormat::kText) &&
-           std::min(text.find_first_not_of("0123456789"), text.size()) == 4;
-}
-
 bool ReadField(const Token& token, const Token* next, std::string_view* text, char decimalPoint, ReadDate* date) {
     const LocaleInfo& locale = GetLocaleInfo();
     for (const FieldRange& field : kFields) {
         if (field.code != token.code) continue;
         int64_t value;
-        const bool isYear = token.code == 'Y' || token.code == 'y', isInFull = isYear && HasYearInFull(*text, next);
-        if (!ReadDigits(text, isInFull ? 4 : field.digits, &value)) return false;
-        if (isYear)
-            date->Set(value < 100 ? 'y' : 'Y', value);
+        if (!ReadDigits(text, field.digits, &value)) return false;
+        if (token.code == 'Y' && value < 100)  // no time has such a year
+            date->Set('y', value);
         else if (token.code == 'I')  // of a clock with 24 hours; "0:30 PM" is written, too
             date->Set(value > 12 ? 'H' : 'I', std::min<int64_t>(value, 23));
         else
@@ -585,7 +577,10 @@ MgErr TextToAbsTime(std::string_view formatText, std::string_view* text, ATime12
             isCut |= !good && IsDigit(text->front());
             if (!good && i + 1 < tokens.size() && tokens[i + 1].code == 'S' && !HasSeconds(*text, decimalPoint)) i++;
         } else {
-            good = ReadField(token, i + 1 < tokens.size() ? &tokens[i + 1] : nullptr, text, decimalPoint, &date);
+            const Token* const next = i + 1 < tokens.size() ? &tokens[i + 1] : nullptr;
+            good = ReadField(token, next, text, decimalPoint, &date);
+            const bool isCutYear = token.code == 'y' && !text->empty() && IsDigit(text->front());
+            if (isCutYear && (!next || next->kind == TimeFormat::kText)) return kFailed;  // "1999" isn't 2019
             const std::string placeholder = good ? "" : Placeholder(token, decimalPoint);
             if (!placeholder.empty() && text->size() >= placeholder.size() &&
                 !strncasecmp(placeholder.data(), text->data(), placeholder.size())) {

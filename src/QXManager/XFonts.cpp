@@ -15,6 +15,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Strings.h"
 #include "windows/Display.h"
+#include "windows/Windows.h"
 #include "windows/X11.h"
 
 FontMode gFontMode = FontMode::kNone;
@@ -198,13 +199,6 @@ void DrawTurned(int x, int y, int width, int ascent, int descent, _XGC* gc, Text
 
 }  // namespace
 
-int32_t FontDotsPerInch(int32_t pixels, int32_t millimetres) {
-    constexpr int32_t kUnknown = 75, kUsual = 96, kLeast = 60, kMost = 120;
-    if (millimetres <= 0) return kUnknown;
-    const double dots = pixels * 25.4 / millimetres + 0.5;
-    return dots < kLeast || dots >= kMost + 1 ? kUsual : int32_t(dots);
-}
-
 // There may be none on this machine, or no file can be opened.
 static bool HasSmoothFonts() {
     if (!LoadSmoothFonts()) return false;
@@ -221,11 +215,9 @@ void ChooseFontMode() {
     CfgGetDefault(FourCC("Bool"), "UseXftFonts", &useXft);
     gUsePixelFontSize = pixelSizes != 0;
     if (!gDisplay) return;
-    if (!gUsePixelFontSize) {
-        const int screen = DefaultScreen(gDisplay);
-        gFontResolution = {FontDotsPerInch(DisplayWidth(gDisplay, screen), DisplayWidthMM(gDisplay, screen)),
-                           FontDotsPerInch(DisplayHeight(gDisplay, screen), DisplayHeightMM(gDisplay, screen))};
-    }
+    Point dots = {};
+    if (!gUsePixelFontSize) WGetScreenResolution(&dots);
+    if (dots.v > 0 && dots.h > 0) gFontResolution = {dots.h, dots.v};  // some displays don't tell their size
     if (!UsesFontSets()) return;
     gFontMode = FontMode::kFontSet;
     if (gVisualFormat.depth < 24 || gVisualFormat.redLow) return;
@@ -325,12 +317,12 @@ std::string TextForX(const FontEntry& entry, const uint8_t* text, int32_t length
             }
             AppendCharacter(shown, IsControl(c) ? ' ' : c);
         }
-        return IsLocaleUTF8() ? SeenText(std::move(shown)) : shown;
+        return shown;
     }
     shown.assign(reinterpret_cast<const char*>(text), size_t(length));
     for (char& c : shown)
         if (IsControl(uint8_t(c))) c = ' ';
-    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() ? SeenText(ReplaceBadUTF8(std::move(shown))) : shown;
+    return gFontMode == FontMode::kSmooth && IsLocaleUTF8() ? ReplaceBadUTF8(std::move(shown)) : shown;
 }
 
 int32_t XTextRunWidth(const FontEntry& entry, const std::string& text) {

@@ -155,20 +155,13 @@ private:
                Break(("overriding " + what + " prop has private/community ancestor on ").c_str(), detail);
     }
 
-    static bool MayDiffer(const LibraryItem& accessor) {
-        constexpr VIFlags7 kTakesOtherTypes = MakeVIFlags7(0x100);
-        const LinkObj* const method = accessor.member ? accessor.member->GetRefee() : nullptr;
-        const VirtualInstrument* const vi = method ? method->GetVI() : nullptr;
-        return vi && vi->flags7 & kTakesOtherTypes;
-    }
-
     // What is read is of the type that is written.
     bool HasOtherTypes(const LibraryItem& property) const {
         constexpr uint32_t kReadValue = 2, kWrittenValue = 10, kSameIds = 0x200,  // of references to objects
             kSameType = kCmpGeneric | kCmpTypedefAloneIsFine | kCmpNamesBelow | kSameIds;
         const LibraryItem *const read = Accessor(property, AccessorKind::kRead), *const write = Accessor(
                                                                                      property, AccessorKind::kWrite);
-        if (!read || !write || MayDiffer(*read) || MayDiffer(*write)) return false;
+        if (!read || !write) return false;
         const TDImpPtr readPane = UDClassLibrary::GetMethodPane(*read),
                        writePane = UDClassLibrary::GetMethodPane(*write);
         const TDImpPtr &a = GetEltTDR(readPane, kReadValue), &b = GetEltTDR(writePane, kWrittenValue);

@@ -18,7 +18,7 @@
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/BuiltinTypes.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/TextEncoding.h"
 
 bool operator<(const ClassVersion& a, const ClassVersion& b) {
     return std::tie(a.major, a.minor, a.fix, a.build) < std::tie(b.major, b.minor, b.fix, b.build);

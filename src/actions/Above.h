@@ -1,10 +1,10 @@
-// What shortcut menus ask of the floors above.
+// What operating a panel asks of dialogs, and of those who know texts in other languages. For the UI thread.
 #pragma once
-#include <cstdint>
+#include "heapobjs/Actions.h"
 
-class BaseMenu;
-class ObjectHeap;
-
-// A panel that others see or debug offers more, below one item. Null: it doesn't; else what belongs below the item.
-BaseMenu* RemoteMenuOf(ObjectHeap* panel, int32_t* item);
-bool RemoteItemChosen(ObjectHeap* panel, int32_t item);  // false: it is another one's
+// Before the action that a click calls for. True: the dialog that the panel runs as took the click.
+bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action);
+MgErr ShowVIPropertiesDialog(VirtualInstrument* vi);
+// Texts of the VI, out of a file that translators write. The log, which may be null, gets an entry. 42: some could not
+// be imported.
+MgErr ImportStringsIntoVI(VirtualInstrument* vi, Path strings, uint32_t tells, Path log);

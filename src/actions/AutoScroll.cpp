@@ -1,15 +1,14 @@
 #include "actions/AutoScroll.h"
 
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "heapobjs/Pane.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/CoordSystems.h"
+#include "panes/Pane.h"
 #include "qxrt/Time.h"
 
 int32_t AutoScrollStep(int32_t first, int32_t last, int32_t place) {
     constexpr int32_t kNear = 30, kVeryNear = 15, kSlow = 10, kFast = 20;
-    if (last - first < 2 * kNear) return 0;  // there would be no place to rest
     if (place < first + kNear) return place < first + kVeryNear ? -kFast : -kSlow;
     if (place > last - kNear) return place > last - kVeryNear ? kFast : kSlow;
     return 0;

@@ -1,7 +1,7 @@
 #include "actions/BusyCursor.h"
 
 #include "mgcore/DebugStream.h"
-#include "panel/Cursors.h"
+#include "panel/PanelCursors.h"
 
 static struct { int32_t depth, captured, pending = -1; } gSuppressed;
 

@@ -15,23 +15,24 @@
 #include <optional>
 
 #include "QXManager/Images.h"
+#include "actions/Above.h"
 #include "actions/AutoScroll.h"
-#include "actions/EventContexts.h"
 #include "actions/Requests.h"
 #include "actions/Tracking.h"
 #include "actions/TrackingPriv.h"
-#include "dialogs/Dialogs.h"
 #include "events/PanelEvents.h"
 #include "execsys/UIThreadCall.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
 #include "mgcore/StringUtils.h"
-#include "panel/Cursors.h"
-#include "panel/DoitPaths.h"
-#include "panel/KeptObjects.h"
+#include "panel/PanelCursors.h"
 #include "panel/PanelLocks.h"
-#include "panel/PanelState.h"
 #include "panel/VIWindows.h"
 #include "qxrt/DragData.h"
 #include "qxrt/Occurrences.h"
@@ -49,8 +50,6 @@ bool IsDragGesture(Point press, Point now, uint32_t pressedAtMs) {
     const int32_t h = now.h - press.h, v = now.v - press.v;
     return h * h + v * v > kNear * kNear || MilliSecs() - pressedAtMs > kLongMs;
 }
-
-DragRecord* gDragRecord;
 
 namespace {
 

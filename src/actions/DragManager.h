@@ -1,7 +1,7 @@
 // One drag at a time: data leave a control, follow the mouse, and another control takes them, or its program does.
 // Programs hear of each step. For the UI thread.
 #pragma once
-#include "actions/DragRecord.h"
+#include "heapobjs/DragRecord.h"
 #include "panel/DragData.h"
 #include "qxrt/Windows.h"
 

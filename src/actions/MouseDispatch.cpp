@@ -1,22 +1,23 @@
 #include "actions/MouseDispatch.h"
 
-#include "actions/EventContexts.h"
+#include "actions/Above.h"
 #include "actions/Requests.h"
-#include "actions/ShortcutMenus.h"
 #include "actions/Tracking.h"
-#include "dialogs/Dialogs.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/Selection.h"
 #include "mgcore/ConfigManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
-#include "panel/PanelState.h"
-#include "panel/Selection.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 
-bool SuppressesPopUps() {
+static bool SuppressesPopUps() {
     int32_t suppresses = 0;
     CfgGetDefault(FourCC("Bool"), "suppressPopups", &suppresses);
     return suppresses;

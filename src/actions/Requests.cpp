@@ -4,22 +4,22 @@
 //       BeginTransaction           or are part of this one while vi7SuppressTransactions is set
 //         vi7ObjOperation        when undo records nothing
 //           Doit
-//       AbortTransaction         when the action fails, or vi3AbortTransaction was set meanwhile
+//       AbortTransaction         when the action fails
 //
 // An action can do anything, also close the panel or remove the VI from memory.
 #include "actions/Requests.h"
 
 #include <string>
 
-#include "actions/EventContexts.h"
-#include "dialogs/Dialogs.h"
+#include "actions/Above.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/StringOutput.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelState.h"
-#include "panel/VIStringsImport.h"
 #include "undo/Transactions.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"
@@ -95,7 +95,7 @@ static uint32_t DoVIAction(VirtualInstrument* vi, uint32_t action, VIActionRecor
             return 0;
         case kImportStringsAction:
             record.err = ImportStringsIntoVI(vi, record.stringsFile, record.options, record.logFile);
-            return 0;  // also after an error: what has changed before it stays, and can be undone
+            return record.err ? uint32_t{kReplyFailed} : 0;
         case kVIPropertiesAction:
             record.err = ShowVIPropertiesDialog(vi);
             return 0;
@@ -105,7 +105,6 @@ static uint32_t DoVIAction(VirtualInstrument* vi, uint32_t action, VIActionRecor
     }
 }
 static uint32_t DoAction(const PanelRequest& request, VirtualInstrument* vi) {
-    if (vi) vi->flags3 &= ~vi3AbortTransaction;
     uint32_t reply = 0;
     if (!request.heap) {
         reply = DoVIAction(vi, request.action, *request.viRecord);
@@ -120,7 +119,7 @@ static uint32_t DoAction(const PanelRequest& request, VirtualInstrument* vi) {
 // The rest of an outermost request: the panel lives.
 static void EndRequest(const PanelRequest& request, const RequestedVI& vi, int32_t undoAction, uint32_t reply,
                        InTransaction& transaction, uint32_t* changed) {
-    if (reply & kReplyFailed || vi->flags3 & vi3AbortTransaction) {
+    if (reply & kReplyFailed) {
         if (!(reply & kReplyValueSent)) DbgMsg(kDPrintf) << "### DoTransaction is aborting last transaction ###";
         AbortTransaction(vi.Get());
         if (changed) *changed = 0;
@@ -183,11 +182,6 @@ uint32_t DoTransaction(const PanelRequest& given, uint32_t* changed) {
             if (vi && request.undo && changed) *changed = CurTransactionHasChanges(vi.Get());
         }
         if (vi) EndRequest(request, vi, undoAction, reply, transaction, changed);
-    }
-    if (vi && vi->flags7 & vi7PurgeUndo) {
-        vi->flags7 &= ~vi7PurgeUndo;
-        EndTransaction(vi.Get());
-        if (vi) PurgeUndo(vi.Get());
     }
     const bool isOfProgram = request.action == kPropertyAction || request.action == kMethodAction;
     if (vi && request.heap && reply & kReplyValueChanged && !isOfProgram) BeginFollowUpTransaction(request.heap);

@@ -10,5 +10,3 @@ enum AppTrailerFlags : uint32_t {
     kHasBuiltImage = 0x40,
 };
 MgErr ReadAppTrailer(const char* file, uint32_t* flags);  // 101: it has none
-// Whether the file of a built application ends before that, as a copy that wasn't finished does.
-bool IsAppCutShort(const char* file);

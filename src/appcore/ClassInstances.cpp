@@ -1,8 +1,8 @@
 #include "qxrt/ClassInstances.h"
 
+#include "data/WaveformObjects.h"
 #include "kelvast/AsyncSocket.h"
 #include "kelvast/UserSessionManager.h"
-#include "mdt/WaveformObjects.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "IO/Visa.h"
-#include "PythonSupport/Sessions.h"
+#include "PythonSupport/PythonSessions.h"
 #include "QXManager/ConfigUITypes.h"
 #include "QXManager/support.h"
 #include "UDClass/OMUDClassMgr.h"
@@ -17,6 +17,7 @@
 #include "archives/PseudoPaths.h"
 #include "archives/SpecialDirs.h"
 #include "context/ContextService.h"
+#include "controls/DataClipboard.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
 #include "debugger/LoadTraceLog.h"
@@ -51,7 +52,6 @@
 #include "network/connect.h"
 #include "network/svcloc_interface.h"
 #include "objmgr/ObjectManager.h"
-#include "panel/DataClipboard.h"
 #include "panel/UpdateQueue.h"
 #include "project/ProjectUtils.h"
 #include "protocols/PanelService.h"

@@ -25,7 +25,6 @@
 #include "context/ContextService.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/FileDialog.h"
-#include "editor/AppCommands.h"
 #include "editor/AppEvents.h"
 #include "editor/BuiltApplication.h"
 #include "editor/Documents.h"
@@ -45,6 +44,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
 #include "mgcore/TrackedMallocFree.h"
+#include "panelmenus/Above.h"
 #include "qxrt/Files.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
@@ -164,7 +164,6 @@ static MgErr TakeLaunchDocuments(std::vector<LaunchDocument>* documents) {
 // A built application has programs in its own file.
 static std::string gProgramFile;
 static uint32_t gTrailerFlags;
-static bool gIsCutShort;  // somebody has copied it, and not to its end
 static MgErr gOwnError;
 static uint32_t gOwnFile;  // while it is open as a resource file
 static std::shared_ptr<BIMGLoader> gOwnImage;
@@ -178,8 +177,6 @@ static void BindToOwnFile(const PathRef& file, uint64_t context) {
 static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     PathRef file(gProgramFile, PathRefFormatUnix());
     gOwnError = TryMgErr([&]() -> MgErr {
-        constexpr MgErr kErrDamaged = 74;
-        if (gIsCutShort) return kErrDamaged;
         const uint64_t context = GetMainContext()->GetNumber();
         BindToOwnFile(file, context);
         if (!(gTrailerFlags & kHasBuiltImage)) return OpenTopLevelVIs(file, context, 0);
@@ -339,9 +336,7 @@ int32_t QXRTMain(const char* program, int32_t count, char** words) {
     }
     gProgramFile = program ? FileOf(program) : "";
     SetProgramFile(gProgramFile.c_str());
-    const MgErr hasNone = ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // as most programs
-    gIsCutShort = hasNone && IsAppCutShort(gProgramFile.c_str());
-    if (gIsCutShort) gTrailerFlags = kHasPrograms;
+    ReadAppTrailer(gProgramFile.c_str(), &gTrailerFlags);  // of most programs there is none
     const std::string name = own.empty() ? "qxrt" : NameOf(own[0]);
     SetApplication(name.empty() ? "qxrt" : name.c_str(), program && !own.empty(), gTrailerFlags & kHasPrograms);
     own.push_back(nullptr);

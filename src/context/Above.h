@@ -12,7 +12,6 @@ void ForgetApplication(uint64_t context);          // its references, when it ha
 void CloseServerOf(uint64_t context);              // nobody elsewhere reaches it any more
 bool ClosesAfterLoad(uint64_t context);            // VIs are just being loaded: it is closed, unless used, afterwards
 void StartDebugServerIfEnabled(uint64_t context);  // for debuggers on other machines, a little later
-void FinishPanelLogs();                            // records that still wait for their disk are written, or lost
 void WatchTagsOf(QXContext& context);              // who provides names for it lets go of it when it goes
 uint32_t CountApplicationRefs(uint64_t context);   // that programs hold
 

@@ -46,7 +46,6 @@ void CloseAllVIs() {
 
 void ShutdownContexts() {
     CloseAllVIs();
-    FinishPanelLogs();
     const std::vector<QXContext*> others = QXContext::All();
     for (QXContext* const context : others) {
         if (std::find(std::begin(gWellKnown), std::end(gWellKnown), context->GetNumber()) != std::end(gWellKnown))

@@ -19,7 +19,6 @@
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
-#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 
 namespace {

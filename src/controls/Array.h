@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "heapobjs/DDO.h"
-#include "panel/BarTracking.h"
+#include "panes/BarTracking.h"
 
 struct ArrayView;
 

@@ -4,13 +4,13 @@
 #include <vector>
 
 #include "QXManager/Rectangles.h"
-#include "actions/EventContexts.h"
-#include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
-#include "editor/osupport.h"
-#include "panel/DoitPaths.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
 #include "panel/ObjectData.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"

@@ -3,28 +3,26 @@
 #include <algorithm>
 #include <utility>
 
-#include "actions/EventContexts.h"
-#include "controls/ObjectState.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/SystemControls.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/ConfigManager.h"
-#include "panel/DoitPaths.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelImages.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/SystemLook.h"
-#include "panel/TrackedObject.h"
-#include "panel/loaddata.h"
-#include "qxrt/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
-#include "windows/Windows.h"
 
 static HeapClassRegistration<StdBool> gClass(kBooleanClass, "Boolean", kDDOClass, "DDO ");
 
@@ -89,22 +87,9 @@ uint32_t StdBool::SetValue(bool newValue) {
     return kReplyValueChanged | Redisplay();
 }
 
-// A latched one is down until its program has read it. Who hammers on "Stop" meanwhile, or finds it pressed by somebody
-// else (at the machine, or a viewer), doesn't take that back. Who has pressed it himself does so by a later press.
-bool StdBool::IsDown(const void* value) const {
-    constexpr int32_t kDefault = 1;
-    const bool isLatched = objFlags & kLatches && owner;
-    const void* const byDefault = isLatched ? owner->DataPtr(const_cast<StdBool*>(this), kDefault) : nullptr;
-    return value && byDefault && ValueAt(value) != ValueAt(byDefault);
-}
-bool StdBool::StaysDown() {
-    const uint32_t now = MilliSecs(), pause = now - std::exchange(m_pressedMs, now);
-    const bool isOthers = !std::exchange(m_isPressedHere, true) && !FindOwningArray(this);  // whose elements share this
-    return IsDown(owner->DataPtr(this, 0)) && (isOthers || pause <= kDoubleClickTime);
-}
 uint32_t StdBool::Toggle() {
     const void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
-    return value ? SetValue(ValueAt(value) == StaysDown()) : uint32_t{kReplyFailed};
+    return value ? SetValue(!ValueAt(value)) : uint32_t{kReplyFailed};
 }
 
 static bool IsOverButton(StdBool* object, Point where) {  // its text may lie beside it, and counts too
@@ -165,7 +150,6 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
     constexpr uint32_t kOnlyEndsEdit = 0x100;  // see CommitHeapKeyFocus: nobody has pressed Enter
     const uint16_t key = record.event.input.virtualKey;
     if (key == vkEnter && record.event.input.modifiers & kOnlyEndsEdit) return 0;
-    if (record.event.what == weKeyRepeat) return 0;  // a key that is held presses once
     if (key == vkEnter || key == vkReturn) return EnterToggles(this) ? Toggle() : 0;
     if (key != vkAscii) return 0;
     switch (record.event.input.character) {

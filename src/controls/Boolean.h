@@ -33,8 +33,6 @@ public:
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
 private:
-    bool IsDown(const void* value) const;
-    bool StaysDown();  // although it is pressed again
     uint32_t Toggle();
     uint32_t SetValue(bool value);
     uint32_t Press(int32_t event, Point where, int32_t partID);
@@ -56,9 +54,6 @@ private:
     uint32_t LockTextProperty(PropCall& call);
     uint32_t SeveralTextsProperty(PropCall& call);
     uint32_t TextsHaveChanged(MultiLabel* text, PropCall& call);
-
-    bool m_isPressedHere = false;  // a latched one, and not read since
-    uint32_t m_pressedMs = 0;
 };
 
 // A text that lies in the middle of its button, and sizes it; null when it lies elsewhere.

@@ -2,22 +2,21 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
-#include "actions/EventContexts.h"
 #include "controls/Boolean.h"
-#include "controls/ObjectState.h"
 #include "dialogs/Dialogs.h"
-#include "editor/osupport.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/Blinking.h"
-#include "panel/KeyFocus.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
+#include "heapobjs/SystemControls.h"
 #include "panel/KeyMap.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/PartProperties.h"
-#include "panel/SystemLook.h"
 #include "windows/Input.h"
 
 // A file can put any part there: only these take the number of a face.
@@ -81,7 +80,6 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
         DbgMsg(kDWarn) << "StdBool::DisplayVal: no execute data";
         return kReplyFailed;
     }
-    if (!IsDown(value)) m_isPressedHere = false;
     const int16_t look = Look(value);
     if ((old && Look(old) == look) || !ObjIsShown(this)) return 0;
     if (gPanelState.displayToGreyed || ObjOrOwnerIsGreyed(this, true)) {
@@ -98,13 +96,8 @@ uint32_t StdBool::DisplayVal(const void* old, const void* value, int32_t form) {
 // Rings.
 
 bool StdBool::IsDefaultButton() const {
-    const KeyMap keys(heap);
-    if (keys.lookupTarget({vkReturn}) != this || !HeapIsRunTimeOperable(heap) || ObjOrOwnerIsGreyed(this, true) ||
-        BooleanSystemLook(this) != kSystemButton)
-        return false;
-    WEvent key = {};
-    key.input.virtualKey = vkReturn;
-    return FocusOf(heap) == this || keys.targetForEvent(key) == this;
+    return KeyMap(heap).lookupTarget({vkReturn}) == this && HeapIsRunTimeOperable(heap) &&
+           !ObjOrOwnerIsGreyed(this, true) && BooleanSystemLook(this) == kSystemButton;
 }
 static constexpr int16_t kRingWidth = 2;  // of the default button; others have half of it
 

@@ -5,19 +5,19 @@
 #include <vector>
 
 #include "controls/Boolean.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "heapobjs/SystemControls.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/Strings.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
-#include "panel/PartProperties.h"
-#include "panel/SystemLook.h"
-#include "panel/TrackedObject.h"
-#include "server/ObjectProperties.h"
 #include "tdcore/TDArray.h"
 
 static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed

@@ -6,30 +6,29 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
+#include "controls/ColorMenu.h"
+#include "controls/DataRanges.h"
 #include "controls/NumberEditing.h"
-#include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
-#include "editor/AppMenus.h"
-#include "editor/ColorMenu.h"
-#include "editor/osupport.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
-#include "panel/CoordSystems.h"
-#include "panel/DataRanges.h"
-#include "panel/DoitPaths.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/KeyFocus.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/PartProperties.h"
-#include "server/ObjectProperties.h"
+#include "panelmenus/AppMenus.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -150,14 +149,7 @@ uint32_t StdColor::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself;
     if (action == kPopUpClickAction && isForItself)
         return PartIsOperable(this) && !ObjIsDisabled(this, true) ? Choose() : 0;
-    const bool isKey = action == kEventAction && (record.event.what == weKey || record.event.what == weKeyRepeat);
-    const InputEvent& key = record.event.input;
-    const bool opens =
-        isKey && (key.virtualKey == vkFocusInto || (key.virtualKey == vkAscii && key.character == ' '));  // as a ring's
-    const ObjWatcher self(this);
-    const uint32_t reply = StdNumeric::Doit(at, action, record);
-    const bool isReady = self && !(reply & kReplyFailed) && isForItself && FocusOf(heap) == this;
-    return opens && isReady && PartIsOperable(this) ? reply | Choose() : reply;
+    return StdNumeric::Doit(at, action, record);
 }
 
 static constexpr PropRow kRampRows[] = {{0x633EC04, 0x633EC04, kPropNumericTextRef, kPropRefFlags},

@@ -1,8 +1,8 @@
-#include "controls/Containers.h"
 
 #include "controls/Array.h"
 #include "controls/Refnum.h"
 #include "controls/TabControl.h"
+#include "heapobjs/Above.h"
 
 BasicObject* ContentOfContainer(const BasicObject* object) {
     if (ObjClassId(object) == kRefNumClass) return static_cast<const StdRefNum*>(object)->TypeDisplay();

@@ -5,19 +5,22 @@
 #include "IO/TagService.h"
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecord.h"
-#include "actions/EventContexts.h"
-#include "actions/ShortcutMenus.h"
 #include "controls/IOName.h"
 #include "controls/NameDialogs.h"
-#include "controls/ObjectState.h"
 #include "controls/Refnum.h"
 #include "controls/TextBoxes.h"
-#include "editor/AppMenus.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectState.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/Endianizer.h"
 #include "mgcore/MemoryManager.h"
@@ -25,12 +28,9 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/SessionKinds.h"
-#include "panel/DoitPaths.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelDrawing.h"
-#include "panel/loaddata.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "qxrt/ObjectReferences.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -175,7 +175,7 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
         mode = NameProvider::kSearchAgain;
     else if (refreshFilter & kAttributesChanged)
         mode = NameProvider::kAttributesAreNew;
-    else if (onlyWhenNeeded && AreTagNamesRecent(query))
+    else if (onlyWhenNeeded && FindTagNames(query))
         return kNothingAsked;
     const ObjWatcher self(this);
     const MgErr reply = RequestTagNames(query, mode);
@@ -342,13 +342,12 @@ uint32_t StdTag::DoCommand(int32_t command) {
         return 0;
     }
     if (command == kBrowse) {
-        if (BrowseNamesByVI(ControlRefnum(this), tagType, Query().tagClass) != kErrNotFound || !self) return 0;
-        const std::string chosen = BrowseNames(GetNameItems(), text);
-        return !self || chosen.empty() ? 0 : TakeName(chosen);
+        BrowseNames(ControlRefnum(this), tagType, Query().tagClass);
+        return 0;
     }
     if (command == kFilter) {
         if (tagType == kTagVISA)
-            FilterNamesByVI(ControlRefnum(this));
+            FilterNames(ControlRefnum(this));
         else
             DbgMsg(kDWarnInternal) << "miFilteringDotDotDot on unsupported tag type!!!";
         return 0;

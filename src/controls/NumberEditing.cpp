@@ -6,33 +6,34 @@
 
 #include "QXManager/Images.h"
 #include "QXManager/TextRecord.h"
-#include "actions/EventContexts.h"
+#include "controls/DataRanges.h"
+#include "controls/DisplayFields.h"
+#include "controls/IncDec.h"
 #include "controls/Numeric.h"
-#include "controls/ObjectState.h"
 #include "controls/Ring.h"
 #include "controls/TextBoxes.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DisplayText.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/NumericChars.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/OwnerReplies.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/DataRanges.h"
-#include "panel/DisplayFields.h"
-#include "panel/DisplayText.h"
-#include "panel/DoitPaths.h"
-#include "panel/IncDec.h"
+#include "heapobjs/SystemControls.h"
+#include "heapobjs/TrackedObject.h"
 #include "panel/KeyFocus.h"
-#include "panel/NumericChars.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/Replies.h"
-#include "panel/SystemLook.h"
-#include "panel/TrackedObject.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -167,9 +168,6 @@ static void ShowArrow(BasicObject* arrow, bool isPressed) {
     const int16_t face = isPressed;
     if (ObjIsKindOf(arrow, kCosmeticClass)) DisplayObjNow(arrow, nullptr, &face, 0);
 }
-static bool IsOffArrow(BasicObject* arrow, Point where) {
-    return ObjIsKindOf(arrow, kCosmeticClass) && !DPtInRect(PackPoint(where), &static_cast<Part*>(arrow)->bounds);
-}
 static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
     StepRecord& step = record.step;
     if (record.event.what == weAbortTrack || record.event.what == weMouseUp) {
@@ -186,8 +184,6 @@ static uint32_t HoldArrow(DDO* control, ActionRecord& record, uint32_t reply) {
     if (isFirst) {
         NoteSelection(control, step);
         ShowArrow(GetTrackedObj(), true);
-    } else if (IsOffArrow(GetTrackedObj(), record.where)) {  // goes on once the mouse is back
-        return reply | kReplyTrackOn;
     }
     const ObjWatcher lives(control);
     const uint32_t stepped = StepNow(control, record);

@@ -25,9 +25,8 @@ uint32_t NumberMouse(DDO* control, DoitStep at, ActionRecord& record, uint32_t a
 uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& record, uint32_t reply);
 
 bool NumberTakesKey(std::string_view format, const TDImpPtr& type, const ActionRecord& record);  // as a part of it
-uint32_t CommitNumberText(DDO* control);   // takes over what its text says, if that is a number
-uint32_t ShowNewNumber(DDO* control);      // that stands in its value already: it is brought into its range, and shown
-uint32_t ShowEnteredNumber(DDO* control);  // the same, also by a text that a program has left empty
+uint32_t CommitNumberText(DDO* control);  // takes over what its text says, if that is a number
+uint32_t ShowNewNumber(DDO* control);     // that stands in its value already: it is brought into its range, and shown
 
 constexpr bool IsStepArrow(int32_t partID) {
     return partID >= 2 && partID <= 7;

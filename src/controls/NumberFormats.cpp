@@ -6,13 +6,13 @@
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeFormat.h"
 #include "controls/Numeric.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
-#include "panel/PanelState.h"
 #include "tdutils/TDNumericText.h"
 
 static constexpr std::string_view kLetters = "feeboxtTp";

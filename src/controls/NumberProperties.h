@@ -1,7 +1,7 @@
 // Properties that numbers, time stamps and their texts have in common. For the UI thread.
 #pragma once
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
-#include "panel/PartProperties.h"
 
 class DDO;
 class NumericLabel;

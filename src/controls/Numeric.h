@@ -1,5 +1,5 @@
 // A number: its value as text, arrows that step it, and perhaps its unit, its radix and a lamp for overflow. It may
-// have a range: see panel/DataRanges.h. Rings, slides and the controls for colours derive from it.
+// have a range: see controls/DataRanges.h. Rings, slides and the controls for colours derive from it.
 #pragma once
 #include "heapobjs/DDO.h"
 #include "tdcore/QXDataPtr.h"

@@ -6,35 +6,36 @@
 #include "QXManager/Pens.h"
 #include "QXManager/TextFitting.h"
 #include "QXManager/TextRecord.h"
-#include "actions/DragRecord.h"
-#include "actions/EventContexts.h"
-#include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/DragRecord.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/OwnerReplies.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/SystemControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
-#include "panel/Blinking.h"
-#include "panel/CoordSystems.h"
-#include "panel/DoitPaths.h"
 #include "panel/DragData.h"
-#include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/Replies.h"
-#include "panel/SystemLook.h"
-#include "panel/loaddata.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/TDTable.h"
@@ -329,10 +330,6 @@ uint32_t StdPath::CommitPathText(uint32_t reply) {
 uint32_t StdPath::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
     const ObjWatcher self(this);
-    if (BrowsesByKey(this, at, action, record)) {
-        const uint32_t chosen = DoBrowseButton() & ~uint32_t{kReplyFailed};  // without a choice, what was typed stays
-        return self ? chosen | TakeFocusAfterDialog(this, at, record) : chosen;
-    }
     if (isForItself && action == kEventAction && IsReturnKey(record.event)) record.event.input.virtualKey = vkEnter;
     uint32_t reply = DDO::Doit(at, action, record);
     if (!self || reply & kReplyFailed) return reply;

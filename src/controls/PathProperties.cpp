@@ -4,17 +4,17 @@
 #include <string>
 
 #include "QXManager/TextRecord.h"
-#include "controls/ObjectState.h"
 #include "controls/PathControl.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/FileModes.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
-#include "panel/CoordSystems.h"
-#include "panel/PartProperties.h"
-#include "server/ObjectProperties.h"
 
 static constexpr PropRow kRows[] = {
     {0x6336800, 0x6336804, kPropAnyType, kPropLookFlags},

@@ -5,28 +5,28 @@
 
 #include "QXManager/ImagePort.h"
 #include "QXManager/Images.h"
-#include "actions/EventContexts.h"
-#include "actions/ShortcutMenus.h"
-#include "controls/ObjectState.h"
+#include "controls/ObjectImages.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/ExportImageDialog.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/CoordSystems.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/ObjectImages.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/PartProperties.h"
-#include "panel/Replies.h"
 #include "panel/UpdateQueue.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDDataType.h"
@@ -152,7 +152,7 @@ void StdPicture::DrawIntoCopy(const void* value, Part& content) {
     if (isNew && !ICreatePixmap(HeapGetWindow(heap), &content.bounds, 0, &pixmap, 0)) IReleaseLost(&pixmap);
     if (!pixmap) return;
     const ImagePort port(pixmap);
-    if (isNew || objFlags & kErases) DrawBackground(content);
+    if (isNew || objFlags & kPictureErases) DrawBackground(content);
     Play(value, content);
 }
 
@@ -160,7 +160,8 @@ void StdPicture::Draw(void* data, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
     const void* const value = data ? data : ShownValueOf(this);
     const int32_t state = CheckDrawState(heap, mode);
-    const bool isExact = gPanelState.imagingMode && objFlags & kErases;  // images and printers get lines, not pixels
+    const bool isExact =
+        gPanelState.imagingMode && objFlags & kPictureErases;  // images and printers get lines, not pixels
     Part* const content = FindPart(this, kContentPart);
     const bool usesCopy = content && KeepsCopy(*content) && !isExact;
     IReleaseLost(&pixmap);
@@ -197,7 +198,7 @@ uint32_t StdPicture::DisplayVal(const void* old, const void* value, int32_t) {
     const auto isSame = [](const LStr* a, const LStr* b) { return a == b || (a && b && !LStrCmp(a, b)); };
     if (old && !gPanelState.displayUnchanged && isSame(text(old), text(value))) return 0;
     const Rect total = totalBounds;
-    const bool isShown = ObjIsShown(this), adds = !(objFlags & kErases);
+    const bool isShown = ObjIsShown(this), adds = !(objFlags & kPictureErases);
     if (!isShown) objFlags |= kDisplayPending;
     if ((isShown || adds) && KeepsCopy(*content)) DrawIntoCopy(value, *content);
     if (!isShown) return 0;
@@ -304,7 +305,7 @@ uint32_t StdPicture::ShowScrollBar(bool vertical, bool show) {
 
 uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     enum Mode : int32_t { kNever, kNow, kAlways };
-    if (call.IsRead()) return call.Give(objFlags & kErases ? kAlways : kNever);
+    if (call.IsRead()) return call.Give(objFlags & kPictureErases ? kAlways : kNever);
     const int32_t mode = call.TakeInt32();
     if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
     if (mode == kNow) {
@@ -318,8 +319,8 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
         return Redraw();
     }
     const bool erases = mode == kAlways;
-    if (erases == bool(objFlags & kErases)) return 0;
-    objFlags ^= kErases;
+    if (erases == bool(objFlags & kPictureErases)) return 0;
+    objFlags ^= kPictureErases;
     return Redraw();
 }
 

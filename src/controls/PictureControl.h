@@ -5,18 +5,15 @@
 // by sending only what is new.
 #pragma once
 #include "heapobjs/DDO.h"
-#include "panel/BarTracking.h"
-#include "panel/PartProperties.h"
-
-constexpr int32_t kPictureClass = 95;
+#include "heapobjs/PartProperties.h"
+#include "panes/BarTracking.h"
 
 class StdPicture final : public DDO {
 public:
-    static constexpr uint32_t kErases = 0x20000;  // of its flags
-    int32_t pixmap;                               // the image of what it shows; owned; 0: none
-    Rect totalBounds;                             // of all that the value draws, in its coordinates as the next
-    Rect srcRect;                                 // what of it the content area shows
-    float zoom;                                   // 0: none, as 1
+    int32_t pixmap;    // the image of what it shows; owned; 0: none
+    Rect totalBounds;  // of all that the value draws, in its coordinates as the next
+    Rect srcRect;      // what of it the content area shows
+    float zoom;        // 0: none, as 1
 
     const HeapObjSaveTable& SaveTable() const override;
     MgErr EndLoadData(HeapLoad& load) override;

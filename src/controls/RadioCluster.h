@@ -1,7 +1,7 @@
 // Clusters of buttons of which one is pressed. The value is the number of that one; what a button reads as its own is
 // made of it.
 #pragma once
-#include "controls/Cluster.h"
+#include "heapobjs/Cluster.h"
 
 class RadioCluster final : public StdCluster {
 public:

@@ -51,7 +51,7 @@ public:
     int32_t RingValueIndex(const void* value) const;  // kOtherValue for none
     bool MayBeTyped(const void* value) const;         // it is an item's, or the ring takes others, too
     uint32_t RingSelectItem(int32_t item);            // as the user does; what has changed
-    uint32_t StepItem(ActionRecord& record);          // see panel/IncDec.h
+    uint32_t StepItem(ActionRecord& record);          // see controls/IncDec.h
 
     // New items. Without values each has its place.
     MgErr SetRingItems(CPStrHandle texts, UHandle values);

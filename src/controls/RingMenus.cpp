@@ -6,9 +6,10 @@
 
 #include "QXManager/TextRecord.h"
 #include "controls/Ring.h"
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "glyphs/Glyphs.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
@@ -17,7 +18,6 @@
 #include "menus/SlideListMenu.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/CoordSystems.h"
 
 // What breaks lines becomes a space. start: of the name.
 static std::string OnOneLine(const uint8_t* text, int32_t length, std::string start = {}) {

@@ -40,7 +40,7 @@ public:
     int32_t ThumbCount() const;
     QXDataPtr ThumbValue(const void* data, int32_t thumb) const;  // within its value; no data without one
     StdRing* ItemRing() const;                                    // whose items stand along the scale; null: numbers do
-    uint32_t StepItem(ActionRecord& record);  // of the active thumb to the next one; see panel/IncDec.h
+    uint32_t StepItem(ActionRecord& record);  // of the active thumb to the next one; see controls/IncDec.h
     // Thumbs and fills go to where the value is. draw: the panel shows them there.
     bool MoveThumbs(const void* data, bool draw);
 

@@ -5,11 +5,11 @@
 
 #include "controls/NumberEditing.h"
 #include "controls/Slide.h"
-#include "editor/osupport.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleArcs.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/PanelState.h"
 
 // A thermometer: a bulb as its lower end, with the scale from there to just below its top.
 uint32_t StdSlide::Size(const Rect* r, int32_t changedPart) {

@@ -4,15 +4,15 @@
 #include "controls/NumberEditing.h"
 #include "controls/Ring.h"
 #include "controls/Slide.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleSettings.h"
 #include "heapobjs/Cosmetic.h"
-#include "panel/ObjectRefArrays.h"
-#include "panel/PartProperties.h"
-#include "panel/SystemLook.h"
-#include "server/ObjectProperties.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectRefArrays.h"
+#include "heapobjs/PartProperties.h"
+#include "heapobjs/SystemControls.h"
 
 namespace {
 

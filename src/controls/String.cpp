@@ -5,27 +5,28 @@
 
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
-#include "actions/EventContexts.h"
-#include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/OwnerReplies.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/SystemControls.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/Formatter.h"
-#include "panel/Blinking.h"
-#include "panel/DoitPaths.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/Replies.h"
-#include "panel/SystemLook.h"
-#include "panel/TrackedObject.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDStringBaseImp.h"
@@ -259,9 +260,9 @@ uint32_t StdString::DoitWithList(DoitStep at, uint32_t action, ActionRecord& rec
     if (isForItself && PartIsOperable(this)) {
         if (action == kWheelAction) return record.scroll.vertical ? Step(-record.scroll.vertical) : 0;
         if (isKey && (key == vkUp || key == vkDown)) return kReplyTrackOn | Step(key == vkUp ? -1 : 1);
-        const bool isTyped = TextPart() && !(TextPart()->objFlags & kNoTextEdit);
-        const bool opens = key == vkFocusInto || (!isTyped && key == vkAscii && record.event.input.character == ' ');
-        if (isKey && opens && TextPart()) return kReplyTrackOn | OpenMenu(kItemsMenu, record.where);
+        const bool opens = key == vkFocusInto || (key == vkAscii && record.event.input.character == ' ');
+        if (isKey && opens && TextPart() && TextPart()->objFlags & kNoTextEdit)  // nobody types there
+            return kReplyTrackOn | OpenMenu(kItemsMenu, record.where);
     }
     return StdString::Doit(at, action, record);
 }

@@ -1,10 +1,10 @@
 // Controls whose own class isn't here: variants of another system, those that a library brought along, and what stands
 // for a control that was missing. They show the parts that they have.
 #include "QXManager/Colors.h"
-#include "controls/ObjectState.h"
 #include "heapobjs/DDO.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelState.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
 #include "panel/VIDescription.h"
 #include "qxrt/Images.h"
 

@@ -3,27 +3,27 @@
 #include <algorithm>
 #include <utility>
 
-#include "controls/Containers.h"
 #include "controls/NumberEditing.h"
-#include "controls/ObjectState.h"
 #include "controls/TabFocus.h"
-#include "editor/osupport.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Traversal.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/Blinking.h"
-#include "panel/CoordSystems.h"
-#include "panel/DoitPaths.h"
-#include "panel/HeapObjSaveTable.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/Replies.h"
-#include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDAttributes.h"
@@ -196,6 +196,22 @@ uint32_t TabControl::SelectPage(int32_t page) {
     return kReplyValueChanged | kReplyRedrawn;
 }
 
+int32_t PagesOfTabControl(const BasicObject* tabControl) {
+    return static_cast<const TabControl*>(tabControl)->PageCount();
+}
+int32_t ObjectsOnPage(const BasicObject* tabControl, int32_t page) {
+    const Page* const its = static_cast<const TabControl*>(tabControl)->PageAt(page);
+    return its && its->zPlaneList ? its->zPlaneList->count : 0;
+}
+BasicObject* ObjectOnPage(const BasicObject* tabControl, int32_t page, int32_t index) {
+    const Page* const its = static_cast<const TabControl*>(tabControl)->PageAt(page);
+    return its ? its->ObjectAt(index) : nullptr;
+}
+BasicObject* PageOfTabAt(BasicObject* object, Point inWindow) {
+    if (!ObjIsKindOf(object, kTabArrayClass) || !ObjIsKindOf(object->owner, kTabControlClass)) return nullptr;
+    GlobalPointToOwningPane(object, &inWindow);
+    return static_cast<TabControl*>(object->owner)->PageAt(static_cast<TabArray*>(object)->TabAt(inWindow));
+}
 bool IsCurrentPage(const BasicObject* page) {
     const TabControl* const tabs = ObjIsKindOf(page, kPageClass) ? static_cast<const Page*>(page)->Tabs() : nullptr;
     return !tabs || tabs->PageAt(tabs->CurrentPage()) == page;

@@ -165,5 +165,3 @@ private:
     uint32_t DoitOfPart(DoitStep at, uint32_t action, ActionRecord& record);
     uint32_t FitToPages();
 };
-
-void ShowPagesOfValues(ObjectHeap* panel);  // which opens

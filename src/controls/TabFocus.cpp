@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <vector>
 
-#include "controls/Cluster.h"
 #include "controls/TabControl.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelQueries.h"
 #include "windows/Input.h"
 
 static bool IsOnPage(const BasicObject* object, const Page* page) {  // not in something else there

@@ -3,13 +3,13 @@
 #include "heapobjs/Actions.h"
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/Traversal.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
 
 static HeapClassRegistration<Page> gClass(kPageClass, "Page", kBasicObjectClass, "GNRC");
 

@@ -4,25 +4,25 @@
 #include <string>
 #include <vector>
 
-#include "actions/EventContexts.h"
-#include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/Blinking.h"
+#include "heapobjs/TrackedObject.h"
 #include "panel/ControlProperties.h"
-#include "panel/DoitPaths.h"
 #include "panel/KeyMap.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/PartProperties.h"
-#include "panel/TrackedObject.h"
-#include "server/ObjectProperties.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -139,7 +139,7 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     if (!isForItself || !mayChange) return reply;
     if (action == kTrackAction) return (reply & ~uint32_t{kReplyTrackOn}) | Press(record.event.what, record.where);
     if (action == kToggleAction) return reply | Advance();
-    const bool isKey = record.event.what == weKey;  // one that is held presses once
+    const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
     const bool isSpace = record.event.input.virtualKey == vkAscii && record.event.input.character == ' ';
     return action == kEventAction && isKey && isSpace && !(reply & kReplyNotTaken) ? reply | Advance() : reply;
 }

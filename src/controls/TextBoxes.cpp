@@ -1,20 +1,17 @@
 #include "controls/TextBoxes.h"
 
 #include <algorithm>
-#include <climits>
 #include <string>
 
 #include "QXManager/ScrollBars.h"
 #include "QXManager/TextRecord.h"
-#include "editor/osupport.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/CoordSystems.h"
-#include "panel/DoitPaths.h"
-#include "panel/KeyFocus.h"
 #include "windows/Input.h"
 
 Label* TextOfBox(const DDO* control) {
@@ -34,19 +31,6 @@ void* BrowseButtonValue(const BasicObject* button) {
     value = 0;
     const TDImpPtr type = ObjGetTDR(button);
     return !type || type.DataSize() <= sizeof value ? &value : nullptr;
-}
-bool BrowsesByKey(const DDO* control, DoitStep at, uint32_t action, const ActionRecord& record) {
-    const bool isForItself = at && at->part == kObjectItself && at->kind == FourCC("DDO ");
-    if (!isForItself || action != kEventAction || !IsKey(record.event)) return false;
-    const Part* const button = FindPart(control, kBrowsePart);
-    return record.event.input.virtualKey == vkFocusInto && button && !button->IsHidden() && PartIsOperable(control);
-}
-uint32_t TakeFocusAfterDialog(DDO* control, DoitStep at, ActionRecord& record) {
-    if (FocusOf(control->heap)) return 0;
-    record.event.input.virtualKey = vkAttrFocus;
-    record.text.start = 0;
-    record.text.end = INT_MAX;
-    return control->Doit(at, kEventAction, record);
 }
 
 void PutTextEventTarget(DDO* control, DoitStep at, ActionRecord& record) {

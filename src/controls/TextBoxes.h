@@ -16,8 +16,6 @@ const void* ShownValueOf(const DDO* control);  // what its owner has for it; nul
 // The button beside it that opens a dialog is a Boolean with a value of its own, which is false again for each click.
 bool IsBrowseButton(const BasicObject* part);
 void* BrowseButtonValue(const BasicObject* button);  // null where a damaged panel has something else
-bool BrowsesByKey(const DDO* control, DoitStep at, uint32_t action, const ActionRecord& record);  // as the button does
-uint32_t TakeFocusAfterDialog(DDO* control, DoitStep at, ActionRecord& record);
 
 // Shows a menu of a list of the engine's texts at the control; the number of the one that was chosen, or 0. The control
 // may have gone by then. disabled: a bit for each that cannot be chosen, from 0x2 on.

@@ -5,24 +5,25 @@
 #include "QXManager/Images.h"
 #include "QXManager/TimeManager.h"
 #include "controls/NumberEditing.h"
-#include "controls/ObjectState.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/TimeDialog.h"
-#include "editor/osupport.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/Blinking.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/TrackedObject.h"
-#include "panel/TypedValues.h"
-#include "panel/loaddata.h"
+#include "heapobjs/TrackedObject.h"
+#include "heapobjs/TypedValues.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -155,10 +156,6 @@ uint32_t StdAbsTime::Browse() {
 }
 uint32_t StdAbsTime::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     const ObjWatcher lives(this);
-    if (BrowsesByKey(this, at, action, record)) {
-        const uint32_t chosen = Browse();
-        return lives ? chosen | TakeFocusAfterDialog(this, at, record) : chosen;
-    }
     const uint32_t reply = DDO::Doit(at, action, record);
     if (!lives || reply & kReplyFailed) return reply;
     const bool isButton = at && at->part == kPartByIndex && record.partID == kBrowsePart && action != kPopUpAction;

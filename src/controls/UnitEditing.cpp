@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <string_view>
 
-#include "actions/EventContexts.h"
 #include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Scale.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
-#include "panel/PanelState.h"
-#include "panel/UnitLabels.h"
+#include "heapobjs/UnitLabels.h"
 #include "qxrt/Windows.h"
 #include "tdcore/TDAttributes.h"
 #include "tdutils/Units.h"

@@ -6,12 +6,12 @@
 
 #include "data/ArrayRoutines.h"
 #include "data/DataComponent.h"
+#include "data/MeasurementData.h"
 #include "data/QXEditor.h"
 #include "data/RemotePanelInterface.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DSHeader.h"
 #include "execsys/DataSpace.h"
-#include "mdt/MeasurementData.h"
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"

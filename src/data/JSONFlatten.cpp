@@ -17,8 +17,8 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "typedesc/DSTM.h"
-#include "wuq_shared/zd/pemso/CharsetConversion.h"
-#include "wuq_shared/zd/pemso/Utf8Conversion.h"
+#include "wuq_shared/CharsetConversion.h"
+#include "wuq_shared/Utf8Conversion.h"
 
 using zd::json::JSONException;
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "data/ArrayRoutines.h"
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "qxrt/TypedData.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"

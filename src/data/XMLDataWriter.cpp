@@ -8,8 +8,8 @@
 
 #include "InterfaceToData/ArrayInterface.h"
 #include "UDClass/UDClassXML.h"
+#include "data/MeasurementData.h"
 #include "data/XMLDataFormat.h"
-#include "mdt/MeasurementData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
 #include "mgcore/MemoryManager.h"

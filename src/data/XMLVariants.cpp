@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "UDClass/UDClassXML.h"
+#include "data/MeasurementData.h"
 #include "data/SavedNumbers.h"
 #include "data/XMLDataFormat.h"
 #include "data/XMLDataReader.h"
-#include "mdt/MeasurementData.h"
 #include "mgcore/Numerics.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "mgcore/UTF8Mark.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/Utf8Conversion.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/Utf8Conversion.h"
 
 namespace {
 

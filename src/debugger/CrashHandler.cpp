@@ -15,7 +15,6 @@
 
 #include "debugger/LogText.h"
 #include "mgcore/FileLoc.h"
-#include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 
 constexpr int kMostFrames = 36;
@@ -207,7 +206,6 @@ static void HandleSignal(int signal, siginfo_t* info, void*) {
         for (;;) pause();  // another thread reports its own and ends the process
     }
     gFatalSignal = signal;
-    FLetWaitingBeWritten();  // a program has been told that it is
     ReportSignal(signal, *info);
     __atomic_store_n(&reporting, 0, __ATOMIC_RELEASE);  // a host's own handler may go on
     EndWithSignal(signal);

@@ -28,7 +28,6 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileLoc.h"
-#include "mgcore/FileManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -265,7 +264,6 @@ void Alert(const Message& message) {
 
 [[noreturn]] void Abort() {
     gAborting = true;
-    FLetWaitingBeWritten();
     abort();
 }
 

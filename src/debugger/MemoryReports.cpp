@@ -12,7 +12,7 @@
 #include "debugger/LogText.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
-#include "execsys/MemoryStats.h"
+#include "execsys/ProgramMemory.h"
 #include "execsys/VIProgram.h"
 #include "mgcore/FileLoc.h"
 #include "mgcore/PathRef.h"
@@ -62,7 +62,7 @@ struct Sums {
     uint64_t vis = 0, spaces = 0, blocks = 0, bytes = 0, size = 0, stateful = 0, invariant = 0, unstructured = 0,
              structured = 0, padding = 0, code = 0;
 
-    void Add(const DataSpace& space, const DataSpaceStats& its) {
+    void Add(const DataSpace& space, const ProgramMemory& its) {
         spaces++;
         blocks += its.blocks;
         bytes += its.Total();
@@ -108,7 +108,7 @@ void WriteVI(Report& to, const VirtualInstrument& vi, Sums* context) {
         Sums row;
         const VirtualInstrument* const its = space->Header()->vi;
         const bool standsStill = its && its->GetExecState() < kVIRuns;  // nobody changes its values
-        row.Add(*space, GetDataSpaceStats(*space, standsStill));
+        row.Add(*space, GetProgramMemory(*space, standsStill));
         context->Add(row);
         row.code = isFirst ? codeSize : 0;
         to.Write("\t\t%s", QualifiedNameOf(vi).c_str());

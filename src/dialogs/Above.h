@@ -1,9 +1,28 @@
-// What the dialogs of programs ask of those who show panels on other machines.
+// What dialogs ask of VIs that work for them, of help, and of those who show panels on other machines. For the UI
+// thread.
 #pragma once
 #include <functional>
 #include <string>
 
+#include "qxrt/Paths.h"
 #include "qxrt/PostedProcedures.h"
+#include "qxrt/Windows.h"
+
+class VICallParams;
+class VirtualInstrument;
+
+// Calls of VIs whose terminals are named: see server/CallVI.h. The UI thread's events go on. 1: a terminal is missing,
+// or of the other direction; 1039: the call was aborted.
+enum CallPanelOptions : uint32_t {
+    kCallAsDialog = 0x1,  // when its panel shows, it is a dialog,
+    kCallIsModal = 0x2,   // before all others
+};
+MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application = UINT32_MAX);
+
+void MakeRoomForDialog(WindHandle dialog);  // the help window moves where it covers nothing of it
+MgErr OpenHelpOfVI(VirtualInstrument& vi);  // what its author has named; 7: nothing is there
+bool HelpDocumentExists(int32_t number);    // see GetHelpPath
+MgErr OpenHelpTopic(int32_t number, const char* topic);
 
 struct ProgramQuestion {
     std::string message, firstButton, secondButton;

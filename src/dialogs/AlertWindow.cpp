@@ -8,15 +8,14 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/SystemLook.h"
 #include "QXManager/TextRecord.h"
+#include "dialogs/Above.h"
 #include "dialogs/ModalLoop.h"
-#include "help/ContextHelp.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Threads.h"
 #include "windows/Above.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
-#include "windows/UnreadWindows.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -156,7 +155,7 @@ void Alert::Draw() {
         const std::string& label = m_alert.buttons[size_t(i - 1)];
         const bool isDown = i == m_pressed && m_isOver;
         Rect r = button;
-        if (i == m_focus) {
+        if (i == m_alert.defaultButton) {
             DInsetRect(&r, -1, -1);
             DSelectNormPen(kTextColor, 0);
             DFrameRect(&r);
@@ -198,6 +197,7 @@ void Alert::Key(const WEvent& event) {
     };
     switch (event.input.virtualKey) {
         case vkReturn:
+            return Press(m_alert.defaultButton);
         case vkEnter:
             return Press(m_focus);
         case vkEscape:
@@ -268,7 +268,6 @@ int32_t Alert::Run() {
     };
     m_window = WCreate(kAlertStyle, title, handle, &m_size, 0, 1, reinterpret_cast<uint64_t>(this));
     if (!m_window) return kAlertNotShown;
-    WAwaitPause(m_window);
     MakeRoomForDialog(m_window);
     m_loop.Run();
     return m_answer;

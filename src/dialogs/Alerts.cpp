@@ -6,8 +6,8 @@
 
 #include "context/AppState.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Above.h"
 #include "dialogs/AlertWindow.h"
-#include "help/OnlineHelp.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"

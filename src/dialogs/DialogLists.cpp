@@ -4,10 +4,10 @@
 
 #include "dialogs/DialogLists.h"
 #include "dialogs/Dialogs.h"
-#include "editor/DocMods.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "mgcore/StringUtils.h"
-#include "panel/PanelQueries.h"
 #include "tables/Listbox.h"
 
 static Listbox* ListOf(ObjectHeap* dialog, int32_t item) {

@@ -6,24 +6,27 @@
 #include <memory>
 #include <vector>
 
-#include "actions/EventContexts.h"
+#include "actions/Above.h"
 #include "controls/Boolean.h"
+#include "dialogs/Above.h"
 #include "dialogs/DialogPanel.h"
 #include "dialogs/DialogText.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/ModalLoop.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
-#include "help/OnlineHelp.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/DoitPaths.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/PanelOpening.h"
-#include "panel/PanelQueries.h"
 #include "panel/PanelWindow.h"
 #include "qxrt/Resources.h"
 #include "tables/Listbox.h"
@@ -32,7 +35,6 @@
 #include "vi/VIDisposal.h"
 #include "vi/VIFactory.h"
 #include "windows/Above.h"
-#include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
@@ -80,33 +82,14 @@ int32_t DlgDefaultProc(WEvent*, ObjectHeap*, void*) {
 
 // Sizes.
 
-static Point SizeOf(const Rect& r) {
-    return {int16_t(RectHeight(&r)), int16_t(RectWidth(&r))};
-}
-static Point ScreenSize() {
-    Rect screen;
-    WGetScreenRect({0, 0}, &screen);
-    return SizeOf(screen);
-}
-// Those that the user has given to dialogs, which have them when they come again, unless the screen has shrunk.
-struct SizeLeft {
-    Point size, screen;
-    bool StillHolds() const { return ScreenSize().v >= screen.v && ScreenSize().h >= screen.h; }
-};
-static std::map<uint32_t, SizeLeft>& SizesLeft() {
-    static std::map<uint32_t, SizeLeft> sizes;
-    return sizes;
-}
 static void FollowSize(ObjectHeap* dialog, DialogState& state) {
     const OHExtension& panel = *HeapExtension(dialog);
     const Pane* const pane = DialogRoot(dialog)->GetPane();
     const ObjList* const objects = pane ? pane->zPlaneList : nullptr;
     const WindHandle window = HeapGetWindow(dialog);
     if (state.follows.empty() || !objects || WIsMinimized(window)) return;
-    Rect now, normal;
+    Rect now;
     WGetRect(window, &now);
-    WGetNormalRect(window, &normal);
-    SizesLeft()[state.id] = {SizeOf(normal), ScreenSize()};
     const Point more = {int16_t(std::max(RectHeight(&now) - panel.minPanelSize.v, 0)),
                         int16_t(std::max(RectWidth(&now) - panel.minPanelSize.h, 0))};
     const int32_t higher = more.v - state.more.v, wider = more.h - state.more.h;
@@ -171,12 +154,6 @@ ObjectHeap* DlgLoadEx(uint32_t file, uint32_t id, WindHandle, uint32_t style, Di
     Dialogs().erase(dialog);  // one that others disposed of
     Dialogs().try_emplace(dialog, dialog, id, procedure ? procedure : DlgDefaultProc, data, text);
     vi.release();  // with its panel
-    const auto left = SizesLeft().find(id);
-    if (text.IsResizable() && left != SizesLeft().end() && left->second.StillHolds()) {
-        place.bottom = int16_t(place.top + left->second.size.v);
-        place.right = int16_t(place.left + left->second.size.h);
-        DlgSize(dialog, &place);
-    }
     if (reused && WIsVisible(window))
         DlgSize(dialog, &place);
     else
@@ -379,14 +356,6 @@ static void LetGo(ObjectHeap* dialog, int32_t item) {
     const uint8_t off = false;
     DlgSetCtrlVal(dialog, item, kBooleanValue, &off);
 }
-// After a press of "Now", Return is for "OK" again, not for "Now" once more.
-static void GiveReturnBack(uint64_t address, uint64_t item, uint64_t, uint64_t) {
-    auto* const dialog = reinterpret_cast<ObjectHeap*>(address);
-    const DialogState* const state = StateOf(dialog);
-    if (!state || !state->procedure || DlgGetKbdFocus(dialog) != int32_t(item)) return;
-    if (const BasicObject* const usual = KeyMap(dialog).lookupTarget({vkReturn}))
-        DlgSetKbdFocus(dialog, DCOIdToDItem(dialog, usual->owner), 0, INT_MAX);
-}
 static bool IsDoubleClicked(const DDO* control) {  // a row, which may have been selected already
     return ObjIsKindOf(control, kListboxControlClass) &&
            static_cast<const Listbox*>(control)->Data().doubleClickedRow >= 0;
@@ -396,10 +365,7 @@ void DlgDispatchEvent(ObjectHeap* heap, DoitStep path, uint32_t reply, ActionRec
     const int32_t item = path ? ItemOfPath(heap, path) : -1;
     if (item > 0 && reply & kReplyValueChanged) LetGo(heap, item);
     if (item > 0 && IsDoubleClicked(DialogItem(heap, item))) reply |= kReplyValueChanged;
-    const DDO* const button = item > 0 && reply & kReplyValueChanged ? DialogItem(heap, item) : nullptr;
-    const bool isPressed = ObjIsKindOf(button, kBooleanClass) && button->objFlags & StdBool::kLatches;
     Tell(heap, weDlgDoit, {item, reply, record, action, path.path});
-    if (isPressed) PostUserProcEvent(GiveReturnBack, reinterpret_cast<uint64_t>(heap), uint64_t(item), 0, 0);
 }
 bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event, uint32_t action) {
     if (!StateOf(heap)) return false;
@@ -425,14 +391,13 @@ bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
 
 int32_t DlgHandleHelpEvent(WEvent* event, ObjectHeap* dialog, int32_t helpItem) {
     if (!StateOf(dialog)) return false;
-    const auto find = [dialog](OnlineHelp* help) { return FindOnlineHelp(*HeapGetVI(dialog), help); };
-    OnlineHelp help;
+    VirtualInstrument& vi = *HeapGetVI(dialog);
     const bool isKey = event->what == weKey && event->input.virtualKey == vkF1;
     if (isKey || (ItemHasChanged(*event) && ItemEventOf(*event).item == helpItem)) {
-        if (!find(&help) || OpenOnlineHelp(help)) WBeep();
+        if (OpenHelpOfVI(vi)) WBeep();
         return true;
     }
-    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, find(&help) ? 0 : 2);
+    if (event->what == weWindShow) DlgGrayControl(dialog, helpItem, VIHasOnlineHelp(vi) ? 0 : 2);
     return false;
 }
 

@@ -1,14 +1,14 @@
 // Where dialogs are on the screen, and their items in them.
 #include <algorithm>
 
+#include "dialogs/Above.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/SuperCluster.h"
-#include "help/ContextHelp.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelOpening.h"
-#include "panel/PanelQueries.h"
 #include "panel/WindowAreas.h"
 #include "windows/Windows.h"
 

@@ -10,7 +10,6 @@
 #include "execsupp/Datalog.h"
 #include "execsys/PostedProcedures.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
@@ -208,34 +207,28 @@ uint32_t FPFilePathUseDialogEventProc(PostedProcBlock* posted) {
 // on as long as it is held would stay on behind it. But not for long, since the control may itself wait for the
 // program.
 //
-// The user chooses one file at a time: the next program that asks for one waits until he has.
-//
-// A program that has its path mostly needs nobody, and waits alone for a disk that doesn't answer.
+// A program that has its path mostly needs nobody.
 template <ExecPostedProc kProcedure>
 uint32_t LetGoFirst(PostedProcBlock* posted) {
-    bool asksForFile = kProcedure == AskForFile;
     if constexpr (kProcedure == FPFilePathUseDialogEventProc) {
         const auto& block = *static_cast<FileBlock*>(posted);
         const PathRef given = GivenPath(block);
-        asksForFile = !given.IsAPath();
-        if (!asksForFile && !DiskAnswers(given) && PostedProcTryLater(posted)) return 1;
-        if (!asksForFile && !MustAskAbout(block, true, FExistsUseContainer(AutoPath(given), nullptr, 0)))
+        if (given.IsAPath() && !MustAskAbout(block, true, FExistsUseContainer(AutoPath(given), nullptr, 0)))
             return kProcedure(posted);
     }
-    if (!WTrackingWindow() && !(asksForFile && FileDialogIsOpen())) return kProcedure(posted);
-    if (WTrackingWindow()) WAbortTracking();
+    if (!WTrackingWindow()) return kProcedure(posted);
+    WAbortTracking();
     const auto ask = [](uint64_t posted, uint64_t block, uint64_t, uint64_t) {
         auto* const record = reinterpret_cast<PostedProcRecord*>(posted);
         if (!PostedProcRecIsValid(record) || !kProcedure(reinterpret_cast<PostedProcBlock*>(block)))
             PostedProcRecFire(record);
     };
-    const auto isHeld = [](uint64_t, uint64_t, uint64_t sinceMs, uint64_t asksForFile) {
+    const auto isHeld = [](uint64_t, uint64_t, uint64_t sinceMs, uint64_t) {
         constexpr uint32_t kLongestMs = 1000;
-        if (asksForFile && FileDialogIsOpen()) return true;
         return WTrackingWindow() && MilliSecs() - uint32_t(sinceMs) < kLongestMs;
     };
     const MgErr err = PostUserProcEvent(ask, reinterpret_cast<uint64_t>(posted->record),
-                                        reinterpret_cast<uint64_t>(posted), MilliSecs(), asksForFile, false, isHeld);
+                                        reinterpret_cast<uint64_t>(posted), MilliSecs(), 0, false, isHeld);
     return err ? kProcedure(posted) : 1;
 }
 

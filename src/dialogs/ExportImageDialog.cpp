@@ -1,12 +1,12 @@
 #include "dialogs/ExportImageDialog.h"
 
 #include "QXManager/Alerts.h"
+#include "controls/ObjectImages.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/ObjectImages.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 

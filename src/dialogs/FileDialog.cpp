@@ -14,11 +14,11 @@
 #include "dialogs/FolderList.h"
 #include "dialogs/NameDialog.h"
 #include "dialogs/PackedLibraryDialog.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "qxrt/Dialogs.h"
 #include "qxrt/Files.h"
 #include "windows/EventQueue.h"
@@ -249,7 +249,7 @@ void FileChooser::GoToPlace() {
         folder = m_places[which];
         if (const uint32_t kind = KindOfFile(folder); kind != kFolderKind && !CanOpen(kind)) {
             Tell(9, folder);
-            if (DiskAnswers(folder)) m_remembered.recent.Remove(folder);
+            m_remembered.recent.Remove(folder);
             return FillPlaces();
         }
     }
@@ -655,6 +655,16 @@ MgErr FileDialogSinglePath(const FileDialogRequest& given, PathRef* chosen) {
     if (const MgErr err = FileDialog(request, &paths)) return err;
     *chosen = paths[0];
     return kErrNone;
+}
+
+MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen) {
+    FileDialogRequest request;
+    request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
+    request.prompt = prompt;
+    request.name = name;
+    request.start = folder;
+    request.opensOverOthers = true;  // a run that has ended would lose its values
+    return FileDialogSinglePath(request, chosen);
 }
 
 MgErr ExtFileDialog(ConstPStr prompt, Path path, ConstPStr name, ConstPStr pattern, uint32_t options, int32_t filters,

@@ -8,7 +8,6 @@
 #include "archives/QXFileContainer.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
@@ -36,7 +35,6 @@ int32_t FolderItem::Symbol() const {
 
 MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items) {
     items->clear();
-    if (!DiskAnswers(folder)) return kErrIO;
     uint32_t container = 0;
     const AutoPath path(folder);
     const int32_t exists = FExistsUseContainer(path, &container, 0);
@@ -45,9 +43,8 @@ MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items) {
     if (!names.Get() || !records.Get()) return kErrNoMemory;
     const bool isOnDisk = exists == 2 && !container;
     constexpr uint32_t kReading = 1;
-    if (const MgErr err = isOnDisk
-                              ? FListDirOpt(path, names.Get(), records.Get(), LinksAnswer(folder) ? 0 : kDirLinksStay)
-                              : ListContainerDirectory(folder, names.Get(), records.Get(), exists, kReading, 0))
+    if (const MgErr err = isOnDisk ? FListDirOpt(path, names.Get(), records.Get(), 0)
+                                   : ListContainerDirectory(folder, names.Get(), records.Get(), exists, kReading, 0))
         return err;
 
     const uint8_t* at = *names.Get();
@@ -70,7 +67,6 @@ MgErr ListFolder(const PathRef& folder, std::vector<FolderItem>* items) {
 }
 
 uint32_t KindOfFile(const PathRef& path) {
-    if (!DiskAnswers(path)) return 0;
     uint32_t container = 0;
     const AutoPath of(path);
     const int32_t exists = FExistsUseContainer(of, &container, 0);
@@ -85,7 +81,7 @@ void RecentFolders::Load() {
     const MgErr err = CfgGetDefault(FourCC("PRfL"), GetConfigTokenName(m_setting).c_str(), &kept);
     if (err && err != kCfgNotFound) DbgMsg(kDWarn) << "Recent folders can't be read: " << err;
     for (const PathRef& folder : kept)
-        if (!DiskAnswers(folder) || KindOfFile(folder) & (kFolderKind | kArchiveKind)) Add(folder);
+        if (KindOfFile(folder) & (kFolderKind | kArchiveKind)) Add(folder);
     m_isChanged = false;
 }
 MgErr RecentFolders::Save() {

@@ -1,11 +1,11 @@
 // An item that is drawn and operated by the procedure of its dialog. The procedure gets a DialogItemEvent, whose reply
 // is what any control would have answered, and leaves its own there.
-#include "controls/ObjectState.h"
 #include "dialogs/DialogPanel.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/ObjWatcher.h"
-#include "panel/DoitPaths.h"
-#include "panel/PanelState.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
 #include "windows/EventQueue.h"
 
 namespace {

@@ -1,17 +1,18 @@
-#include "editor/AppCommands.h"
 
 #include "QXManager/Alerts.h"
+#include "actions/Above.h"
 #include "context/MenuRoutes.h"
+#include "dialogs/Above.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
 #include "dialogs/FileModes.h"
-#include "editor/AppMenus.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/Documents.h"
 #include "editor/PlugIns.h"
 #include "editor/Quit.h"
 #include "editor/RecentFiles.h"
 #include "editor/WindowList.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "help/ContextHelp.h"
@@ -27,6 +28,8 @@
 #include "panel/Toolbar.h"
 #include "panel/VIPrinting.h"
 #include "panel/VIWindows.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
 #include "protocols/ViewedPanels.h"
 #include "server/VIFlagWords.h"
 #include "undo/Transactions.h"
@@ -156,14 +159,23 @@ void ToggleCompletion(ObjectHeap* heap) {
 }
 
 constexpr uint32_t kUndoItem = 665, kRedoItem = 666, kContextHelpItem = 793, kHelpLockItem = 794, kHelpForVIItem = 799;
+// Each panel has steps of its own. In a window with subpanels the one counts that has the focus, and it keeps that.
+ObjectHeap* PanelWithFocus(ObjectHeap* heap) {
+    while (ObjectHeap* const inner = PanelShownIn(FocusOf(heap))) heap = inner;
+    return heap;
+}
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
-    UndoRedo(VIToUndo(heap, mode), mode);
+    ObjectHeap* const panel = PanelWithFocus(heap);
+    BasicObject* const host = HeapGetHost(panel);
+    const ObjWatcher lives(host);
+    UndoRedo(HeapGetVI(panel), mode);
+    if (host && lives) SetKeyFocus(host->heap, host, 0, nullptr);
 }
 template <UndoMode mode>
 bool CanTakeBack(ObjectHeap* heap) {
     std::string name;
-    const VirtualInstrument* const vi = heap ? VIToUndo(heap, mode) : nullptr;
+    const VirtualInstrument* const vi = heap ? HeapGetVI(PanelWithFocus(heap)) : nullptr;
     return vi && (mode == kUndo ? GetUndoItemName(vi, &name) : GetRedoItemName(vi, &name));
 }
 
@@ -287,8 +299,8 @@ static void NameItems(ObjectHeap* heap, BaseMenu* bar) {
         if (const size_t place = name.find("%p"); place != name.npos)
             name.replace(place, 2,
                          vi && vi->GetKind() == kHierarchyVI ? BuildVIWindowTitle(*vi) : GetAppIndString(kThisVI, 1));
-        else if (vi && (number == kUndoItem ? GetUndoItemName(VIToUndo(heap, kUndo), &step)
-                                            : GetRedoItemName(VIToUndo(heap, kRedo), &step)))
+        else if (const VirtualInstrument* const own = vi ? HeapGetVI(PanelWithFocus(heap)) : nullptr;
+                 own && (number == kUndoItem ? GetUndoItemName(own, &step) : GetRedoItemName(own, &step)))
             name += ' ' + step;
         MenuGetItem(menu, position)->SetName(AsPStr(name));
     }

@@ -1,5 +1,5 @@
 // Programs that handle the closing of their application are told of it. They may have much to save: the close goes on
-// once all have handled the event. Who hasn't begun with it in time never will.
+// once all have handled the event, or have ended.
 #pragma once
 #include <functional>
 

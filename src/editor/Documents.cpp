@@ -33,7 +33,6 @@
 #include "qxrt/Resources.h"
 #include "qxrt/Strings.h"
 #include "windows/EventQueue.h"
-#include "windows/LongWaits.h"
 
 namespace {
 
@@ -46,7 +45,6 @@ bool Exists(const PathRef& path) {  // also in an archive
 
 MgErr GetDocumentFileType(const PathRef& path, uint32_t* type) {
     *type = 0;
-    if (!WaitForDisk(path, gDebugSwitches.unattended ? UINT32_MAX : 30000)) return kErrNotFound;
     if (RGetFileTypeCreator(AutoPath(path), type, nullptr) || !*type)
         *type = PathStringTypeFromExtension(path.ElementName());
     return Exists(path) ? kErrNone : kErrNotFound;

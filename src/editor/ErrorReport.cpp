@@ -2,6 +2,7 @@
 #include "QXManager/Alerts.h"
 #include "archives/SpecialDirs.h"
 #include "debugger/ErrorTools.h"
+#include "dialogs/Above.h"
 #include "execsupp/Above.h"
 #include "execsupp/CallChain.h"
 #include "execsupp/ErrorClusters.h"

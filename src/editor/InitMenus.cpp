@@ -5,12 +5,10 @@
 #include <initializer_list>
 #include <utility>
 
-#include "editor/AppMenusPriv.h"
-#include "editor/ColorMenu.h"
+#include "controls/ColorMenu.h"
+#include "dialogs/Above.h"
 #include "editor/DirectoryMenus.h"
-#include "editor/MenuTrees.h"
 #include "editor/RecentFiles.h"
-#include "editor/RunTimeMenus.h"
 #include "help/OnlineHelp.h"
 #include "menus/LinePictMenus.h"
 #include "menus/MenuItems.h"
@@ -18,6 +16,9 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
+#include "panelmenus/MenuDefinitions.h"
+#include "panelmenus/MenuTrees.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "windows/ManagerSettings.h"
 
 namespace {

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "QXManager/Images.h"
-#include "editor/AppMenusPriv.h"
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "menus/IconMenu.h"
@@ -11,6 +10,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/MenuDefinitions.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "editor/PlugIns.h"
 
 #include "context/QXContext.h"
+#include "dialogs/Above.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"

@@ -20,6 +20,7 @@
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "panel/Above.h"
 #include "qxrt/Main.h"
 #include "qxrt/Occurrences.h"
 #include "vi/VI.h"

@@ -14,8 +14,6 @@ void QuitApplication(bool asks, bool force, bool keep = false);
 // After the main loop, when it has ended without any of this: programs may still save what they have.
 void EndProgramsOfLostDisplay();
 
-// A panel has closed: an application of its own ends with its last one. Any thread.
-void NotifyWindowsChanged();
 // A program that shows no panel has ended, or can't run. Without any panel an application of its own ends when no
 // program runs, unless other machines may call some. Any thread.
 void NotifyHiddenProgramEnded();

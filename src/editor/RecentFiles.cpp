@@ -3,16 +3,15 @@
 #include <algorithm>
 
 #include "QXManager/Alerts.h"
-#include "editor/AppMenus.h"
 #include "editor/Documents.h"
-#include "editor/MenuTrees.h"
 #include "menus/MenuItems.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathAbbreviation.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuTrees.h"
 #include "qxrt/Strings.h"
 
 namespace {
@@ -160,7 +159,7 @@ MgErr OpenRecentFile(RecentFiles which, uint32_t index, uint64_t context) {
     if (err && err != kNoFile) return err;
     if (err) {
         ErrDialog(err, &path);
-        if (DiskAnswers(path)) list.Remove(path);
+        list.Remove(path);
     } else {
         list.Add(path);
     }

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <string>
 
-#include "editor/AppMenus.h"
-#include "editor/MenuTrees.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/MenuItems.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "panel/VIWindows.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuTrees.h"
 #include "qxrt/Strings.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"

@@ -10,7 +10,7 @@
 #include "context/Above.h"
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
-#include "events/EventQueuePriv.h"
+#include "events/ProgramEventsPriv.h"
 #include "events/UserEvents.h"
 #include "execsys/DSHeader.h"
 #include "execsys/LeakReport.h"

@@ -2,7 +2,7 @@
 #pragma once
 #include <cstddef>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "qxrt/Events.h"
 #include "tdcore/TDImpPtr.h"
 

@@ -3,7 +3,7 @@
 #include <atomic>
 #include <memory>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "execsys/VIEntryPoint.h"
 #include "tdcore/QXDataPtr.h"
 

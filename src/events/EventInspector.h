@@ -1,7 +1,7 @@
 // For whoever watches the events of running programs: what waits in the queues, and what has left them since it looked
 // last. Nothing is recorded while nobody watches.
 #pragma once
-#include "events/EventQueuePriv.h"
+#include "events/ProgramEventsPriv.h"
 
 void NoteEventNode(uint32_t queue, const DSHeader* program, const void* node);  // which reads it; null: it has stopped
 bool IsEventQueueOf(uint32_t queue, const DSHeader* program, const void* node);

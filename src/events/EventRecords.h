@@ -8,7 +8,7 @@
 #include <new>
 #include <utility>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "qxrt/Paths.h"
 #include "qxrt/Windows.h"
 #include "tdcore/TDImpPtr.h"

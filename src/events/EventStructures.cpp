@@ -7,7 +7,7 @@
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/EventInspector.h"
-#include "events/EventQueuePriv.h"
+#include "events/ProgramEventsPriv.h"
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "qxrt/Time.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "tdcore/QXDataPtr.h"
 
 // 53 for events that stay where they are: those of users, notifiers and libraries, and a few of the application.

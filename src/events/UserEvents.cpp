@@ -3,7 +3,7 @@
 #include <atomic>
 #include <new>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "execsys/ExecContext.h"
 #include "execsys/LeakReport.h"
 #include "mgcore/CookieManager.h"

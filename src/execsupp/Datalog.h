@@ -38,12 +38,6 @@ struct DatalogType {
 };
 MgErr ReadDatalogHeaderAndType(File file, uint64_t context, DatalogType* log);
 
-// Whether a log was to be made there, but a power failure left an empty file, or one of zeros. Another process may be
-// making it just now: that is waited for.
-bool IsLeftEmpty(File file);
-// Makes it an empty log, unless another process has done so. The file is open for reading and writing, and stays so.
-MgErr BeginLeftDatalog(File file, const TDImpPtr& record);
-
 // The header and type of an empty log, in the oldest format that can hold the type.
 MgErr WriteNewDatalog(File file, const TDImpPtr& record, uint32_t* format);
 MgErr OldestDatalogVersionForType(const TDImpPtr& record, uint32_t* format);
@@ -82,7 +76,5 @@ MgErr CountDatalogRecords(MagicCookie refnum, uint64_t* count);
 // Writes the log anew without the records whose mark is not 0; those behind the marks stay. When that fails the old file
 // is there as it was.
 MgErr RemoveDatalogRecords(MagicCookie refnum, const uint8_t* marks, size_t count);
-// Whether no further record finds room, however small it is. Also for a refnum that only reads.
-bool IsDatalogFull(MagicCookie refnum);
 // Leaves only the first records. 1 for more than there are.
 MgErr CutDatalog(MagicCookie refnum, uint32_t count);

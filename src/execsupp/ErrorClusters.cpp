@@ -104,9 +104,8 @@ std::string ErrorInWords(std::string_view sentence, int32_t code, const std::str
 std::string NodeName(int32_t list, int32_t argument) {
     constexpr int32_t kCommonNames = 2356;
     std::string name = GetAppIndString(list ? list : kCommonNames, 1);
-    if (argument <= 0) return name;
-    if (name.empty()) name = GetAppIndString(kUnnamedNode, 2);
-    return name.empty() ? name : name + " (arg " + std::to_string(argument) + ")";
+    if (!name.empty() && argument > 0) name += " (arg " + std::to_string(argument) + ")";
+    return name;
 }
 
 std::string_view GetErrorSourceTag(ErrorSourceTag tag) {

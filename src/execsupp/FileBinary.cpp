@@ -190,28 +190,11 @@ MgErr WriteBinaryToByteStream(MagicCookie refnum, bool sizes, const void* data, 
     return out.Finish();
 }
 
-int64_t PlainFileSize(const TDImpPtr& type, const void* data) {
-    const UHandle value =
-        data && (type.IsString() || IsPlainArray(type)) ? *static_cast<const UHandle*>(data) : nullptr;
-    if (!value || !*value) return 0;
-    const auto* const sizes = reinterpret_cast<const int32_t*>(*value);
-    if (type.IsString()) return sizes[0];
-    int64_t size = GetEltTDRFromContainer(type).DataSize();
-    for (uint32_t i = 0; i < type.NumDims(); i++) size *= sizes[i];  // the array is in memory: no overflow
-    return size;
-}
-
 MgErr FPWriteBinary(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,
                     MagicCookie* refnum, uint32_t options, uint16_t byteOrder) {
     const TDImpPtr& type = TypeAt(types, static_cast<int32_t>(index));
     const FlatForm form = {options & kWriteOldLayout ? kVersion4 : kRunningVersion, EndianizerForByteOrder(byteOrder)};
-    int64_t size = isPath ? PlainFileSize(type, data) : 0;
-    if (isPath && !size && data && type.ShapeCode()) {
-        const size_t sizes = type.IsArrayOrSubArray() ? kSizeBytes * type.NumDims() : type.IsString() ? kSizeBytes : 0;
-        const size_t whole = GetQXDataManager()->GetFlatDataSize(type, data, form.version);
-        size = static_cast<int64_t>(whole - std::min(whole, sizes));
-    }
-    FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum, size);
+    FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum);
     if (target.Error()) return target.Error();
     return target.Finish(WriteBinaryToByteStream(target.Refnum(), options & kWriteSizes, data, type, form));
 }

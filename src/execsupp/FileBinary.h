@@ -6,6 +6,3 @@
 // Sizes: a string's length, or an array's sizes, are written too.
 MgErr WriteBinaryToByteStream(MagicCookie refnum, bool sizes, const void* data, const TDImpPtr& type,
                               const FlatForm& form = {});
-
-// Of a text or a plain array of numbers as it lies in a file, without sizes; 0 for other values.
-int64_t PlainFileSize(const TDImpPtr& type, const void* data);

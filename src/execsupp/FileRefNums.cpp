@@ -1,7 +1,6 @@
 // Refnums of open files. A cookie has a reference for being open and one for each user; the last one frees the record.
 #include "execsupp/FileRefNums.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <new>
@@ -13,15 +12,11 @@
 #include "execsupp/WriteBuffer.h"
 #include "execsys/DSHeader.h"
 #include "execsys/LeakReport.h"
-#include "mgcore/AutoDescriptor.h"
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FileBuffers.h"
 #include "mgcore/FileManager.h"
-#include "mgcore/FileReplacement.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
-#include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/SystemWait.h"
 #include "objmgr/RefnumPredicates.h"
@@ -65,26 +60,17 @@ MgErr CloseAfter(MgErr err, File file) {
     return err;
 }
 
-// Access modes of data logs allow reading their header. record: of a log that is begun when it was left empty.
-MgErr OpenExisting(Path path, File* file, uint16_t access, uint16_t deny, const TDImpPtr& record) {
-    if (const MgErr err = FMOpen(file, path, access, deny)) return err;
-    if (!record || access % 4 != kOpenReadWrite || FIsNotRegularFile(path) || !IsLeftEmpty(*file)) return kErrNone;
-    const MgErr err = BeginLeftDatalog(*file, record);
-    return err ? CloseAfter(err, *file) : err;
-}
-
 // The file, and a refnum when it had to be made for it.
 MgErr OpenOrCreateFile(Path path, File* file, uint16_t operation, uint16_t access, uint16_t deny,
                        const TDImpPtr& record, MagicCookie* refnum) {
     const int32_t exists = FExists(path);
     if (exists == 2) return kErrIsFolder;
     if (!exists && (operation == kFileOpen || operation == kFileReplace)) return kErrNotFound;
-    if (exists && operation == kFileOpen) return OpenExisting(path, file, access, deny, {});
-    if (exists && operation == kFileOpenOrCreate) return OpenExisting(path, file, access, deny, record);
+    if (exists && (operation == kFileOpen || operation == kFileOpenOrCreate)) return FMOpen(file, path, access, deny);
     const bool replace = operation != kFileCreate && operation != kFileOpenOrCreate;
     const MgErr err = CreateFileForRefnum(path, {replace, access, deny}, record, refnum);
     if (err == kErrDuplicatePath && operation == kFileOpenOrCreate)  // others have made it just now
-        return OpenExisting(path, file, access, deny, record);
+        return FMOpen(file, path, access, deny);
     return err ? err : FRefNumToFD(*refnum, file);
 }
 
@@ -415,80 +401,9 @@ MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool t
     return transfer ? kErrNotAligned : err;
 }
 
-// A full disk mustn't take what a file held that is written anew.
-//     up to 64 KB, or 16 MB on a disk without much room:  it is kept in memory, and comes back
-//     that, and the disk is nearly full:                  the file isn't emptied before, either
-//     more:                                               it is only emptied when there is room for the new content
-//
-// What is kept is emptied with the first write, not before, and a few KB of the same length are written over it: others
-// would read nothing for long, and a process that is killed would leave that of its settings. Where there is room,
-// nothing else is written over it: others, and who starts after a power failure, would find the rest of the former
-// content behind the new one.
-
-// Some disks don't say how much is free.
-static uint64_t RoomAt(Path path, uint64_t untold) {
-    uint64_t available = 0, total = 0;
-    uint32_t block = 0;
-    return FGetVolSpace(path, &available, &total, &block) || !total ? untold : available;
-}
-
-// Empty when there is nothing, or too much.
-static std::string ReadFormer(Path path) {
-    constexpr int64_t kAlwaysKept = 64 << 10, kMostKept = 16 << 20;
-    constexpr uint64_t kMuchRoom = 1 << 30;
-    struct stat status;
-    File file = nullptr;
-    if (!IsUsable(path) || stat(PathRef(path).ToString(PathRefFormatUnix()).c_str(), &status) ||
-        !S_ISREG(status.st_mode) || !status.st_size || status.st_size > kMostKept || !status.st_blocks)
-        return {};  // without blocks it is a device's setting, whose reading may do something
-    const bool isSmall = status.st_size <= kAlwaysKept;
-    if (!isSmall && RoomAt(path, 0) >= kMuchRoom) return {};
-    if (FMOpen(&file, path, kOpenReadOnly, kDenyNeither)) return {};
-    size_t got = 0;
-    std::string former(static_cast<size_t>(status.st_size), '\0');
-    const MgErr err = ReadFromFile(file, former.data(), former.size(), &got);
-    FMClose(file);
-    return err ? std::string() : former;
-}
-
-static bool HasRoomFor(Path path, int64_t size) {
-    constexpr int64_t kStatusBlock = 512;
-    struct stat status;
-    if (!size || !IsUsable(path)) return true;
-    const std::string name = PathRef(path).ToString(PathRefFormatUnix());
-    if (stat(name.c_str(), &status) || !S_ISREG(status.st_mode) || !status.st_blocks) return true;
-    const uint64_t own = static_cast<uint64_t>(status.st_blocks * kStatusBlock);
-    if (static_cast<uint64_t>(size) > RoomAt(path, INT64_MAX) + own) return false;
-    if (size <= status.st_size) return true;
-    const AutoDescriptor file(open(name.c_str(), O_WRONLY | O_CLOEXEC));
-    return !file || MayGrowTo(file, size);
-}
-
-// Others may fill it: the room of an emptied file is theirs in the next moment.
-static bool IsNearlyFull(Path path) {
-    constexpr uint64_t kLittleRoom = 64 << 20;
-    return RoomAt(path, UINT64_MAX) < kLittleRoom;
-}
-
-FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
-                           int64_t size) {
+FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum) {
     if (isPath) {
-        m_path = reinterpret_cast<Path>(file);
-        const bool replaces = operation == kFileReplaceOrCreate;
-        if (replaces) TryMgErr([this] { m_former = ReadFormer(m_path); });
-        m_writesOver = !m_former.empty();
-        if (m_writesOver) m_error = FPOpenFilePrim(m_path, kFileOpen, access, &m_refnum, 0);
-        if (m_writesOver && m_error == kErrNotFound) {  // others have deleted it just now
-            m_writesOver = false;
-            m_former.clear();
-        }
-        if (m_writesOver) {
-            const OpenFile opened(m_refnum);
-            if (opened && !IsNearlyFull(m_path)) FEmptyWithNextWrite(opened.Get());
-        } else {
-            m_error = replaces && !HasRoomFor(m_path, size) ? MgErr{kErrDiskFull}
-                                                            : FPOpenFilePrim(m_path, operation, access, &m_refnum, 0);
-        }
+        m_error = FPOpenFilePrim(reinterpret_cast<Path>(file), operation, access, &m_refnum, 0);
         m_closes = !m_error && !refnum;
     } else {
         m_refnum = static_cast<MagicCookie>(file);  // who opens it will see whether it is one
@@ -496,43 +411,9 @@ FileArgument::FileArgument(uint64_t file, int32_t isPath, uint16_t operation, ui
     if (refnum) *refnum = m_refnum;
 }
 
-// Of a file that wasn't emptied. Half of it with the rest of the former content would be neither.
-MgErr FileArgument::EndNewContent(MgErr err) const {
-    const OpenFile file(m_refnum);
-    uint64_t end = 0;
-    if (!file) return err;
-    if (!err) err = FWriteBack(file.Get());
-    if (!err) err = FMTell64(file.Get(), &end);
-    if (!err) err = FSetEOF64(file.Get(), static_cast<int64_t>(end));
-    if (!err) sync_file_range(FDescriptor(file.Get()), 0, 0, SYNC_FILE_RANGE_WRITE);  // soon, as of an emptied file
-    if (err && err != kErrDiskFull) WriteFormer(file.Get());
-    return err;
-}
-
 // Some disks say only at the end that they are full.
 MgErr FileArgument::Finish(MgErr err) {
-    if (m_writesOver) err = EndNewContent(err);
-    if (!m_former.empty() && !m_closes) {
-        const OpenFile file(m_refnum);
-        if (file && !err) err = FWriteBack(file.Get());
-        if (file && err == kErrDiskFull) WriteFormer(file.Get());
-    }
     const MgErr closed = m_closes ? RTFPClose(m_refnum) : MgErr{kErrNone};
-    File again = nullptr;
-    if (m_closes && !m_former.empty() && (err == kErrDiskFull || closed == kErrDiskFull) &&
-        !FMOpen(&again, m_path, kOpenWriteOnly, kDenyNeither)) {
-        WriteFormer(again);
-        FMClose(again);
-    }
     m_closes = false;
     return err && err != kErrEOF ? err : closed ? closed : err;
-}
-// Over what has been written: the room of an emptied file would go to whoever fills the disk.
-void FileArgument::WriteFormer(File file) const {
-    FDropWritten(file);
-    MgErr err = FMSeek(file, 0, kFromStart);
-    if (!err) err = FMWrite(file, static_cast<uint32_t>(m_former.size()), nullptr, m_former.data());
-    if (!err) err = FWriteBack(file);
-    if (!err) err = FSetEOF64(file, static_cast<int64_t>(m_former.size()));
-    if (err) DbgMsg(kDWarn) << "A full disk has taken what a file held: " << err;
 }

@@ -1,16 +1,13 @@
 // Refnums of open files, as the file routines use them; those for programs are in qxrt/FileIO.h.
 #pragma once
 #include <atomic>
-#include <memory>
 #include <mutex>
 
-#include "mgcore/FileReplacement.h"
 #include "mgcore/Path.h"
 #include "qxrt/FileIO.h"
 #include "tdcore/TDImpPtr.h"
 
 class Endianizer;
-struct LogWriters;
 
 constexpr MgErr kErrNotAbsolute = 1430;
 
@@ -23,10 +20,7 @@ struct FileRefNumInfo {
     uint16_t access = 0;
     TDImpPtr logType;  // of a data log's records as the file says, once somebody asked, and where they begin
     uint64_t logStart = 0;
-    uint32_t logClaims = 0, logHas = 0;                // how many its header told of then, and how many there were
-    FileState logState;                                // of the file then
-    std::shared_ptr<LogWriters> logWriters;            // shared by all that this process has open on a data log
-    std::atomic<bool> disposed = false;                // who still uses it is the last
+    std::atomic<bool> disposed = false;  // who still uses it is the last
     std::recursive_mutex busy;
     std::mutex swap;  // after busy; held while the file is exchanged, and while somebody who is not busy with it tells it to
                       // wait for nothing any more
@@ -77,24 +71,16 @@ MgErr CreateFileForRefnum(Path path, const FileCreation& how, const TDImpPtr& re
 // What an error of a file without buffers means: 1544 and 1545 for bytes that don't fit the disk's sectors.
 MgErr UnbufferedIOError(MgErr err, MagicCookie refnum, int64_t byteCount, bool transfer);
 
-// The file of a routine that takes a path or a refnum. It closes what it has opened, and the error of that counts. When
-// the disk is full, a file that would have been replaced keeps what it held. size: of what is going to be written, when
-// that is known.
+// The file of a routine that takes a path or a refnum. It closes what it has opened, and the error of that counts.
 class FileArgument {
 public:
-    FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum,
-                 int64_t size = 0);
+    FileArgument(uint64_t file, int32_t isPath, uint16_t operation, uint16_t access, MagicCookie* refnum);
     MgErr Error() const { return m_error; }
     MagicCookie Refnum() const { return m_refnum; }
     MgErr Finish(MgErr err);  // at the end; answers the first error
 
 private:
-    MgErr EndNewContent(MgErr err) const;
-    void WriteFormer(File file) const;
-
     MagicCookie m_refnum = 0;
     MgErr m_error = kErrNone;
-    bool m_closes = false, m_writesOver = false;
-    Path m_path = nullptr;  // the caller's
-    std::string m_former;
+    bool m_closes = false;
 };

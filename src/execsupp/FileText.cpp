@@ -126,13 +126,6 @@ MgErr WriteString(File file, std::string_view text, bool convertEOL) {
     return WriteToFile(file, converted.data(), converted.size());
 }
 
-int64_t SizeOfStrings(const TDImpPtr& type, UHandle array) {
-    const int32_t count = array ? *reinterpret_cast<int32_t*>(*array) : 0;
-    int64_t size = count;  // of their ends
-    for (int32_t i = 0; i < count; i++)
-        size += static_cast<int64_t>(TextOf(reinterpret_cast<LStrHandle*>(ArrayElts(type, array))[i]).size());
-    return size;
-}
 MgErr WriteStrings(File file, const TDImpPtr& type, UHandle array, bool convertEOL) {
     const int32_t count = array ? *reinterpret_cast<int32_t*>(*array) : 0;
     for (int32_t i = 0; i < count; i++) {
@@ -215,9 +208,7 @@ MgErr FPWriteTextToByteStream(MagicCookie refnum, const void* data, const TDImpP
 MgErr FPWriteText(uint64_t file, int32_t isPath, const void* data, const DSTM* types, uint32_t index,
                   MagicCookie* refnum, uint32_t options) {
     const TDImpPtr& type = DSTMGetTD(*types, index)->type;
-    const bool isList = isPath && data && type.IsArray() && GetEltTDRFromContainer(type).IsString();
-    const int64_t size = isList ? SizeOfStrings(type, *static_cast<const UHandle*>(data)) : PlainFileSize(type, data);
-    FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum, size);
+    FileArgument target(file, isPath, kFileReplaceOrCreate, kOpenReadWrite, refnum);
     if (target.Error()) return target.Error();
     return target.Finish(
         TryMgErr([&] { return FPWriteTextToByteStream(target.Refnum(), data, type, options & kTextConvertEOL); }));

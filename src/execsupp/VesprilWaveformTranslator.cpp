@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDMeasureData.h"

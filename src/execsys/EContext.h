@@ -22,13 +22,10 @@ struct alignas(64) EContext {
     uint32_t observed = 0;  // see ObservedBits
     int32_t priority = 0;
     uint32_t threadGroup = 0;
-    std::atomic<uint8_t> level{0};   // 76: the priority of the element that runs
-    std::atomic<bool> isHurried{0};  // it was asked to let go between two ticks; see HurryForLevel
-    bool owesBreak = false;          // it was asked within a subroutine: the caller lets go for it
-    uint8_t reserved79 = 0;
+    bool owesBreak = false;                      // 76: it was asked within a subroutine: the caller lets go for it
     std::atomic<const DSHeader*> code{nullptr};  // whose run procedure is on this thread's stack
-    QE* synchronousTarget = nullptr;  // 88: the runner ends with it; changed under the queue's mutex
-    int32_t errorWord = 0;            // 96: of compiled code, for its error report
+    QE* synchronousTarget = nullptr;             // 88: the runner ends with it; changed under the queue's mutex
+    int32_t errorWord = 0;                       // 96: of compiled code, for its error report
     uint32_t yieldsAll = 0;
     std::atomic<DSHeader*> observedProgram{nullptr};  // 104: as its observers know, see ExecObservers.h
     QE* externalCall = nullptr;

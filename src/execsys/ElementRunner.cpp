@@ -65,9 +65,6 @@ thread_local LeftElement* LeftElement::gInnermost;
 void RunCurrent(EContext* context) {
     context->currentElement->context = context;
     const ObservedRun observed(context);
-    const QE* const leading = context->subroutineCaller ? context->subroutineCaller : context->currentElement;
-    context->level.store(leading->owner->priority, std::memory_order_relaxed);
-    context->isHurried.store(false, std::memory_order_relaxed);
     context->breakCounter.store(1, std::memory_order_relaxed);
     context->executing.store(1, std::memory_order_relaxed);
     const DSHeader* const outer = context->code.load(std::memory_order_relaxed);
@@ -126,11 +123,10 @@ bool CheckQueue(RunQ* queue) {
     if (gAddsThreads && demand && queue->index && first.priority) {
         int32_t stuck = 0;  // did not let go since they were asked
         for (int32_t i = 0; i < n; i++) {
-            EContext& context = *queue->Context(i);
+            const EContext& context = *queue->Context(i);
             if (!context.executing) continue;
             busy++;
-            const bool wasHurried = context.isHurried.exchange(false, std::memory_order_relaxed);  // a moment ago
-            stuck += context.breakCounter <= 0 && !wasHurried;
+            stuck += context.breakCounter <= 0;
         }
         const int32_t free = n - stuck;
         const int32_t more = std::min({demand - free, kMostNewThreads, queue->capacity - n});

@@ -1,14 +1,10 @@
 #include "execsys/ExecSystemPriv.h"
 
 #include <sched.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
-#include <ctime>
-#include <filesystem>
-#include <fstream>
 #include <new>
 #include <string>
 
@@ -143,7 +139,7 @@ std::string ThreadName(int32_t index, int32_t slot) {
 void GroupWakeProc(void* queue, uint32_t) {
     auto* runQ = static_cast<RunQ*>(queue);
     if (void (*const hook)() = runQ->wakeHook) hook();
-    if (!WakeIdleContexts(runQ, false, nullptr)) HurryForLevel(runQ, runQ->highestLevel);
+    WakeIdleContexts(runQ, false, nullptr);
 }
 
 static void DeleteContext(EContext* context) {
@@ -169,58 +165,18 @@ void AskContextsToEnd(RunQ* queue) {
         AskToEnd(context);
     }
 }
-bool EndContexts(RunQ* queue, Patience* patience) {
+uint32_t gLongestHangMs = 120000;  // long enough for what is still being written
+bool EndContexts(RunQ* queue, int64_t untilMs) {
     for (int32_t i = 0; i < queue->Contexts(); i++) {
         EContext* const context = queue->Context(i);
         for (; context->thread && context->threadActive; ThSleep(1)) {
-            if (patience && patience->IsOver()) return false;
+            if (MonotonicMs() >= untilMs) return false;
             AskToEnd(context);
         }
         if (context->thread) ThThreadDestroy(context->thread);
         context->thread = nullptr;
     }
     return true;
-}
-
-// Of files of the system that have a name and a number in each line.
-static uint64_t ReadCounter(const char* file, const char* wanted) {
-    uint64_t value = 0;
-    std::ifstream counters(file);
-    for (std::string name; counters >> name && name != wanted;) counters >> value;
-    return counters >> value ? value : 0;
-}
-// What is written is in memory at first. Who makes sure that it is on its disk may wait for minutes, writing nothing.
-static bool WaitsForDisk() {
-    std::error_code failed;
-    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", failed)) {
-        std::ifstream state(thread.path() / "syscall");
-        long call;  // "running" for none
-        if (state >> call && (call == SYS_fsync || call == SYS_fdatasync || call == SYS_syncfs)) return true;
-    }
-    return false;
-}
-uint32_t gLongestRestMs = 40000;
-bool Patience::IsOver() {
-    constexpr int32_t kMostTurns = 15;
-    constexpr uint64_t kSlowDisk = 4 << 20;     // takes more in that time; always somebody writes a little
-    constexpr uint64_t kSlowDevice = 16 << 10;  // as an instrument that gets new firmware
-    const uint32_t now = MilliSecs();
-    if (m_sinceMs && MillisecCmp(now, m_sinceMs + gLongestRestMs) < 0) return false;
-    const uint64_t written = ReadCounter("/proc/self/io", "write_bytes:");
-    // Devices, and disks that a program serves, count only here.
-    const uint64_t passedOn = ReadCounter("/proc/self/io", "wchar:");
-    const uint64_t stored = ReadCounter("/proc/vmstat", "nr_written") * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-    const int64_t computedMs = std::clock() / (CLOCKS_PER_SEC / 1000);
-    const bool writes = written != m_written || passedOn - m_passedOn > kSlowDevice;
-    const bool mayWrite =
-        computedMs - m_computedMs > gLongestRestMs / 2 || (stored - m_stored > kSlowDisk && WaitsForDisk());
-    if (m_sinceMs && !writes && !(mayWrite && m_turns++ < kMostTurns)) return true;
-    m_sinceMs = now | 1;
-    m_written = written;
-    m_passedOn = passedOn;
-    m_stored = stored;
-    m_computedMs = computedMs;
-    return false;
 }
 
 MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count) {
@@ -326,15 +282,14 @@ void FinishExec() {
     };
     forEachQueue(AskContextsToEnd);
     // A host that goes on may have a thread for ever that waits. An application would never end.
-    Patience patience;
-    Patience* const its = MGGetIsTopLevel(nullptr) ? &patience : nullptr;
+    const int64_t untilMs = MGGetIsTopLevel(nullptr) ? MonotonicMs() + gLongestHangMs : kForEver;
     bool haveEnded = true;
     forEachQueue([&](RunQ* queue) {
         if (queue->Contexts() && queue->Context(0)->thread)
             OccSetThreadGroupWakeProc(queue->Context(0)->threadGroup, nullptr, nullptr);
-        haveEnded = EndContexts(queue, its) && haveEnded;
+        haveEnded = EndContexts(queue, untilMs) && haveEnded;
     });
-    haveEnded = DisposeExtraSystems(its) && haveEnded;
+    haveEnded = DisposeExtraSystems(untilMs) && haveEnded;
     DbgMsg(kDPrintf) << "FINISH EXEC: Disposing Threads";
     SetCurrentEContext(nullptr);
     if (!haveEnded) {

@@ -9,28 +9,16 @@ std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t pr
                                   int32_t capacity);
 MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count);  // up to so many, if it has room
 void DeleteContexts(RunQ* queue);  // and its mutex; their threads have ended
-// Ends the threads that were started for a queue. The second form waits for them: for ever, or as long as somebody has
-// patience; false when that was not enough, and they use the queue still.
+// Ends the threads that were started for a queue. The second form waits for them until that time of MonotonicMs();
+// false when one hangs, and they use the queue still.
 void AskContextsToEnd(RunQ* queue);
-class Patience;
-bool EndContexts(RunQ* queue, Patience* patience = nullptr);
-bool DisposeExtraSystems(Patience* patience);  // as EndContexts; no host's thread uses them any more
+constexpr int64_t kForEver = INT64_MAX;
+bool EndContexts(RunQ* queue, int64_t untilMs = kForEver);
+extern uint32_t gLongestHangMs;             // an application waits no longer for them
+bool DisposeExtraSystems(int64_t untilMs);  // as EndContexts; no host's thread uses them any more
 
-// With calls of libraries and disks that may never come back. It lasts while the process writes files, and ten minutes
-// while it computes what it may write then, or a slow disk takes what was written.
-extern uint32_t gLongestRestMs;
-class Patience {
-public:
-    bool IsOver();
-
-private:
-    uint32_t m_sinceMs = 0;
-    uint64_t m_written = 0, m_passedOn = 0, m_stored = 0;
-    int64_t m_computedMs = 0;
-    int32_t m_turns = 0;  // in which it wrote nothing
-};
-
-// Whether closing the paths without a lock makes all threads see it, and makes their own marks visible. Set at the start.
+// Whether closing the paths without a lock makes all threads see it, and makes their own marks visible. Set at the
+// start.
 extern bool gResetsFenceThreads;
 
 // Runs when a handler of a queue's threads has fired; any of them may run it.

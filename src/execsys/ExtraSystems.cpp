@@ -182,14 +182,14 @@ MgErr StopExtraESystem(int32_t index) {
     return kErrNone;
 }
 
-bool DisposeExtraSystems(Patience* patience) {
+bool DisposeExtraSystems(int64_t untilMs) {
     const std::lock_guard hold(gMutex);
     Systems& all = All();
     bool haveEnded = true;
     for (int32_t i = 0; i < all.made; i++) {
         std::unique_ptr<RunQ> queue(all.queues[i].exchange(nullptr));
         OccSetThreadGroupWakeProc(queue->Context(0)->threadGroup, nullptr, nullptr);
-        if (EndContexts(queue.get(), patience)) {  // its program has not stopped it
+        if (EndContexts(queue.get(), untilMs)) {  // its program has not stopped it
             DeleteContexts(queue.get());
         } else {
             queue.release();

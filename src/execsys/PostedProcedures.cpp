@@ -12,7 +12,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Lasting.h"
 #include "mgcore/QXExcept.h"
-#include "qxrt/Time.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -24,7 +23,6 @@ struct PostedProcRecord {
     PostedProcBlock* block;
     const DSHeader* program;  // null once it has gone
     uint32_t callCount;       // any call or return since then means that the caller does not wait any more
-    LoopKind loop;
 };
 
 namespace {
@@ -123,8 +121,7 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
                        << ") to ExecPostedProc";
         return 0;
     }
-    const auto loopKind = static_cast<LoopKind>(loop & INT32_MAX);
-    auto* const record = new (std::nothrow) PostedProcRecord{procedure, block, program, program->callCount, loopKind};
+    auto* const record = new (std::nothrow) PostedProcRecord{procedure, block, program, program->callCount};
     block->record = record;
     if (!record) {
         DbgMsg(kDWarn) << "There is no memory for a posted procedure";
@@ -147,6 +144,7 @@ uint32_t ExecPostedProcRecPost(DSHeader* program, PostedProcBlock* block, int32_
     }
     // Armed before, because the caller may go on at any time after that.
     OnOccurrence(block->waitHandler, 1);
+    const auto loopKind = static_cast<LoopKind>(loop & INT32_MAX);
     if (const MgErr err =
             PostUserProcEvent(Run, reinterpret_cast<uintptr_t>(record), 0, 0, 0, false, nullptr, loopKind)) {
         DbgMsg(kDWarn) << "A procedure cannot be posted: " << err;
@@ -181,15 +179,6 @@ void PostedProcRecFire(PostedProcRecord* record) {
     const MgErr err = done ? Occur(done) : MgErr{kErrNone};
     if (err) DbgMsg(kDWarn) << "PostedProc's Occur failed. Error: " << err;
     Free(record);
-}
-
-bool PostedProcTryLater(const PostedProcBlock* block) {
-    const auto isTooEarly = [](uint64_t, uint64_t sinceMs, uint64_t, uint64_t) {
-        constexpr uint32_t kPauseMs = 100;
-        return MilliSecs() - static_cast<uint32_t>(sinceMs) < kPauseMs;
-    };
-    return !PostUserProcEvent(Run, reinterpret_cast<uintptr_t>(block->record), MilliSecs(), 0, 0, false, isTooEarly,
-                              block->record->loop);
 }
 
 void ForgetPostedProcs(const DSHeader* program) {

@@ -13,8 +13,6 @@ MgErr RegisterExecPostedProc(int32_t number, ExecPostedProc procedure);  // 1 fo
 // Whether the program still waits for it: not when it was aborted, or its memory has gone. Then the block has, too.
 bool PostedProcRecIsValid(const PostedProcRecord* record);
 void PostedProcRecFire(PostedProcRecord* record);  // raises "done" when somebody waits, and frees the record
-// Begins it anew a little later, while panels go on: what the program waits for isn't there yet. False: that can't be.
-bool PostedProcTryLater(const PostedProcBlock* block);
 
 // Whether one is at work on the UI thread for the VI, or for what that has called: its memory stays meanwhile. Who asks
 // wants to close it, which is tried again afterwards.

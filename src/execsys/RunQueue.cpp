@@ -173,38 +173,16 @@ void ServiceHandlers(RunQ* queue, EContext* context) {
 
 }  // namespace
 
-void HurryForLevel(RunQ* queue, uint32_t level) {
-    if (!queue->index || level <= queue->lowestLevel) return;  // the user interface has its own slices
-    EContext* lowest = nullptr;
-    for (int32_t i = 0, n = queue->Contexts(); i < n; i++) {
-        EContext* const context = queue->Context(i);
-        if (!context->threadActive) continue;
-        if (!context->executing) return;  // it looks for an element right now, or at worst begins one until the tick
-        const bool mayLetGo = context->breakCounter > 0 && context->level < level;
-        if (mayLetGo && (!lowest || context->level < lowest->level)) lowest = context;
-    }
-    if (!lowest) return;
-    lowest->isHurried = true;
-    lowest->breakCounter = 0;
-}
-
 int32_t EnQOnRunQ(RunQ* queue, QE* element) {
     const EContext* idle;
-    uint32_t level;
     {
         const ThMutexScope lock(queue->mutex);
         queue->queue.EnQUnprotected(element);  // it may run, and end, when the mutex is free
-        level = element->queuedPriority;
-        if (level > queue->highestLevel) queue->highestLevel = level;
-        if (level < queue->lowestLevel) queue->lowestLevel = level;
         queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
         idle = TakeForElementLocked(queue);
     }
     if (void (*const hook)() = queue->wakeHook) hook();
-    if (idle)
-        ThEventSignal(idle->wakeEvent);
-    else
-        HurryForLevel(queue, level);
+    if (idle) ThEventSignal(idle->wakeEvent);
     return 0;
 }
 

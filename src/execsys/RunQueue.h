@@ -55,7 +55,6 @@ struct alignas(64) RunQ {
     std::atomic<EContext*> watching[2] = {};
     BriefWatch watch;
     std::atomic<int32_t> synchronousRuns{0};
-    std::atomic<uint32_t> lowestLevel{ExecQ::kLevels}, highestLevel{0};  // of all elements that have waited here
     // The contexts never move: there is room for as many as there may be.
     int32_t capacity = 0;
     std::atomic<int32_t> nContexts{0};
@@ -68,9 +67,6 @@ struct alignas(64) RunQ {
 int32_t EnQOnRunQ(RunQ* queue, QE* element);
 // Wakes threads that are idle, one or all. False: there was none.
 bool WakeIdleContexts(RunQ* queue, bool all, const EContext* excluded);
-// When no thread is idle, the one with the element of the lowest priority is asked to let go, if that is below the
-// level: a control loop need not wait for the next tick, up to 55 ms, while others compute on all threads.
-void HurryForLevel(RunQ* queue, uint32_t level);
 // Wakes those whose synchronous run has ended on another thread.
 void WakeEndedRuns(RunQ* queue);
 QE* DeqExecQ(RunQ* queue, bool wait, EContext* context);

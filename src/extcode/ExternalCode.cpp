@@ -56,19 +56,7 @@ std::vector<std::string> NamesHere(const std::string& name) {
     return names;
 }
 
-struct LoadError {  // of one of the names tried; what is wrong with a library that is there says more than absence
-    std::string text;
-    bool isAbsent = true;
-    void Note(const std::string& name, const char* loaderText) {
-        const std::string_view now = loaderText ? loaderText : "";
-        const bool isNowAbsent = now.starts_with(name + ':') && now.find("No such file or directory") != now.npos;
-        if (!text.empty() && (!isAbsent || isNowAbsent)) return;
-        text = now;
-        isAbsent = isNowAbsent;
-    }
-};
-
-void* OpenLibrary(const std::string& name, std::string* opened, LoadError* error) {
+void* OpenLibrary(const std::string& name, std::string* opened, std::string* error) {
     const KeptFloatControls kept;
     const KeptLetters letters;
     for (const std::string& one : NamesHere(name)) {
@@ -78,20 +66,17 @@ void* OpenLibrary(const std::string& name, std::string* opened, LoadError* error
             StayFirstAtExit();
             return library;
         }
-        error->Note(one, dlerror());
+        const char* const text = dlerror();
+        if (error->empty() && text) *error = text;  // that of the given name
     }
     return nullptr;
 }
 
-MgErr Classify(const LoadError& error) {
-    if (error.isAbsent) return kErrNoLibrary;
-    const auto has = [&error](const char* text) { return error.text.find(text) != std::string::npos; };
-    for (const char* const text : {"unknown file type", "invalid ELF header", "file too short", "wrong ELF class"})
-        if (has(text)) return kErrNotALibrary;
-    // The loader names what it did not find first.
-    const bool lacks = has("undefined symbol") || has("symbol not found") || has("No such file or directory") ||
-                       (has("version `") && has("not found"));
-    return lacks ? kErrLibraryLacksSomething : kErrNoLibrary;
+MgErr Classify(const std::string& error, const std::string& name) {
+    const auto has = [&error](const std::string& text) { return error.find(text) != std::string::npos; };
+    if (has("unknown file type")) return kErrNotALibrary;
+    if (has("undefined symbol") || has("symbol not found")) return kErrLibraryLacksSomething;
+    return has("No such file or directory") && !has(name) ? kErrLibraryLacksSomething : kErrNoLibrary;
 }
 
 MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::string* opened) {
@@ -102,14 +87,14 @@ MgErr Load(const std::string& name, ExtLib_t** library, PStr errorText, std::str
         if (!gProgram) DbgMsg(kDPrintf) << "Can't open program handle \"Qarnix\"";
         return gProgram ? kErrNone : MgErr{kErrNotSupported};
     }
-    LoadError error;
+    std::string error;
     void* found = OpenLibrary(name, opened, &error);
     if (!found && !name.starts_with('/')) found = OpenLibrary(EngineFolder() + name, opened, &error);
     *library = static_cast<ExtLib_t*>(found);
     if (found) return kErrNone;
-    DbgMsg(kDPrintf) << error.text.c_str();
-    if (errorText) StdStringToPStr(error.text, errorText);
-    return Classify(error);
+    DbgMsg(kDPrintf) << error.c_str();
+    if (errorText) StdStringToPStr(error, errorText);
+    return Classify(error, name);
 }
 
 // The names of the functions that a library of this platform exports, sorted.

@@ -16,8 +16,8 @@
 #include "mgcore/AutoDescriptor.h"
 #include "mgcore/MD5.h"
 #include "mgcore/StringUtils.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/XMLWriter.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/XMLWriter.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "mgcore/QXExcept.h"
-#include "wuq_shared/zd/pemso/XMLReader.h"
+#include "wuq_shared/XMLReader.h"
 
 constexpr MgErr kErrNoBitfileElement = -61499;  // or the file is no XML
 constexpr MgErr kErrBitfileTooNew = -61069;

@@ -6,9 +6,9 @@
 
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
-#include "wuq_shared/zd/pemso/CharsetConversion.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/CharsetConversion.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/TextEncoding.h"
 
 using zd::pemso::IsSpaceC;
 

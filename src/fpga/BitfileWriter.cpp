@@ -13,9 +13,9 @@
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDFixedPoint.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
-#include "wuq_shared/zd/pemso/XMLWriter.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/TextEncoding.h"
+#include "wuq_shared/XMLWriter.h"
 
 std::string BitfileRealText(double value) {
     char text[32];

@@ -1,7 +1,7 @@
 // Automation of other programs, module 32.
 #include <cstring>
 
-#include "PythonSupport/Sessions.h"
+#include "PythonSupport/PythonSessions.h"
 #include "execsys/GencodeCallbacksRegistry.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Automation.h"

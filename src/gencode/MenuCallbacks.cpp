@@ -1,6 +1,6 @@
 // Menus of running programs, module 29.
-#include "editor/RunTimeMenus.h"
 #include "execsys/GencodeCallbacksRegistry.h"
+#include "panelmenus/RunTimeMenus.h"
 
 namespace gencode {
 

@@ -3,10 +3,10 @@
 #include <climits>
 
 #include "dialogs/Dialogs.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
 #include "graphs/Scale.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringUtils.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "controls/Array.h"
-#include "controls/Cluster.h"
+#include "heapobjs/Cluster.h"
 
 inline IndexArray* AsArrayLegend(BasicObject* part) {
     return ObjIsKindOf(part, kArrayClass) ? static_cast<IndexArray*>(part) : nullptr;

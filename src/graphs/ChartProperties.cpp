@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/osupport.h"
-#include "graphs/ChartDisplays.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
+#include "graphs/DigitalDisplays.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphClearing.h"
 #include "graphs/GraphDrawing.h"
@@ -16,8 +15,9 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleSettings.h"
-#include "server/ObjectProperties.h"
-#include "server/ObjectRefs.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
 #include "tdcore/TDContainer.h"
 
 namespace {

@@ -2,20 +2,20 @@
 
 #include <utility>
 
-#include "editor/AppMenus.h"
-#include "editor/ColorMenu.h"
-#include "editor/osupport.h"
+#include "controls/ColorMenu.h"
 #include "events/Above.h"
-#include "events/EventQueue.h"
 #include "events/EventRecords.h"
 #include "events/PanelEvents.h"
+#include "events/ProgramEvents.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "menus/MenuItems.h"
 #include "mgcore/StringUtils.h"
-#include "panel/CoordSystems.h"
-#include "panel/KeptObjects.h"
-#include "panel/PanelQueries.h"
+#include "panelmenus/AppMenus.h"
 
 ChoiceMenu::ChoiceMenu(int32_t menuID) {
     NewListMenu(&m_menu, nullptr, menuID);

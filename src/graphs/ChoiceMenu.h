@@ -1,5 +1,5 @@
 // A shortcut menu in which each item knows what it does. One is made for each click, and goes when the choice has been
-// carried out. Texts and tags are those of the application's items: see editor/AppMenus.h. For the UI thread.
+// carried out. Texts and tags are those of the application's items: see panelmenus/AppMenus.h. For the UI thread.
 //
 //     ChoiceMenu menu(kAnnotationMenu);
 //     menu.Add(1241, [&] { DeleteAnnotation(graph, index); });

@@ -11,7 +11,7 @@
 #include "graphs/ScaleArcs.h"
 #include "graphs/ScalePriv.h"
 #include "heapobjs/Cosmetic.h"
-#include "panel/PanelDrawing.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "qxrt/Colors.h"
 #include "qxrt/Drawing.h"
 

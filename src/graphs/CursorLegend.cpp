@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/DigitalTexts.h"
 #include "graphs/Graph.h"
@@ -17,11 +16,12 @@
 #include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DisplayText.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/CoordSystems.h"
-#include "panel/DisplayText.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Grid.h"
 #include "tables/Tree.h"

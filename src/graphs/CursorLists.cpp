@@ -4,13 +4,13 @@
 #include <cmath>
 #include <cstring>
 
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
-#include "panel/PartProperties.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"
 #include "tdcore/QXData.h"

@@ -2,17 +2,17 @@
 #include <cmath>
 #include <optional>
 
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
-#include "panel/PartProperties.h"
 #include "qxrt/Strings.h"
-#include "server/ObjectProperties.h"
-#include "server/References.h"
 #include "tables/BaseTable.h"
 
 namespace {
@@ -344,8 +344,7 @@ uint32_t HandleCursorProperty(StdGraph* graph, PropCall& call) {
         DbgMsg(kDWarn) << "Missing graph private data";
         return call.Fail(kNoCursor) | kReplyFailed;
     }
-    const int32_t index =
-        call.objRef && call.objRef->GetObjIndex() >= 0 ? call.objRef->GetObjIndex() : graph->graphData->activeCursor;
+    const int32_t index = SubIndexOfRef(call.objRef) >= 0 ? SubIndexOfRef(call.objRef) : graph->graphData->activeCursor;
     const CursorData* const cursor = ItemAt(graph->graphData->cursors, index);
     if (!cursor) return call.Fail(kNoCursor);
     return call.IsRead() ? Read(graph, index, *cursor, call) : CursorWrite(graph, index, call).Do();

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "editor/osupport.h"
 #include "graphs/Charts.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
@@ -11,10 +10,11 @@
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjTrees.h"
 #include "mgcore/DebugStream.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/loaddata.h"
 #include "qxrt/MemoryManager.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "controls/ObjectState.h"
-#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphMarks.h"
@@ -18,11 +16,13 @@
 #include "graphs/ScaleLegend.h"
 #include "graphs/ScaleRangeEvents.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "panel/PanelQueries.h"
 #include "tables/BaseTable.h"
 #include "tables/Grid.h"
 #include "windows/EventQueue.h"

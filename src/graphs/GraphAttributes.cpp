@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "QXManager/TimeFormat.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
@@ -13,6 +12,7 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"

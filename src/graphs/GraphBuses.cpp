@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "QXManager/Fonts.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -20,9 +19,10 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
-#include "panel/Invalidation.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"

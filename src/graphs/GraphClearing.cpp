@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "editor/osupport.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
@@ -12,11 +11,12 @@
 #include "graphs/PlotKinds.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "mgcore/DebugStream.h"
-#include "panel/Blinking.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureDataImp.h"

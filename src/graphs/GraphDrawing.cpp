@@ -8,8 +8,6 @@
 #include "QXManager/DrawProcs.h"
 #include "QXManager/Images.h"
 #include "QXManager/PostScript.h"
-#include "controls/ObjectState.h"
-#include "editor/osupport.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphAttributes.h"
@@ -23,15 +21,17 @@
 #include "graphs/PlotPoints.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/Settings.h"
-#include "panel/Blinking.h"
-#include "panel/CoordSystems.h"
-#include "panel/Invalidation.h"
-#include "panel/PanelDrawing.h"
 #include "windows/ClipScope.h"
 
 namespace {
@@ -76,10 +76,8 @@ PlotAreaLook LookAtPlotAreas(StdGraph* graph) {
     return look;
 }
 
-// Marks are moved over a picture of the plots.
 bool WantsPixmap(const StdGraph* graph) {
     static LazyConfigValue_Bool32 allOffScreen("drawGraphsOffScreen", 0, 1);
-    if (ItemCount(graph->graphData->cursors) || ItemCount(graph->graphData->annotations)) return !graph->IsChart();
     return GetSetting("honorOffScreenSettings") && (allOffScreen.Get() || graph->objFlags & kGraphOffScreen);
 }
 

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <optional>
 
-#include "editor/osupport.h"
 #include "graphs/CursorLists.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
@@ -18,9 +17,10 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/TreeLegend.h"
-#include "panel/PartProperties.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
 #include "qxrt/MemoryManager.h"
-#include "server/ObjectProperties.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "QXManager/Fonts.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/PlotTypesPriv.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Cell.h"

@@ -2,12 +2,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "actions/ShortcutMenus.h"
 #include "dialogs/ExportImageDialog.h"
-#include "editor/AppMenus.h"
-#include "editor/osupport.h"
 #include "graphs/Annotations.h"
-#include "graphs/ChartDisplays.h"
+#include "graphs/DigitalDisplays.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphClearing.h"
@@ -22,9 +19,12 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleMenus.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "mgcore/Settings.h"
-#include "panel/PanelQueries.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "vi/VI.h"
 #include "windows/Selections.h"
 

@@ -2,17 +2,16 @@
 // their data to other programs.
 #include <algorithm>
 
+#include "controls/ObjectImages.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphExport.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/PartIds.h"
 #include "heapobjs/PropCall.h"
-#include "panel/CoordSystems.h"
-#include "panel/ObjectImages.h"
-#include "server/References.h"
 #include "tdcore/TDKinds.h"
 #include "windows/Selections.h"
 
@@ -126,7 +125,7 @@ uint32_t CopyText(MethodCall& call, MgErr err, const std::string& text) {
 }  // namespace
 
 uint32_t StdGraph::Method(MethodCall& call) {
-    if (!TakeNewestValue(this)) return call.Fail(kErrNoObjRef);
+    if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
     enum : uint32_t { kPixelToValue = 0x6341800, kValueToPixel, kRedraw, kPlotAtPixel = 0x6343000 };
     switch (call.id) {
         case kPixelToValue:

@@ -5,8 +5,6 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/TimeFormat.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
 #include "graphs/CursorLists.h"
@@ -22,14 +20,16 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
-#include "panel/PartProperties.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/MemoryManager.h"
-#include "server/ObjectProperties.h"
-#include "server/References.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
@@ -409,7 +409,7 @@ bool TakeNewestValue(StdGraph* graph) {
 }
 
 uint32_t StdGraph::Property(PropCall& call) {
-    if (!TakeNewestValue(this)) return call.Fail(kErrNoObjRef);
+    if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
     call.partID = partID;
     call.partOrder = partOrder;
     if (IsPlotProperty(call.Id())) return PlotProperty(this, call);

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "controls/ObjectState.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
@@ -12,12 +11,13 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectState.h"
 #include "heapobjs/PropCall.h"
-#include "panel/Blinking.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
 #include "tdcore/TDContainer.h"
 
 namespace {

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <utility>
 
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
@@ -14,6 +13,7 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleRangeEvents.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "tables/Tree.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/osupport.h"
 #include "graphs/Charts.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
@@ -11,7 +10,8 @@
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleRangeEvents.h"
-#include "panel/BarTracking.h"
+#include "heapobjs/FindPart.h"
+#include "panes/BarTracking.h"
 #include "qxrt/ScrollBars.h"
 
 namespace {

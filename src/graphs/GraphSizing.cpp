@@ -3,17 +3,17 @@
 #include <vector>
 
 #include "controls/Array.h"
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScales.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
-#include "panel/PanelState.h"
 
 namespace {
 

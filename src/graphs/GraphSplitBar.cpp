@@ -1,9 +1,9 @@
 // The bar between two plot areas of a mixed-signal graph, which the user drags. The graph does what that means.
 #include "graphs/GraphSplitBar.h"
 #include "QXManager/Pens.h"
-#include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
-#include "panel/HeapObjSaveTable.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapObjSaveTable.h"
 
 static HeapClassRegistration<GraphSplitBar> gClass(kGraphSplitBarClass, "GraphSplitBar", kPartClass, "GNRC");
 

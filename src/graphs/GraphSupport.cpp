@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "QXManager/TimeFormat.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
@@ -13,13 +12,14 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
-#include "panel/PanelState.h"
 
 // The frame grows where the texts of a scale reach beyond it. Everything else stays where the user has put it.
 static bool MakeRoomInFrame(StdGraph* graph, const Scale& scale) {

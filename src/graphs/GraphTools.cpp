@@ -2,7 +2,6 @@
 // time, so that one record serves all graphs.
 #include <algorithm>
 
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphBuses.h"
@@ -12,15 +11,16 @@
 #include "graphs/GraphZoom.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/TrackedObject.h"
 #include "menus/MenuItems.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/CoordSystems.h"
-#include "panel/Cursors.h"
-#include "panel/TrackedObject.h"
+#include "panel/PanelCursors.h"
 #include "qxrt/Time.h"
 #include "windows/ClipScope.h"
 #include "windows/EventQueue.h"

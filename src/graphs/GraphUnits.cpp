@@ -2,17 +2,17 @@
 
 #include <string_view>
 
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/PropCall.h"
-#include "panel/UnitLabels.h"
+#include "heapobjs/UnitLabels.h"
 #include "tdutils/Units.h"
 
 static std::string TextOfLabel(const Part* part) {

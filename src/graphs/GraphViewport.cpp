@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphActions.h"
 #include "graphs/GraphBuses.h"
@@ -10,6 +9,7 @@
 #include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ResizeParts.h"
 #include "qxrt/ScrollBars.h"
 #include "tables/Tree.h"

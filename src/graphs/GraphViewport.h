@@ -2,7 +2,7 @@
 // when there is more than it can show. For the UI thread.
 #pragma once
 #include "heapobjs/Actions.h"
-#include "panel/BarTracking.h"
+#include "panes/BarTracking.h"
 
 class GraphSplitBar;
 class StdGraph;

@@ -4,12 +4,12 @@
 #include <cmath>
 
 #include "QXManager/Pens.h"
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleRangeEvents.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/ConfigManager.h"
 #include "qxrt/Time.h"
@@ -159,7 +159,7 @@ Point ClampPointToRect(Point point, const Rect& r, bool withEdges) {
     return {pin(point.v, r.top, r.bottom - edge), pin(point.h, r.left, r.right - edge)};
 }
 
-MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, AutoScroll* state,
+MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, ScaleScroll* state,
                        const AutoScrollOptions& options, Point32* scrolled) {
     constexpr int32_t kIntervalMs = 50;
     const Part* const area = FindPart(graph, kContentPart, plotArea);

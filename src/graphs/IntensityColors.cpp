@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "QXManager/Colors.h"
-#include "editor/osupport.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/MemoryManager.h"
 
 const uint32_t* ColorTableOf(const StdGraph* graph) {

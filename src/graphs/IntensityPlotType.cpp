@@ -5,8 +5,6 @@
 #include <utility>
 
 #include "QXManager/Pens.h"
-#include "controls/ObjectState.h"
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphMarks.h"
@@ -14,13 +12,15 @@
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelQueries.h"
 #include "qxrt/Numerics.h"
 #include "windows/ClipScope.h"
 

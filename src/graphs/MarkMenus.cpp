@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "editor/AppMenus.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/Annotations.h"
 #include "graphs/ChoiceMenu.h"
@@ -19,11 +17,14 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScaleRangeEvents.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/LinePictMenus.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
+#include "panelmenus/AppMenus.h"
 #include "qxrt/Strings.h"
 #include "tables/Tree.h"
 
@@ -332,10 +333,9 @@ void AddNewCursorItems(ChoiceMenu& menu, StdGraph* graph) {
     ChoiceMenu& kinds = menu.AddMenu(kCreateItem, kNewCursorMenu);
     const auto add = [&](int32_t item, NewCursor kind) {
         kinds.Add(item, [graph, kind] {
-            CursorData* const cursor = AddGraphCursor(graph, kind);
-            if (!cursor) return;
+            if (!AddGraphCursor(graph, kind) || kind != NewCursor::OnPlot) return;
             const int32_t index = ItemCount(MarksOf(graph, kCursorMarks)) - 1;
-            MarkChoices(graph, kCursorMarks, index).Centre();
+            MarkChoices(graph, kCursorMarks, index).ChangeAndPlace([](CursorData*) {});
         });
     };
     add(kFreeItem, NewCursor::Free);

@@ -5,7 +5,6 @@
 #include <limits>
 #include <utility>
 
-#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -14,6 +13,7 @@
 #include "graphs/PlotLines.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/DebugStream.h"
 
 namespace {

@@ -5,7 +5,6 @@
 #include <memory>
 #include <utility>
 
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
@@ -13,13 +12,13 @@
 #include "graphs/MarkMenus.h"
 #include "graphs/PlotKinds.h"
 #include "graphs/Scale.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/Settings.h"
-#include "panel/CoordSystems.h"
-#include "panel/TrackedObject.h"
 #include "qxrt/ObjectReferences.h"
-#include "qxrt/Time.h"
 #include "windows/EventQueue.h"
 
 static constexpr uint32_t kHitFlags = CursorData::kKeepsX | CursorData::kKeepsY;
@@ -105,7 +104,7 @@ int32_t AnnotationAt(StdGraph* graph, Point where) {
 
 static struct {
     Point32 offset;  // from the pointer to the mark, or to its name
-    AutoScroll scroll;
+    ScaleScroll scroll;
 } gDrag;
 
 static bool HearsOfCursors(StdGraph* graph, uint32_t type) {
@@ -361,10 +360,8 @@ static void NudgeOnPlot(StdGraph* graph, GraphTypeObject* plots, CursorData* mar
 void NudgeSelectedCursors(StdGraph* graph, Point by) {
     if ((!by.h && !by.v) || !HasSelectedCursor(graph)) return;
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
-    const ObjWatcher lives(graph);
     MarkRedraw places(graph);
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
-    std::vector<int32_t> moved;
     for (int32_t i = 0; i < ItemCount(cursors); i++) {
         CursorData* const mark = &(*cursors)->items[i];
         if (!mark->active) continue;
@@ -375,24 +372,19 @@ void NudgeSelectedCursors(StdGraph* graph, Point by) {
         places.Add(*mark);
         if (mark->plot != before.plot) UpdateCursorPlotName(graph, i);
         UpdateCursorLegend(graph, i, plots.get());
-        if (mark->x != before.x || mark->y != before.y || mark->plot != before.plot) moved.push_back(i);
     }
     places.Draw();
-    for (const int32_t cursor : moved)
-        if (lives) TellOfCursor(graph, cursor, kCursorMoveEvent);
 }
 
 uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
-    constexpr uint32_t kFarther = 0x2;       // a modifier
-    constexpr uint32_t kFirstDelayMs = 300;  // a click moves them once
-    const TrackPhase phase = PhaseOf(record);
-    if (phase == TrackPhase::End) return 0;
-    const bool begins = phase == TrackPhase::Begin;
-    if (!RepeatTimerDue(begins ? MilliSecs() + kFirstDelayMs : 0, RepeatIntervalMs()) && !begins) return 0;
+    constexpr uint32_t kFarther = 0x2;  // a modifier
+    if (PhaseOf(record) == TrackPhase::End) return 0;
     const CursorButtons pressed = graph->graphData->cursorButtons;
     const int32_t step = record.event.input.modifiers & kFarther ? 2 : 1;
-    const ObjWatcher lives(graph);
-    NudgeSelectedCursors(
-        graph, {int16_t((!!pressed.down - !!pressed.up) * step), int16_t((!!pressed.right - !!pressed.left) * step)});
+    const Point by = {int16_t((!!pressed.down - !!pressed.up) * step),
+                      int16_t((!!pressed.right - !!pressed.left) * step)};
+    if ((!by.h && !by.v) || !HasSelectedCursor(graph)) return 0;
+    NudgeSelectedCursors(graph, by);
+    RaiseCursorMove(graph, graph->graphData->activeCursor);
     return 0;
 }

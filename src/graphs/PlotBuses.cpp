@@ -4,13 +4,13 @@
 #include <string>
 #include <utility>
 
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/PlotTypes.h"
 #include "graphs/ScaleAttributes.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"

@@ -11,8 +11,8 @@
 #include "QXManager/PostScript.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
+#include "heapobjs/Blinking.h"
 #include "mgcore/DebugStream.h"
-#include "panel/Blinking.h"
 
 const PlotData* gBlinkingPlot;
 

@@ -5,8 +5,6 @@
 #include <string>
 #include <tuple>
 
-#include "controls/ObjectState.h"
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ArrayLegend.h"
@@ -22,14 +20,17 @@
 #include "graphs/PlotDrawing.h"
 #include "graphs/PlotLines.h"
 #include "graphs/PlotPoints.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectState.h"
 #include "menus/LinePictMenus.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/CoordSystems.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelDrawing.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/Strings.h"

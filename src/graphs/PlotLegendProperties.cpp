@@ -4,19 +4,19 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "controls/Array.h"
-#include "controls/Cluster.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphProperties.h"
 #include "graphs/GraphSupport.h"
 #include "graphs/TreeLegend.h"
+#include "heapobjs/Cluster.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
-#include "panel/PartProperties.h"
 
 namespace {
 

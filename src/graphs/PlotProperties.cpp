@@ -1,7 +1,6 @@
 // Plots of graphs, and buses of digital and mixed-signal graphs, as programs see them.
 #include <algorithm>
 
-#include "editor/osupport.h"
 #include "graphs/CursorLegend.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphBuses.h"
@@ -15,9 +14,10 @@
 #include "graphs/PlotTypes.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"
-#include "panel/PartProperties.h"
-#include "server/ObjectProperties.h"
-#include "server/ObjectRefs.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
 
 namespace {
 

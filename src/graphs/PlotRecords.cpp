@@ -1,7 +1,6 @@
 // The records of a graph's plots, as many as its data have.
 #include <algorithm>
 
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphSupport.h"
@@ -10,6 +9,7 @@
 #include "graphs/PlotPoints.h"
 #include "graphs/PlotTypesPriv.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/MemoryManager.h"
 #include "tdcore/TDContainer.h"

@@ -1,4 +1,3 @@
-#include "editor/osupport.h"
 #include "graphs/AnalogPlotTypes.h"
 #include "graphs/DigitalPlotTypes.h"
 #include "graphs/Graph.h"
@@ -6,6 +5,7 @@
 #include "graphs/PicturePlot.h"
 #include "graphs/PlotGroups.h"
 #include "graphs/PlotKinds.h"
+#include "heapobjs/FindPart.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureDataImp.h"

@@ -2,19 +2,19 @@
 
 #include <algorithm>
 
-#include "controls/ObjectState.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleRangeEvents.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectState.h"
 #include "mgcore/DebugStream.h"
-#include "panel/Blinking.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
 
 int32_t FindPlotAttrEntry(const StdGraph* graph, int32_t scaleKind, int32_t number, ScaleAttrEntry** entry,
                           ScaleLegendRow** row) {

@@ -8,7 +8,6 @@
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
 #include "controls/NumberFormats.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "graphs/ArrayLegend.h"
 #include "graphs/ChoiceMenu.h"
@@ -19,9 +18,10 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjWatcher.h"
-#include "panel/CoordSystems.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {

@@ -1,14 +1,14 @@
 #include "graphs/ScaleMenus.h"
 
-#include "actions/ShortcutMenus.h"
-#include "editor/AppMenus.h"
-#include "editor/osupport.h"
 #include "graphs/ChoiceMenu.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {

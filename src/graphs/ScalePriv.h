@@ -3,7 +3,7 @@
 #include <cfloat>
 #include <string_view>
 
-#include "editor/osupport.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Part.h"
 
 constexpr double kLargestEnd = DBL_MAX / 4;  // so that a span is finite

@@ -6,7 +6,6 @@
 
 #include "QXManager/Images.h"
 #include "controls/NumberFormats.h"
-#include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphDrawing.h"
@@ -19,11 +18,11 @@
 #include "graphs/ScaleAttributes.h"
 #include "graphs/ScalePriv.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/Label.h"
-#include "panel/PartProperties.h"
-#include "panel/SystemLook.h"
-#include "server/ObjectProperties.h"
-#include "server/References.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PartProperties.h"
+#include "heapobjs/SystemControls.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
@@ -244,11 +243,8 @@ uint32_t PropertyOfAnyScale(Scale* scale, PropCall& call) {
         case kFitMarginProp:
             if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
             if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
-            if (call.Value().GetDouble() == scale->autoscalePadding) return 0;
             scale->autoscalePadding = call.Value().GetDouble();
-            if (!ObjIsKindOf(scale->owner, kGraphClass)) return 0;
-            ScalesFitAgain(static_cast<StdGraph*>(scale->owner));
-            return RedrawGraphAfterAttr(static_cast<StdGraph*>(scale->owner), call, true);
+            return 0;
         default:
             return HandleObjectProperty(scale, call);
     }
@@ -552,7 +548,7 @@ uint32_t Scale::Property(PropCall& call) {
     constexpr uint32_t kMarkersOfSlide = 0xF159C00;
     uint32_t reply;
     if (ObjIsKindOf(owner, kGraphClass) && !TakeNewestValue(static_cast<StdGraph*>(owner)))
-        return call.Fail(kErrNoObjRef);
+        return call.Fail(kPropNoObject);
     if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
     switch (RefClass()) {
         case kRotaryScaleClass:

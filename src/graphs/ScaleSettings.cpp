@@ -5,14 +5,14 @@
 
 #include "QXManager/Colors.h"
 #include "controls/NumberFormats.h"
-#include "editor/DocMods.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/Scale.h"
 #include "graphs/ScalePriv.h"
-#include "panel/PartProperties.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/PartProperties.h"
 #include "tdcore/TDContainer.h"
 
 namespace {

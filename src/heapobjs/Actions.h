@@ -119,6 +119,16 @@ enum PanelAction : uint32_t {
 
 enum EditCommand : int32_t { kCutCommand = 667, kCopyCommand = 668, kPasteCommand = 669 };
 
+// Of popUp.phase and popUp.itemID of a shortcut menu.
+enum ShortcutMenuPhase : int32_t { kBuildMenu, kBuildMenuForRunning, kItemChosen, kItemChosenInside };
+enum ShortcutItem : int32_t {  // some of the application's: see panelmenus/AppMenus.h
+    kDescriptionItem = 1,
+    kReinitializeItem = 6,
+    kCutDataItem = 124,
+    kCopyDataItem = 125,
+    kPasteDataItem = 126,
+};
+
 enum ToolKind : int32_t {
     kPopUpTool = 0,
     kPressTool = 2,  // kinds that are odd say that nothing was pressed
@@ -133,7 +143,7 @@ struct ToolRecord {  // an event as objects see it
     uint32_t modifiers;
 };
 
-// A value that is being stepped, as long as its arrow is held: see panel/IncDec.h.
+// A value that is being stepped, as long as its arrow is held: see controls/IncDec.h.
 struct StepRecord {
     int32_t state = 0;             // StepState; 0: none
     int32_t start = -1, end = -1;  // what is selected in the control's text; -1: it isn't edited

@@ -1,11 +1,11 @@
 #include "heapobjs/Annex.h"
 
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/loaddata.h"
 #include "vi/VI.h"
 
 static HeapClassRegistration<Annex> gClass(kAnnexClass, "Annex", kPartClass, "COSM");

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "editor/DocMods.h"
 #include "heapobjs/AttachmentStorage.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelImages.h"
-#include "panel/PanelQueries.h"
-#include "panel/Selection.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/Selection.h"
 
 static HeapClassRegistration<Attachment> gClass(kAttachmentClass, "Attachment", kCosmeticClass, "COSM");
 

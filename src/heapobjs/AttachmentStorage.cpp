@@ -3,8 +3,8 @@
 #include <new>
 
 #include "heapobjs/Attachment.h"
+#include "heapobjs/ObjectHeap.h"
 #include "mgcore/MGSingleton.h"
-#include "objheap/objheap.h"
 
 static HObjListHandle NewList() {
     auto list = reinterpret_cast<HObjListHandle>(DSNewHClr(sizeof(HObjList)));

@@ -2,11 +2,11 @@
 // order for all of them; a class answers only what concerns it. Functions that answer a reply give bits, which callers
 // combine: see ObjReply.
 //
-// Objects are made by NewObject and move in memory; see objheap/objheap.h for what their fields may be.
+// Objects are made by NewObject and move in memory; see heapobjs/ObjectHeap.h for what their fields may be.
 #pragma once
 #include "QXManager/Rectangles.h"
+#include "heapobjs/ObjectHeap.h"
 #include "mgcore/DebugStream.h"
-#include "objheap/objheap.h"
 #include "saveload/SaveLoadErr.h"
 
 class CLStrObj;

@@ -1,8 +1,8 @@
 #include "heapobjs/CLStrObj.h"
 
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 
 static HeapClassRegistration<CLStrObj> gClass(kStringListClass, "CLStrObject", -1, "GNRC");

@@ -2,19 +2,19 @@
 
 #include <algorithm>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjMap.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/HeapObjMap.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/ObjectRefArrays.h"
-#include "panel/WindowAreas.h"
-#include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
@@ -305,7 +305,6 @@ uint32_t ConnectorPane::GiveCells(PropCall& call) const {
 }
 uint32_t ConnectorPane::Property(PropCall& call) {
     enum Id : uint32_t { kPattern = 0x239A8400, kTerminals, kIsLocked, kControls, kCells, kReserved };
-    constexpr VIFlags5 kLocked = MakeVIFlags5(0x80);
     const uint32_t id = call.Id();
     if (id < kPattern || id > kReserved) return HandleGenericProperty(this, call);
     if (!call.IsRead())
@@ -316,10 +315,8 @@ uint32_t ConnectorPane::Property(PropCall& call) {
             return call.Give(conId);
         case kTerminals:
             return call.Give(int32_t{nConnections});
-        case kIsLocked: {
-            const VirtualInstrument* const vi = HeapGetVI(heap);
-            return call.Give(vi && !(vi->flags5 & kLocked));
-        }
+        case kIsLocked:
+            return call.Give(HeapGetVI(heap) != nullptr);
         case kControls:
             return GiveControls(call);
         case kCells:

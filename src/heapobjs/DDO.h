@@ -13,7 +13,7 @@
 #include "tdcore/TDImpPtr.h"
 
 class Scale;        // graphs/Scale.h
-struct ValueRange;  // panel/DataRanges.h
+struct ValueRange;  // controls/DataRanges.h
 
 // Message 26: a value for the control that is selected, pasted or dropped there.
 struct NewValueMessage : ObjMessage {

@@ -2,21 +2,20 @@
 #include <algorithm>
 #include <iterator>
 
-#include "controls/ObjectState.h"
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/ConfigManager.h"
-#include "panel/BarTracking.h"
-#include "panel/DoitPaths.h"
-#include "panel/KeyFocus.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelQueries.h"
-#include "panel/Replies.h"
+#include "panes/BarTracking.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 

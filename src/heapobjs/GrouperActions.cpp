@@ -1,10 +1,10 @@
 // How clicks find their part, and how actions go the same way. See heapobjs/Actions.h.
-#include "controls/ObjectState.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/OwnerReplies.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/Part.h"
-#include "panel/PanelState.h"
-#include "panel/Replies.h"
 
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 

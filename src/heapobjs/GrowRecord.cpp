@@ -4,10 +4,10 @@
 #include <cmath>
 #include <utility>
 
-#include "editor/osupport.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/PanelState.h"
 
 void GrabHandlesPreventGrowing(GrowRecord& grow) {
     grow.growable = 0;

@@ -1,11 +1,11 @@
 // What the mouse and the keys do with labels. The texts in controls come here first, and then to LabelPartDoit.
 #include "QXManager/TextRecord.h"
-#include "editor/DocMods.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
 
 static bool ShowsValue(const Label* label) {
     return label->partID >= kNumberTextPart && label->partID <= kRingTextPart;

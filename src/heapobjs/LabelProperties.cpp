@@ -4,23 +4,21 @@
 
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
-#include "editor/DocMods.h"
 #include "events/Above.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Attachment.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/LabelLinks.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/TextProperties.h"
-#include "panel/UpdateQueue.h"
-#include "server/ObjectProperties.h"
-#include "server/ObjectRefs.h"
-#include "server/References.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/TextProperties.h"
 #include "vi/VI.h"
 
 namespace {
@@ -233,7 +231,7 @@ uint32_t Label::Property(PropCall& call) {
     call.partOrder = partOrder;
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
     if (!textRec) return call.Fail(kPropNoText);
-    if (!BringUpToDate(this)) return call.Fail(kErrNoObjRef);
+    if (!BringUpToDate(this)) return call.Fail(kPropNoObject);
     if (id == kFont || (id >= kFirstFontItem && id <= kLastFontItem))
         return TextFontProperty(this, id == kFont ? int32_t{kWholeFont} : int32_t(id - kFirstFontItem + kFontName),
                                 call);

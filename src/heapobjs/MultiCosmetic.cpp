@@ -4,12 +4,12 @@
 #include <new>
 
 #include "QXManager/Colors.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/Templates.h"
-#include "panel/CoordSystems.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelImages.h"
-#include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 
 static HeapClassRegistration<MultiCosmetic> gClass(11, "MultiCosmetic", kCosmeticClass, "COSM");

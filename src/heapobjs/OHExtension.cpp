@@ -2,15 +2,14 @@
 
 #include <new>
 
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/Attachment.h"
-#include "panel/Blinking.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/KeyMap.h"
-#include "panel/TrackedObject.h"
-#include "panel/loaddata.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/TrackedObject.h"
 #include "saveload/LoadFormat.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/QXData.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"

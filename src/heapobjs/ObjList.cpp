@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "heapobjs/PaneMap.h"
-#include "panel/HeapObjSaveTable.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "panes/PaneMap.h"
 
 static HeapClassRegistration<ObjList> gListClass(kListClass, "List", -1, "LIST");
 static HeapClassRegistration<CrossList> gCrossListClass(kCrossListClass, "CrossList", kListClass, "LIST");

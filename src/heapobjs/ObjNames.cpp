@@ -1,9 +1,9 @@
 #include "heapobjs/ObjNames.h"
 
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 
 static std::string TextOfPart(const BasicObject* object, int32_t partID) {

@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "heapobjs/CLStrObj.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/HeapObjSaveTable.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"

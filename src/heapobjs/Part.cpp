@@ -1,15 +1,15 @@
 #include "heapobjs/Part.h"
 
 #include "heapobjs/GrowRecord.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "heapobjs/PaneMap.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/OwnerReplies.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelState.h"
-#include "panel/Replies.h"
-#include "panel/loaddata.h"
+#include "panes/PaneMap.h"
 #include "tdcore/TDDataType.h"
 
 static HeapClassRegistration<Part> gPartClass(kPartClass, "Part", kBasicObjectClass, "None");

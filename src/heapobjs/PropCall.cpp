@@ -1,14 +1,14 @@
 #include "heapobjs/PropCall.h"
 
-#include "editor/osupport.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/PanelQueries.h"
-#include "panel/Replies.h"
-#include "server/ObjectProperties.h"
-#include "server/ObjectRefs.h"
 #include "tdcore/TDContainer.h"
 
 static uint32_t* CurrentId(const PropCall& call) {

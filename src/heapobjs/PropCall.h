@@ -21,6 +21,7 @@ enum PropErr : MgErr {
     kPropReadOnly = 1029,
     kPropNotReadable = 1043,  // or not by programs
     kPropNoPart = 1054,
+    kPropNoObject = 1055,  // it has gone, or lacks its data
     kPropUnknown = 1058,
     kPropBadValue = 1077,
     kPropNoUnit = 1128,

@@ -4,12 +4,12 @@
 #include <cstdlib>
 
 #include "QXManager/TextRecord.h"
-#include "controls/ObjectState.h"
-#include "editor/osupport.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
-#include "heapobjs/PaneMap.h"
-#include "panel/PanelState.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "panes/PaneMap.h"
 
 static constexpr uint32_t kVerticalEdges = 0xCC0, kHorizontalEdges = 0x330;
 

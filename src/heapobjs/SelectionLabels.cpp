@@ -4,16 +4,16 @@
 #include <cctype>
 
 #include "QXManager/TextRecord.h"
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/Strings.h"
-#include "panel/CoordSystems.h"
-#include "panel/KeyFocus.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 

@@ -1,7 +1,7 @@
 // The panel as a whole: a cluster of the data controllers of all its controls.
 #pragma once
-#include "controls/Cluster.h"
-#include "heapobjs/Pane.h"
+#include "heapobjs/Cluster.h"
+#include "panes/Pane.h"
 
 class SuperCluster final : public StdCluster {  // the panel
 public:

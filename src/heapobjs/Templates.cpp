@@ -6,9 +6,9 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/PanelImages.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/PanelImages.h"
 
 MemInputBuf ObjTemplate::Find(uint32_t type, int16_t id) {
     const uint8_t* bytes = nullptr;

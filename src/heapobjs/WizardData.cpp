@@ -1,6 +1,6 @@
 // What a wizard wanted to know again of an object that it has made. Programs don't show it.
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Part.h"
-#include "panel/HeapObjSaveTable.h"
 
 namespace {
 

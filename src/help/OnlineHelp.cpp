@@ -7,9 +7,11 @@
 
 #include "UDClass/UDClassLibrary.h"
 #include "archives/PseudoPaths.h"
+#include "dialogs/Above.h"
 #include "dialogs/DialogPanel.h"
 #include "editor/Documents.h"
 #include "execsys/UIThreadCall.h"
+#include "extcode/SystemExec.h"
 #include "linker/LinkRef.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
@@ -17,8 +19,8 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "panel/VIDescription.h"
-#include "process/SystemExec.h"
 #include "qxrt/Desktop.h"
 #include "qxrt/Files.h"
 #include "qxrt/Help.h"
@@ -287,6 +289,15 @@ bool FindOnlineHelp(VirtualInstrument& user, OnlineHelp* help) {
     help->document = named;
     if (ResolveHelpPath(&help->document, PathRef(vi.Identity().GetPath()))) return true;
     return FindPageOfBook(named.ElementName(), help);
+}
+
+bool VIHasOnlineHelp(VirtualInstrument& vi) {
+    OnlineHelp help;
+    return FindOnlineHelp(vi, &help);
+}
+MgErr OpenHelpOfVI(VirtualInstrument& vi) {
+    OnlineHelp help;
+    return FindOnlineHelp(vi, &help) ? OpenOnlineHelp(help) : MgErr{kErrNotFound};
 }
 
 MgErr OpenOnlineHelp(const OnlineHelp& help) {

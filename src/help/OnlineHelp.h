@@ -24,10 +24,8 @@ MgErr HelpOpenDocument(const PathRef& document, const std::string& topic, uint64
 enum class HelpList : int32_t { kUsual = 30001, kRunTime = 30004 };
 PathRef GetHelpPath(int32_t number, HelpList list = HelpList::kUsual);
 constexpr int32_t kMainHelp = 0;  // what the menu opens
-bool HelpDocumentExists(int32_t number);
 // The pages in "guide.x" are one book when "guide_attributes.xml" lies beside that folder.
 bool IsHelpBook(const PathRef& folder);
-MgErr OpenHelpTopic(int32_t number, const char* topic);
 
 // The real path of a document that is named by a symbolic folder, or relative to the folder of base. Behind "#" there
 // may be a place in it. False: there is no such file.

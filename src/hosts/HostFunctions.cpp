@@ -10,6 +10,7 @@
 #include "context/ContextService.h"
 #include "execsys/Clumps.h"
 #include "execsys/EContext.h"
+#include "heapobjs/ObjectProperties.h"
 #include "hosts/Above.h"
 #include "hosts/HostBridge.h"
 #include "hosts/HostRequests.h"
@@ -30,7 +31,6 @@
 #include "qxrt/Numerics.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/References.h"
-#include "server/ObjectProperties.h"
 
 constexpr size_t OffsetOfEntry(size_t number) {
     return 8 + 8 * number;

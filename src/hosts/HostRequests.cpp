@@ -3,9 +3,9 @@
 #include <vector>
 
 #include "execsys/EContext.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
 #include "hosts/HostBridge.h"
-#include "server/ObjectProperties.h"
 #include "server/VIMethods.h"
 #include "server/VIProperties.h"
 

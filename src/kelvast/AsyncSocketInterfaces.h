@@ -1,7 +1,7 @@
 // The interfaces of these sockets. The order of the virtual functions is the library's.
 #pragma once
 #include "qxrt/Threads.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class IZDAsyncSocketClient {  // told of news, on any thread
 public:

@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 using SessionProvider = HResult (*)(void* first, void* second);
 

@@ -2,8 +2,8 @@
 
 #include "mgcore/StringUtils.h"
 #include "variable/Above.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/TrevanoURL.h"
 
 using zd::pemso::Segment;
 using zd::pemso::TrevanoURL;

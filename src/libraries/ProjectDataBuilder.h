@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "libraries/ProjectData.h"
-#include "wuq_shared/zd/pemso/XMLReader.h"
+#include "wuq_shared/XMLReader.h"
 
 class ProjectDataBuilder final : zd::pemso::XMLReader {  // for one file
 public:

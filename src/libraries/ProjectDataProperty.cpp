@@ -5,7 +5,7 @@
 
 #include "libraries/ProjectData.h"
 #include "libraries/ProjectDataItem.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/TextEncoding.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // A typed value that an element of a project document carries under a name.
 #pragma once
 #include "libraries/ProjectXMLFormat.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class CProjectDataItem;
 class PathRef;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "wuq_shared/zd/pemso/CharsetConversion.h"
+#include "wuq_shared/CharsetConversion.h"
 
 using zd::pemso::ToUpperC;
 

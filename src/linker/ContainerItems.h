@@ -5,7 +5,7 @@
 
 #include "linker/HeapLinkRefs.h"
 #include "linker/LinkSaveInfo.h"
-#include "wuq_shared/zd/pemso/Guid.h"
+#include "wuq_shared/Guid.h"
 
 constexpr uint32_t kContainerItemLink = FourCC("CILO"), kVIToContainerItem = FourCC("VICI");
 

@@ -127,6 +127,7 @@ MgErr VIToVILinkSaveInfo::Read(QXDataReader& reader, const LinkObj& refer, uint3
     if (const MgErr err = TypedLinkSaveInfo::Read(reader, refer)) return err;
     if (refType != FourCC("VIVI")) return kErrNone;
     isInlined = reader.ReadBool();
+    QXGuidType signature;  // of the code that was taken in
     return isInlined ? ReadGuid(reader, &signature) : reader.Status();
 }
 

@@ -49,7 +49,6 @@ struct DSToCINLinkSaveInfo : OffsetLinkSaveInfo {
 
 struct VIToVILinkSaveInfo : TypedLinkSaveInfo {
     bool isInlined = false;
-    QXGuidType signature = {};  // of the code that was taken in
 
     MgErr Read(QXDataReader& reader, const LinkObj& refer, uint32_t type);
 };

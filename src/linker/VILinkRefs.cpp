@@ -77,7 +77,6 @@ void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee
             NotifyVIOfChangedLink(*vi, "InstInstPatch: illegal recursion", refee);
 }
 
-constexpr int32_t kInlineSignature = 3;
 constexpr VIFlags7 kIsMalleableInstance = MakeVIFlags7(0x8000000);
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
@@ -181,25 +180,11 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
         if (isNew && !isFromImage) RefuseIllegalRecursion(*caller, *callee, GetIdentity());
         FollowCallerPriority(*callee, *caller);
     }
-    if (m_isInlined && QXGuidEqual(m_signature, *QXGuidNull())) m_signature = GetVISignature(*callee, kInlineSignature);
-    if (!isFromImage && NeedsCompileForInlining())
-        NotifyVIOfChangedLink(*caller, "VIToVILinkRef::PatchCore (inline mismatch)", GetIdentity());
     // Subroutines never leave their thread, and so cannot wait for what others do.
     if (caller->flags & viSubroutine && IsStandardLikeVI(callee->GetKind()) && !(callee->flags & viSubroutine))
         NotifyVIOfChangedLink(*caller, "InstInstPatch: not a subroutine", GetIdentity());
     TakeRefee("VIToVILinkRef::PatchCore");
     return kErrNone;
-}
-
-void VIToVILinkRef::SetInlined(const QXGuidType& signature) {
-    m_isInlined = true;
-    m_signature = signature;
-}
-bool VIToVILinkRef::NeedsCompileForInlining() const {
-    const VirtualInstrument* const refee = GetLinkObjVI(GetRefee());
-    if (!m_isInlined || !refee || QXGuidEqual(m_signature, *QXGuidNull())) return false;
-    const QXGuidType& now = GetVISignature(*refee, kInlineSignature);
-    return !QXGuidEqual(now, *QXGuidNull()) && !QXGuidEqual(now, m_signature);
 }
 
 bool VIToStaticVILinkRef::IsOptional() const {
@@ -234,7 +219,8 @@ MgErr ReadMakingOf(QXDataReader& reader, VIToVILinkSaveInfo* saved) {
         if (const MgErr err = name.Unflatten(reader)) return err;
         reader.ReadPath(path.Var());
         saved->isInlined = reader.ReadBool();
-        if (saved->isInlined && ReadGuid(reader, &saved->signature)) saved->signature = *QXGuidNull();
+        QXGuidType signature;
+        if (saved->isInlined) ReadGuid(reader, &signature);
         return reader.Status();
     });
 }
@@ -252,7 +238,7 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     if (isUnused || IsRedundant(refer, saved.refee, type)) return kErrNone;
     return TryMgErr([&] {
         auto* const ref = new VIToVILinkRef(saved.refee, refer, type, saved.type);
-        if (saved.isInlined) ref->SetInlined(saved.signature);
+        if (saved.isInlined) ref->SetInlined();
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
         if (VirtualInstrument* const made = ref->GetFlags() & kLinkRefToMalleableVI ? refer.GetVI() : nullptr)
             made->flags7 |= kIsMalleableInstance;

@@ -2,7 +2,6 @@
 // calling them. While a VI does not fit what its caller was compiled for, the caller cannot run.
 #pragma once
 #include "linker/LinkRef.h"
-#include "mgcore/QXGuid.h"
 #include "tdcore/TDImpPtr.h"
 #include "vi/VIFlags.h"
 
@@ -35,10 +34,8 @@ public:
     // type: VIVI calls, VIIV calls of what was made from a malleable VI, VIPR, VIPV, VICC type definitions, VIAV.
     VIToVILinkRef(const LinkIdentity& identity, LinkObj& refer, uint32_t type, const TDImpPtr& savedType)
         : VIToVIBaseLinkRef(identity, refer, savedType), m_type(type) {}
-    // The refer has taken the refee's code into its own. signature: of that code; null when the first refee decides.
-    void SetInlined(const QXGuidType& signature);
+    void SetInlined() { m_isInlined = true; }  // the refer has taken the refee's code into its own
     bool IsInlined() const { return m_isInlined; }
-    bool NeedsCompileForInlining() const;  // it took in what the refee is no more
     uint32_t GetType() const override { return m_type; }
     bool IsKindOf(uint32_t type) const override { return type == m_type || VIToVIBaseLinkRef::IsKindOf(type); }
     bool MayReferTo(const LinkObj& object) const override;
@@ -53,7 +50,6 @@ private:
 
     const uint32_t m_type;
     bool m_isInlined = false;
-    QXGuidType m_signature = {};
 };
 
 class VIToStaticVILinkRef final : public VIToVIBaseLinkRef {

@@ -1,7 +1,6 @@
 // Bars of titles. A title opens a pull-down menu, or is a command itself. While a bar is in use, the mouse and the side
 // arrows go from title to title.
 #include <algorithm>
-#include <numeric>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
@@ -70,30 +69,16 @@ private:
 }  // namespace
 
 // The layout: each title as wide as its name and a gap. positions: where the titles begin, and the end of the last one.
-// In a window that is too narrow the longest ones are cut, so that the mouse reaches all.
 
-static void MakeFit(std::vector<int32_t>* widths, int32_t room) {
-    const auto totalFor = [&](int32_t most) {
-        return std::accumulate(widths->begin(), widths->end(), 0,
-                               [most](int32_t sum, int32_t width) { return sum + std::min(width, most); });
-    };
-    if (widths->empty() || room <= 0 || totalFor(INT32_MAX) <= room) return;
-    int32_t most = std::max(room / static_cast<int32_t>(widths->size()), 1);
-    while (totalFor(most + 1) <= room) most++;
-    for (int32_t& width : *widths) width = std::min(width, most);
-}
 void MenuBar::GetTitlePositions(std::vector<int32_t>* out) const {
     Point32 gap = {};
     TMeasureText(reinterpret_cast<const uint8_t*>("W"), 1, font, &gap);
     if (Count() > kMaxNumMenuBarItems) DbgMsg(kDWarnInternal) << "Menu contains more than kMaxNumMenuBarItems items.";
-    std::vector<int32_t> widths;
+    out->assign(1, bounds.left);
     for (int32_t i = 1; i <= std::min(Count(), kMaxNumMenuBarItems); i++) {
         const auto* const item = static_cast<const ListMenuItem*>(At(i));
-        widths.push_back(item ? item->TextWidth(font) + std::max(gap.h, 6) : 0);
+        out->push_back(out->back() + (item ? item->TextWidth(font) + std::max(gap.h, 6) : 0));
     }
-    MakeFit(&widths, RectWidth(&bounds));
-    out->assign(1, bounds.left);
-    for (const int32_t width : widths) out->push_back(out->back() + width);
 }
 int32_t MenuBar::TitleAt(Point where) const {
     if (!DPtInRect(PackPoint(where), &bounds)) return 0;
@@ -130,16 +115,12 @@ void MenuBar::SetLayout(const Rect& r) {
 // Drawing.
 
 void MenuBar::DrawTitle(int32_t position, uint32_t look) {
-    auto* const item = static_cast<ListMenuItem*>(At(position));
+    BaseMenuItem* const item = At(position);
     Rect r = {};
     GetItemRect(position, &r);
     if (!item || DEmptyRect(&r)) return;
     WClipSave clip;
-    Rect seen = {};
-    DSectRect(&r, &bounds, &seen);
-    WLimitClip(&seen, &clip);
-    const int32_t whole = std::min<int32_t>(r.left + item->TextWidth(font) + 6, INT16_MAX);
-    r.right = std::max(r.right, static_cast<int16_t>(whole));  // one that is cut shows how it begins
+    WLimitClip(&bounds, &clip);
     item->Draw(&r, look);
     WRestoreClip(&clip);
 }

@@ -4,9 +4,7 @@
 // Menus that are open form a chain: each knows the submenu that is open from it. One of them is the active one: it has
 // the mouse over it, or was opened by a key.
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
-#include <utility>
 
 #include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
@@ -27,7 +25,6 @@ MenuItemLink gOpenedBy;
 namespace {
 
 constexpr uint32_t kClickMs = 250;  // a shorter press only opens the menu
-constexpr int kTrembles = 8;        // and so does one that moves no more pixels than that, however long it lasts
 constexpr uint32_t kCloseMs = 400;  // for which a submenu stays that the mouse has left
 
 bool IsInside(Point p, const Rect& r) {
@@ -47,11 +44,6 @@ bool IsOnScrollBar(const BaseMenu& menu, Point global) {
 // What is drawn on now; null: nothing, though the last window may still be set up.
 WindHandle PortWindow() {
     return gCurWind && (*gCurWind)->setupDepth > 0 ? gCurWind : nullptr;
-}
-Point LastMousePoint() {
-    Point p;
-    WGetLastMousePoint(&p);
-    return p;
 }
 // The last of the open ones.
 BaseMenu* Innermost(BaseMenu* menu) {
@@ -118,9 +110,6 @@ public:
     bool Shows(const BaseMenu* menu) const;
 
 private:
-    bool IsNearStart(Point p) const {
-        return std::abs(p.h - m_start.h) <= kTrembles && std::abs(p.v - m_start.v) <= kTrembles;
-    }
     bool IsPopUp() const { return m_mode == Mode::kPopUp; }
     BaseMenu* First() const { return IsPopUp() || !m_root ? m_root.Get() : m_root->subTrack.Get(); }
     BaseMenu* MenuAt(Point global) const;
@@ -144,8 +133,6 @@ private:
     const Rect m_launch;
     const Mode m_mode;
     const uint32_t m_startMs = MilliSecs();
-    const Point m_start = LastMousePoint();
-    bool m_mayRest = true;  // no button has gone down or up since, and the mouse has stayed there
     bool m_ended = false, m_aborted = false;
     bool m_byKeys = false;        // the mouse doesn't count until it moves
     bool m_hasEntered = false;    // it has been over an open menu
@@ -231,7 +218,7 @@ void Tracker::Handle(const WEvent& event) {
 
 void Tracker::Press(const WEvent& event) {
     const Point where = event.input.globalWhere;
-    m_byKeys = m_mayRest = false;
+    m_byKeys = false;
     m_corridor.Stop();  // he has arrived
     BaseMenu* const menu = MenuAt(where);
     if (menu) {
@@ -251,9 +238,8 @@ void Tracker::Press(const WEvent& event) {
 
 void Tracker::Release(const WEvent& event) {
     const Point where = event.input.globalWhere;
-    const bool rests = std::exchange(m_mayRest, false) && IsNearStart(where);
     const bool wasShort = MilliSecs() - m_startMs < kClickMs;
-    if (StaysOpen() && (rests || wasShort)) return;
+    if (StaysOpen() && wasShort) return;
     BaseMenu* const menu = MenuAt(where);
     if (menu && IsOnScrollBar(*menu, where)) return;
     if (menu) Move(event);
@@ -279,7 +265,6 @@ void Tracker::Release(const WEvent& event) {
 
 void Tracker::Move(const WEvent& event) {
     const Point where = event.input.globalWhere;
-    m_mayRest &= IsNearStart(where);
     BaseMenu* const menu = MenuAt(where);
     if (!menu && !IsPopUp() && !IsInside(where, m_launch) && !m_root->IgnoresPoint(where)) {
         m_result.toOtherTitle = true;

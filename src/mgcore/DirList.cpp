@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/FileManagerPriv.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
@@ -37,7 +36,7 @@ DirEntry ExamineEntry(const std::string& folder, const std::string& name, unsign
     if (S_ISLNK(status.st_mode)) {
         entry.flags |= kDirEntryLink;
         struct stat target;
-        if (!(options & kDirLinksStay) && !stat(file.c_str(), &target)) status = target;
+        if (!stat(file.c_str(), &target)) status = target;
     }
     if (S_ISDIR(status.st_mode)) return entry;
     entry.flags |= kDirEntryNoFolder;

@@ -26,7 +26,7 @@ constexpr size_t kMostAtOnce = size_t{1} << 30;  // that the system copies itsel
 MgErr OpenSource(const char* name, AutoDescriptor* source, struct stat* status) {
     source->Reset(open(name, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if (!*source || fstat(*source, status)) return ErrnoToMgErr(-1);
-    FileStream::WriteWaitingTo(*status);
+    FlushOpenFiles(status);
     if (fstat(*source, status)) return ErrnoToMgErr(-1);
     return S_ISREG(status->st_mode) ? kErrNone : kErrIO;
 }

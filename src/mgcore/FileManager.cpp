@@ -1,5 +1,4 @@
-// Open files. Locks are those that the system keeps for a process as a whole, so that one process may open a file several
-// times; it loses them when it closes any of these.
+// Open files. Each has locks of its own, also within one process.
 #include "mgcore/FileManager.h"
 
 #include <fcntl.h>
@@ -10,7 +9,6 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
-#include <memory>
 #include <new>
 
 #include "mgcore/DebugStream.h"
@@ -146,15 +144,9 @@ bool Empty(int fd) {
 }
 
 // A file is emptied only once its lock is ours.
-MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool excuseNoAccess,
-                   std::unique_ptr<FileLock>* lock) {
-    int error = 0;
-    const MgErr failed = TryMgErr([&] {
-        if (denyMode == kDenyNeither) return;
-        *lock = std::make_unique<FileLock>(fd);
-        error = (*lock)->LockWhole(lockType);
-    });
-    if (failed || (error && !(excuseNoAccess && error == EACCES))) return failed ? failed : ErrnoToMgErr(error);
+MgErr LockAndEmpty(int fd, uint32_t denyMode, short lockType, bool empties, bool excuseNoAccess) {
+    const int error = denyMode == kDenyNeither ? 0 : LockWholeFile(fd, lockType);
+    if (error && !(excuseNoAccess && error == EACCES)) return ErrnoToMgErr(error);
     struct stat status;
     if (empties && !fstat(fd, &status) && S_ISREG(status.st_mode) && !Empty(fd)) return ErrnoToMgErr(-1);
     return kErrNone;
@@ -173,13 +165,11 @@ MgErr Create(File* file, Path path, uint32_t permissions, uint32_t openMode, uin
     const bool made = static_cast<bool>(fd);
     if (!made && replaces && errno == EEXIST) fd.Reset(open(name, flags, permissions));
     if (!fd) return ErrnoToMgErr(-1);
-    std::unique_ptr<FileLock> lock;
-    MgErr err = LockAndEmpty(fd, denyMode, F_WRLCK, !made, true, &lock);
+    MgErr err = LockAndEmpty(fd, denyMode, F_WRLCK, !made, true);
     if (!err) {
         if (group) SetRights(name, nullptr, group, nullptr);
         SetRights(name, nullptr, nullptr, &permissions);
         err = FOpenDescriptor(fd, openMode, file);
-        if (!err) (*file)->KeepLock(std::move(lock));
         if (!err) fd.Release();
     }
     if (err && made) unlink(name);
@@ -197,12 +187,10 @@ MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode) {
     AutoDescriptor fd(open(name, FlagsOf(openMode)));
     if (!fd) return ErrnoToMgErr(-1);
     const uint32_t access = openMode % 4;
-    std::unique_ptr<FileLock> lock;
     if (MgErr err = LockAndEmpty(fd, denyMode, access == kOpenReadOnly ? F_RDLCK : F_WRLCK,
-                                 access == kOpenWriteOnlyTruncate, false, &lock))
+                                 access == kOpenWriteOnlyTruncate, false))
         return err;
     const MgErr err = FOpenDescriptor(fd, openMode, file);
-    if (!err) (*file)->KeepLock(std::move(lock));
     if (!err) fd.Release();
     return err;
 }
@@ -229,10 +217,6 @@ MgErr FMClose(File file) {
 
 int FDescriptor(File file) {
     return file->Descriptor();
-}
-
-bool FIsLocked(File file) {
-    return file->IsLocked();
 }
 
 void FEndWaiting(File file) {
@@ -310,9 +294,6 @@ MgErr FWriteBack(File file) {
 void FDropWritten(File file) {
     file->DropWritten();
 }
-void FEmptyWithNextWrite(File file) {
-    file->EmptyWithNextWrite();
-}
 
 void FTakeBack(File file, uint64_t start) {
     file->TakeBack(start);
@@ -379,9 +360,7 @@ MgErr FLockOrUnlockRange(File file, int32_t from, int32_t offset, int32_t length
     range.l_whence = from == kFromEnd ? SEEK_END : SEEK_SET;
     range.l_start = (from == kFromCurrent ? static_cast<off_t>(position) : 0) + offset;
     range.l_len = length;
-    int error = 0;
-    const MgErr failed = TryMgErr([&] { error = file->Lock(range); });
-    return failed ? failed : ErrnoToMgErr(error);
+    return ErrnoToMgErr(file->Lock(range));
 }
 
 // ---- Rights

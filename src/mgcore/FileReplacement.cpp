@@ -1,10 +1,7 @@
 #include "mgcore/FileReplacement.h"
 
 #include <fcntl.h>
-#include <linux/fiemap.h>
-#include <linux/fs.h>
 #include <sys/file.h>
-#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -18,8 +15,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <new>
 #include <string_view>
 #include <vector>
 
@@ -97,17 +92,21 @@ void UnlockWhole(int fd) {
     if (!IsOnNetworkDisk(fd)) flock(fd, LOCK_UN);
 }
 
+// Of a byte far behind all data, which nobody reads: shares of some kinds keep readers from what is locked.
+static int LockFarByte(File file, short type) {
+    struct flock byte {};
+    byte.l_type = type;
+    byte.l_start = off_t{1} << 62;
+    byte.l_len = 1;
+    return file->Lock(byte);
+}
 MgErr LockForChange(File file, bool isOnNetworkDisk) {
     constexpr useconds_t kPause = 500;  // each attempt is a question to the other machine
     if (!isOnNetworkDisk) return LockHere(FDescriptor(file));
-    return WaitForLock(kPause, [file] { return file->LockForChange(); });
+    return WaitForLock(kPause, [file] { return LockFarByte(file, F_WRLCK); });
 }
 void UnlockAfterChange(File file, bool isOnNetworkDisk) {
-    constexpr useconds_t kTurnOfOthers = 2000;
-    if (!isOnNetworkDisk)
-        flock(FDescriptor(file), LOCK_UN);
-    else if (file->EndChange())
-        usleep(kTurnOfOthers);
+    isOnNetworkDisk ? LockFarByte(file, F_UNLCK) : flock(FDescriptor(file), LOCK_UN);
 }
 
 MgErr FolderLock::Take(const std::string& fileName) {
@@ -116,49 +115,14 @@ MgErr FolderLock::Take(const std::string& fileName) {
     return m_folder ? LockWhole(m_folder) : MgErr{kErrNone};
 }
 
-template <class Function>
-static int WithoutSignals(Function reserve) {
+int ReserveSpace(int fd, int64_t size) {
+    if (!size) return 0;
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    const int error = reserve();
+    const int error = posix_fallocate(fd, 0, size);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     return error;
-}
-int ReserveSpace(int fd, int64_t size) {
-    return size ? WithoutSignals([&] { return posix_fallocate(fd, 0, size); }) : 0;
-}
-int64_t WrittenSize(int fd, int64_t size) {
-    const auto startOfUnwritten = [fd](int64_t end, uint32_t flags) {
-        alignas(fiemap) char buffer[sizeof(fiemap) + sizeof(fiemap_extent)];
-        while (end > 0) {
-            auto* const map = new (buffer) fiemap{};
-            fiemap_extent last;
-            map->fm_start = static_cast<uint64_t>(end - 1);
-            map->fm_length = map->fm_extent_count = 1;
-            map->fm_flags = flags;
-            if (ioctl(fd, FS_IOC_FIEMAP, map) || !map->fm_mapped_extents) break;
-            std::memcpy(&last, buffer + sizeof(fiemap), sizeof last);
-            if (!(last.fe_flags & FIEMAP_EXTENT_UNWRITTEN)) break;
-            end = std::min(end - 1, static_cast<int64_t>(last.fe_logical));
-        }
-        return end;
-    };
-    // What somebody has just written may be on its way to the disk: that is waited for before it counts.
-    return startOfUnwritten(size, 0) == size ? size : startOfUnwritten(size, FIEMAP_FLAG_SYNC);
-}
-bool MayGrowTo(int fd, int64_t size) {
-    struct stat status;
-    if (fstat(fd, &status) || size <= status.st_size) return true;
-    const int error = WithoutSignals(
-        [&] { return fallocate(fd, FALLOC_FL_KEEP_SIZE, status.st_size, size - status.st_size) ? errno : 0; });
-    struct stat now;
-    if (!fstat(fd, &now) && now.st_size == status.st_size) {  // nobody adds to it
-        const timespec times[2] = {{0, UTIME_OMIT}, status.st_mtim};
-        Allow(ftruncate(fd, status.st_size));  // gives the room back
-        Allow(futimens(fd, times));
-    }
-    return error != ENOSPC && error != EDQUOT;
 }
 
 MgErr SyncToDisk(const std::string& name) {

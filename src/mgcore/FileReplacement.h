@@ -40,11 +40,6 @@ private:
 
 // Makes sure that the file can take so many bytes; answers the system's error, or 0. Signals don't end it half-way.
 int ReserveSpace(int fd, int64_t size);
-// How much of a file's first size bytes was ever written. After a power failure the last blocks may be there without
-// what belongs in them, and read as zeros. What can't be told counts as written.
-int64_t WrittenSize(int fd, int64_t size);
-// Whether the disk, and what its user may have there, let an open file grow so far. It stays as it is.
-bool MayGrowTo(int fd, int64_t size);
 
 // Brings the content of a file, or the names in a folder, to the disk. What takes the place of another file could else
 // be empty after a power failure. What can't be opened is left alone.

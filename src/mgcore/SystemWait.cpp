@@ -85,14 +85,9 @@ void AllowSystemWaits() {
     All().areStopped = false;
 }
 
-bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* progress) {
-    const auto now = [progress] { return progress ? __atomic_load_n(progress, __ATOMIC_RELAXED) : 0; };
+bool EndsWithin(int32_t mostMs, std::function<void()> call) {
     return EndsMeanwhile(call, [&](std::unique_lock<std::mutex>& lock, const bool& hasEnded) {
-        uint32_t before;
-        do {
-            before = now();
-            All().changed.wait_for(lock, std::chrono::milliseconds(mostMs), [&] { return hasEnded; });
-        } while (!hasEnded && now() != before);
+        All().changed.wait_for(lock, std::chrono::milliseconds(mostMs), [&] { return hasEnded; });
     });
 }
 

@@ -10,9 +10,8 @@ bool WaitForSystem(std::function<void()> call);
 void StopSystemWaits();  // nobody waits any more, until AllowSystemWaits
 void AllowSystemWaits();
 
-// Runs it on a thread of its own, for who can't wait for ever. False: it didn't end in that time and goes on by itself;
-// while *progress changes (by atomic stores), the time begins anew.
-bool EndsWithin(int32_t mostMs, std::function<void()> call, const uint32_t* progress = nullptr);
+// Runs it on a thread of its own, for who can't wait for ever. False: it didn't end in that time and goes on by itself.
+bool EndsWithin(int32_t mostMs, std::function<void()> call);
 // For what ended programs have left open, on disks and instruments that may not answer any more: the UI thread closes
 // it, and waits a second at most for all of it. False: it goes on by itself.
 bool CloseInTime(std::function<void()> close);

@@ -4,7 +4,7 @@
 // their own in place of C texts and short strings, and values in place of their addresses.
 #include <cstring>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "execsupp/TextResults.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"

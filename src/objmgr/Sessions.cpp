@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "execsupp/RefObjectPtrValidityChecker.h"
 #include "execsupp/RsrcObjNames.h"
 #include "execsupp/TextResults.h"

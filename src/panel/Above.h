@@ -1,12 +1,53 @@
-// What the windows of panels ask of those who show them on other machines, or call their VIs. For the UI thread.
+// What panels ask of their controls and dialogs, of the application, and of those who show them on other machines. For
+// the UI thread.
 #pragma once
-#include "qxrt/Windows.h"
+#include <string>
 
-class ObjectHeap;
-class VirtualInstrument;
+#include "heapobjs/Actions.h"
+#include "vi/VIFlags.h"
+
+class PathRef;
+struct QXDataPtr;
+
+// Controls.
+void ShowPagesOfValues(ObjectHeap* panel);                          // which opens: those of tab controls
+void ShowFacades(ObjectHeap* panel);                                // which has opened: of controls made of VIs
+BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);      // of a tab control's row of tabs; null for others
+void RemovePasswords(const BasicObject* control, QXDataPtr value);  // of a copy of its value
+
+// Dialogs: panels that run as such get their keys and events first.
+bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);     // true: it took the key
+int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* heap);  // of its window. What isn't 0 is the answer to it
+// The user chooses where a panel is logged; 43: he doesn't. It opens over other dialogs.
+MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
+
+// Help.
+void FollowContextHelp(ObjectHeap* heap, DoitStep path, Point where);  // the mouse has moved there in the window
+void RefreshContextHelp(const BasicObject* object);                    // its texts have changed
+void ForgetContextHelp(const ObjectHeap* heap);                        // the panel closes
+bool VIHasOnlineHelp(VirtualInstrument& vi);                           // a document that its author has named
+
+// The application.
+void NotifyWindowsChanged();  // a panel has closed: an application of its own ends with its last one. Any thread
+void ChangeInstrState(VirtualInstrument& vi, uint64_t state);  // the panel, the program and the clones follow
+MgErr SendDebugPrintingToTarget(uint64_t context, bool on);    // nothing happens off line
+void EndCallOfHost(const VirtualInstrument& vi);  // the user has closed its window: nobody else could end it
+
+// Panels of an application in the windows of a host: see qxrt/HostWindows.h.
+struct HostedWindow {
+    unsigned long xWindow = 0;  // 0: the panel has a window of its own
+    bool hidesMenuBar = false, hidesToolbar = false;
+};
+// xWindow: the one that a program wants it to live in; for 0 the host is asked, which gets the word.
+HostedWindow AttachPanelToHost(const ObjectHeap* panel, unsigned long xWindow, uint64_t word);
+enum class HostedState : uint32_t { kNormal = 1, kMinimized = 2, kMaximized = 3, kClosed = 4 };
+void TellHostOfWindow(const ObjectHeap* panel, HostedState state);
+
+// Other machines.
+constexpr VIFlags7 vi7ShowsRemoteVI = MakeVIFlags7(0x2000000);  // the panel of a VI on another machine
+bool VIHasRemoteFPObserver(const VirtualInstrument* vi);        // it shows a VI of another machine, and has its control
 
 void DrawPanelNotice(ObjectHeap* heap, const Rect& outdated);  // over the panel, when there is something to say
-bool HasPanelNotice(const ObjectHeap* heap);
 // A call shows the panel of what it calls. True: to somebody elsewhere, who operates the caller's, until it is hidden.
 bool ShowPanelToViewer(VirtualInstrument& vi);
 void ShowWhatRunsOnTarget(VirtualInstrument& vi);  // if its program runs on a real-time target: its panel has opened
@@ -15,7 +56,4 @@ bool MayClosePanelForViewers(VirtualInstrument& vi);  // asks the user when ther
 void ViewersEventIsHandled(const ObjectHeap* panel);  // which may be gone; see panel/PanelLocks.h
 // True: the click was for the notice, or the user can't operate the panel, since somebody elsewhere does.
 bool ClickOnViewedPanel(ObjectHeap* heap, Point where);
-// The user holds this button of a program elsewhere; 0: none any more.
-MgErr FPSendSetTrackingObj(const VirtualInstrument& vi, uint32_t uid);
-void EndCallOfHost(const VirtualInstrument& vi);        // the user has closed its window: nobody else could end it
 void TellDebuggerOfPanel(const VirtualInstrument& vi);  // elsewhere: it opens here

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/DisplayText.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
-#include "panel/DisplayText.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/UnitLabels.h"
 #include "panel/ObjectData.h"
-#include "panel/PanelQueries.h"
-#include "panel/UnitLabels.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"

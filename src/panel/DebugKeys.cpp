@@ -6,7 +6,7 @@
 #include "execsys/RunQueue.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
-#include "protocols/RTTargets.h"
+#include "panel/Above.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
 #include "typedesc/InstrTypes.h"

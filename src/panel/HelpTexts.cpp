@@ -5,25 +5,22 @@
 #include "QXManager/TextRecord.h"
 #include "UDClass/OMUDClass.h"
 #include "UDClass/UDClassLibrary.h"
-#include "controls/TabControl.h"
-#include "editor/osupport.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
-#include "panel/CoordSystems.h"
+#include "panel/Above.h"
 #include "panel/KeyMap.h"
 #include "tdcore/TDUDClassInst.h"
 
 BasicObject* DescribedAt(DoitStep step, Point inWindow) {
-    BasicObject* const object = step->object;
-    if (!ObjIsKindOf(object, kTabArrayClass) || !ObjIsKindOf(object->owner, kTabControlClass)) return object;
-    GlobalPointToOwningPane(object, &inWindow);
-    Page* const page = static_cast<TabControl*>(object->owner)->PageAt(static_cast<TabArray*>(object)->TabAt(inWindow));
-    return page ? page : object;
+    BasicObject* const page = PageOfTabAt(step->object, inWindow);
+    return page ? page : step->object;
 }
 
 // Whole characters, and a note that there is more.

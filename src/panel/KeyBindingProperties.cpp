@@ -1,4 +1,4 @@
-#include "editor/DocMods.h"
+#include "heapobjs/DocMods.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"

@@ -3,27 +3,23 @@
 #include <climits>
 #include <new>
 
-#include "QXManager/Rectangles.h"
-#include "actions/EventContexts.h"
-#include "actions/MouseDispatch.h"
 #include "actions/Requests.h"
-#include "actions/ShortcutMenus.h"
-#include "controls/ObjectState.h"
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/Selection.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/CoordSystems.h"
-#include "panel/DoitPaths.h"
+#include "panel/Above.h"
 #include "panel/KeyMap.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/Selection.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
-#include "windows/Composing.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -36,13 +32,6 @@ BasicObject* FocusOf(const ObjectHeap* heap) {
 static DoitPath* FocusPathOf(const ObjectHeap* heap) {
     const OHExtension* const extension = HeapExtension(heap);
     return extension && extension->volatileFields ? extension->volatileFields->focusPath : nullptr;
-}
-
-// The button that Return presses shows that, unless another one has the focus.
-static void UpdateDefaultButton(ObjectHeap* heap) {
-    if (heap->kind != kPanelHeap) return;
-    BasicObject* const button = KeyMap(heap).lookupTarget({vkReturn, 0, 0});
-    if (ObjIsKindOf(button, kBooleanClass)) oUpdate(button, 2);
 }
 
 ObjectHeap* PanelShownIn(BasicObject* object) {
@@ -58,12 +47,10 @@ void ClearKeyFocus(ObjectHeap* heap) {
     if (ObjIsKindOf(text, kLabelClass)) EndLabelEdit(static_cast<Label*>(text));
     if (extension->volatileFields) delete std::exchange(extension->volatileFields->focusPath, nullptr);
     if (!object) return;
-    TakeComposedKeys(HeapGetWindow(HeapGetTop(heap)));  // nobody wants it
     if (object->objFlags & kObjHasFocus) {
         object->objFlags &= ~uint32_t{kObjHasFocus};
         oUpdate(object, 2);
     }
-    if (ObjIsKindOf(object, kBooleanClass)) UpdateDefaultButton(heap);
     if (ObjectHeap* const inner = PanelShownIn(object)) ClearKeyFocus(inner);
 }
 
@@ -96,18 +83,6 @@ static uint32_t SendToFocus(ObjectHeap* heap, uint32_t action, ActionRecord& rec
     return reply;
 }
 
-// What an input method hasn't finished was typed there, too. Programs aren't asked about these keys: they would answer
-// too late.
-static void TypeComposedText(ObjectHeap* heap) {
-    const ObjWatcher panel(HeapExtension(heap));
-    for (const WEvent& key : TakeComposedKeys(HeapGetWindow(heap))) {
-        ActionRecord record;
-        record.event = key;
-        record.text.end = INT_MAX;
-        if (panel) SendToFocus(heap, kEventAction, record);
-    }
-}
-
 // Ends what the focus does, with a key that no keyboard has. Objects that do so may ask for the same again.
 static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
     static ObjectHeap* ending;
@@ -121,8 +96,7 @@ static uint32_t EndFocus(ObjectHeap* heap, uint16_t key, uint32_t modifiers) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     const bool wasInOperation = vi && vi->flags7 & vi7ObjOperation;  // undo is to know of what was typed
     if (wasInOperation) VIEndObjOperation(vi);
-    TypeComposedText(heap);
-    const uint32_t reply = panel ? SendToFocus(heap, kEventAction, record) : 1;
+    const uint32_t reply = SendToFocus(heap, kEventAction, record);
     if (wasInOperation && panel) VIBeginObjOperation(vi);
     return panel ? reply : 1;
 }
@@ -188,10 +162,7 @@ MgErr SetKeyFocus(ObjectHeap* heap, BasicObject* object, uint32_t, BasicObject* 
     MgErr err = SetHeapKeyFocusObject(heap, object, text, path);
     for (BasicObject* host = HeapGetHost(heap); host && !err; host = HeapGetHost(host->heap))
         err = SetHeapKeyFocusObject(host->heap, host, nullptr, path);
-    if (err)
-        FinishKeyFocusEdit(heap);
-    else if (ObjIsKindOf(object, kBooleanClass))
-        UpdateDefaultButton(heap);
+    if (err) FinishKeyFocusEdit(heap);
     return err;
 }
 
@@ -294,40 +265,6 @@ BasicObject* FindKeyNavigationOwner(const ObjectHeap* heap) {
     }
     return focus;
 }
-bool OpenMenuOfFocus(ObjectHeap* heap) {
-    heap = HeapGetTop(heap);
-    BasicObject* const focus = FindKeyNavigationOwner(heap);
-    DoitPath* const kept = FocusPathOf(heap);
-    if (!kept || !ObjIsKindOf(focus, kDDOClass) || focus->objFlags & kObjNoPopUp || SuppressesPopUps()) return false;
-    DoitPath way = *kept;
-    const ObjWatcher panel(HeapExtension(heap)), lives(focus);
-    FinishKeyFocusEdit(heap);  // as a click does
-    const auto findWay = [&] { return panel && lives && WayToFocus(way.First(), focus); };
-    {
-        NewDoEventContext context;
-        if (!findWay()) return true;
-        Rect place;
-        static_cast<DDO*>(focus)->GetRect(&place, 2);
-        ActionRecord record;
-        record.heap = heap;
-        record.event.what = wePopupClick;
-        RectCentroid(&place, &record.where);
-        ObjLocalToGlobalRect(focus, &place);
-        RectCentroid(&place, &record.event.input.where);
-        record.popUp.level = 1;
-        record.popUp.object = focus;
-        ShowShortcutMenu(heap, context.First(), record);
-    }
-    NewDoEventContext context;
-    if (!findWay() || FocusOf(heap)) return true;
-    ActionRecord record;
-    record.heap = heap;
-    record.event.what = weKey;
-    record.event.input.virtualKey = vkAttrFocus;
-    record.text.end = INT_MAX;
-    HeapDoitWithin(heap, context.First(), kEventAction, record);
-    return true;
-}
 bool HasNewText(const ObjectHeap* heap) {
     const BasicObject* const focus = FindKeyNavigationOwner(heap);
     const OHExtension* const extension = focus ? HeapExtension(focus->heap) : nullptr;
@@ -340,7 +277,6 @@ static bool IsScrollKey(uint16_t key) {
     return key >= 76 && key <= 79;
 }
 static uint32_t Scroll(uint16_t key, ObjectHeap* heap) {
-    constexpr int32_t kPictureClass = 95;
     const bool isHorizontal = key <= 77, isForward = key == 77 || key == 78;
     const BasicObject* const object = FindKeyNavigationOwner(heap);
     if (!ObjIsKindOf(object, kDDOClass)) return 0;

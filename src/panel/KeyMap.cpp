@@ -7,20 +7,20 @@
 #include <new>
 
 #include "QXManager/TextRecord.h"
-#include "actions/EventContexts.h"
 #include "actions/Requests.h"
-#include "dialogs/Dialogs.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
+#include "heapobjs/SystemControls.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/DoitPaths.h"
-#include "panel/HeapObjSaveTable.h"
 #include "panel/KeyFocus.h"
-#include "panel/SystemLook.h"
-#include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -349,17 +349,13 @@ void KeyMapForgetObject(const BasicObject* object) {
 
 void KeyMap::normalizeKey(QXKey* key) const {
     constexpr uint32_t kEndsEdit = 0x100;
-    const bool isReturn = key->code == vkReturn && PanelFocusOnClick(m_heap);  // on a dialog's Cancel it's no OK
-    const bool isEnter = isReturn || (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
+    const bool isEnter = (key->code == vkEnter && !(key->modifiers & kEndsEdit)) ||
                          (key->code == vkAscii && (key->character == '\r' || key->character == '\n'));
     if (!isEnter) return;
     const BasicObject* const focus = FindKeyNavigationOwner(m_heap);
     if (ObjIsKindOf(focus, kBooleanClass)) {  // which they press, as the desktop's buttons but not its other switches
         const BooleanLook look = BooleanSystemLook(focus);
-        if (look != kSystemRadioButton && look != kSystemCheckBox) {
-            if (isReturn) key->code = noVirtualKey;
-            return;
-        }
+        if (look != kSystemRadioButton && look != kSystemCheckBox) return;
     }
     key->code = vkReturn;
     key->character = 0;
@@ -513,8 +509,6 @@ uint32_t KeyMap::performAction(const WEvent& event, ActionRecord& record) {
         return 0;
     }
     const KeyBinding binding = *found;
-    const bool toggles = binding.action == KeyAction::Toggle || binding.action == KeyAction::ToggleAndFocus;
-    if (toggles && event.what == weKeyRepeat) return kReplyTrackOn;  // a key that is held presses once
     BasicObject* const object = binding.action == KeyAction::PanelMessage ? PanelOf(m_heap) : binding.object;
     return BoundAction(m_heap, object, event).Run(binding.action, record);
 }

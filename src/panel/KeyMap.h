@@ -92,5 +92,3 @@ private:
     ObjectHeap* const m_heap;
     KeyMapList* m_list = nullptr;
 };
-
-void KeyMapForgetObject(const BasicObject* object);  // it is being disposed of

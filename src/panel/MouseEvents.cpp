@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "events/PanelEvents.h"
+#include "heapobjs/CoordSystems.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "help/ContextHelp.h"
-#include "panel/CoordSystems.h"
+#include "panel/Above.h"
 #include "panel/ObjectTips.h"
-#include "panel/PaneHierarchy.h"
+#include "panes/PaneHierarchy.h"
 #include "windows/EventQueue.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TextRecord.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
 #include "mgcore/ConfigManager.h"
 #include "tdcore/TDImpPtr.h"

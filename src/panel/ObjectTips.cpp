@@ -4,13 +4,14 @@
 #include <utility>
 
 #include "QXManager/Fonts.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjNames.h"
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/Settings.h"
-#include "panel/CoordSystems.h"
 #include "panel/HelpTexts.h"
-#include "panel/KeptObjects.h"
 #include "qxrt/Strings.h"
 #include "windows/TipStrips.h"
 #include "windows/Windows.h"

@@ -9,6 +9,4 @@ void ShowObjectTip(ObjectHeap* heap);                                  // when t
 void RefreshObjectTip(const BasicObject* object);                      // its text has changed
 void EndObjectTip();  // the mouse does something else, or has left the panel
 
-// Asked for at every move, by whom the mouse is on. The place has the object's coordinates.
-void ShowTextTip(BasicObject* object, Rect place, const uint8_t* text, int32_t length, int32_t font);
-bool KeepTextTip();  // after a move: hides what nobody has asked for. Whether one stays
+bool KeepTextTip();  // after a move: hides the text that nobody has asked for. Whether one stays

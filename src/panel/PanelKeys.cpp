@@ -1,23 +1,23 @@
 #include "panel/PanelKeys.h"
 
-#include "editor/AppCommands.h"
-#include "editor/AppMenus.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
-#include "help/OnlineHelp.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/Settings.h"
+#include "panel/Above.h"
 #include "panel/DebugKeys.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/Retrieval.h"
-#include "panel/WindowMenus.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/WindowMenus.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
-#include "windows/UnreadWindows.h"
 #include "windows/Windows.h"
 
 static struct {
@@ -64,8 +64,7 @@ static bool OpensHelp(const InputEvent& key, ObjectHeap* heap) {
     if (key.virtualKey == vkHelp) return DoAppMenuCommand(kHelpMenu, 0, kContextHelp, heap);
     if (key.virtualKey != vkF1 || key.modifiers || key.character || GetSetting("#35")) return false;
     VirtualInstrument* const vi = HeapGetVI(heap);
-    OnlineHelp help;
-    const bool hasOwn = vi && vi->Execution().IsRunning() && FindOnlineHelp(*vi, &help);
+    const bool hasOwn = vi && vi->Execution().IsRunning() && VIHasOnlineHelp(*vi);
     return DoAppMenuCommand(kHelpMenu, 0, hasOwn ? kOfVI : kContents, heap);
 }
 
@@ -84,14 +83,6 @@ static bool OpensMenuBar(const WEvent& key, ObjectHeap* heap) {
     return true;
 }
 
-// The key for menus, or Shift and F10 when no program listens to the keys.
-static bool OpensShortcutMenu(const WEvent& key, ObjectHeap* heap) {
-    const uint32_t held = key.input.modifiers & (kShiftModifier | kControlModifier | kAltModifier);
-    const bool isMenuKey = key.input.virtualKey == vkPopupMenu && !held;
-    const bool isShiftF10 = key.input.virtualKey == vkF10 && held == kShiftModifier;
-    return key.what == weKey && (isMenuKey || (isShiftF10 && !IsKeyDownRegistered(heap))) && OpenMenuOfFocus(heap);
-}
-
 // Shortcuts of menus belong to the document, also when one of its palettes is in front.
 static int32_t OfferToDocument(const WEvent& key) {
     const bool isPalette = (WGetStyle(key.window) & (kFloaterStyle | kFloatingDocumentStyle)) == kFloaterStyle;
@@ -105,14 +96,13 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     const ObjWatcher panel(HeapExtension(heap));
     const GivenKeyScope focus(*event, heap);
     if (!focus.Reaches()) return 0;
-    const bool isFirst = event->what == weKey || event->what == weKeyRepeat;  // it doesn't come back from a program
-    if (isFirst && gHook.handler && gHook.mode) {
+    // It doesn't come back from a program.
+    if ((event->what == weKey || event->what == weKeyRepeat) && gHook.handler && gHook.mode) {
         if (const int32_t answer = CallKeyboardHandler(*event)) return answer;
         if (!panel) return 0;
     }
     const bool isNew = event->what != wePostFilterKeyActivateMenu;
     const bool operates = !IsControlledElsewhere(HeapGetVI(heap));
-    if (isFirst && operates && IsKeyDownRegistered(heap)) NoteTakenKey(event->window);
     if (isNew && operates && (RaiseKeyEvents(heap, *event) || !panel)) return 0;
     if (event->what == weKeyUp) return 0;
     event->what = isNew ? CodeBeforeQuestion(event->what) : int32_t{weKey};
@@ -125,10 +115,7 @@ int32_t HandleWindowKey(WEvent* event, ObjectHeap* heap) {
     if (IsModifierKey(event->input.virtualKey)) return asksAfterwards ? CallKeyboardHandler(*event) : 0;
     if (HandleDebugKey(*event)) return 1;
     WEvent key = *event;
-    if (!KeyMap(heap).targetForEvent(key)) {  // Return may be some control's
-        if (operates && OpensShortcutMenu(key, heap)) return 1;
-        ChooseEnterOrNewLine(&key);
-    }
+    if (!KeyMap(heap).targetForEvent(key)) ChooseEnterOrNewLine(&key);  // Return may be some control's
     if (operates && HandlePanelKey(key, heap)) return 1;
     const int32_t answer = gHook.handler && !gHook.mode ? CallKeyboardHandler(*event) : 0;
     return answer || !panel ? answer : OpensHelp(event->input, heap) || OpensMenuBar(*event, heap);

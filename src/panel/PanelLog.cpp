@@ -1,41 +1,33 @@
 #include "panel/PanelLog.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <set>
 #include <vector>
 
 #include "QXManager/Alerts.h"
-#include "context/Above.h"
-#include "context/UserProcTimer.h"
-#include "controls/Cluster.h"
-#include "debugger/ErrorTools.h"
-#include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/PanelTransfer.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
-#include "mgcore/SystemWait.h"
-#include "panel/DataClipboard.h"
+#include "panel/Above.h"
+#include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIPrinting.h"
 #include "qxrt/Files.h"
 #include "qxrt/PanelData.h"
 #include "qxrt/Resources.h"
-#include "qxrt/Threads.h"
 #include "qxrt/Time.h"
 #include "saveload/Above.h"
 #include "tdcore/QXData.h"
@@ -50,9 +42,8 @@
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
-namespace {
-
 constexpr MgErr kErrCancelled = 43;
+namespace {
 
 enum class LogUse {
     kReads,  // also files that can't be written
@@ -65,18 +56,10 @@ struct PanelLog {
     PathRef path;
     MagicCookie refnum = 0;  // 0: the file is not open
     bool isReadOnly = false;
-    TDImpPtr type;                                      // of its records
-    int32_t controls = 0;                               // whose types have been compared with that
-    std::deque<std::unique_ptr<QXLocalValue>> waiting;  // records for a disk that didn't answer, in their order
-    size_t waitingBytes = 0;
-    bool hasToldError = false;  // about those
-    // Without the mutex: the user wants no file, and further runs don't ask him.
-    std::atomic<bool> isRefused{false};
+    TDImpPtr type;         // of its records
+    int32_t controls = 0;  // whose types have been compared with that
 
-    ~PanelLog() {
-        if (!waiting.empty()) DbgMsg(kDWarn) << waiting.size() << " records are lost: they don't get into " << path;
-        if (refnum) CloseInTime([file = refnum] { CloseFileRefNum(file); });
-    }
+    ~PanelLog() { Close(); }
     void Close() {
         if (refnum) CloseFileRefNum(refnum);
         refnum = 0;
@@ -94,22 +77,7 @@ struct PanelLog {
     }
 };
 
-std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it; and the next two. Locked last
-
-// Logs on disks that didn't answer: records wait for them, or a file is to be closed. They may have no VI any more.
-std::vector<std::shared_ptr<PanelLog>>& Late() {
-    static auto& late = *new std::vector<std::shared_ptr<PanelLog>>;
-    return late;
-}
-bool gLooksForLate;
-
-void FinishLate(uint64_t, uint64_t, uint64_t, uint64_t);
-void FinishLater(const std::shared_ptr<PanelLog>& log) {
-    constexpr uint32_t kPauseMs = 500;
-    const std::lock_guard lock(gMaking);
-    if (std::ranges::find(Late(), log) == Late().end()) Late().push_back(log);
-    if (!gLooksForLate) gLooksForLate = !PostUserProcAfterDelay(kPauseMs, FinishLate, 0);
-}
+std::mutex gMaking;  // guards which VIs have one: programs on any thread ask for it. Locked last
 
 // Runs that follow each other add to an open file. When the last has ended others may write to it, in other processes,
 // too.
@@ -121,20 +89,17 @@ class EndOfRuns final : public INotificationEventHandler {
         making.unlock();
         if (!log) return;
         const std::lock_guard lock(log->mutex);
-        if (log->refnum) DiskAnswers(log->path) ? log->Close() : FinishLater(log);
+        log->Close();
     }
 };
 
-std::shared_ptr<PanelLog> SharedLogOf(VirtualInstrument& vi) {
+PanelLog& LogOf(VirtualInstrument& vi) {  // the VI keeps it
     static constexpr NotificationKind kEnds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved};
     [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<EndOfRuns>(), kEnds);
     const std::lock_guard lock(gMaking);
     std::shared_ptr<void>& log = vi.Settings().panelLog;
     if (!log) log = std::make_shared<PanelLog>();
-    return std::static_pointer_cast<PanelLog>(log);
-}
-PanelLog& LogOf(VirtualInstrument& vi) {
-    return *SharedLogOf(vi);  // the VI keeps it
+    return *static_cast<PanelLog*>(log.get());
 }
 
 // With the type that its records have. Other processes may log and read there, too: data logs take care of that.
@@ -143,13 +108,6 @@ MgErr PanelLog::Open(LogUse use, const TDImpPtr& created) {
     if (!FIsAPath(where)) return kErrNotFound;
     File file = nullptr;
     MgErr err = FMOpen(&file, where, kOpenReadOnly, kDenyNeither);
-    if (!err && created && IsLeftEmpty(file)) {
-        FMClose(file);
-        if ((err = FMOpen(&file, where, kOpenReadWrite, kDenyNeither))) return err;
-        err = BeginLeftDatalog(file, created);
-        FMClose(file);
-        return err ? err : Open(use, {});
-    }
     if (err == kErrNotFound && created) {
         err = CreateFileForRefnum(where, {false, kOpenReadWrite, kDenyNeither}, created, &refnum);
         Close();
@@ -197,15 +155,7 @@ private:
     int32_t m_count;
 };
 
-// Those of a record that is already made.
-struct RecordValues {
-    const TDImpPtr all;
-    int32_t Count() const { return int32_t(all.NumElts()); }
-    TDImpPtr Type(int32_t i) const { return GetEltTDR(all, uint32_t(i)); }
-};
-
-template <class Values>
-TDImpPtr RecordTypeOf(const Values& values) {
+TDImpPtr RecordTypeOf(const PanelValues& values) {
     const TDImpPtr all = MakeClusterTD();
     for (int32_t i = 0; i < values.Count(); i++)
         if (all.AppendEltTD(values.Type(i))) return {};
@@ -214,8 +164,7 @@ TDImpPtr RecordTypeOf(const Values& values) {
 }
 
 // Names may differ; kinds of values may not.
-template <class Values>
-bool Fits(const TDImpPtr& record, const Values& values) {
+bool Fits(const TDImpPtr& record, const PanelValues& values) {
     if (!record.IsCluster() || record.NumElts() != 2) return false;
     const TDImpPtr time = GetEltTDR(record, 0), all = GetEltTDR(record, 1);
     if (!time.IsCluster() || time.NumElts() != 2 || !all.IsCluster() || int32_t(all.NumElts()) != values.Count())
@@ -226,8 +175,7 @@ bool Fits(const TDImpPtr& record, const Values& values) {
 }
 
 // Only with records as the panel has them.
-template <class Values>
-MgErr OpenFor(LogUse use, PanelLog& log, const Values& values) {
+MgErr OpenFor(LogUse use, PanelLog& log, const PanelValues& values) {
     log.CloseIfGone();
     if (log.isReadOnly && use != LogUse::kReads) log.Close();
     const bool isOpen = log.refnum;
@@ -239,26 +187,6 @@ MgErr OpenFor(LogUse use, PanelLog& log, const Values& values) {
     }
     log.controls = values.Count();
     return kErrNone;
-}
-
-// After an update of its VI the panel may have other controls than the records of its log, and after months that may be
-// full. Where nobody can choose another file they go on in "name 2.log" beside it. False: none fits.
-template <class Values>
-bool FindFittingLog(LogUse use, PanelLog& log, const Values& values) {
-    constexpr int32_t kMost = 100;
-    const PathRef first = log.path;
-    const std::string name = first.IsAPath() ? first.ElementName() : std::string();
-    const size_t end = std::min(name.rfind('.'), name.size());
-    for (int32_t i = 2;; i++) {
-        MgErr err = OpenFor(use, log, values);
-        if (!err && use == LogUse::kAdds && IsDatalogFull(log.refnum)) err = kErrDatalogFull;
-        log.Close();
-        if (!err) return true;
-        if (i > kMost || (err != kErrGeneric && err != kErrNotADatalog && err != kErrDatalogFull)) break;
-        log.path = first.Parent().Append(name.substr(0, end) + ' ' + std::to_string(i) + name.substr(end));
-    }
-    log.path = first;
-    return false;
 }
 
 const BasicObject* ControlOf(const VirtualInstrument& vi, int32_t index) {  // null without one
@@ -294,86 +222,15 @@ enum LogText : int32_t {
     kHasNoValues = 1,
     kCannotLog = 5,
     kChooseFile = 6,
-    kIsOtherFile = 7,
     kHasNoFile = 2,
     kFolderIsMissing = 9,
     kNeverHadOne = 10,
     kAskOtherFile = 11,
 };
 
-constexpr MgErr kStillLate = 55;
-
-// What waits for the file comes before whatever is done there next. Nobody chooses another file for it any more.
-MgErr AddWaiting(PanelLog& log, uint32_t mostMs = UINT32_MAX) {
-    if (!DiskAnswers(log.path)) return kStillLate;  // nobody holds the log meanwhile: panels ask for it, too
-    for (const uint32_t start = MilliSecs(); !log.waiting.empty();) {
-        if (MilliSecs() - start > mostMs) return kStillLate;
-        const QXLocalValue& record = *log.waiting.front();
-        const RecordValues values{GetEltTDR(record.type, 1)};
-        const auto add = [&] {
-            const MgErr err = OpenFor(LogUse::kAdds, log, values);
-            return err ? err : WriteDatalogRecords(log.refnum, log.type, record.data, log.type);
-        };
-        MgErr err = add();
-        if (err && FindFittingLog(LogUse::kAdds, log, values)) err = add();
-        if (err) {
-            log.Close();
-            return err;
-        }
-        log.waiting.pop_front();
-    }
-    log.waitingBytes = 0;
-    log.hasToldError = false;
-    return kErrNone;
-}
-MgErr Finish(PanelLog& log, uint32_t mostMs, MgErr* untold) {
-    const std::unique_lock lock(log.mutex, std::try_to_lock);
-    if (!lock) return kStillLate;
-    const MgErr err = AddWaiting(log, mostMs);
-    if (!err) log.Close();
-    if (err && err != kStillLate && !std::exchange(log.hasToldError, true)) *untold = err;
-    return err;
-}
-std::vector<std::shared_ptr<PanelLog>> TakeLate() {
-    const std::lock_guard lock(gMaking);
-    gLooksForLate = false;
-    return std::exchange(Late(), {});
-}
-// A full disk, or one that comes back without the folder, may be put right while the records wait on.
-void FinishLate(uint64_t, uint64_t, uint64_t, uint64_t) {
-    constexpr uint32_t kMostMs = 100;  // for each: panels have their turn
-    MgErr untold = kErrNone;
-    for (const std::shared_ptr<PanelLog>& log : TakeLate())
-        if (Finish(*log, kMostMs, &untold)) FinishLater(log);
-    if (untold) ErrDialogStd(untold, GetAppIndString(kLogTexts, kCannotLog));
-}
-
-// A network disk may be away for a while, or take its time to start. Panels don't wait for it, and the record comes
-// into the log afterwards.
-bool KeepForDisk(VirtualInstrument& vi) {
-    constexpr size_t kMostBytes = size_t{1} << 30;  // the program must go on, too
-    const std::shared_ptr<PanelLog> log = SharedLogOf(vi);
-    const std::lock_guard lock(log->mutex);
-    if (!log->path.IsAPath() || (log->waiting.empty() && DiskAnswers(log->path))) return false;
-    const PanelValues values(vi);
-    MgErr err = kErrNone;
-    auto record = std::make_unique<QXLocalValue>(RecordTypeOf(values), &err);
-    if (!err) err = FillRecord(*record, values, vi);
-    const size_t size = err ? 0 : sizeof *record + FlatDataSizeFor(record->type, record->data, GetRunningVersion());
-    if (!err && log->waitingBytes + size > kMostBytes) err = kErrNoMemory;
-    if (err) DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't keep what its panel shows: " << err;
-    if (err) return true;
-    if (log->waiting.empty()) DbgMsg(kDWarn) << "Nothing answers at " << log->path << ": what is logged there waits";
-    log->waiting.push_back(std::move(record));
-    log->waitingBytes += size;
-    FinishLater(log);
-    return true;
-}
-
 // Below 0 they count from the end. use gets the time and the values.
 template <class Use>
 MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const Use& use) {
-    if (AddWaiting(log) == kStillLate) return kStillLate;
     if (const MgErr err = OpenFor(LogUse::kReads, log, panel)) return err;
     int64_t count = 0;
     if (const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &count)) return err;
@@ -385,23 +242,6 @@ MgErr ReadRecord(PanelLog& log, const PanelValues& panel, int32_t number, const 
     if (!err) err = ReadDatalogRecords(log.refnum, log.type, nullptr, record.data, log.type, version, nullptr);
     return err ? err : use(record.Element(0), record.Element(1));
 }
-
-}  // namespace
-
-// A program that runs once and quits mustn't lose its record to a disk that takes ten seconds to start.
-void FinishPanelLogs() {
-    constexpr uint32_t kMostMs = 30000;
-    std::vector<std::shared_ptr<PanelLog>> late = TakeLate();
-    for (const uint32_t start = MilliSecs();; ThSleep(100)) {
-        std::erase_if(late, [](const std::shared_ptr<PanelLog>& log) {
-            MgErr untold = kErrNone;  // each record that is lost is told of
-            return Finish(*log, UINT32_MAX, &untold) != kStillLate || log->waiting.empty();
-        });
-        if (late.empty() || MilliSecs() - start > kMostMs) return;
-    }
-}
-
-namespace {
 
 // A log can only be made in a folder that is there.
 bool HasFolder(const PathRef& log) {
@@ -427,24 +267,6 @@ MgErr SetLogPath(VirtualInstrument& vi, Path path) {
     PanelLog& log = LogOf(vi);
     const PathRef next(path);
     const std::lock_guard lock(log.mutex);
-    log.isRefused = false;
-    const bool isLate = !log.waiting.empty() || (log.refnum && !DiskAnswers(log.path));
-    if (isLate && log.path.Compare(next, PathRef::kExact)) return kErrNone;
-    if (isLate) {  // what belongs to the former file still gets there
-        const auto former = std::make_shared<PanelLog>();
-        former->path = log.path;
-        former->refnum = std::exchange(log.refnum, 0);
-        former->isReadOnly = log.isReadOnly;
-        former->type = log.type;
-        former->controls = log.controls;
-        former->waiting.swap(log.waiting);
-        former->waitingBytes = std::exchange(log.waitingBytes, 0);
-        {
-            const std::lock_guard late(gMaking);
-            std::erase_if(Late(), [&log](const auto& one) { return one.get() == &log; });
-        }
-        FinishLater(former);  // before what is logged from now on
-    }
     log.Close();
     log.path = next;
     return kErrNone;
@@ -463,19 +285,16 @@ static bool MayBecomeLog(const PathRef& file) {
 }
 MgErr ChooseLogFile(VirtualInstrument& vi) {
     if (!WStartUserInterface()) return kErrNotFound;
-    FileDialogRequest request;
-    request.options = kChoosesFiles | kChangesFolder | kChoosesOne;
-    request.prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
+    const std::string prompt = FillText(GetAppIndString(kLogTexts, kChooseFile), {GetVIDisplayName(&vi)});
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef old(bound);
-    request.name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
-    if (DiskAnswers(old) && HasFolder(old)) request.start = old.Parent();
-    request.opensOverOthers = true;  // a run that has ended would lose its values
+    const std::string name = old.IsAPath() ? old.ElementName() : GetVIDisplayName(&vi) + ".log";
+    const PathRef folder = HasFolder(old) ? old.Parent() : PathRef();
     PathRef chosen;
     const AskedVI asked(vi);
-    MgErr err = FileDialogSinglePath(request, &chosen);
-    while (!err && asked && !MayBecomeLog(chosen)) err = FileDialogSinglePath(request, &chosen);
+    MgErr err = ChooseFileForLog(prompt, name, folder, &chosen);
+    while (!err && asked && !MayBecomeLog(chosen)) err = ChooseFileForLog(prompt, name, folder, &chosen);
     if (!asked) return kErrCancelled;
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }
@@ -487,11 +306,12 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     const AskedVI asked(vi);
     if (!HasFolder(PathRef(bound)))
         if (const MgErr err = ChooseLogFile(vi)) return err;
+    // Only the panel tells which texts are passwords.
+    if (!vi.GetFPHeap() && !RecordTypeOf(PanelValues(vi)).IsFixedSize()) LoadPanelHeap(vi);
     const PanelValues values(vi);  // not those from before the dialog: the program may have been unloaded
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    MgErr err = AddWaiting(log);
-    if (!err) err = OpenFor(LogUse::kAdds, log, values);
+    MgErr err = OpenFor(LogUse::kAdds, log, values);
     if (!err) {
         const QXLocalValue record(log.type, &err);
         if (!err) err = FillRecord(record, values, vi);
@@ -501,43 +321,23 @@ MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen) {
     return err;
 }
 
-static void TellOfLostLog(VirtualInstrument& vi, MgErr err) {
-    SetLogPath(vi, nullptr);
-    ErrDialogStd(err, GetAppIndString(kLogTexts, err == kErrNotADatalog ? kIsOtherFile : kCannotLog));
+static void TellOfLostRecord(VirtualInstrument& vi, MgErr err) {
+    constexpr int32_t kRetrievalTexts = 700, kIsOtherFile = 7;
+    const std::string text = err == kErrNotADatalog ? GetAppIndString(kRetrievalTexts, kIsOtherFile)
+                                                    : GetAppIndString(kLogTexts, kCannotLog);
+    ErrDialogStd(err, FillText(text, {GetVIDisplayName(&vi)}));
 }
 void LogForUser(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});
-    if (KeepForDisk(vi)) return;
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, false);
-    if (err && err != kErrCancelled && asked) TellOfLostLog(vi, err);
+    if (err && err != kErrCancelled && asked) TellOfLostRecord(vi, err);
 }
-
-static bool GoOnInOtherLog(VirtualInstrument& vi) {
-    PanelLog& log = LogOf(vi);
-    const std::lock_guard lock(log.mutex);
-    const PathRef first = log.path;
-    if (!FindFittingLog(LogUse::kAdds, log, PanelValues(vi))) return false;
-    if (log.path.Compare(first, PathRef::kExact)) return true;  // another process has just made it
-    DbgMsg(kDWarn) << first << " is full or has other controls than the panel of " << GetVIDisplayName(&vi).c_str()
-                   << ": it logs into " << log.path;
-    return true;
-}
-
 void LogAtCompletion(VirtualInstrument& vi) {
-    if (LogOf(vi).isRefused || PanelValues(vi).Count() < 1 || KeepForDisk(vi)) return;
+    if (PanelValues(vi).Count() < 1) return;
     const AskedVI asked(vi);
-    MgErr err = LogFrontPanelData(vi, true);
-    if (!err || !asked || (err == kStillLate && KeepForDisk(vi))) return;
-    if (gDebugSwitches.unattended || !WStartUserInterface()) {  // nobody chooses another file
-        if (GoOnInOtherLog(vi)) err = LogFrontPanelData(vi, true);
-        if (err)  // the next run may find this one
-            DbgMsg(kDWarn) << GetVIDisplayName(&vi).c_str() << " can't log what its panel shows: " << err;
-        return;
-    }
-    if (err != kErrCancelled) return TellOfLostLog(vi, err);
-    SetLogPath(vi, nullptr);
-    LogOf(vi).isRefused = true;
+    const MgErr err = LogFrontPanelData(vi, true);
+    if (err && asked) TellOfLostRecord(vi, err);
 }
 
 static bool LogsAtCompletion(const VirtualInstrument& vi) {
@@ -548,7 +348,7 @@ static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     AutoPath bound;
     if (const MgErr err = GetLogPath(vi, bound.Var())) return err;
     const PathRef file(bound);
-    if (!DiskAnswers(file) || HasFolder(file)) return kErrNone;  // records wait for their disk
+    if (HasFolder(file)) return kErrNone;
     if (mayAsk && !ChooseLogFile(vi)) return kErrNone;
     if (mayAsk) {
         std::string text = FillText(GetAppIndString(kLogTexts, kHasNoFile), {GetVIDisplayName(&vi)});
@@ -580,7 +380,6 @@ MgErr CountLogRecords(VirtualInstrument& vi, int32_t* count) {
     const std::lock_guard lock(log.mutex);
     return TryMgErr([&]() -> MgErr {
         int64_t records = 0;
-        if (AddWaiting(log) == kStillLate) return kErrIO;
         if (const MgErr err = OpenFor(LogUse::kReads, log, PanelValues(vi))) return err;
         const MgErr err = SeekDatalogRecord(log.refnum, 1, 0, &records);
         *count = int32_t(std::min<int64_t>(records, INT32_MAX));
@@ -601,8 +400,7 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
     {
         const std::lock_guard lock(log.mutex);
         const PanelValues values(vi);
-        const MgErr err = TryMgErr([&] { return ReadRecord(log, values, number, take); });
-        if (err) return err == kStillLate ? kErrIO : err;
+        if (const MgErr err = TryMgErr([&] { return ReadRecord(log, values, number, take); })) return err;
     }
     // The next run begins with what the panel shows; one of others, meanwhile, has its own values.
     const DataSpace* const program = vi.Execution().IsRunning() ? nullptr : vi.Execution().DataBlock();
@@ -617,7 +415,6 @@ MgErr ShowLogRecord(VirtualInstrument& vi, int32_t number, LogTime* time) {
 MgErr PurgeLog(VirtualInstrument& vi, const std::vector<uint8_t>& marks) {
     PanelLog& log = LogOf(vi);
     const std::lock_guard lock(log.mutex);
-    if (AddWaiting(log) == kStillLate) return kErrIO;
     const MgErr err = OpenFor(LogUse::kChanges, log, PanelValues(vi));
     return err ? err : RemoveDatalogRecords(log.refnum, marks.data(), marks.size());
 }
@@ -632,28 +429,13 @@ void CloseLog(VirtualInstrument& vi) {
 void ProgRetrieveRun(VirtualInstrument* vi, void* time, const int32_t* number, void* values, uint8_t* invalid) {
     if (invalid) *invalid = 0;
     PanelLog& log = LogOf(*vi);
-    std::unique_lock lock(log.mutex);
+    const std::lock_guard lock(log.mutex);
     const PanelValues panel(*vi);
     const auto give = [&](const QXDataPtr& first, const QXDataPtr& second) {
         const MgErr failed = time ? first.type.CopyData(first.data, time) : MgErr{kErrNone};
         return values && !failed ? second.type.CopyData(second.data, values) : failed;
     };
-    const auto read = [&] { return ReadRecord(log, panel, number ? *number : 0, give); };
-    MgErr err = TryMgErr(read);
-    constexpr uint32_t kMostMs = 30000;
-    for (const uint32_t start = MilliSecs();
-         err == kStillLate && !IsUIThreadContext() && MilliSecs() - start < kMostMs;) {
-        lock.unlock();
-        ThSleep(100);
-        lock.lock();
-        err = TryMgErr(read);
-    }
-    if (err == kErrGeneric) {
-        const PathRef first = log.path;
-        err = TryMgErr([&] { return FindFittingLog(LogUse::kReads, log, panel) ? read() : MgErr{kErrGeneric}; });
-        log.Close();
-        log.path = first;  // whoever logs next may have a user, who chooses
-    }
+    const MgErr err = TryMgErr([&] { return ReadRecord(log, panel, number ? *number : 0, give); });
     if (!err) return;
     DbgMsg(kDPrintf) << "ProgRetrieveRun failed w/ error " << err << ".";
     if (invalid) *invalid = 1;

@@ -12,15 +12,15 @@ class VirtualInstrument;
 
 MgErr GetLogPath(VirtualInstrument& vi, Path* path);  // not-a-path: it is bound to none
 MgErr SetLogPath(VirtualInstrument& vi, Path path);
-MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user; 43 when he wants none
+constexpr MgErr kNoLogWanted = 43;
+MgErr ChooseLogFile(VirtualInstrument& vi);  // asks the user, who may want none
 
 // Adds a record. For the UI thread, which asks the user for a file when there is none: 43 when he doesn't want one. 71
 // for a file that is no data log, 42 for a log of another panel, 1 for a panel without controls. keepOpen: more will
 // follow.
 MgErr LogFrontPanelData(VirtualInstrument& vi, bool keepOpen);
-// As the user asks for it: he is told of an error, and the VI is unbound then.
-void LogForUser(VirtualInstrument& vi);
-// At the end of a run. Tells the user of an error, and unbinds the VI then; without a user the next run tries again.
+// The user is told of an error, and the VI keeps its file: the next run tries again.
+void LogForUser(VirtualInstrument& vi);  // who asks for it
 void LogAtCompletion(VirtualInstrument& vi);
 
 // Reading it on the panel. The file stays open until CloseLog. A damaged log, or one of another panel: as above.

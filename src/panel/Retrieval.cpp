@@ -9,24 +9,24 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
-#include "dialogs/FileDialog.h"
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/Reservations.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
-#include "panel/PanelQueries.h"
 #include "panel/Toolbar.h"
 #include "panel/VIPrinting.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
-#include "server/VIFlagWords.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -113,7 +113,7 @@ int32_t NumberToStepFrom(const Retrieval& its) {
 
 void SetRetrieving(VirtualInstrument& vi, bool on) {
     const uint64_t state = vi.GetInstrState();
-    SetVIFlagWord(vi, on ? state | viShowsLoggedData : state & ~viShowsLoggedData, VIWord::kInstrState);
+    ChangeInstrState(vi, on ? state | viShowsLoggedData : state & ~viShowsLoggedData);
     UpdateCallersReservability(vi, on);  // a call would find the values of a record, and write over them
 }
 void RefreshWindow(ObjectHeap* heap) {
@@ -248,7 +248,7 @@ void ChangeLogFile(VirtualInstrument& vi) {
     GetLogPath(vi, old.Var());
     const AskedVI asked(vi);
     const MgErr refused = ChooseLogFile(vi);
-    if (refused && refused != kFileDialogCancelled) ErrDialogStd(refused, {});
+    if (refused && refused != kNoLogWanted) ErrDialogStd(refused, {});
     Retrieval* const its = asked && !refused ? Find(vi) : nullptr;
     if (!its) return;
     std::fill(its->marks.begin(), its->marks.end(), uint8_t{0});

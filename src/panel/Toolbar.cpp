@@ -8,6 +8,7 @@
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "linker/ExplainVI.h"

@@ -18,7 +18,6 @@ bool ToolbarWorksWhileHeld(ObjectHeap* heap, Point where);  // a button there st
 void DrawToolbar(ObjectHeap* heap, const Rect& toolbar);
 void DrawIconPane(ObjectHeap* heap, const Rect& pane, const Rect& icon);  // beside it, with the VI's icon
 bool ToolbarMouseDown(ObjectHeap* heap, const WEvent& event);             // until the button is up
-void InvalidateToolbar(ObjectHeap* heap);                                 // its buttons have changed
 
 // The mouse is over it, without a button pressed: after a while a tip says what the button does.
 void ToolbarHover(ObjectHeap* heap, const WEvent& event);

@@ -10,7 +10,6 @@
 
 class BasicObject;
 class VirtualInstrument;
-struct TransferBuffer;
 
 enum UpdateKind : uint32_t {
     kUQNoop = 0,
@@ -27,20 +26,14 @@ enum UpdateKind : uint32_t {
 MgErr QueueUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind);
 void CancelUpdate(DSHeader* program, uint32_t a, uint32_t b, UpdateKind kind);
 void SignalFPActivity(DSHeader* program);  // the panel has new input for the program; null is none
-// A program has read a latched Boolean, which goes back to its default value now; one that is to stay until it is
-// released keeps its value as long as the user presses it, and goes back then. state: bit 0 what was read, bit 1 the
-// default.
-void LatchedBoolTxDataHasBeenRead(DSHeader* program, int32_t control, TransferBuffer* buffer, const void* observer,
-                                  uint32_t unused, uint32_t state, int32_t staysWhilePressed);
 
 // For the UI thread.
 void ServePanelsOfPrograms();                // from now on programs can open theirs
 void ShowCallHere(VirtualInstrument& vi);    // whose panel somebody elsewhere had who has gone: until the call ends
 void ProcessUpdateQueue(DSHeader* program);  // now, what waits: before a value is read or written for others
 void DiscardUpdateQueue(DSHeader* program);
-// What a program has written last to a control, before it asks how that is shown. Who hears of it may close the panel.
-void ShowNewestValue(BasicObject* inControl);
-void ShowNewestValues(const VirtualInstrument& vi);  // of all its controls, also on a closed panel
+void ShowNewestValues(
+    const VirtualInstrument& vi);  // that the program has written: of all controls, on a closed panel too
 // From now on the panel shows what the program of a VI writes, and the values that it has; until it is closed.
 MgErr FollowProgram(VirtualInstrument& vi);
 void StopFollowingProgram(VirtualInstrument& vi);

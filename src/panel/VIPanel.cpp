@@ -1,11 +1,11 @@
 // How a VI holds its panel, a heap of objects.
 #include <new>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
+#include "heapobjs/HeapObjMap.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/HeapObjMap.h"
-#include "panel/KeptObjects.h"
 #include "panel/PanelLinks.h"
 #include "panel/PanelLocks.h"
 #include "undo/Transactions.h"
@@ -24,7 +24,7 @@ MgErr VirtualInstrument::SetFPHeap(ObjectHeap* heap) {
         ForgetPanelLocks(m_panelHeap);
         DisposeHeapWithData(m_panelHeap);
         if (m_heapObjMap) m_heapObjMap->Clear();
-        flags3 &= ~(vi3InTransaction | vi3AbortTransaction);  // what was going on there ends with it
+        flags3 &= ~vi3InTransaction;  // what was going on there ends with it
         flags7 &= ~(vi7ObjOperation | vi7SuppressTransactions);
     }
     __atomic_store_n(&m_panelHeap, heap, __ATOMIC_RELEASE);

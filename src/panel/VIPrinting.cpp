@@ -12,7 +12,6 @@
 #include <cstring>
 #include <vector>
 
-#include "QXManager/Above.h"
 #include "QXManager/Alerts.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/PostScript.h"
@@ -20,14 +19,14 @@
 #include "QXManager/TextRecord.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FileBuffers.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
-#include "panel/LoadInRunTime.h"
-#include "panel/PanelDrawing.h"
+#include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
@@ -382,14 +381,10 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
 }
 
 void ReportPrintError() {
-    if (PError()) TellOfPrintFailure(PError());
+    if (PError()) ErrDialogStd(PError(), GetAppIndString(kPrintTexts, kPrintFailed));
 }
 
 }  // namespace
-
-void TellOfPrintFailure(MgErr err) {
-    ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
-}
 
 static bool HasOpenPanel(VirtualInstrument& vi) {
     return vi.GetFPHeap() && HeapGetWindow(vi.GetFPHeap());
@@ -505,7 +500,7 @@ void PrintForUser(VirtualInstrument& vi) {
     const ObjectHeap* const heap = vi.GetFPHeap();
     const MgErr err =
         VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false);
-    if (err) TellOfPrintFailure(err);
+    if (err) ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
 }
 
 static MgErr PrintIntoFile(VirtualInstrument* vi, bool entirePanel, File file) {

@@ -4,14 +4,15 @@
 #include <cstring>
 
 #include "QXManager/ScrollBars.h"
-#include "actions/EventContexts.h"
 #include "actions/Requests.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuManager.h"
 #include "mgcore/ConfigManager.h"
-#include "panel/CoordSystems.h"
 #include "panel/Toolbar.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"

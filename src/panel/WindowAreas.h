@@ -11,7 +11,7 @@
 // Panels have their scroll bars in their panes; windows of other heaps have them below the content and on its right.
 // For the UI thread.
 #pragma once
-#include "qxrt/Windows.h"
+#include "heapobjs/Above.h"  // GetIconPaneRect, ContentToWindowSize
 #include "undo/Transactions.h"
 
 enum FrameFlags : uint16_t {  // OHExtension::winFlags
@@ -25,7 +25,6 @@ enum FrameFlags : uint16_t {  // OHExtension::winFlags
 // Where an area is. False, and an empty rectangle: there is none. A panel within another one has none at all.
 bool GetMenuBarRect(ObjectHeap* heap, Rect* out);
 bool GetStatePanelRect(ObjectHeap* heap, Rect* out, Rect* band = nullptr);  // band: where its buttons lie
-bool GetIconPaneRect(ObjectHeap* heap, Rect* pane, Rect* icon);
 bool GetHorizScrollBarRect(ObjectHeap* heap, Rect* out);
 bool GetVertScrollBarRect(ObjectHeap* heap, Rect* out);
 bool IsFrameAreaHit(const WEvent& event, ObjectHeap* heap);  // a scroll bar, which works while the panel is held
@@ -35,10 +34,6 @@ int32_t GetMenuBarHeight();
 // Of the content and of what surrounds it. noBars: without the scroll bars, as with panels.
 Rect ContentToWindowRect(uint16_t frameFlags, const Rect& content, bool noBars);
 Rect WindowToContentRect(uint16_t frameFlags, const Rect& window, bool noBars);
-struct FrameSize {
-    int16_t height, width;
-};
-FrameSize ContentToWindowSize(uint16_t frameFlags, FrameSize size, bool noBars);
 FrameSize WindowToContentSize(uint16_t frameFlags, FrameSize size, bool noBars);
 
 // What follows is drawn in the window that shows the heap, until WRestore. Without such a window it is the current one.

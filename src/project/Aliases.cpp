@@ -16,7 +16,7 @@
 #include "qxrt/Contexts.h"
 #include "qxrt/Files.h"
 #include "qxrt/Instruments.h"
-#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/Exception.h"
 
 // The file.
 

@@ -11,8 +11,8 @@
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
 #include "qxrt/Files.h"
-#include "wuq_shared/zd/pemso/osdep/SharedLibrary.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/SharedLibrary.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 using zd::pemso::osdep::SharedLibrary;
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "context/QXContext.h"
+#include "libraries/LibraryClash.h"
 #include "libraries/LibraryLoading.h"
-#include "libraries/LibraryNames.h"
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkIdentity.h"

@@ -18,7 +18,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "wuq_shared/zd/pemso/ComSupport.h"
+#include "wuq_shared/ComSupport.h"
 
 // The place of an interface in the objects of a class. Face: a base through which the interface is reached only once.
 template <class Class, class Face>

@@ -5,7 +5,7 @@
 
 #include "project/DeploymentModel.h"
 #include "project/ItemIdentifiers.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 class CProjectServerSite;
 struct InterfaceMapEntry;

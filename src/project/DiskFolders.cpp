@@ -5,10 +5,9 @@
 #include <unordered_set>
 #include <utility>
 
-#include "editor/DocMods.h"
+#include "heapobjs/DocMods.h"
 #include "linker/Above.h"
 #include "linker/LinkIdentity.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/Settings.h"
 #include "project/FileMonitor.h"
 #include "project/Project.h"
@@ -38,8 +37,7 @@ static void VisitAutoPopulating(CProjectItem& parent, const Visit& visit) {
 }
 
 static bool MayFollow(CProjectItem& item, const PathRef& folder, bool mayBeAway) {
-    const bool answers = DiskAnswers(folder);
-    if (mayBeAway ? answers && folder.IsFile() : !answers || !folder.IsFolder()) return false;
+    if (mayBeAway ? folder.IsFile() : !folder.IsFolder()) return false;
     bool isCovered = false;
     if (!item.IsInsideAutoPopulatingFolder())
         VisitAutoPopulating(*SearchPlace(item), [&](CProjectItem& other) {

@@ -2,7 +2,7 @@
 #pragma once
 #include <string>
 
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class CProjectItem;
 class IqxProjectPropertyBag;

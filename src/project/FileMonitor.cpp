@@ -1,14 +1,12 @@
 #include "project/FileMonitor.h"
 
 #include <algorithm>
-#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <utility>
 #include <vector>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/ThThread.h"
 #include "project/DiskFolders.h"
 #include "project/Project.h"
@@ -23,7 +21,6 @@ struct Watched {
     DiskEntries entries;  // null until it can be read
     uint64_t reading;     // which one these are of: an older one may end later
     bool isToBeRead = false, isToBeApplied = false;
-    bool isLate = false;  // its disk didn't answer: the thread tries again
 };
 
 // The thread holds the mutex only to look at the list; folders are read and items changed without it.
@@ -75,12 +72,6 @@ void PostLocked() {
         its.isPosted = !PostUserProcEvent(ProcessDiskChanges, 0, 0, 0, 0, false, nullptr, LoopKind::kRootNotBusy3);
 }
 
-// Nobody waits for a disk that doesn't answer, nor for the thread that would.
-DiskEntries ReadIfThere(const PathRef& folder, const DiskEntries& before, bool* isLate) {
-    *isLate = !DiskAnswers(folder);
-    return *isLate ? nullptr : ReadDiskEntries(folder, before);
-}
-
 // Folders that cannot be read keep what they had: a disk may be away for a moment.
 void ReadWhatIsAsked(std::unique_lock<std::mutex>& hold) {
     Monitor& its = Its();
@@ -95,12 +86,10 @@ void ReadWhatIsAsked(std::unique_lock<std::mutex>& hold) {
         const uint64_t reading = ++its.readings;
         its.readers++;
         hold.unlock();
-        bool isLate;
-        const DiskEntries now = ReadIfThere(PathRef(folder, PathRefFormatUnix()), before, &isLate);
+        const DiskEntries now = ReadDiskEntries(PathRef(folder, PathRefFormatUnix()), before);
         hold.lock();
         if (!--its.readers) its.woken.notify_all();
         Watched* const found = FindLocked(item);
-        if (found) found->isLate = isLate;
         if (!found || !now || reading < found->reading) continue;
         found->entries = now;
         found->reading = reading;
@@ -114,10 +103,7 @@ void* FileMonitorThread(void*) {
     std::unique_lock hold(its.mutex);
     while (!its.ends) {
         ReadWhatIsAsked(hold);
-        const auto mustWork = [&] { return its.ends || std::ranges::any_of(its.watched, &Watched::isToBeRead); };
-        its.woken.wait(hold, [&] { return mustWork() || std::ranges::any_of(its.watched, &Watched::isLate); });
-        if (!its.woken.wait_for(hold, std::chrono::seconds(1), mustWork))
-            for (Watched& one : its.watched) one.isToBeRead |= std::exchange(one.isLate, false);
+        its.woken.wait(hold, [&] { return its.ends || std::ranges::any_of(its.watched, &Watched::isToBeRead); });
     }
     return nullptr;
 }
@@ -138,19 +124,17 @@ void StopThread() {
 
 bool AddMonitoredItem(const PathRef& folder, const QXGuidType& item, bool mayBeAway) {
     Monitor& its = Its();
-    bool isLate;
-    const DiskEntries entries = ReadIfThere(folder, nullptr, &isLate);
+    const DiskEntries entries = ReadDiskEntries(folder, nullptr);
     if (!entries && !mayBeAway) return false;
     {
         const std::lock_guard hold(its.mutex);
-        const Watched watched = {item, folder, entries, ++its.readings, isLate};  // then the thread reads it
+        const Watched watched = {item, folder, entries, ++its.readings};
         if (Watched* const known = FindLocked(item))
             *known = watched;
         else
             its.watched.push_back(watched);
         if (!its.thread) ThThreadCreate(&its.thread, FileMonitorThread, nullptr, "File_Monitor");
     }
-    if (isLate) its.woken.notify_all();
     if (!entries) return true;
     CProjectItem* const shown = FindProjectItemByGUID(item);
     return shown && ApplyDiskEntries(*shown, folder, entries);

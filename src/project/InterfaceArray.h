@@ -3,8 +3,8 @@
 #include <cstdlib>
 #include <vector>
 
-#include "wuq_shared/zd/pemso/IUnknown.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/IUnknown.h"
+#include "wuq_shared/InterfaceRef.h"
 
 template <class Interface>
 using InterfaceList = std::vector<InterfaceRef<Interface>>;

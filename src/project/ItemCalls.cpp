@@ -23,7 +23,7 @@
 #include "server/AccessLists.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 constexpr uint32_t kHasVI = 0x20;
 

@@ -8,7 +8,7 @@
 #include <new>
 
 #include "project/ComObject.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 void ItemIdentifier::Clear(CZDIM* item) {
     WideStrFree(item->name);

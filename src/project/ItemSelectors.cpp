@@ -5,7 +5,7 @@
 #include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 namespace {
 

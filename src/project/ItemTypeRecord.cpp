@@ -7,7 +7,7 @@
 #include "project/ProjectModel.h"
 #include "project/ProjectTexts.h"
 #include "project/Providers.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 ProjectItemType::ProjectItemType(CProjectItem& parentItem, IpzCreateNewWizard* creator, const NewItemEntry& entry)
     : m_parentItem(parentItem.GetLife()),

@@ -7,7 +7,7 @@
 
 #include "project/ItemIdentifiers.h"
 #include "project/PluginPrograms.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 class CProjectItem;
 

@@ -2,7 +2,7 @@
 // UI thread, but for the constants.
 #pragma once
 #include "mgcore/QXGuid.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class IpzOrvel4;
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "context/QXContext.h"
+#include "dialogs/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "linker/CloseOperation.h"
 #include "linker/VILinkObj.h"

@@ -13,8 +13,8 @@
 #include "project/Project.h"
 #include "project/ProjectModel.h"
 #include "windows/EventQueue.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/Allocation.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

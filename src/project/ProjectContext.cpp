@@ -31,7 +31,7 @@
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

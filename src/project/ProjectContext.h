@@ -1,6 +1,6 @@
 // The contexts of a project's targets, as modules see them.
 #pragma once
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class IqxContext;
 class IqxVirtualInstrument;

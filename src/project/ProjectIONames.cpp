@@ -8,7 +8,7 @@
 #include "mgcore/StringUtils.h"
 #include "project/ProjectTexts.h"
 #include "project/Providers.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 namespace {
 

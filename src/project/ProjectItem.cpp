@@ -9,7 +9,7 @@
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 // Who it is.
 

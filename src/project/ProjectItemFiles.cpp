@@ -31,7 +31,7 @@
 #include "project/VariableItems.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 constexpr MgErr kErrFileIsInTarget = 56000;
 

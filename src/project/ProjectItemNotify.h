@@ -5,7 +5,7 @@
 
 #include "project/Project.h"
 #include "project/ProjectModel.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 struct ProjectItemNews {
     struct Batch {

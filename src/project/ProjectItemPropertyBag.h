@@ -3,7 +3,7 @@
 #include <memory>
 #include <mutex>
 
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class CProjectData;
 class CProjectDataItem;

@@ -14,8 +14,8 @@
 #include "project/ProjectUtils.h"
 #include "qxrt/Variables.h"
 #include "variable/VarType.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
-#include "wuq_shared/zd/pemso/qx/EngineText.h"
+#include "wuq_shared/osdep/WideStr.h"
+#include "wuq_shared/qx/EngineText.h"
 
 using zd::pemso::Utf8String;
 using zd::pemso::WideString;

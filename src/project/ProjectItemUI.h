@@ -7,8 +7,8 @@
 
 #include "project/ProjectModel.h"
 #include "project/ProviderBase.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
-#include "wuq_shared/zd/pemso/String.h"
+#include "wuq_shared/InterfaceRef.h"
+#include "wuq_shared/String.h"
 
 class CProjectItem;
 

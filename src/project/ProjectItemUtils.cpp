@@ -9,7 +9,7 @@
 #include "project/ItemIdentifiers.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 // Who it is.
 

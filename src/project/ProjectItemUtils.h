@@ -7,7 +7,7 @@
 #include "project/PluginModel.h"
 #include "project/Project.h"
 #include "project/ProjectModel.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 CProjectItem* GetItemOfWrapper(IqxProjectItem* wrapper);  // null when it has gone
 bool ItemsHaveSameIM(IqxProjectItem* a, IqxProjectItem* b);

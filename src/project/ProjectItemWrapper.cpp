@@ -27,7 +27,7 @@
 #include "project/ProjectVICall.h"
 #include "project/VariableItems.h"
 #include "windows/EventQueue.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 constexpr HResult kHResultNothing = 1;
 

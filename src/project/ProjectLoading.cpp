@@ -2,6 +2,7 @@
 #include "QXManager/Alerts.h"
 #include "context/AppState.h"
 #include "context/ContextService.h"
+#include "dialogs/Above.h"
 #include "libraries/ItemTypeNames.h"
 #include "libraries/LibraryLoading.h"
 #include "libraries/QXLibrary.h"

@@ -6,7 +6,7 @@
 #pragma once
 #include "mgcore/QXGuid.h"
 #include "qxrt/Paths.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class CProjectItem;
 class CProjectData;

@@ -29,8 +29,8 @@
 #include "project/ProjectUtils.h"
 #include "project/Providers.h"
 #include "qxrt/Contexts.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/Allocation.h"
+#include "wuq_shared/InterfaceRef.h"
 
 constexpr MgErr kErrNoProjectContext = 1364, kErrNameUsed = 1426;
 

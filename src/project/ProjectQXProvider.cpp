@@ -13,7 +13,7 @@
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "qxrt/Projects.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 namespace {
 

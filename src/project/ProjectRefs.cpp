@@ -141,17 +141,15 @@ std::vector<uint32_t> ListProjectRefnums(AppRefCore& application, bool libraries
 
 // For the functions that answer.
 
-// Libraries know what they list by IDs of their own. An item that has moved into another library since may still refer
-// to those of the former one.
-static CProjectItem* FindOtherMember(const CProjectItem& member, const QXGuidType& id) {
-    if (!member.GetProject()) return nullptr;
+// Libraries know what they list by IDs of their own.
+static CProjectItem* FindInSameLibrary(const CProjectItem& member, const QXGuidType& id) {
+    const CProjectDataItem* const its = member.GetLibraryMembership()->library.GetSettings()->FindItemByID(id);
+    if (!its || !member.GetProject()) return nullptr;
     ItemFilter all;
     all.isRecursive = true;
-    for (CProjectItem* const item : ListItemsBelow(*member.GetProject(), all)) {
-        LibraryItem* const listed = item->GetLibraryMembership();
-        const CProjectDataItem* const its = listed ? listed->library.GetSettings()->FindItemByID(id) : nullptr;
-        if (its && listed->GetBag().get() == its) return item;
-    }
+    for (CProjectItem* const item : ListItemsBelow(*member.GetProject(), all))
+        if (LibraryItem* const listed = item->GetLibraryMembership(); listed && listed->GetBag().get() == its)
+            return item;
     return nullptr;
 }
 static MgErr GiveNamedItem(AppRefCore& application, CProjectDataItem& element, const std::string& name, QxVariant** out,
@@ -161,7 +159,7 @@ static MgErr GiveNamedItem(AppRefCore& application, CProjectDataItem& element, c
     if (element.GetRef(name, &id)) return kErrBadArg;
     const bool isNamed = TakeGuid(id, &guid);
     CProjectItem* item = isNamed ? FindProjectItemByGUID(guid) : nullptr;
-    if (!item && isNamed && member) item = FindOtherMember(*member, guid);
+    if (!item && isNamed && member) item = FindInSameLibrary(*member, guid);
     QxVariant value;
     if (!item) return QxVariant::CopyInto(&value, out);
     const uint32_t refnum = NewItemRefnum(application, item);

@@ -14,9 +14,9 @@
 #include "mgcore/StringUtils.h"
 #include "project/ComObject.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
-#include "wuq_shared/zd/pemso/String.h"
+#include "wuq_shared/Allocation.h"
+#include "wuq_shared/InterfaceRef.h"
+#include "wuq_shared/String.h"
 
 using GetProvider = HResult (*)(uint32_t fresh, void** out);
 

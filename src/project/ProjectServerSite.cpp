@@ -18,7 +18,7 @@
 #include "project/ProjectUtils.h"
 #include "project/Providers.h"
 #include "windows/EventQueue.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 // Notifications: any thread adds some; one event delivers all of a kind.
 

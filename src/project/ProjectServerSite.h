@@ -8,7 +8,7 @@
 
 #include "project/ItemTypes.h"
 #include "project/PluginModel.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 class CProject;
 class CProjectDependencyManager;

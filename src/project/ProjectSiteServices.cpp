@@ -40,8 +40,8 @@
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "vi/VISet.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/Allocation.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 static uint64_t NumberOfContext(const CProject* project) {
     const QXContext* const context = project ? project->GetContext() : GetMainContext();

@@ -10,8 +10,8 @@
 #include "project/ProjectItemNotify.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/Allocation.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 static constexpr const char* kProperty = "CCSymbols";
 

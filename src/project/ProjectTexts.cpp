@@ -4,8 +4,8 @@
 #include <cstdlib>
 
 #include "mgcore/QXExcept.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 using namespace zd::pemso;
 

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 std::string Utf8FromWide(const wchar_t* text);  // empty for null
 wchar_t* NewWideStr(const std::string& text);   // a WideStr, which the caller frees; throws when memory runs out

@@ -29,8 +29,8 @@
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
-#include "wuq_shared/zd/pemso/osdep/SharedLibrary.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/SharedLibrary.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 using zd::pemso::WideString;
 using zd::pemso::osdep::SharedLibrary;

@@ -6,7 +6,7 @@
 
 #include "mgcore/PathRef.h"
 #include "mgcore/QXGuid.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class CProjectItem;
 class CProjectServerSite;

@@ -1,6 +1,6 @@
 // VIs that run as helpers of modules: of a dialog, a build, a deployment.
 #pragma once
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class IqxVirtualInstrumentCall3;
 class PathRef;

@@ -8,7 +8,7 @@
 
 #include "project/ComObject.h"
 #include "project/ItemIdentifiers.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 class CpzProvider : public IpzProvider5,
                     public IpzQuestionableProvider,

@@ -15,7 +15,7 @@
 #include "qxrt/References.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "project/ComObject.h"
 #include "project/ItemTypeRecord.h"
 #include "project/ProjectRefsPriv.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
+#include "wuq_shared/Allocation.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #pragma once
 #include "project/ComObject.h"
 #include "project/PluginModel.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/Allocation.h"
+#include "wuq_shared/InterfaceRef.h"
 
 struct GuidArray {  // of a module
     QXGuidType* guids = nullptr;

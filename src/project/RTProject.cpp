@@ -13,7 +13,7 @@
 #include "project/ProjectTexts.h"
 #include "tdcore/QXData.h"
 #include "variable/VariableManager.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 constexpr HResult kHResultNothing = 1;
 

@@ -11,7 +11,7 @@
 #include "libraries/ProjectDataItem.h"
 #include "project/ComObject.h"
 #include "project/ProjectModel.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 class CRTProject;
 class CRTProjectItem;

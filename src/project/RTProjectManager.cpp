@@ -29,8 +29,8 @@
 #include "project/Providers.h"
 #include "project/RTProject.h"
 #include "project/RTProjectServerSite.h"
-#include "wuq_shared/zd/pemso/osdep/SharedLibrary.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/osdep/SharedLibrary.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 using zd::pemso::osdep::SharedLibrary;
 
@@ -129,13 +129,6 @@ MgErr RTProjectManagerContext::AddTargetItem(CProjectData& document, const std::
     return kErrNone;
 }
 
-// Where its file really is: libraries name others by symbolic folders, and come from systems that don't mind the case
-// of names.
-PathRef RealLibraryPath(const PathRef& named) {
-    PathRef path = RealPath(named, MainContextNumber());
-    if (path.IsAPath() && !FExistsUseContainer(AutoPath(path), nullptr, 0)) ResolvePathIgnoringCase(&path);
-    return path;
-}
 // The application that runs may hold it: its image has the elements, but no file.
 std::shared_ptr<CProjectData> FindInApplication(const PathRef& path) {
     const BIMGLoaderManagerUser user;
@@ -176,7 +169,7 @@ MgErr AddMembers(CProjectDataItem& library, CProjectData& document) {
 }
 
 MgErr RTProjectManagerContext::AddLibrary(CProjectData& document, CProjectDataItem& target, const PathRef& named) {
-    const PathRef path = RealLibraryPath(named);
+    const PathRef path = RealPath(named, MainContextNumber());
     std::shared_ptr<CProjectData> file;
     if (const MgErr err = LoadLibraryDocument(path, &file)) return err;
     Element library;
@@ -215,7 +208,7 @@ MgErr RTProjectManagerContext::ExpandLibraryItems(const CProjectDataItem& item, 
         }
         std::string url;
         if (child->GetURL(&url)) return kErrBadArg;
-        const PathRef path = RealLibraryPath(PathRef(url, PathRefFormatDisplay()));
+        const PathRef path = RealPath(PathRef(url, PathRefFormatDisplay()), MainContextNumber());
         const auto isIt = [&](const PathRef& one) { return one.Compare(path, PathRef::kExact); };
         if (std::ranges::any_of(*open, isIt) || open->size() >= kMostNested || !m_filesLeft--) return kErrBadArg;
         std::shared_ptr<CProjectData> file;

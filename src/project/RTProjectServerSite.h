@@ -4,7 +4,7 @@
 #pragma once
 #include "project/PluginModel.h"
 #include "project/ProjectModel.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 struct InterfaceMapEntry;
 

@@ -8,6 +8,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
+#include "panel/Above.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNews.h"
 #include "protocols/ViewerEvents.h"
@@ -190,13 +191,8 @@ bool HasActiveObserver(const VirtualInstrument* vi) {
 bool VIHasRemoteClients(const VirtualInstrument* vi) {
     return vi && vi->GetMasterVI()->flags7 & vi7HasViewers;
 }
-bool IsCutOff(const VirtualInstrument& vi) {
-    const FPObservers& its = ObserversOf(vi);
-    return vi.flags7 & vi7ShowsRemoteVI && !its.empty() && its.front()->IsActive() &&
-           its.front()->GetConnection()->IsSilent();
-}
 bool IsControlledElsewhere(const VirtualInstrument* vi) {
-    if (vi && vi->flags7 & vi7ShowsRemoteVI) return !VIHasRemoteFPObserver(vi) || IsCutOff(*vi);
+    if (vi && vi->flags7 & vi7ShowsRemoteVI) return !VIHasRemoteFPObserver(vi);
     return VIHasRemoteClients(vi) && GetFirstRemoteFPObserver(vi);
 }
 

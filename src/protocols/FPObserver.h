@@ -13,15 +13,14 @@
 #include <vector>
 
 #include "QXManager/Rectangles.h"
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "protocols/NetLoad.h"
 #include "vi/VI.h"
 
 class FPConnection;
 
 constexpr VIFlags3 vi3IsDebuggedElsewhere = MakeVIFlags3(0x10000);
-constexpr VIFlags7 vi7HasViewers = MakeVIFlags7(0x10000);       // of a master: it or a clone
-constexpr VIFlags7 vi7ShowsRemoteVI = MakeVIFlags7(0x2000000);  // the panel of a VI on another machine
+constexpr VIFlags7 vi7HasViewers = MakeVIFlags7(0x10000);  // of a master: it or a clone
 
 enum ControlState : uint32_t { kViews = 0, kWaits = 1, kControls = 2, kYields = 4 };
 constexpr bool HasControl(ControlState state) {
@@ -88,8 +87,6 @@ public:
         uint8_t before = 0;    // its value then
         int32_t element = -1;  // in an array the one that changed first
     } held;
-    bool isWatched = false;     // since he held one
-    bool hasSentAbort = false;  // to a machine that doesn't answer: once is enough
     NetLoad load;
 };
 
@@ -112,10 +109,6 @@ RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi);  // who ha
 // The viewer who controls the VI, or the first of its callers that has one: who gets its dialogs.
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed);
 
-bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // it shows a VI of another machine, and has its control
-// It shows a VI of a machine that doesn't answer. What is clicked there would be done much later, each click of an
-// impatient user: so the panel takes none.
-bool IsCutOff(const VirtualInstrument& vi);
 uint32_t CountViewers(const VirtualInstrument& vi);
 bool ShowsAnother(const VirtualInstrument& vi);  // its observers don't view what runs here
 bool HasActiveObserver(const VirtualInstrument* vi);

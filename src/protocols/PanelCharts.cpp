@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <vector>
 
-#include "controls/Cluster.h"
 #include "data/Above.h"
 #include "data/PanelBytes.h"
 #include "data/RemotePanelInterface.h"
@@ -11,11 +10,12 @@
 #include "graphs/ChartHistories.h"
 #include "graphs/Graph.h"
 #include "graphs/GraphClearing.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectHeap.h"
+#include "heapobjs/ObjectQueries.h"
 #include "mgcore/DebugStream.h"
-#include "objheap/objheap.h"
-#include "panel/PanelQueries.h"
 #include "protocols/FPObserver.h"
 #include "protocols/ServedVIs.h"
 #include "undo/Transactions.h"

@@ -1,14 +1,14 @@
 // What the user may do with a panel that others see, that runs elsewhere, or that is debugged: a menu below the
 // shortcut menus of its objects, or alone when he can't operate the panel.
-#include "actions/Above.h"
-#include "editor/AppMenus.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/MenuItems.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "panel/Above.h"
-#include "panel/KeptObjects.h"
 #include "panel/PanelUnloading.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelControl.h"
 #include "protocols/PanelNews.h"
@@ -124,10 +124,6 @@ bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
     VirtualInstrument* const vi = VIOf(heap);
     if (HidePanelNotice(vi, where)) return true;
     if (!IsControlledElsewhere(vi)) return false;
-    if (IsCutOff(*vi)) {
-        ShowPanelAlert(*vi, true);  // that says why
-        return true;
-    }
     const RemoteFPObserver* const viewer = ViewerOf(vi);
     BaseMenu* const menu = viewer ? ClientMenu(heap, *viewer) : FPServerPanelMenu(heap);
     const KeptHeap kept(heap);

@@ -2,13 +2,14 @@
 
 #include <string>
 
-#include "editor/Above.h"
-#include "editor/MenuPrimitives.h"
 #include "graphs/Above.h"
 #include "graphs/Graph.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/DebugStream.h"
 #include "panel/Above.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/MenuPrimitives.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
 #include "protocols/PanelConnection.h"
@@ -263,7 +264,7 @@ uint32_t TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
     return cookie;
 }
 bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag) {
-    return IsCutOff(vi) || (vi.flags7 & vi7ShowsRemoteVI && !FPSendRTMHandleMenuSelection(vi, tag));
+    return vi.flags7 & vi7ShowsRemoteVI && !FPSendRTMHandleMenuSelection(vi, tag);
 }
 
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {

@@ -1,7 +1,7 @@
 #include "protocols/ParamVectors.h"
 
+#include "heapobjs/ObjectProperties.h"
 #include "mgcore/DebugStream.h"
-#include "server/ObjectProperties.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"

@@ -7,7 +7,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Time.h"
-#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 
 namespace {

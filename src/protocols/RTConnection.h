@@ -60,7 +60,6 @@ struct RTMessage {
 class RTConnection : public Connection {
 public:
     const uint64_t context;  // whose VIs it is about
-    virtual bool IsTargetSide() const = 0;
 
     MgErr Post(RTMessage message);  // 66: it closes
     MgErr Answer(const RTMessage& question, RTMessage answer);

@@ -22,7 +22,6 @@ class RTEmbConnection final : public RTConnection {
 public:
     // With a socket, which belongs to the connection from now on; it answers the host's greeting. Null without memory.
     static Held<RTEmbConnection> Make(const NCAddr& peer, uint64_t context, uint32_t socket, const RTMessage& greeting);
-    bool IsTargetSide() const override { return true; }
     Held<FPServerConnection> panels;  // the host's other line
     const DownloadFolder& Folder() const { return m_folder; }
     bool HasKey(const uint32_t* words) const;  // that the host got: another line is his, too
@@ -53,7 +52,6 @@ class RTHostConnection final : public RTConnection {
 public:
     // Waits for the target.
     static Held<RTHostConnection> Make(const NCAddr& peer, const std::string& peerName, uint64_t context, MgErr* err);
-    bool IsTargetSide() const override { return false; }
     bool HasPanels(const FPClientConnection& line) const { return m_panels.get() == &line; }
     uint32_t PlatformCode() const { return m_platform; }
 

@@ -37,4 +37,3 @@ MgErr ResetRTTarget(uint64_t context);  // ends all that runs there; nothing hap
 // Measures the programs there; the snapshot is that of tracing/VIProfiler.h. 66: off line; 1: it is not switched on.
 MgErr SwitchProfilerOfTarget(uint64_t context, bool on, bool withMemory);
 MgErr GetProfileOfTarget(uint64_t context, std::vector<uint8_t>* snapshot);
-MgErr SendDebugPrintingToTarget(uint64_t context, bool on);  // nothing happens off line

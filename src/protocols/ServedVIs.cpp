@@ -4,13 +4,12 @@
 #include <unordered_set>
 
 #include "context/UserProcTimer.h"
-#include "controls/SubPanel.h"
 #include "execsys/VIProgram.h"
+#include "heapobjs/ObjectHeap.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
-#include "objheap/objheap.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
 #include "panel/VIWindows.h"
 #include "protocols/FPObserver.h"
@@ -21,6 +20,7 @@
 #include "vi/Clones.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
+#include "vicontrols/SubPanel.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 

@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <iterator>
 
+#include "heapobjs/ObjectProperties.h"
 #include "mgcore/DebugStream.h"
 #include "protocols/ParamVectors.h"
 #include "protocols/TSRequests.h"
 #include "server/AppRequests.h"
-#include "server/ObjectProperties.h"
 #include "server/VIMethods.h"
 #include "server/VisitRefnums.h"
 

@@ -6,9 +6,9 @@
 
 #include "events/Above.h"
 #include "events/EventCallbacks.h"
-#include "events/EventQueue.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
+#include "events/ProgramEvents.h"
 #include "heapobjs/OHExtension.h"
 #include "vi/VI.h"
 

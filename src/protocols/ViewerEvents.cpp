@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 
-#include "editor/RunTimeMenus.h"
 #include "events/Above.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
@@ -15,6 +14,7 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
 #include "panel/PanelLocks.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "qxrt/ObjectReferences.h"

@@ -1,5 +1,5 @@
 // What programs read and write of the objects of 3-D scenes, and have done with them. The functions that stand in
-// server/SceneCalls.cpp make references of objects, and take them; all else is here, and goes by tables.
+// qxscene/SceneCalls.cpp make references of objects, and take them; all else is here, and goes by tables.
 #pragma once
 #include "heapobjs/PropCall.h"
 #include "qxscene/SceneLibrary.h"

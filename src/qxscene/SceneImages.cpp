@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "mgcore/MemoryManager.h"
-#include "panel/SceneImages.h"
 #include "qxrt/ImageData.h"
 #include "qxscene/SceneAppServer.h"
+#include "qxscene/SceneArrays.h"
 #include "qxscene/SceneValues.h"
 #include "server/MethodParameters.h"
 

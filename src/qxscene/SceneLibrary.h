@@ -13,7 +13,7 @@ constexpr MgErr kErrNoScenes = 1481;  // the library is not installed
 
 bool ScnIsAvailable();  // the first answer holds until ScnShutdown
 MgErr ScnStatusToError(int32_t status);
-int32_t ScnCursorForMode(uint32_t mode);  // of panel/Cursors.h; -1 for none
+int32_t ScnCursorForMode(uint32_t mode);  // of panel/PanelCursors.h; -1 for none
 void ScnShutdown();                       // when nobody has an object of it any more
 IServiceObject* GetSceneService();        // does that when the engine ends
 
@@ -53,5 +53,5 @@ struct ScnDisposer {
 template <class T>
 using ScnOwned = std::unique_ptr<T, ScnDisposer>;
 
-// 1458 for an array that isn't 4 x 4; panel/SceneImages.h has the other direction.
+// 1458 for an array that isn't 4 x 4; qxscene/SceneArrays.h has the other direction.
 MgErr ScnMatrixFromArray(UHandle array, ScnOwned<SceneMatrix>* matrix);

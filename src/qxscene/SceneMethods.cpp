@@ -9,9 +9,9 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Numerics.h"
 #include "qxscene/SceneAppServer.h"
+#include "qxscene/SceneRefs.h"
 #include "qxscene/SceneValues.h"
 #include "server/MethodParameters.h"
-#include "server/SceneRefs.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 

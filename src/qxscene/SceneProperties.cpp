@@ -6,15 +6,15 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
-#include "panel/SceneImages.h"
 #include "qxrt/Numerics.h"
 #include "qxscene/SceneAppServer.h"
+#include "qxscene/SceneArrays.h"
+#include "qxscene/SceneRefs.h"
 #include "qxscene/SceneValues.h"
 #include "server/PropertyAccess.h"
-#include "server/SceneRefs.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
-#include "wuq_shared/zd/pemso/String.h"
+#include "wuq_shared/String.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/Cursors.h"
+#include "panel/PanelCursors.h"
 #include "panel/PanelOpening.h"
 #include "qxrt/ImageData.h"
 #include "qxscene/SceneStage.h"

@@ -10,6 +10,7 @@
 #include "context/ContextParts.h"
 #include "context/QXContext.h"
 #include "dialogs/FileDialog.h"
+#include "heapobjs/ObjectProperties.h"
 #include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
 #include "mgcore/ApplicationLanguage.h"
@@ -32,7 +33,6 @@
 #include "server/AppRequests.h"
 #include "server/AppWebRequests.h"
 #include "server/Application.h"
-#include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
 #include "server/PropertyAccess.h"
 #include "server/TargetRefs.h"
@@ -207,14 +207,14 @@ MgErr VIsInMemory(const Access& at) {
     constexpr uint32_t kAll = 8, kOutsideHierarchies = 30;
     constexpr VIFlags kNotListed = MakeVIFlags(0x40000);
     const bool wantsFlagged = at.entry.id != kOutsideHierarchies;
-    if (!wantsFlagged) UpdateVIInUseMarks();
+    UpdateVIInUseMarks();
     std::vector<std::string> names;
     for (TestSetIterator all(at.application.context); const VirtualInstrument* const vi = all.Next();) {
         const uint16_t kind = vi->GetKind();
         const bool isListed =
             IsStandardLikeVI(kind) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI;
         const bool isFlagged = bool(vi->flags2 & vi2InFlaggedHierarchy);
-        if (!isListed || vi->IsClone() || vi->flags & kNotListed || (!wantsFlagged && isFlagged)) continue;
+        if (!isListed || vi->IsClone() || vi->flags & kNotListed || isFlagged != wantsFlagged) continue;
         const std::string name = GetVIDisplayName(vi);
         if (at.entry.id == kAll || IsExportedVI(at.application.context, name, vi->Identity().GetPath()))
             names.push_back(name);

@@ -4,7 +4,7 @@
 
 class ThisApp;
 
-uint32_t AppPropertyFlags(uint32_t property);  // PropFlags of server/ObjectProperties.h
+uint32_t AppPropertyFlags(uint32_t property);  // PropFlags of heapobjs/ObjectProperties.h
 uint32_t AppMethodFlags(uint32_t method);
 
 // 1028: there is no such property; 1029: it can't be written; 1043: only editors have it; 53: not built yet.

@@ -5,19 +5,20 @@
 #include <map>
 #include <string>
 
-#include "editor/AppMenus.h"
 #include "events/Above.h"
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
 #include "menus/Menus.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
+#include "panel/Above.h"
+#include "panelmenus/AppMenus.h"
 #include "qxrt/Strings.h"
 #include "server/References.h"
 #include "vi/VI.h"
 #include "windows/AssimilatedWindows.h"
 #include "windows/Windows.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 namespace {
 

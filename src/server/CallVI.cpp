@@ -7,13 +7,14 @@
 #include <set>
 
 #include "UDClass/Above.h"
+#include "dialogs/Above.h"
 #include "editor/WindowList.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/WindowState.h"
 #include "qxrt/References.h"
 #include "qxrt/Variant.h"

@@ -4,17 +4,11 @@
 //     params.Input("size", GetInt32TDR(), &size).Output("name", GetStringTDR(), &name);
 //     const MgErr err = CallVIByPath(path, 0, params);
 #pragma once
+#include "dialogs/Above.h"  // CallVIByPath
 #include "server/References.h"
 #include "vi/VICallParams.h"
 
-enum CallPanelOptions : uint32_t {
-    kCallAsDialog = 0x1,  // when its panel shows, it is a dialog,
-    kCallIsModal = 0x2,   // before all others
-};
-
-// On the UI thread, whose events go on. 1: a terminal is missing, or of the other direction; 1039: the call was
-// aborted.
-MgErr CallVIByPath(Path path, uint32_t options, const VICallParams& params, uint32_t application = UINT32_MAX);
+// On the UI thread, whose events go on.
 MgErr CallVIRef(uint32_t viRef, uint32_t options, const VICallParams& params);  // reserves it for the call
 MgErr CallVIRefWithParams(VIRef& ref, const VICallParams& params);              // which is reserved for calls
 

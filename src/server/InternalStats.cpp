@@ -10,7 +10,7 @@
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
-#include "execsys/MemoryStats.h"
+#include "execsys/ProgramMemory.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIProgram.h"
 #include "qxrt/Strings.h"
@@ -47,7 +47,7 @@ struct Subject {
     const VIProgram* program;  // null when it has none
     const DataSpace* space;    // the same
     bool mayWalk;              // its values: nobody changes them
-    DataSpaceStats stats = {};
+    ProgramMemory stats = {};
 };
 int64_t Address(const void* p) {
     return int64_t(reinterpret_cast<uintptr_t>(p));
@@ -262,7 +262,7 @@ std::string VIPrintInternalStats(VirtualInstrument& vi, const std::string& reque
 
     Subject its = {vi, vi.GetMasterVI()->Program(), vi.Execution().DataBlock(),
                    vi.GetExecState() < kVIRuns || isTrue("allow_unsafe")};
-    if (its.mayWalk && its.space && groups & kSizes) its.stats = GetDataSpaceStats(*its.space, true);
+    if (its.mayWalk && its.space && groups & kSizes) its.stats = GetProgramMemory(*its.space, true);
     JSONGenerator out(true);
     out.OpenMap();
     for (const auto& member : kMembers) {

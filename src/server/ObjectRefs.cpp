@@ -1,14 +1,12 @@
-#include "server/ObjectRefs.h"
 
 #include <algorithm>
 #include <new>
 #include <tuple>
 
-#include "controls/DIdereda.h"
-#include "controls/XCtlInstance.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "qxrt/ObjectReferences.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
@@ -16,6 +14,8 @@
 #include "tdcore/TDQXObjOMId.h"
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
+#include "vicontrols/DIdereda.h"
+#include "vicontrols/XCtlInstance.h"
 
 QXObjRef::QXObjRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t uid, int32_t classId)
     : ServerRef(Kind::kObject), owner(itsOwner), m_vi(vi), m_uid(uid), m_classId(classId) {}

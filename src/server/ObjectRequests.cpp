@@ -1,20 +1,20 @@
 // Properties and methods of the objects of panels, from the reference to the object itself. Each request goes the way
 // that a click goes, from the panel's root down: so owners lay out what has changed, and programs hear of new values.
-#include "actions/EventContexts.h"
 #include "context/ContextConfig.h"
-#include "controls/DIdereda.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/DebugStream.h"
-#include "panel/CoordSystems.h"
-#include "panel/DoitPaths.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/UpdateQueue.h"
+#include "panes/Pane.h"
 #include "server/Above.h"
 #include "server/Application.h"
-#include "server/ObjectProperties.h"
 #include "server/ObjectTagMethods.h"
 #include "server/ReferencesPriv.h"
 #include "server/VIMethodsPriv.h"
@@ -22,6 +22,7 @@
 #include "undo/Transactions.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
+#include "vicontrols/DIdereda.h"
 
 constexpr MgErr kErrNotWhileRunning = 1073;
 
@@ -54,11 +55,7 @@ MgErr FindObject(const QXObjRef& ref, BasicObject** object) {
 }
 
 uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
-    constexpr MgErr kErrIsBeingUndone = 1604;
     ObjectHeap* const heap = object->heap;
-    if (const VirtualInstrument* const vi = HeapGetVI(heap); vi && vi->flags3 & vi3AbortTransaction)
-        return action == kPropertyAction ? record.property->Fail(kErrIsBeingUndone)
-                                         : record.method->Fail(kErrIsBeingUndone);
     const OHExtension* const extension = HeapExtension(heap);
     record.heap = heap;
     NewDoEventContext context;

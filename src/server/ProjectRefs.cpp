@@ -4,9 +4,9 @@
 
 #include "execsys/EContext.h"
 #include "qxrt/References.h"
+#include "qxscene/SceneRefs.h"
 #include "server/Application.h"
 #include "server/ReferencesPriv.h"
-#include "server/SceneRefs.h"
 #include "typedesc/ObjectClasses.h"
 #include "windows/EventQueue.h"
 

@@ -5,9 +5,9 @@
 #include <memory>
 
 #include "execsys/DSHeader.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
 #include "server/NodesPriv.h"
-#include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/SerialRequests.h"

@@ -5,7 +5,6 @@
 #include "execsys/CleanupProcs.h"
 #include "execsys/PostedProcedures.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
@@ -25,7 +24,6 @@
 #include "typedesc/ObjectClasses.h"
 #include "typedesc/TDTable.h"
 #include "vi/VI.h"
-#include "vi/VISet.h"
 
 namespace {
 
@@ -74,17 +72,8 @@ template <class Node>
 void DropRefOnError(AsyncRef& ended, NodeCallBlock& call) {
     if (ended.error) reinterpret_cast<Node&>(call).refnum = 0;
 }
-// It is to be loaded from a disk that doesn't answer.
-bool WaitsForDisk(const OpenVINode& node) {
-    const VirtualInstrument* const caller = CallerOf(node.call);
-    if (node.kind != kVIByPath || node.application != UINT32_MAX || !node.vi) return false;
-    const PathRef full = FullPathFor(static_cast<Path>(const_cast<void*>(node.vi)), caller);
-    const LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(full), ContextOfVI(caller));
-    return (identity.IsNull() || !FindVIByIdentity(identity)) && !DiskAnswers(full);
-}
 uint32_t GetVIRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenVINode*>(block);
-    if (WaitsForDisk(node) && PostedProcTryLater(block)) return 1;
     PostedProcRecord* const record = block->record;
     node.refnum = 0;
     AsyncRef* pending = nullptr;

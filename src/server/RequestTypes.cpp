@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <iterator>
 
-#include "server/ObjectProperties.h"
+#include "heapobjs/ObjectProperties.h"
 #include "server/VIProperties.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"

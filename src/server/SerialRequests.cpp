@@ -11,43 +11,21 @@
 #include "execsys/DataSpace.h"
 #include "execsys/ProxyCaller.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/OccurrenceTimer.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/Time.h"
-#include "windows/EventQueue.h"
 
 namespace {
-
-void RunOverdue(uint64_t, uint64_t, uint64_t, uint64_t);
 
 class SerialRef : public AsyncRef {
 public:
     using AsyncRef::AsyncRef;
-    ~SerialRef() override {
-        if (m_timer.isSetUp) OccurrenceTimerDispose(&m_timer);
-    }
     virtual MgErr Run() = 0;  // the error is the request's, and its text is errorText
     void UserCancel() override {
         m_isCancelled = true;
         if (std::exchange(callback, nullptr)) Release();  // for who waited
     }
     bool IsCancelled() const { return m_isCancelled; }
-    // A request under way may wait for a program, and that one, through a queue say, for who asks here. Nobody knows:
-    // after a while this one is answered as if the program had asked itself.
-    void LimitWait() {
-        const auto post = [](void*) {
-            PostUserProcEvent(RunOverdue, 0, 0, 0, 0, true, nullptr, LoopKind::kRootForCode);
-        };
-        MgErr err = OccurrenceTimerSetup(&m_timer, post, nullptr);
-        if (!err) err = OccurrenceTimerStart(&m_timer, kPatienceMs);
-        if (err) DbgMsg(kDWarn) << "A request waits for the end of another one, whoever needs it: " << err;
-    }
-    bool IsOverdue() const { return MilliSecs() - m_sinceMs >= uint32_t{kPatienceMs}; }
 
 private:
-    static constexpr int32_t kPatienceMs = 1000;
-    const uint32_t m_sinceMs = MilliSecs();
-    OccurrenceTimer m_timer;
     bool m_isCancelled = false;
 };
 template <class Request>
@@ -74,9 +52,8 @@ private:
     const std::function<MgErr(Request&)> m_run;
 };
 
-std::atomic<int32_t> gDepth;  // of serial requests that are under way; other threads only look
-// For which the UI thread waited already when the first and the last one of them began.
-const ProxyCaller *gCallBeforeFirst, *gCallBeforeLast;
+std::atomic<int32_t> gDepth;          // of serial requests that are under way; other threads only look
+const ProxyCaller* gCallBeforeFirst;  // for which the UI thread waited already when the first of them began
 
 // Programs that others started meanwhile, and the top of the callers of those. Either may have gone: for comparisons.
 struct StartedPrograms {
@@ -90,11 +67,10 @@ StartedPrograms& Started() {
 
 class SerialScope {
 public:
-    SerialScope() : m_outer(std::exchange(gCallBeforeLast, ProxyCaller::InnermostOfUIThread())) {
-        if (!gDepth++) gCallBeforeFirst = gCallBeforeLast;
+    SerialScope() {
+        if (!gDepth++) gCallBeforeFirst = ProxyCaller::InnermostOfUIThread();
     }
     ~SerialScope() {
-        gCallBeforeLast = m_outer;
         if (--gDepth) return;
         StartedPrograms& its = Started();
         const std::lock_guard lock(its.mutex);
@@ -102,42 +78,28 @@ public:
     }
     SerialScope(const SerialScope&) = delete;
     SerialScope& operator=(const SerialScope&) = delete;
-
-private:
-    const ProxyCaller* const m_outer;
 };
 std::deque<Held<SerialRef>>& Waiting() {
     static auto& waiting = *new std::deque<Held<SerialRef>>;
     return waiting;
 }
 
-void RunFirst() {
-    const Held<SerialRef> next = std::move(Waiting().front());
-    Waiting().pop_front();
-    if (next->IsCancelled()) return;
-    MgErr err = kErrNone;
-    const MgErr thrown = TryMgErr([&] {
-        const SerialScope scope;
-        err = next->Run();
-    });
-    if (err == kErrInProgress) {
-        DbgMsg(kDWarnInternal) << "SerializeMethAsyncRef::Finish : Unable to handle ncInProgress here";
-        err = kErrGeneric;
-    }
-    next->Finish(thrown ? thrown : err, next->errorText);
-}
 void RunWaiting() {
-    while (!gDepth && !Waiting().empty()) RunFirst();
-}
-
-// Only within a call: what loads or opens things isn't disturbed. The stack has room for some.
-void RunOverdue(uint64_t, uint64_t, uint64_t, uint64_t) {
-    constexpr int32_t kDeepest = 10;
-    const auto isCalling = [] {
-        return gDepth && gDepth < kDeepest && ProxyCaller::InnermostOfUIThread() != gCallBeforeLast;
-    };
-    while (isCalling() && !Waiting().empty() && Waiting().front()->IsOverdue()) RunFirst();
-    if (!Waiting().empty()) Waiting().front()->LimitWait();
+    while (!gDepth && !Waiting().empty()) {
+        const Held<SerialRef> next = std::move(Waiting().front());
+        Waiting().pop_front();
+        if (next->IsCancelled()) continue;
+        MgErr err = kErrNone;
+        const MgErr thrown = TryMgErr([&] {
+            const SerialScope scope;
+            err = next->Run();
+        });
+        if (err == kErrInProgress) {
+            DbgMsg(kDWarnInternal) << "SerializeMethAsyncRef::Finish : Unable to handle ncInProgress here";
+            err = kErrGeneric;
+        }
+        next->Finish(thrown ? thrown : err, next->errorText);
+    }
 }
 
 template <class Request>
@@ -149,7 +111,6 @@ MgErr InTurn(AppRefCore& application, bool isSerial, Request& request, const std
         waiting->AddRef();  // for who waits
         *request.pending = waiting.get();
         Waiting().push_back(std::move(waiting));
-        Waiting().back()->LimitWait();
         return kErrInProgress;
     }
     MgErr err = kErrNone;

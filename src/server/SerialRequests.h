@@ -1,8 +1,7 @@
 // Requests that must not run inside of each other, because they load or open things and programs go on meanwhile. One
 // that comes while another is under way waits until that has ended; who asked gets 55 and hears of the end. A program
 // that the other one has called, and waits for, is answered at once, and so are those that it starts: it may wait for
-// them. It may also wait for one that ran before: while a program is called, nobody waits longer than a second. For the
-// UI thread.
+// them. For the UI thread.
 #pragma once
 #include <functional>
 

@@ -4,7 +4,7 @@
 #include "execsys/UIThreadCall.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/PathRef.h"
-#include "panel/Cursors.h"
+#include "panel/PanelCursors.h"
 #include "panel/PanelLocks.h"
 #include "qxrt/Cursors.h"
 #include "qxrt/Execution.h"

@@ -2,7 +2,9 @@
 
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
+#include "panel/Above.h"
 #include "panel/Toolbar.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowState.h"
@@ -53,6 +55,9 @@ static void SetWindowFlags(VirtualInstrument& vi, uint16_t flags) {
     flags = uint16_t((flags & kBands) == kBands ? flags | kFrameIconPane : flags & ~uint16_t{kFrameIconPane});
     NoteScreen(vi, vi.windowFlags, flags);
     vi.windowFlags = flags;
+}
+void ChangeInstrState(VirtualInstrument& vi, uint64_t state) {
+    SetVIFlagWord(vi, state, VIWord::kInstrState);
 }
 void SetVIFlagWord(VirtualInstrument& vi, uint64_t value, VIWord word) {
     const auto bits = static_cast<uint32_t>(value);

@@ -1,6 +1,4 @@
 // Pictures of VIs as data for programs.
-#include "QXManager/PrintManager.h"
-#include "mgcore/PathRef.h"
 #include "panel/VIDescription.h"
 #include "panel/VIPanelImage.h"
 #include "panel/VIPrinting.h"
@@ -8,7 +6,6 @@
 #include "server/VIMethodsPriv.h"
 #include "tdcore/TDContainer.h"
 #include "vi/VI.h"
-#include "windows/LongWaits.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -62,42 +59,15 @@ MgErr GetPanelPicture(VIRef& ref, MethodRequest& request) {
     return kErrNone;
 }
 
-namespace {
-
-class Printing final : public AsyncRef {
-public:
-    explicit Printing(AppRefCore* itsOwner) : AsyncRef(itsOwner) {}
-    const char* GetClassName() const override { return "PrintingAsyncRef"; }
-    static void HasEnded(void* self, MgErr err) {
-        Held<AsyncRef>::Adopt(static_cast<Printing*>(self))->Finish(err, {});
-    }
-};
-
-// The program goes on when the print command has ended; panels don't wait for it.
-MgErr WaitForPrinter(const VIRef& ref, MethodRequest& request) {
-    if (!request.pending) return kErrNone;
-    const auto printing = Held<Printing>::Adopt(new Printing(ref.owner.get()));
-    if (!PTellWhenPrinted(Printing::HasEnded, printing.get())) return kErrNone;
-    printing->AddRef();  // for its end
-    printing->AddRef();  // for who waits
-    *request.pending = printing.get();
-    return kErrInProgress;
-}
-
-}  // namespace
-
 MgErr PrintPanel(VIRef& ref, MethodRequest& request) {
     constexpr uint32_t kAllOfIt = 1005, kIntoFile = 1045;
     const MethodParameters given(request);
-    if (request.id != kIntoFile) {
-        const bool isWhole = request.id == kAllOfIt || given.Bool(1, false);
-        const MgErr err = PrintPanelToPostScriptFile(ref.TargetVI(), isWhole, nullptr, false);
-        return err ? err : WaitForPrinter(ref, request);
-    }
+    VirtualInstrument* const vi = ref.TargetVI();
+    if (request.id != kIntoFile)
+        return PrintPanelToPostScriptFile(vi, request.id == kAllOfIt || given.Bool(1, false), nullptr, false);
     const Path path = given.GetPath(1);
     if (!FIsAPath(path)) return kErrNotFound;
-    if (!WaitForDisk(PathRef(path))) return kErrIO;
-    return PrintPanelToPostScriptFile(ref.TargetVI(), given.Bool(3, false), path, given.Bool(2, false));
+    return PrintPanelToPostScriptFile(vi, given.Bool(3, false), path, given.Bool(2, false));
 }
 
 // With 8, 4 and 1 bits for each pixel.

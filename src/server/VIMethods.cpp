@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
+#include "heapobjs/ObjectProperties.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
-#include "panel/LoadInRunTime.h"
-#include "server/ObjectProperties.h"
+#include "panel/PanelLoading.h"
 #include "server/VIMethodsPriv.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"

@@ -3,7 +3,7 @@
 #pragma once
 #include "server/References.h"
 
-uint32_t VIMethodFlags(uint32_t method);    // PropFlags of server/ObjectProperties.h
+uint32_t VIMethodFlags(uint32_t method);    // PropFlags of heapobjs/ObjectProperties.h
 bool IsVIMethodForValues(uint32_t method);  // as IsValueProperty
 bool IsRunThatClosesRef(const MethodRequest& request);
 

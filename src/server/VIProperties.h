@@ -3,7 +3,7 @@
 #pragma once
 #include "server/References.h"
 
-uint32_t VIPropertyFlags(uint32_t property);  // PropFlags of server/ObjectProperties.h
+uint32_t VIPropertyFlags(uint32_t property);  // PropFlags of heapobjs/ObjectProperties.h
 
 // Reads or writes the one that the entry names. 1028: there is none; 1029: it can't be written; 1043: only editors have
 // it; 53: not on this system. program: whose node asks.

@@ -7,7 +7,7 @@
 #include "execsys/EContext.h"
 #include "execsys/Reservations.h"
 #include "mgcore/DebugStream.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/PanelUnloading.h"
 #include "qxrt/References.h"
 #include "server/Above.h"

@@ -1,5 +1,5 @@
 // Named values that programs keep with a VI, and that are saved with it.
-#include "server/ObjectProperties.h"
+#include "heapobjs/ObjectProperties.h"
 #include "server/ObjectTagMethods.h"
 #include "server/VIMethodsPriv.h"
 #include "vi/ObjectTags.h"

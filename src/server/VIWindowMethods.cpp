@@ -2,24 +2,24 @@
 #include <algorithm>
 #include <cstring>
 
-#include "controls/SubPanel.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
-#include "heapobjs/PaneSizing.h"
+#include "heapobjs/ObjectQueries.h"
 #include "panel/KeyFocus.h"
-#include "panel/PaneHierarchy.h"
 #include "panel/PanelOpening.h"
-#include "panel/PanelQueries.h"
-#include "panel/WindowMenus.h"
 #include "panel/WindowState.h"
+#include "panelmenus/WindowMenus.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/PaneSizing.h"
 #include "server/Above.h"
-#include "server/ObjectRefs.h"
 #include "server/ReferencesPriv.h"
 #include "server/VIMethodsPriv.h"
 #include "server/VIProperties.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VIState.h"
+#include "vicontrols/SubPanel.h"
 #include "windows/Windows.h"
 
 MgErr ResetToDefaults(VIRef& ref, MethodRequest&) {

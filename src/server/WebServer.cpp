@@ -26,8 +26,8 @@
 #include "server/References.h"
 #include "server/WebServerModule.h"
 #include "windows/MainLoop.h"
-#include "wuq_shared/zd/pemso/HttpClient.h"
-#include "wuq_shared/zd/pemso/osdep/Thread.h"
+#include "wuq_shared/HttpClient.h"
+#include "wuq_shared/osdep/Thread.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include <utility>
 #include <vector>
 
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "events/UserEvents.h"
 #include "execsys/DSHeader.h"
 #include "execsys/ExecContext.h"

@@ -1,6 +1,6 @@
 #include "sync/RTFIFOTypes.h"
 
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "heapobjs/DDO.h"
-#include "panel/BarTracking.h"
+#include "panes/BarTracking.h"
 #include "tables/CellLooks.h"
 
 class Grid;

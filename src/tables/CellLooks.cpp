@@ -9,10 +9,10 @@
 #include <utility>
 
 #include "QXManager/Fonts.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/SaveTags.h"
+#include "heapobjs/TextProperties.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/SaveTags.h"
-#include "panel/TextProperties.h"
-#include "panel/loaddata.h"
 #include "saveload/ObjectLoaders.h"
 
 // Sizes.

@@ -5,8 +5,6 @@
 #pragma once
 #include "tables/SelectingTable.h"
 
-constexpr int32_t kDigitalTableClass = 226;
-
 class DigitalTable final : public SelectingTable {
 public:
     enum Format { kBinary, kOctal, kHex, kDecimal };    // bits 28 and 29 of tableFlags

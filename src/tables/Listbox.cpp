@@ -3,27 +3,26 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <functional>
 #include <utility>
 
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/Pens.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
+#include "heapobjs/TypedValues.h"
 #include "mgcore/StringUtils.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelImages.h"
-#include "panel/PanelQueries.h"
-#include "panel/PanelState.h"
-#include "panel/TypedValues.h"
-#include "panel/loaddata.h"
 #include "qxrt/Drawing.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
@@ -231,6 +230,7 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
     };
     const std::vector<int32_t> selected = moved(SelectedRows());
     Data().disabled = moved(Data().disabled);
+    if (std::vector<int32_t>* const dragged = ItemsThatGo()) *dragged = moved(*dragged);
     for (int32_t* const row : {&focusRow, &lastSelRow, &Data().doubleClickedRow}) {
         CellIndex cell = {*row, 0};
         *row = *row < 0 || MoveCellIndex(&cell, {at, 0}, count, 0) ? cell.row : -1;
@@ -249,16 +249,12 @@ void TellOfCellText(const Listbox* listbox, CellIndex cell, const std::string& t
     else
         RaiseEvent<SCLCellEditD>(source, kCellEditEvent, typed, cell.row);
 }
-// What the user has typed into a cell, when programs have let it pass. They may have changed it, and the items.
+// What the user has typed into a cell, when programs have let it pass. They may have changed it.
 class HeldCellText final : public FilterEventData {
 public:
-    using FindRow = std::function<int32_t()>;  // where the cell's item is now; kNoIndex: it has gone
-    HeldCellText(Listbox* listbox, CellIndex cell, FindRow findRow)
-        : m_listbox(listbox), m_watcher(listbox), m_findRow(std::move(findRow)), m_cell(cell) {}
+    HeldCellText(Listbox* listbox, CellIndex cell) : m_listbox(listbox), m_watcher(listbox), m_cell(cell) {}
     void CarryOut(EventD& answer) override {
         if (!m_watcher) return;
-        m_cell.row = m_findRow();
-        if (m_cell.row == kNoIndex) return;
         const bool hasColumns = m_listbox->listboxFlags & BaseListbox::kHasColumns;
         const EventText& left =
             hasColumns ? static_cast<const MCLCellEditD&>(answer).text : static_cast<const SCLCellEditD&>(answer).text;
@@ -270,8 +266,7 @@ public:
 private:
     Listbox* const m_listbox;
     const ObjWatcher m_watcher;
-    const FindRow m_findRow;
-    CellIndex m_cell;
+    const CellIndex m_cell;
 };
 }  // namespace
 
@@ -281,13 +276,7 @@ uint32_t Listbox::StoreCellText(CellIndex cell, const std::string& text) {
     if (tells && IsEventRegistered(EventsOfControl(this), kCellEditQuestion)) {
         const EventSource source = EventsOfControl(this);
         const EventText typed(text.data(), text.size());
-        const auto findRow = [this, row = cell.row, count = ItemCount(), name = NameOfItem(cell.row)] {
-            if (row < 0 || row >= count) return row;  // of no item
-            const int32_t found = FindItem(name, row);
-            if (found >= 0) return found;
-            return ItemCount() < count ? kNoIndex : row;  // it may have another text now
-        };
-        const auto hold = [&] { return std::make_unique<HeldCellText>(this, cell, findRow); };
+        const auto hold = [&] { return std::make_unique<HeldCellText>(this, cell); };
         if (listboxFlags & kHasColumns
                 ? RaiseQuestion<MCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row, cell.col)
                 : RaiseQuestion<SCLCellEditD>(source, kCellEditQuestion, hold, typed, cell.row))

@@ -6,7 +6,7 @@
 #include "tables/BaseTable.h"
 #include "tables/ListboxItems.h"
 
-struct DragRecord;  // actions/DragRecord.h
+struct DragRecord;  // heapobjs/DragRecord.h
 enum class Sweep;
 
 struct ListboxCell : BasicCell {
@@ -134,13 +134,11 @@ protected:
     virtual bool AcceptsDrag(const DragRecord& drag, DragPlace place) const = 0;
     virtual uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) = 0;
     virtual uint32_t RemoveDragged(const std::vector<int32_t>& dragged) = 0;  // they are elsewhere now
-    virtual std::string NameOfItem(int32_t item) const = 0;  // by which it is found when a program has changed the list
-    virtual int32_t FindItem(const std::string& name, int32_t last) const = 0;  // where it was last; -1: nowhere
     // A program is asked about the place, and shows it when it agrees; otherwise nothing can be dropped there.
     virtual bool AsksAboutPlace(DragPlace, uint32_t) { return false; }
     void ShowDropPlace(DragPlace place);
     const std::vector<int32_t>* OwnDraggedItems() const;  // null: what comes is none of its own
-    void FindDraggedItems() const;
+    std::vector<int32_t>* ItemsThatGo() const;            // the same, wherever they are; for who moves items
     void KeepDraggedItems() const;  // the drop has moved them already
 
 private:
@@ -200,8 +198,6 @@ protected:
     bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;
     uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
     uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
-    std::string NameOfItem(int32_t item) const override;
-    int32_t FindItem(const std::string& name, int32_t last) const override;
 
 private:
     uint32_t ReorderItems(const std::vector<int32_t>& order);  // which row comes next

@@ -1,18 +1,17 @@
 // Items that the user drags out of list boxes and trees, and into them. While something is over a list, a line shows
 // between which rows it would go.
 #include <algorithm>
-#include <cstdlib>
 #include <numeric>
 #include <utility>
 
 #include "actions/DragManager.h"
-#include "controls/ObjectState.h"
-#include "editor/DocMods.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/ObjWatcher.h"
-#include "panel/DoitPaths.h"
-#include "panel/KeptObjects.h"
-#include "panel/TrackedObject.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/TrackedObject.h"
 #include "tables/Grid.h"
 #include "tables/Listbox.h"
 #include "tables/TableUndo.h"
@@ -24,7 +23,6 @@ namespace {
 struct DraggedItems {
     KeptObject control;
     std::vector<int32_t> items;
-    std::vector<std::string> names;
     bool isMoved = false;  // within the control, which the drop has done already
     DragPlace lastPlace;   // that it was over
     bool isAsked = false;  // a program decides about places
@@ -53,30 +51,14 @@ MgErr BaseListbox::MakeDragData(DragData& data) {
     data.staysInSource = options & kStaysInSource;
     Dragged() = {};
     Dragged().control = KeptObject(this);
-    for (const int32_t item : dragged) Dragged().names.push_back(NameOfItem(item));
     Dragged().items = std::move(dragged);
     return kErrNone;
 }
-// Programs may change the list while the mouse is held.
-void BaseListbox::FindDraggedItems() const {
-    std::vector<int32_t>& items = Dragged().items;
-    std::vector<std::string>& names = Dragged().names;
-    std::vector<std::pair<int32_t, std::string>> found;
-    for (size_t i = 0; i < items.size(); i++)
-        if (const int32_t item = FindItem(names[i], items[i]); item >= 0) found.emplace_back(item, std::move(names[i]));
-    std::sort(found.begin(), found.end());
-    found.erase(std::unique(found.begin(), found.end()), found.end());
-    items.clear();
-    names.clear();
-    for (auto& [item, name] : found) {
-        items.push_back(item);
-        names.push_back(std::move(name));
-    }
+std::vector<int32_t>* BaseListbox::ItemsThatGo() const {
+    return Dragged().control.Is(this) ? &Dragged().items : nullptr;
 }
 const std::vector<int32_t>* BaseListbox::OwnDraggedItems() const {
-    if (!DragsOwnData(this) || !Dragged().control.Is(this)) return nullptr;
-    FindDraggedItems();
-    return &Dragged().items;
+    return DragsOwnData(this) ? ItemsThatGo() : nullptr;
 }
 void BaseListbox::KeepDraggedItems() const {
     Dragged().isMoved = true;
@@ -142,7 +124,6 @@ uint32_t BaseListbox::DoDragAction(uint32_t action, ActionRecord& record) {
             return TakeDrop(drag, place, record.event.input.modifiers);
         }
         case kDragEndedAction: {
-            if (Dragged().control.Is(this)) FindDraggedItems();
             const DraggedItems dragged = std::exchange(Dragged(), {});
             const bool haveGone = drag.result == DragResult::kMoved && !dragged.isMoved && dragged.control.Is(this);
             return haveGone ? RemoveDragged(dragged.items) : 0;
@@ -202,18 +183,7 @@ MgErr Listbox::DescribeDragged(const std::vector<int32_t>& dragged, DragData& da
     if (MgErr err = data.Add(kDragListRows, all.data)) return err;
     if (dragged.size() != 1) return kErrNone;
     if (MgErr err = data.Add(kDragListRow, one.data)) return err;  // by itself, too
-    return data.AddText(NameOfItem(dragged[0]));
-}
-std::string Listbox::NameOfItem(int32_t item) const {
-    const std::string* const text = ItemText(item);
-    return text ? *text : std::string();
-}
-int32_t Listbox::FindItem(const std::string& name, int32_t last) const {
-    if (last < ItemCount() && NameOfItem(last) == name) return last;
-    int32_t nearest = -1;  // of two, the lower one: rows are added more often than they go
-    for (int32_t row = 0; row < ItemCount(); row++)
-        if ((nearest < 0 || std::abs(row - last) <= std::abs(nearest - last)) && NameOfItem(row) == name) nearest = row;
-    return nearest;
+    return data.AddText(CellText({dragged[0], 0}));
 }
 bool Listbox::AcceptsDrag(const DragRecord& drag, DragPlace) const {
     return drag.data->Has(kDragText) || drag.data->Has(kDragListRows) || drag.data->Has(kDragListRow);

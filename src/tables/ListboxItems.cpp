@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "execsupp/TextResults.h"
-#include "panel/PanelImages.h"
-#include "panel/TypedValues.h"
-#include "panel/loaddata.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/TypedValues.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"

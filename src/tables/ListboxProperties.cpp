@@ -3,14 +3,14 @@
 #include <cstring>
 #include <utility>
 
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "heapobjs/Annex.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/PanelImages.h"
-#include "panel/PartProperties.h"
-#include "panel/SystemLook.h"
+#include "heapobjs/SystemControls.h"
 #include "qxrt/ImageData.h"
 #include "tables/Listbox.h"
 #include "tdcore/QXDataPtr.h"

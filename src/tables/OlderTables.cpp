@@ -3,11 +3,11 @@
 #include <utility>
 
 #include "heapobjs/DDO.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjList.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelImages.h"
-#include "panel/PanelQueries.h"
-#include "panel/loaddata.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
 
 namespace {
 

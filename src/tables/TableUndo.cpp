@@ -4,9 +4,9 @@
 #include <memory>
 #include <utility>
 
-#include "editor/osupport.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/KeptObjects.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/KeptObjects.h"
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "undo/StateBackup.h"

@@ -8,20 +8,21 @@
 
 #include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
-#include "actions/ShortcutMenus.h"
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Templates.h"
-#include "panel/DoitPaths.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/PanelImages.h"
-#include "panel/PanelQueries.h"
-#include "panel/loaddata.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
@@ -131,6 +132,13 @@ public:
             const int32_t none = item == &m_edited ? kNoIndex : item == &m_clicked ? kEveryIndex : -1;
             *item = MoveCellIndex(&place, {at.row, 0}, count, 0) ? place.row : none;
         }
+        if (std::vector<int32_t>* const dragged = m_tree->ItemsThatGo())
+            std::erase_if(*dragged, [&](int32_t& item) {
+                CellIndex place = {item, 0};
+                const bool stays = MoveCellIndex(&place, {at.row, 0}, count, 0);
+                item = place.row;
+                return !stays;
+            });
         m_tree->Cells().looks.Move(at, count, 0);
         if (!MoveCellIndex(&m_tree->activeCell, at, count, 0)) m_tree->activeCell.row = kNoIndex;
     }
@@ -145,6 +153,10 @@ public:
         move(&m_clicked);
         move(&m_edited);
         move(&m_tree->activeCell.row);
+        if (std::vector<int32_t>* const dragged = m_tree->ItemsThatGo()) {
+            for (int32_t& item : *dragged) move(&item);
+            std::sort(dragged->begin(), dragged->end());
+        }
         m_tree->Cells().looks.Reorder(first, places);
     }
 
@@ -631,4 +643,8 @@ uint32_t Tree::InternalPopUp(ActionRecord& record) {
     if (item != kOpenAll && item != kCloseAll) return 0;
     SetAllOpen(item == kOpenAll);
     return kReplyLookChanged | kReplyRedrawn;
+}
+
+bool IsSystemTree(const BasicObject* tree) {
+    return static_cast<const Tree*>(tree)->treeFlags & Tree::kFixedExpanders;
 }

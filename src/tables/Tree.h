@@ -98,8 +98,6 @@ protected:
     bool AcceptsDrag(const DragRecord& drag, DragPlace place) const override;
     uint32_t TakeDrop(const DragRecord& drag, DragPlace place, uint32_t modifiers) override;
     uint32_t RemoveDragged(const std::vector<int32_t>& dragged) override;
-    std::string NameOfItem(int32_t item) const override { return Items().At(item).tag; }
-    int32_t FindItem(const std::string& name, int32_t) const override { return Items().Find(name); }
     bool AsksAboutPlace(DragPlace place, uint32_t modifiers) override;
 
 private:

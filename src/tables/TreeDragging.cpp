@@ -4,9 +4,9 @@
 
 #include "actions/DragManager.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/KeptObjects.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/KeptObjects.h"
 #include "tables/Grid.h"
 #include "tables/TableUndo.h"
 #include "tables/Tree.h"

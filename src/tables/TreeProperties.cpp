@@ -3,12 +3,12 @@
 #include <climits>
 #include <utility>
 
-#include "editor/DocMods.h"
-#include "editor/osupport.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
-#include "panel/PartProperties.h"
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"

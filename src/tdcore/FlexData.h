@@ -9,7 +9,7 @@
 // Numbers are in the host's order. What has two or more bytes starts at an even offset.
 #pragma once
 #include "tdcore/TDImpPtr.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class QxVariant;
 

@@ -24,8 +24,8 @@
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDString.h"
-#include "wuq_shared/zd/pemso/CharsetConversion.h"
-#include "wuq_shared/zd/pemso/FlexElements.h"
+#include "wuq_shared/CharsetConversion.h"
+#include "wuq_shared/FlexElements.h"
 
 IFlexImageFlattener* GetFlexImageFlattener();
 

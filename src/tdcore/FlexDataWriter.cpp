@@ -20,7 +20,7 @@
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDNumeric.h"
 #include "tdcore/TDUtility.h"
-#include "wuq_shared/zd/pemso/FlexElements.h"
+#include "wuq_shared/FlexElements.h"
 
 namespace {
 

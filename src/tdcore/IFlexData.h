@@ -3,7 +3,7 @@
 // an HResult.
 #pragma once
 #include "mgcore/Path.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 class IFlexData : public IUnknown {
 public:

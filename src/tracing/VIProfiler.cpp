@@ -7,7 +7,7 @@
 #include <set>
 
 #include "execsys/DataSpace.h"
-#include "execsys/MemoryStats.h"
+#include "execsys/ProgramMemory.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -235,7 +235,7 @@ void ProfileVIExit(DSHeader* program) {
     call.ns[kShortestCall] = call.ns[kLongestCall] = call.ns[kOwnTime];
     const bool withMemory = gWithMemory;
     if (withMemory && program->dataSpace) {
-        const DataSpaceStats memory = GetDataSpaceStats(*program->dataSpace, true);
+        const ProgramMemory memory = GetProgramMemory(*program->dataSpace, true);
         std::fill_n(call.bytes, 3, memory.Total());
         std::fill_n(call.blocks, 3, memory.blocks);
     }

@@ -18,7 +18,7 @@ const TDImpPtr& QXObjClassType(int32_t row);  // of references to objects of the
 int32_t QXObjClassParent(int32_t row);        // -1 for none
 bool QXObjClassIsA(int32_t classId, int32_t ancestorId);
 bool QXObjClassIsHeapObject(int32_t classId);  // of what stands on panels and diagrams
-int32_t QXObjClassOfHeapClass(int32_t heapClass);  // of most objects of a class of objheap/HeapClasses.h; 0 for none
+int32_t QXObjClassOfHeapClass(int32_t heapClass);  // of most objects of a class of heapobjs/HeapClasses.h; 0 for none
 bool QXObjClassHasData(int32_t classId);  // whether references of the class tell the type of the object's data
 
 IQXObjectManagerForTDCore* GetQXObjectManager();

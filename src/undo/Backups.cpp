@@ -4,16 +4,16 @@
 #include <new>
 #include <utility>
 
-#include "actions/EventContexts.h"
 #include "data/DataManager.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/GiveToProgram.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/Part.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/DebugStream.h"
-#include "panel/DoitPaths.h"
-#include "panel/Replies.h"
 #include "tdcore/TDDataType.h"
 #include "undo/History.h"
 #include "undo/StateBackup.h"
@@ -73,7 +73,7 @@ static FPDCO* ControllerOf(BasicObject* object) {
 
 static UndoHistory* HistoryForBackups(const VirtualInstrument* vi) {  // null when none are kept now
     UndoHistory* const history = vi ? HistoryOf(vi) : nullptr;
-    const bool keeps = history && history->open && !(vi->flags7 & vi7ObjOperation) && !(vi->flags6 & vi6NoBackups);
+    const bool keeps = history && history->open && !(vi->flags7 & vi7ObjOperation);
     return keeps ? history : nullptr;
 }
 void BkUpOther(const VirtualInstrument* vi, std::function<void()> exchange, size_t bytes) {

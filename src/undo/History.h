@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "heapobjs/FPDCO.h"
-#include "panel/KeptObjects.h"
+#include "heapobjs/KeptObjects.h"
 #include "tdcore/QXDataPtr.h"
 
 // The value of a control from before a change. After an undo it is the one from after it.
@@ -47,7 +47,6 @@ struct Transaction {
     int32_t action = 0;
     std::string name;
     uint32_t group = 0;             // 0: it stands alone
-    uint64_t number = 0;            // counts on through all panels
     uint64_t step = 0;              // counts on from one to the next; the same within a group
     uint64_t tracking = 0;          // while the mouse is held: what it does until it is let go is one step
     std::vector<ValueBackup> backups;

@@ -5,14 +5,14 @@
 #include <set>
 
 #include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelState.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/StringOutput.h"
 #include "mgcore/StringUtils.h"
-#include "panel/KeyFocus.h"
-#include "panel/PanelState.h"
 #include "undo/History.h"
 #include "undo/UndoActions.h"
 #include "vi/VI.h"
@@ -54,7 +54,7 @@ bool VIUndoEnabled(const VirtualInstrument* vi) {
         case kHierarchyVI:
         case kPxCallerVI:
         case kPxCalleeVI:
-            return bool(vi->flags4 & vi4UndoAllowed);
+            return false;
         default:
             return true;
     }
@@ -119,9 +119,7 @@ MgErr BeginTransaction(VirtualInstrument* vi, int32_t undoAction, ConstPStr name
         DbgMsg(kDPrintf) << "BeginTransaction undoAct out of range";
         undoAction = kUnnamed;
     }
-    static uint64_t begun;
     history->open.emplace();
-    history->open->number = ++begun;
     history->open->action = undoAction;
     history->open->group = history->group;
     history->open->tracking = tracking;
@@ -141,9 +139,7 @@ uint32_t EndTransaction(VirtualInstrument* vi) {
     if (ended.IsEmpty()) return 1;
     const bool isLarge = BytesOf(ended) >= kLargeStep;
     std::deque<Transaction>& done = history->done;
-    const ObjectHeap* const top = HeapGetTop(vi->GetFPHeap());
-    for (auto& [panel, its] : Histories())  // what was undone anywhere in the window can't follow this
-        if (HeapGetTop(const_cast<ObjectHeap*>(panel)) == top) its.undone.clear();
+    history->undone.clear();
     Append(done, std::move(ended));
     while (CountSteps(done) > UndoDepth()) ForgetFirstStep(done);
     while (isLarge && BytesOfAll(done) > kMostBytes && CountSteps(done) > 1) ForgetFirstStep(done);
@@ -164,7 +160,6 @@ void EndMetaTransaction(VirtualInstrument* vi) {
 
 // What has been undone before can still be redone.
 void AbortTransaction(VirtualInstrument* vi) {
-    vi->flags3 &= ~vi3AbortTransaction;
     UndoHistory* const history = HistoryOf(vi);
     if (!history || !history->open) return;
     Transaction aborted = std::move(*history->open);
@@ -253,32 +248,6 @@ bool GetRedoItemName(const VirtualInstrument* vi, std::string* name) {
     return !HasNewText(vi->GetFPHeap()) && !CurTransactionHasChanges(vi) && NameOfStep(HistoryOf(vi), kRedo, name);
 }
 
-VirtualInstrument* VIToUndo(ObjectHeap* panel, UndoMode mode) {
-    ObjectHeap* const top = HeapGetTop(panel);
-    if (HasNewText(top)) return HeapGetVI(FindKeyNavigationOwner(top)->heap);
-    const ObjectHeap* found = top;
-    uint64_t number = 0;
-    for (const auto& [heap, history] : Histories()) {
-        const bool isOpen = history.open && !history.open->IsEmpty();
-        const std::deque<Transaction>& some = mode == kUndo ? history.done : history.undone;
-        if (HeapGetTop(const_cast<ObjectHeap*>(heap)) != top || (isOpen ? mode == kRedo : some.empty())) continue;
-        const uint64_t its = isOpen ? history.open->number : some.back().number;
-        if (number && (mode == kUndo ? its < number : its > number)) continue;
-        found = heap;
-        number = its;
-    }
-    return HeapGetVI(found);
-}
-
-// Else what is undone first would be forgotten with the next step that another panel's VI still has open.
-static void EndTransactionsOfWindow(ObjectHeap* panel) {
-    std::vector<VirtualInstrument*> open;
-    for (const auto& [heap, history] : Histories())
-        if (history.open && HeapGetTop(const_cast<ObjectHeap*>(heap)) == HeapGetTop(panel))
-            open.push_back(HeapGetVI(heap));
-    for (VirtualInstrument* const vi : open) EndTransaction(vi);
-}
-
 // What is undone last is redone first, so a group is taken over from its end.
 MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
     if (ObjectHeap* const panel = vi->GetFPHeap()) {
@@ -288,7 +257,7 @@ MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode) {
         if (!kept.Get()) return kErrBadArg;
         if (isTyped && !CurTransactionHasChanges(vi)) return kErrNone;  // it was no value, and the old one shows again
     }
-    if (vi->GetFPHeap()) EndTransactionsOfWindow(vi->GetFPHeap());
+    EndTransaction(vi);
     UndoHistory* const history = HistoryOf(vi);
     std::string name;
     if (!NameOfStep(history, mode, &name)) {

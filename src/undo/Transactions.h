@@ -2,17 +2,13 @@
 #pragma once
 #include <iosfwd>  // names std::string
 
-#include "objheap/objheap.h"
+#include "heapobjs/ObjectHeap.h"
 #include "vi/VIFlags.h"
 
 constexpr VIFlags2 vi2UndoRuns = MakeVIFlags2(0x100);
 constexpr VIFlags2 vi2AbortRuns = MakeVIFlags2(0x1000);  // what an action that failed has done so far is taken back
 constexpr VIFlags3 vi3InTransaction = MakeVIFlags3(0x200);
-constexpr VIFlags3 vi3AbortTransaction = MakeVIFlags3(0x8000000);       // it is to be undone when the action ends
-constexpr VIFlags4 vi4UndoAllowed = MakeVIFlags4(0x400);                // for kinds of VIs that have none otherwise
-constexpr VIFlags6 vi6NoBackups = MakeVIFlags6(0x1000000);              // whatever changes
 constexpr VIFlags7 vi7ObjOperation = MakeVIFlags7(0x4);                 // its panel changes without undo
-constexpr VIFlags7 vi7PurgeUndo = MakeVIFlags7(0x40);                   // when the transaction ends
 constexpr VIFlags7 vi7SuppressTransactions = MakeVIFlags7(0x80000000);  // requests are part of the open one
 
 // Undo actions: what a transaction is called in the menu. See UndoActions.h.
@@ -38,8 +34,6 @@ void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name);  // an empty 
 bool GetUndoItemName(const VirtualInstrument* vi, std::string* name);
 bool GetRedoItemName(const VirtualInstrument* vi, std::string* name);
 enum UndoMode : int32_t { kUndo = 0, kRedo = 1 };
-// Each panel has steps of its own, also one in a subpanel. Whose are next in the window that shows the panel.
-VirtualInstrument* VIToUndo(ObjectHeap* panel, UndoMode mode);
 MgErr UndoRedo(VirtualInstrument* vi, UndoMode mode);  // 1: there is nothing
 
 // Objects may be made, resized and disposed of within an operation, of which undo knows nothing. 1: the caller has to

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
-#include "actions/DragRecord.h"
-#include "actions/ShortcutMenus.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DragRecord.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/Selection.h"
 #include "mgcore/ResourceManager.h"
-#include "panel/Selection.h"
 #include "undo/Transactions.h"
 #include "vi/VI.h"
 

@@ -3,7 +3,7 @@
 #include <charconv>
 #include <string>
 
-#include "wuq_shared/zd/pemso/CharsetConversion.h"
+#include "wuq_shared/CharsetConversion.h"
 
 namespace zd::variable {
 

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "extcode/ExternalCode.h"
-#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/Exception.h"
 
 namespace zd::variable {
 

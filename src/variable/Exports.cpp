@@ -11,7 +11,7 @@
 #include "tdcore/TDArray.h"
 #include "variable/NetworkConnection.h"
 #include "variable/VariableManager.h"
-#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/Exception.h"
 
 using namespace zd::variable;
 

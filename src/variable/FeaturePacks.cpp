@@ -13,8 +13,8 @@
 #include "variable/Variable.h"
 #include "variable/dynamic/FileEngine.h"
 #include "variable/dynamic/VBXEngine.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/TrevanoURL.h"
 
 namespace zd::variable {
 

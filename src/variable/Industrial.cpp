@@ -16,9 +16,9 @@
 #include "variable/NetworkConnection.h"
 #include "variable/RealTimeVariables.h"
 #include "variable/Variable.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
-#include "wuq_shared/zd/pemso/osdep/HostInfo.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/TrevanoURL.h"
+#include "wuq_shared/osdep/HostInfo.h"
 
 namespace zd::variable {
 

@@ -6,7 +6,7 @@
 #include "mgcore/StringUtils.h"
 #include "variable/Above.h"
 #include "variable/EngineLibraries.h"
-#include "wuq_shared/zd/pemso/Allocation.h"
+#include "wuq_shared/Allocation.h"
 
 namespace zd::variable {
 

@@ -11,7 +11,7 @@
 #include "variable/NetworkConnection.h"
 #include "variable/Variable.h"
 #include "variable/VariableManager.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
+#include "wuq_shared/TrevanoURL.h"
 
 namespace zd::variable {
 

@@ -9,7 +9,7 @@
 #include "qxrt/Occurrences.h"
 #include "qxrt/Time.h"
 #include "tdcore/TDImpPtr.h"
-#include "wuq_shared/zd/pemso/Guid.h"
+#include "wuq_shared/Guid.h"
 
 struct DSHeader;
 

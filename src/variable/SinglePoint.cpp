@@ -7,7 +7,7 @@
 #include <new>
 #include <utility>
 
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "mgcore/MemoryManager.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDMeasureData.h"

@@ -6,7 +6,7 @@
 #include "mgcore/MemoryManager.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/OldTD.h"
-#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/Exception.h"
 
 namespace zd::variable {
 

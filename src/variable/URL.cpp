@@ -3,9 +3,9 @@
 #include <cwchar>
 
 #include "variable/Status.h"
-#include "wuq_shared/zd/pemso/CharsetConversion.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
-#include "wuq_shared/zd/pemso/osdep/HostInfo.h"
+#include "wuq_shared/CharsetConversion.h"
+#include "wuq_shared/TrevanoURL.h"
+#include "wuq_shared/osdep/HostInfo.h"
 
 namespace zd::variable {
 

@@ -8,8 +8,8 @@
 #pragma once
 #include <memory>
 
-#include "wuq_shared/zd/pemso/String.h"
-#include "wuq_shared/zd/pemso/Vector.h"
+#include "wuq_shared/String.h"
+#include "wuq_shared/Vector.h"
 
 namespace zd::pemso {
 class TrevanoURL;

@@ -9,7 +9,7 @@
 #include "tdcore/TDCluster.h"
 #include "variable/Variable.h"
 #include "variable/VariableManager.h"
-#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/Exception.h"
 
 namespace zd::variable {
 

@@ -11,8 +11,8 @@
 #include "tdcore/QxVariant.h"
 #include "variable/AttributeNumbers.h"
 #include "variable/VariableManager.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/NumberText.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/NumberText.h"
 
 namespace zd::variable {
 

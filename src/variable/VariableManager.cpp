@@ -22,8 +22,8 @@
 #include "variable/TypeHandles.h"
 #include "variable/dynamic/BrowseCache.h"
 #include "variable/dynamic/HTTPTransport.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/RefnumMap.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/RefnumMap.h"
 
 namespace zd::variable {
 

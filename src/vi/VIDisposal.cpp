@@ -42,9 +42,7 @@ bool IsVIInUse(const VirtualInstrument& vi) {
 }
 
 static bool IsHeld(const VirtualInstrument& vi) {
-    if (!IsPurgeable(vi) || vi.GetPanelUse() || vi.GetDIderedaCalls()) return true;
-    if (vi.flags3 & vi3KeptInMemory || vi.flags5 & vi5KeptForPanel) return true;
-    return vi.GetKind() == kPxCallerVI && !(vi.flags4 & vi4CallHasEnded);
+    return !IsPurgeable(vi) || vi.GetPanelUse() || vi.GetDIderedaCalls() || vi.GetKind() == kPxCallerVI;
 }
 bool CanPurgeVI(const VirtualInstrument& vi) {
     return !IsHeld(vi) && !IsVIInUse(vi);

@@ -11,11 +11,11 @@
 #include <utility>
 
 #include "extcode/ExternalCode.h"
+#include "extcode/SystemExec.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
-#include "process/SystemExec.h"
 #include "windows/Display.h"
 #include "windows/X11.h"
 

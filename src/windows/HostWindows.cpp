@@ -1,7 +1,6 @@
 // The X windows, and what the window manager is told of them when they are made: what they are for, to whom they
 // belong, and how they lie on each other.
 #include <X11/Xatom.h>
-#include <dlfcn.h>
 
 #include <string>
 
@@ -178,20 +177,6 @@ void WListenToXWindow(unsigned long xWindow) {
     shows.xmap.display = gDisplay;
     shows.xmap.event = shows.xmap.window = xWindow;
     XPutBackEvent(gDisplay, &shows);
-}
-
-// The extension for windows of any shape has a library of its own, which not every machine has.
-void WLetMouseThrough(WindHandle window) {
-    constexpr int kInputShape = 2;  // since version 1.1
-    static void* const library = dlopen("libXext.so.6", RTLD_NOW | RTLD_LOCAL);
-    if (!library) return;
-    const auto getVersion = reinterpret_cast<int (*)(Display*, int*, int*)>(dlsym(library, "XShapeQueryVersion"));
-    const auto setShape = reinterpret_cast<void (*)(Display*, ::Window, int, int, int, XRectangle*, int, int, int)>(
-        dlsym(library, "XShapeCombineRectangles"));
-    int major = 0, minor = 0;
-    if (!getVersion || !setShape || !getVersion(gDisplay, &major, &minor) || (major <= 1 && minor < 1)) return;
-    const IgnoreXErrors ignore;
-    setShape(gDisplay, WGetXWindow(window), kInputShape, 0, 0, nullptr, 0, 0, 0);
 }
 
 // How far in front it is.

@@ -2,6 +2,7 @@
 #include "windows/Input.h"
 
 #include <X11/keysym.h>
+#include <poll.h>
 
 #include <algorithm>
 #include <clocale>
@@ -13,18 +14,14 @@
 
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/Time.h"
-#include "windows/Composing.h"
+#include "qxrt/Time.h"
 #include "windows/Display.h"
 #include "windows/TipStrips.h"
 #include "windows/TrackingLoop.h"
-#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
 WEvent gXLastMouseEvent;
-
-static void ReopenInputMethod(WindHandle typedInto);
 
 namespace {
 
@@ -63,7 +60,6 @@ constexpr struct {  // the first row that fits counts
     {XK_F35, vkPageDown},
     {XK_KP_Begin, vkClear},
     {XK_Help, vkHelp},
-    {XK_Menu, vkPopupMenu},
     {XK_Escape, vkEscape},
     {XK_F1, vkF1},
     {XK_F2, vkF2},
@@ -171,9 +167,6 @@ unsigned long gUserTime;
 XModifierKeymap* gModifierMap;
 XIM gInputMethod;
 XFontSet gInputFonts;
-bool gAwaitsInputMethod;      // that of the user: its own process has ended, or not started yet
-int64_t gNextInputMethodMs;   // when to look for it, by MonotonicMs(): the next key may come after months
-unsigned long gMethodServer;  // of gInputMethod; 0: it needs none
 
 void GrabPointer(unsigned long xWindow, unsigned long time) {
     XGrabPointer(gDisplay, xWindow, 1, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,
@@ -311,11 +304,9 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
     const unsigned state = key->state;
     key->state &= ~(Mod1Mask | (settings.useControlAsMeta ? ControlMask : 0u));  // the plain character
     KeySym symbol;
-    if (gAwaitsInputMethod && key->keycode) ReopenInputMethod(event->window);
     const Wind_t* const w = WindowRecord(event->window);
-    std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
+    const std::string text = LookUpKey(key, w ? w->inputContext : nullptr, &symbol);
     key->state = state;
-    if (!key->keycode && WasHandedOver(text)) text.clear();
 
     if (IsModifier(symbol)) {
         const uint32_t bits = BitsOfModifierKey(key->keycode);
@@ -340,9 +331,12 @@ void TranslateKey(XKeyEvent* key, WEvent* event) {
 }
 
 WindHandle WindowForKey(const XKeyEvent& key) {
-    const WindHandle window = WindowWithKeysOf(key.window);
-    if (window && window == gWM.frontModal && (*window)->xWindow != key.window) WBringToFront(window);
-    return window;
+    if (gWM.frontModal && (*gWM.frontModal)->xWindow != key.window) {
+        WBringToFront(gWM.frontModal);
+        return gWM.frontModal;
+    }
+    if (gWM.focus && !IsDocument(**gWM.focus)) return gWM.focus;
+    return WFindWindowForXWindow(key.window);
 }
 
 bool HandleDebugKey(const WEvent& event) {
@@ -400,21 +394,6 @@ uint32_t WXStateToModifiers(uint32_t state) {
            When(state & Mod1Mask && !controlAlone, kAltBits) | When(state & ControlMask, ControlBits()) |
            When(state & Button1Mask, kLeftButton) | When(state & Button2Mask, kMiddleButton) |
            When(state & Button3Mask, kRightButton);
-}
-
-WindHandle WindowWithKeysOf(unsigned long xWindow) {
-    if (gWM.frontModal && (*gWM.frontModal)->xWindow != xWindow) return gWM.frontModal;
-    if (gWM.focus && !IsDocument(**gWM.focus)) return gWM.focus;
-    return WFindWindowForXWindow(xWindow);
-}
-
-std::vector<WEvent> KeysOfText(const std::string& text, WindHandle window) {
-    std::vector<WEvent> keys;
-    for (size_t at = 0; at < text.size();) {
-        keys.push_back(MakeEvent(weKey, window));
-        at += TakeCharacter(text, at, &keys.back());
-    }
-    return keys;
 }
 
 void WGetLastMousePoint(Point* out) {
@@ -477,15 +456,8 @@ bool WHandleKeyPress(XEvent* xEvent, WEvent* out, bool tracking) {
     *out = MakeEvent(weKey, window);
     TranslateKey(&key, out);
     out->window = window;
-    const bool isUnread = IsAnswerToUnread(*xEvent, *out);
-    const bool isNothing = !out->input.character && out->input.virtualKey == vkAscii;
-    if (!key.keycode && isNothing) return false;  // an input method had nothing new
     if (tracking) return true;
-    if (isUnread) {
-        if (out->what == weKey) WBeep();  // once while it is held
-        return true;
-    }
-    if (!HandleDebugKey(*out) && WDispatchEvent(out)) NoteTakenKey(window);
+    if (!HandleDebugKey(*out)) WDispatchEvent(out);
     return true;
 }
 
@@ -563,13 +535,7 @@ bool WHandleButton(XEvent* xEvent, WEvent* out) {
         WSetGlobalPos(window, xEvent->xbutton.x_root - x, xEvent->xbutton.y_root - y);
         if (held.IsGone()) return false;
     }
-    if (isPress && !isWheel && IsClickOnUnread(*xEvent, window)) {
-        WBeep();
-        return false;
-    }
     if (isPress && !isWheel) {
-        FinishComposing();
-        if (held.IsGone()) return false;  // the text itself was clicked; the release would find nobody
         GrabPointer(xEvent->xany.window, xEvent->xbutton.time);
         if (!(*window)->active && !out) {
             const WindHandle active = WActiveDocWind(0);
@@ -628,70 +594,77 @@ void WHandleMappingNotify(XEvent* event) {
     gModifierMap = nullptr;
 }
 
-// Input methods make characters out of several keys. A window without a context gets the plain ones.
+// Input methods make characters out of several keys. A window without a context gets the plain ones. Those of desktops
+// run in a process of their own, for whose answers the X library waits without a limit: it is asked here first, and
+// while it hangs, the keys do without it.
 
-// The X library has closed it then, and all contexts with it.
-static void ForgetInputMethod(XIM, XPointer, XPointer) {
-    gInputMethod = nullptr;
-    gAwaitsInputMethod = true;
-    gNextInputMethodMs = MonotonicMs();
-    for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
+static unsigned long gMethodServer;  // its selection; 0: it has no process
+static ::Window gAskingWindow;       // the answers come there, also late ones
+static bool gIsSilent;
+
+bool InputMethodAnswers() {
+    constexpr int32_t kMostMs = 250;
+    if (!gMethodServer) return true;
+    if (!gAskingWindow) gAskingWindow = XCreateSimpleWindow(gDisplay, DefaultRootWindow(gDisplay), 0, 0, 1, 1, 0, 0, 0);
+    XEvent answer;
+    const auto hasAnswered = [&answer] {
+        return XCheckTypedWindowEvent(gDisplay, gAskingWindow, SelectionNotify, &answer) != 0;
+    };
+    if (gIsSilent && !hasAnswered()) return false;
+    const Atom question = XInternAtom(gDisplay, "LOCALES", 0);  // as the X library begins
+    XConvertSelection(gDisplay, gMethodServer, question, question, gAskingWindow, CurrentTime);
+    const uint32_t start = MilliSecs();
+    for (gIsSilent = false; !gIsSilent && !hasAnswered();) {
+        const auto waitedMs = static_cast<int32_t>(MilliSecs() - start);
+        pollfd input = {DisplayFile(), POLLIN, 0};
+        gIsSilent = waitedMs >= kMostMs;
+        if (!gIsSilent) poll(&input, 1, kMostMs - waitedMs);
+    }
+    return !gIsSilent;
 }
 
+static unsigned long ServerOfMethod(const std::string& modifiers) {
+    constexpr char kMark[] = "@im=";
+    const size_t at = modifiers.find(kMark);
+    if (at == modifiers.npos) return 0;
+    const std::string name = modifiers.substr(at + strlen(kMark));
+    const Atom server = XInternAtom(gDisplay, ("@server=" + name.substr(0, name.find('@'))).c_str(), 0);
+    return XGetSelectionOwner(gDisplay, server) ? server : 0;
+}
 static XIM OpenMethod(const char* modifiers) {
     const char* const all = XSetLocaleModifiers(modifiers);
-    const unsigned long server = all ? FindInputMethodServer(all) : 0;
-    const XIM method = all && InputMethodAnswers(server) ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
-    if (method) gMethodServer = server;
-    return method;
+    gMethodServer = all ? ServerOfMethod(all) : 0;
+    return all && InputMethodAnswers() ? XOpenIM(gDisplay, nullptr, nullptr, nullptr) : nullptr;
 }
-bool InputMethodAnswers() {
-    if (!gInputMethod || InputMethodAnswers(gMethodServer)) return true;
-    gAwaitsInputMethod = true;
-    return false;
+// Its process has ended: the X library has closed it then, and all contexts with it.
+static void ForgetInputMethod(XIM, XPointer, XPointer) {
+    gInputMethod = nullptr;
+    gMethodServer = 0;
+    for (WindHandle at = gWM.first; at; at = (*at)->next) (*at)->inputContext = nullptr;
 }
-bool HasInputMethodServer() {
-    return gInputMethod && gMethodServer;
-}
-bool InputMethodShowsText() {
-    return HasInputMethodServer() && InputMethodMustBeBrief(gMethodServer);
-}
-// The next key opens one anew that has hung, and would be lost in its old contexts.
-bool InputMethodTakesKeys() {
-    return InputMethodAnswers() && !(gAwaitsInputMethod && gMethodServer);
-}
-static bool OpenMethodOfUser() {
-    const XIM method = OpenMethod("");  // the environment names it
-    if (!method) return false;
-    for (WindHandle at = gWM.first; at; at = (*at)->next) DisposeInputContext(**at);
-    if (gInputMethod) XCloseIM(gInputMethod);
-    gInputMethod = method;
-    gAwaitsInputMethod = false;
-    XIMCallback ended = {nullptr, ForgetInputMethod};
-    XSetIMValues(gInputMethod, XNDestroyCallback, &ended, nullptr);
-    return true;
-}
-// Accents need one: until the user's own is there, the X library's stands in for it.
 void OpenInputMethod() {
     if (!XSupportsLocale()) {
         fprintf(stderr, "Warning:  X does not support locale '%s'\n", setlocale(LC_CTYPE, nullptr));
         return;
     }
-    if (OpenMethodOfUser()) return;
-    gAwaitsInputMethod = true;
-    gNextInputMethodMs = MonotonicMs();
-    gInputMethod = OpenMethod("@im=none");
-    if (!gInputMethod) fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
+    gInputMethod = OpenMethod("");                             // the environment names it
+    if (!gInputMethod) gInputMethod = OpenMethod("@im=none");  // the X library's own, for accents
+    if (!gInputMethod) {
+        fprintf(stderr, "Warning:  XOpenIM failed;  no input method will be available.\n");
+        return;
+    }
+    XIMCallback ended = {nullptr, ForgetInputMethod};
+    XSetIMValues(gInputMethod, XNDestroyCallback, &ended, nullptr);
 }
 void CloseInputMethod() {
     if (gInputFonts) XFreeFontSet(gDisplay, gInputFonts);
     if (gInputMethod && InputMethodAnswers()) XCloseIM(gInputMethod);
+    if (gAskingWindow) XDestroyWindow(gDisplay, gAskingWindow);
     if (gModifierMap) XFreeModifiermap(gModifierMap);
-    ForgetInputMethodServer();
     gInputFonts = nullptr;
     gInputMethod = nullptr;
-    gMethodServer = 0;
-    gAwaitsInputMethod = false;
+    gMethodServer = gAskingWindow = 0;
+    gIsSilent = false;
     gModifierMap = nullptr;
     gRepeatedKey = {};
     gClicks = {};
@@ -712,15 +685,12 @@ static bool HasInputFonts() {
 }
 
 void DisposeInputContext(Wind_t& w) {
-    ForgetComposing(w.xWindow);
     if (w.inputContext && InputMethodAnswers()) XDestroyIC(w.inputContext);
     w.inputContext = nullptr;
 }
 void CreateInputContext(Wind_t& w) {
-    if (w.style == kTipStyle) return;  // nobody types there, and the method may be busy with what shows in one
     if (!gInputMethod || !InputMethodAnswers()) return;
-    constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing,
-                       kComposing = XIMPreeditCallbacks | XIMStatusNothing;
+    constexpr XIMStyle kOverTheSpot = XIMPreeditArea | XIMStatusArea, kRoot = XIMPreeditNothing | XIMStatusNothing;
     XIMStyles* styles = nullptr;
     XIMStyle style = kRoot;
     if (!XGetIMValues(gInputMethod, XNQueryInputStyle, &styles, nullptr) && styles) {
@@ -729,14 +699,9 @@ void CreateInputContext(Wind_t& w) {
             if (styles->supported_styles[i] == kOverTheSpot && HasInputFonts()) style = kOverTheSpot;
             break;
         }
-        const bool tellsText = gMethodServer && !InputMethodMustBeBrief(gMethodServer);
-        for (int i = 0; tellsText && i < styles->count_styles; i++)
-            if (styles->supported_styles[i] == kComposing) style = kComposing;
         XFree(styles);
     }
-    if (style == kComposing) {
-        w.inputContext = CreateComposingContext(gInputMethod, w.xWindow);
-    } else if (style == kOverTheSpot) {
+    if (style == kOverTheSpot) {
         XRectangle preedit = {0, 0, 200, 20}, status = {0, 21, 200, 20};
         XVaNestedList preeditList = XVaCreateNestedList(0, XNArea, &preedit, XNFontSet, gInputFonts, nullptr);
         XVaNestedList statusList = XVaCreateNestedList(0, XNArea, &status, XNFontSet, gInputFonts, nullptr);
@@ -765,20 +730,6 @@ void FocusInputContext(const Wind_t& w, bool hasKeys) {
         XSetICFocus(w.inputContext);
     else
         XUnsetICFocus(w.inputContext);
-}
-static void ReopenInputMethod(WindHandle typedInto) {
-    constexpr uint32_t kPauseMs = 5000;
-    if (MonotonicMs() < gNextInputMethodMs) return;
-    if (!gInputMethod)
-        OpenInputMethod();
-    else
-        OpenMethodOfUser();
-    gNextInputMethodMs = MonotonicMs() + kPauseMs;
-    if (!gInputMethod) return;
-    for (WindHandle at = gWM.first; at; at = (*at)->next)
-        if ((*at)->xWindow && !(*at)->inputContext) CreateInputContext(**at);
-    const Wind_t* const w = WindowRecord(typedInto);
-    if (w) FocusInputContext(*w, true);
 }
 // Where the unfinished text shows: at the window's top left.
 void PlaceInputContext(const Wind_t& w) {

@@ -1,6 +1,5 @@
-// Engines name their top windows in a property of the root window, the last that has started first. Who has a document
-// for one writes the path into a property of its window, and waits until it has been taken. Another property tells
-// which application it is, and of which version.
+// The engine that has started last names its top window in a property of the root window. Who has a document for it
+// writes the path into a property of that window, and waits until it has been taken.
 #include "windows/LaunchDocuments.h"
 
 #include <X11/Xatom.h>
@@ -10,7 +9,6 @@
 #include <utility>
 
 #include "mgcore/FileManager.h"
-#include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Threads.h"
@@ -22,7 +20,6 @@ namespace {
 
 constexpr const char* kEngineProperty = "_QXRT_TOP_LEV";
 constexpr const char* kDocumentProperty = "_QXRT_OPEN_VI";
-constexpr const char* kNameProperty = "_QXRT_APP_NAME";
 constexpr size_t kLongestPath = 1024;  // as much as is read
 
 // Nobody else changes a property while this lives.
@@ -39,16 +36,6 @@ struct ServerGrab {
 bool Exists(Window window) {
     XWindowAttributes attributes;
     return XGetWindowAttributes(gDisplay, window, &attributes);
-}
-
-// Another application has programs of its own, and none for our documents. Another version may not load them.
-std::string OwnName() {
-    return MGApp() ? std::string(MGApp()->GetAppName()) + ' ' + MGApp()->GetVersionString() : "";
-}
-bool IsSameApplication(Window engine, bool mayBeOld) {
-    const XProperty name(engine, XInternAtom(gDisplay, kNameProperty, 0));
-    if (name.format != 8 || !name.count) return mayBeOld;  // old ones don't tell
-    return OwnName() == std::string(reinterpret_cast<const char*>(name.data), name.count);
 }
 
 // Others may have documents for the engine at the same time: each waits until the property is free.
@@ -77,10 +64,9 @@ bool HandOver(Window engine, unsigned long property, const std::string& path) {
 
 bool HandOverAll(std::vector<std::string>* paths) {
     const XProperty named(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW);
-    Window engine = 0;
-    for (unsigned long i = 0; named.format == 32 && i < named.count && !engine; i++)
-        if (Exists(named.At(i)) && IsSameApplication(named.At(i), !i)) engine = named.At(i);
-    if (!engine) return false;
+    if (named.format != 32 || !named.count) return false;
+    const Window engine = named.At(0);
+    if (!Exists(engine)) return false;  // it has ended
     const unsigned long property = XInternAtom(gDisplay, kDocumentProperty, 0);
     const auto kept = std::find_if(paths->begin(), paths->end(),
                                    [&](const std::string& path) { return !HandOver(engine, property, path); });
@@ -123,18 +109,7 @@ bool HandOverDocuments(std::vector<std::string>* paths) {
 }
 
 void AnnounceEngine() {
-    const std::string name = OwnName();
-    XChangeProperty(gDisplay, gWM.topLevel, XInternAtom(gDisplay, kNameProperty, 0), XA_STRING, 8, PropModeReplace,
-                    reinterpret_cast<const unsigned char*>(name.data()), static_cast<int>(name.size()));
-    constexpr size_t kMostEngines = 32;
-    const IgnoreXErrors ignore;  // others may have ended
-    const ServerGrab grab;
-    const unsigned long root = DefaultRootWindow(gDisplay), property = XInternAtom(gDisplay, kEngineProperty, 0);
-    std::vector<unsigned long> engines = {gWM.topLevel};
-    const XProperty others(root, property, XA_WINDOW);
-    for (unsigned long i = 0; others.format == 32 && i < others.count && engines.size() < kMostEngines; i++)
-        if (others.At(i) != gWM.topLevel && Exists(others.At(i))) engines.push_back(others.At(i));
-    SetXProperty(root, property, XA_WINDOW, engines.data(), static_cast<int32_t>(engines.size()));
+    SetXProperty(DefaultRootWindow(gDisplay), XInternAtom(gDisplay, kEngineProperty, 0), XA_WINDOW, &gWM.topLevel, 1);
 }
 
 bool TakeHandedDocument(unsigned long window, unsigned long property) {

@@ -20,7 +20,6 @@
 #include "qxrt/Time.h"
 #include "windows/Above.h"
 #include "windows/Display.h"
-#include "windows/LongWaits.h"
 #include "windows/MemFullNotice.h"
 #include "windows/UITasks.h"
 #include "windows/WindowsPriv.h"

@@ -42,6 +42,11 @@ void SignalBGTask();  // from any thread: there is something to do
 bool DoPostedWork();               // what was signalled; false: nothing
 void WaitForWork(int32_t mostMs);  // until there is some, or an event of the display
 
+// One turn of who waits on the UI thread until a program has ended, or another machine has answered: does what was
+// posted, and draws what has changed or was covered. What the user does comes afterwards. Sleeps when there was nothing
+// to do.
+void WorkWhileWaiting(int32_t mostMs);
+
 // Gets the events that are no calls. Who owns the windows sets it.
 void SetEventDispatcher(void (*dispatch)(const WEvent& event));
 

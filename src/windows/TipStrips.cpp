@@ -16,6 +16,7 @@
 
 namespace {
 
+constexpr uint32_t kTipBackground = 0x0100002B, kTipTextColor = 0x0100002C;  // of the desktop
 constexpr int16_t kHelpMargin = 4;
 
 struct Tip {

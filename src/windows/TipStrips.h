@@ -2,8 +2,6 @@
 #pragma once
 #include "qxrt/Windows.h"
 
-constexpr uint32_t kTipBackground = 0x0100002B, kTipTextColor = 0x0100002C;  // colours of the desktop
-
 // At the rectangle, which is global. The owner gets the clicks. textStyle: TextFlags. 2: it cannot be shown.
 MgErr WShowTipStrip(WindHandle owner, const uint8_t* text, int32_t length, const Rect* r, int32_t font,
                     uint32_t textStyle, int16_t margin);

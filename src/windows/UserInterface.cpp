@@ -6,7 +6,6 @@
 #include <cstring>
 
 #include "QXManager/Alert.h"
-#include "QXManager/ComposedText.h"
 #include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/SystemColors.h"
@@ -43,8 +42,7 @@ constexpr const char* kAtomNames[] = {
     // These have to be there already.
     "_MOTIF_WM_ALL_CLIENTS", "_OL_NONE", "ENLIGHTENMENT_COMMS", "_WIN_PROTOCOLS", "_WIN_STATE", "_WIN_LAYER",
     "_NET_SUPPORTED", "_NET_ACTIVE_WINDOW", "_NET_WM_WINDOW_TYPE", "_NET_WM_WINDOW_TYPE_UTILITY",
-    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_FRAME_EXTENTS", "_NET_WM_DESKTOP",
-    "_NET_CURRENT_DESKTOP"};
+    "_NET_WM_WINDOW_TYPE_DIALOG", "_NET_WM_WINDOW_TYPE_NORMAL", "_NET_FRAME_EXTENTS"};
 constexpr int kOwnAtoms = 22, kAllAtoms = static_cast<int>(sizeof kAtomNames / sizeof *kAtomNames);
 static_assert(sizeof(Atoms) == kAllAtoms * sizeof(Atom) && offsetof(Atoms, motifClients) == kOwnAtoms * sizeof(Atom));
 
@@ -68,8 +66,6 @@ void DetectProtocols() {
     DbgMsg(kDPrintf) << "XDetectWMProtocols: supportsNetState " << int32_t{gSupportsNetState} << ", supportsWinState "
                      << int32_t{gSupportsWinState};
 }
-
-constexpr long kRootEvents = StructureNotifyMask | PropertyChangeMask;  // new screens, another window manager
 
 int32_t gIgnoreScopes;
 unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
@@ -140,7 +136,6 @@ void CloseUserInterface() {
     gLacksMemory = false;
     UninitNativeDesktop();
     DisposeTip();
-    ShowComposedText(nullptr, "");
     ForgetSelections();
     TMgrFinish();
     if (gWM.port) IRelease(gWM.port);
@@ -208,8 +203,8 @@ bool WStartUserInterface() {
         InternAtoms();
         ReadSettings();
         if (UsesFontSets()) OpenInputMethod();
-        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), kRootEvents);
         DetectProtocols();
+        XSelectInput(gDisplay, DefaultRootWindow(gDisplay), StructureNotifyMask);  // its size tells of new screens
         DrawMgrInit();
         if (!TMgrInit()) {
             problem = "No font can be opened. Too many files may be open (ulimit -n), or no fonts are installed.";
@@ -232,13 +227,6 @@ bool WStartUserInterface() {
 }
 void StartFonts() {
     if (gState == Interface::kReady && IsDisplayNamed()) WStartUserInterface();
-}
-
-// Applications that start with the desktop are often there before it.
-void LookForWindowManager(unsigned long changed) {
-    const auto isAnnounced = [changed] { return changed == gAtoms.netSupported || changed == gAtoms.winProtocols; };
-    if (!gAtoms.netSupported || isAnnounced()) InternAtoms();
-    if (isAnnounced()) DetectProtocols();
 }
 
 IgnoreXErrors::IgnoreXErrors() {

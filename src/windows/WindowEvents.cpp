@@ -8,7 +8,6 @@
 #include "mgcore/OccurrenceManager.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
-#include "windows/Composing.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/MainLoop.h"
@@ -168,7 +167,6 @@ void WForceSetFocus(WindHandle window) {
             WEvent lost = MakeEvent(weKillFocus, previous);
             lost.other = window;
             WSendEvent(&lost);
-            TakeComposedKeys(previous);  // nobody wanted it
         }
     }
     if (window && (*window)->disposing) window = nullptr;
@@ -206,7 +204,7 @@ static bool IsInUse(::Window focus) {
     return active.format == 32 && active.count && active.At(0) && XGetWindowAttributes(gDisplay, active.At(0), &its) &&
            its.map_state == IsViewable;
 }
-bool IsElsewhere() {
+static bool IsElsewhere() {  // the user works with another application
     const ::Window focus = XFocus();
     return !WFindWindowForXWindow(focus) && IsInUse(focus);
 }
@@ -268,9 +266,6 @@ bool WActivateForFocus(WindHandle window, bool active) {
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
     if (!window) return;
-    const HeldWindow held(window);
-    if (!in) FinishComposing();  // before the method hears of it, and drops it
-    if (held.IsGone()) return;
     if (in && !tracking && WIsTracking() && WTrackingWindow() != window) WAbortTracking();
     if (in && gWM.afterModal == window && gWM.frontModal) {
         gWM.afterModal = nullptr;

@@ -269,15 +269,6 @@ static void GiveNormalSizeBack(WindHandle window) {
     w.windowState = kNormalWindow;
     WSize(window, &normal, 0, 0);
 }
-// Some window managers keep the windows of other workspaces as icons, and take no wish to minimize them. It is told
-// again when the user comes there.
-static std::vector<unsigned long> gMinimizedLater;
-
-static bool IsIcon(unsigned long xWindow) {
-    const IgnoreXErrors ignore;
-    const XProperty state(xWindow, gAtoms.wmState, gAtoms.wmState);
-    return state.count && state.format == 32 && state.At(0) == IconicState;
-}
 
 void WSetMinimized(WindHandle window, bool on) {
     window = WRealWind(window);
@@ -293,7 +284,6 @@ void WSetMinimized(WindHandle window, bool on) {
         w.mappedOnce = 1;  // else its first appearance, which may still be told, would bring it back
         if (!w.visible) XMapWindow(gDisplay, w.xWindow);
         w.flags |= kMinimizing;
-        if (w.visible && IsIcon(w.xWindow)) gMinimizedLater.push_back(w.xWindow);
         XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay));
         return;
     }
@@ -413,28 +403,11 @@ void WHandleConfigureNotify(XEvent* event) {
     PlaceInputContext(w);
 }
 
-bool IsOnOtherWorkspace(unsigned long xWindow) {
-    constexpr unsigned long kAll = 0xFFFFFFFF;
-    if (!gAtoms.netWorkspace || !gAtoms.netShownWorkspace) return false;
-    const IgnoreXErrors ignore;
-    for (int tries = 0; tries < 2; tries++) {
-        if (tries) ThSleep(20);  // some window managers hide the windows first, and then say why
-        const XProperty its(xWindow, gAtoms.netWorkspace), shown(DefaultRootWindow(gDisplay), gAtoms.netShownWorkspace);
-        if (its.format != 32 || shown.format != 32 || !its.count || !shown.count) return false;
-        if ((its.At(0) & kAll) != kAll && its.At(0) != shown.At(0)) return true;
-    }
-    return false;
-}
-
 namespace {
 
 void HandleState(WindHandle window, unsigned long state) {
     const HeldWindow held(window);
     Wind_t& w = **window;
-    const bool isByUser = !(w.flags & kMinimizing);
-    if (state == IconicState && !w.minimized && isByUser && IsOnOtherWorkspace(w.xWindow)) return;
-    if (state == NormalState && std::erase(gMinimizedLater, w.xWindow) && w.minimized)
-        return void(XIconifyWindow(gDisplay, w.xWindow, DefaultScreen(gDisplay)));
     const bool wasMinimized = w.minimized;
     if (state == NormalState) w.minimized = 0;
     if (state == IconicState) w.minimized = 1;
@@ -460,16 +433,6 @@ void HandleState(WindHandle window, unsigned long state) {
     w.flags &= ~kMinimizing;
 }
 
-// The user has come to another workspace. What is still an icon there is minimized.
-void FindMinimized(uint64_t, uint64_t, uint64_t, uint64_t) {
-    std::vector<HeldWindow> all;
-    for (WindHandle at = gWM.first; at; at = (*at)->next)
-        if ((*at)->xWindow && (*at)->visible && !(*at)->minimized) all.emplace_back(at);
-    for (const HeldWindow& one : all)
-        if (!one.IsGone() && IsIcon((*one.Get())->xWindow)) HandleState(one.Get(), IconicState);
-    std::erase_if(gMinimizedLater, [](unsigned long xWindow) { return !IsOnOtherWorkspace(xWindow); });
-}
-
 // The user may have given a panel of a fixed size its normal one back: he can't give it another.
 void FixNormalSize(uint64_t xWindow, uint64_t, uint64_t, uint64_t) {
     const WindHandle window = WFindWindowForXWindow(xWindow);
@@ -486,9 +449,6 @@ void FixNormalSize(uint64_t xWindow, uint64_t, uint64_t, uint64_t) {
 void WHandlePropertyNotify(XEvent* event) {
     const XPropertyEvent& changed = event->xproperty;
     constexpr uint32_t kArrivesMs = 500;
-    if (gAtoms.netShownWorkspace && changed.atom == gAtoms.netShownWorkspace)
-        return PostAfter(kArrivesMs, FindMinimized, 0);
-    if (changed.window == DefaultRootWindow(gDisplay)) return LookForWindowManager(changed.atom);
     if (changed.state != PropertyNewValue || TakeHandedDocument(changed.window, changed.atom)) return;
     const WindHandle window = WFindWindowForXWindow(changed.window);
     if (!window) return;

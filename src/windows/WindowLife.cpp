@@ -11,7 +11,6 @@
 #include "windows/Display.h"
 #include "windows/Input.h"
 #include "windows/TrackingLoop.h"
-#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 #include "windows/X11.h"
 
@@ -273,7 +272,6 @@ static void LeaveWindows(WindHandle window) {
     PopModal(window);
     if (w.style != kOffscreenStyle) RemoveWindow(window);
     StopCycler();
-    ForgetUnread(window);
     w.refCon = 0;
     DisposeInputContext(w);
     if (gXLastMouseEvent.window == window) gXLastMouseEvent = MakeEvent(weMouseIdle, gWM.events);
@@ -416,7 +414,6 @@ void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previo
         !((w.style | previousStyle) & kFrontModalStyle))
         activate = false;
     WSetVisibleState(window, true);
-    if (activate && !held.IsGone()) NoteNewWindow(window);
     if (activate && !held.IsGone()) WActivate(window, 1);
     if (activate && !held.IsGone()) SendMenuActivationEvent(window, 0, 0, false, nullptr);
 }
@@ -498,7 +495,6 @@ WindHandle WRaise(WindHandle window, bool floaterOnly) {
 void WBringToFront(WindHandle window) {
     window = WRealWind(window);
     if (!window || (*window)->assimilated || !(*window)->xWindow) return;
-    NoteRaisedWindow(window);
     const WindHandle raised = WRaise(window, false);
     const HeldWindow held(window), heldRaised(raised);
     if (IsDocument(**window)) WSetFocus(raised);

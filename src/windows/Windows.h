@@ -26,7 +26,7 @@ enum WindowStyle : uint32_t {
     kKeepParentStyle = 0x10000,
     kRenderStyle = 0x1000000,  // on a visual for OpenGL
 };
-constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;  // of strips of text: tips, and what is being composed
+constexpr uint32_t kTipStyle = kFloaterStyle | kOnTopStyle;  // of strips of text
 
 enum WindowFlags : uint32_t {
     kMaximizing = 0x4,  // it was so when it was hidden, and the window manager has not answered yet
@@ -128,7 +128,6 @@ int32_t WGetDepth(WindHandle window);  // null: of the screen
 unsigned long WGetXWindow(WindHandle window);
 bool WIsAssimilated(WindHandle window);
 void WSetEnabled(WindHandle window, bool on);
-void WLetMouseThrough(WindHandle window);  // to what lies behind it, for ever
 WindHandle WFindWindowForXWindow(unsigned long xWindow);
 WindHandle WFirstDocWindow();  // which floaters are not
 WindHandle WWindowInFront(WindHandle window, bool visibleOnly);

@@ -41,7 +41,6 @@ struct Atoms {
     unsigned long motifClients, olNone;  // the mark
     unsigned long enlightenment, winProtocols, winState, winLayer, netSupported, netActiveWindow;
     unsigned long netWindowType, netTypeUtility, netTypeDialog, netTypeNormal, netFrameExtents;
-    unsigned long netWorkspace, netShownWorkspace;
 };
 extern Atoms gAtoms;
 extern bool gSupportsNetState, gSupportsWinState;  // which the window manager understands
@@ -106,7 +105,6 @@ void WListenToXWindow(unsigned long xWindow);  // of somebody else: to all that 
 void WSetWindowLayer(unsigned long xWindow, uint32_t style);
 void WSetVisible(WindHandle window, bool visible, bool activate, uint32_t previousStyle = 0);
 void WSetVisibleState(WindHandle window, bool visible);
-bool IsOnOtherWorkspace(unsigned long xWindow);  // than the user sees: the window manager hides it for as long
 void WSetActive(WindHandle window, bool active);
 WindHandle WRaise(WindHandle window, bool floaterOnly);
 void WShowFloaters(bool hide, bool forward);
@@ -127,7 +125,6 @@ bool IsMappedIcon(unsigned long xWindow);
 WindHandle NextForKeys();  // the document in front; may be null
 unsigned long XFocus();    // the X window that has the keys
 bool IsNobodys(unsigned long focus);
-bool IsElsewhere();                                          // the user works with another application
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
 void GiveWantedKeys(unsigned long xWindow);                  // it has come to the screen
@@ -146,8 +143,6 @@ MgErr WGetFrameExtents(unsigned long xWindow, Rect* insets, Point* position);
 void StoreShellInsets(uint32_t style, const Rect& insets);
 void ForgetScreens();
 
-void LookForWindowManager(unsigned long changed);  // a property of the root window
-
 bool WHandleKeyPress(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleKeyRelease(_XEvent* event, WEvent* out, bool tracking);
 bool WHandleButton(_XEvent* event, WEvent* out);
@@ -156,14 +151,7 @@ void WHandleMappingNotify(_XEvent* event);
 uint32_t WXStateToModifiers(uint32_t state);
 void OpenInputMethod();
 void CloseInputMethod();
-bool InputMethodAnswers();                                   // else the X library would wait for it for ever
-bool InputMethodTakesKeys();
-bool HasInputMethodServer();
-bool InputMethodShowsText();                                 // what is being composed there, and doesn't tell it
-unsigned long FindInputMethodServer(const char* modifiers);  // its selection; 0: it is no other process
-bool InputMethodAnswers(unsigned long server);
-bool InputMethodMustBeBrief(unsigned long server);
-void ForgetInputMethodServer();
+bool InputMethodAnswers();  // else the X library would wait for it for ever
 void CreateInputContext(Wind_t& w);
 void DisposeInputContext(Wind_t& w);
 void PlaceInputContext(const Wind_t& w);

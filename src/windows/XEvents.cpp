@@ -5,10 +5,8 @@
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
 #include "windows/Above.h"
-#include "windows/Composing.h"
 #include "windows/Display.h"
 #include "windows/Input.h"
-#include "windows/LongWaits.h"
 #include "windows/MainLoop.h"
 #include "windows/TrackingLoop.h"
 #include "windows/WindowsPriv.h"
@@ -56,7 +54,6 @@ void HandleMapping(unsigned long xWindow, bool isMapped, bool tracking) {
     const HeldWindow held(window);
     XEvent again;
     if (!isMapped && !tracking) isMapped = XCheckTypedWindowEvent(gDisplay, xWindow, MapNotify, &again);
-    if (!isMapped && (*window)->visible && IsOnOtherWorkspace(xWindow)) return;
     WSetVisibleState(window, isMapped && !((*window)->minimized && IsMappedIcon(xWindow)));
     if (!isMapped || held.IsGone()) return;
     TakeGlobalPosition(window);
@@ -169,17 +166,11 @@ void HandleXEvent(XEvent* event) {
 
 // The next event, unless an input method keeps it. False: there is none.
 bool NextXEvent(XEvent* event, bool* isFiltered) {
-    ShowComposing();
     if (!gDisplay || !XPending(gDisplay)) return false;
-    const IgnoreXErrors ignore;
-    *isFiltered = HasInputMethodServer() && HandleInputMethodMessage(event);
-    if (*isFiltered) return true;
     XNextEvent(gDisplay, event);
+    const IgnoreXErrors ignore;
     const bool isKey = event->type == KeyPress || event->type == KeyRelease;
-    const bool isTaken = !isKey || InputMethodTakesKeys();
-    if (!isTaken) FinishComposing();  // the method has hung, or is gone: it won't do that any more
-    *isFiltered = isTaken && XFilterEvent(event, 0);
-    if (isKey && *isFiltered) NoteKeyOfMethod(event->xkey.window);
+    *isFiltered = (!isKey || InputMethodAnswers()) && XFilterEvent(event, 0);
     if (!*isFiltered) PrintXEvent(*event);
     return true;
 }

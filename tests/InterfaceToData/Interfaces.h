@@ -7,7 +7,7 @@
 #include "InterfaceToData/IQXTypeDescriptor.h"
 #include "InterfaceToData/QXDataInterface.h"
 #include "tdcore/TDArray.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 template <class Interface = IQXData>
 InterfaceRef<Interface> NewInterface(const TDImpPtr& type, void* data, uint32_t mode = kRefer, bool resizable = true) {

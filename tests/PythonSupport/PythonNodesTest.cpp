@@ -7,7 +7,7 @@
 
 #include "ConfigFixture.h"
 #include "Fuzz.h"
-#include "PythonSupport/Sessions.h"
+#include "PythonSupport/PythonSessions.h"
 #include "Texts.h"
 #include "libraries/libzdPythonInterface/libzdPythonInterface.h"
 #include "mgcore/PathRef.h"

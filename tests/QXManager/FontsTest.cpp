@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "QXManager/FontsPriv.h"
-#include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
 #include "TempFolder.h"
 #include "TextFixture.h"
@@ -216,14 +215,6 @@ TEST_F(FontsTest, MissingOnesAreReplacedBySimilarOnes) {
     for (const int32_t font : {small, large, bold}) TDisposeFont(font);
 }
 
-TEST(FontSizesTest, FitPanelsOnEachDisplay) {
-    const struct {
-        int32_t pixels, millimetres, dots;
-    } cases[] = {{1920, 508, 96}, {1280, 325, 100}, {3840, 508, 96}, {1920, 160, 96}, {1920, 1600, 96}, {1920, 0, 75}};
-    for (const auto& display : cases)
-        EXPECT_EQ(display.dots, FontDotsPerInch(display.pixels, display.millimetres)) << display.millimetres;
-}
-
 using NoFontsTest = WindowsFixture;
 TEST_F(NoFontsTest, AnApplicationGoesOnWithoutWindows) {
     const TempFolder folder;
@@ -308,47 +299,6 @@ TEST_F(SmoothFontsTest, TakeFromOthersWhatAFontLacks) {
     EXPECT_EQ(Width(hebrew, other), Width(hebrew, font));
     EXPECT_EQ(drawn(hebrew, other), drawn(hebrew, font));
     for (const int32_t one : {font, other}) TDisposeFont(one);
-}
-
-TEST_F(SmoothFontsTest, ClicksFindLettersThatRunFromTheRight) {
-    const int32_t font = Font("DejaVu Sans", 20);
-    const std::string hebrew = "\xD7\xA9\xD7\x9C\xD7\x95\xD7\x9D";  // its first letter is the widest
-    const Rect r = {0, 0, 40, 200};
-    TextRecord* const text = TNew(&r, kWrapWords | kEditable, Bytes(hebrew), 8, font, 0, 0xFFFFFF);
-    const auto right = int16_t(Width(hebrew, font));
-    EXPECT_EQ(0, TPointToOffset(text, {15, right}));
-    EXPECT_EQ(2, TPointToOffset(text, {15, int16_t(right - Width(hebrew.substr(0, 2), font))}));
-    EXPECT_EQ(8, TPointToOffset(text, {15, 2}));
-    TDispose(text);
-    TDisposeFont(font);
-}
-
-// "ab " and " cd" run from the left; the Hebrew letters between them run from the right, in two styles.
-TEST_F(SmoothFontsTest, LinesMayMixDirections) {
-    const int32_t font = Font("DejaVu Sans", 20);
-    const std::string hebrew = "\xD7\xA9\xD7\x9C\xD7\x95\xD7\x9D", line = "ab " + hebrew + " cd";
-    const Rect r = {0, 0, 40, 300};
-    for (const bool styled : {false, true}) {
-        TextRecord* const text = TNew(&r, kWrapWords | kEditable, Bytes(line), int32_t(line.size()), font, 0, 0xFFFFFF);
-        const uint32_t red = 0xFF0000;
-        if (styled) TSetRangeColor(text, &red, 5, 20);
-        const int32_t start = 1 + Width("ab ", font), first = Width(hebrew.substr(0, 2), font),
-                      end = start + Width(hebrew, font);
-        const struct {
-            int32_t h, offset;
-        } clicks[] = {{2, 0},         {start - 1, 3}, {start + 2, 11},           {end - first, 5},
-                      {end - 2, 3}, {end + 2, 11},  {end + Width(" c", font), 13}};
-        for (const auto& c : clicks) EXPECT_EQ(c.offset, TPointToOffset(text, {15, int16_t(c.h)})) << c.h;
-
-        TSetSelection(text, 1, 5);  // "b " and the first letter from the right
-        const auto spans = SpansInLine(*text, 0, 1, 5, false, false);
-        ASSERT_EQ(2u, spans.size());
-        EXPECT_NEAR(start, spans[0].right, 1);
-        EXPECT_NEAR(end - first, spans[1].left, 1);
-        EXPECT_NEAR(end, spans[1].right, 1);
-        TDispose(text);
-    }
-    TDisposeFont(font);
 }
 
 // Letters of all directions, marks that change them, and bytes that are none.

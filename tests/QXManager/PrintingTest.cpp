@@ -2,7 +2,6 @@
 #include <unistd.h>
 
 #include <cmath>
-#include <fstream>
 #include <sstream>
 
 #include "DebugCapture.h"
@@ -19,7 +18,6 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ProcessMark.h"
-#include "mgcore/Time.h"
 #include "windows/WindowsFixture.h"
 
 namespace {
@@ -41,15 +39,6 @@ struct PrintingTest : WindowsFixture {
 
     template <class Draw>
     void Print(Draw draw, int pages = 1) {
-        Send(draw, pages);
-        MgErr told = -1;  // when the machine is busy
-        if (PTellWhenPrinted([](void* whom, MgErr err) { *static_cast<MgErr*>(whom) = err; }, &told)) {
-            EXPECT_TRUE(PumpUntil([&] { return told >= 0; }, 60000));
-            PSetError(told);
-        }
-    }
-    template <class Draw>
-    void Send(Draw draw, int pages = 1) {
         POpen(nullptr);
         const AutoDSHandle<> record(reinterpret_cast<UHandle>(PDefault()));
         const auto handle = reinterpret_cast<PrintRecordHandle>(record.Get());
@@ -280,42 +269,6 @@ TEST_F(PrintingTest, AFailedCommandIsThePrintErrorAndLeavesNoFiles) {
     EXPECT_EQ("600 ", folder.Read("files").substr(0, 4)) << "nobody else reads it";
     EXPECT_FALSE(std::filesystem::exists("/tmp/vipg" + ProcessMark() + ".000"));
     EXPECT_EQ(0, PJobDialog(nullptr)) << "nobody is asked after an error";
-}
-
-// Its server may be away.
-TEST_F(PrintingTest, APrintCommandThatLastsHoldsUpNobody) {
-    const std::string gate = folder / "gate";
-    ASSERT_EQ(0, mkfifo(gate.c_str(), 0600));
-    const std::string slow = "f() { read line < " + gate + "; cat > " + Document() + "; return 3; }; f";
-    SetCommand(slow);
-    const uint32_t start = MilliSecs();
-    Send([](int) { DrawSamples(); });
-    EXPECT_GT(4000u, MilliSecs() - start);
-    EXPECT_EQ(0, PError());
-    MgErr told = -1;
-    ASSERT_TRUE(PTellWhenPrinted([](void* whom, MgErr err) { *static_cast<MgErr*>(whom) = err; }, &told));
-    EXPECT_FALSE(PTellWhenPrinted(nullptr, nullptr));
-
-    SetCommand("cat > " + (folder / "other.ps"));
-    Print([](int page) { DSetPixel(page, 7); });
-    EXPECT_EQ(0, PError());
-    EXPECT_EQ(-1, told);
-
-    // The same printer gets documents in their order.
-    SetCommand(slow);
-    Send([](int page) { DSetPixel(page, 7); });
-    MgErr toldNext = -1;
-    ASSERT_TRUE(PTellWhenPrinted([](void* whom, MgErr err) { *static_cast<MgErr*>(whom) = err; }, &toldNext));
-    std::ofstream(gate) << "go on\n";
-    EXPECT_TRUE(PumpUntil([&] { return told >= 0; }));
-    EXPECT_EQ(29, told);
-    EXPECT_NE(Printed().npos, Printed().find("Upwards")) << "its own pages";
-    EXPECT_EQ(-1, toldNext);
-    std::ofstream(gate) << "go on\n";
-    EXPECT_TRUE(PumpUntil([&] { return toldNext >= 0; }));
-    EXPECT_EQ(Printed().npos, Printed().find("Upwards")) << "the next one's";
-    for (const auto& file : std::filesystem::directory_iterator("/tmp"))
-        EXPECT_NE(0u, file.path().filename().string().find("vipg" + ProcessMark())) << file.path();
 }
 
 TEST_F(PrintingTest, AFileOfTheUserGetsAllPagesOnce) {

@@ -1,17 +1,15 @@
 #include <cstring>
 
-#include "QXManager/ComposedText.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/ImagesPriv.h"
 #include "QXManager/Pixels.h"
-#include "QXManager/TextRecordPriv.h"
+#include "QXManager/TextRecord.h"
 #include "TempFolder.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "windows/Input.h"
 #include "windows/WindowsFixture.h"
-#include "windows/WindowsPriv.h"
 
 namespace {
 
@@ -74,43 +72,6 @@ struct TextInWindowsTest : WindowsFixture {
     TextRecord* m_text = nullptr;
     int m_blinks = 0;
 };
-
-TEST_F(TextInWindowsTest, WhatIsBeingComposedShowsAtTheCaret) {
-    const auto strip = [] {
-        WindHandle at = gWM.first;
-        while (at && (*at)->style != (kFloaterStyle | kOnTopStyle)) at = (*at)->next;
-        return at;
-    };
-    {
-        const WSetupScope setup(m_window);
-        TActivate(m_text, true);
-    }
-    for (const int32_t caret : {4, 8}) {
-        TSetSelection(m_text, caret, caret);
-        ShowComposedText(m_window, caret == 4 ? "ab" : "abcd");
-        ASSERT_TRUE(strip());
-        Point start = {0, static_cast<int16_t>(TOffsetToPoint(*m_text, caret, true).h)};
-        WLocalToGlobal(m_window, &start);
-        EXPECT_EQ(start.h, (*strip())->globalPosition.h);
-    }
-    const Rect& place = (*strip())->contentRect;
-    XWarpPointer(gDisplay, 0, (*strip())->xWindow, 0, 0, 0, 0, place.right / 2, place.bottom / 2);
-    ::Window root, under;
-    int x, y, inX, inY;
-    unsigned buttons;
-    XQueryPointer(gDisplay, DefaultRootWindow(gDisplay), &root, &under, &x, &y, &inX, &inY, &buttons);
-    EXPECT_EQ((*m_window)->xWindow, under) << "the mouse stays in the panel";
-    TSetFlags(m_text, TGetFlags(m_text) | kPasswordText, false);
-    int16_t widths[2];
-    for (const char* const secret : {"ii", "WW"}) {
-        ShowComposedText(m_window, secret);
-        ASSERT_TRUE(strip());
-        widths[*secret == 'W'] = (*strip())->contentRect.right;
-    }
-    EXPECT_EQ(widths[0], widths[1]) << "passwords don't show";
-    ShowComposedText(m_window, "");
-    EXPECT_FALSE(strip());
-}
 
 TEST_F(TextInWindowsTest, TheMouseSelectsAndKeysReplace) {
     Mouse(ButtonPress, 4, 1000);

@@ -4,11 +4,11 @@
 
 #include "QXManager/TextRecordPriv.h"
 #include "TextFixture.h"
+#include "heapobjs/SavedText.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
-#include "panel/SavedText.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Texts.h"
 #include "windows/Input.h"

@@ -172,7 +172,6 @@ TEST(TimeFormat, ReadsTimeStamps) {
         {"%I:%M:%S %p", "2:30 PM", "2024-03-05 14:30:00"},
         {"%I:%M %p", "15:30", "2024-03-05 15:30:00"},
         {"%I:%M %p", "0:30 PM", "2024-03-05 12:30:00"},
-        {"%m/%d/%y", "12/31/1999", "1999-12-31 10:00:00"},
         {"%d%m%y", "311299", "1999-12-31 10:00:00"},
         {"%H:%M:%S%3u %x", "13:05", "2024-03-05 13:05:00"},
     };
@@ -195,7 +194,8 @@ TEST(TimeFormat, ReadsTimeStamps) {
     EXPECT_EQ("2023-02-28", Text("%Y-%m-%d", lastOfJanuary));
     const Zone west("EST5");
     EXPECT_EQ("1904-01-01 00:00", Text("%Y-%m-%d %H:%M", TimeToReadInto(false), false));
-    std::string_view order = "13:05", date = "01/02/2020", year = "2020";
+    std::string_view order = "13:05", date = "01/02/2020", year = "2020", inFull = "12/31/1999 10:00";
+    EXPECT_EQ(1, TextToAbsTime("%m/%d/%y %H:%M", &inFull, &time, true, '.')) << "not 2019";
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &year, &time, true, '.'));
     EXPECT_EQ(1, TextToAbsTime("%m/%d/%Y", &order, &time, true, '.'));
     EXPECT_EQ(1, TextToAbsTime("%X %x", &date, &time, true, '.'));

@@ -2,7 +2,7 @@
 #pragma once
 #include "UDClass/MadeClasses.h"
 #include "libraries/ProjectXMLFormat.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/TextEncoding.h"
 
 struct SavedRecord {
     ClassVersion version;

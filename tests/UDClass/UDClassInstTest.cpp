@@ -13,10 +13,10 @@
 #include "UDClass/MutationHistory.h"
 #include "UDClass/SavedHistory.h"
 #include "data/DataManager.h"
+#include "data/StartWaveforms.h"
 #include "data/XMLDataReader.h"
 #include "data/XMLDataWriter.h"
 #include "libraries/ProjectXMLFormat.h"
-#include "mdt/StartWaveforms.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "qxrt/ClassValues.h"
@@ -32,7 +32,7 @@
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/Table.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/TextEncoding.h"
 
 namespace {
 

@@ -8,10 +8,9 @@
 #include "Texts.h"
 #include "actions/DragMouse.h"
 #include "controls/String.h"
-#include "controls/SubPanel.h"
 #include "events/Above.h"
-#include "events/EventQueue.h"
 #include "events/PanelEvents.h"
+#include "events/ProgramEvents.h"
 #include "heapobjs/Annex.h"
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
@@ -25,6 +24,7 @@
 #include "typedesc/Table.h"
 #include "undo/Transactions.h"
 #include "vi/VIDisposal.h"
+#include "vicontrols/SubPanel.h"
 #include "windows/TrackingLoop.h"
 
 namespace {

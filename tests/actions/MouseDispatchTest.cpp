@@ -4,7 +4,7 @@
 
 #include "ConfigFixture.h"
 #include "actions/PanelClick.h"
-#include "panel/PanelState.h"
+#include "heapobjs/PanelState.h"
 #include "undo/Transactions.h"
 #include "vi/VIFactory.h"
 

@@ -6,11 +6,11 @@
 #include <stdexcept>
 
 #include "DebugCapture.h"
-#include "actions/EventContexts.h"
 #include "actions/PanelClick.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/StringOutput.h"
-#include "panel/DoitPaths.h"
 #include "qxrt/Threads.h"
 #include "undo/Transactions.h"
 #include "vi/VIFactory.h"

@@ -4,13 +4,13 @@
 #include <new>
 
 #include "QXManager/TextRecordPriv.h"
-#include "actions/EventContexts.h"
 #include "controls/String.h"
 #include "dialogs/ModalLoop.h"
 #include "editor/AppEvents.h"
 #include "events/Above.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "panel/BooleansOnPanel.h"
-#include "panel/DoitPaths.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/TextOnPanel.h"

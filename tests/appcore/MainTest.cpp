@@ -1,3 +1,4 @@
+#include "panelmenus/Above.h"
 #include "qxrt/Main.h"
 
 #include <X11/Xatom.h>
@@ -22,13 +23,11 @@
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "dialogs/FileDialog.h"
-#include "editor/AppCommands.h"
 #include "editor/Quit.h"
 #include "execsys/LoadedVI.h"
 #include "heapobjs/Cosmetic.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/FileManager.h"
-#include "mgcore/MGAppInterface.h"
 #include "mgcore/ProcessLocations.h"
 #include "qxrt/Client.h"
 #include "qxrt/Time.h"
@@ -221,11 +220,9 @@ public:
     }
     ~OtherEngine() { XCloseDisplay(m_display); }
 
-    void Announce(const std::string& application = {}) {
+    void Announce() {
         m_window = XCreateSimpleWindow(m_display, m_root, 0, 0, 1, 1, 0, 0, 0);
-        XChangeProperty(m_display, m_window, XInternAtom(m_display, "_QXRT_APP_NAME", 0), XA_STRING, 8, PropModeReplace,
-                        reinterpret_cast<const unsigned char*>(application.data()), int(application.size()));
-        XChangeProperty(m_display, m_root, m_engine, XA_WINDOW, 32, PropModePrepend,
+        XChangeProperty(m_display, m_root, m_engine, XA_WINDOW, 32, PropModeReplace,
                         reinterpret_cast<unsigned char*>(&m_window), 1);
         XSync(m_display, 0);
     }
@@ -332,28 +329,6 @@ TEST_F(MainThreadTest, DocumentsOfOtherStartsOpenInTheEngineThatRuns) {
     EXPECT_EQ(0, Main({"-launch", folder / "a.vi"})) << "no engine runs yet";
     user.join();
     EXPECT_EQ(2, gRuns);
-}
-
-TEST_F(MainThreadTest, AnotherApplicationGetsNoDocuments) {
-    OtherEngine running;
-    running.Announce("pump");
-    EXPECT_EQ(0, MainWithUser({"-launch", folder / "a.vi"}));
-    EXPECT_EQ(1, gRuns);
-}
-
-TEST_F(MainThreadTest, DocumentsGoToTheSameVersionThoughOthersHaveStartedSince) {
-    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-    const std::string name = std::filesystem::path(program).filename(), version = MGApp()->GetVersionString();
-    StopEngineCore();
-    OtherEngine same, pump, older;
-    same.Announce(name + ' ' + version);
-    pump.Announce("pump " + version);
-    older.Announce(name + " 21.0");
-    std::string document;
-    std::thread engine([&] { document = same.WaitForDocument(); });
-    EXPECT_EQ(43, Main({"-launch", folder / "a.vi"}));
-    engine.join();
-    EXPECT_EQ(folder / "a.vi", document);
 }
 
 // As a service or in the night.
@@ -550,17 +525,6 @@ TEST_F(MainThreadTest, ABuiltApplicationTellsAboutItselfWithAVI) {
     EXPECT_EQ(0, Main({}));
     user.join();
     EXPECT_EQ(2, gRuns);
-}
-
-TEST_F(MainThreadTest, ABuiltApplicationThatIsCopiedHalfSaysSo) {
-    constexpr MgErr kErrDamaged = 74;
-    program = folder / "bench";
-    std::filesystem::copy_file("/bin/true", program);
-    EXPECT_EQ(0, Main({"-unattended"})) << "it has no programs";
-    std::ofstream(program, std::ios::app | std::ios::binary).write("\0\0\0\0RSRC\r\n\0\3QXAR", 16);
-    EXPECT_EQ(kErrDamaged, Main({"-unattended"}));
-    std::ofstream(program, std::ios::app | std::ios::binary).write("APPB\0\0\0\4\0\0\0\0\0\0\0\0", 16);
-    EXPECT_EQ(0, Main({"-unattended"})) << "it is whole";
 }
 
 TEST_F(MainThreadTest, ABuiltApplicationHasAZipInItsOwnFile) {

@@ -3,9 +3,9 @@
 #include "controls/Array.h"
 #include "controls/NumberEditing.h"
 #include "controls/Numeric.h"
-#include "editor/osupport.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
-#include "panel/PanelImages.h"
+#include "heapobjs/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
 

@@ -5,21 +5,21 @@
 
 #include "AppTexts.h"
 #include "UDClass/Above.h"
-#include "actions/ShortcutMenus.h"
 #include "controls/ArrayOnPanel.h"
 #include "controls/ArrayView.h"
 #include "controls/Boolean.h"
 #include "controls/TypeDef.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/GrowRecord.h"
-#include "heapobjs/Pane.h"
+#include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCallHelper.h"
-#include "heapobjs/ScaleObjects.h"
+#include "heapobjs/TrackedObject.h"
 #include "menus/MenuItems.h"
-#include "panel/DoitPaths.h"
 #include "panel/ObjectData.h"
-#include "panel/Replies.h"
-#include "panel/TrackedObject.h"
 #include "panel/WindowPicture.h"
+#include "panelmenus/ShortcutMenus.h"
+#include "panes/Pane.h"
+#include "panes/PaneScaling.h"
 
 namespace {
 

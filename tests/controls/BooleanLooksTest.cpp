@@ -3,8 +3,8 @@
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/PanelImages.h"
 #include "panel/KeyMap.h"
-#include "panel/PanelImages.h"
 #include "windows/Input.h"
 
 namespace {

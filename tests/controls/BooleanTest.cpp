@@ -1,12 +1,11 @@
 #include "controls/Boolean.h"
 
-#include "actions/EventContexts.h"
 #include "actions/RunningPanel.h"
+#include "heapobjs/EventContexts.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
-#include "panel/PanelDrawing.h"
+#include "heapobjs/TrackedObject.h"
 #include "panel/PanelUnloading.h"
-#include "panel/TrackedObject.h"
 #include "windows/TrackingLoop.h"
 
 namespace {
@@ -104,47 +103,16 @@ TEST_F(BooleanThreadTest, ItsActionSaysWhenAClickChangesTheValue) {
     }
 }
 
-// Its program may be busy.
-TEST_F(BooleanThreadTest, HammeringOnALatchedOneDoesntTakeItBack) {
+TEST_F(BooleanThreadTest, EachPressChangesALatchedOne) {
     for (const uint32_t how : {0u, uint32_t{StdBool::kOnRelease}, uint32_t{StdBool::kBackOnRelease}}) {
         boolean->objFlags = how | StdBool::kLatches;
         *static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0)) = 0;
-        for (int i = 0; i < 4; i++) {
+        for (const bool value : {true, false, true}) {
             ::Click(window, 25, 15);
             WindowsFixture::Pump();
-            EXPECT_TRUE(Value()) << how;
+            EXPECT_EQ(value, Value()) << how;
         }
     }
-    boolean->objFlags = 0;
-    ::Click(window, 25, 15);
-    WindowsFixture::Pump();
-    EXPECT_FALSE(Value()) << "a switch";
-}
-
-// At the machine, or a viewer: both want it to stop.
-TEST_F(BooleanThreadTest, ALatchedOneThatAnotherHasPressedIsNotTakenBack) {
-    boolean->objFlags = StdBool::kLatches;
-    auto* const value = static_cast<uint8_t*>(boolean->owner->DataPtr(boolean, 0));
-    const auto press = [&] {
-        ::Click(window, 25, 15);
-        WindowsFixture::Pump();
-    };
-    const auto becomes = [&](bool its) {  // for the program, or by somebody else
-        *value = its;
-        oDisplayVal(boolean->owner, nullptr, value, 0);
-    };
-    const auto waitForLater = [] { EXPECT_FALSE(WindowsFixture::PumpUntil([] { return false; }, 600)); };
-    press();
-    becomes(false);
-    becomes(true);
-    waitForLater();
-    press();
-    EXPECT_TRUE(Value());
-    press();
-    EXPECT_TRUE(Value()) << "hammered";
-    waitForLater();
-    press();
-    EXPECT_FALSE(Value()) << "his own";
 }
 
 TEST_F(BooleanThreadTest, DisabledAndIndicatingOnesTakeNoClicks) {

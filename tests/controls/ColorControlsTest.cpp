@@ -1,19 +1,20 @@
 #include "actions/DragMouse.h"
 #include "controls/ColorBox.h"
+#include "controls/ColorPanel.h"
 #include "controls/Pipe.h"
 #include "controls/Pixmap.h"
-#include "editor/AppMenus.h"
-#include "editor/ColorPanel.h"
-#include "editor/osupport.h"
 #include "graphs/ColorMarkers.h"
 #include "graphs/ScaleOnPanel.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
 #include "menus/MenuManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
-#include "panel/PanelDrawing.h"
 #include "panel/WhileMenuIsOpen.h"
+#include "panelmenus/AppMenus.h"
 #include "tdcore/TDArray.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
@@ -73,21 +74,6 @@ TEST_F(ColorControlsThreadTest, ABoxGetsTheVeryColourThatWasPicked) {
         EXPECT_EQ(color, ValueOf(box)) << depth;
     }
     gMenuSettings = {};
-    GetColorPick().recent.Clear();
-}
-
-TEST_F(ColorControlsThreadTest, KeysPickAColourForABox) {
-    auto* const box = AddControl<StdColor>(panel, kColorBoxClass, GetUInt32TDR(), {0, 0, 20, 40});
-    AddSwatch(box, kColorSwatchPart, {0, 0, 20, 40});
-    Open();
-    const std::function<void()> pick = [this] {
-        for (const KeySym key : {XK_Down, XK_Down, XK_Return}) SendKey(key);
-    };
-    Key(XK_Tab);
-    WhileMenuIsOpen(pick);
-    Key(XK_space);
-    EXPECT_NE(0u, ValueOf(box));
-    EXPECT_EQ(box, HeapExtension(panel->heap)->keyFocus);
     GetColorPick().recent.Clear();
 }
 

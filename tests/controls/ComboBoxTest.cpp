@@ -5,6 +5,7 @@
 #include <array>
 
 #include "actions/DragMouse.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/PropCallHelper.h"
@@ -160,13 +161,6 @@ TEST_F(ComboBoxThreadTest, SpaceOpensTheListWhereNobodyTypes) {
     Key(XK_space);
     EXPECT_EQ("green", TextIn(combo));
     EXPECT_EQ(combo, FocusOf(panel->heap));
-    text->objFlags &= ~uint32_t{kNoTextEdit};  // there it would be typed
-    const std::function<void()> chooseRed = [&] {
-        for (const KeySym key : {XK_r, XK_Return}) SendKey(key);
-    };
-    WhileMenuIsOpen(chooseRed);
-    Key(XK_Down, ControlMask);
-    EXPECT_EQ("red", TextIn(combo));
 }
 
 TEST_F(ComboBoxThreadTest, ADroppedTextReplacesTheOldOneWhenItMayBeChosen) {

@@ -1,9 +1,9 @@
 #include "controls/ComponentContainer.h"
 
+#include "heapobjs/HeapLoad.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/SaveTags.h"
+#include "heapobjs/SaveTags.h"
 #include "panel/TextOnPanel.h"
-#include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 
 namespace {

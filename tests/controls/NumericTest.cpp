@@ -4,18 +4,18 @@
 #include <cmath>
 #include <cstring>
 
+#include "controls/DataRanges.h"
+#include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
-#include "editor/osupport.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/TrackedObject.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/DataRanges.h"
-#include "panel/IncDec.h"
-#include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
-#include "panel/TrackedObject.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
 #include "windows/Input.h"
@@ -342,29 +342,6 @@ TEST_F(NumericThreadTest, StepsShowWhatWasLeftEmpty) {
     Key(XK_Up);
     EXPECT_EQ(124, Value(number));
     EXPECT_EQ("124", Shown(number));
-}
-
-// Who slides off the arrow of a pressure expects that it rises no further.
-TEST_F(NumericThreadTest, AHeldArrowRestsWhileTheMouseIsOffIt) {
-    StdNumeric* const number = Add(GetInt32TDR(), {10, 10, 30, 110}, "%d");
-    Open();
-    SetTrackedObj(FindPart(number, kIncrementPart));
-    ActionRecord record;
-    record.partID = kIncrementPart;
-    record.step.state = kStepUp;
-    const auto hold = [&](int32_t event, Point where) {
-        record.event.what = event;
-        record.where = where;
-        record.step.startMs -= 1000;  // time for the next step
-        NumberDoit(number, {}, kTrackAction, record, kReplyTrackOn);
-        return Value(number);
-    };
-    EXPECT_EQ(1, hold(weMouseDown, {14, 100}));
-    EXPECT_EQ(2, hold(weMouseIdle, {14, 100}));
-    EXPECT_EQ(2, hold(weMouseMove, {14, 125}));
-    EXPECT_EQ(2, hold(weMouseIdle, {14, 125}));
-    EXPECT_EQ(3, hold(weMouseMove, {12, 99}));
-    hold(weMouseUp, {12, 99});
 }
 
 TEST_F(NumericThreadTest, AnIndicatorHasNoArrows) {

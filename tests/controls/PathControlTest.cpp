@@ -9,7 +9,6 @@
 #include "dialogs/FileModes.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/KeyFocus.h"
 #include "panel/TextOnPanel.h"
 #include "typedesc/Table.h"
 
@@ -83,17 +82,6 @@ TEST_F(PathControlThreadTest, ItsButtonLetsTheUserChooseAFile) {
         EXPECT_TRUE(isOpen) << action;
         EXPECT_EQ(file, Value().ToString()) << action;
     }
-    const std::string other = folder.Write("other", "x");
-    ClickAt(20, 15);
-    DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_o), ::SendKey(dialog, XK_Return); });
-    Key(XK_Down, ControlMask);
-    EXPECT_EQ(other, Value().ToString());
-    EXPECT_EQ(path, FocusOf(panel->heap));
-    Key(XK_End);
-    Key(XK_x);
-    DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_Escape); });
-    Key(XK_Down, ControlMask);
-    EXPECT_EQ(other + "x", Value().ToString()) << "typed before";
 }
 
 TEST_F(PathControlThreadTest, ModesOfTheDialogAreCounted) {

@@ -3,10 +3,10 @@
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/PictureOperations.h"
-#include "editor/osupport.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/PanelDrawing.h"
-#include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
@@ -62,7 +62,7 @@ TEST_F(PictureControlThreadTest, ItAddsToWhatItShowsOrErasesItFirst) {
 }
 
 TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
-    StdPicture* const picture = AddPicture(StdPicture::kErases);
+    StdPicture* const picture = AddPicture(kPictureErases);
     Open();
     Send(picture, PaintedRect({100, 100, 110, 110}, kRed));
     EXPECT_EQ(110, picture->totalBounds.right);
@@ -105,7 +105,7 @@ TEST_F(PictureControlThreadTest, ItIsScrolledAndZoomedAndKnowsWhereTheMouseIs) {
 }
 
 TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
-    StdPicture* const picture = AddPicture(StdPicture::kErases);
+    StdPicture* const picture = AddPicture(kPictureErases);
     Open();
     Send(picture, PaintedRect({10, 10, 20, 20}, kRed));
     EXPECT_EQ(kRed, At(15, 15));
@@ -129,7 +129,7 @@ TEST_F(PictureControlThreadTest, WhatCameWhileNobodySawItShowsAfterwards) {
     EXPECT_EQ(kRed, At(15, 15));
     EXPECT_EQ(kWhite, At(35, 15));
 
-    picture->objFlags &= ~StdPicture::kErases;
+    picture->objFlags &= ~kPictureErases;
     WHide(window);
     Send(picture, PaintedRect({10, 30, 20, 40}, kBlue));
     Send(picture, PaintedRect({10, 50, 20, 60}, kBlue));
@@ -184,7 +184,7 @@ TEST_F(PictureControlThreadTest, EachElementOfAnArrayShowsItsOwn) {
 
 // A program has moved a small picture away from the corner.
 TEST_F(PictureControlThreadTest, UsersScrollBackToWhereThePictureBegins) {
-    StdPicture* const picture = AddPicture(StdPicture::kErases);
+    StdPicture* const picture = AddPicture(kPictureErases);
     AddPart<Cosmetic>(picture, kCosmeticClass, kVerticalBarPart, {0, 100, 60, 116});
     picture->bounds.right = 116;
     Open();

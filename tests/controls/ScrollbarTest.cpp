@@ -1,10 +1,10 @@
 #include "controls/Scrollbar.h"
 
-#include "editor/osupport.h"
+#include "controls/DataRanges.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/ThThread.h"
-#include "panel/DataRanges.h"
-#include "panel/PanelImages.h"
 #include "panel/TextOnPanel.h"
 #include "windows/EventQueue.h"
 

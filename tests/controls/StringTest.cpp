@@ -2,20 +2,18 @@
 
 #include <gtest/gtest.h>
 
-#include <functional>
-
 #include "DebugCapture.h"
 #include "controls/TypeDef.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Annex.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/KeyFocus.h"
 #include "panel/Leaver.h"
 #include "panel/PanelOpening.h"
-#include "panel/PanelState.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
-#include "windows/Composing.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
 #include "windows/TipStrips.h"
@@ -116,34 +114,6 @@ TEST_F(StringThreadTest, WhatIsTypedBecomesTheValueWhenTheEditEnds) {
     Key(XK_Escape);
     EXPECT_EQ("hello\nyou", Shown());
     EXPECT_EQ(nullptr, HeapExtension(vi->GetFPHeap())->keyFocus);
-}
-
-TEST_F(StringThreadTest, WhatAnInputMethodHasNotFinishedStaysWhereItWasTyped) {
-    const std::function<void()> ends[] = {
-        [&] { ClickAt(20, 60); },                                              // the other text
-        [&] { WSetFocus(nullptr); },                                           // the window is minimized
-        [&] { SetKeyFocus(panel->heap, strings[1], 0, nullptr); },             // a program moves it
-        [&] { CommitHeapKeyFocus(panel->heap); },                              // a button reads it
-        [&] { ClickAt(12, 10), Type("-"), FinishKeyFocusEdit(panel->heap); },  // the caret goes elsewhere in the text
-    };
-    const char* const expected[] = {"ka!", "ka!ka!", "ka!ka!ka!", "ka!ka!ka!ka!", "-ka!ka!ka!ka!ka!"};
-    const unsigned long typedIn = WGetXWindow(window);
-    for (size_t i = 0; i < std::size(ends); i++) {
-        ClickAt(20, 15);
-        Key(XK_End);
-        ChangeComposing(typedIn, -5, -1, L"k");  // another process says where
-        ChangeComposing(typedIn, 1, 99, L"a");
-        ChangeComposing(typedIn, 99, 1, L"\t!");
-        EXPECT_NE(expected[i], Shown());
-        ends[i]();
-        EXPECT_EQ(expected[i], Value()) << i;
-        EXPECT_EQ("", Shown(1)) << i;
-    }
-    ClickAt(20, 15);
-    ChangeComposing(typedIn, 0, 0, L"x");
-    ClearKeyFocus(panel->heap);
-    ClickAt(20, 60);
-    EXPECT_EQ("", Shown(1)) << "nobody wanted it";
 }
 
 TEST_F(StringThreadTest, ProgramsAskForItsValueByItsOwnNumber) {

@@ -4,19 +4,18 @@
 #include "QXManager/DisplayFormat.h"
 #include "QXManager/TimeManager.h"
 #include "controls/Boolean.h"
+#include "controls/DataRanges.h"
+#include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
+#include "data/MeasurementData.h"
 #include "dialogs/DialogUser.h"
+#include "heapobjs/HeapLoad.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
-#include "mdt/MeasurementData.h"
-#include "panel/DataRanges.h"
-#include "panel/IncDec.h"
-#include "panel/KeyFocus.h"
-#include "panel/NumericChars.h"
+#include "heapobjs/NumericChars.h"
+#include "heapobjs/SaveTags.h"
 #include "panel/PanelOfVI.h"
-#include "panel/SaveTags.h"
 #include "panel/TextOnPanel.h"
-#include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "windows/Input.h"
 
@@ -144,16 +143,10 @@ TEST_F(TimeStampThreadTest, ItsButtonOpensTheCalendar) {
     ClickAt(197, 20);
     EXPECT_EQ("2021-01-20 12:00:00", Shown());
     ClickAt(20, 20);
-    DialogUser::Answer([](WindHandle dialog) {
-        for (const KeySym key : {XK_2, XK_1, XK_Return}) ::SendKey(dialog, key), WindowsFixture::Pump();
-    });
-    Key(XK_Down, ControlMask);
-    EXPECT_EQ("2021-01-21 12:00:00", Shown());
-    EXPECT_EQ(stamp, FocusOf(panel->heap));
     for (const KeySym key : {XK_End, XK_BackSpace, XK_7}) Key(key);
     DialogUser::Answer([](WindHandle dialog) { ::SendKey(dialog, XK_Return); });
-    Key(XK_Down, ControlMask);
-    EXPECT_EQ("2021-01-21 12:00:07", Shown()) << "typed before";
+    ClickAt(197, 20);
+    EXPECT_EQ("2021-01-20 12:00:07", Shown()) << "typed before";
 }
 
 TEST_F(TimeStampThreadTest, ATimeIsBroughtIntoItsRange) {
@@ -218,14 +211,6 @@ TEST_F(TimeStampThreadTest, ADateIsTyped) {
     Type("2001-02");  // the rest stays
     Key(XK_KP_Enter);
     EXPECT_EQ("2001-02-15 12:00:00", Shown());
-
-    ClickAt(20, 20);
-    TSetSelection(text->textRec, 0, 100);
-    Type("8");
-    Key(XK_colon, ShiftMask);
-    Type("05");  // so does the date
-    Key(XK_KP_Enter);
-    EXPECT_EQ("2001-02-15 08:05:00", Shown());
 
     for (const char conversion : {'T', 'f'}) {  // only months have such letters
         InputEvent key = {};

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "../InterfaceToData/Interfaces.h"
-#include "../mdt/StartWaveforms.h"
+#include "../data/StartWaveforms.h"
 #include "../tdcore/Sessions.h"
 #include "DebugCapture.h"
 #include "Fuzz.h"

@@ -6,7 +6,7 @@
 #include "DebugCapture.h"
 #include "UDClass/OMUDClassMgr.h"
 #include "XMLValues.h"
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"

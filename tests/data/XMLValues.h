@@ -7,8 +7,8 @@
 
 #include "../tdcore/Values.h"
 #include "Texts.h"
+#include "data/MeasurementData.h"
 #include "data/XMLDataWriter.h"
-#include "mdt/MeasurementData.h"
 #include "qxrt/Paths.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDAttributes.h"

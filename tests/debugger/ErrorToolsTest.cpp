@@ -7,7 +7,6 @@
 
 #include "ConfigFixture.h"
 #include "QXManager/LStrOutput.h"
-#include "TempFolder.h"
 #include "Texts.h"
 #include "debugger/CrashHandler.h"
 #include "debugger/LogText.h"
@@ -15,8 +14,7 @@
 #include "linker/LinkIds.h"
 #include "mgcore/BreadCrumbs.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/FileManager.h"
-#include "mgcore/PathTexts.h"
+#include "mgcore/PathRef.h"
 #include "mgcore/StringOutput.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
@@ -293,20 +291,6 @@ TEST_F(ErrorToolsTest, ACrashLeavesAReportAndEndsWithItsSignal) {
     EXPECT_NE(log.npos, log.find("#Desc: Qarnix caught fatal signal\n22.3 - Received SIGSEGV\n")) << log;
     EXPECT_NE(log.npos, log.find("\n#RCS: unspecified\n")) << log;
     EXPECT_NE(log.npos, log.find("\n0x0000")) << log;
-}
-
-TEST_F(ErrorToolsTest, ACrashTakesNothingThatWasWritten) {
-    const TempFolder folder;
-    const AutoPath path(P(folder / "f"));
-    const auto crash = [&path] {
-        File file;
-        std::signal(SIGSEGV, SIG_DFL);
-        InstallCrashHandler();
-        if (!FCreate(&file, path, 0600, kOpenReadWrite, kDenyNeither, nullptr)) FMWrite(file, 6, nullptr, "record");
-        *reinterpret_cast<volatile int*>(uintptr_t{4096}) = 1;
-    };
-    EXPECT_EXIT(crash(), testing::KilledBySignal(SIGSEGV), "");
-    EXPECT_EQ("record", folder.Read("f"));
 }
 
 TEST_F(ErrorToolsTest, AHostsSignalHandlersStay) {

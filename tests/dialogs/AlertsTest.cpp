@@ -43,7 +43,7 @@ TEST_F(AlertsThreadTest, TheAnswerIsTheButtonThatTheUserPresses) {
         {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 3},
         {"Tab and the blank", [](WindHandle w) { SendKey(w, XK_Tab), SendKey(w, XK_space); }, 3},
         {"Tab back", [](WindHandle w) { SendKey(w, XK_Tab, ShiftMask), SendKey(w, XK_space); }, 1},
-        {"Tab and Return", [](WindHandle w) { SendKey(w, XK_Tab), SendKey(w, XK_Return); }, 3},
+        {"Tab and Return", [](WindHandle w) { SendKey(w, XK_Tab), SendKey(w, XK_Return); }, 2},
         {"a click", [](WindHandle w) { Click(w, 30, 20); }, 1},
         {"somebody destroys it", [](WindHandle w) { WDestroy(w); }, 3},
     };

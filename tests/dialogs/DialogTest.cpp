@@ -1,3 +1,4 @@
+#include "actions/Above.h"
 #include "dialogs/Dialogs.h"
 
 #include <set>
@@ -7,16 +8,16 @@
 #include "QXManager/Fonts.h"
 #include "QXManager/Zone.h"
 #include "TempFolder.h"
+#include "controls/ColorMenu.h"
 #include "controls/Ring.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/ExportImageDialog.h"
 #include "dialogs/TimeDialog.h"
-#include "editor/AppMenusPriv.h"
-#include "editor/ColorMenu.h"
 #include "heapobjs/DDO.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/MenuDefinitions.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -75,7 +76,7 @@ TEST_F(DialogThreadTest, EndsWithWhatTheUserChose) {
              DlgSetKbdFocus(dialog, kCancel, 0, INT_MAX);
              SendKey(w, XK_Return), WindowsFixture::Pump();
          },
-         kCancel},
+         kFolder},
         {"a click", [this](WindHandle) { ClickItem(kCancel); }, kCancel},
         {"Escape", [](WindHandle w) { SendKey(w, XK_Escape), WindowsFixture::Pump(); }, 99},
         {"the close box", [](WindHandle w) { WSendCloseBox(w); }, 99},

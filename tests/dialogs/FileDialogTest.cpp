@@ -11,7 +11,6 @@
 #include "dialogs/FolderList.h"
 #include "execsys/Programs.h"
 #include "menus/Menus.h"
-#include "mgcore/FilesForTests.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 #include "protocols/AskedQuestion.h"
@@ -264,7 +263,7 @@ TEST_F(FileDialogThreadTest, RingsAndTheWheelWork) {
     EXPECT_EQ(2, first);
 }
 
-TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
+TEST_F(FileDialogThreadTest, ItGrowsWithItsWindow) {
     enum : int32_t { kList = 1, kName, kOK = 8 };
     const auto placeOf = [](WindHandle window, int32_t item) {
         Rect r;
@@ -276,9 +275,8 @@ TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
         WGetRect(window, &r);
         return std::pair(RectWidth(&r), RectHeight(&r));
     };
-    std::pair<int32_t, int32_t> first, left, again;
     Answer([&](WindHandle window) {
-        first = sizeOf(window);
+        const auto first = sizeOf(window);
         EXPECT_EQ(first.first, (*window)->minimumSize.h);
         EXPECT_EQ(first.second, (*window)->minimumSize.v);
         const Rect list = placeOf(window, kList), name = placeOf(window, kName), ok = placeOf(window, kOK);
@@ -288,7 +286,7 @@ TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
         place.bottom = int16_t(place.bottom + 50);
         WSize(window, &place, 0, 0);
         WindowsFixture::Pump();
-        left = sizeOf(window);
+        EXPECT_EQ(std::pair(first.first + 100, first.second + 50), sizeOf(window));
         const Rect larger = placeOf(window, kList), wider = placeOf(window, kName), moved = placeOf(window, kOK);
         EXPECT_EQ(std::pair(100, 50), std::pair(larger.right - list.right, larger.bottom - list.bottom));
         EXPECT_EQ(100, RectWidth(&wider) - RectWidth(&name));
@@ -299,14 +297,6 @@ TEST_F(FileDialogThreadTest, ItGrowsWithItsWindowAndComesBackAsLarge) {
     });
     PathRef chosen;
     EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
-    EXPECT_EQ(std::pair(first.first + 100, first.second + 50), left);
-    Answer([&](WindHandle window) {
-        again = sizeOf(window);
-        EXPECT_EQ(left.second - 10, placeOf(window, kOK).bottom);
-        Press(window, vkEscape);
-    });
-    EXPECT_EQ(kFileDialogCancelled, FileDialogSinglePath(request, &chosen));
-    EXPECT_EQ(left, again);
 }
 
 TEST(FileFilters, FuzzedListsAreReadOrRefused) {
@@ -445,7 +435,7 @@ TEST_F(FileDialogThreadTest, ProgramsAskForFiles) {
     GetDialogService()->Release();
 }
 
-TEST_F(FileDialogThreadTest, ProgramsAskOneAfterAnother) {
+TEST_F(FileDialogThreadTest, WhoAsksWhileAnotherProgramDoesGetsAnError) {
     ASSERT_EQ(0, GetDialogService()->Acquire());
     const AutoPath start(request.start);
     AutoPath chosen[] = {AutoPath(PathRef()), AutoPath(PathRef())};
@@ -457,22 +447,16 @@ TEST_F(FileDialogThreadTest, ProgramsAskOneAfterAnother) {
         blocks[i].caller = &program->topQE;
         EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &blocks[i], 0, 0));
     };
-    const std::function<void(WindHandle)> closeSecond = [&](WindHandle window) {
-        if (blocks[0].err && window) Press(window, vkEscape);
-        if (!blocks[1].err) Answer(closeSecond);
-    };
     ask(first, 0);
-    Answer([&](WindHandle window) {
+    Answer([&](WindHandle) {
         ask(second, 1);
-        Answer([&, window](WindHandle now) {
-            EXPECT_EQ(window, now);
-            Answer(closeSecond);
+        Answer([&](WindHandle now) {
+            EXPECT_EQ(6, blocks[1].err);
             Press(now, vkEscape);
         });
     });
     WindowsFixture::Pump();
     EXPECT_EQ(kFileDialogCancelled, blocks[0].err);
-    EXPECT_EQ(kFileDialogCancelled, blocks[1].err);
     GetDialogService()->Release();
 }
 
@@ -493,41 +477,6 @@ TEST_F(FileDialogThreadTest, WhatCannotWaitIsAskedOverAnotherDialog) {
     EXPECT_EQ(6, errs[0]);
     EXPECT_EQ(kFileDialogCancelled, errs[1]);
     EXPECT_FALSE(FileDialogIsOpen());
-}
-
-// A network disk whose server has gone.
-TEST_F(FileDialogThreadTest, PanelsDontWaitForADeadDisk) {
-    SilentDisk disk(folder / "away");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
-    request.start = PathRef(folder / "away/sub", PathRefFormatUnix());
-    const uint32_t start = MilliSecs();
-    EXPECT_EQ("c.txt", Choose({{XK_c, 0}})) << "it shows the nearest folder that answers";
-    EXPECT_GT(10000u, MilliSecs() - start);
-    EXPECT_EQ(0, alerts);
-
-    // A program opens its file there. It waits alone, and has its file when the disk is back.
-    ASSERT_EQ(0, GetDialogService()->Acquire());
-    const AutoPath given(PathRef(folder / "away/data.txt", PathRefFormatUnix()));
-    AutoPath chosen{PathRef()};
-    Program program({LoadedVI::Run});
-    AskedForFile block;
-    block.start = given;
-    block.chosen = chosen.Var();
-    block.caller = &program->topQE;
-    block.hasSelectMode = false;
-    block.exists = 7;
-    EXPECT_EQ(1u, ExecPostedProcRecPost(program.Get(), &block, 13, 0));
-    bool wasPosted = false;
-    const auto note = [](uint64_t flag, uint64_t, uint64_t, uint64_t) { *reinterpret_cast<bool*>(flag) = true; };
-    WindowsFixture::PumpUntil([] { return false; }, 300);
-    EXPECT_EQ(0, PostUserProcEvent(note, reinterpret_cast<uint64_t>(&wasPosted), 0, 0, 0));
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return wasPosted; }));
-    EXPECT_EQ(7, block.exists);
-    disk.GoAway();
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return block.exists != 7; }));
-    EXPECT_EQ(0, block.err);
-    EXPECT_EQ("data.txt", PathRef(chosen).ElementName());
-    GetDialogService()->Release();
 }
 
 TEST_F(FileDialogThreadTest, PatternsStandBetweenSemicolons) {

@@ -10,12 +10,12 @@
 #include "archives/ArchiveDirectory.h"
 #include "archives/ArchiveEditing.h"
 #include "archives/OpenArchives.h"
-#include "editor/AppMenusPriv.h"
 #include "editor/RecentFiles.h"
 #include "menus/BaseMenu.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
+#include "panelmenus/MenuDefinitions.h"
 
 namespace {
 

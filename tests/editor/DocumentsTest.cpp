@@ -12,18 +12,17 @@
 #include "archives/OpenArchives.h"
 #include "context/Contexts.h"
 #include "debugger/ErrorTools.h"
-#include "editor/AppCommands.h"
 #include "editor/AppEvents.h"
-#include "editor/AppMenus.h"
 #include "editor/DirectoryMenus.h"
 #include "editor/FileTypeRegistry.h"
 #include "editor/RecentFiles.h"
-#include "mgcore/FilesForTests.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "panel/VIWindows.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
 
 namespace {
 
@@ -44,36 +43,6 @@ TEST(FileTypeRegistryTest, TheFirstHandlerOfATypeStays) {
 }
 
 using DocumentsThreadTest = EventPanelTest;
-
-TEST_F(DocumentsThreadTest, ADiskThatTakesItsTimeToStartIsNoError) {
-    const TempFolder folder;
-    std::filesystem::create_directory(folder / "disk");
-    std::ofstream(folder / "disk/measured.tdx") << "1 2 3";
-    struct Slow {
-        SilentDisk disk;  // for root; for others it is there at once
-        PathRef file;
-        MgErr opened = 0, next = -1;
-    } slow{SilentDisk(folder / "disk"), PathRef(folder / "disk/measured.tdx", PathRefFormatUnix())};
-    const auto post = [&slow](UserProc step, LoopKind loop) {
-        EXPECT_EQ(0, PostUserProcEvent(step, reinterpret_cast<uintptr_t>(&slow), 0, 0, 0, false, nullptr, loop));
-    };
-    const auto open = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        auto* const slow = reinterpret_cast<Slow*>(its);
-        slow->opened = OpenDocument(slow->file, 0, kOnlyOfferDocument);
-    };
-    const auto goOn = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
-        auto* const slow = reinterpret_cast<Slow*>(its);
-        slow->next = slow->opened;
-    };
-    const auto start = [](uint64_t its, uint64_t, uint64_t, uint64_t) { reinterpret_cast<Slow*>(its)->disk.GoAway(); };
-    InstallAppEvents();
-    post(open, LoopKind::kRoot);
-    post(goOn, LoopKind::kRoot);  // such as the end of the launch, which looks for open VIs
-    post(start, LoopKind::kAny);
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return slow.next >= 0; }, 60000));
-    EXPECT_EQ(53, slow.next);
-    RemoveAppEvents();
-}
 
 TEST_F(DocumentsThreadTest, ProgramsOpenWhatTheEngineDoesNotKnow) {
     const std::string name = testing::TempDir() + "/measured.tdx";

@@ -2,7 +2,7 @@
 #pragma once
 #include "../AppTexts.h"
 #include "../windows/WindowsFixture.h"
-#include "editor/AppMenusPriv.h"
+#include "panelmenus/MenuDefinitions.h"
 #include "windows/Input.h"
 
 class MenuTextsTest : public WindowsFixture {

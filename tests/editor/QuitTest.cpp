@@ -87,10 +87,8 @@ TEST_F(QuitThreadTest, ProgramsThatAreToldComeToAnEndFirst) {
     PostQuitRequest();
     EXPECT_FALSE(Quits());
     for (EventQueue* const queue : {&Queue(), FindEventQueue(other)}) {
-        EXPECT_FALSE(IsEventHandled(kAppInstanceCloseEvent));
         const EventD* const event = queue->Look(true).data;
         ASSERT_TRUE(event && event->type == kAppInstanceCloseEvent);
-        EXPECT_TRUE(IsEventHandled(kAppInstanceCloseEvent));
         EXPECT_FALSE(Quits());
         queue->Done();
     }

@@ -2,16 +2,13 @@
 
 #include <sys/resource.h>
 
-#include <atomic>
 #include <csignal>
 #include <thread>
 
 #include "DebugCapture.h"
 #include "DiskWatch.h"
 #include "execsupp/Files.h"
-#include "mgcore/AutoDescriptor.h"
 #include "mgcore/Endianizer.h"
-#include "mgcore/FileReplacement.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDContainerRefnum.h"
@@ -145,9 +142,8 @@ TEST_F(Datalog, TwoRefnumsShareALog) {
     for (const MagicCookie refnum : {first, second, reader}) EXPECT_EQ(0, RTFPClose(refnum));
 }
 
-TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
+TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnewOrIsTold) {
     for (const bool hasTwoNames : {false, true}) {  // such a file keeps its place
-        const RemoteDisk disk(!hasTwoNames);
         MagicCookie first, second;
         EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &first));
         if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");
@@ -155,37 +151,22 @@ TEST_F(Datalog, WhoHasALogOpenGoesOnWhenItIsWrittenAnew) {
         EXPECT_EQ(0, Append(second, Names(0, 3)));
         const uint8_t marks[] = {1, 0, 1};
         EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 3));
-        EXPECT_EQ(0, Append(second, {"later"}));
+        EXPECT_EQ(hasTwoNames ? 0 : 7, Append(second, {"later"}));
         EXPECT_EQ("record 1", Next(first));
-        EXPECT_EQ("later", Next(first));
-        EXPECT_EQ("4", Next(first));
+        EXPECT_EQ(hasTwoNames ? "later" : "4", Next(first));
         for (const MagicCookie refnum : {first, second}) EXPECT_EQ(0, RTFPClose(refnum));
     }
 }
 
-TEST_F(Datalog, ALogThatIsWrittenAnewStaysLocked) {
-    MagicCookie first, second;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
-    EXPECT_EQ(0, FPDenyAccess(second, kDenyReadWrite));
-    EXPECT_EQ(0, Append(second, Names(0, 3)));
-    const uint8_t marks[] = {1, 0, 1};
-    EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 3));
-    EXPECT_EQ(0, Append(second, {"later"}));
-    EXPECT_EQ(0, RTFPClose(first));
-    EXPECT_EQ('-', MayOthers(m_folder / "log"));
-    EXPECT_EQ(0, RTFPClose(second));
-    EXPECT_EQ('w', MayOthers(m_folder / "log"));
-}
-
-// Both begin it at once, too.
 TEST_F(Datalog, TwoProcessesShareALog) {
     constexpr int kEach = 300;
     for (const bool isRemote : {false, true}) {
         const RemoteDisk disk(isRemote);
         MagicCookie refnum;
+        EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+        EXPECT_EQ(0, RTFPClose(refnum));
         const auto write = [&](const char* text) {
-            MgErr err = OpenLog("string", kFileOpenOrCreate, kOpenReadWrite, &refnum);
+            MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &refnum);
             for (int i = 0; i < kEach && !err; i++) err = Append(refnum, {text});
             return err ? err : RTFPClose(refnum);
         };
@@ -208,45 +189,25 @@ TEST_F(Datalog, TwoProcessesShareALog) {
 
 TEST_F(Datalog, NoRecordIsLostWhileAnotherProcessWritesTheLogAnew) {
     constexpr int kRecords = 300;
-    for (const bool hasTwoNames : {false, true}) {
-        SCOPED_TRACE(hasTwoNames ? "a second name" : "a disk of another machine");
-        const RemoteDisk disk(!hasTwoNames);
-        MagicCookie refnum;
-        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
-        if (hasTwoNames) std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");
-        const pid_t child = fork();
-        if (!child) {
-            MagicCookie own;
-            MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &own);
-            for (int i = 0; i < 40 && !err; i++) err = RemoveDatalogRecords(own, nullptr, 0);
-            _exit(err);
-        }
-        for (int i = 0; i < kRecords; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
-        int status = -1;
-        waitpid(child, &status, 0);
-        EXPECT_EQ(0, status);
-        EXPECT_EQ(0, RTFPClose(refnum));
-        EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
-        for (int i = 0; i < kRecords; i++) ASSERT_EQ("record " + std::to_string(i), Next(refnum));
-        EXPECT_EQ("4", Next(refnum));
-        EXPECT_EQ(0, RTFPClose(refnum));
+    MagicCookie refnum;
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    std::filesystem::create_hard_link(m_folder / "log", m_folder / "same");  // so it keeps its place
+    const pid_t child = fork();
+    if (!child) {
+        MagicCookie own;
+        MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &own);
+        for (int i = 0; i < 40 && !err; i++) err = RemoveDatalogRecords(own, nullptr, 0);
+        _exit(err);
     }
-}
-
-TEST_F(Datalog, NobodyAddsToAFileThatIsGone) {
-    MagicCookie first, late;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &late));
-    EXPECT_EQ(0, Append(first, Names(0, 2)));
-    const uint8_t marks[] = {1, 0};
-    EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 2));
-    EXPECT_EQ(0, RTFPClose(first));
-    EXPECT_EQ(0, Append(late, {"later"}));
-    EXPECT_EQ(0, RTFPClose(late));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &first));
-    EXPECT_EQ("record 1", Next(first));
-    EXPECT_EQ("later", Next(first));
-    EXPECT_EQ(0, RTFPClose(first));
+    for (int i = 0; i < kRecords; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(0, status);
+    EXPECT_EQ(0, RTFPClose(refnum));
+    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &refnum));
+    for (int i = 0; i < kRecords; i++) ASSERT_EQ("record " + std::to_string(i), Next(refnum));
+    EXPECT_EQ("4", Next(refnum));
+    EXPECT_EQ(0, RTFPClose(refnum));
 }
 
 using DatalogThread = Datalog;
@@ -278,44 +239,6 @@ TEST_F(DatalogThread, NoRecordTakesThePlaceOfAnother) {
     }
 }
 
-// A large log takes minutes to be written anew, and programs that measure go on.
-TEST_F(DatalogThread, NobodyWaitsWhileALogIsWrittenAnew) {
-    MagicCookie first, second;
-    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &first));
-    EXPECT_EQ(0, Append(first, Names(0, 5000)));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &second));
-    std::atomic<bool> isDone = false;
-    std::thread remover([&] {
-        const uint8_t marks[] = {1};
-        EXPECT_EQ(0, RemoveDatalogRecords(first, marks, 1));
-        isDone = true;
-    });
-    size_t added = 0;
-    while (!isDone) EXPECT_EQ(0, Append(second, Names(5000 + added++, 1)));
-    remover.join();
-    EXPECT_LT(5u, added);
-    for (size_t i = 1; i < 5000 + added; i++) ASSERT_EQ("record " + std::to_string(i), Next(first));
-    EXPECT_EQ("4", Next(first));
-
-    // Who cuts it meanwhile, and goes on there, is not written over by what was.
-    EXPECT_EQ(0, Append(first, Names(0, 5000)));
-    MgErr err = kErrNone;
-    isDone = false;
-    remover = std::thread([&] {
-        err = RemoveDatalogRecords(first, nullptr, 0);
-        isDone = true;
-    });
-    const uint32_t log = LogType("string");
-    EXPECT_EQ(0, FPSetNumRecords(second, &m_map, log, 1));
-    EXPECT_EQ(0, Append(second, {"new"}));
-    remover.join();
-    int64_t last = -1;
-    EXPECT_EQ(0, Seek(first, 1, &last));
-    EXPECT_EQ(1, last) << err;
-    EXPECT_EQ("new", Next(first));
-    for (const MagicCookie refnum : {first, second}) EXPECT_EQ(0, RTFPClose(refnum));
-}
-
 TEST_F(Datalog, CutLogsGoOn) {
     MagicCookie refnum;
     EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
@@ -337,244 +260,39 @@ TEST_F(Datalog, CutLogsGoOn) {
     EXPECT_EQ(0, RTFPClose(refnum));
 }
 
-// The disk takes what it is given in any order, and the header, which tells of new records, may come before them.
-TEST_F(Datalog, APowerFailureTakesTheLastRecordsAlone) {
-    constexpr size_t kCount = 140;  // the 129th needs a new root
+TEST_F(Datalog, EachBlockOfRecordsGetsToTheDisk) {
+    const DiskWatch disk;
     MagicCookie refnum;
-    std::vector<std::string> states;
-    {
-        const DiskWatch disk;
-        EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
-        for (size_t i = 0; i < kCount; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
-        EXPECT_EQ(0, RTFPClose(refnum));
-        states = disk.Synced();
-        EXPECT_GE(5u, states.size()) << "small writes are no matter of the disk";
-        states.push_back(m_folder.Read("log"));
-    }
-    DebugCapture capture;
-    const auto countIn = [](const std::string& log) { return GetSwappingEndianizer()->Get32(log.data() + 8); };
-    for (size_t i = 1; i < states.size(); i++) {
-        const std::string &before = states[i - 1], &after = states[i];
-        for (const std::string& left : {after.substr(0, 16) + before.substr(16), after.substr(0, before.size()),
-                                        after.substr(0, after.size() - 3)}) {
-            m_folder.Write("log", left);
-            MagicCookie reader;  // a program that goes on where it stopped
-            EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadOnly, &reader));
-            int64_t position = -1;
-            const std::string last = Seek(reader, 1, &position) ? "" : Next(reader);
-            EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
-            EXPECT_EQ(0, Append(refnum, {"new"}));
-            EXPECT_EQ("new", Next(reader)) << i;
-            EXPECT_EQ(0, RTFPClose(reader));
-            position = 0;
-            EXPECT_EQ(0, Seek(refnum, 0, &position));
-            size_t old = 0;
-            std::string next;
-            while ((next = Next(refnum)) == "record " + std::to_string(old)) old++;
-            EXPECT_EQ("new", next) << i;
-            EXPECT_LE(countIn(before), old) << i;
-            EXPECT_EQ(old ? "record " + std::to_string(old - 1) : "", last) << i;
-            EXPECT_EQ("4", Next(refnum)) << i;
-            EXPECT_EQ(0, RTFPClose(refnum));
-        }
-    }
-
-    // Records of one size, and a log that was only begun.
-    const uint32_t type = Type("i64"), log = LogType("i64");
-    const auto append = [&](int64_t number) { EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &number, 0)); };
-    for (const std::string& begun : {""s, std::string(40, '\0')}) {
-        const auto now = std::filesystem::last_write_time(m_folder.Write("log", begun));
-        std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
-        EXPECT_EQ(0, OpenLog("i64", kFileOpenOrCreate, kOpenReadWrite, &refnum));
-        for (const int64_t number : {1, 2, 3}) append(number);
-        EXPECT_EQ(0, RTFPClose(refnum));
-        const std::string whole = m_folder.Read("log");
-        m_folder.Write("log", whole.substr(0, whole.size() - 9));
-        EXPECT_EQ(0, OpenLog("i64", kFileOpenOrCreate, kOpenReadWrite, &refnum));
-        append(4);
-        EXPECT_EQ(0, RTFPClose(refnum));
-        EXPECT_EQ("\0\0\0\0\0\0\0\1\0\0\0\0\0\0\0\4"s, m_folder.Read("log").substr(whole.size() - 24));
-        EXPECT_EQ(2u, countIn(m_folder.Read("log")));
-    }
+    EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
+    for (size_t i = 0; i < 140; i++) EXPECT_EQ(0, Append(refnum, Names(i, 1)));
+    const std::vector<std::string> states = disk.Synced();
+    EXPECT_EQ(0, RTFPClose(refnum));
+    ASSERT_FALSE(states.empty());
+    EXPECT_GE(5u, states.size()) << "single records are no matter of the disk";
+    EXPECT_EQ(129u, GetSwappingEndianizer()->Get32(states.back().data() + 8));
 }
 
-// Who opens a log looks whether its last records are there. Nothing else may count as their end.
-TEST_F(Datalog, HealthyLogsKeepAllRecords) {
+// Such logs once got a root when they were cut, which leads nowhere.
+TEST_F(Datalog, RecordsOfOneSizeNeedNoRoot) {
+    const uint32_t numbers = LogType("i32");
     MagicCookie refnum;
-    const auto countOf = [&](uint32_t log) {
-        int64_t count = -1;
-        EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
-        return count;
-    };
-    const auto reopen = [&](const char* type) {
-        EXPECT_EQ(0, OpenLog(type, kFileOpenOrCreate, kOpenReadWrite, &refnum));
-    };
-    const uint32_t numbers = LogType("i32"), paths = LogType("path");
-    DebugCapture capture;
-    for (const uint32_t count : {1, 128, 129, 16384, 16385}) {  // of nothing but zeros
-        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
-        EXPECT_EQ(0, Append(refnum, std::vector<std::string>(count)));
-        EXPECT_EQ(0, RTFPClose(refnum));
-        reopen("string");
-        EXPECT_EQ(count, countOf(m_log));
-        EXPECT_EQ(0, Append(refnum, {"new"}));
-        EXPECT_EQ(count + 1, countOf(m_log));
-        EXPECT_EQ(0, RTFPClose(refnum));
-
-        // Such logs once got a root when they were cut, which leads nowhere.
-        EXPECT_EQ(0, OpenLog("i32", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
-        EXPECT_EQ(0, RTFPClose(refnum));
-        std::string log = m_folder.Read("log") + std::string(4 * count, '\0');
-        log.replace(8, 8,
-                    {0, static_cast<char>(count >> 16), static_cast<char>(count >> 8), static_cast<char>(count), 'D',
-                     'T', 'L', 'G'});
-        m_folder.Write("log", log);
-        reopen("i32");
-        EXPECT_EQ(count, countOf(numbers));
-        EXPECT_EQ(0, FPSetNumRecords(refnum, &m_map, numbers, 1));
-        EXPECT_EQ(1, countOf(numbers));
-        EXPECT_EQ(0, RTFPClose(refnum));
-    }
-
-    // A value that can't be read is there nevertheless.
-    EXPECT_EQ(0, OpenLog("path", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
-    const AutoPath path = At("x");
-    const Path name = path;
-    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, paths, Type("path"), &name, 0));
+    EXPECT_EQ(0, OpenLog("i32", kFileCreate, kOpenReadWrite, &refnum));
     EXPECT_EQ(0, RTFPClose(refnum));
-    std::string log = m_folder.Read("log");
-    log[log.rfind("PTH")] = 'X';
+    std::string log = m_folder.Read("log") + std::string(4 * 129, '\0');
+    log.replace(8, 8,
+                "\0\0\0\x81"
+                "DTLG"s);
     m_folder.Write("log", log);
-    reopen("path");
-    EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, paths, Type("path"), &name, 0));
-    EXPECT_EQ(2, countOf(paths));
+    EXPECT_EQ(0, OpenLog("i32", kFileOpen, kOpenReadWrite, &refnum));
+    EXPECT_EQ(0, FPSetNumRecords(refnum, &m_map, numbers, 1));
+    int64_t count = 0;
+    EXPECT_EQ(0, FPEOF(refnum, &m_map, numbers, 0, 0, nullptr, &count));
+    EXPECT_EQ(1, count);
     EXPECT_EQ(0, RTFPClose(refnum));
-    for (const DebugCapture::Message& message : DebugCapture::Messages())
-        EXPECT_EQ(std::string::npos, message.text.find("has lost")) << message.text;
+    EXPECT_EQ(0u, Word(12));
 }
 
-TEST_F(Datalog, OnlyWhatIsCutShortIsLost) {
-    MagicCookie refnum;
-    DebugCapture capture;
-    const auto write = [&](uint32_t count) {
-        EXPECT_EQ(0, OpenLog("string", kFileReplaceOrCreate, kOpenReadWrite, &refnum));
-        EXPECT_EQ(0, Append(refnum, Names(0, count)));
-        EXPECT_EQ(0, RTFPClose(refnum));
-        return m_folder.Read("log");
-    };
-    const auto expectRecords = [&](size_t old) {
-        int64_t start = 0;
-        EXPECT_EQ(0, Seek(refnum, 0, &start));
-        for (size_t i = 0; i < old; i++) EXPECT_EQ("record " + std::to_string(i), Next(refnum));
-        EXPECT_EQ("new", Next(refnum));
-        EXPECT_EQ("4", Next(refnum));
-        EXPECT_EQ(0, RTFPClose(refnum));
-    };
-    const std::string whole = write(3);
-    const size_t first = whole.size() - 3 * 12, index = first - 512;
-    for (size_t size = 0; size < whole.size(); size++) {
-        if (size > index + 16 && size < first - 16) continue;
-        m_folder.Write("log", whole.substr(0, size));
-        const MgErr err = OpenLog("string", kFileOpen, kOpenReadWrite, &refnum);
-        EXPECT_EQ(size < index ? 71 : 0, err) << size;
-        if (err) {
-            EXPECT_EQ(whole.substr(0, size), m_folder.Read("log"));
-            continue;
-        }
-        EXPECT_EQ(0, Append(refnum, {"new"})) << size;
-        expectRecords(size < first ? 0 : (size - first) / 12);
-    }
-
-    // The disk may have had room for what it never got: zeros. They take nothing that lies before them.
-    for (size_t zeros = 0; zeros < whole.size(); zeros++) {
-        if (zeros > index + 16 && zeros < first - 16) continue;
-        const std::string left = whole.substr(0, zeros) + std::string(whole.size() - zeros, '\0');
-        const auto now = std::filesystem::last_write_time(m_folder.Write("log", left));
-        std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
-        const MgErr err = OpenLog("string", kFileOpenOrCreate, kOpenReadWrite, &refnum);
-        if (err) {
-            EXPECT_GT(index, zeros);
-            EXPECT_EQ(left, m_folder.Read("log"));
-            continue;
-        }
-        EXPECT_EQ(0, Append(refnum, {"new"})) << zeros;
-        int64_t position = 0;
-        EXPECT_EQ(0, Seek(refnum, 0, &position));
-        for (size_t i = 0; zeros >= first && i < (zeros - first) / 12; i++)
-            EXPECT_EQ("record " + std::to_string(i), Next(refnum)) << zeros;
-        position = -1;
-        EXPECT_EQ(0, Seek(refnum, 1, &position));
-        EXPECT_EQ("new", Next(refnum)) << zeros;
-        EXPECT_EQ(0, RTFPClose(refnum));
-    }
-
-    // An older gap takes no records away.
-    std::string gap = write(300);
-    const uint32_t root = Word(12), block = Word(root + 4);
-    gap.replace(block + 4 * 21, 4, 4, '\0');
-    m_folder.Write("log", gap.substr(0, gap.size() - 1));
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
-    int64_t position = 0;
-    EXPECT_EQ(0, Seek(refnum, 1, &position));
-    EXPECT_EQ(299, position);
-
-    // Who looked at a log that was just being written over adds behind all of its records.
-    EXPECT_EQ(0, RTFPClose(refnum));
-    std::string between = whole;
-    between.replace(index + 8, 4, 4, '\0');
-    m_folder.Write("log", between);
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
-    position = 0;
-    EXPECT_EQ(0, Seek(refnum, 1, &position));
-    EXPECT_EQ(2, position);
-    m_folder.Write("log", whole);
-    EXPECT_EQ(0, Append(refnum, {"new"}));
-    expectRecords(3);
-}
-
-// The file had room on the disk for its last records, but the power failed before they were written there.
-TEST_F(Datalog, RoomThatWasNeverWrittenHoldsNoRecords) {
-    constexpr size_t kCount = 2000;
-    DebugCapture capture;
-    for (const char* text : {"i64", "string"}) {
-        const uint32_t type = Type(text), log = LogType(text);
-        MagicCookie refnum;
-        const auto countOf = [&] {
-            int64_t count = -1;
-            EXPECT_EQ(0, OpenLog(text, kFileOpen, kOpenReadWrite, &refnum));
-            EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count));
-            return count;
-        };
-        EXPECT_EQ(0, OpenLog(text, kFileReplaceOrCreate, kOpenReadWrite, &refnum));
-        const LStrHandle empty = nullptr;  // as good as a number that is 0
-        for (size_t i = 0; i < kCount; i++) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
-        EXPECT_EQ(0, RTFPClose(refnum));
-        EXPECT_EQ(kCount, countOf());
-        EXPECT_EQ(0, RTFPClose(refnum));
-
-        const AutoDescriptor file(open((m_folder / "log").c_str(), O_RDWR | O_CLOEXEC));
-        const off_t size = lseek(file, 0, SEEK_END), written = size / 8192 * 4096;
-        ASSERT_EQ(0, ftruncate(file, written));
-        if (fallocate(file, 0, 0, size) || WrittenSize(file, size) == size) GTEST_SKIP() << "this disk doesn't tell";
-        const int64_t left = countOf();
-        EXPECT_GT(kCount, left);
-        EXPECT_LT(0, left);
-        if (text == "i64"s) {
-            EXPECT_EQ((written - (size - off_t{8 * kCount})) / 8, left);
-        }
-        const MagicCookie reader = refnum;
-        EXPECT_EQ(left, countOf());
-        for (size_t i = 0; i < kCount - left; i++) EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, &empty, 0));
-        for (const MagicCookie one : {reader, refnum}) {
-            int64_t last = -1;
-            EXPECT_EQ(0, FPSeek(one, &m_map, log, 1, nullptr, &last, 0));
-            EXPECT_EQ(kCount - 1, last);
-            EXPECT_EQ(0, RTFPClose(one));
-        }
-    }
-}
-
-TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
+TEST_F(Datalog, ReadersFindWholeRecordsWhileAnotherProcessWrites) {
     constexpr int kRecords = 1500;
     MagicCookie refnum;
     EXPECT_EQ(0, OpenLog("string", kFileCreate, kOpenReadWrite, &refnum));
@@ -584,7 +302,6 @@ TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
         for (int i = 0; i < kRecords && !err; i++) err = Append(refnum, Names(i, 1));
         _exit(err);
     }
-    DebugCapture capture;
     int status = -1;
     for (bool isLast = false; !isLast;) {
         isLast = waitpid(child, &status, WNOHANG) != 0;
@@ -604,52 +321,6 @@ TEST_F(Datalog, NoReaderTakesARecordThatIsJustWrittenForALostOne) {
     }
     EXPECT_EQ(0, status);
     EXPECT_EQ(0, RTFPClose(refnum));
-    for (const DebugCapture::Message& message : DebugCapture::Messages())
-        EXPECT_EQ(std::string::npos, message.text.find("has lost")) << message.text;
-}
-
-TEST_F(Datalog, TheEndOfValuesOfAnyKindIsKnown) {
-    DebugCapture capture;
-    for (const char* text : {"waveform", "variant", "path", "array i16", "array bool", "cluster { i32, array string }",
-                             "array waveform"}) {
-        const uint32_t type = Type(text), log = LogType(text);
-        MagicCookie refnum;
-        Value value(TypeFromText(text));
-        const auto add = [&](uint16_t operation) {
-            int64_t count = -1;
-            EXPECT_EQ(0, OpenLog(text, operation, kOpenReadWrite, &refnum)) << text;
-            EXPECT_EQ(0, FPWriteDatalog(refnum, &m_map, log, type, value.Data(), 0)) << text;
-            EXPECT_EQ(0, FPEOF(refnum, &m_map, log, 0, 0, nullptr, &count)) << text;
-            EXPECT_EQ(0, RTFPClose(refnum));
-            return count;
-        };
-        add(kFileReplaceOrCreate);
-        EXPECT_EQ(2, add(kFileOpen)) << text;
-        const std::string two = m_folder.Read("log");
-        EXPECT_EQ(3, add(kFileOpen)) << text;
-        m_folder.Write("log", two.substr(0, two.size() - 1));
-        EXPECT_EQ(2, add(kFileOpen)) << text;
-    }
-}
-
-// Both have found it empty before one of them begins it.
-TEST_F(Datalog, TwoProgramsBeginALeftLogOnce) {
-    const auto now = std::filesystem::last_write_time(m_folder.Write("log", std::string(40, '\0')));
-    std::filesystem::last_write_time(m_folder / "log", now - std::chrono::minutes(1));
-    File first, second;
-    EXPECT_EQ(0, FMOpen(&first, At("log"), kOpenReadWrite, kDenyNeither));
-    EXPECT_EQ(0, FMOpen(&second, At("log"), kOpenReadWrite, kDenyNeither));
-    EXPECT_TRUE(IsLeftEmpty(first) && IsLeftEmpty(second));
-    EXPECT_EQ(0, BeginLeftDatalog(first, GetStringTDR()));
-    MagicCookie refnum;
-    EXPECT_EQ(0, OpenLog("string", kFileOpen, kOpenReadWrite, &refnum));
-    EXPECT_EQ(0, Append(refnum, {"first"}));
-    EXPECT_EQ(0, BeginLeftDatalog(second, GetStringTDR()));
-    int64_t start = 0;
-    EXPECT_EQ(0, Seek(refnum, 0, &start));
-    EXPECT_EQ("first", Next(refnum));
-    EXPECT_EQ(0, RTFPClose(refnum));
-    for (const File file : {first, second}) EXPECT_EQ(0, FMClose(file));
 }
 
 // Files above 4 GB; nothing but the ends is on the disk.

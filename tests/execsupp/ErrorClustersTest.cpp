@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "AppTexts.h"
 #include "Texts.h"
 #include "data/ErrorMerge.h"
 #include "mgcore/StringUtils.h"
@@ -69,15 +68,6 @@ TEST_F(ErrorClustersTest, TextsAreAppendedBehindATag) {
     EXPECT_EQ(5, end);
     EXPECT_EQ(ErrorSourceTag::kNone, FindErrorSourceTag("> <", &start, &end));
     EXPECT_EQ(-1, end);
-}
-
-// The compiler names few nodes. Which of its arguments was wrong helps also without that.
-TEST_F(ErrorClustersTest, ANodeWithoutANameTellsTheArgument) {
-    const AppTexts texts;
-    PropNodeCallBlock block = {};
-    block.failedProperty = 2;
-    EXPECT_EQ(0, SetErrorIOClustForPropNode(&error, 1, 1, 0, &block, nullptr, 0));
-    EXPECT_EQ("unnamed node (arg 2)", Source());
 }
 
 TEST_F(ErrorClustersTest, UsersReadWhatProgramsHaveMerged) {

@@ -1,27 +1,15 @@
 #include "execsupp/FileBinary.h"
 
-#include <fcntl.h>
-#include <sys/syscall.h>
-#include <unistd.h>
-
-#include <cerrno>
-
 #include "DebugCapture.h"
 #include "Fuzz.h"
+#include "data/StartWaveforms.h"
 #include "execsupp/Files.h"
-#include "mdt/StartWaveforms.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCollection.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDSubString.h"
 
 using namespace std::string_literals;
-
-static bool gHasNoMoreQuota;
-extern "C" int fallocate(int fd, int mode, off_t offset, off_t size) {
-    if (gHasNoMoreQuota) return errno = EDQUOT, -1;
-    return static_cast<int>(syscall(SYS_fallocate, fd, mode, offset, size));
-}
 
 namespace {
 
@@ -183,17 +171,6 @@ TEST_F(FileBinary, AFullDiskIsNoSuccess) {
     m_folder.Write("disk/filler", std::string(65536, 'x'));
     for (UHandle* const data : {bytes.Var(), many.Var()})
         EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, data, &m_map, Type("array u8"), nullptr, 0, 0));
-
-    m_folder.Write("disk/filler", std::string(50000, 'x'));
-    m_folder.Write("disk/f", "settings");
-    MagicCookie refnum = 0;
-    for (MagicCookie* const open : {static_cast<MagicCookie*>(nullptr), &refnum}) {
-        EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), open, 0, 0));
-        EXPECT_EQ(0, open ? RTFPClose(refnum) : 0);
-        EXPECT_EQ("settings", m_folder.Read("disk/f"));
-    }
-    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-    EXPECT_EQ(std::string(4000, 1), m_folder.Read("disk/f"));
 }
 
 // Half a block would shift all that a program writes once there is room again, and nobody could read them.
@@ -226,40 +203,6 @@ TEST_F(FileBinary, BlocksStayWholeOnADiskThatWasFull) {
             EXPECT_TRUE(expected == m_folder.Read("disk/f")) << size << goesToEnd;
         }
     }
-}
-
-TEST_F(FileBinary, ALargeFileIsNotEmptiedForWhatDoesNotFit) {
-    const SmallDisk disk(m_folder / "disk", "size=24m");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
-    constexpr int32_t kOld = 17 << 20, kFits = 23 << 20, kDoesNotFit = 25 << 20;
-    const std::string old(kOld, 'x');
-    m_folder.Write("disk/f", old);
-    PlainArray<uint8_t> many({kDoesNotFit}, std::vector<uint8_t>(kDoesNotFit, 1));
-    EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-    EXPECT_TRUE(old == m_folder.Read("disk/f"));
-    const std::string line(kDoesNotFit / 2, 'y');
-    TextArray lines({2}, {line, line});
-    const uint32_t type = Type("array string");
-    EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, lines.Var(), &m_map, type, nullptr, 0, 0));
-    EXPECT_EQ(9, FPWriteText(AsFile(At("disk/f")), 1, lines.Var(), &m_map, type, nullptr, 0));
-    EXPECT_TRUE(old == m_folder.Read("disk/f"));
-    PlainArray<uint8_t> less({kFits}, std::vector<uint8_t>(kFits, 1));
-    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, less.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-    EXPECT_EQ(size_t{kFits}, m_folder.Read("disk/f").size());
-}
-
-// The disk has room, but not for this user.
-TEST_F(FileBinary, AFileIsNotEmptiedForMoreThanItsUserMayHave) {
-    const std::string old(100000, 'x');
-    m_folder.Write("f", old);
-    PlainArray<uint8_t> more({100001}, std::vector<uint8_t>(100001, 1)), less({5}, {1, 2, 3, 4, 5});
-    gHasNoMoreQuota = true;
-    EXPECT_EQ(9, Write("array u8", more.Var(), 0, 0));
-    EXPECT_TRUE(old == m_folder.Read("f"));
-    EXPECT_EQ(0, Write("array u8", less.Var(), 0, 0));
-    gHasNoMoreQuota = false;
-    EXPECT_EQ(0, Write("array u8", more.Var(), 0, 0));
-    EXPECT_EQ(100001u, m_folder.Read("f").size());
 }
 
 TEST_F(FileBinary, TheFormOfVersion4HoldsTimeStampsButNoWaveformsOrVariants) {

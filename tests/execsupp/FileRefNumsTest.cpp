@@ -1,19 +1,15 @@
 #include "execsupp/FileRefNums.h"
 
 #include <sys/mman.h>
-#include <sys/statvfs.h>
 
 #include <atomic>
 #include <chrono>
-#include <csignal>
-#include <cstring>
 #include <future>
 #include <thread>
 
 #include "DebugCapture.h"
 #include "execsupp/FileText.h"
 #include "execsupp/Files.h"
-#include "mgcore/AutoDescriptor.h"
 #include "qxrt/Time.h"
 
 namespace {
@@ -144,50 +140,6 @@ TEST_F(FileRefNums, ARecordThatWasRefusedAtClosingLeavesNoHalf) {
     EXPECT_EQ((written + 1) * record.size(), m_folder.Read("disk/f").size());
 }
 
-// As the settings of a program, which others read, and which may be killed.
-TEST_F(FileRefNums, AFileThatIsWrittenAnewIsNeverEmpty) {
-    PlainArray<uint8_t> bytes({2000}, std::vector<uint8_t>(2000, 'y'));
-    const auto write = [&] {
-        return FPWriteBinary(AsFile(At("f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0);
-    };
-    EXPECT_EQ(0, write());
-    const pid_t program = fork();
-    if (!program) {
-        MgErr err = kErrNone;
-        for (int i = 0; i < 300 && !err; i++) err = write();
-        _exit(err != 0);
-    }
-    int status = -1, broken = 0;
-    while (!waitpid(program, &status, WNOHANG)) broken += std::filesystem::file_size(m_folder / "f") != 2000;
-    EXPECT_EQ(0, status);
-    EXPECT_EQ(0, broken);
-}
-
-// A set point of 12 must not read as 125 because 345 was there before.
-TEST_F(FileRefNums, AShorterContentIsNeverFoundWithTheRestOfTheFormer) {
-    PlainArray<uint8_t> many({2000}, std::vector<uint8_t>(2000, 'y')), few({20}, std::vector<uint8_t>(20, 'z'));
-    const auto write = [&](PlainArray<uint8_t>& bytes) {
-        return FPWriteBinary(AsFile(At("f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0);
-    };
-    EXPECT_EQ(0, write(many));
-    const pid_t program = fork();
-    if (!program) {
-        MgErr err = kErrNone;
-        for (int i = 0; i < 1000 && !err; i++) err = write(i % 2 ? many : few);
-        _exit(err != 0);
-    }
-    int status = -1, mixed = 0;
-    const AutoDescriptor file(open((m_folder / "f").c_str(), O_RDONLY | O_CLOEXEC));
-    while (!waitpid(program, &status, WNOHANG)) {
-        char found[2000];
-        const ssize_t size = pread(file, found, sizeof found, 0);
-        mixed += size > 0 && std::memchr(found, 'y', size_t(size)) && std::memchr(found, 'z', size_t(size));
-    }
-    EXPECT_EQ(0, status);
-    EXPECT_EQ(0, mixed);
-    EXPECT_EQ(std::string(2000, 'y'), m_folder.Read("f"));
-}
-
 TEST_F(FileRefNums, AFileThatOthersDeleteMeanwhileIsMadeAnew) {
     PlainArray<uint8_t> bytes({20}, std::vector<uint8_t>(20, 'z'));
     std::atomic<bool> ends{false};
@@ -198,43 +150,6 @@ TEST_F(FileRefNums, AFileThatOthersDeleteMeanwhileIsMadeAnew) {
         EXPECT_EQ(0, FPWriteBinary(AsFile(At("f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
     ends = true;
     others.join();
-}
-
-// They take any room at once, also that of a file which is emptied.
-TEST_F(FileRefNums, AFileKeepsItsContentOnADiskThatOthersFill) {
-    const SmallDisk disk(m_folder / "disk", "size=256k");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
-    const std::string old(20480, 'x'), log = m_folder / "disk/log";
-    m_folder.Write("disk/f", old);
-    const pid_t others = fork();
-    if (!others) {
-        const int file = open(log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
-        static char bytes[4096];
-        while (getppid() != 1)
-            if (write(file, bytes, sizeof bytes) < 0) usleep(50);
-        _exit(0);
-    }
-    struct statvfs room {};
-    while (!statvfs((m_folder / "disk").c_str(), &room) && room.f_bavail) std::this_thread::yield();
-    PlainArray<uint8_t> many({30000}, std::vector<uint8_t>(30000, 'y')), few({5000}, std::vector<uint8_t>(5000, 'y'));
-    for (int turn = 0; turn < 50; turn++) {
-        EXPECT_EQ(9, FPWriteBinary(AsFile(At("disk/f")), 1, many.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-        EXPECT_TRUE(old == m_folder.Read("disk/f")) << turn;
-    }
-    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, few.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-    EXPECT_EQ(std::string(5000, 'y'), m_folder.Read("disk/f"));
-    kill(others, SIGKILL);
-    waitpid(others, nullptr, 0);
-}
-
-TEST_F(FileRefNums, ADiskThatSaysNothingOfItsRoomIsNotFull) {
-    const SmallDisk disk(m_folder / "disk", nullptr, "ramfs");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can mount a disk";
-    constexpr int32_t kLarge = 17 << 20;
-    PlainArray<uint8_t> bytes({2 * kLarge}, std::vector<uint8_t>(2 * kLarge, 'y'));
-    std::ofstream(m_folder / "disk/f") << std::string(kLarge, 'x');
-    EXPECT_EQ(0, FPWriteBinary(AsFile(At("disk/f")), 1, bytes.Var(), &m_map, Type("array u8"), nullptr, 0, 0));
-    EXPECT_EQ(2u * kLarge, std::filesystem::file_size(m_folder / "disk/f"));
 }
 
 // A file that is closed while another thread works with it.

@@ -4,7 +4,7 @@
 
 #include "FuzzTexts.h"
 #include "Texts.h"
-#include "mdt/StartWaveforms.h"
+#include "data/StartWaveforms.h"
 #include "qxrt/Numerics.h"
 #include "qxrt/TextFunctions.h"
 #include "tdcore/TDArray.h"

@@ -338,47 +338,6 @@ TEST_F(ExecSystemThreadTest, ThreadNumbersComeFromTheSettings) {
     DSDisposeHandle(array);
 }
 
-// A control loop that is due, or called, while others compute on all threads.
-TEST_F(ExecSystemThreadTest, WhoHasTheHigherPriorityNeedNotWaitForATick) {
-    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=2\nCDIntervalTicks=60000\n");
-    ASSERT_EQ(0, StartThreadsFor(1, 1));
-    static std::atomic<int32_t> computing;
-    static std::atomic<bool> ends;
-    static MagicCookie handler;
-    computing = 0;
-    ends = false;
-    const RunProc computes = [](DSHeader*, QE*, int64_t) -> int64_t {
-        computing++;
-        while (GetCurrentEContext()->breakCounter > 0 && !ends) continue;
-        return ends ? 0 : -2;
-    };
-    const auto allCompute = [](int32_t entries) {
-        for (int32_t ms = 0; computing < entries && ms < 20000; ms++) ThSleep(1);
-    };
-    const RunProc waitsOnce = [](DSHeader*, QE* element, int64_t state) -> int64_t {
-        gDone++;
-        if (state != 1) return 0;
-        element->resumeState = 2;
-        OnOccurrence(handler, 1);
-        return 0;
-    };
-    Program a({computes}), b({computes}), control({waitsOnce}, 3);
-    const MagicCookie occurrence = AllocOccur();
-    handler = AllocOccurHdlr(
-        occurrence, [](void* its) { EnQRunQ(static_cast<QE*>(its)); }, &control->topQE);
-    for (const Program* program : {&a, &b}) EnQRunQ(&(*program)->topQE);
-    allCompute(2);
-    EnQRunQ(&control->topQE);
-    WaitFor(1);
-    allCompute(3);
-    Occur(occurrence);
-    WaitFor(2);
-    ends = true;
-    FinishExec();
-    DeallocOccurHdlr(handler);
-    DeallocOccur(occurrence);
-}
-
 // It lets go once, and then runs until the other one has run.
 TEST_F(ExecSystemThreadTest, AnElementThatNeverLetsGoLeavesTheOthersToOtherThreads) {
     Start();
@@ -577,8 +536,9 @@ TEST_F(ExecSystemThreadTest, ASubroutineRunsInsideItsCallers) {
 
 // It can't let go there, so its caller does, also when nearly all of his time goes into subroutines.
 TEST_F(ExecSystemThreadTest, WhoIsAskedWithinASubroutineLetsGoBehindIt) {
-    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=1\nCDIntervalTicks=60000\n");
+    Start("execThreadsPerQueue=-1\nexecThreadsOfQueue2=1\nExecThreadGrowCapacity=1\n");
     ASSERT_EQ(0, StartThreadsFor(1, 1));
+    EnableThreadCheck(true);
     static std::atomic<bool> computes, ends;
     computes = ends = false;
     static const auto isAsked = [] { return GetCurrentEContext()->breakCounter <= 0; };
@@ -610,7 +570,7 @@ TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
     const auto end = [this] {
         alarm(60);
         app.topLevel = true;
-        gLongestRestMs = 50;
+        gLongestHangMs = 50;
         Start();
         Program program({[](DSHeader*, QE*, int64_t) -> int64_t {
             gDone++;
@@ -621,24 +581,6 @@ TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
         WaitFor(1);
         FinishExec();
         _exit(0);
-    };
-    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
-}
-// As with a disk that another process serves: the system counts nothing as written there.
-TEST_F(HangingProgramTest, AnApplicationWaitsWhileItSavesData) {
-    const auto end = [] {
-        alarm(60);
-        gLongestRestMs = 500;
-        std::atomic<bool> hasSaved = false;
-        std::thread program([&hasSaved] {
-            const std::string part(1 << 20, 'x');
-            const int disk = open("/dev/null", O_WRONLY);
-            for (int i = 0; i < 150; i++, usleep(10000))
-                if (write(disk, part.data(), part.size()) < 0) _exit(1);
-            hasSaved = true;
-        });
-        for (Patience patience; !patience.IsOver(); usleep(1000)) continue;
-        _exit(hasSaved ? 0 : 2);
     };
     EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }

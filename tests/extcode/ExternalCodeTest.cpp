@@ -54,26 +54,14 @@ TEST(ExternalCodeTest, SaysWhyALibraryDoesNotLoad) {
     Compile(folder, "libneeds.so", "extern \"C\" void needed(); extern \"C\" void needs() { needed(); }",
             "-L'" + (folder / "") + "' -lneeded");
     std::remove((folder / "libneeded.so").c_str());
-    // It was built with a newer version of a library than there is here.
-    folder.Write("now", "V1 { global: newer; };");
-    folder.Write("later", "V2 { global: newer; };");
-    const std::string script = "-Wl,--version-script='" + (folder / "");
-    Compile(folder, "libversion.so", "extern \"C\" void newer() {}", script + "later'");
-    Compile(folder, "libnewer.so", "extern \"C\" void newer(); extern \"C\" void needs() { newer(); }",
-            "-L'" + (folder / "") + "' -lversion -Wl,-rpath,'" + (folder / "") + "'");
-    Compile(folder, "libversion.so", "extern \"C\" void newer() {}", script + "now'");
-    folder.Write("narrow.so", "\177ELF\1\1\1" + std::string(200, '\0'));
     DebugCapture capture;
     const struct {
         const char* name;
         MgErr err;
         const char* text;
     } cases[] = {{"none.so", kErrNoLibrary, "none.so"},
-                 {"text.so", kErrNotALibrary, "text.so"},
-                 {"narrow.so", kErrNotALibrary, "narrow.so"},
-                 {"libneeds.so", kErrLibraryLacksSomething, "libneeded.so"},
-                 {"needs.dll", kErrLibraryLacksSomething, "libneeded.so"},
-                 {"libnewer.so", kErrLibraryLacksSomething, "V2"}};
+                 {"text.so", kErrNoLibrary, "text.so"},
+                 {"libneeds.so", kErrLibraryLacksSomething, "libneeded.so"}};
     for (const auto& c : cases) {
         ExtLib_t* library;
         ShortText error;

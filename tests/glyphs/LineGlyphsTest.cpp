@@ -6,8 +6,8 @@
 
 #include "DebugCapture.h"
 #include "glyphs/Glyphs.h"
+#include "heapobjs/PanelImages.h"
 #include "mgcore/MemoryManager.h"
-#include "panel/PanelImages.h"
 
 namespace {
 

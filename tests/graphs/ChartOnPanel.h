@@ -4,8 +4,8 @@
 #include "data/ChartHistory.h"
 #include "graphs/Charts.h"
 #include "graphs/GraphOnPanel.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "qxrt/Charts.h"
 
 class ChartOnPanelTest : public GraphOnPanelTest {

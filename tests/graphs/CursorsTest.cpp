@@ -2,7 +2,6 @@
 #include <cmath>
 #include <random>
 
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "graphs/Annotations.h"
 #include "graphs/CursorLegend.h"
@@ -14,10 +13,11 @@
 #include "graphs/GraphScaleSettings.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/MarkTracking.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/CoordSystems.h"
 #include "panel/ObjectData.h"
-#include "panel/PanelDrawing.h"
 #include "tables/TableOnPanel.h"
 #include "tables/Tree.h"
 #include "tdcore/TDArray.h"

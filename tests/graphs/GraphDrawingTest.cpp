@@ -6,11 +6,8 @@
 #include <cmath>
 #include <random>
 
-#include "actions/ShortcutMenus.h"
 #include "controls/Array.h"
-#include "controls/Cluster.h"
 #include "controls/String.h"
-#include "editor/osupport.h"
 #include "graphs/DigitalTraces.h"
 #include "graphs/GraphAttributes.h"
 #include "graphs/GraphInMemory.h"
@@ -18,10 +15,13 @@
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/PlotLegend.h"
-#include "panel/CoordSystems.h"
+#include "heapobjs/Cluster.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "panel/ObjectData.h"
-#include "panel/PanelDrawing.h"
 #include "panel/WindowPicture.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "tables/Tree.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDDataType.h"

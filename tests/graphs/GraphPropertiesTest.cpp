@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "controls/Array.h"
-#include "editor/osupport.h"
 #include "graphs/GraphOnPanel.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCallHelper.h"
-#include "server/ObjectProperties.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 #include "Texts.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/ScaleAttributes.h"
-#include "panel/SaveTags.h"
-#include "panel/loaddata.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/SaveTags.h"
 #include "saveload/HeapStream.h"
 
 namespace {

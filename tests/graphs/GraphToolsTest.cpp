@@ -3,7 +3,7 @@
 
 #include "graphs/GraphOnPanel.h"
 #include "graphs/GraphZoom.h"
-#include "panel/PanelDrawing.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "tdcore/TDArray.h"
 
 namespace {

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "controls/Array.h"
-#include "controls/Cluster.h"
 #include "graphs/GraphInMemory.h"
 #include "graphs/GraphOnPanel.h"
+#include "heapobjs/Cluster.h"
 #include "panel/WindowPicture.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include "graphs/GraphOnPanel.h"
 #include "graphs/IntensityColors.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
 #include "panel/WindowPicture.h"
 
 namespace {

@@ -5,9 +5,9 @@
 
 #include "graphs/ColorMarkers.h"
 #include "graphs/Scale.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
 

@@ -1,6 +1,5 @@
 #include <array>
 
-#include "editor/osupport.h"
 #include "events/PanelEvents.h"
 #include "execsupp/TextResults.h"
 #include "graphs/CursorLegend.h"
@@ -10,9 +9,10 @@
 #include "graphs/GraphSupport.h"
 #include "graphs/GraphZoom.h"
 #include "graphs/ScaleSettings.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/CoordSystems.h"
-#include "panel/PanelDrawing.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WindowPicture.h"
 #include "qxrt/ObjectReferences.h"
@@ -101,7 +101,7 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsRowsAndColumnsThatAreExchanged) {
 
 // Not only with the next data.
 TEST_F(ScaleOfGraphThreadTest, ItFitsAgainWhenItsPlotsShowSomethingElse) {
-    constexpr uint32_t kMapping = 0x632F00B, kMargin = 0x632F018, kPlotShows = 0x632B40B;
+    constexpr uint32_t kMapping = 0x632F00B, kPlotShows = 0x632B40B;
     AddGraph(kWaveformGraph, MakeArrayTD(2, GetFloat64TDR()));
     graph->autoScaleDelay = 1000;  // only for new data
     GraphInMemoryTest::SetRows<double>(Value(), 3, {100, 200, 40, -4, 6, 1});
@@ -111,9 +111,10 @@ TEST_F(ScaleOfGraphThreadTest, ItFitsAgainWhenItsPlotsShowSomethingElse) {
         BasicObject* object;
         uint32_t property;
         double value, minimum, maximum;
-    } cases[] = {{"logarithmic", y, kMapping, 1, 1, 200}, {"linear", y, kMapping, 0, -4, 200},
-                 {"hidden", graph, kPlotShows, 0, -4, 6}, {"shown", graph, kPlotShows, 1, -4, 200},
-                 {"margin", y, kMargin, 0.5, -106, 302},  {"none", y, kMargin, 0, -4, 200}};
+    } cases[] = {{"logarithmic", y, kMapping, 1, 1, 200},
+                 {"linear", y, kMapping, 0, -4, 200},
+                 {"hidden", graph, kPlotShows, 0, -4, 6},
+                 {"shown", graph, kPlotShows, 1, -4, 200}};
     for (const auto& c : cases) {
         PropRequest request(c.property == kPlotShows ? GetBooleanTDR() : GetFloat64TDR());
         if (c.property == kPlotShows)

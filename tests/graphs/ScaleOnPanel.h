@@ -2,7 +2,7 @@
 #pragma once
 #include "graphs/Scale.h"
 #include "heapobjs/Cosmetic.h"
-#include "panel/PanelImages.h"
+#include "heapobjs/PanelImages.h"
 #include "panel/TextOnPanel.h"
 
 class ScaleOnPanelTest : public TextOnPanelTest {

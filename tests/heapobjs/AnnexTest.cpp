@@ -4,9 +4,9 @@
 
 #include "actions/PanelClick.h"
 #include "heapobjs/Attachment.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/Selection.h"
-#include "panel/loaddata.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/Selection.h"
 #include "saveload/HeapStream.h"
 #include "vi/VIFactory.h"
 

@@ -4,10 +4,10 @@
 
 #include "QXManager/TextFixture.h"
 #include "Texts.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelLinks.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 
 namespace {

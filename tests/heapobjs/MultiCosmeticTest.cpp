@@ -5,10 +5,10 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/OHExtension.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
 

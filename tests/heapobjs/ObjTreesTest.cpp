@@ -5,8 +5,8 @@
 #include "actions/PanelClick.h"
 #include "heapobjs/CLStrObj.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/ObjNames.h"
-#include "panel/HeapObjSaveTable.h"
 #include "tdcore/SharedTDs.h"
 #include "vi/VIFactory.h"
 

@@ -4,9 +4,9 @@
 
 #include "DebugCapture.h"
 #include "TestApp.h"
-#include "editor/osupport.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
 #include "heapobjs/RectText.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"

@@ -5,8 +5,8 @@
 #include <memory>
 
 #include "actions/PanelClick.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/RectText.h"
-#include "panel/PanelState.h"
 #include "vi/VIFactory.h"
 
 namespace {

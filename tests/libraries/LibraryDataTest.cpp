@@ -2,8 +2,8 @@
 
 #include "TempFolder.h"
 #include "execsys/LoadedVI.h"
+#include "libraries/LibraryClash.h"
 #include "libraries/LibraryLoading.h"
-#include "libraries/LibraryNames.h"
 #include "libraries/QXLibrary.h"
 #include "linker/SavedLinks.h"
 #include "linker/VILinkObj.h"
@@ -11,7 +11,7 @@
 #include "qxrt/Variant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/Values.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/TextEncoding.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "linker/VILoad.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VIDisposal.h"

@@ -46,19 +46,6 @@ TEST_F(MenuTrackingTest, TheMouseChooses) {
     EXPECT_EQ("none", Choice(menu));
 }
 
-TEST_F(MenuTrackingTest, APressThatTremblesOnlyOpensTheMenu) {
-    BaseMenu* const menu = List(5, "Reset,B");
-    Button(ButtonPress, {200, 250});
-    Pump();
-    WaitForClick();
-    Do([&] { Button(ButtonRelease, {206, 254}); });
-    Do([&] {
-        EXPECT_NE(nullptr, menu->window);
-        Click(Over(menu, 2));
-    });
-    EXPECT_EQ("5:2", Choice(menu, Point{200, 250}));
-}
-
 TEST_F(MenuTrackingTest, AClickBesideItClosesTheMenu) {
     BaseMenu* const menu = List(5, "A,B");
     s_wanted = {weMouseDown, weMouseUp};
@@ -442,29 +429,6 @@ TEST_F(MenuBarTest, TheMouseGoesFromTitleToTitle) {
         Button(ButtonRelease, Title(4));
     });
     EXPECT_EQ("none", Press(4));
-}
-
-TEST_F(MenuBarTest, TheMouseReachesAllTitlesOfANarrowWindow) {
-    const auto widths = [this] {
-        std::vector<int32_t> widths;
-        for (int32_t title = 1; title <= 4; title++) {
-            Rect r = {};
-            Bar().GetItemRect(title, &r);
-            widths.push_back(RectWidth(&r));
-        }
-        return widths;
-    };
-    const std::vector<int32_t> whole = widths();
-    m_place.right = int16_t(whole[0] + whole[1] + whole[2] + 2 * whole[3] / 3);
-    {
-        const WSetupScope setup(m_window);
-        Bar().DrawBar(m_place, 0);
-    }
-    const std::vector<int32_t> now = widths();
-    EXPECT_EQ(whole[0], now[0]) << "only the longest is cut";
-    EXPECT_EQ(m_place.right, now[0] + now[1] + now[2] + now[3]);
-    Do([&] { Button(ButtonRelease, Title(4)); });
-    EXPECT_EQ("60:4:104", Press(4));
 }
 
 TEST_F(MenuBarTest, ABarThatGoesLeavesItsWindow) {

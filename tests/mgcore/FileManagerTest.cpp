@@ -1,30 +1,23 @@
 #include "mgcore/FileManager.h"
 
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <termios.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
-#include <mutex>
-#include <random>
 #include <thread>
 #include <vector>
 
 #include "DebugCapture.h"
 #include "FilesForTests.h"
-#include "StalledDisk.h"
 #include "mgcore/AutoDescriptor.h"
-#include "mgcore/DiskAnswers.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Time.h"
 
-void FlushOpenFiles();  // at the end of a process
+void FlushOpenFiles(const struct stat* one);  // null at the end of a process
 
 namespace {
 
@@ -184,107 +177,21 @@ TEST_F(FileManagerTest, FilesMayPassFourGigabytes) {
 }
 
 // Whoever copies a file, or looks into it, leaves it locked: other processes would write into it meanwhile.
-TEST_F(FileManagerTest, AFileStaysLockedUntilTheLastWhoLockedItCloses) {
+TEST_F(FileManagerTest, ALockLastsUntilItsFileIsClosed) {
     m_folder.Write("f", "0123456789");
-    const auto seenByOthers = [this] {  // the type of the lock, or F_UNLCK
-        const pid_t child = fork();
-        if (!child) {
-            struct flock range {};
-            range.l_type = F_WRLCK;
-            _exit(fcntl(open((m_folder / "f").c_str(), O_RDWR), F_GETLK, &range) ? 9 : range.l_type);
-        }
-        int status = -1;
-        waitpid(child, &status, 0);
-        return WEXITSTATUS(status);
-    };
     File reader = nullptr, other = nullptr;
     ASSERT_EQ(0, FMOpen(&reader, At("f"), kOpenReadOnly, kDenyReadWrite));
-    EXPECT_EQ(F_RDLCK, seenByOthers());
-    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite)) << "it is ours";
-    EXPECT_EQ(F_WRLCK, seenByOthers());
+    EXPECT_EQ('r', MayOthers(m_folder / "f"));
+    EXPECT_EQ(8, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite)) << "also within one process";
+    EXPECT_EQ(0, FMClose(reader));
+    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyReadWrite));
+    EXPECT_EQ('-', MayOthers(m_folder / "f"));
     EXPECT_EQ(0, FCopy(At("f"), At("copy")));
     ASSERT_EQ(0, FMOpen(&other, At("f"), kOpenReadOnly, kDenyNeither));
     EXPECT_EQ(0, FMClose(other));
-    EXPECT_EQ(F_WRLCK, seenByOthers());
-    EXPECT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 2, 3, 1));
+    EXPECT_EQ('-', MayOthers(m_folder / "f"));
     EXPECT_EQ(0, FMClose(m_file));
-    EXPECT_EQ(F_RDLCK, seenByOthers());
-    EXPECT_EQ(0, FMClose(reader));
-    EXPECT_EQ(F_UNLCK, seenByOthers());
-}
-
-// Another process, which looks at the locks of single bytes.
-class LocksSeenByOthers {
-public:
-    explicit LocksSeenByOthers(const std::string& name) {
-        EXPECT_EQ(0, pipe(m_ask) | pipe(m_answer));
-        m_process = fork();
-        if (m_process) return;
-        close(m_ask[1]);
-        const int file = open(name.c_str(), O_RDWR);
-        for (char byte; read(m_ask[0], &byte, 1) == 1;) {
-            struct flock range {};
-            range.l_type = F_WRLCK;
-            range.l_start = byte;
-            range.l_len = 1;
-            byte = fcntl(file, F_GETLK, &range) ? 'x' : static_cast<char>(range.l_type);
-            if (write(m_answer[1], &byte, 1) != 1) break;
-        }
-        _exit(0);
-    }
-    ~LocksSeenByOthers() {
-        for (const int end : {m_ask[0], m_ask[1], m_answer[0], m_answer[1]}) close(end);
-        waitpid(m_process, nullptr, 0);
-    }
-    int At(int place) const {  // 2 for one to write, 1 for one to read, 0 for none
-        char byte = static_cast<char>(place);
-        EXPECT_EQ(2, write(m_ask[1], &byte, 1) + read(m_answer[0], &byte, 1));
-        return byte == F_WRLCK ? 2 : byte == F_RDLCK ? 1 : byte == F_UNLCK ? 0 : -1;
-    }
-
-private:
-    int m_ask[2], m_answer[2];
-    pid_t m_process;
-};
-
-// Against a simple model.
-TEST_F(FileManagerTest, AllWhoHaveAFileOpenShareItsStrictestLocks) {
-    constexpr int kSize = 8;
-    m_folder.Write("f", "01234567");
-    struct Opening {
-        File file;
-        uint32_t access;
-        int locks[kSize];
-    };
-    for (const bool locksRanges : {false, true}) {
-        const LocksSeenByOthers others(m_folder / "f");
-        std::vector<Opening> all;
-        std::minstd_rand random(5);
-        for (int turn = 0; turn < 1000 && !HasFailure(); turn++) {
-            const auto one = all.begin() + static_cast<long>(all.empty() ? 0 : random() % all.size());
-            if (all.empty() || (all.size() < 5 && random() % 4 == 0)) {
-                const uint32_t access = random() % (locksRanges ? 2 : 3), deny = random() % 3;
-                Opening opening = {nullptr, access, {}};
-                ASSERT_EQ(0, FMOpen(&opening.file, At("f"), access, deny));
-                std::ranges::fill(opening.locks, deny == kDenyNeither ? 0 : access == kOpenReadOnly ? 1 : 2);
-                all.push_back(opening);
-            } else if (!locksRanges || random() % 5 == 0) {
-                EXPECT_EQ(0, FMClose(one->file));
-                all.erase(one);
-            } else if (one->access == kOpenReadWrite) {
-                const int from = int(random() % kSize), length = 1 + int(random() % (kSize - from));
-                const int lock = random() % 2;
-                EXPECT_EQ(0, FLockOrUnlockRange(one->file, kFromStart, from, length, lock));
-                std::fill_n(one->locks + from, length, 2 * lock);
-            }
-            for (int place = 0; place < (locksRanges ? kSize : 1); place++) {
-                int strictest = 0;
-                for (const Opening& opening : all) strictest = std::max(strictest, opening.locks[place]);
-                EXPECT_EQ(strictest, others.At(place)) << "byte " << place << " in turn " << turn;
-            }
-        }
-        for (const Opening& opening : all) EXPECT_EQ(0, FMClose(opening.file));
-    }
+    EXPECT_EQ('w', MayOthers(m_folder / "f"));
 }
 
 // A write that failed leaves a part, which the next one replaces: whatever a program does with the file between them.
@@ -363,132 +270,6 @@ TEST_F(FileManagerTest, OnlyThePartOfAFailedWriteIsReplaced) {
         EXPECT_TRUE(c.expected() == found) << found.size();
         std::filesystem::remove(name);
     }
-}
-
-// A host that forks for a piece of work goes on with the same log, in both processes.
-TEST_F(FileManagerTest, AChildAddsBehindWhatItsParentHasWritten) {
-    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
-    std::string expected;
-    for (const bool opensAnew : {true, false, true, false}) {
-        EXPECT_EQ(0, FMSeek(m_file, 0, kFromEnd));
-        EXPECT_EQ(0, FMWrite(m_file, 7, nullptr, "parent,"));
-        const pid_t child = fork();
-        if (!child) {
-            MgErr err = opensAnew ? FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither) : MgErr{kErrNone};
-            if (!err) err = FMSeek(m_file, 0, kFromEnd);
-            if (!err) err = FMWrite(m_file, 6, nullptr, "child,");
-            if (!err) err = FMClose(m_file);
-            _exit(err);
-        }
-        int status;
-        waitpid(child, &status, 0);
-        EXPECT_EQ(0, status);
-        expected += "parent,child,";
-    }
-    EXPECT_EQ(0, FMClose(m_file));
-    EXPECT_EQ(expected, m_folder.Read("f"));
-}
-
-// Another process that wants a record tries again and again.
-TEST_F(FileManagerTest, ALockedRangeIsFreeAtNoTimeWhileOthersOfTheFileEnd) {
-    m_folder.Write("f", "0123456789");
-    ASSERT_EQ(0, FMOpen(&m_file, At("f"), kOpenReadWrite, kDenyNeither));
-    ASSERT_EQ(0, FLockOrUnlockRange(m_file, kFromStart, 5, 1, 1));
-    const pid_t rival = fork();
-    if (!rival) {
-        const int file = open((m_folder / "f").c_str(), O_RDWR);
-        struct flock range {};
-        range.l_type = F_WRLCK;
-        range.l_start = 5;
-        range.l_len = 1;
-        int refused = 1;
-        while (refused && getppid() != 1) refused = fcntl(file, F_SETLK, &range);
-        _exit(0);
-    }
-    int status;
-    for (int turn = 0; turn < 3000; turn++) {
-        File other = nullptr;
-        EXPECT_EQ(0, FMOpen(&other, At("f"), kOpenReadWrite, kDenyNeither));
-        EXPECT_EQ(0, FLockOrUnlockRange(other, kFromStart, 0, 2, 1));
-        EXPECT_EQ(0, FMClose(other));
-    }
-    EXPECT_EQ(0, waitpid(rival, &status, WNOHANG)) << "it got the lock";
-    EXPECT_EQ(0, FMClose(m_file));
-    waitpid(rival, &status, 0);
-}
-
-using FileManagerThreadTest = FileManagerTest;
-TEST_F(FileManagerThreadTest, ThreadsThatOpenOneFileShareItsLock) {
-    m_folder.Write("f", "text");
-    std::atomic<int> refused = 0;
-    std::vector<std::thread> threads;
-    for (uint32_t thread = 0; thread < 4; thread++)
-        threads.emplace_back([&, thread] {
-            for (uint32_t turn = 0; turn < 500; turn++) {
-                File file = nullptr;
-                refused += FMOpen(&file, At("f"), (thread + turn) % 3, kDenyReadWrite) != 0;
-                FMClose(file);
-            }
-        });
-    for (std::thread& thread : threads) thread.join();
-    EXPECT_EQ(0, refused);
-    const ForeignLock nobodyHasIt(m_folder / "f");
-}
-
-// Hosts write their logs under a lock of their own, which they take for a fork, too; some before they load the engine.
-std::mutex gHostsLock;
-[[gnu::constructor(101)]] void RegisterHostsLock() {
-    pthread_atfork([] { gHostsLock.lock(); }, [] { gHostsLock.unlock(); }, [] { gHostsLock.unlock(); });
-}
-
-// A host's children may go on with a log to which another thread was writing when they were forked.
-// ThreadSanitizer can't follow them.
-TEST_F(FileManagerTest, WhatOthersUseIsFreeInAForkedChild) {
-    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
-    std::atomic<bool> ends{false};
-    std::thread writer([&] {
-        for (int i = 0; !ends; i++) {
-            std::unique_lock lock(gHostsLock);
-            if (i % 2) lock.unlock();
-            EXPECT_EQ(0, FMWrite(m_file, 7, nullptr, "parent,"));
-        }
-    });
-    for (int i = 0, status = 0; i < 30 && !status; i++) {
-        const pid_t child = fork();
-        if (!child) {
-            alarm(10);
-            _exit(FMWrite(m_file, 6, nullptr, "child,"));
-        }
-        waitpid(child, &status, 0);
-        EXPECT_EQ(0, status);
-    }
-    ends = true;
-    writer.join();
-    EXPECT_EQ(0, FMClose(m_file));
-}
-
-// Nor do the child and its end touch what the parent waits for.
-TEST_F(FileManagerTest, APipeThatAThreadReadsIsFreeInAForkedChild) {
-    ASSERT_EQ(0, mkfifo((m_folder / "pipe").c_str(), 0600));
-    ASSERT_EQ(0, FMOpen(&m_file, At("pipe"), kOpenReadWrite, kDenyNeither));
-    std::thread reader([&] {
-        char text[4];
-        for (int i = 0; i < 2; i++) EXPECT_EQ(0, FMRead(m_file, 4, &m_count, text));
-    });
-    for (int i = 0; i < 20; i++) {
-        const pid_t child = fork();
-        if (!child) {
-            alarm(10);
-            if (i % 2) FlushOpenFiles();
-            _exit(i % 2 ? 0 : FMClose(m_file));
-        }
-        int status = -1;
-        waitpid(child, &status, 0);
-        EXPECT_EQ(0, status);
-    }
-    m_folder.Write("pipe", "two lots");
-    reader.join();
-    EXPECT_EQ(0, FMClose(m_file));
 }
 
 TEST_F(FileManagerTest, ARangeIsLockedWhereTheFileIsRead) {
@@ -611,29 +392,6 @@ TEST_F(FileManagerTest, AHostMayEndWithoutClosingItsFiles) {
     EXPECT_EQ("text", m_folder.Read("f"));
 }
 
-// Whoever is killed later has lost nothing of it, and a disk that is full by then is told at the next call.
-TEST_F(FileManagerTest, SmallWritesReachTheFileSoon) {
-    const auto waitForSize = [&](uintmax_t size) {
-        for (int i = 0; i < 10000 && std::filesystem::file_size(m_folder / "f") != size; i++) usleep(1000);
-        return m_folder.Read("f");
-    };
-    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
-    for (const char* const expected : {"line", "lineline"}) {
-        EXPECT_EQ(0, FMWrite(m_file, 4, nullptr, "line"));
-        EXPECT_EQ(expected, waitForSize(strlen(expected)));
-    }
-    rlimit former;
-    getrlimit(RLIMIT_FSIZE, &former);
-    const rlimit small{10, former.rlim_max};  // fails as a full disk does
-    const auto handler = signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &small);
-    EXPECT_EQ(0, FMWrite(m_file, 4, nullptr, "more"));
-    EXPECT_EQ("linelinemo", waitForSize(10));
-    EXPECT_EQ(6, FMClose(m_file));
-    setrlimit(RLIMIT_FSIZE, &former);
-    signal(SIGXFSZ, handler);
-}
-
 // Its other threads go on writing until the very end.
 using FileManagerThread = FileManagerTest;
 TEST_F(FileManagerThread, WhatWasWrittenBeforeTheEndIsInTheFile) {
@@ -645,36 +403,12 @@ TEST_F(FileManagerThread, WhatWasWrittenBeforeTheEndIsInTheFile) {
     });
     for (int round = 0; round < 300; round++) {
         const uint32_t before = written;
-        FlushOpenFiles();
+        FlushOpenFiles(nullptr);
         EXPECT_LE(before, std::filesystem::file_size(m_folder / "f"));
     }
     ends = true;
     writer.join();
     EXPECT_EQ(0, FMClose(m_file));
-}
-
-TEST_F(FileManagerTest, AForkedProcessWritesNothingOfItsParent) {
-    ASSERT_EQ(0, FCreate(&m_file, At("f"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
-    EXPECT_EQ(0, FMWrite(m_file, 3, nullptr, "old"));
-    int end[2];
-    ASSERT_EQ(0, pipe(end));
-    const pid_t child = fork();
-    if (!child) {
-        close(end[1]);
-        char c;
-        if (read(end[0], &c, 1) < 0) _exit(1);
-        FlushOpenFiles();
-        _exit(0);
-    }
-    EXPECT_EQ(0, FMSeek(m_file, 0, kFromStart));
-    EXPECT_EQ(0, FMWrite(m_file, 3, nullptr, "new"));
-    EXPECT_EQ(0, FMClose(m_file));
-    close(end[0]);
-    close(end[1]);
-    int status;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(0, status);
-    EXPECT_EQ("new", m_folder.Read("f"));
 }
 
 TEST_F(FileManagerTest, AFullDiskIsTold) {
@@ -684,8 +418,8 @@ TEST_F(FileManagerTest, AFullDiskIsTold) {
     EXPECT_EQ(9, FMWrite(m_file, 100000, &m_count, text.data()));
     FMClose(m_file);
     ASSERT_EQ(0, FMOpen(&m_file, full, kOpenWriteOnly, kDenyNeither));
-    EXPECT_EQ(0, FMWrite(m_file, 1, &m_count, "x"));
-    EXPECT_EQ(9, FMClose(m_file)) << "the text was still on its way";
+    EXPECT_EQ(9, FMWrite(m_file, 1, &m_count, "x"));
+    EXPECT_EQ(0, FMClose(m_file));
 }
 
 TEST_F(FileManagerTest, SetsTheRightsThatAreGiven) {
@@ -704,40 +438,6 @@ TEST_F(FileManagerTest, SetsTheRightsThatAreGiven) {
     const mode_t mask = umask(027);
     EXPECT_EQ(0750u, FGetDefPerm(0777));
     umask(mask);
-}
-
-// The small writes of other programs still reach the system soon, and the process can end.
-TEST_F(FileManagerTest, ADiskThatStallsHoldsUpNoOtherFile) {
-    StalledDisk disk(m_folder / "away");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
-    File there = nullptr;
-    ASSERT_EQ(0, FMOpen(&there, At("away/f"), kOpenReadWrite, kDenyNeither));
-    ASSERT_EQ(0, FCreate(&m_file, At("here"), 0600, kOpenReadWrite, kDenyNeither, nullptr));
-    ASSERT_EQ(0, FMWrite(there, 1, &m_count, "x"));
-    for (int32_t i = 0; i < 10000 && !disk.IsStalled(); i++) usleep(1000);
-    ASSERT_TRUE(disk.IsStalled());
-    EXPECT_FALSE(DiskAnswers(PathRef(At("away/f")))) << "although its attributes are known";
-    std::atomic<bool> hasForked{false};
-    std::thread host([&hasForked] {
-        const pid_t child = fork();
-        if (!child) _exit(0);
-        hasForked = true;
-        waitpid(child, nullptr, 0);
-    });
-    for (int32_t i = 0; i < 5000 && !hasForked; i++) usleep(1000);
-    EXPECT_TRUE(hasForked);
-    for (int32_t i = 0; i < 400 && m_folder.Read("here").empty(); i++) {
-        usleep(20000);
-        EXPECT_EQ(0, FMWrite(m_file, 1, &m_count, "y"));
-    }
-    EXPECT_FALSE(m_folder.Read("here").empty());
-    const uint32_t start = MilliSecs();
-    FlushOpenFiles();
-    EXPECT_GT(25000u, MilliSecs() - start);
-    disk.GoAway();
-    host.join();
-    FMClose(there);
-    EXPECT_EQ(0, FMClose(m_file));
 }
 
 // The engine's threads still use the numbers when a host has closed all descriptors, and a log is opened first.

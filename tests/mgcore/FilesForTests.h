@@ -47,10 +47,9 @@ private:
 // A file system of 64 KB. Only root can make one.
 class SmallDisk {
 public:
-    explicit SmallDisk(const std::string& folder, const char* size = "size=64k", const char* kind = "tmpfs")
-        : m_folder(folder) {
+    explicit SmallDisk(const std::string& folder) : m_folder(folder) {
         mkdir(folder.c_str(), 0700);
-        m_mounted = !mount(kind, folder.c_str(), kind, 0, size);
+        m_mounted = !mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=64k");
     }
     ~SmallDisk() {
         if (m_mounted) umount2(m_folder.c_str(), MNT_DETACH);
@@ -61,29 +60,6 @@ public:
 
 private:
     const std::string m_folder;
-    bool m_mounted;
-};
-
-// One that answers nothing, as a network disk without its server. Only root can make one.
-class SilentDisk {
-public:
-    explicit SilentDisk(const std::string& folder) : m_folder(folder), m_driver(open("/dev/fuse", O_RDWR | O_CLOEXEC)) {
-        mkdir(folder.c_str(), 0700);
-        const std::string options = "fd=" + std::to_string(m_driver) + ",rootmode=40000,user_id=0,group_id=0";
-        m_mounted = m_driver >= 0 && !mount("silent", folder.c_str(), "fuse", 0, options.c_str());
-    }
-    ~SilentDisk() { GoAway(); }
-    SilentDisk(const SilentDisk&) = delete;
-    SilentDisk& operator=(const SilentDisk&) = delete;
-    bool IsMounted() const { return m_mounted; }
-    void GoAway() {  // whoever waits gets an error; the folder is empty then
-        if (std::exchange(m_mounted, false)) umount2(m_folder.c_str(), MNT_DETACH);
-        if (m_driver >= 0) close(std::exchange(m_driver, -1));
-    }
-
-private:
-    const std::string m_folder;
-    int m_driver;
     bool m_mounted;
 };
 

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "Cameras.h"
-#include "events/EventQueue.h"
+#include "events/ProgramEvents.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
 #include "tdcore/TDOther.h"

@@ -1,5 +1,6 @@
 #include "AppTexts.h"
 #include "controls/String.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyFocus.h"

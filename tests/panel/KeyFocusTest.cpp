@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "panel/KeyFocus.h"
 
 #include <functional>
@@ -8,10 +9,10 @@
 #include "QXManager/TextRecord.h"
 #include "actions/PanelClick.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/Selection.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyMap.h"
-#include "panel/PanelImages.h"
-#include "panel/Selection.h"
 #include "vi/VIFactory.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -195,19 +196,19 @@ TEST_F(KeysOnPanelThreadTest, TheFrameOfTheFocusDiffersFromThePanel) {
     }
 }
 
-TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesOnce) {
+TEST_F(KeysOnPanelThreadTest, AHeldKeyPressesAgainAndAgain) {
     ObjectHeap* const heap = vi->GetFPHeap();
     KeyMap(heap).bind({vkF5, 0, 0}, booleans[0], KeyAction::Toggle);
     ASSERT_EQ(0, SetKeyFocus(heap, booleans[1], 0, nullptr));
-    for (const int32_t what : {weKey, weKeyRepeat, weKeyRepeat, weKeyRepeat}) {
+    for (int i = 0; i < 4; i++) {
         WEvent key = {};
-        key.what = what;
+        key.what = i ? weKeyRepeat : weKey;
         key.input.virtualKey = vkF5;
         EXPECT_TRUE(HandlePanelKey(key, heap));
         key.input.virtualKey = vkAscii;
         key.input.character = ' ';
         HandlePanelKey(key, heap);
-        EXPECT_EQ("110", Values());
+        EXPECT_EQ(i % 2 ? "000" : "110", Values());
         EXPECT_EQ(booleans[1], HeapExtension(heap)->keyFocus);
     }
 }

@@ -7,7 +7,7 @@
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/EventPanel.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/PanelOfVI.h"
 #include "saveload/SavedVI.h"
 #include "vi/FPDCODataInterface.h"

@@ -1,15 +1,15 @@
-#include "controls/Splitter.h"
 #include "events/Above.h"
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
-#include "heapobjs/PaneSizing.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
-#include "panel/PanelState.h"
 #include "panel/PanelUnloading.h"
+#include "panes/PaneSizing.h"
+#include "panes/Splitter.h"
 #include "server/Application.h"
-#include "server/ObjectProperties.h"
-#include "server/ObjectRefs.h"
 
 namespace {
 

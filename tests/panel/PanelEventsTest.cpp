@@ -11,6 +11,7 @@
 #include "events/DynamicEvents.h"
 #include "events/UserEvents.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLocks.h"
@@ -18,7 +19,6 @@
 #include "server/References.h"
 #include "undo/Backups.h"
 #include "windows/TrackingLoop.h"
-#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 
 namespace {
@@ -324,31 +324,6 @@ TEST_F(PanelEventsThreadTest, AGivenKeyArrivesAlsoWhenTheControlIsAskedAfterward
     events.Done();
     EXPECT_TRUE(Ends());
     EXPECT_EQ(other, HeapExtension(Panel())->keyFocus);
-}
-
-// Escape may stop the machine that letters move: nobody who types elsewhere is protected from a panel that he operates.
-TEST_F(PanelEventsThreadTest, WhoOperatesANewPanelByLettersStopsItAtOnce) {
-    EventStructure events(Header(), {{1, 0, kKeyDownEvent, kOfVI, 0}});
-    const auto press = [&](KeySym symbol, unsigned long time) {
-        XEvent event = {};
-        event.type = KeyPress;
-        event.xkey.display = gDisplay;
-        event.xkey.window = WGetXWindow(window);
-        event.xkey.time = time;
-        event.xkey.keycode = XKeysymToKeycode(gDisplay, symbol);
-        WEvent unused;
-        WHandleKeyPress(&event, &unused, false);
-        return events.HandleNext();
-    };
-    EXPECT_EQ(1, press(XK_a, 1000));
-    WActivate(window, 0);
-    NoteNewWindow(window);
-    EXPECT_EQ(-43, press(XK_Escape, 1100)) << "he was typing a text";
-    const uint32_t start = MilliSecs();
-    EXPECT_TRUE(WindowsFixture::PumpUntil([=] { return MilliSecs() - start > 550; }));
-    EXPECT_EQ(1, press(XK_w, 5000));
-    EXPECT_EQ(1, press(XK_Escape, 5100));
-    EndProgram();
 }
 
 TEST_F(PanelEventsThreadTest, InputWaitsWhileThePanelIsLocked) {

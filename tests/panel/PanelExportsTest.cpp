@@ -3,7 +3,7 @@
 #include "actions/RunningPanel.h"
 #include "events/Above.h"
 #include "heapobjs/MultiCosmetic.h"
-#include "panel/PanelImages.h"
+#include "heapobjs/PanelImages.h"
 #include "qxrt/Controls.h"
 #include "tables/Tree.h"
 #include "vi/VIFactory.h"

@@ -9,7 +9,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/PathTexts.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/PanelUnloading.h"
 #include "saveload/SavedVI.h"
 #include "vi/Clones.h"

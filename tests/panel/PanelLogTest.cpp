@@ -94,52 +94,6 @@ protected:
     const AppTexts texts;
 };
 
-// A network disk is away while the program runs.
-TEST_F(PanelLogThreadTest, RecordsWaitForTheirDisk) {
-    SilentDisk disk(folder / "away");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
-    Bind(folder / "away/runs.log");
-    const uint32_t start = MilliSecs();
-    Run();
-    Run();
-    EXPECT_GT(6000u, MilliSecs() - start);
-    disk.GoAway();
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return std::filesystem::exists(folder / "away/runs.log"); }));
-    Run();
-    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(std::to_string(i + 1) + " run " + std::to_string(i + 1), Read(i));
-}
-
-// Whatever happens before it is back.
-TEST_F(PanelLogThreadTest, RecordsThatWaitGetIntoTheirOwnLog) {
-    SilentDisk disk(folder / "away");
-    if (!disk.IsMounted()) GTEST_SKIP() << "only root can have such a disk";
-    const std::string path = folder / "away/sub/runs.log";
-    Bind(path);
-    EXPECT_EQ("-", Read(0)) << "it isn't waited for";
-    Run();
-    Run();
-    EXPECT_EQ("-", Read(0));
-    Bind(folder / "other.log");
-    Run();
-    EXPECT_EQ("3 run 3", Read(0));
-    Bind(path);
-    Run();
-
-    const DebugCapture log;
-    const auto wasTold = [](const char* text) {
-        return std::ranges::any_of(DebugCapture::Messages(),
-                                   [text](const auto& one) { return one.text.find(text) != one.text.npos; });
-    };
-    disk.GoAway();  // it comes without the folder
-    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return wasTold("gUnattended"); }));
-    std::filesystem::create_directory(folder / "away/sub");
-    FinishPanelLogs();  // the application ends
-    for (int32_t number : {1, 2, 4})
-        EXPECT_EQ(std::to_string(number) + " run " + std::to_string(number), Read(number / 2));
-    EXPECT_EQ("-", Read(3));
-    EXPECT_FALSE(wasTold("are lost"));
-}
-
 TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
     Bind(folder / "runs.log");
     for (int i = 0; i < 3; i++) Run();
@@ -163,8 +117,6 @@ TEST_F(PanelLogThreadTest, EachRunIsARecordThatProgramsRead) {
         EXPECT_EQ(0, LogFrontPanelData(program->vi, true));  // in the middle of a run
         std::filesystem::rename(folder / "runs.log", folder / "old.log");
         if (!isKept) std::filesystem::remove(folder / "old.log");
-        const auto now = std::filesystem::last_write_time(folder.Write("runs.log", ""));
-        std::filesystem::last_write_time(folder / "runs.log", now - std::chrono::minutes(1));
         EXPECT_EQ(0, LogFrontPanelData(program->vi, true));
         Bind(folder / "runs.log");
         EXPECT_EQ("5 run 5", Read(0)) << "in the new file";
@@ -261,20 +213,12 @@ TEST_F(PanelLogThreadTest, ADiskWithRoomAgainGetsTheNextRuns) {
     std::filesystem::remove(folder / "disk/filler");
     Run();
     EXPECT_EQ("2 run 2", Read(-1));
-    // Into an empty file, also where the clock has been set back since.
-    const auto now = std::filesystem::last_write_time(folder / "disk/runs.log");
-    for (const auto since : {std::chrono::minutes(-100), std::chrono::minutes(1)}) {
-        folder.Write("disk/runs.log", "");
-        std::filesystem::last_write_time(folder / "disk/runs.log", now - since);
-        Run();
-        EXPECT_EQ(std::to_string(s_runs) + " run " + std::to_string(s_runs), Read(0));
-    }
     std::ofstream(folder / "disk/filler") << std::string(65536, 'x');
     for (int i = 0; i < 200; i++) Run();  // until its last page is full, too
     std::filesystem::remove(folder / "disk/filler");
     Run();
-    EXPECT_EQ("205 run 205", Read(-1));
-    EXPECT_EQ("5 run 5", Read(1));
+    EXPECT_EQ("203 run 203", Read(-1));
+    EXPECT_EQ("3 run 3", Read(1));
 }
 
 TEST_F(PanelLogThreadTest, AFolderThatComesBackGetsTheNextRuns) {
@@ -317,42 +261,12 @@ TEST_F(PanelLogThreadTest, FilesOfOthersStayAsTheyAre) {
     EXPECT_EQ(42, LogFrontPanelData(program->vi, false));
     EXPECT_EQ(empty, folder.Read("other.log"));
 
-    // Nobody is there to choose another file for the runs of an updated VI, also after the next start.
-    for (const char* const all : {"1 run 1", "2 run 2"}) {
-        Bind(folder / "other.log");
-        Run();
-        EXPECT_EQ(all, Read(-1));
-    }
-    Bind(folder / "other.log");
-    EXPECT_EQ("2 run 2", Read(-1)) << "before the next run";
-    Bind(folder / "other 2.log");
-    EXPECT_EQ("1 run 1", Read(0));
+    const DebugCapture log;
+    Run();
     EXPECT_EQ(empty, folder.Read("other.log"));
-}
-
-// Two that start at once log into one file: who finds it empty waits for the other, who may have been killed there.
-TEST_F(PanelLogThreadTest, ALogThatIsJustBeingMadeGetsTheRun) {
-    const auto now = std::filesystem::last_write_time(folder.Write("runs.log", ""));
-    std::filesystem::last_write_time(folder / "runs.log", now - std::chrono::seconds(2));
-    Bind(folder / "runs.log");
-    Run();
-    Bind(folder / "runs.log");
-    EXPECT_EQ("1 run 1", Read(0));
-    EXPECT_FALSE(std::filesystem::exists(folder / "runs 2.log"));
-}
-
-TEST_F(PanelLogThreadTest, RunsGoOnBesideAFullLog) {
-    Bind(folder / "runs.log");
-    Run();
-    program->vi.Settings().panelLog.reset();
-    std::filesystem::resize_file(folder / "runs.log", uint64_t{1} << 32);  // as records of months would do
-    for (const char* const all : {"2 run 2", "3 run 3"}) {
-        Bind(folder / "runs.log");  // as after the next start
-        Run();
-        EXPECT_EQ(all, Read(-1));
-    }
-    Bind(folder / "runs.log");
-    EXPECT_EQ("1 run 1", Read(-1));
+    EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const auto& one) {
+        return one.text.find("could not be logged") != one.text.npos;
+    }));
 }
 
 TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {
@@ -367,6 +281,19 @@ TEST_F(PanelLogThreadTest, PasswordsStayInTheirControls) {
     EXPECT_EQ("1 run 1", Read(0));
     EXPECT_EQ("2 ", Read(1));
     EXPECT_EQ(std::string::npos, folder.Read("runs.log").find("run 2"));
+
+    // A clone's panel isn't loaded before it is needed.
+    SetPanelTypes(program->vi, {GetInt32TDR(), GetStringTDR()});
+    ASSERT_EQ(0, program->vi.FPData().Init(program->vi));
+    const std::unique_ptr<VirtualInstrument> clone(program->vi.Clone(1));
+    ASSERT_EQ(2, clone->FPData().GetCount());
+    QXLocalValue secret(GetStringTDR());
+    secret.SetString("secret");
+    EXPECT_EQ(0, clone->FPData().SetOperateDataPtr(1, secret));
+    ASSERT_EQ(0, SetLogPath(*clone, AutoPath(PathRef(folder / "runs.log", PathRefFormatUnix()))));
+    EXPECT_EQ(0, LogFrontPanelData(*clone, false));
+    EXPECT_EQ("0 ", Read(2));
+    EXPECT_EQ(std::string::npos, folder.Read("runs.log").find("secret"));
 }
 
 TEST_F(PanelLogThreadTest, ThePanelShowsRecordsAndDeletesMarkedOnes) {

@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "../saveload/HeapStream.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Pane.h"
-#include "panel/HeapObjSaveTable.h"
-#include "panel/loaddata.h"
+#include "panes/Pane.h"
 #include "tdcore/TypeManager.h"
 #include "typedesc/InstrTypes.h"
 #include "vi/VI.h"

@@ -3,11 +3,11 @@
 #include <memory>
 
 #include "DebugCapture.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
-#include "panel/HeapObjSaveTable.h"
 #include "panel/WindowAreas.h"
-#include "panel/loaddata.h"
 #include "saveload/HeapStream.h"
 #include "vi/VIFactory.h"
 #include "windows/WindowsFixture.h"

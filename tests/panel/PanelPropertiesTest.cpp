@@ -1,12 +1,12 @@
 #include <cstring>
 
 #include "context/Contexts.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/Invalidation.h"
 #include "heapobjs/PropCallHelper.h"
 #include "heapobjs/SuperCluster.h"
 #include "panel/BooleansOnPanel.h"
-#include "panel/Invalidation.h"
 #include "panel/KeyFocus.h"
-#include "server/ObjectRefs.h"
 #include "server/References.h"
 #include "tdcore/TDArray.h"
 

@@ -9,7 +9,7 @@
 #include "panel/Toolbar.h"
 #include "panel/VIWindows.h"
 #include "panel/WindowAreas.h"
-#include "panel/WindowMenus.h"
+#include "panelmenus/WindowMenus.h"
 #include "qxrt/KeyboardHook.h"
 #include "vi/VIFactory.h"
 #include "windows/Input.h"

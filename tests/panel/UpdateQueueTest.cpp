@@ -1,3 +1,5 @@
+#include "heapobjs/Above.h"
+#include "heapobjs/GiveToProgram.h"
 #include "panel/UpdateQueue.h"
 
 #include <algorithm>
@@ -6,6 +8,7 @@
 #include "DebugCapture.h"
 #include "actions/RunningPanel.h"
 #include "controls/Boolean.h"
+#include "controls/DataRanges.h"
 #include "controls/Numeric.h"
 #include "debugger/ErrorTools.h"
 #include "execsupp/TextResults.h"
@@ -14,12 +17,10 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/DataRanges.h"
+#include "heapobjs/TrackedObject.h"
 #include "panel/PanelOfVI.h"
 #include "panel/PanelOpening.h"
 #include "panel/PanelUnloading.h"
-#include "panel/Replies.h"
-#include "panel/TrackedObject.h"
 #include "panel/VIPanelImage.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"

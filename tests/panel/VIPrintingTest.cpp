@@ -5,13 +5,13 @@
 #include "AppTexts.h"
 #include "QXManager/PrintSettings.h"
 #include "TempFolder.h"
+#include "controls/ObjectImages.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/FilesForTests.h"
-#include "panel/ObjectImages.h"
 #include "panel/UpdateQueue.h"
 
 namespace {

@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "panel/WindowAreas.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,5 @@
 // Windows of programs: where they go when these run, their buttons, and panels that open for calls.
+#include "heapobjs/Above.h"
 #include "panel/WindowState.h"
 
 #include <deque>
@@ -14,9 +15,9 @@
 #include "execsys/CodeProcs.h"
 #include "execsys/SuspendingVI.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCall.h"
 #include "panel/EventPanel.h"
-#include "panel/PanelImages.h"
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "panel/TextOnPanel.h"

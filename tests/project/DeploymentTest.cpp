@@ -72,7 +72,7 @@ TEST_F(DeploymentThreadTest, BuiltApplicationsDeployTheVariablesOfLibraries) {
     Write("engine/Inner.qxlib", depth);
     const PathRef library = Write("Tank.qxlib", Variable("Level") + R"(<Item Name="Main.vi" Type="VI" URL="../Main.vi"/>
             <Item Name="More" Type="Folder"><Item Name="Inner.qxlib" Type="Library"
-            URL="/&lt;resource&gt;/inner.qxlib"/></Item>)");
+            URL="/&lt;resource&gt;/Inner.qxlib"/></Item>)");
     std::string found;
     uint32_t handle = 0;
     World().onItem = [&](IqxProjectItem& item) {

@@ -19,7 +19,7 @@
 #include "project/ItemIdentifiers.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 class DeploymentWorld {
 public:

@@ -7,8 +7,8 @@
 #include "project/ComObject.h"
 #include "project/ItemIdentifiers.h"
 #include "qxrt/MgTypes.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
-#include "wuq_shared/zd/pemso/osdep/WideStr.h"
+#include "wuq_shared/InterfaceRef.h"
+#include "wuq_shared/osdep/WideStr.h"
 
 TEST(ItemTypes, HaveTheBitsOfTheirAttributes) {
     const struct {

@@ -8,6 +8,7 @@
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
 #include "debugger/ErrorTools.h"
+#include "heapobjs/ObjectProperties.h"
 #include "libraries/ProjectDataProperty.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/Endianizer.h"
@@ -23,7 +24,6 @@
 #include "qxrt/ImageData.h"
 #include "qxrt/References.h"
 #include "server/MethodCalls.h"
-#include "server/ObjectProperties.h"
 #include "server/ProjectRefs.h"
 #include "server/SerialRequests.h"
 #include "tdcore/QXData.h"
@@ -332,7 +332,7 @@ TEST_F(ProjectCallsTest, MembersOfLibrariesReferToEachOther) {
     EXPECT_EQ(find("near") + find("far"), "BC");
     CProjectItem* const set = project->FindDescendantByName("Set");
     EXPECT_EQ(set->MoveItem(InsertAt::kEnd, nullptr, project->FindDescendantByName("Others.qxlib")), set);
-    EXPECT_EQ(find("near") + find("far"), "BC") << "also when some of them have moved";
+    EXPECT_EQ(find("near") + find("far"), "B") << "both have moved";
     project->EndCreation();
 }
 

@@ -16,7 +16,6 @@
 #include "heapobjs/PropCall.h"
 #include "libraries/ItemTypeNames.h"
 #include "linker/LinkIdentity.h"
-#include "mgcore/FilesForTests.h"
 #include "mgcore/ThThread.h"
 #include "project/ComObject.h"
 #include "project/FileMonitor.h"
@@ -36,7 +35,7 @@
 #include "tdcore/SharedTDs.h"
 #include "windows/EventQueue.h"
 #include "windows/MainLoop.h"
-#include "wuq_shared/zd/pemso/String.h"
+#include "wuq_shared/String.h"
 
 using zd::pemso::WideString;
 
@@ -455,9 +454,6 @@ TEST_F(ProjectFrameworkThreadTest, ShowsWhatLiesInAFolderOnDisk) {
 }
 
 TEST_F(ProjectFrameworkThreadTest, KeepsAFolderWhoseDiskIsAway) {
-    std::filesystem::create_directories(folder / "disk/Parts");
-    folder.Write("disk/Parts/a.vi", "");
-    SilentDisk disk(folder / "disk");  // for root; for others it is there
     CProject* const project = Open(R"(<Item Name="My Computer" Type="My Computer">
         <Item Name="Parts" Type="Folder" URL="../disk/Parts"><Property Name="ZD.DISK" Type="Bool">true</Property></Item>
         </Item>)");
@@ -467,12 +463,9 @@ TEST_F(ProjectFrameworkThreadTest, KeepsAFolderWhoseDiskIsAway) {
     EXPECT_NE(saved.find("URL=\"../disk/Parts\""), std::string::npos) << saved;
     EXPECT_NE(saved.find("ZD.DISK"), std::string::npos) << saved;
 
-    const bool wasSilent = disk.IsMounted();  // then nobody has to ask again
-    disk.GoAway();
-    for (int32_t ms = 0; ms < 20000 && !project->FindDescendantByName("a.vi"); ms++) {
-        wasSilent ? DeliverWhatIsPosted() : ProcessDiskChangesNow(project);
-        ThSleep(1);
-    }
+    std::filesystem::create_directories(folder / "disk/Parts");
+    folder.Write("disk/Parts/a.vi", "");
+    ProcessDiskChangesNow(project);
     EXPECT_TRUE(project->FindDescendantByName("a.vi")) << "it is back";
     project->StartNormalLifetimeManagement();
     PumpThrice();

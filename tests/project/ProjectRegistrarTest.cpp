@@ -8,7 +8,7 @@
 #include "project/ComObject.h"
 #include "project/ItemTypes.h"
 #include "project/ProjectTexts.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

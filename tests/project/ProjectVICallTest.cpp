@@ -7,7 +7,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/Values.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

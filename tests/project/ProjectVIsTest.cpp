@@ -38,7 +38,7 @@
 #include "vi/BadVI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

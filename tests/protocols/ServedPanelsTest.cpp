@@ -8,16 +8,11 @@
 #include "context/ContextService.h"
 #include "controls/Array.h"
 #include "controls/Boolean.h"
-#include "controls/Cluster.h"
-#include "controls/SubPanel.h"
 #include "controls/TypeDef.h"
 #include "data/PanelBytes.h"
 #include "debugger/ErrorTools.h"
 #include "dialogs/DialogService.h"
 #include "editor/Above.h"
-#include "editor/MenuPrimitives.h"
-#include "editor/MenuRefs.h"
-#include "editor/RunTimeMenus.h"
 #include "events/Above.h"
 #include "events/EventRecords.h"
 #include "events/FlatEvents.h"
@@ -25,25 +20,30 @@
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/PanelTransfer.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/PropCall.h"
 #include "menus/MenuItems.h"
 #include "menus/Menus.h"
 #include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/UpdateQueue.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/MenuPrimitives.h"
+#include "panelmenus/MenuRefs.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/AskedQuestion.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelClosing.h"
 #include "protocols/PanelControl.h"
-#include "protocols/PanelProperties.h"
 #include "protocols/PanelViewer.h"
+#include "protocols/PropertyNews.h"
 #include "protocols/ServedVIs.h"
 #include "saveload/SavedVI.h"
 #include "server/Above.h"
 #include "server/CalledVIs.h"
 #include "server/MethodCalls.h"
-#include "server/ObjectRefs.h"
 #include "server/VIProperties.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/Table.h"
@@ -51,6 +51,7 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
+#include "vicontrols/SubPanel.h"
 #include "windows/WindowManager.h"
 
 namespace {
@@ -289,27 +290,6 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
 }
 
-TEST_F(ServedPanelsThreadTest, NobodyWaitsForControlOfOneWhoCannotBeHeard) {
-    PanelViewer ada(PumpFor), bob(PumpFor);
-    const uint32_t adas = Attach(ada), bobs = Attach(bob);
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(2u, Answer(ada));
-    ada.Send(kFPSync);
-    // What she still acknowledges would say that she is there.
-    for (uint32_t last = 0; last != kFPSyncAck && last != kFPOpCodes;) last = ada.Read().opCode;
-    ada.connection->SetSilent(true);
-    EXPECT_TRUE(FindRemoteFPObserver(*vi, *ada.connection)->HasControl()) << "nobody else wants it";
-    bob.Send(kFPClientRequestControllerPriv, bobs);
-    EXPECT_EQ(1u, Answer(bob));
-    EXPECT_EQ(2u, Answer(bob));
-    EXPECT_EQ(kFPServerChangeClientStatus, ada.ReadUntil(kFPServerChangeClientStatus).opCode) << "when she is back";
-
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(1u, Answer(ada));
-    bob.connection->SetSilent(true);
-    EXPECT_EQ(2u, Answer(ada));
-}
-
 // A control of its first element alone, as deep as the type goes.
 DDO* MakeControl(VirtualInstrument& vi, const TDImpPtr& type, BasicObject* owner) {
     const int32_t kind = type.IsArray() ? kArrayClass : type.IsCluster() ? kClusterClass : kBooleanClass;
@@ -358,9 +338,8 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
         const auto isPressed = [&] {
             return *static_cast<const uint8_t*>(isInArray ? all.Element(1).data : all.data) != 0;
         };
-        enum Way { kHangsUp, kFallsSilent, kLosesControl };
-        for (const Way way : {kHangsUp, kFallsSilent, kLosesControl}) {
-            if (way == kFallsSilent && isInArray) continue;  // as the first: that takes seconds
+        enum Way { kHangsUp, kLosesControl };
+        for (const Way way : {kHangsUp, kLosesControl}) {
             PanelViewer viewer(PumpFor);
             const uint32_t viKey = Attach(viewer, name);
             ASSERT_TRUE(jog.GetFPHeap());
@@ -384,24 +363,11 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             ASSERT_TRUE(PumpFor(isPressed)) << name;
             if (way == kHangsUp) viewer.HangUp();
             if (way == kLosesControl) FPServerTakeBackControl(jog, true, true);
-            if (way == kFallsSilent) viewer.PullCable();
             EXPECT_TRUE(PumpFor([&] { return !isPressed(); })) << name;
             EXPECT_TRUE(!isInArray || *static_cast<const uint8_t*>(all.Element(0).data)) << "nobody held that one";
         }
         EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
     }
-}
-
-// He lets go of one, and holds another one on a panel beside it: that must not seem silent.
-TEST_F(ServedPanelsThreadTest, LinesAreAskedOftenWhileAnyButtonIsHeld) {
-    PanelViewer viewer(PumpFor);
-    EXPECT_EQ(5, viewer.IsAskedEachSeconds());
-    viewer.connection->WatchClosely(true);
-    viewer.connection->WatchClosely(true);
-    viewer.connection->WatchClosely(false);
-    EXPECT_EQ(1, viewer.IsAskedEachSeconds());
-    viewer.connection->WatchClosely(false);
-    EXPECT_EQ(5, viewer.IsAskedEachSeconds());
 }
 
 // The one who operates it goes while the program waits for his answer, and another one waits for control.

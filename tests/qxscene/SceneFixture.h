@@ -8,7 +8,7 @@
 #include "project/InstalledProject.h"
 #include "qxrt/References.h"
 #include "qxscene/SceneLibrary.h"
-#include "server/SceneRefs.h"
+#include "qxscene/SceneRefs.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainer.h"
 #include "windows/Windows.h"

@@ -17,7 +17,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/VIDescription.h"
 #include "qxrt/Loading.h"
 #include "saveload/ConPaneFromFile.h"
@@ -27,7 +27,6 @@
 #include "saveload/VIFileInfo.h"
 #include "saveload/VIFromMemory.h"
 #include "vi/Clones.h"
-#include "vi/FPDCODataInterface.h"
 #include "vi/TagDataTable.h"
 
 using namespace std::string_literals;
@@ -407,10 +406,10 @@ TEST_F(LoadInstrumentThreadTest, CodeMayBringItsOwnTypes) {
 }
 
 // The controls of another VI would show the values of others.
-TEST_F(LoadInstrumentThreadTest, APanelMayComeFromAFileThatWasReplaced) {
-    const auto save = [&](char signature, const SavedMore& more = {}) {
+TEST_F(LoadInstrumentThreadTest, NoPanelComesFromAFileThatWasReplaced) {
+    const auto save = [&](char signature) {
         std::filesystem::remove(folder / "a.vi");
-        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true, false, more);
+        SaveVI<TellsItsNumber>(folder, "a.vi", 1, nullptr, 0, true);
         uint32_t file = 0;
         UHandle record = nullptr;
         PathRef path = P(folder / "a.vi");
@@ -423,19 +422,11 @@ TEST_F(LoadInstrumentThreadTest, APanelMayComeFromAFileThatWasReplaced) {
     save('a');
     VirtualInstrument* const vi = Load("a.vi");
     ASSERT_TRUE(vi);
-    const int32_t values = vi->FPData().GetCount();
-    SavedMore more;
-    more.terminals = {{GetInt32TDR(), false}, {GetInt32TDR(), false}, {GetStringTDR(), true}};
-    save('b', more);
+    save('b');
     EXPECT_EQ(1017, LoadPanelHeap(*vi));
     EXPECT_FALSE(vi->GetFPHeap());
-    EXPECT_EQ(values, vi->FPData().GetCount());
     EXPECT_TRUE(IsFileReplaced(*vi));
-    more.terminals = {{GetInt32TDR(), false}};  // of the same type as the first one before
-    save('b', more);
-    EXPECT_EQ(1017, LoadPanelHeap(*vi));
-    EXPECT_EQ(values, vi->FPData().GetCount());
-    save('c');  // only its code is another one
+    save('a');  // it is back
     EXPECT_EQ(0, LoadPanelHeap(*vi));
     EXPECT_TRUE(vi->GetFPHeap());
 }

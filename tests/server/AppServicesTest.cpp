@@ -14,7 +14,7 @@
 #include "server/References.h"
 #include "windows/Windows.h"
 #include "windows/WindowsFixture.h"
-#include "wuq_shared/zd/pemso/IUnknown.h"
+#include "wuq_shared/IUnknown.h"
 
 namespace {
 

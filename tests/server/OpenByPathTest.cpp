@@ -3,16 +3,15 @@
 
 #include "AppTexts.h"
 #include "QXManager/PrintManager.h"
-#include "editor/RunTimeMenus.h"
 #include "execsys/LoadingPrograms.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/PathExtensions.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
+#include "panelmenus/RunTimeMenus.h"
 #include "saveload/SavedVI.h"
 #include "server/CalledVIs.h"
 #include "server/VIProperties.h"
 #include "tdcore/SharedTDs.h"
-#include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -176,41 +175,6 @@ TEST_F(OpenByPathThreadTest, TheTextsOfAVIAreThoseOfItsFile) {
     ASSERT_EQ(0, LoadPanelHeap(*ref->VI()));
     EXPECT_EQ("new", text(kHelpTag));
     EXPECT_EQ(0, VIRefRelease(ref->refnum));
-}
-
-// Somebody replaces the file of a program that runs.
-TEST_F(OpenByPathThreadTest, NoPanelOfAnotherVersionIsTakenForItsOwn) {
-    const auto number = [](const char* name) {
-        const TDImpPtr type = GetFloat64TDR().StrippedCopy();
-        EXPECT_EQ(0, type.SetName(name));
-        return Terminal{type.Canonical(), false};
-    };
-    const Terminal low = number("low"), high = number("high");
-    const auto save = [&](bool isChanged, const std::vector<Terminal>& controls) {
-        std::filesystem::remove(folder / "b.vi");
-        SavedMore more;
-        more.terminals = controls;
-        more.windowKind = isChanged;
-        if (isChanged) more.value = GetInt64TDR();  // of the diagram, before those of the controls
-        SaveVI<Ends>(folder, "b.vi", 1, nullptr, 0, true, false, more);
-    };
-    const struct {
-        std::vector<Terminal> controls;
-        MgErr err;
-    } cases[] = {{{low, high}, 0}, {{high, low}, 1017}, {{low}, 1017}, {{low, high, high}, 1017}};
-    for (const auto& c : cases) {
-        save(false, {low, high});
-        const Held<VIRef> ref = ResolveVIRef(Open("b.vi", 0));
-        ASSERT_TRUE(ref);
-        save(true, c.controls);
-        EXPECT_EQ(c.err, LoadPanelHeap(*ref->VI()));
-        EXPECT_EQ(!c.err, ref->VI()->GetFPHeap() != nullptr);
-        EXPECT_EQ(2, ref->VI()->FPData().GetCount());
-        save(false, {low, high});  // it is back
-        EXPECT_EQ(0, LoadPanelHeap(*ref->VI()));
-        EXPECT_EQ(0, VIRefRelease(ref->refnum));
-        Pump();
-    }
 }
 
 TEST_F(OpenByPathThreadTest, ThreadsThatCallLearnThatTheVIHasGone) {

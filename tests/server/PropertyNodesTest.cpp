@@ -9,13 +9,13 @@
 #include "context/Contexts.h"
 #include "controls/Array.h"
 #include "controls/Boolean.h"
-#include "controls/Cluster.h"
 #include "controls/Refnum.h"
 #include "controls/Ring.h"
 #include "controls/TabControl.h"
 #include "controls/TypeDef.h"
 #include "events/EventCallbacks.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/Cluster.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
@@ -37,7 +37,6 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "typedesc/CompatibilityTypes.h"
-#include "undo/Transactions.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VIDisposal.h"
 #include "windows/MainLoop.h"
@@ -336,19 +335,6 @@ TEST_F(PropertyNodesThreadTest, ObjectsAreFoundByTheirNames) {
     const Held<QXObjRef> second = ResolveQXObjRef(strict.refnum);
     ASSERT_TRUE(second);
     EXPECT_EQ(booleans[1], second->GetObject());
-
-    // What an action that has failed did is undone before anything else changes.
-    uint8_t off = 0;
-    PropEntry hide;
-    hide.id = kVisible;
-    hide.data = &off;
-    VectorRequest properties;
-    properties.entries = &hide;
-    properties.count = 1;
-    program->vi.flags3 |= vi3AbortTransaction;
-    EXPECT_EQ(1604, application->ObjAttrVector(*second, properties));
-    program->vi.flags3 &= ~vi3AbortTransaction;
-    EXPECT_FALSE(booleans[1]->IsHidden());
 
     // Also on the page of a tab control.
     ObjectHeap* const heap = booleans[1]->heap;

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "editor/AppEvents.h"
-#include "objheap/HeapClasses.h"
-#include "objheap/objheap.h"
+#include "heapobjs/HeapClasses.h"
+#include "heapobjs/ObjectHeap.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/PropertyNodes.h"
 #include "server/CallVI.h"
@@ -155,26 +155,6 @@ TEST_F(CallsInRequestsThreadTest, SoIsOneThatItCallsWithoutWaiting) {
     gCalled = Open(program, kOpenCallAndForget, program.vi.Settings().conPaneType);
     CallInRequest(starter);
     VIRefRelease(gCalled);
-}
-
-// It ran before, and the called one waits for it.
-TEST_F(CallsInRequestsThreadTest, OthersAreAnsweredInTheEndWhenItWaitsForThem) {
-    CalledVI asker(SendMethod<&gOpens>, *context, {}, "Opens.vi");
-    CalledVI waits(
-        [](DSHeader*, QE*, int64_t state) {
-            GetCurrentEContext()->breakCounter = 0;
-            return gDone ? kEndOfDiagram : (ThSleep(1), -state);
-        },
-        *context, {}, "Waits.vi");
-    const uint32_t refnum = Open(waits, 0);
-    CallInMainLoop([&] {
-        EXPECT_EQ(0, asker.vi.Execution().Go());
-        while (!CountQueuedEvents()) ThSleep(1);  // it has asked before the call, which looks at that, too
-        EXPECT_EQ(0, Send(1, true, true, [&] { EXPECT_EQ(0, CallVIRef(refnum, 0, {})); }));
-    });
-    EXPECT_NE(0, gOpens.call.code) << "it names no project";
-    VIRefRelease(refnum);
-    while (asker.vi.GetExecState() != kVIIsIdle) Pump();
 }
 
 TEST_F(SerialRequestsThreadTest, ACancelledOneDoesNotRun) {

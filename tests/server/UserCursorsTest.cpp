@@ -8,7 +8,7 @@
 #include "controls/Boolean.h"
 #include "execsys/CleanupProcs.h"
 #include "mgcore/PathRef.h"
-#include "panel/Cursors.h"
+#include "panel/PanelCursors.h"
 #include "panel/TextOnPanel.h"
 #include "qxrt/ImageFiles.h"
 #include "qxrt/References.h"

@@ -1,21 +1,15 @@
 // What programs do with other VIs: open them, set their controls, run them, and read what they show.
 #include "server/VIMethods.h"
 
-#include <sys/stat.h>
-
-#include <fstream>
-
 #include "IO/NameProvider.h"
-#include "QXManager/PrintSettings.h"
 #include "TempFolder.h"
-#include "XServer.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
+#include "data/MeasurementData.h"
 #include "dataformats/JSONTree.h"
 #include "debugger/VIDebugger.h"
 #include "heapobjs/PropCall.h"
 #include "linker/LinkIds.h"
-#include "mdt/MeasurementData.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/StringUtils.h"
 #include "server/CalledVIs.h"
@@ -31,7 +25,6 @@
 #include "vi/Above.h"
 #include "vi/ObjectTags.h"
 #include "vi/VIKinds.h"
-#include "windows/WindowManager.h"
 
 namespace {
 
@@ -90,33 +83,6 @@ TEST_F(VIMethodsThreadTest, ControlsAreSetAndReadByTheirNames) {
     EXPECT_EQ(0, VIRefRelease(refnum));
     delete value;
     name.Dispose();
-}
-
-// The print command is another program, which may last.
-TEST_F(VIMethodsThreadTest, WhoPrintsWaitsForThePrinterAlone) {
-    constexpr uint32_t kPrint = 1005;
-    ASSERT_TRUE(StartXServer());
-    ASSERT_EQ(0, GetWindowManagerService()->Acquire());
-    const TempFolder folder;
-    const std::string gate = folder / "gate", before = PrintConfig().command.Value();
-    ASSERT_EQ(0, mkfifo(gate.c_str(), 0600));
-    const std::string command = "cat " + gate + "; exit 1;";
-    PrintConfig().command.SetValue(&command);
-    CalledVI twice(ShowTwice, *context, {}, "Printed.vi", Named());
-    ASSERT_EQ(0, MakeEmptyPanel(twice.vi, 0));
-    const uint32_t refnum = Open(twice, 0);
-    AsyncRef* pending = nullptr;
-    ASSERT_EQ(kErrInProgress, Do(refnum, kPrint, {}, &pending)) << text;
-    const auto printing = Held<AsyncRef>::Adopt(pending);
-    bool hasEnded = false;
-    printing->userData = &hasEnded;
-    printing->callback = [](AsyncRef*, void* ended) { *static_cast<bool*>(ended) = true; };
-    std::ofstream(gate) << "go on\n";
-    EXPECT_TRUE(PumpUntil([&] { return hasEnded; }));
-    EXPECT_EQ(29, printing->error);
-    PrintConfig().command.SetValue(&before);
-    EXPECT_EQ(0, VIRefRelease(refnum));
-    EXPECT_EQ(0, GetWindowManagerService()->Release());
 }
 
 // As compiled code does it, on its own thread: while the other program runs, and with what doesn't fit left out.

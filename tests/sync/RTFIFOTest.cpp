@@ -5,11 +5,11 @@
 
 #include "DebugCapture.h"
 #include "Texts.h"
+#include "data/StartWaveforms.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
 #include "execsys/Programs.h"
-#include "mdt/StartWaveforms.h"
 #include "mgcore/MGAppInterface.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"

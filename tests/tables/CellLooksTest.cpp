@@ -4,8 +4,8 @@
 
 #include <random>
 
+#include "heapobjs/TextProperties.h"
 #include "panel/TextOnPanel.h"
-#include "panel/TextProperties.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "tables/DigitalTable.h"
 
-#include "actions/ShortcutMenus.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/HeapLoad.h"
 #include "heapobjs/PropCallHelper.h"
-#include "panel/DoitPaths.h"
-#include "panel/loaddata.h"
+#include "panelmenus/ShortcutMenus.h"
 #include "saveload/HeapStream.h"
 #include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"

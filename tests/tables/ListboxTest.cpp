@@ -2,11 +2,11 @@
 
 #include "context/UserProcTimer.h"
 #include "events/PanelEvents.h"
+#include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/DragData.h"
 #include "panel/EventPanel.h"
 #include "panel/KeyFocus.h"
-#include "panel/PanelImages.h"
 #include "panel/WindowPicture.h"
 #include "tables/ListStyles.h"
 #include "tables/TableOnPanel.h"
@@ -367,38 +367,19 @@ TEST_F(ListboxThreadTest, KeysMoveAHighlightedCell) {
 
 using ListboxEventsThreadTest = EventPanelTest;
 
-// Programs write the list anew while they are asked about what was typed.
-TEST_F(ListboxEventsThreadTest, WhatIsTypedStaysWithItsItem) {
+TEST_F(ListboxEventsThreadTest, ProgramsAreAskedAboutWhatIsTyped) {
     const OpenTable types;
     auto* const listbox = AddControl<Listbox>(static_cast<SuperCluster*>(HeapExtension(Panel())->root),
                                               kListboxControlClass, GetInt32TDR(), {10, 90, 98, 190});
     AddTableParts(listbox, {10, 90, 98, 190}, false);
     EventStructure events(Header(), {{1, 0, kCellEditQuestion, kOfControl, listbox->uid}});
-    const auto show = [&](std::initializer_list<const char*> items) {
-        ItemTexts texts;
-        texts.Resize(int32_t(items.size()), 1);
-        for (int32_t row = 0; const char* const item : items) texts.At(row++, 0) = item;
-        listbox->ReplaceItems(std::move(texts));
-    };
-    const auto shown = [&] {
-        std::string all;
-        for (int32_t row = 0; row < listbox->ItemCount(); row++) all += listbox->CellText({row, 0}) + " ";
-        return all;
-    };
-    const struct {
-        std::initializer_list<const char*> items;
-        const char* result;
-    } cases[] = {
-        {{"one", "three"}, "one x "}, {{"one", "two"}, "one two "}, {{}, ""}, {{"one", "two", "third"}, "one two x "}};
-    for (const auto& one : cases) {
-        show({"one", "two", "three"});
-        listbox->StoreCellText({2, 0}, "x");
-        ASSERT_EQ(1, events.Take());
-        show(one.items);
-        events.Done();
-        WindowsFixture::Pump();
-        EXPECT_EQ(one.result, shown());
-    }
+    listbox->MoveItems(0, 2);
+    listbox->StoreCellText({1, 0}, "x");
+    EXPECT_EQ("", listbox->CellText({1, 0}));
+    ASSERT_EQ(1, events.Take());
+    events.Done();
+    WindowsFixture::Pump();
+    EXPECT_EQ("x", listbox->CellText({1, 0}));
     EndProgram();
 }
 

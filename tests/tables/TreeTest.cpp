@@ -1,3 +1,4 @@
+#include "heapobjs/Above.h"
 #include "tables/Tree.h"
 
 #include "actions/DragMouse.h"

@@ -1,7 +1,7 @@
 // The bytes of every kind of value in saved data, files and protocols, which never change.
 #include "Texts.h"
 #include "Values.h"
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "tdcore/GCollection.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"

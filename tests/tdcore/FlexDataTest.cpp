@@ -3,7 +3,7 @@
 #include "Fuzz.h"
 #include "Texts.h"
 #include "Values.h"
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "qxrt/Paths.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"

@@ -2,7 +2,7 @@
 
 #include "Texts.h"
 #include "Values.h"
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "qxrt/Time.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/QxVariant.h"

@@ -2,7 +2,7 @@
 // saved, and read again.
 #include "Fuzz.h"
 #include "Values.h"
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCollection.h"

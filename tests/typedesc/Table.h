@@ -2,7 +2,7 @@
 #pragma once
 #include <filesystem>
 
-#include "mdt/MeasurementData.h"
+#include "data/MeasurementData.h"
 #include "mgcore/MGAppInterface.h"
 #include "tdcore/Values.h"
 #include "typedesc/BuiltinTypes.h"

@@ -1,9 +1,8 @@
+#include "panelmenus/Above.h"
 #include "undo/Transactions.h"
 
 #include "AppTexts.h"
 #include "controls/Boolean.h"
-#include "editor/AppCommands.h"
-#include "editor/AppMenusPriv.h"
 #include "heapobjs/FPDCO.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "menus/BaseMenu.h"
@@ -13,6 +12,7 @@
 #include "mgcore/StringUtils.h"
 #include "panel/EventPanel.h"
 #include "panel/TextOnPanel.h"
+#include "panelmenus/MenuDefinitions.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDArray.h"

@@ -4,8 +4,8 @@
 #include "DebugCapture.h"
 #include "FuzzTexts.h"
 #include "Texts.h"
+#include "data/StartWaveforms.h"
 #include "libraries/ProjectData.h"
-#include "mdt/StartWaveforms.h"
 #include "qxrt/Variables.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TDArray.h"
@@ -15,7 +15,7 @@
 #include "variable/Status.h"
 #include "variable/TypeHandles.h"
 #include "variable/VariableManager.h"
-#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/Exception.h"
 
 namespace {
 

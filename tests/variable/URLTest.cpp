@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "variable/Status.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
+#include "wuq_shared/TrevanoURL.h"
 
 namespace {
 

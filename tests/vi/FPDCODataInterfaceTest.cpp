@@ -6,7 +6,7 @@
 #include "execsys/LoadedVI.h"
 #include "execsys/Programs.h"
 #include "heapobjs/FPDCO.h"
-#include "panel/LoadInRunTime.h"
+#include "panel/PanelLoading.h"
 #include "panel/PanelOfVI.h"
 
 namespace {

@@ -58,8 +58,8 @@ TEST_F(VIDependenciesTest, ProgramsAskWhatAVIIsMadeOf) {
 
 TEST_F(VIDependenciesTest, CodeIsTakenInFromReentrantVIsThatNobodyDebugs) {
     VirtualInstrument *a = New("a.vi"), *b = New("b.vi"), *c = New("c.vi"), *d = New("d.vi");
-    Link(a, b->Identity())->SetInlined({});
-    Link(b, c->Identity())->SetInlined({});
+    Link(a, b->Identity())->SetInlined();
+    Link(b, c->Identity())->SetInlined();
     Link(c, d->Identity());
     EXPECT_EQ((std::vector{b, c}), GetInlineCallees(*a));
     std::vector<InlineObstacle> reasons;

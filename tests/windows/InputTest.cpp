@@ -5,10 +5,8 @@
 
 #include "QXManager/support.h"
 #include "WindowsFixture.h"
-#include "windows/Composing.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
-#include "windows/UnreadWindows.h"
 #include "windows/WindowsPriv.h"
 
 namespace {
@@ -50,17 +48,6 @@ struct InputTest : WindowsFixture {
     static void Key(WindHandle window, int type, KeySym symbol, unsigned state, unsigned long time) {
         XEvent event = Button(window, type, XKeysymToKeycode(gDisplay, symbol), state, time);
         Send(window, event);
-    }
-
-    // As the server sends them, not a program.
-    std::string Take(WindHandle window, int type, unsigned code, unsigned long time) {
-        XEvent event = Button(window, type, code, 0, time);
-        WEvent unused;
-        type == KeyPress ? WHandleKeyPress(&event, &unused, false) : WHandleButton(&event, nullptr);
-        return std::exchange(m_seen, {});
-    }
-    std::string Press(WindHandle window, KeySym symbol, unsigned long time) {
-        return Take(window, KeyPress, XKeysymToKeycode(gDisplay, symbol), time);
     }
 
     std::string m_seen;
@@ -151,97 +138,6 @@ TEST_F(InputTest, KeysRepeatAndHaveTheirCodes) {
     EXPECT_EQ(weKey, m_last.what) << "it may have gone up in another window, as one that has closed an alert";
 }
 
-TEST_F(InputTest, WhoTypesWhileAQuestionComesDoesNotAnswerIt) {
-    const WindHandle panel = Make('p', 4);
-    Pump();
-    EXPECT_EQ("p6:61:0 ", Press(panel, XK_a, 1000));
-    const WindHandle alarm = Make('a', 4 | kModalStyle);
-    const uint32_t start = MilliSecs();
-    EXPECT_EQ("", Press(alarm, XK_space, 1100));
-    EXPECT_EQ("a6:62:0 ", Press(alarm, XK_b, 1200));
-    EXPECT_TRUE(PumpUntil([=] { return MilliSecs() - start > 550; }));
-    EXPECT_EQ("", Press(alarm, XK_Return, 1300)) << "he still types";
-    EXPECT_EQ("", Press(panel, XK_Return, 2500)) << "for the panel behind it";
-    EXPECT_EQ("a6:20:0 ", Press(alarm, XK_space, 3500));
-    EXPECT_EQ("a6:20:0 ", Press(alarm, XK_space, 3600)) << "he has read it";
-    WAwaitPause(alarm);
-    EXPECT_EQ("", Take(alarm, ButtonPress, Button1, 3700)) << "a click that was on its way";
-    WDestroy(alarm);
-
-    Press(panel, XK_Return, 5000);
-    const WindHandle opened = Make('o', 4);
-    EXPECT_EQ("o6:20:0 ", Press(opened, XK_space, 5010)) << "he has opened it";
-    const WindHandle next = Make('n', 4);
-    EXPECT_EQ("n6:d:0 ", Press(next, XK_Return, 5020)) << "this one, too";
-    WDestroy(next);
-    WActivate(panel, 1);
-    Press(panel, XK_a, 6000);
-    WBringToFront(opened);
-    EXPECT_EQ("", Press(opened, XK_space, 6100));
-}
-
-TEST_F(InputTest, AQuestionIsAnsweredOnceItHasBeenRead) {
-    const WindHandle panel = Make('p', 4);
-    Pump();
-    Press(panel, XK_a, 1000);
-    const WindHandle first = Make('a', 4 | kModalStyle);
-    WAwaitPause(first);
-    const auto wait = [] {
-        const uint32_t start = MilliSecs();
-        EXPECT_TRUE(PumpUntil([=] { return MilliSecs() - start > 550; }));
-    };
-    wait();
-    EXPECT_NE("", Press(first, XK_Shift_L, 2000));
-    Press(first, XK_b, 2050);
-    EXPECT_EQ("", Press(first, XK_space, 2100)) << "he went on with his text after a thought";
-    Press(first, XK_b, 3000);
-    EXPECT_EQ("", Press(first, XK_space, 3100));
-    XEvent text = Button(first, KeyPress, 0, 0, 0);  // an input method's
-    WEvent unused;
-    WHandleKeyPress(&text, &unused, false);
-    m_seen.clear();
-    EXPECT_EQ("", Press(first, XK_space, 9000));
-
-    const WindHandle second = Make('b', 4 | kModalStyle);
-    WAwaitPause(second);
-    EXPECT_NE("", Take(panel, ButtonPress, Button1, 9100));
-    WBringToFront(second);
-    EXPECT_EQ("", Take(second, ButtonPress, Button1, 9200)) << "a click elsewhere hasn't read it";
-    wait();
-    for (int i = 0; i < 3; i++) WBringToFront(second);
-    EXPECT_NE("", Take(second, ButtonPress, Button1, 9900)) << "raised again and again";
-    WDestroy(second);
-
-    Press(panel, XK_a, 10000);
-    const WindHandle dialog = Make('d', 4 | kModalStyle);  // a program's own
-    wait();
-    Press(dialog, XK_b, 11000);
-    EXPECT_EQ("", Press(dialog, XK_space, 11100)) << "the text doesn't belong here";
-    const auto note = s_onEvent;
-    s_onEvent = [&](WEvent* event) { return note(event), event->what == weKey; };
-    Press(dialog, XK_Shift_L, 11700);  // it begins with a capital
-    Press(dialog, XK_b, 11750);
-    EXPECT_NE("", Press(dialog, XK_space, 11800)) << "he writes one here";
-    s_onEvent = note;
-    WDestroy(dialog);
-
-    Press(panel, XK_a, 12000);
-    const WindHandle machine = Make('m', 4 | kModalStyle);
-    wait();
-    Press(machine, XK_b, 12200);
-    EXPECT_EQ("", Press(machine, XK_Escape, 12400));
-    EXPECT_EQ("", Press(machine, XK_Escape, 12600));
-    EXPECT_NE("", Press(machine, XK_Escape, 12800)) << "who hammers on it stops the machine";
-    WDestroy(machine);
-
-    // A desktop that leaves the keys to the window behind.
-    Press(panel, XK_a, 13900);
-    EXPECT_EQ("", Press(panel, XK_Return, 14000));
-    wait();
-    EXPECT_NE("", Press(panel, XK_Return, 15000));
-    EXPECT_NE("", Press(panel, XK_space, 15100));
-}
-
 TEST_F(InputTest, ModalWindowsComeFirst) {
     const WindHandle behind = Make('a', 4 | kCloseBoxStyle);
     const WindHandle modal = Make('M', kModalStyle | kDecoratedStyle, {100, 100, 120, 120});
@@ -305,16 +201,6 @@ TEST_F(InputTest, TabGoesFromWindowToWindowWhileControlIsHeld) {
     EXPECT_EQ('b', tab()) << "the last one before";
     const std::string last = Order().substr(3);
     EXPECT_EQ(last[0], tab(ShiftMask));
-}
-
-TEST_F(InputTest, AQuestionMayCloseWhileAnInputMethodComposesForIt) {
-    const WindHandle window = Make('a', kDecoratedStyle), question = Make('m', kModalStyle | kDecoratedStyle);
-    WSetFocus(window);
-    ChangeComposing(WGetXWindow(window), 0, 0, L"yes");  // X still has the keys there
-    WDestroy(question);
-    Pump();
-    FinishComposing();
-    EXPECT_EQ("", Seen());
 }
 
 TEST_F(InputTest, DeferredWindowsGetNoInput) {
@@ -426,9 +312,6 @@ struct MissingInputMethodTest : InputTest {
 };
 TEST_F(MissingInputMethodTest, AccentsAreTypedAllTheSame) {
     const WindHandle window = Make('a', 4);
-    EXPECT_TRUE((*window)->inputContext);
-    Key(window, KeyPress, XK_a, 0, 1000);  // looks for the method, which is still missing
-    Seen();
     EXPECT_TRUE((*window)->inputContext);
 }
 

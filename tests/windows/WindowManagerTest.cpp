@@ -223,52 +223,6 @@ TEST_F(WindowManagerTest, TellsWhoMinimizedAWindowAndWhoBroughtItBack) {
     EXPECT_TRUE(PumpUntil([&] { return told == "minimized by engine "; })) << told;
 }
 
-// Where others lie, the window manager hides them as icons. Programs would take that for a wish of their user.
-TEST_F(WindowManagerTest, WindowsStayOpenWhileTheUserLooksAtAnotherWorkspace) {
-    const auto send = [](const char* what, Window window, long value) {
-        XEvent event = {};
-        event.xclient.type = ClientMessage;
-        event.xclient.window = window;
-        event.xclient.message_type = XInternAtom(gDisplay, what, 0);
-        event.xclient.format = 32;
-        event.xclient.data.l[0] = value;
-        XSendEvent(gDisplay, DefaultRootWindow(gDisplay), 0, SubstructureNotifyMask | SubstructureRedirectMask, &event);
-    };
-    const auto isMapped = [](WindHandle window) {
-        XWindowAttributes its;
-        return XGetWindowAttributes(gDisplay, WGetXWindow(window), &its) && its.map_state == IsViewable;
-    };
-    s_wanted = {weWindMinimize, weWindRestore, weWindHide, weWindShow};
-    const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});
-    ASSERT_TRUE(PumpUntil([&] { return IsFramed(window) && WIsActive(window); }));
-    const Window root = DefaultRootWindow(gDisplay);
-    send("_NET_NUMBER_OF_DESKTOPS", root, 2);
-    Pump();
-    s_log.clear();
-    send("_NET_CURRENT_DESKTOP", root, 1);
-    ASSERT_TRUE(PumpUntil([&] { return !isMapped(window); }));
-    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
-    EXPECT_EQ(kNormalWindow, WGetWindowState(window));
-    send("_NET_CURRENT_DESKTOP", root, 0);
-    ASSERT_TRUE(PumpUntil([&] { return isMapped(window); }));
-    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
-    EXPECT_EQ("", s_log);
-    EXPECT_TRUE(WIsVisible(window));
-    XIconifyWindow(gDisplay, WGetXWindow(window), DefaultScreen(gDisplay));
-    EXPECT_TRUE(PumpUntil([&] { return WIsMinimized(window); }));
-
-    const WindHandle other = Make('b', kPanelStyle, {60, 50, 110, 150});
-    ASSERT_TRUE(PumpUntil([&] { return IsFramed(other) && WIsActive(other); }));
-    send("_NET_CURRENT_DESKTOP", root, 1);
-    ASSERT_TRUE(PumpUntil([&] { return !isMapped(other); }));
-    for (const uint32_t start = MilliSecs(); MilliSecs() - start < 50;) WMainLoop(0, 1);
-    WSetMinimized(other, true);  // by its program, meanwhile
-    s_log.clear();
-    send("_NET_CURRENT_DESKTOP", root, 0);
-    EXPECT_TRUE(PumpUntil([&] { return s_log.ends_with("b15 ") && !WIsVisible(other) && !isMapped(other); })) << s_log;
-    EXPECT_EQ(kMinimizedWindow, WGetWindowState(other));
-}
-
 // Programs whose panel is to be an icon while they run say so before the window has come to the screen.
 TEST_F(WindowManagerTest, ANewWindowStaysMinimized) {
     const WindHandle window = Make('a', kPanelStyle, {60, 50, 110, 150});

@@ -9,7 +9,7 @@
 #include "WindowsFixture.h"
 #include "mgcore/PathRef.h"
 #include "windows/LaunchDocuments.h"
-#include "windows/LongWaits.h"
+#include "windows/MainLoop.h"
 #include "windows/Scrolling.h"
 
 namespace {
@@ -540,16 +540,15 @@ TEST_F(WindowsTest, KeepTheKeysOfFloaters) {
     XCloseDisplay(manager);
 }
 
-TEST_F(WindowsTest, NoticeAWindowManagerThatStartsLater) {
-    const WindHandle window = Make('a', 4);
-    Pump();
+TEST_F(WindowsTest, LeaveMaximizingToTheWindowManager) {
     Display* const manager = XOpenDisplay(nullptr);
     const Atom supported = XInternAtom(manager, "_NET_SUPPORTED", 0), state = XInternAtom(manager, "_NET_WM_STATE", 0);
     XChangeProperty(manager, DefaultRootWindow(manager), supported, XA_ATOM, 32, PropModeReplace,
                     reinterpret_cast<const unsigned char*>(&state), 1);
     XSync(manager, 0);
+    const WindHandle window = Make('a', 4);
     Pump();
-    WSetMaximized(window, true);  // is up to the window manager now
+    WSetMaximized(window, true);
     Pump();
     EXPECT_FALSE(WIsMaximized(window));
     EXPECT_EQ(60, RectWidth(&(*window)->contentRect));
@@ -559,9 +558,6 @@ TEST_F(WindowsTest, NoticeAWindowManagerThatStartsLater) {
 
 // Desktops with shadows and with pictures of their windows: the frame is larger than it looks, and icons stay mapped.
 TEST_F(WindowsTest, KnowFramesWithShadowsAndMappedIcons) {
-    const WindHandle window = Make('a', kDecoratedStyle | kMinimizableStyle);
-    const Window own = WGetXWindow(window);
-    Pump();
     Display* const manager = XOpenDisplay(nullptr);
     const Window root = DefaultRootWindow(manager);
     const auto set = [&](Window of, const char* name, Atom type, const std::vector<long>& words) {
@@ -571,8 +567,12 @@ TEST_F(WindowsTest, KnowFramesWithShadowsAndMappedIcons) {
         Pump();
     };
     const Atom activate = XInternAtom(manager, "_NET_ACTIVE_WINDOW", 0), state = XInternAtom(manager, "WM_STATE", 0);
-    set(own, "_NET_FRAME_EXTENTS", XA_CARDINAL, {1, 2, 12, 3});
+    XInternAtom(manager, "_NET_FRAME_EXTENTS", 0);
     set(root, "_NET_SUPPORTED", XA_ATOM, {static_cast<long>(activate)});
+    const WindHandle window = Make('a', kDecoratedStyle | kMinimizableStyle);
+    const Window own = WGetXWindow(window);
+    Pump();
+    set(own, "_NET_FRAME_EXTENTS", XA_CARDINAL, {1, 2, 12, 3});
     const Window frame = XCreateSimpleWindow(manager, root, 100, 110, 90, 80, 0, 0, 0);
     XReparentWindow(manager, own, frame, 10, 20);
     XMapWindow(manager, frame);

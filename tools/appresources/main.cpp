@@ -11,13 +11,13 @@
 #include <vector>
 
 #include "dialogs/DialogText.h"
-#include "editor/AppMenusPriv.h"
-#include "editor/MenuItemText.h"
 #include "menus/MenuItems.h"
 #include "mgcore/PathManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "panelmenus/MenuDefinitions.h"
+#include "panelmenus/MenuItemText.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Strings.h"

@@ -12,7 +12,7 @@
 #include "variable/dynamic/NetworkStream.h"
 #include "variable/dynamic/Search.h"
 #include "variable/dynamic/VBXEngine.h"
-#include "wuq_shared/zd/pemso/qx/EngineText.h"
+#include "wuq_shared/qx/EngineText.h"
 
 namespace zd::variable::dynamic {
 

@@ -9,8 +9,8 @@
 #include "tdcore/SharedTDs.h"
 #include "variable/EngineLibraries.h"
 #include "variable/Status.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
-#include "wuq_shared/zd/pemso/osdep/HostInfo.h"
+#include "wuq_shared/TrevanoURL.h"
+#include "wuq_shared/osdep/HostInfo.h"
 
 namespace zd::variable::dynamic {
 

@@ -2,7 +2,7 @@
 #pragma once
 #include "qxrt/MgTypes.h"
 #include "variable/Status.h"
-#include "wuq_shared/zd/pemso/Exception.h"
+#include "wuq_shared/Exception.h"
 
 namespace zd::variable::dynamic {
 

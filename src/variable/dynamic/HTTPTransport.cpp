@@ -9,7 +9,7 @@
 
 #include "mgcore/ConfigManager.h"
 #include "variable/Status.h"
-#include "wuq_shared/zd/pemso/HttpClient.h"
+#include "wuq_shared/HttpClient.h"
 
 namespace zd::variable::dynamic {
 

@@ -17,7 +17,7 @@
 #include "variable/URL.h"
 #include "variable/dynamic/ClassNames.h"
 #include "variable/dynamic/IOProxy.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
+#include "wuq_shared/TrevanoURL.h"
 
 namespace zd::variable::dynamic {
 

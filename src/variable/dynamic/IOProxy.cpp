@@ -10,7 +10,7 @@
 #include "tdcore/TDArray.h"
 #include "variable/Status.h"
 #include "variable/URL.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/TextEncoding.h"
 
 namespace zd::variable::dynamic {
 

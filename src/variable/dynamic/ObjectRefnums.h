@@ -4,34 +4,20 @@
 //
 //     if (const auto object = gObjects.Find(refnum)) object->Read(...);
 #pragma once
-#include <unistd.h>
-
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <shared_mutex>
 #include <vector>
+
+#include "wuq_shared/osdep/Synchronization.h"
 
 namespace zd::variable::dynamic {
 
 template <class T>
 class ObjectRefnums {
     struct Slot {
-        std::shared_mutex lock;  // guards the object
+        pemso::osdep::ReadWriteLock lock;  // guards the object; who closes it goes first
         std::shared_ptr<T> object;
-        std::atomic<int32_t> waitAlone = 0;
-
-        void LockAlone() {
-            waitAlone++;
-            lock.lock();
-            waitAlone--;
-        }
-        // Calls without a rest must not keep out who closes: new ones let him go first. Not for ever, as they may come
-        // from inside of a call for which he waits.
-        void LockShared() {
-            for (int i = 0; i < 20 && waitAlone; i++) usleep(50);
-            lock.lock_shared();
-        }
     };
 
 public:
@@ -39,7 +25,7 @@ public:
     public:
         Use(Slot* slot, bool isAlone) : m_slot(slot), m_isAlone(isAlone) {
             if (!m_slot) return;
-            m_isAlone ? m_slot->LockAlone() : m_slot->LockShared();
+            m_isAlone ? m_slot->lock.LockExclusive() : m_slot->lock.LockShared();
             if (!m_slot->object) Drop();
         }
         ~Use() {
@@ -53,7 +39,7 @@ public:
 
     private:
         void Drop() {
-            m_isAlone ? m_slot->lock.unlock() : m_slot->lock.unlock_shared();
+            m_isAlone ? m_slot->lock.UnlockExclusive() : m_slot->lock.UnlockShared();
             m_slot = nullptr;
         }
         Slot* m_slot;
@@ -77,9 +63,9 @@ public:
         }
         const uint32_t refnum = m_free.back();
         Slot* const slot = At(refnum);
-        slot->LockAlone();
+        slot->lock.LockExclusive();
         slot->object = std::move(object);
-        slot->lock.unlock();
+        slot->lock.UnlockExclusive();
         m_free.pop_back();
         return refnum;
     }
@@ -89,9 +75,9 @@ public:
         Slot* const slot = At(refnum);
         std::shared_ptr<T> removed;
         if (slot) {
-            slot->LockAlone();
+            slot->lock.LockExclusive();
             removed.swap(slot->object);
-            slot->lock.unlock();
+            slot->lock.UnlockExclusive();
         }
         if (removed) {
             const std::lock_guard lock(m_mutex);

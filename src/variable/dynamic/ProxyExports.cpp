@@ -21,9 +21,9 @@
 #include "variable/dynamic/IOProxy.h"
 #include "variable/dynamic/ObjectRefnums.h"
 #include "variable/dynamic/RemoteConfiguration.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
-#include "wuq_shared/zd/pemso/qx/EngineText.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/TextEncoding.h"
+#include "wuq_shared/qx/EngineText.h"
 
 using namespace zd::variable;
 using namespace zd::variable::dynamic;

@@ -15,8 +15,8 @@
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "variable/dynamic/Attributes.h"
-#include "wuq_shared/zd/pemso/RefnumMap.h"
-#include "wuq_shared/zd/pemso/qx/EngineText.h"
+#include "wuq_shared/RefnumMap.h"
+#include "wuq_shared/qx/EngineText.h"
 
 namespace zd::variable::dynamic {
 

@@ -26,8 +26,8 @@
 #include "variable/dynamic/RefnumConfiguration.h"
 #include "variable/dynamic/Search.h"
 #include "variable/dynamic/URLAliases.h"
-#include "wuq_shared/zd/pemso/Exception.h"
-#include "wuq_shared/zd/pemso/qx/EngineText.h"
+#include "wuq_shared/Exception.h"
+#include "wuq_shared/qx/EngineText.h"
 
 namespace zd::variable::dynamic {
 ObjectRefnums<IObject> gObjects;

@@ -6,7 +6,7 @@
 #include "variable/Status.h"
 #include "variable/dynamic/BrowseCache.h"
 #include "variable/dynamic/ClassNames.h"
-#include "wuq_shared/zd/pemso/TrevanoURL.h"
+#include "wuq_shared/TrevanoURL.h"
 
 namespace zd::variable::dynamic {
 

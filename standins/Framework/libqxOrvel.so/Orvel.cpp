@@ -11,7 +11,7 @@
 
 #include "project/ComObject.h"
 #include "project/PluginModel.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 // For tests: an odd framework, which forgets to tell.
 extern "C" __attribute__((visibility("default"))) int32_t pzTellsRemovals;

@@ -2,8 +2,8 @@
 
 #include "ConfigFixture.h"
 #include "Texts.h"
+#include "data/StartWaveforms.h"
 #include "execsys/DSHeader.h"
-#include "mdt/StartWaveforms.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
 #include "qxrt/DynamicVariables.h"

@@ -2,7 +2,7 @@
 
 #include "Fuzz.h"
 #include "Texts.h"
-#include "mdt/StartWaveforms.h"
+#include "data/StartWaveforms.h"
 #include "mgcore/StringUtils.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDCluster.h"

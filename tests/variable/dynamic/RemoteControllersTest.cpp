@@ -6,9 +6,9 @@
 #include "ConfigFixture.h"
 #include "FuzzTexts.h"
 #include "Texts.h"
+#include "data/StartWaveforms.h"
 #include "data/TDComponentService.h"
 #include "execsupp/RefObjList.h"
-#include "mdt/StartWaveforms.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/ThThread.h"
@@ -25,9 +25,9 @@
 #include "variable/VariableManager.h"
 #include "variable/dynamic/IOProxy.h"
 #include "variable/dynamic/RemoteConfiguration.h"
-#include "wuq_shared/zd/pemso/HttpClient.h"
-#include "wuq_shared/zd/pemso/HttpLibraries.h"
-#include "wuq_shared/zd/pemso/TextEncoding.h"
+#include "wuq_shared/HttpClient.h"
+#include "wuq_shared/HttpLibraries.h"
+#include "wuq_shared/TextEncoding.h"
 
 namespace {
 

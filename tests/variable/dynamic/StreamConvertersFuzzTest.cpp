@@ -1,6 +1,6 @@
 // Damages the types and elements of network streams, and URLs, at random: they are refused, or make sound values.
 #include "Fuzz.h"
-#include "mdt/StartWaveforms.h"
+#include "data/StartWaveforms.h"
 #include "qxrt/DynamicVariables.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/TDArray.h"

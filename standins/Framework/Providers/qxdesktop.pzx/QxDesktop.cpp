@@ -9,7 +9,7 @@
 #include "project/ItemTypes.h"
 #include "project/PluginModel.h"
 #include "project/ProjectModel.h"
-#include "wuq_shared/zd/pemso/InterfaceRef.h"
+#include "wuq_shared/InterfaceRef.h"
 
 namespace {
 

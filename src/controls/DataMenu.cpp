@@ -1,0 +1,125 @@
+#include "controls/DataMenu.h"
+
+#include "controls/DataClipboard.h"
+#include "execsupp/ErrorClusters.h"
+#include "execsupp/qxerrors.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DDO.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "panel/HelpTexts.h"
+#include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Alerts.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
+
+enum : int32_t { kExplainError = 312, kExplainWarning = 313 };
+
+static bool HoldsManyValues(const DDO* control) {
+    return ObjIsKindOf(control, kArrayClass) || ObjIsKindOf(control, kBaseTableClass);
+}
+static void ShowText(const DDO* control, const std::string& text) {
+    uint8_t name[256] = {};
+    ObjGetLabelText(control, name);
+    const AutoDSHandle<LStrHandle> message(StdStringToLStrHandle(text));
+    const LStrHandle shown = message.Get();
+    constexpr uint32_t kIsLStr = 48;
+    constexpr int32_t kAnywhere = 32767;
+    if (shown) OneButtonAlert(kIsLStr, &shown, nullptr, kAnywhere, kAnywhere, name);
+}
+static void ShowDescription(DDO* control) {
+    std::string text;
+    if (!DDOHelpMethAllocDesc(control, &text)) ShowText(control, text);
+}
+// What an error says: its code, where it came from, and what is known of it.
+
+struct ShownError {
+    bool isError = false;
+    int32_t code = 0;
+    std::string source;
+};
+static bool ErrorIn(DDO* control, ShownError* out) {
+    const TDImpPtr type = ObjGetTDR(control);
+    auto* const value = type && control->owner ? static_cast<uint8_t*>(control->owner->DataPtr(control, 3)) : nullptr;
+    if (!value || !type.IsErrorCluster()) return false;
+    out->isError = *value;
+    out->code = QXDataPtr{GetEltTDR(type, 1), value + type.EltOffset(1)}.GetInt32();
+    QXDataPtr{GetEltTDR(type, 2), value + type.EltOffset(2)}.GetString(&out->source);
+    return true;
+}
+static void ExplainError(DDO* control) {
+    constexpr int32_t kErrorTexts = 12060, kErrorAt = 1, kWarningAt = 2;
+    ShownError error;
+    if (!ErrorIn(control, &error)) return;
+    const std::string sentence = GetAppIndString(kErrorTexts, error.isError ? kErrorAt : kWarningAt);
+    uint8_t explanation[256];
+    GetErrorTextOrUnspecified(error.code, explanation);
+    ShowText(control, ErrorInWords(sentence, error.code, error.source) + "\n\n" + PStrToStdString(explanation));
+}
+
+// The value of an indicator can only be copied.
+static void OfferValueItems(DDO* control, ActionRecord& record) {
+    const bool isControl = PartIsOperable(control);
+    if (isControl) {
+        AddShortcutItem(record, kReinitializeItem);
+        AddShortcutSeparator(record);
+        AddShortcutItem(record, kCutDataItem, HoldsManyValues(control));
+    }
+    AddShortcutItem(record, kCopyDataItem);
+    if (isControl) AddShortcutItem(record, kPasteDataItem, CanPasteDataInto(control));
+}
+static void OfferItems(DDO* control, ActionRecord& record) {
+    if (!FindOwningRadioCluster(control)) OfferValueItems(control, record);  // those have one value together
+    if (ShownError error; ErrorIn(control, &error)) {
+        AddShortcutSeparator(record);
+        AddShortcutItem(record, error.isError ? kExplainError : kExplainWarning, error.isError || error.code);
+    }
+    if (IsWrapperPartId(control->partID)) return;
+    AddShortcutSeparator(record);
+    AddShortcutItem(record, kDescriptionItem);
+}
+static uint32_t Reinitialize(DDO* control) {
+    const TDImpPtr type = ObjGetTDR(control);
+    const void* const value = control->owner ? control->owner->DataPtr(control, 1) : nullptr;
+    if (value || !type) return control->TakeValue(type, value);
+    const QXLocalValue empty(type);
+    return control->TakeValue(type, empty.data);
+}
+static uint32_t DoItem(DDO* control, int32_t item) {
+    switch (item) {
+        case kReinitializeItem:
+            return PartIsOperable(control) ? Reinitialize(control) : 0;
+        case kCutDataItem: {
+            if (!PartIsOperable(control) || CopyDataOf(control)) return kReplyFailed;
+            const TDImpPtr type = ObjGetTDR(control);
+            const QXLocalValue empty(type);
+            return control->TakeValue(type, empty.data);
+        }
+        case kCopyDataItem:
+            return CopyDataOf(control) ? uint32_t{kReplyFailed} : 0;
+        case kPasteDataItem:
+            return PartIsOperable(control) ? PasteDataInto(control) : 0;
+        case kExplainError:
+        case kExplainWarning:
+            ExplainError(control);
+            return 0;
+        case kDescriptionItem:
+            ShowDescription(control);
+            return 0;
+        default:
+            return 0;
+    }
+}
+uint32_t DataMenuPopUp(DDO* control, ActionRecord& record) {
+    const BasicObject* const host = HeapGetHost(control->heap);
+    if (host && ObjClassId(host) == kDIderedaClass) return 0;
+    record.popUp.section++;
+    if (BuildsShortcutMenu(record)) return OfferItems(control, record), 0;
+    const int32_t item = ChosenShortcutItem(record);
+    return item ? DoItem(control, item) : 0;
+}

@@ -1,0 +1,238 @@
+#include "controls/DataRanges.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "controls/Numeric.h"
+#include "controls/TimeStamp.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/SuperCluster.h"
+#include "mgcore/ATime128.h"
+#include "qxrt/Numerics.h"
+#include "tdcore/TDContainer.h"
+#include "tdcore/TDFixedPoint.h"
+#include "tdcore/TDNumeric.h"
+
+long double NumberAt(const TDImpPtr& type, const void* data) {
+    long double value = 0;
+    if (const uint16_t code = type.BasicNumericCode())
+        ConvertNum(code, data, kNumExtended, &value);
+    else
+        type.ConvertTo(data, GetFloatExtTDR(), &value);
+    return value;
+}
+void StoreNumber(const TDImpPtr& type, long double value, void* data) {
+    if (const uint16_t code = type.BasicNumericCode())
+        ConvertNum(kNumExtended, &value, code, data);
+    else
+        type.ConvertFrom(GetFloatExtTDR(), &value, data);
+}
+TDImpPtr StepType(const TDImpPtr& type) {
+    if (!type.IsFixedPoint()) return type;
+    const TDWFixedPoint steps(type.StrippedCopy());
+    if (!steps) return type;
+    const int32_t least = type.LsbExponent(), bits = std::min(64, TDFixedPointImp::kMaxIntegerWordLength - least);
+    steps->SetEncoding(type.IsSigned(), bits, bits + least);
+    return steps;
+}
+
+void NumericTypeRange(const TDImpPtr& type, double* least, double* most) {
+    if (type.IsNumeric()) return type.GetRange(least, most);
+    DbgMsg(kDWarnInternal) << "bad type " << type;
+    *most = HUGE_VAL;
+    *least = -HUGE_VAL;
+}
+
+double CoerceToIncrement(uint32_t modes, uint32_t* status, double tolerance, double origin, double increment,
+                         double value) {
+    if (std::isinf(origin) && origin < 0) origin = 0;
+    const double above = value - origin, rest = std::fmod(above, increment), part = std::fabs(rest / increment);
+    if (std::fmod(increment, 1.0) == 0) tolerance = 0;
+    if (!(part > tolerance && part < 1 - tolerance)) return value;
+    *status |= kOutOfRange;
+    if (!(modes & kStepsToNearest)) return value;
+    *status |= kCoerced;
+    const double step = std::fabs(increment), below = value - rest - (above < 0 ? step : 0);
+    switch (modes & kStepsToNearest) {
+        case kStepsDown:
+            return below;
+        case kStepsUp:
+            return below + step;
+        default:
+            return value < below + step / 2 ? below : below + step;
+    }
+}
+
+static double GridTolerance(const TDImpPtr& type) {
+    constexpr double kOfSingle = 1e-3, kOfDouble = 1e-5;
+    return type.BasicNumericCode() == kTCFloat32 ? kOfSingle : type.IsReal() ? kOfDouble : 0;
+}
+
+template <class T>
+static uint32_t PinToRange(uint32_t modes, const T& least, const T& most, T* value) {
+    uint32_t status = 0;
+    if (*value < least) {
+        status |= kOutOfRange;
+        if (modes & kRaisesToLeast) {
+            *value = least;
+            status |= kCoerced;
+        }
+    } else if (*value > most) {
+        status |= kOutOfRange;
+        if (modes & kLowersToMost) {
+            *value = most;
+            status |= kCoerced;
+        }
+    }
+    return status;
+}
+
+static uint32_t CoerceNumber(const DDO* control, const TDImpPtr& type, void* data) {
+    constexpr double kNoIncrement = 1e-13;
+    ValueRange range;
+    if (!type || type.IsComplex() || !control->GetValueRange(&range)) return 0;
+    const uint32_t modes = control->dsw & DDO::kRangeBits;
+    long double value = NumberAt(type, data);
+    uint32_t status;
+    if (std::isnan(value)) {
+        if (!modes) return kOutOfRange;
+        value = range.most;
+        status = kRangeStatus | PinToRange(modes, range.least, value, &value);
+    } else {
+        status = PinToRange(modes, range.least, range.most, &value);
+    }
+    if (std::fabs(range.increment) >= kNoIncrement && std::isfinite(value)) {
+        // Without a least value of the control's own steps count from 0: tens are 10 and 20, not 2 and 12.
+        double origin = double(range.least), leastOfType, mostOfType;
+        NumericTypeRange(type, &leastOfType, &mostOfType);
+        if (origin == leastOfType) origin = 0;
+        uint32_t onGrid = 0;
+        const double stepped =
+            CoerceToIncrement(modes, &onGrid, GridTolerance(type), origin, range.increment, double(value));
+        status |= onGrid;
+        if (onGrid & kCoerced) {
+            value = stepped;
+            PinToRange(modes, range.least, range.most, &value);
+        }
+    }
+    if (status & kCoerced) StoreNumber(type, value, data);
+    return status;
+}
+
+// Time stamps.
+
+static bool operator<(const ATime128& a, const ATime128& b) {
+    return Fixed128Compare(a, b) < 0;
+}
+static bool operator>(const ATime128& a, const ATime128& b) {
+    return b < a;
+}
+static ATime128 FromSeconds(long double seconds) {
+    const long double whole = std::floor(seconds);
+    return {uint64_t((seconds - whole) * 0x1p64L), int64_t(whole)};
+}
+// The time on the grid; a step that doesn't divide a second counts in whole ones.
+static ATime128 StepTime(uint32_t modes, uint32_t* status, const ATime128& least, double increment,
+                         const ATime128& time) {
+    constexpr double kTolerance = 1e-15;
+    if (increment == std::floor(increment)) {
+        const ATime128 passed = Fixed128Subtract(time, least);
+        const long double seconds = Fixed128ToExtended(passed);
+        uint32_t found = 0;
+        const double stepped = CoerceToIncrement(modes, &found, kTolerance, 0, increment, double(seconds));
+        *status |= found;
+        return found & kCoerced ? Fixed128Add(least, FromSeconds(stepped)) : time;
+    }
+    const double perSecond = 1 / increment;
+    uint32_t found = 0;
+    ATime128 stepped = time;
+    if (std::fabs(perSecond - std::round(perSecond)) < 1e-9) {
+        const double fraction = CoerceToIncrement(modes, &found, 1e-9, ATime128FractionToDouble(&least), increment,
+                                                  ATime128FractionToDouble(&time));
+        stepped = Fixed128Add({0, time.seconds}, FromSeconds(fraction));  // may be the next second
+    } else {
+        const double seconds =
+            CoerceToIncrement(modes, &found, 0, double(least.seconds), increment, double(time.seconds));
+        stepped = Fixed128Add({least.fraction, 0}, FromSeconds(seconds));
+    }
+    *status |= found;
+    return found & kCoerced ? stepped : time;
+}
+static uint32_t CoerceTime(const StdAbsTime* control, ATime128* time) {
+    const uint32_t modes = control->dsw & DDO::kRangeBits;
+    uint32_t status = PinToRange(modes, control->absTime_min, control->absTime_max, time);
+    if (control->absTime_inc > 0 && std::isfinite(control->absTime_inc)) {
+        uint32_t onGrid = 0;
+        *time = StepTime(modes, &onGrid, control->absTime_min, control->absTime_inc, *time);
+        status |= onGrid;
+        if (onGrid & kCoerced) PinToRange(modes, control->absTime_min, control->absTime_max, time);
+    }
+    return status;
+}
+
+uint32_t CoerceVal(BasicObject* object, void* value) {
+    if (object->objFlags & kObjIndicator) return 0;
+    if (object->IsKindOf(kTimeStampClass)) {
+        if (value && ObjGetTDR(object).IsTimestamp())
+            return CoerceTime(static_cast<const StdAbsTime*>(object), static_cast<ATime128*>(value));
+        DbgMsg(kDWarn) << "bad Timestamp data";
+        return 0;
+    }
+    if (!object->IsKindOf(kNumericClass) && !object->IsKindOf(kScrollbarClass)) {
+        DbgMsg(kDWarn) << "CoerceVal called with unhandled object ID " << ObjClassId(object);
+        return 0;
+    }
+    return value ? CoerceNumber(static_cast<const DDO*>(object), SingleNumberType(object), value) : 0;
+}
+
+// Of a slide with several thumbs that is each of their numbers.
+static uint32_t CoerceWhole(DDO* control, void* value) {
+    const TDImpPtr type = ObjGetTDR(control);
+    if (!type.IsCluster() || !control->IsKindOf(kNumericClass)) return CoerceVal(control, value);
+    uint32_t status = 0;
+    for (uint32_t i = 0; i < type.NumElts() && !(control->objFlags & kObjIndicator); i++) {
+        const TDImpPtr element = GetEltTDR(type, i);
+        if (element.IsNumeric())
+            status |= CoerceNumber(control, element, static_cast<uint8_t*>(value) + type.EltOffset(i));
+    }
+    return status;
+}
+
+bool CoerceObjectValue(DDO* control, void* value) {
+    const uint32_t status = value ? CoerceWhole(control, value) & kRangeStatus : 0;
+    control->dsw = uint16_t((control->dsw & ~kRangeStatus) | status);
+    return status == kOutOfRange;
+}
+uint32_t RangeStatusFlag(DDO* control, void* value) {
+    return CoerceObjectValue(control, value) ? kReplyOutOfRange : 0;
+}
+void CopyRangeStatus(DDO* to, const DDO* from) {
+    to->dsw = uint16_t((to->dsw & ~kRangeStatus) | (from->dsw & kRangeStatus));
+}
+
+bool CoerceDigitalDisplay(DDO* display) {
+    if (display->partID != kValueDisplayPart) return false;
+    BasicObject* object = display;
+    while (ObjIsKindOf(object, kDDOClass) && static_cast<DDO*>(object)->partID == kValueDisplayPart)
+        object = object->owner;
+    if (!ObjIsKindOf(object, kNumericClass) || !object->owner) return false;
+    auto* const number = static_cast<DDO*>(object);
+    void* const values = number->owner->DataPtr(number, 0);
+    if (!values) return false;
+    CoerceObjectValue(number, values);
+    return true;
+}
+
+bool UpdatePanelRangeState(SuperCluster* panel, bool recheck) {
+    bool isOut = false;
+    for (int32_t i = 0; panel->ddoList && i < panel->ddoList->count; i++) {
+        BasicObject* const element = panel->ddoList->At(i);
+        if (!ObjIsKindOf(element, kFPDCOClass)) continue;
+        auto* const controller = static_cast<FPDCO*>(element);
+        auto* const control = ObjIsKindOf(controller->ddo, kDDOClass) ? static_cast<DDO*>(controller->ddo) : nullptr;
+        if (!control || !(control->dsw & DDO::kRangeBits)) continue;
+        if (recheck) CoerceObjectValue(control, controller->DataPtr(control, 0));
+        isOut |= (control->dsw & kRangeStatus) == kOutOfRange;
+    }
+    return isOut;
+}

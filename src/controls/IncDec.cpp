@@ -1,0 +1,441 @@
+#include "controls/IncDec.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <string>
+
+#include "QXManager/DisplayFormat.h"
+#include "QXManager/TimeManager.h"
+#include "controls/DataRanges.h"
+#include "controls/DisplayFields.h"
+#include "controls/DisplayUnit.h"
+#include "controls/NumberEditing.h"
+#include "controls/Numeric.h"
+#include "controls/Ring.h"
+#include "controls/Slide.h"
+#include "controls/TimeStamp.h"
+#include "execsupp/TextResults.h"
+#include "graphs/Scale.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/DisplayText.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/MultiLabel.h"
+#include "mgcore/ATime128.h"
+#include "mgcore/NumToText.h"
+#include "tdcore/LoadValue.h"
+#include "tdcore/TDDataType.h"
+#include "tdcore/TDNumeric.h"
+#include "undo/Backups.h"
+#include "windows/Input.h"
+
+namespace {
+
+template <class T>
+void Store(const T& value, void* data) {
+    std::memcpy(data, &value, sizeof value);
+}
+
+// A step that goes past a limit, or beyond what the type can hold.
+template <class T>
+bool EndStep(const StepRecord& step, bool isPast, const T& moved, void* value) {
+    if (isPast && !(step.mode & kWrappingStep)) return false;
+    Store(isPast ? Load<T>(StepsUp(step.state) ? step.least : step.most) : moved, value);
+    return true;
+}
+
+template <class T>
+class IntegerSteps final : public IncDecHandler {
+public:
+    void ScaleIncrement(const StepRecord& step, void* increment, bool larger) const override {
+        T scaled = Load<T>(increment);
+        if (!larger)
+            scaled = T(scaled / T(step.radix));
+        else if (__builtin_mul_overflow(scaled, T(step.radix), &scaled))
+            return;
+        Store(scaled, increment);
+    }
+    bool IsOnCoarseStep(const StepRecord& step, const void* value, const void* increment) const override {
+        const T fine = Load<T>(increment), at = Load<T>(value);
+        T coarse;
+        if (!fine || __builtin_mul_overflow(fine, T(step.radix), &coarse)) return false;
+        return T(at - Rest(at, fine)) == T(at - Rest(at, coarse));
+    }
+    bool IsZero(const void* increment) const override { return !Load<T>(increment); }
+    bool Step(const StepRecord& step, const void* increment, void* value) const override {
+        const T by = Load<T>(increment), at = Load<T>(value);
+        T moved;
+        if (StepsUp(step.state)) {
+            const bool overflows = __builtin_add_overflow(at, by, &moved);
+            return EndStep(step, overflows || moved > Load<T>(step.most), moved, value);
+        }
+        const bool overflows = __builtin_sub_overflow(at, by, &moved);
+        return EndStep(step, overflows || moved < Load<T>(step.least), moved, value);
+    }
+
+private:
+    static T Rest(T value, T by) { return std::is_signed_v<T> && by == T(-1) ? T(0) : T(value % by); }
+};
+
+// 0.3 less three times 0.1 is 0, and not what rounding leaves of it.
+template <class T>
+T SnappedSum(T a, T b) {
+    const T sum = a + b, rest = std::is_same_v<T, float> ? T(1e-6) : T(1e-14);
+    const bool areClose = (a < 0) != (b < 0) && std::fabs(a) < 10 * std::fabs(b) && std::fabs(b) < 10 * std::fabs(a);
+    return areClose && std::fabs(sum) < std::fabs(a) * rest ? T(0) : sum;
+}
+template <class T>
+class RealSteps final : public IncDecHandler {
+public:
+    void ScaleIncrement(const StepRecord&, void* increment, bool larger) const override {
+        const T by = Load<T>(increment);
+        Store(larger ? by * 10 : by / 10, increment);
+    }
+    bool IsOnCoarseStep(const StepRecord& step, const void* value, const void* increment) const override {
+        const T fine = Load<T>(increment);
+        if (!(fine != 0)) return false;
+        const T tolerance = std::is_same_v<T, float> ? T(1e-6) : T(1e-12);
+        const T steps = std::trunc(std::fabs(Load<T>(value)) / fine + tolerance);
+        return std::fabs(std::fmod(steps, T(step.radix))) < tolerance;
+    }
+    bool IsZero(const void* increment) const override { return Load<T>(increment) == 0; }
+    bool Step(const StepRecord& step, const void* increment, void* value) const override {
+        const T by = Load<T>(increment), at = Load<T>(value);
+        const T moved = SnappedSum(at, StepsUp(step.state) ? by : -by);
+        const bool isPast = StepsUp(step.state) ? moved > Load<T>(step.most) : moved < Load<T>(step.least);
+        return EndStep(step, isPast, moved, value);
+    }
+};
+
+ATime128 TimeFromSeconds(long double seconds) {
+    seconds = std::min(seconds, 0x1p62L);  // later than all times, and still a sum that fits
+    const long double whole = std::floor(seconds);
+    return {uint64_t((seconds - whole) * 0x1p64L), int64_t(whole)};
+}
+class TimeSteps final : public IncDecHandler {
+public:
+    void ScaleIncrement(const StepRecord&, void* increment, bool larger) const override {
+        static constexpr double kUnits[] = {0.001, 0.01, 0.1, 1, 60, 3600, 86400, 604800, 2592000, 31536000};
+        const auto by = double(Fixed128ToExtended(Load<ATime128>(increment)));
+        const double* const above = std::upper_bound(std::begin(kUnits), std::end(kUnits), by);
+        const double* const from = std::lower_bound(std::begin(kUnits), std::end(kUnits), by);
+        if (larger && above != std::end(kUnits)) Store(TimeFromSeconds(*above), increment);
+        if (!larger && from != std::begin(kUnits)) Store(TimeFromSeconds(from[-1]), increment);
+    }
+    bool IsOnCoarseStep(const StepRecord&, const void*, const void*) const override { return true; }
+    bool IsZero(const void* increment) const override {
+        const ATime128 by = Load<ATime128>(increment);
+        return !by.seconds && !by.fraction;
+    }
+    bool Step(const StepRecord& step, const void* increment, void* value) const override {
+        const ATime128 by = Load<ATime128>(increment), at = Load<ATime128>(value);
+        const bool up = StepsUp(step.state);
+        const ATime128 moved = up ? Fixed128Add(at, by) : Fixed128Subtract(at, by);
+        const bool isPast = up ? Fixed128Compare(moved, Load<ATime128>(step.most)) > 0
+                               : Fixed128Compare(moved, Load<ATime128>(step.least)) < 0;
+        return EndStep(step, isPast, moved, value);
+    }
+};
+
+// Fixed-point numbers are stepped as their words.
+uint16_t StepCode(const TDImpPtr& type) {
+    if (type.IsFixedPoint()) return type.IsSigned() ? kTCInt64 : kTCUInt64;
+    return type.BasicNumericCode();
+}
+
+}  // namespace
+
+const IncDecHandler* GetIncDecHandler(const TDImpPtr& type) {
+    static const TimeSteps kTime;
+    static const IntegerSteps<int8_t> kInt8;
+    static const IntegerSteps<int16_t> kInt16;
+    static const IntegerSteps<int32_t> kInt32;
+    static const IntegerSteps<int64_t> kInt64;
+    static const IntegerSteps<uint8_t> kUInt8;
+    static const IntegerSteps<uint16_t> kUInt16;
+    static const IntegerSteps<uint32_t> kUInt32;
+    static const IntegerSteps<uint64_t> kUInt64;
+    static const RealSteps<float> kFloat32;
+    static const RealSteps<double> kFloat64;
+    static const RealSteps<long double> kFloatExt;
+    static const IncDecHandler* const kByCode[] = {nullptr,  &kInt8,   &kInt16,  &kInt32,   &kInt64,   &kUInt8,
+                                                   &kUInt16, &kUInt32, &kUInt64, &kFloat32, &kFloat64, &kFloatExt};
+    if (type.IsTimestamp()) return &kTime;
+    const uint16_t code = StepCode(type);
+    if (code < std::size(kByCode)) return kByCode[code];
+    DbgMsg(kDPrintf) << "can't incdec complex's";
+    return nullptr;
+}
+
+void StoreUnitIncrement(const TDImpPtr& type, void* increment) {
+    if (type.IsTimestamp()) return Store(ATime128{0, 1}, increment);
+    if (!type.IsFixedPoint()) return StoreNumber(type, 1, increment);
+    const int32_t wholeBits = type.IntegerWordLength() - type.IsSigned();
+    int64_t word = 1;
+    if (wholeBits > 0 && type.LsbExponent() < 0) {
+        word = int64_t{1} << -type.LsbExponent();
+    } else if (wholeBits <= 0) {  // the largest power of ten that it can hold
+        double least, most;
+        type.GetRange(&least, &most);
+        const double decade = most > 0 ? std::pow(10.0, std::floor(std::log10(most))) : 0;
+        word = std::max(int64_t(std::ldexp(decade, -type.LsbExponent())), int64_t{1});
+    }
+    Store(word, increment);
+}
+
+// What the control has.
+
+static int16_t CodeOfFormat(const NumericLabel* text) {
+    return text ? FormatTextToKCode(NumberFormatOf(text)) : int16_t{0};
+}
+static uint16_t RadixOf(int16_t format) {
+    switch (BaseOfKCode(format)) {
+        case kHexCode:
+            return 16;
+        case kOctalCode:
+            return 8;
+        case kBinaryCode:
+            return 2;
+        default:
+            return 10;
+    }
+}
+
+// Whose range holds: a slide's also for its digital displays.
+static const DDO* RangeOwner(const DDO* control) {
+    while (control->partID == kValueDisplayPart && ObjIsKindOf(control->owner, kNumericClass))
+        control = static_cast<const DDO*>(control->owner);
+    return control;
+}
+static const StdSlide* SlideStepped(const DDO* control, const StepRecord& step) {
+    return step.mode == kSlideStep && control->IsKindOf(kSlideClass) ? static_cast<const StdSlide*>(control) : nullptr;
+}
+static void LimitToScale(const ScaleMap& map, bool isCircular, bool isInteger, ValueRange& range) {
+    range.least = std::max<long double>(range.least, map.LowerEnd());
+    range.most = std::min<long double>(range.most, map.UpperEnd());
+    if (range.increment != 0 || isInteger) return;
+    const double length = isCircular ? map.radius * map.arcSpan : map.pixelEnd - map.pixelStart;
+    range.increment = (map.UpperEnd() - map.LowerEnd()) / std::max(std::fabs(length), 1.0);
+}
+
+bool IncDecArgs(const DDO* control, StepRecord& step) {
+    const TDImpPtr type = SingleNumberType(control);
+    if (!type || type.IsComplex() || !control->owner) return false;
+    void* const data = control->owner->DataPtr(const_cast<DDO*>(control), 0);
+    if (!data) return false;
+    step.data = data;
+    if (control->IsKindOf(kSlideClass)) {
+        const auto* const slide = static_cast<const StdSlide*>(control);
+        const QXDataPtr thumb = slide->ThumbValue(data, slide->activeThumb);
+        if (!thumb.data || !HasSameLayout(thumb.type, type)) return false;
+        step.data = thumb.data;
+    }
+    const int16_t format = CodeOfFormat(NumberTextOf(control));
+    step.radix = RadixOf(format);
+    std::memcpy(step.value, step.data, std::min<size_t>(type.DataSize(), sizeof step.value));
+    std::memset(step.increment, 0, sizeof step.increment);
+    if (type.IsTimestamp()) {
+        const auto* const time = control->IsKindOf(kTimeStampClass) ? static_cast<const StdAbsTime*>(control) : nullptr;
+        Store(time ? time->absTime_min : ATime128{0, kEarliestTime}, step.least);
+        Store(time ? time->absTime_max : ATime128{0, kLatestTime}, step.most);
+        if (time && time->absTime_inc > 0) Store(TimeFromSeconds(time->absTime_inc), step.increment);
+        return true;
+    }
+    ValueRange range = {};
+    double least, most;
+    type.GetRange(&least, &most);
+    if (!RangeOwner(control)->GetValueRange(&range)) range = {least, most, 0};
+    if (BaseOfKCode(format) == kAbsoluteTimeKCode) {
+        range.least = std::max<long double>(range.least, kEarliestTime);
+        range.most = std::min<long double>(range.most, kLatestTime);
+    }
+    if (const StdSlide* slide = SlideStepped(control, step)) {
+        const Scale* const scale = slide->GetScale();
+        if (!scale) return false;
+        LimitToScale(scale->map, scale->IsCircular(), type.IsInteger(), range);
+    }
+    StoreNumber(type, range.least, step.least);
+    StoreNumber(type, range.most, step.most);
+    StoreNumber(StepType(type), range.increment, step.increment);
+    return true;
+}
+
+// The increment that the caret asks for.
+
+void MakeDigitIncrementText(std::string* text, std::string_view digits, char decimalPoint, int32_t caret) {
+    const auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
+    size_t one = size_t(std::max(caret - 1, 0)), last = std::string::npos;
+    for (size_t i = 0; i < text->size(); i++) {
+        char& c = (*text)[i];
+        const bool isGap = isBlank(c) || c == decimalPoint;
+        if (!isGap && digits.find(c) == std::string_view::npos) break;
+        if (isGap && i == one) one++;
+        if (isGap) continue;
+        c = i == one ? '1' : '0';
+        last = i;
+    }
+    if (last != std::string::npos && one > last) (*text)[last] = '1';  // the caret is behind a prefix or blanks
+}
+static void BlankLeadingSign(std::string* text) {
+    const size_t sign = text->find_first_not_of(' ');
+    if (sign != std::string::npos && ((*text)[sign] == '+' || (*text)[sign] == '-')) (*text)[sign] = ' ';
+}
+
+// Up to the next power of ten, or down to the one below; by ten or a hundred of them for the digits before the last.
+static long double ExponentStep(long double value, int32_t digitsBehind, bool up) {
+    const long double size = std::fabs(value);
+    if (!(size > 0) || !std::isfinite(size)) return 0;
+    const bool grows = up == (value > 0);
+    const long double decades = std::log10(size), many = std::pow(10.0L, digitsBehind);
+    const long double target = grows ? std::floor(decades + 1e-12L) + many : std::ceil(decades - 1e-12L) - many;
+    return std::fabs(std::pow(10.0L, target) - size);
+}
+
+static bool DigitStep(const DisplayField& field, const TDImpPtr& type, const TDImpPtr& stepType, const DDO* control,
+                      StepRecord& step, int32_t caret, void* out) {
+    std::string text;
+    if (FormatValueBySpec(field.format, type, step.value, control, &text)) return false;
+    const char letter = field.format.display.conversion;
+    const size_t exponent = letter == 'e' || letter == 'g' ? text.find_first_of("eE") : std::string::npos;
+    if (exponent != std::string::npos && caret > int32_t(exponent)) {
+        const long double by =
+            ExponentStep(NumberAt(type, step.value), int32_t(text.size()) - caret, StepsUp(step.state));
+        StoreNumber(stepType, by, out);
+        return by > 0;
+    }
+    const std::string_view digits = letter == 'b'   ? "01"
+                                    : letter == 'o' ? "01234567"
+                                    : letter == 'x' ? "0123456789ABCDEFabcdef"
+                                                    : "0123456789";
+    BlankLeadingSign(&text);
+    MakeDigitIncrementText(&text, digits, field.format.DecimalPoint(), caret);
+    size_t at = 0;
+    if (TextToNumFormatCode(field.format, text, &at, stepType, step.value, out, control)) return false;
+    if (!std::isfinite(NumberAt(stepType, out))) return false;  // "Inf" has no digits
+    // Read as a value, an increment in degrees Celsius would begin at the freezing point.
+    if (type.HasUnits()) StoreNumber(type, NumberAt(type, out) - DisplayUnit(control, type).Convert(0, true), out);
+    return true;
+}
+
+// Of the field of the text with the caret; false: there is none.
+static bool IncrementFromText(const DDO* control, const TDImpPtr& type, StepRecord& step) {
+    const NumericLabel* const text = NumberTextOf(control);
+    if (step.end < 0 || !text || TextOf(text->GetText()).empty()) return false;
+    const std::vector<DisplayField> fields = GetDisplayFields(NumberFormatOf(text), type, step.value, control);
+    const DisplayField* const field = FieldAt(fields, step.end);
+    if (!field) return false;
+    alignas(16) uint8_t found[16] = {};
+    const TDImpPtr stepType = StepType(type);
+    if (field->timeCode) {
+        const long double by = TimeFieldStep(*field, type, step.value, StepsUp(step.state));
+        if (type.IsTimestamp())
+            Store(TimeFromSeconds(by), found);
+        else
+            StoreNumber(stepType, by, found);
+    } else if (!DigitStep(*field, type, stepType, control, step, step.end - field->start, found)) {
+        return false;
+    }
+    const bool hasGrid = RangeOwner(control)->dsw & kStepsToNearest && !type.IsTimestamp();
+    if (!hasGrid || NumberAt(stepType, found) >= NumberAt(stepType, step.increment))
+        std::memcpy(step.working, found, sizeof found);
+    else
+        std::memcpy(step.working, step.increment, sizeof found);
+    return true;
+}
+
+// Steps in their time.
+
+enum StepProgress : uint32_t { kBegun = 0x1, kWaits = 0x8, kEnlarged = 0x10 };
+
+static bool IsFirst(const StepRecord& step) {
+    return step.state == kStepUp || step.state == kStepDown;
+}
+static bool IsFast(const ActionRecord& record) {
+    return record.step.progress & kBegun && record.event.input.modifiers & kShiftModifier;
+}
+static void Wait(const DDO* control, const ActionRecord& record, StepRecord& step) {
+    constexpr uint32_t kUsual = 320, kFast = 96;
+    const uint32_t delay = control->IsKindOf(kScrollbarClass) || IsFast(record) ? kFast : kUsual;
+    if (MilliSecs() - step.startMs < delay) return;
+    step.startMs = MilliSecs();
+    step.ticks++;
+    step.progress &= ~uint32_t{kWaits};
+}
+static void Begin(StepRecord& step) {
+    step.startMs = MilliSecs();
+    step.ticks = 0;
+    step.progress = 0;
+}
+bool StepIsDue(const DDO* control, ActionRecord& record) {
+    StepRecord& step = record.step;
+    if (IsFirst(step)) Begin(step);
+    if (step.progress & kWaits) Wait(control, record, step);
+    if (step.progress & kWaits) return false;
+    step.progress |= kWaits;
+    return true;
+}
+
+uint32_t IncDec(const DDO* control, ActionRecord& record) {
+    constexpr int32_t kMostTries = 21, kTicksToGrow = 5;
+    StepRecord& step = record.step;
+    const TDImpPtr type = SingleNumberType(control);
+    const IncDecHandler* const handler = type ? GetIncDecHandler(type) : nullptr;
+    if (!handler) return kReplyFailed;
+    if (!StepIsDue(control, record)) return 0;
+    const bool hasIncrement = !handler->IsZero(step.increment), isFast = IsFast(record);
+    if (IsFirst(step) && !IncrementFromText(control, type, step)) {
+        if (hasIncrement)
+            std::memcpy(step.working, step.increment, sizeof step.working);
+        else if (type.HasUnits())
+            StoreNumber(type, DisplayUnit(control, type).ConvertStep(1, true), step.working);
+        else
+            StoreUnitIncrement(type, step.working);
+    }
+    if (step.progress & kBegun && !isFast) {
+        step.ticks = 0;
+        if (step.progress & kEnlarged) handler->ScaleIncrement(step, step.working, false);
+        step.progress &= ~uint32_t{kEnlarged};
+    } else if (isFast && step.ticks > kTicksToGrow && handler->IsOnCoarseStep(step, step.value, step.working)) {
+        handler->ScaleIncrement(step, step.working, true);
+        step.ticks = 0;
+        step.progress |= kEnlarged;
+    }
+    step.progress |= kBegun;
+    const uint16_t stopsAtLimit = StepsUp(step.state) ? kLowersToMost : kRaisesToLeast;
+    for (int32_t tries = 0; tries < kMostTries && !handler->IsZero(step.working); tries++) {
+        if (handler->Step(step, step.working, step.value)) break;
+        if (control->IsKindOf(kScrollbarClass)) {
+            std::memcpy(step.value, StepsUp(step.state) ? step.most : step.least, sizeof step.value);
+            break;
+        }
+        if (hasIncrement && !isFast && RangeOwner(control)->dsw & stopsAtLimit) break;
+        handler->ScaleIncrement(step, step.working, false);
+    }
+    return kReplyValueChanged;
+}
+
+uint32_t IncDecUpdateSNum(DDO* control, ActionRecord& record) {
+    if (control->IsKindOf(kRingClass)) return static_cast<StdRing*>(control)->StepItem(record);
+    if (control->IsKindOf(kSlideClass) && static_cast<StdSlide*>(control)->ItemRing())
+        return static_cast<StdSlide*>(control)->StepItem(record);
+    StepRecord& step = record.step;
+    const StdSlide* const slide = SlideStepped(control, step);
+    const bool isReversed = slide && slide->GetScale() && slide->GetScale()->map.IsInverted();  // up is where it shows
+    if (isReversed) step.state ^= 1;
+    const uint32_t reply = IncDecArgs(control, step) ? IncDec(control, record) : uint32_t{kReplyFailed};
+    if (isReversed) step.state ^= 1;
+    if (!(reply & kReplyValueChanged)) return reply;
+    const TDImpPtr type = SingleNumberType(control);
+    const size_t size = std::min<size_t>(type.DataSize(), sizeof step.value);
+    if (type.IsTimestamp()) {
+        auto time = Load<ATime128>(step.value);
+        ClampATime128(&time);
+        Store(time, step.value);
+    }
+    if (!std::memcmp(step.data, step.value, size)) return 0;
+    if (control->partID != kIndexDisplayPart && BkUpDSObject(control->heap, control, 0)) return kReplyFailed;
+    std::memcpy(step.data, step.value, size);
+    return reply | ShowEnteredNumber(control);
+}

@@ -1,0 +1,283 @@
+#include "controls/ObjectImages.h"
+
+#include <strings.h>
+
+#include <utility>
+#include <vector>
+
+#include "QXManager/Alerts.h"
+#include "QXManager/Colors.h"
+#include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
+#include "QXManager/Pens.h"
+#include "QXManager/Port.h"
+#include "QXManager/PostScript.h"
+#include "QXManager/PrintManager.h"
+#include "archives/DefaultPaths.h"
+#include "graphs/Graph.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/FileBuffers.h"
+#include "mgcore/WholeFile.h"
+#include "panel/UpdateQueue.h"
+#include "qxrt/Files.h"
+#include "tables/BaseTable.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDContainer.h"
+#include "windows/Windows.h"
+
+static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) {
+    {
+        const PenScope pen;
+        DSelectNormPen(ground, ground);
+        DPaintRect(&place);
+    }
+    const PanelStateScope imaging(gPanelState.imagingMode, 1);
+    const ObjCoordSystemScope coordinates(object, kUseCurrentPort | kKeepClip);
+    object->Draw(object->owner ? object->owner->DataPtr(object, 2) : nullptr, kDrawAll);
+}
+// A pixmap, whose bounds are those of the object in its window.
+static MgErr RenderObject(BasicObject* object, uint32_t ground, int32_t* image) {
+    constexpr uint32_t kUnset = kNoColor + 2;
+    if (ground == kUnset) ground = GetObjCanvasColor(object->owner, 0xFFFFFF);
+    Rect place = {};
+    object->GetRect(&place, 0);
+    ObjLocalToGlobalRect(object, &place);
+    if (DEmptyRect(&place)) return kErrBadArg;
+    const WSetupScope anyWindow(CurDrawWindow());
+    if (const MgErr err = ICreatePixmap(gCurWind, &place, 0, image, 0)) return err;
+    const ImagePort port(*image);
+    DrawObject(place, object, ground);
+    return kErrNone;
+}
+MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data) {
+    int32_t image = 0;
+    if (const MgErr err = RenderObject(object, ground, &image)) return err;
+    const MgErr err = IImageToImageData(image, depth, data);
+    IRelease(image);
+    return err;
+}
+
+static bool IsArrayOf(const QXDataPtr& value, size_t elementSize) {
+    return value.data && value.type.IsArray() && GetEltTDRFromContainer(value.type).IsNumeric() &&
+           GetEltTDRFromContainer(value.type).DataSize() == elementSize;
+}
+static void Hand(UHandle* from, const QXDataPtr& to) {
+    auto* const target = static_cast<UHandle*>(to.data);
+    std::swap(*from, *target);
+}
+uint32_t HandleImageMethod(BasicObject* control, MethodCall& call) {
+    const ObjWatcher lives(control);
+    ShowNewestValue(control);  // the panel may be closed
+    if (!lives) return call.Fail(kErrBadArg);
+    const auto given = [&](int32_t i) {
+        return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+    };
+    constexpr uint32_t kUsualGround = kNoColor + 2;
+    constexpr int32_t kUsualDepth = 8, kFullDepth = 24;
+    int32_t depth = given(1).data ? given(1).GetInt32() : kUsualDepth;
+    if (depth != 1 && depth != 4 && depth != 8) depth = kFullDepth;
+    const uint32_t ground = given(2).data ? uint32_t(given(2).GetInt32()) : kUsualGround;
+    const QXDataPtr first = given(3);
+    if (call.id == kGetImage) {
+        if (!first.data) return 0;
+        if (!first.type.IsCluster() || first.type.DataSize() != sizeof(ImageData)) return call.Fail(kErrBadArg);
+        auto* const record = static_cast<ImageData*>(first.data);
+        IDisposeImageData(record);
+        *record = {};
+        return call.Fail(GetObjectImage(control, depth, ground, record));
+    }
+    const QXDataPtr colors = given(4), bounds = given(5);
+    ImageData image = {};
+    const MgErr err = GetObjectImage(control, depth, ground, &image);
+    if (!err && IsArrayOf(first, 1)) Hand(&image.image, first);
+    if (!err && IsArrayOf(colors, 4)) Hand(&image.colors, colors);
+    if (!err && bounds.data && bounds.type.IsCluster() && bounds.ArrayElementCount() == 4) {
+        const int16_t edges[] = {image.left, image.top, image.right, image.bottom};
+        for (int32_t i = 0; i < 4; i++) bounds.Element(i).SetInt32(edges[i]);
+    }
+    IDisposeImageData(&image);
+    return call.Fail(err);
+}
+
+// Into files and to other programs.
+
+static std::string BitmapFile(const ImageData& image) {
+    const auto width = uint32_t(image.right - image.left), height = uint32_t(image.bottom - image.top);
+    const uint32_t row = (width * 3 + 3) & ~3u;
+    constexpr uint32_t kHeaders = 54, kInfo = 40, kPixelsPerMetre = 2835;
+    std::string out = "BM";
+    const auto put = [&out](uint32_t value, int bytes) {
+        for (int i = 0; i < bytes; i++) out += char(value >> 8 * i);
+    };
+    for (const uint32_t word : {kHeaders + row * height, 0u, kHeaders, kInfo, width, height}) put(word, 4);
+    put(1, 2);
+    put(24, 2);
+    for (const uint32_t word : {0u, row * height, kPixelsPerMetre, kPixelsPerMetre, 0u, 0u}) put(word, 4);
+    const auto* const pixels = reinterpret_cast<const char*>(*image.image) + sizeof(int32_t);
+    for (uint32_t y = height; y-- > 0;) {  // from the bottom, blue first
+        for (const char* p = pixels + size_t{y} * width * 3; p != pixels + size_t{y + 1} * width * 3; p += 3)
+            out.append({p[2], p[1], p[0]});
+        out.append(row - width * 3, '\0');
+    }
+    return out;
+}
+static bool MayReplace(const PathRef& path, bool withoutAsking) {
+    constexpr int32_t kPathTexts = 11500, kReplaceFile = 7;
+    return withoutAsking || !FExists(AutoPath(path)) ||
+           PathMessageAlertStd(kPathTexts, kReplaceFile, path, false, {}, {}, 1);
+}
+static MgErr CopyToClipboard(BasicObject* control) {
+    int32_t image = 0;
+    if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
+    const MgErr err = ISetClipboard(image);
+    IRelease(image);
+    return err;
+}
+
+// As a drawing that other programs print in any size.
+static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
+    Rect place = {};
+    object->GetRect(&place, 0);
+    ObjLocalToGlobalRect(object, &place);
+    if (DEmptyRect(&place)) return kErrBadArg;
+    FileOutputBuf file{AutoPath(path)};
+    if (file.Status()) return file.Status();
+    const MgErr before = PError();  // of a job whose dialog may be open
+    POpen(nullptr);
+    MgErr err = kErrNone;
+    {
+        const WSetupScope anyWindow(CurDrawWindow());
+        const EPSDrawing drawing(file.GetFile(), RectWidth(&place), RectHeight(&place));
+        err = drawing.Status();
+        if (!err) {
+            const ImagePort port(drawing.Image());
+            DSetOrigin(PackPoint({place.top, place.left}));
+            WSetClipRect(&place, nullptr);
+            DrawObject(place, object, GetObjCanvasColor(object->owner, 0xFFFFFF));
+        }
+    }
+    err = file.Close(err ? err : PError());
+    PClose();
+    PSetError(before);
+    return err;
+}
+
+namespace {
+
+class WithoutTools {
+public:
+    WithoutTools(BasicObject* control, bool hidesGrid) : m_control(control) {
+        if (ObjIsKindOf(control, kBaseTableClass)) HideBars(static_cast<BaseTable*>(control));
+        for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) Hide(id);
+        if (!ObjIsKindOf(control, kGraphClass)) return;
+        auto* const graph = static_cast<StdGraph*>(control);
+        for (const int32_t id : {kPalettePart, kScaleLegendPart, kCursorLegendPart}) Hide(id);
+        if (graph->graphType == kMixedSignalGraph)
+            for (const int32_t id : {kLegendVerticalBarPart, kLegendHorizontalBarPart, kInnerFramePart}) Hide(id);
+        const GraphList<ScaleAttrEntry> scales = hidesGrid && graph->graphData ? graph->graphData->scales : nullptr;
+        for (int32_t i = 0; i < ItemCount(scales); i++) {
+            ScaleAttrEntry& scale = (*scales)->items[i];
+            m_gridColors.push_back(
+                {std::exchange(scale.gridMaxColor, kNoPlotColor), std::exchange(scale.gridMinColor, kNoPlotColor)});
+        }
+        LayOut();
+    }
+    ~WithoutTools() {
+        for (const bool vertical : m_bars) static_cast<BaseTable*>(m_control)->ShowScrollBar(vertical, true);
+        for (Part* const part : m_hidden) part->objFlags &= ~uint32_t{kObjHidden};
+        for (size_t i = 0; i < m_gridColors.size(); i++) {
+            ScaleAttrEntry& scale = (*static_cast<StdGraph*>(m_control)->graphData->scales)->items[i];
+            scale.gridMaxColor = m_gridColors[i].first;
+            scale.gridMinColor = m_gridColors[i].second;
+        }
+        LayOut();
+    }
+    WithoutTools(const WithoutTools&) = delete;
+    WithoutTools& operator=(const WithoutTools&) = delete;
+
+private:
+    void Hide(int32_t id) {
+        Part* const part = FindPart(m_control, id);
+        if (!part || part->IsHidden()) return;
+        part->objFlags |= kObjHidden;
+        m_hidden.push_back(part);
+    }
+    void HideBars(BaseTable* table) {  // the cells take their room
+        for (const bool vertical : {true, false}) {
+            if (PartIsHidden(table, vertical ? kVerticalBarPart : kHorizontalBarPart)) continue;
+            table->ShowScrollBar(vertical, false);
+            m_bars.push_back(vertical);
+        }
+    }
+    void LayOut() {
+        if (!ObjIsKindOf(m_control, kGraphClass)) return;
+        m_control->MarkForRedraw();  // it may have an image of itself
+        m_control->Size(nullptr, 0);
+    }
+
+    BasicObject* const m_control;
+    std::vector<bool> m_bars;  // that a table had: the upright one?
+    std::vector<Part*> m_hidden;
+    std::vector<std::pair<uint32_t, uint32_t>> m_gridColors;
+};
+
+}  // namespace
+
+static PathRef AmongUsersData(const PathRef& path) {
+    const AutoPath folder(PathRef(PathRef::kAbsolute));
+    if (GetAppFolder(kDefaultDataFolder, folder)) return path;
+    FCreateFolderChain(folder);  // when that fails, the file can't be written
+    return PathRef(folder).Append(path);
+}
+static const char* UsualExtension(const ObjectExport& request) {
+    return request.isDrawing ? "eps" : "bmp";
+}
+bool ObjectExport::HasUsualExtension() const {
+    return !strcasecmp(path.Extension().c_str(), UsualExtension(*this));
+}
+MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
+    if (request.isDrawing && request.isForClipboard) return kErrNotSupported;
+    if (!request.isForClipboard && !request.path.IsAPath()) return kErrBadArg;
+    PathRef path = request.path;
+    if (!request.isForClipboard && !request.HasUsualExtension()) path.AppendExtension(UsualExtension(request));
+    if (!request.isForClipboard && path.IsOfRootKind(PathRef::kRelative)) path = AmongUsersData(path);
+    const ObjWatcher lives(control);
+    if (!request.isForClipboard && !MayReplace(path, request.mayReplace)) return kFileStays;
+    if (lives) ShowNewestValue(control);
+    if (!lives) return kErrBadArg;
+    const WithoutTools plain(control, request.hidesGrid);
+    if (request.isForClipboard) return CopyToClipboard(control);
+    if (request.isDrawing) return SaveDrawing(control, path);
+    ImageData image = {};
+    MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);
+    if (!err) err = WriteWholeFile(path.ToString(PathRefFormatUnix()), BitmapFile(image));
+    IDisposeImageData(&image);
+    return err;
+}
+
+uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
+    constexpr MgErr kNoSuchType = 1088;
+    constexpr uint32_t kWithPaper = 4;  // types that differ only in how lines are recorded
+    constexpr uint32_t kDrawing = 1;
+    const auto given = [&](int32_t i) {
+        return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
+    };
+    const auto isTrue = [&](int32_t i) { return given(i).data && *static_cast<const uint8_t*>(given(i).data); };
+    const uint32_t type = given(1).data ? uint32_t(given(1).GetInt32()) & ~kWithPaper : 0;
+    const bool isForClipboard = isTrue(2), isGraph = ObjIsKindOf(control, kGraphClass);
+    if (type > kDrawing || (type == kDrawing && isForClipboard)) return call.Fail(kNoSuchType);
+    const QXDataPtr path = given(3);
+    ObjectExport request;
+    request.isDrawing = type == kDrawing;
+    request.isForClipboard = isForClipboard;
+    request.hidesGrid = isGraph && isTrue(4);
+    request.mayReplace = isTrue(isGraph ? 5 : 4);
+    if (path.data && path.type.IsPath()) request.path = PathRef(*static_cast<const Path*>(path.data));
+    return call.Fail(ExportObject(control, request));
+}

@@ -1,0 +1,169 @@
+// The value of a control, for programs: a property that is the value itself, or a variant with it. Of those that can be
+// written, some raise an event, as if the user had entered it.
+#include <array>
+#include <vector>
+
+#include "controls/RadioCluster.h"
+#include "events/PanelEvents.h"
+#include "execsys/DataSpace.h"
+#include "graphs/ChartHistories.h"
+#include "graphs/Graph.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "panel/ControlProperties.h"
+#include "panel/UpdateQueue.h"
+#include "tdcore/TDUtilityCompare.h"
+#include "typedesc/ITypeDesc.h"
+#include "undo/Backups.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+
+enum ValueErr : MgErr { kErrNoValue = 1, kErrInCollection = 1681, kErrRefusesValues = 1157 };
+
+namespace {
+
+enum ValueOption : uint32_t {
+    kReads = 0x1,
+    kWrites = 0x2,
+    kIsVariant = 0x4,
+    kRaisesEvent = 0x8,
+    kIsDefault = 0x10,
+    kKeepsUndo = 0x20,
+};
+constexpr uint32_t kFirstId = 0x6332000, kIds = 0x44;
+constexpr auto kOptions = [] {
+    std::array<uint8_t, kIds> options{};
+    options[0x0D] = options[0x1F] = kReads | kWrites | kIsVariant;
+    options[0x0E] = kReads | kIsDefault | kIsVariant;
+    options[0x12] = kReads | kWrites;
+    options[0x13] = kReads | kIsDefault;
+    options[0x23] = kWrites | kIsVariant | kRaisesEvent;
+    options[0x24] = kWrites | kRaisesEvent;
+    options[0x41] = kWrites | kIsVariant | kKeepsUndo;
+    return options;
+}();
+uint32_t OptionsOf(uint32_t id) {
+    return id - kFirstId < kIds ? kOptions[id - kFirstId] : 0;
+}
+
+// What the program has written since the panel looked last.
+void TakeWhatWaits(const BasicObject* control) {
+    DataSpace* const program = GetPanelDataSpace(control->heap);
+    const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
+    const int32_t index = program && controller ? controller->GetDCOIndex() : -1;
+    if (index >= 0) DCOExecValueChanged(program->Header(), index, program->Header()->panelFollowsCalls);
+}
+void* DataOf(BasicObject* control, int32_t mode) {
+    return control->owner ? control->owner->DataPtr(control, mode) : nullptr;
+}
+
+uint32_t ReadValue(DDO* control, uint32_t options, PropCall& call) {
+    const bool isDefault = options & kIsDefault;
+    const ObjWatcher lives(control);
+    if (!isDefault) TakeWhatWaits(control);
+    if (!lives) return 0;
+    const void* const data = DataOf(control, isDefault ? 1 : 2);
+    if (!isDefault && (!data || FindOwningRefNum(control))) return call.Fail(kErrNoValue);
+    if (!data || !call.prop->data) return 0;
+    const TDImpPtr own = ObjGetTDR(control);
+    const TDImpPtr& wanted = call.prop->type ? call.prop->type : own;
+    return own ? call.Fail(own.CopyDataConvert(wanted, data, call.prop->data)) : call.Fail(kErrNoValue);
+}
+
+// One of several buttons, of which one is pressed: its cluster has the number of that.
+uint32_t WriteRadioButton(DDO* button, RadioCluster* cluster, bool presses, bool raisesEvent, PropCall& call) {
+    const int32_t index = cluster->IndexOf(TypeDefOrControl(button));
+    QXDataPtr value{ObjGetTDR(cluster), DataOf(cluster, 0)};
+    if (index < 0 || !value.data) {
+        DbgMsg(kDWarn) << "unfound radio button";
+        return kReplyFailed;
+    }
+    const int32_t own = RadioIndexToValue(cluster, index), before = value.GetInt32();
+    const bool mayHaveNone = cluster->objFlags & RadioCluster::kMayHaveNone;
+    const int32_t now = presses ? own : before == own && mayHaveNone ? 0 : before;
+    if (now == before && !raisesEvent) return 0;
+    call.partID = button->partID;
+    call.partOrder = button->partOrder;
+    const ObjWatcher lives(cluster);
+    if (raisesEvent)
+        if (const MgErr err = BkUpDSObject(cluster->heap, cluster, 0)) return call.Fail(err);
+    value.SetInt32(now);
+    if (!call.suppressDraw) oDisplayVal(cluster, nullptr, value.data, 0);
+    if (lives && raisesEvent)
+        cluster->RaiseButtonChanges(RadioValueToIndex(cluster, before), RadioValueToIndex(cluster, now));
+    return lives ? uint32_t{kReplyValueChanged} : 0;
+}
+
+// What programs write to a chart is one more point of it.
+const StdGraph* AsChart(const DDO* control) {
+    const auto* const graph = ObjIsKindOf(control, kGraphClass) ? static_cast<const StdGraph*>(control) : nullptr;
+    return graph && graph->IsChart() ? graph : nullptr;
+}
+
+uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
+    const ObjWatcher lives(control);
+    void* const data = DataOf(control, 0);
+    if (!data) return call.Fail(kErrNoValue);
+    const bool raisesEvent = call.raisesEvent = options & kRaisesEvent;
+    const StdGraph* const chart = AsChart(control);
+    const bool isRepeated = !CompareDataTDR(value.type, value.data, data, 0, 0);
+    if (!raisesEvent && !chart && isRepeated) return 0;
+    if (BasicObject* const cluster = FindOwningRadioCluster(control))
+        return WriteRadioButton(control, static_cast<RadioCluster*>(cluster), *static_cast<const uint8_t*>(value.data),
+                                raisesEvent, call);
+    if (options & (kRaisesEvent | kKeepsUndo))
+        if (const MgErr err = BkUpDSObject(control->heap, control, 0)) return call.Fail(err);
+    std::vector<BasicObject*> repeated;
+    if (raisesEvent) repeated = ListRepeatedElements(control, value.type, data, value.data);
+    if (const MgErr err = value.type.CopyDataConvert(value.type, value.data, data)) return call.Fail(err);
+    if (chart)
+        if (const MgErr err = AddToChartHistory(chart, data)) return call.Fail(err);
+    uint32_t reply = kReplyValueChanged;
+    if (call.useUpdate)
+        oUpdate(control, 1);
+    else if (!call.suppressDraw)
+        reply |= oDisplayVal(control, nullptr, data, 0);
+    if (!lives) return 0;
+    call.partID = control->partID;
+    call.partOrder = control->partOrder;
+    if (!repeated.empty()) GiveValueAhead(control);
+    RaiseRepeatedElements(control, repeated);
+    if (lives && raisesEvent && isRepeated) RaiseRepeatedValue(control);
+    return lives ? reply : 0;
+}
+uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
+    constexpr uint16_t kRefusesValues = 0x10;
+    if (!call.prop->data) return 0;
+    if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
+    const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
+    if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrRefusesValues);
+    const ObjWatcher lives(control);
+    TakeWhatWaits(control);
+    const TDImpPtr own = lives ? ObjGetTDR(control) : TDImpPtr();
+    if (!own) return call.Fail(kErrNoValue);
+    // A value of another type is converted first: what is no such value changes nothing.
+    if (!call.prop->type || (!(options & kIsVariant) && !own.CmpTD(call.prop->type, kCmpIgnoreTypedefs)))
+        return StoreValue(control, options, {own, call.prop->data}, call);
+    MgErr err = kErrNone;
+    QXLocalValue value(own, &err);
+    if (!err) err = value.InitDefault();
+    if (!err) err = call.prop->type.CopyDataConvert(own, call.prop->data, value.data);
+    return err ? call.Fail(err) : StoreValue(control, options, value, call);
+}
+
+}  // namespace
+
+bool IsControlValueProperty(uint32_t id) {
+    return OptionsOf(id) != 0;
+}
+uint32_t ControlValueProperty(DDO* control, PropCall& call) {
+    const uint32_t id = call.Id(), options = OptionsOf(id);
+    if (call.IsRead())
+        return options & kReads ? ReadValue(control, options, call) : HandleObjectProperty(control, call);
+    return options & kWrites ? WriteValue(control, options, call) : call.Fail(kPropNotReadable);
+}

@@ -1,0 +1,50 @@
+#include "graphs/DigitalDisplays.h"
+
+#include <algorithm>
+
+#include "graphs/ChartHistories.h"
+#include "graphs/Graph.h"
+#include "graphs/GraphSupport.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjList.h"
+#include "heapobjs/ObjTrees.h"
+#include "tdcore/TDContainer.h"
+
+int32_t PlotsOfChart(StdGraph* chart) {
+    const int32_t count = ChartHistory(chart).PlotCount();
+    const TDImpPtr type = ObjGetTDR(chart);
+    const TDImpPtr element = type.IsArray() ? TDImpPtr(GetEltTDRFromContainer(type)) : type;
+    return std::max(count, element.IsCluster() ? int32_t(element.NumElts()) : 1);
+}
+
+static MgErr AddDisplay(StdGraph* chart, Part* before) {
+    constexpr int32_t kGap = 2;
+    BasicObject* const copy = CopyObjectTree(chart->heap, before);
+    if (!copy) return kErrNoMemory;
+    auto* const display = static_cast<Part*>(copy);
+    display->owner = chart;
+    display->partOrder = int16_t(before->partOrder + 1);
+    display->OffsetBy({int16_t(RectHeight(&before->bounds) + kGap), 0});
+    const MgErr err = ObjListInsert(&chart->partsList, display, 0);
+    if (err) DisposeObjectTree(display);
+    return err;
+}
+
+uint32_t ShowChartDisplays(StdGraph* chart, bool show) {
+    constexpr int32_t kMost = 100;  // more find no room beside a chart
+    const int32_t plots = std::min(PlotsOfChart(chart), kMost);
+    bool isNew = false;
+    for (int32_t i = 0;; i++) {
+        Part* const display = FindPart(chart, kValueDisplayPart, i);
+        if (!display) {
+            if (!show || !i || i >= plots || AddDisplay(chart, FindPart(chart, kValueDisplayPart, i - 1))) break;
+            isNew = true;
+            continue;
+        }
+        isNew |= ShowHidePart(chart, kValueDisplayPart, show && i < plots, i) != 0;
+    }
+    if (!isNew) return 0;
+    GraphBoundsFromParts(chart);
+    oUpdate(chart, 0);
+    return kReplyRedrawn | kReplyLookChanged | kReplyResized;
+}

@@ -1,0 +1,223 @@
+// What clusters do with clicks, keys and messages: nearly all of it is for their elements.
+#include "heapobjs/Above.h"
+#include "heapobjs/Actions.h"
+#include "heapobjs/Cluster.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/GiveToProgram.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectRefArrays.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PartProperties.h"
+#include "panes/Pane.h"
+#include "undo/Transactions.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static bool IsKey(const ActionRecord& record) {
+    return record.event.what == weKey || record.event.what == weKeyRepeat;
+}
+
+// A click on the content goes on into the pane. The cluster has what nobody there wants.
+uint32_t StdCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (!at || IsHidden()) return 0;
+    Pane* const pane = objFlags & kIsOneObject ? nullptr : GetPane();
+    const ActionRecord before = record;
+    const Part* const content = pane ? FindPart(this, kContentPart) : nullptr;
+    const bool isOver = content && DPtInRect(PackPoint(tool.where), &content->bounds);
+    const bool isInside = isOver && (!Grouper::Mouse(tool, at, record) || record.partID == kContentPart);
+    record = before;
+    if (!isInside) return DDO::Mouse(tool, at, record);
+    const uint32_t action = pane->Mouse(tool, at.Next(), record);
+    if (!action) {
+        record = before;
+        return DDO::Mouse(tool, at, record);
+    }
+    *at = {this, FourCC("DDO "), kElementOfList, -1};
+    const bool isIdle = tool.kind & 1;
+    if (isIdle || HeapTakesAllInput(heap) || !ObjIsDisabled(this, true)) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    return kSwallowedAction;
+}
+
+// An element doesn't want the key that moves the focus: the next one gets it, or the cluster itself.
+uint32_t StdCluster::MoveFocusOn(uint32_t reply, ActionRecord& record) {
+    const ObjWatcher self(this);
+    if (reply & kReplyKeyUsed) return TakeFocusFromInside(this, reply);
+    if (reply & kReplyValueChanged) {
+        if (BasicObject* const controller = FindDCOOwner(this)) DCOCheckReply(controller, reply);
+        if (!self) return 0;
+    }
+    return ChooseNewKbdFocus(this, record);
+}
+
+uint32_t StdCluster::DoitInside(DoitStep at, uint32_t action, ActionRecord& record) {
+    const ObjWatcher self(this);
+    const DoitStep next = at.Peek();
+    uint32_t reply = 0;
+    if (at->part == kElementOfList) {
+        Pane* const pane = GetPane();
+        if (!pane || !next || next->object != pane) return 0;
+        reply = pane->Doit(next, action, record);
+    } else {
+        DDO* const element = ElementAt(int32_t(at->index));
+        if (!element || !next || next->object != element) {
+            DbgMsg(kDWarn) << "an action is for element " << at->index << " of a cluster, which it doesn't have";
+            return 0;
+        }
+        const ObjWatcher its(element);
+        ObjConvertArgsFromAncestor(element, this, record);
+        reply = element->Doit(next, action, record);
+        if (its) ObjConvertArgsToAncestor(element, this, record);
+    }
+    if (!self || reply & kReplyFailed) return reply;
+    if (action == kEventAction && reply & kReplyNotTaken && IsKey(record)) reply = MoveFocusOn(reply, record);
+    if (!self || !(reply & kReplyResized)) return reply;
+    // Who has more room now has it from the cluster, which may have found it in itself.
+    return ClusterAutosize(this, false) ? reply : (reply & ~uint32_t{kReplyResized}) | kReplyLookChanged;
+}
+
+uint32_t StdCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    constexpr uint32_t kGrownBeside = 63;
+    if (!at) return 0;
+    const ObjWatcher self(this);
+    const bool isForItself = at->part == kObjectItself, isSized = action == kGrownBeside || action == kResizeByAction;
+    const uint32_t fits = isForItself && isSized ? objFlags & (kFits | kArranges) : 0;
+    objFlags &= ~fits;
+    const uint32_t key = record.event.input.virtualKey;
+    uint32_t reply = action == kResizeByAction && at->part == kElementOfList ? 0 : DDO::Doit(at, action, record);
+    if (!self) return reply;
+    if (!(reply & kReplyFailed)) {
+        const bool isInside = at->part == kElementOfList || at->part == kInnerElement;
+        if (isInside && CanOperateForAction(this, action, record)) {
+            reply = DoitInside(at, action, record);
+        } else if (isForItself && reply & kReplyResized) {
+            ClusterAutosize(this, false);
+        }
+        if (self && isForItself && action == kEventAction && IsKey(record) && key == vkFocusInto && ElementCount() &&
+            CanOperateForAction(this, action, record)) {
+            record.event.input.virtualKey = vkFocusForward;
+            reply = ChooseNewKbdFocus(this, record);
+        }
+    }
+    if (self) objFlags |= fits;
+    return reply;
+}
+
+// Some look at their values, and may change them.
+void StdCluster::TellElementsOfValues(ObjMessage& message) {
+    auto& values = static_cast<ValuesMessage&>(message);
+    const ValuesMessage whole = values;
+    const TDImpPtr type = ValueType();
+    const ObjWatcher self(this);
+    for (int32_t i = 0; self && type.IsCluster() && i < ElementCount() && uint32_t(i) < type.NumElts(); i++) {
+        DDO* const element = ElementAt(i);
+        if (!element) continue;
+        const uint32_t offset = type.EltOffset(uint32_t(i));
+        const auto at = [offset](void* value) { return value ? static_cast<uint8_t*>(value) + offset : nullptr; };
+        values.operate = at(whole.operate);
+        values.defaultValue = at(whole.defaultValue);
+        oMessage(element, ValuesMessage::kCode, values);
+    }
+    values = whole;
+}
+
+uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kTextsChange = 52, kTextsHaveChanged = 53, kFontChanges = 21;
+    if (code == ValuesMessage::kCode) {
+        TellElementsOfValues(message);
+        return 0;
+    }
+    if ((code == kTextsChange || code == kTextsHaveChanged) && ObjIsKindOf(owner, kGraphClass)) return 0;
+    const ObjWatcher self(this);
+    uint32_t reply = DDO::Message(code, message);
+    Pane* const pane = self && !(reply & kReplyEndsMessage) ? GetPane() : nullptr;
+    if (!pane) return reply;
+    const uint32_t inside = oMessage(pane, code, message);
+    if (!self) return reply | inside;
+    message.partID = partID;
+    message.partOrder = partOrder;
+    reply |= inside & ~uint32_t{kReplyResized};
+    const bool isResized = inside & kReplyResized && ClusterAutosize(this, code == kFontChanges);
+    return isResized ? reply | kReplyResized : reply;
+}
+
+// Properties.
+
+static constexpr PropRow kRows[] = {
+    {0x6347c01, 0x6347c01, kPropU32, kPropLookFlags},     {0x6347c02, 0x6347c04, kPropAnyType, kPropRefFlags},
+    {0x6347c05, 0x6347c07, kPropAnyType, kPropLookFlags}, {0x6347c08, 0x6347c08, kPropI32, kPropLookFlags},
+    {0x6347c09, 0x6347c0a, kPropBool, kPropLookFlags},
+};
+static const PropRows gProperties(30, kRows);
+
+uint32_t StdCluster::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kColor = 0x6347C01,
+        kElements,
+        kDecorations,
+        kObjects,
+        kSize,
+        kWidth,
+        kHeight,
+        kSizing,
+        kVerticalBar,
+        kHorizontalBar,
+    };
+    const uint32_t id = call.Id();
+    Pane* const pane = GetPane();
+    if (!call.IsRead() && id >= kColor && id <= kHorizontalBar && StrictTypeDefBlocksWrite(this, call))
+        return call.Fail(kPropInStrictTypeDef);
+    switch (id) {
+        case kColor: {
+            if (!pane) return call.Fail(kPropNoPart);
+            if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
+            const auto color = uint32_t(call.TakeInt32());
+            if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+            if (color == GetPaneColor(pane)) return 0;
+            SetPaneColor(pane, color);
+            oUpdate(this, 0);
+            return kReplyLookChanged | kReplyRedrawn | kReplyRecolored;
+        }
+        case kElements:
+            return ListedObjectsProperty(ddoList, ListedObjects::kAll, call);
+        case kDecorations:
+            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kDecorations, call);
+        case kObjects:
+            return ListedObjectsProperty(pane ? pane->zPlaneList : nullptr, ListedObjects::kAll, call);
+        case kSize:
+        case kWidth:
+        case kHeight:
+            return PartSizeProperty(this, kFramePart, 0, PropPair(id - kSize), call);
+        case kSizing: {
+            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            const int32_t sizing = objFlags & kArrangesAside   ? 2
+                                   : objFlags & kArrangesBelow ? 3
+                                   : objFlags & kFitsWidth     ? 1
+                                                               : 0;
+            return call.Give(sizing);
+        }
+        case kVerticalBar:
+        case kHorizontalBar: {
+            const bool isVertical = id == kVerticalBar;
+            Part* const bar = pane ? pane->Bar(isVertical) : nullptr;
+            if (!bar) return call.Fail(kPropNoPart);
+            if (call.IsRead()) return call.Give(!bar->IsHidden());
+            objFlags &= ~(kArranges | kFitsWidth);
+            SetPaneScrollbarMode(pane, call.TakeBool() ? kBarAlways : kBarNever, isVertical);
+            return kReplyRedrawn;
+        }
+        default:
+            return DDO::Property(call);
+    }
+}
+uint32_t StdCluster::Method(MethodCall& call) {
+    constexpr uint32_t kOfEditor = 0x6347800;
+    constexpr MgErr kNotHere = 1073;
+    return call.id == kOfEditor ? call.Fail(kNotHere) : DDO::Method(call);
+}

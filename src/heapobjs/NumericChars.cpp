@@ -1,0 +1,81 @@
+#include "heapobjs/NumericChars.h"
+
+#include <algorithm>
+#include <cstring>
+#include <cwchar>
+
+#include "QXManager/DisplayFormat.h"
+#include "qxrt/Strings.h"
+#include "windows/Input.h"
+
+std::string GetValidNumericChars(const TDImpPtr& type, const DisplayFormat& format) {
+    const auto withDigits = [&](const char* digits, const char* fixedPoint) {
+        return std::string(type.IsFixedPoint() ? fixedPoint : digits) + "\b\x7F";
+    };
+    switch (format.conversion) {
+        case 'T':
+            return {};
+        case 'b':
+            return withDigits("01+-", ".x^2345678901+-");
+        case 'o':
+            return withDigits("01234567+-", ".x^8901234567+-");
+        case 'x':
+            return withDigits("0123456789aAbBcCdDeEfF+-", ".x^0123456789aAbBcCdDeEfF+-");
+        default:
+            break;
+    }
+    // Each kind of number takes what follows its first character here: names of numbers, signs, digits, prefixes.
+    std::string all = ":rgRGFaAinIN-Ee+5678901234YcdahGTPEZnumkMyzafp. \b\x7F";
+    const char point = format.decimalSeparator ? format.decimalSeparator : static_cast<char>(GetDecimalPointChar());
+    std::replace(all.begin(), all.end(), '.', point);
+    size_t first = 13;
+    if (format.conversion == 't')
+        first = 0;
+    else if (type.IsComplex())
+        first = 1;
+    else if (type.IsFloatingPoint())
+        first = 5;
+    else if (type.IsSigned() || type.IsFixedPoint())
+        first = 12;
+    return all.substr(first);
+}
+
+size_t FindInvalidNumericChar(std::string_view text, const TDImpPtr& type, const DisplayFormat& format) {
+    const std::string valid = GetValidNumericChars(type, format);
+    return valid.empty() ? text.size() : std::min(text.find_first_not_of(valid), text.size());
+}
+
+void MakeKeyPlain(InputEvent* key) {
+    constexpr wchar_t kFirstWide = 0xFF01, kLastWide = 0xFF5E, kToPlain = 0xFF01 - '!';
+    constexpr wchar_t kFullStop = 0x3002, kLongVowel = 0x30FC, kMinus = 0x2212;  // by the keys of a point and a minus
+    if (key->virtualKey != vk2ByteChar && key->virtualKey != vk4ByteChar) return;
+    char bytes[sizeof key->character];
+    memcpy(bytes, &key->character, sizeof bytes);
+    wchar_t c = 0;
+    mbstate_t state = {};
+    if (mbrtowc(&c, bytes, sizeof bytes, &state) > sizeof bytes) return;
+    const wchar_t plain = c >= kFirstWide && c <= kLastWide ? c - kToPlain
+                          : c == kFullStop                  ? L'.'
+                          : c == kLongVowel || c == kMinus  ? L'-'
+                                                            : L'\0';
+    if (!plain) return;
+    key->virtualKey = vkAscii;
+    key->character = static_cast<uint32_t>(plain);
+}
+
+bool NumericKeyAllowed(const InputEvent& key, const TDImpPtr& type, const DisplayFormat& format, std::string_view shown,
+                       std::string_view pasted) {
+    static constexpr uint16_t kAlways[] = {vkClear, vkEnter,   vkUp,     vkDown,       vkLeft,
+                                           vkRight, vkDelete,  vkHome,   vkEnd,        vkCut,
+                                           vkCopy,  vkRestore, vkFinish, vkFlashCaret, vkEscape};
+    const std::string valid = GetValidNumericChars(type, format);
+    const auto isValid = [&](char c) {
+        return valid.empty() || valid.find(c) != std::string::npos || shown.find(c) != std::string_view::npos;
+    };
+    const bool isLonger = key.virtualKey >= vkUnicodeChar && key.virtualKey <= vk4ByteChar;
+    if (isLonger || (key.virtualKey == vkAscii && key.character >= 128)) return valid.empty();  // as months may have
+    if (key.virtualKey == vkAscii) return isValid(char(key.character));
+    if (key.virtualKey == vkPaste)
+        return std::all_of(pasted.begin(), pasted.end(), [&](char c) { return c == ' ' || isValid(c); });
+    return std::find(std::begin(kAlways), std::end(kAlways), key.virtualKey) != std::end(kAlways);
+}

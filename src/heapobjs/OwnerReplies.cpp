@@ -1,0 +1,58 @@
+#include "heapobjs/OwnerReplies.h"
+
+#include <utility>
+
+#include "heapobjs/Cluster.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
+#include "panes/Pane.h"
+
+static bool IsValidPartId(int32_t id) {
+    return (id >= 0 && id <= kLastPart) || (id >= kFirstValuePart && id <= kLastValuePart);
+}
+// Lays out the parts around one that has another size. What others see of it is drawn before and afterwards.
+static void MakeRoom(BasicObject* object, int32_t partID, bool othersMove) {
+    if (!IsValidPartId(partID)) DbgMsg(kDPrintf) << "bad partID in DDOCheckReply -- partID " << partID;
+    if (othersMove) oUpdate(object, 0);
+    object->Size(nullptr, partID);
+    if (othersMove) oUpdate(object, 0);
+}
+
+// The text of a button that lies within its face, and is sized with it.
+static bool FollowsButton(const BasicObject* object, int32_t partID) {
+    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
+    constexpr uint32_t kSizedWithButton = 0x10;
+    const Part* text = partID == kButtonTextPart ? FindPart(object, partID) : nullptr;
+    return text && text->masterPart == kButtonPart && text->howGrow == kInTheMiddle &&
+           text->objFlags & kSizedWithButton;
+}
+uint32_t DDOCheckReply(BasicObject* object, int32_t partID, uint32_t reply) {
+    if (!reply || !object->IsKindOf(kGrouperClass)) return reply;
+    if (reply & kReplyRedraw && !object->IsKindOf(kTypeDefClass)) oUpdate(object, 1);
+    if (!(reply & kReplyResized)) return reply;
+    const bool othersMove =
+        ObjClassId(object) != kGrouperClass && (HasAttachedPart(static_cast<const Grouper*>(object), partID) ||
+                                                IsCosmeticLabelPart(object, partID) || FollowsButton(object, partID));
+    MakeRoom(object, partID, othersMove);
+    return reply;
+}
+uint32_t ScaleCheckReply(BasicObject* scale, int32_t partID, uint32_t reply) {
+    if (!(reply & kReplyResized)) return reply;
+    MakeRoom(scale, partID,
+             partID == kScaleLabelPart || partID == kMajorTicksPart || partID == kMinorTicksPart ||
+                 HasAttachedPart(static_cast<const Grouper*>(scale), partID));
+    return reply;
+}
+
+uint32_t ClusterCheckReply(BasicObject* object, BasicObject** member, uint32_t reply) {
+    auto* const cluster = static_cast<StdCluster*>(object);
+    if (!member || !(reply & kReplyMemberReplaced) || *member != cluster->paneHierarchy) return reply;
+    BasicObject* const replacement = oGetScratch(*member);
+    if (!replacement) return reply & ~uint32_t{kReplyMemberReplaced};
+    BasicObject* const old = std::exchange(cluster->paneHierarchy, replacement);
+    replacement->owner = cluster;
+    *member = replacement;
+    old->DisposeAll();
+    return DisposeObject(old) ? uint32_t{kReplyFailed} : reply & ~uint32_t{kReplyMemberReplaced};
+}

@@ -1,0 +1,3 @@
+#include "heapobjs/PanelState.h"
+
+PanelState gPanelState;

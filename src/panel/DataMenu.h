@@ -1,8 +1,0 @@
-// What the shortcut menus of all controls offer: to take back, copy and paste their data, and their descriptions. For
-// the UI thread.
-#pragma once
-#include "heapobjs/Actions.h"
-
-class DDO;
-
-uint32_t DataMenuPopUp(DDO* control, ActionRecord& record);  // as InternalPopUp

@@ -1,3 +1,0 @@
-#include "panel/PanelState.h"
-
-PanelState gPanelState;

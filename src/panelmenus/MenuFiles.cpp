@@ -1,0 +1,178 @@
+#include "panelmenus/MenuFiles.h"
+
+#include <algorithm>
+
+#include "archives/QXFileContainer.h"
+#include "menus/MenuItems.h"
+#include "mgcore/ApplicationLanguage.h"
+#include "mgcore/BinData.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuTrees.h"
+#include "windows/Input.h"
+
+namespace {
+
+constexpr std::string_view kSignature = "\15Run-Time Menu";
+constexpr uint32_t kVersionSize = 4, kFirstKnown = 0x01010000, kSecondKnown = 0x01020000;
+constexpr int32_t kMostItems = 65535, kMostLevels = 64;
+constexpr int32_t kRenamedTags = 12004, kKeyNames = 503;
+enum StoredFlags : uint32_t { kHasShift = 4, kHasMenuKey = 16 };
+
+// Old files name the key, and say with the flags what goes with it.
+MenuShortcut OldShortcut(const std::string& key, uint32_t flags, uint32_t version) {
+    MenuShortcut shortcut = {};
+    if (key.empty()) return shortcut;
+    if (version == kFirstKnown || flags & kHasMenuKey) shortcut.menuModifiers |= kMenuModifier;
+    if (flags & kHasShift) shortcut.menuModifiers |= kShiftModifier;
+    shortcut.virtualKey = RTMKeyNameToKeyCode(key);
+    if (!shortcut.virtualKey) shortcut.virtualKey = vkAscii;
+    if (shortcut.virtualKey == vkAscii) shortcut.character = ShortcutCharacter(key);
+    return shortcut;
+}
+
+std::string RenamedTag(const std::string& tag) {  // pairs of the old one and the new one
+    for (int32_t i = 1;; i += 2) {
+        const std::string old = GetAppIndString(kRenamedTags, i), now = GetAppIndString(kRenamedTags, i + 1);
+        if (old.empty() || now.empty()) return tag;
+        if (StdStringCaseEqual(old, tag)) return now;
+    }
+}
+
+// A level deeper than the item before is the most there can be.
+void CloseGaps(ProgramMenu* menu) {
+    std::vector<uint32_t> stored;  // levels of the items that lead to the present one
+    for (ProgramMenuItem& item : *menu) {
+        while (!stored.empty() && stored.back() >= item.level) stored.pop_back();
+        stored.push_back(item.level);
+        item.level = uint32_t(stored.size()) - 1;
+    }
+}
+
+std::string_view View(UHandle bytes) {
+    return bytes ? std::string_view(reinterpret_cast<const char*>(*bytes), DSGetHandleSize(bytes)) : std::string_view();
+}
+uint32_t VersionAt(std::string_view bytes) {
+    uint32_t version = 0;
+    for (uint32_t i = 0; i < kVersionSize; i++) version = version << 8 | uint8_t(bytes[i]);
+    return version;
+}
+MgErr Unsigned(std::string_view* bytes) {
+    if (!bytes->starts_with(kSignature)) return kNoMenuFile;
+    bytes->remove_prefix(kSignature.size());
+    return kErrNone;
+}
+MgErr ReadVersioned(std::string_view bytes, ProgramMenu* menu) {
+    if (bytes.size() < kVersionSize) return kMenuFileVersion;
+    return UnflattenRTMenuData(bytes.substr(kVersionSize), VersionAt(bytes), menu);
+}
+
+}  // namespace
+
+uint32_t RTMKeyNameToKeyCode(const std::string& name) {
+    if (name.empty()) return 0;
+    for (uint32_t key = 1; key <= vkF24; key++) {
+        const std::string known = GetAppIndString(kKeyNames, int32_t(key) + 1);
+        if (!known.empty() && StdStringCaseEqual(known, name)) return key;
+    }
+    return MBCharLength(name.data(), name.size()) == name.size() ? uint32_t{vkAscii} : 0;
+}
+
+MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu* menu) {
+    if (version != kMenuFormat && version != kFirstKnown && version != kSecondKnown) {
+        DbgMsg(kDPrintf) << "RTM Error : Unknown rtm file version";
+        return kMenuFileVersion;
+    }
+    menu->clear();
+    MenuMgrGetMenuList();  // the application's items are known from then on
+    MemInputBuf buffer(bytes.data(), bytes.size());
+    BinDataReader in(&buffer, GetSwappingEndianizer());
+    for (int32_t i = 0; i < 4; i++) in.ReadInt32();  // nothing here depends on them
+    const int32_t count = in.ReadInt32();
+    if (in.Status() || count < 0 || count > kMostItems) return kMenuFileVersion;
+    for (int32_t i = 0; i < count && !in.Status(); i++) {
+        ProgramMenuItem item;
+        std::string key;
+        item.level = in.ReadUInt32();
+        in.ReadLStrString(item.name);
+        in.ReadLStrString(item.tag);
+        in.ReadInt32();
+        const uint32_t flags = in.ReadUInt32();
+        item.flags = flags & (kItemEnabled | kItemChecked);
+        in.ReadLStrString(key);
+        if (version == kMenuFormat) {
+            item.shortcut.virtualKey = uint16_t(in.ReadInt16());
+            item.shortcut.character = in.ReadUInt32();
+            item.shortcut.menuModifiers = in.ReadUInt32() & (kMenuModifier | kShiftModifier);
+        } else {
+            item.shortcut = OldShortcut(key, flags, version);
+        }
+        if (item.level > kMostLevels) in.SetStatus(kMenuFileVersion);
+        if (IsRemovedAppItemTag(item.tag)) continue;
+        item.tag = RenamedTag(item.tag);
+        menu->push_back(std::move(item));
+    }
+    if (in.Status()) {
+        menu->clear();
+        return kMenuFileVersion;
+    }
+    CloseGaps(menu);
+    for (size_t i = 1; i < menu->size(); i++) GetAppItemName((*menu)[i].tag, &(*menu)[i].name);
+    return kErrNone;
+}
+
+std::string FlattenRTMenuData(const ProgramMenu& menu) {
+    std::string bytes;
+    const auto add = [&bytes](uint32_t value, int32_t size = 4) {
+        while (size--) bytes += char(value >> (8 * size));
+    };
+    const auto addText = [&](const std::string& text) {
+        add(uint32_t(text.size()));
+        bytes += text;
+    };
+    constexpr uint32_t kKind = 3;
+    for (const uint32_t word : {0u, ApplicationLanguageCode, kKind, 1u, uint32_t(menu.size())}) add(word);
+    for (const ProgramMenuItem& item : menu) {
+        const MenuShortcut& key = item.shortcut;
+        add(item.level);
+        addText(item.name);
+        addText(item.tag);
+        add(MenuTagHash(item.tag));
+        add(item.flags | (key.menuModifiers & kShiftModifier ? uint32_t{kHasShift} : 0) |
+            (key.menuModifiers & kMenuModifier ? uint32_t{kHasMenuKey} : 0));
+        addText(std::string(reinterpret_cast<const char*>(&key.character), sizeof key.character).c_str());
+        add(key.virtualKey, 2);
+        add(key.character);
+        add(key.menuModifiers);
+    }
+    return bytes;
+}
+
+bool IsRTMFile(const PathRef& path) {
+    AutoDSHandle<UHandle> bytes;
+    if (ReadFileUseContainer(path, 0, bytes.Var())) return false;
+    std::string_view view = View(bytes.Get());
+    return !Unsigned(&view) && view.size() >= kVersionSize;
+}
+MgErr LoadRTMenuData(const PathRef& path, ProgramMenu* menu) {
+    AutoDSHandle<UHandle> bytes;
+    MgErr err = ReadFileUseContainer(path, 0, bytes.Var());
+    std::string_view view = View(bytes.Get());
+    if (!err) err = Unsigned(&view);
+    if (!err) err = ReadVersioned(view, menu);
+    if (err) DbgMsg(kDPrintf) << "LoadRTMenuData: Error " << err << ", RTM file: " << path;
+    return err;
+}
+MgErr LoadRTMenuDataFromResource(uint32_t file, int32_t id, ProgramMenu* menu) {
+    const uint8_t* bytes = nullptr;
+    uint32_t size = 0;
+    RFReader reader(file);
+    if (const MgErr err = reader.GetPtr(FourCC("RTMN"), id, &bytes, &size)) return err;
+    return ReadVersioned({reinterpret_cast<const char*>(bytes), size}, menu);
+}

@@ -1,0 +1,57 @@
+// How compiled code changes menus: four operations that run on the UI thread. Each takes its block and answers in it.
+#pragma once
+#include "execsys/PostedProcedures.h"
+#include "panelmenus/RunTimeMenus.h"
+
+struct MenuBlock : PostedProcBlock {
+    uint32_t menu;
+    MgErr err, localErr;
+    void* reserved;  // of those who answer later
+};
+struct MenuTrackingBlock : MenuBlock {
+    uint8_t enable;
+};
+enum MenuAfter : int32_t { kAfterMenuTag = 2, kAfterMenuPosition = 4 };
+struct InsertMenuItemsBlock : MenuBlock {
+    int32_t kind;  // kOneMenuItem, else arrays
+    UHandle names, tags;
+    LStrHandle menuTag;  // of the item that has the menu; none for the menu itself
+    int32_t after;
+    union {
+        LStrHandle tag;
+        int32_t position;
+    } place;
+    void* tagsOut;  // a variable for a text or an array, or null
+};
+enum MenuItemChoice : int32_t {
+    kOneMenuItem = 2,
+    kMenuItemArray = 3,
+    kOneMenuPosition = 4,
+    kMenuPositionArray = 5
+};  // else all
+struct MenuPositions {
+    int32_t count;
+    int32_t position[1];
+};
+struct DeleteMenuItemsBlock : MenuBlock {
+    int32_t kind;
+    union {
+        LStrHandle tag;
+        LStrArrayHandle tags;
+        int32_t position;
+        MenuPositions** positions;
+    } items;
+    LStrHandle menuTag;
+};
+struct MenuItemInfoBlock : MenuBlock {
+    LStrHandle tag;
+    LStrHandle name;  // these four may be null
+    const uint8_t *enabled, *checked;
+    const MenuKeyCluster* key;
+};
+
+uint32_t EnableMenuTracking(PostedProcBlock* block);
+uint32_t InsertMenuItems(PostedProcBlock* block);
+uint32_t DeleteMenuItems(PostedProcBlock* block);
+uint32_t SetMenuItemInfo(PostedProcBlock* block);
+void ApplyMenuChange(VirtualInstrument& vi, const struct MenuChange& change);  // of a program on another machine

@@ -1,0 +1,154 @@
+#include "panelmenus/MenuRefs.h"
+
+#include <utility>
+
+#include "menus/BaseMenu.h"
+#include "menus/MenuManager.h"
+#include "mgcore/CookieManager.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/StringUtils.h"
+#include "objmgr/RefnumPredicates.h"
+#include "panelmenus/AppMenus.h"
+#include "qxrt/Strings.h"
+#include "tdcore/TDOMIdImp.h"
+#include "windows/Input.h"
+
+namespace {
+
+CookieJar<MenuRef*> gRefs;
+
+std::string TagAt(const BaseMenu* menu, int32_t position) {
+    uint8_t tag[256];
+    MenuGetItemTag(menu, position, tag);
+    return PStrToStdString(tag);
+}
+
+class PopUpRef final : public MenuRef {
+public:
+    PopUpRef(BaseMenu* menu, uint32_t appItemSection)
+        : m_menu(menu), m_original(CloneMenu(menu, 0)), m_appItemSection(appItemSection) {}
+    ~PopUpRef() override { DisposeMenu(m_original); }
+
+    BaseMenu* GetMenu(bool) override { return m_menu; }
+    bool TakesShortcuts() const override { return false; }
+    bool MayChange(const BaseMenu* submenu) const override { return !IsApplicationMenu(submenu); }
+    bool IsAppItem(const std::string& tag) const override {
+        return RTMReservedTagIndex(tag) == kSeparatorTag || Original(tag);
+    }
+    MgErr Insert(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t* behind) override {
+        if (RTMReservedTagIndex(item->tag) == kSeparatorTag) return MenuInsertSeparator(menu, *behind);
+        for (int32_t i = 1; !item->tag.empty() && i <= menu->Count(); i++) {
+            if (!StdStringCaseEqual(TagAt(menu, i), item->tag)) continue;
+            MenuDeleteItem(menu, i);  // it moves
+            tags->Remove(item->tag);
+            *behind -= i <= *behind;
+            break;
+        }
+        const BaseMenuItem* const from = Original(item->tag);
+        return from ? InsertAppItem(menu, *from, *behind) : InsertOwnItem(menu, tags, item, *behind);
+    }
+    void Delete(BaseMenu* menu, int32_t position) override { MenuDeleteItem(menu, position); }
+    MgErr MakeSubMenu(BaseMenu* menu, int32_t position, BaseMenu** submenu) override {
+        *submenu = MakeObjHMenu(menu, position, kProgramItems);
+        return *submenu ? MgErr{kErrNone} : MgErr{kErrNoMemory};
+    }
+
+private:
+    const BaseMenuItem* Original(const std::string& tag) const {  // null: there was none, or a program has made it
+        int32_t position = 0;
+        const BaseMenu* const owner = FindRTMItem(m_original, tag, &position);
+        const BaseMenuItem* const item = owner ? owner->At(position) : nullptr;
+        return item && item->GetMenuID() != kProgramItems ? item : nullptr;
+    }
+    MgErr InsertAppItem(BaseMenu* menu, const BaseMenuItem& from, int32_t behind) const {
+        BaseMenuItem* const item = from.Clone();
+        if (!item->GetCommand()) item->SetCommand(m_appItemSection);
+        return MenuInsertItem(menu, item, behind);
+    }
+    static MgErr InsertOwnItem(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t behind) {
+        if (!item->tag.empty()) item->tag = tags->MakeUnique(item->tag);
+        BaseMenuItem* made = nullptr;
+        uint8_t name[256], tag[256];
+        CToPStr(item->name.c_str(), name);
+        CToPStr(item->tag.c_str(), tag);
+        if (MgErr err = NewListMenuItem(&made, nullptr, 0, tag)) return err;
+        AsListMenuItem(made)->SetName(name, 0);
+        made->SetMenuID(kProgramItems);
+        return MenuInsertItem(menu, made, behind);
+    }
+
+    const MenuLink m_menu;
+    BaseMenu* const m_original;  // with the items that the program may put back
+    const uint32_t m_appItemSection;
+};
+
+}  // namespace
+
+MgErr NewMenuRef(std::unique_ptr<MenuRef> menu, uint32_t* ref) {
+    const MenuTreeLock lock;
+    *ref = 0;
+    if (!gRefs.IsValid() && gRefs.Create()) return kErrNoMemory;
+    *ref = gRefs.NewCookie(menu.get());
+    if (!*ref) return kErrNoMemory;
+    menu.release();
+    return kErrNone;
+}
+MenuRef* ResolveMenuRef(uint32_t ref) {
+    MenuRef* menu = nullptr;
+    return ref && gRefs.IsValid() && !gRefs.GetCookieInfo(ref, &menu) ? menu : nullptr;
+}
+void MenuRefRelease(uint32_t ref) {
+    const MenuTreeLock lock;
+    MenuRef* menu = nullptr;
+    if (ref && gRefs.IsValid() && !gRefs.DisposeCookie(ref, &menu)) delete menu;
+}
+void DisposeMenuRefs() {
+    const MenuTreeLock lock;
+    CookieList left;
+    if (!gRefs.IsValid()) return;
+    if (!gRefs.GetCookieList(&left)) {
+        if (CookieListCount(&left)) DbgMsg(kDWarnInternal) << "Menu references still remain in CleanUpRTMenu.";
+        for (int32_t i = 0; i < CookieListCount(&left); i++) MenuRefRelease(CookieListGetAt(&left, i));
+        CookieListDispose(&left);
+    }
+    gRefs.Dispose();
+}
+bool IsMenuRef(uint32_t ref) {
+    return ref && gRefs.IsValid() && gRefs.IsACookie(ref);
+}
+static const RefnumTest gMenuTest({kRefnumMenu}, [](int64_t, int64_t ref, int64_t) -> int64_t {
+    return IsMenuRef(static_cast<uint32_t>(ref));
+});
+MgErr NewPopUpMenuRef(BaseMenu* menu, uint32_t appItemSection, ObjectHeap*, BasicObject*, uint32_t* ref) {
+    *ref = 0;
+    return menu ? NewMenuRef(std::make_unique<PopUpRef>(menu, appItemSection), ref) : MgErr{kErrBadArg};
+}
+
+std::string Trimmed(LStrHandle text) {
+    std::string trimmed = LStrHandleToStdString(text);
+    trimmed.erase(0, trimmed.find_first_not_of(' '));
+    return trimmed;
+}
+
+bool ShortcutFromCluster(const MenuKeyCluster& cluster, MenuShortcut* shortcut) {
+    const std::string key = Trimmed(cluster.key);
+    *shortcut = {};
+    if (key.empty()) return true;
+    const uint32_t code = RTMKeyNameToKeyCode(key);
+    shortcut->virtualKey = code ? code : uint32_t{vkAscii};
+    if (shortcut->virtualKey == vkAscii) shortcut->character = ShortcutCharacter(key);
+    if (cluster.shift) shortcut->menuModifiers |= kShiftModifier;
+    if (cluster.menuKey) shortcut->menuModifiers |= kMenuModifier;
+    const bool isFunctionKey = (shortcut->virtualKey >= vkF1 && shortcut->virtualKey <= vkF12) ||
+                               (shortcut->virtualKey >= vkF13 && shortcut->virtualKey <= vkF24);
+    if (cluster.menuKey || isFunctionKey) return true;
+    DbgMsg(kDPrintf) << "Attempting to programmatically generate invalid menu shortcut.";
+    return false;
+}
+void ShortcutToCluster(const MenuShortcut& shortcut, MenuKeyCluster* cluster) {
+    cluster->shift = (shortcut.menuModifiers & kShiftModifier) != 0;
+    cluster->menuKey = (shortcut.menuModifiers & kMenuModifier) != 0;
+    char key[256] = "";
+    if (shortcut.virtualKey) AppendShortcutKeyText(&shortcut, key, false);
+    StdStringToLStrHandleAssign(key, &cluster->key);
+}

@@ -1,0 +1,557 @@
+// The menus of VIs: the bar that one shows while it runs, and what the user chose there. The lock of menu trees guards
+// both; it is free whenever programs or the user are waited for.
+#include "panelmenus/RunTimeMenus.h"
+
+#include <algorithm>
+#include <deque>
+#include <unordered_map>
+#include <vector>
+
+#include "events/PanelEvents.h"
+#include "execsys/UIThreadCall.h"
+#include "heapobjs/OHExtension.h"
+#include "menus/BaseMenu.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
+#include "mgcore/PathRef.h"
+#include "mgcore/StringUtils.h"
+#include "panel/WindowAreas.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuRefs.h"
+#include "panelmenus/WindowMenus.h"
+#include "qxrt/Files.h"
+#include "qxrt/Occurrences.h"
+#include "saveload/Above.h"
+#include "saveload/VIFileInfo.h"
+#include "vi/Above.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "windows/Windows.h"
+
+namespace {
+
+// VirtualInstrument::savedFlagsWord. The upper half isn't saved.
+enum MenuFlags : uint32_t {
+    kMenuKind = 0x3,
+    kNeverResumes = 0x4,
+    kReadsMenus = 0x8,  // its program asks for choices, also in the application's menus
+    kSavedMenuFlags = 0xFFFF,
+    kTrackingBlocked = 0x10000,
+    kResumesWhenAsked = 0x20000,
+};
+enum MenuKind : uint32_t { kDefaultMenu = 0, kSmallestMenu = 1, kMenuOfFile = 2 };
+
+struct Selection {
+    std::string tag, path;
+};
+struct VIMenus {
+    MenuLink bar;
+    bool isLoaded = false;     // also when there was nothing
+    bool isOfLastRun = false;  // the bar, with what the program changed then
+    PathRef file;              // that a program has set
+    ProgramMenu given;         // in its place, by the machine that has the program
+    std::deque<Selection> selections;
+    std::deque<MagicCookie> waiting;
+    uint32_t ref = 0;
+};
+using MenusOfVIs = std::unordered_map<const VirtualInstrument*, VIMenus>;
+MenusOfVIs& All() {
+    static auto& all = *new MenusOfVIs;
+    return all;
+}
+VIMenus* Find(const VirtualInstrument* vi) {
+    const auto found = All().find(vi);
+    return found == All().end() ? nullptr : &found->second;
+}
+
+// Programs that read choices open their menus with the first question. Who shows a panel of another machine hears of
+// it.
+void AllowTracking(VirtualInstrument* vi) {
+    vi->savedFlagsWord &= kSavedMenuFlags;
+    const VIMenus* const menus = Find(vi);
+    const bool isElsewhere = menus && !menus->given.empty();
+    const bool reads = vi->savedFlagsWord & (kMenuKind | kReadsMenus) && !(vi->savedFlagsWord & kNeverResumes);
+    if (reads && !isElsewhere) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked;
+}
+
+PathRef MenuFileOf(VirtualInstrument* vi) {
+    for (const VirtualInstrument* const one : {vi, vi->GetMasterVI()})  // clones have the menu of their master
+        if (const VIMenus* const menus = Find(one); menus && menus->file.IsAPath()) return menus->file;
+    const PathRef own(vi->Identity().GetPath());
+    Path path = FNotAPath(nullptr);
+    if (ReadVIMenuPath(AutoPath(own), &path)) DbgMsg(kDPrintf) << "No menu path can be read.";
+    PathRef file(path);
+    FDestroyPath(&path);
+    if (!file.IsAPath() || FIsAbsPath(AutoPath(file))) return file;
+    return own.Parent().Append(file);
+}
+std::string NameOfMenuFile(const PathRef& file) {
+    const std::string& name = file.ElementName();
+    return name.substr(0, name.rfind('.'));
+}
+MgErr LoadBar(VirtualInstrument* vi, uint32_t kind, BaseMenu** bar) {
+    constexpr int32_t kSmallest = 101;
+    ProgramMenu items;
+    *bar = nullptr;
+    if (kind == kSmallestMenu) {
+        const MgErr err = LoadRTMenuDataFromResource(MGApp()->GetAppResFile(), kSmallest, &items);
+        return err || items.empty() ? err : BuildRunTimeMenu(items, items[0].name, bar);
+    }
+    const PathRef file = MenuFileOf(vi);
+    if (!file.IsAPath()) return kErrBadArg;
+    const MgErr err = LoadRTMenuData(file, &items);
+    return err ? err : BuildRunTimeMenu(items, NameOfMenuFile(file), bar);
+}
+
+void RedrawBar(ObjectHeap* heap) {
+    const WindHandle window = heap ? HeapGetWindow(heap) : nullptr;
+    Rect r;
+    if (window && GetMenuBarRect(heap, &r)) WInvalRect(window, &r);
+}
+
+void UseMenu(VirtualInstrument* vi, MenuKind kind, const PathRef& file) {
+    const MenuTreeLock lock;
+    VIMenus& menus = All()[vi];
+    DisposeRunTimeMenu(menus.bar);
+    menus.isLoaded = false;
+    menus.file = file;
+    menus.given.clear();
+    vi->savedFlagsWord = (vi->savedFlagsWord & kSavedMenuFlags & ~uint32_t{kMenuKind}) | kind;
+    RedrawBar(vi->GetFPHeap());
+}
+
+void RedrawBarLater(uint64_t panel, uint64_t, uint64_t, uint64_t) {
+    const auto heap = reinterpret_cast<ObjectHeap*>(panel);
+    if (IsValidObjHeap(heap)) RedrawBar(heap);
+}
+
+class BarRef final : public MenuRef {
+public:
+    explicit BarRef(VirtualInstrument* vi) : m_vi(vi) {}
+
+    VirtualInstrument* GetVI() const override { return m_vi; }
+    BaseMenu* GetMenu(bool toChange) override {
+        VIMenus* const menus = Find(m_vi);
+        if (!menus) return nullptr;
+        if (toChange) GetVIRunTimeMenu(m_vi);
+        if (!menus->bar && toChange) menus->bar = CopyMenuAsRunTimeMenu(MenuMgrGetMenu(kDefaultMenuBar));
+        return menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
+    }
+    void Redraw() override { RedrawBar(m_vi->GetFPHeap()); }
+    bool MayChange(const BaseMenu* submenu) const override { return IsRunTimeMenu(submenu); }
+    bool IsAppItem(const std::string& tag) const override { return IsRTMAppItemTag(tag); }
+    MgErr Insert(BaseMenu* menu, MenuTags* tags, ProgramMenuItem* item, int32_t* behind) override {
+        return InsertRTMItem(menu, tags, item, *behind);
+    }
+    void Delete(BaseMenu* menu, int32_t position) override {
+        const BaseMenuItem* const item = menu->At(position);
+        if (!item) return;
+        if (item->GetGroupOffset() > 0) return void(MenuDeleteGroup(menu, position));
+        BaseMenu* const submenu = item->GetSubMenu();
+        MenuDeleteItem(menu, position);
+        DisposeRunTimeMenu(submenu);
+    }
+    MgErr MakeSubMenu(BaseMenu* menu, int32_t position, BaseMenu** submenu) override {
+        uint8_t name[256];
+        MenuGetItemText(menu, position, name);
+        if (MgErr err = NewRunTimeMenu(PStrToStdString(name), false, submenu)) return err;
+        MenuSetItemSubMenu(menu, position, *submenu);
+        return kErrNone;
+    }
+
+private:
+    VirtualInstrument* const m_vi;  // releases the reference before it goes
+};
+
+// What waits for a choice hears of it.
+void WakeWaiting(VIMenus* menus) {
+    while (!menus->waiting.empty()) {
+        Occur(menus->waiting.front());
+        menus->waiting.pop_front();
+    }
+}
+
+// A VI's own bar shows while it runs. A new run knows nothing of the last one's choices.
+class RunNews final : public INotificationEventHandler {
+public:
+    void HandleEvent(const NotificationEvent& event) override {
+        const auto& change = static_cast<const VINotificationEvent&>(event);
+        constexpr uint32_t kRunStates = 0xE;
+        const bool ran = change.numbers[0] & kRunStates, runs = change.numbers[1] & kRunStates;
+        if (ran == runs) return;
+        const MenuTreeLock lock;
+        VIMenus* const menus = Find(event.vi);
+        if (menus || event.vi->savedFlagsWord & kMenuKind)
+            PostUserProcEvent(RedrawBarLater, reinterpret_cast<uintptr_t>(event.vi->GetFPHeap()), 0, 0, 0);
+        if (!menus || !runs) return;
+        menus->selections.clear();
+        menus->waiting.clear();
+        menus->isOfLastRun = true;
+        AllowTracking(event.vi);
+    }
+};
+MagicCookie gRunNews;
+
+// Carries out what the application does at that item, when programs have let it pass.
+class HeldMenuChoice final : public FilterEventData {
+public:
+    HeldMenuChoice(ObjectHeap* panel, const MenuEvent& chosen) : m_panel(panel), m_chosen(chosen) {
+        MenuGetItemText(MenuMgrGetMenu(chosen.menuID), int32_t(chosen.item), m_name);
+    }
+    void CarryOut(EventD&) override {
+        if (!IsValidObjHeap(m_panel) || !FindItem()) return;
+        WEvent selection = {};
+        selection.what = wePostFilterMenuSelect;
+        selection.window = HeapGetWindow(m_panel);
+        MenuEventOf(selection) = m_chosen;
+        HandleMenuSelection(selection, m_panel);
+    }
+
+private:
+    // Files and windows have no numbers, and their lists may have changed meanwhile.
+    bool FindItem() {
+        uint8_t now[256] = {};
+        BaseMenu* const menu = MenuMgrGetMenu(m_chosen.menuID);
+        MenuGetItemText(menu, int32_t(m_chosen.item), now);
+        if (!m_chosen.command && !PStrEqual(now, m_name)) m_chosen.item = MenuFindItemByName(menu, m_name, false);
+        return m_chosen.item;
+    }
+
+    ObjectHeap* const m_panel;
+    MenuEvent m_chosen;
+    uint8_t m_name[256] = {};
+};
+
+// Opens the menus, when programs have let that pass.
+class HeldActivation final : public FilterEventData {
+public:
+    HeldActivation(ObjectHeap* panel, const WEvent& input) : m_panel(panel), m_input(input) {}
+    void CarryOut(EventD&) override {
+        if (!IsValidObjHeap(m_panel)) return;
+        WEvent again = m_input;
+        again.what = m_input.what == weKey ? wePostFilterKeyActivateMenu : wePostFilterMouseActivateMenu;
+        again.window = HeapGetWindow(m_panel);
+        if (again.window) WSendEvent(&again);
+    }
+
+private:
+    ObjectHeap* const m_panel;
+    const WEvent m_input;
+};
+
+bool IsAnyoneRegistered(ObjectHeap* panel, uint32_t type) {
+    return panel && FPHeapHasEventHandling(panel) && IsEventRegistered(EventsOfPanel(panel), type);
+}
+
+MgErr OutText(const std::string& text, LStrHandle* out) {
+    return out ? StdStringToLStrHandleSafe(text, out) : MgErr{kErrNone};
+}
+
+}  // namespace
+
+void InitRunTimeMenus() {
+    static constexpr NotificationKind kKinds[] = {kVIExecStateIsChanged};
+    if (!gRunNews) gRunNews = CreateNotifier(std::make_shared<RunNews>(), kKinds);
+    RegisterMenuPrimitives();
+}
+void CleanUpRTMenus() {
+    DestroyNotifier(std::exchange(gRunNews, 0));
+    while (!All().empty()) ForgetProgramMenus(All().begin()->first);
+    DisposeMenuRefs();
+}
+void ForgetProgramMenus(const VirtualInstrument* vi) {
+    const MenuTreeLock lock;
+    VIMenus* const menus = Find(vi);
+    if (!menus) return;
+    if (menus->ref) MenuRefRelease(menus->ref);
+    DisposeRunTimeMenu(menus->bar);
+    All().erase(vi);
+}
+
+BaseMenu* GetVIRunTimeMenu(VirtualInstrument* vi) {
+    const uint32_t kind = vi->savedFlagsWord & kMenuKind;
+    const MenuTreeLock lock;
+    VIMenus* menus = Find(vi);
+    if (menus && std::exchange(menus->isOfLastRun, false)) {
+        DisposeRunTimeMenu(menus->bar);
+        menus->isLoaded = false;
+    }
+    if (menus && (menus->bar || menus->isLoaded)) return menus->bar;
+    if (kind == kDefaultMenu) return nullptr;
+    menus = &All()[vi];
+    menus->isLoaded = true;
+    BaseMenu* bar = nullptr;
+    const ProgramMenu& given = menus->given;
+    const MgErr err = given.empty() ? LoadBar(vi, kind, &bar) : BuildRunTimeMenu(given, given[0].name, &bar);
+    if (!err && bar) {
+        menus->bar = bar;
+        AllowTracking(vi);
+    }
+    return bar;
+}
+MgErr SetVIRunTimeMenuPath(VirtualInstrument* vi, Path path) {
+    PathRef file(path);
+    if (file.IsAPath() && !FIsAbsPath(path)) {
+        PathRef folder;
+        AutoPath app(folder);
+        if (MgErr err = FAppPath(app)) return err;
+        file = PathRef(app).Append(file);
+    }
+    UseMenu(vi, file.IsAPath() ? kMenuOfFile : kDefaultMenu, file);
+    return kErrNone;
+}
+void SetSmallestVIRunTimeMenu(VirtualInstrument* vi) {
+    UseMenu(vi, kSmallestMenu, {});
+}
+bool HasSmallestVIRunTimeMenu(const VirtualInstrument* vi) {
+    return (vi->savedFlagsWord & kMenuKind) == kSmallestMenu;
+}
+MgErr SetVIRunTimeMenu(VirtualInstrument* vi, const uint8_t* items, size_t size, uint32_t version) {
+    ProgramMenu menu;
+    if (const MgErr err = UnflattenRTMenuData({reinterpret_cast<const char*>(items), size}, version, &menu)) return err;
+    if (menu.empty()) return kErrNone;
+    BaseMenu* bar = nullptr;
+    if (const MgErr err = BuildRunTimeMenu(menu, menu[0].name, &bar)) return err;
+    UseMenu(vi, kMenuOfFile, {});
+    const MenuTreeLock lock;
+    VIMenus& menus = All()[vi];
+    menus.bar = bar;
+    menus.isLoaded = true;
+    menus.given = std::move(menu);
+    AllowTracking(vi);
+    return kErrNone;
+}
+MgErr GetVIRunTimeMenuPath(VirtualInstrument* vi, Path* path) {
+    const MenuTreeLock lock;
+    const bool isOfFile = (vi->savedFlagsWord & kMenuKind) == kMenuOfFile;
+    return (isOfFile ? MenuFileOf(vi) : PathRef()).CopyToPath(path);
+}
+void KeepMenuFile(VirtualInstrument& vi) {
+    const MenuTreeLock lock;
+    if ((vi.savedFlagsWord & kMenuKind) == kMenuOfFile) All()[&vi].file = MenuFileOf(&vi);
+}
+void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
+    const MenuTreeLock lock;
+    VIMenus* const menus = Find(vi);
+    if (menus && RefreshLinkedRTMItems(menus->bar)) RedrawBar(vi->GetFPHeap());
+}
+
+void SetVIMenuTrackingBlocked(VirtualInstrument* vi, bool isBlocked) {
+    const bool was = vi->savedFlagsWord & kTrackingBlocked;
+    vi->savedFlagsWord = isBlocked ? vi->savedFlagsWord | kTrackingBlocked : vi->savedFlagsWord & kSavedMenuFlags;
+    if (was == isBlocked || !VIHasRemoteClients(vi)) return;
+    MenuChange change{MenuChange::kTracking};
+    change.isBlocked = isBlocked;
+    TellViewersOfMenu(*vi, change);
+}
+bool IsVIMenuTrackingBlocked(VirtualInstrument* vi) {
+    const MenuTreeLock lock;
+    return Find(vi) && vi->savedFlagsWord & kTrackingBlocked && vi->Execution().IsRunning();
+}
+
+bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t position, bool isAppItem) {
+    uint8_t text[256];
+    ObjectHeap* const panel = vi->GetFPHeap();
+    if (!panel || (!isAppItem && !IsRunTimeMenu(menu)) || !MenuGetItemTag(menu, position, text)) return false;
+    if (!isAppItem && ChooseMenuItemElsewhere(*vi, PStrToStdString(text))) return true;
+    const uint32_t type = isAppItem ? kMenuSelectionQuestion : kUserMenuSelectionEvent;
+    const bool tells = IsAnyoneRegistered(panel, type);
+    if (isAppItem && !tells) return false;
+    Selection chosen{PStrToStdString(text), {}};
+    uint32_t ref = 0;
+    if (tells && RTMGetCurVIsMenu(vi, &ref)) return false;  // the event has it, also when nobody has asked before
+    {
+        const MenuTreeLock lock;
+        VIMenus* const menus = Find(vi);
+        if (!menus) return false;
+        BaseMenu* const bar = menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar);
+        chosen.path = GetRTMTagPath(bar, chosen.tag);
+        if (!tells) {
+            SetVIMenuTrackingBlocked(vi, true);
+            menus->selections.push_back(chosen);
+            WakeWaiting(menus);
+            return true;
+        }
+    }
+    const EventText tag(chosen.tag.data(), chosen.tag.size()), path(chosen.path.data(), chosen.path.size());
+    if (!isAppItem) return RaiseEvent<MenuSelectedD>(EventsOfPanel(panel), type, ref, tag, path);
+    BaseMenu* appMenu = menu;
+    RTMMapToAppItem(menu, position, &appMenu, &position);
+    MenuEvent held = {};
+    held.menuID = MenuGetID(appMenu);
+    held.item = position;
+    held.command = uint32_t(MenuGetItemIDAt(appMenu, 0, position));
+    return RaiseQuestion<MenuSelectedD>(
+        EventsOfPanel(panel), type, [&] { return std::make_unique<HeldMenuChoice>(panel, held); }, ref, tag, path);
+}
+
+void TellOfAppMenuChoice(VirtualInstrument* vi, const MenuEvent& chosen) {
+    uint8_t text[256];
+    ObjectHeap* const panel = vi->GetFPHeap();
+    BaseMenu* const menu = chosen.menuID ? MenuMgrGetMenu(chosen.menuID) : nullptr;
+    if (!menu || !IsAnyoneRegistered(panel, kAppMenuSelectionEvent)) return;
+    if (!MenuGetItemTag(menu, int32_t(chosen.item), text)) return;
+    const std::string tag = PStrToStdString(text);
+    std::string path;
+    uint32_t ref = 0;
+    if (RTMGetCurVIsMenu(vi, &ref)) return;
+    {
+        const MenuTreeLock lock;
+        const VIMenus* const menus = Find(vi);
+        path = GetRTMTagPath(menus && menus->bar ? menus->bar.Get() : MenuMgrGetMenu(kDefaultMenuBar), tag);
+    }
+    RaiseEvent<MenuSelectedD>(EventsOfPanel(panel), kAppMenuSelectionEvent, ref, EventText(tag.data(), tag.size()),
+                              EventText(path.data(), path.size()));
+}
+bool AskForMenuActivation(ObjectHeap* panel, const WEvent& input) {
+    uint32_t menu = 0;
+    if (!IsAnyoneRegistered(panel, kMenuActivationQuestion) || RTMGetCurVIsMenu(HeapGetVI(panel), &menu)) return false;
+    return RaiseQuestion<MenuActivationD>(
+        EventsOfPanel(panel), kMenuActivationQuestion, [&] { return std::make_unique<HeldActivation>(panel, input); },
+        menu);
+}
+
+// Routines of compiled code.
+
+MgErr RTMGetCurVIsMenu(VirtualInstrument* vi, uint32_t* menu) {
+    *menu = 0;
+    if (!vi) return kErrNone;
+    {
+        const MenuTreeLock lock;
+        const VIMenus* const menus = Find(vi);
+        if (menus && !menus->isOfLastRun) *menu = menus->ref;
+    }
+    if (*menu) return kErrNone;
+    return CallOnUIThread([=] {
+        MenuMgrGetMenuList();  // they are made on that thread
+        GetVIRunTimeMenu(vi);
+        const MenuTreeLock lock;
+        VIMenus& menus = All()[vi];
+        const MgErr err = menus.ref ? MgErr{kErrNone} : NewMenuRef(std::make_unique<BarRef>(vi), &menus.ref);
+        *menu = menus.ref;
+        return err;
+    });
+}
+
+MgErr RTMGetMenuSelection(uint32_t menu, LStrHandle* tag, LStrHandle* path, uint32_t block, uint8_t* timedOut) {
+    *timedOut = 1;
+    for (LStrHandle* const out : {tag, path})
+        if (out && *out) (**out)->cnt = 0;
+    Selection chosen;
+    {
+        const MenuTreeLock lock;
+        MenuRef* const ref = ResolveMenuRef(menu);
+        if (!ref) return kNoMenu;
+        VirtualInstrument* const vi = ref->GetVI();
+        VIMenus* const menus = vi ? Find(vi) : nullptr;
+        if (!menus) return kErrNone;
+        if (vi->savedFlagsWord & kResumesWhenAsked) SetVIMenuTrackingBlocked(vi, false);
+        if (menus->selections.empty()) return kErrNone;
+        chosen = std::move(menus->selections.front());
+        menus->selections.pop_front();
+        SetVIMenuTrackingBlocked(vi, block & 1);
+    }
+    MgErr err = OutText(chosen.tag, tag);
+    if (!err) err = OutText(chosen.path, path);
+    *timedOut = err != 0;
+    return err;
+}
+
+MgErr RTMAddMenuSelOccur(uint32_t menu, MagicCookie occurrence, MagicCookie handler, int32_t ignorePast,
+                         int32_t timeoutMs, QE* element) {
+    VirtualInstrument* vi = nullptr;
+    {
+        const MenuTreeLock lock;
+        MenuRef* const ref = ResolveMenuRef(menu);
+        if (!ref) return kNoMenu;
+        vi = ref->GetVI();
+        VIMenus* const menus = vi ? Find(vi) : nullptr;
+        if (!menus) return kErrBadArg;
+        if (std::find(menus->waiting.begin(), menus->waiting.end(), occurrence) == menus->waiting.end())
+            menus->waiting.push_back(occurrence);
+    }
+    const MgErr err = OnOccurrenceWithTimeoutForExec(handler, ignorePast, timeoutMs, element);
+    const MenuTreeLock lock;
+    VIMenus* const menus = Find(vi);
+    // The user was faster. Whoever woke it then may have done so before the handler was armed, which it has seen unless
+    // it ignores that. Once more would end the next wait.
+    if (menus && !menus->selections.empty() && (std::erase(menus->waiting, occurrence) || ignorePast))
+        Occur(occurrence);
+    return err;
+}
+
+MgErr RTMGetMenuItemInfo(uint32_t menu, LStrHandle tag, LStrHandle* name, uint8_t* enabled, uint8_t* checked,
+                         MenuKeyCluster* key, LStrArrayHandle* below) {
+    const std::string wanted = Trimmed(tag);
+    if (name && *name) (**name)->cnt = 0;
+    if (enabled) *enabled = 0;
+    if (checked) *checked = 0;
+    if (key) ShortcutToCluster({}, key);
+    if (below && *below) LStrArraySetSize(below, 0);
+    std::string text;
+    std::vector<std::string> tags;
+    MenuShortcut shortcut = {};
+    uint32_t flags = 0;
+    {
+        const MenuTreeLock lock;
+        MenuRef* const ref = ResolveMenuRef(menu);
+        BaseMenu* const bar = ref ? ref->GetMenu(false) : nullptr;
+        if (!bar) return kNoMenu;
+        const BaseMenu* listed = bar;
+        if (wanted.empty()) {
+            text = bar->GetTitleText();
+            flags = bar->enabled ? uint32_t{kItemEnabled} : 0;
+        } else {
+            int32_t position = 0;
+            const BaseMenu* const found = FindRTMItem(bar, wanted, &position);
+            if (!found) return kNoItem;
+            const BaseMenuItem& item = *found->At(position);
+            text = item.GetName() ? PStrToStdString(item.GetName()) : std::string();
+            if (RTMReservedTagIndex(wanted)) GetAppItemName(wanted, &text);
+            flags = item.GetFlags();
+            shortcut = *item.GetShortcut();
+            listed = item.GetSubMenu();
+        }
+        for (int32_t i = 0, at; listed && (at = LogicalItemPosition(listed, i)); i++) {
+            const ConstPStr itemTag = listed->At(at)->GetTag();
+            tags.push_back(itemTag ? PStrToStdString(itemTag) : std::string());
+        }
+    }
+    if (enabled) *enabled = (flags & kItemEnabled) != 0;
+    if (checked) *checked = (flags & kItemChecked) != 0;
+    if (key) ShortcutToCluster(shortcut, key);
+    if (MgErr err = OutText(text, name)) return err;
+    if (!below) return kErrNone;
+    if (MgErr err = LStrArraySetSize(below, int32_t(tags.size()))) return err;
+    for (size_t i = 0; i < tags.size(); i++)
+        if (MgErr err = OutText(tags[i], &(**below)->elt[i])) return err;
+    return kErrNone;
+}
+
+static const BaseMenuItem* FindShortcut(const BaseMenu* menu, const MenuShortcut& shortcut) {
+    for (int32_t i = 1; menu && i <= menu->Count(); i++) {
+        const BaseMenuItem* const item = menu->At(i);
+        if (!item) continue;
+        if (item->GetShortcut()->virtualKey && ShortcutsEqual(item->GetShortcut(), &shortcut)) return item;
+        if (const BaseMenuItem* const found = FindShortcut(item->GetSubMenu(), shortcut)) return found;
+    }
+    return nullptr;
+}
+MgErr RTMGetMenuShortcutInfo(uint32_t menu, const MenuKeyCluster* key, LStrHandle* tag, LStrHandle* path) {
+    Selection found;
+    {
+        const MenuTreeLock lock;
+        MenuRef* const ref = ResolveMenuRef(menu);
+        BaseMenu* const bar = ref ? ref->GetMenu(false) : nullptr;
+        if (!bar) return kNoMenu;
+        if (!key) return kNoShortcut;
+        MenuShortcut shortcut;
+        const BaseMenuItem* const item =
+            ShortcutFromCluster(*key, &shortcut) && shortcut.virtualKey ? FindShortcut(bar, shortcut) : nullptr;
+        if (item && item->GetTag()) found.tag = PStrToStdString(item->GetTag());
+        found.path = GetRTMTagPath(bar, found.tag);
+    }
+    const MgErr err = OutText(found.tag, tag);
+    return err ? err : OutText(found.path, path);
+}

@@ -1,0 +1,320 @@
+#include "panelmenus/WindowMenus.h"
+
+#include <unordered_map>
+
+#include "actions/Requests.h"
+#include "context/ExecBehaviors.h"
+#include "events/PanelEvents.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/SuperCluster.h"
+#include "menus/BaseMenu.h"
+#include "menus/MenuItems.h"
+#include "panel/KeyFocus.h"
+#include "panel/KeyMap.h"
+#include "panel/PanelLog.h"
+#include "panel/Retrieval.h"
+#include "panel/Toolbar.h"
+#include "panel/VIWindows.h"
+#include "panel/WindowAreas.h"
+#include "panelmenus/Above.h"
+#include "panelmenus/AppMenus.h"
+#include "panelmenus/MenuTrees.h"
+#include "panelmenus/RunTimeMenus.h"
+#include "tdcore/TDUtilityCompare.h"
+#include "vi/Above.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+#include "windows/Windows.h"
+
+namespace {
+
+auto& Bars() {
+    static auto& bars = *new std::unordered_map<const ObjectHeap*, MenuLink>;
+    return bars;
+}
+
+// Commands that concern a panel or its VI. Menus have them as the numbers of their items; others are the application's.
+
+struct Target {
+    ObjectHeap* heap;
+    VirtualInstrument* vi;
+    WindHandle window;
+};
+
+bool HasRun(const VirtualInstrument& vi) {
+    const VITypes kind = vi.GetKind();
+    return kind != kGlobalVI && kind != kControlVI;
+}
+// They are neither a viewer's, who controls the panel, nor those of a record in its log.
+bool MayChangeValues(const Target& target) {
+    return !IsRetrieving(*target.vi) && !IsControlledElsewhere(target.vi);
+}
+// Without the button there is no command either; but who calls a suspended VI would wait for ever.
+bool MayRun(const Target& target) {
+    const uint32_t state = target.vi->GetExecState();
+    const bool mayBegin = state == kVIIsIdle && !(target.vi->hiddenButtons & kNoRunButton);
+    return HasRun(*target.vi) && (mayBegin || state == kVIRunsTopLevel) && MayChangeValues(target);
+}
+bool MayStop(const Target& target) {
+    return HasRun(*target.vi) && target.vi->Execution().IsRunning() && !(target.vi->hiddenButtons & kNoAbortButton);
+}
+bool EditsText(const Target& target) {
+    const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
+    return focus && HeapExtension(focus->heap)->editObject;
+}
+// A text, or the selected cells of a table, which the Delete key leaves as they are.
+bool MayCutAndPaste(const Target& target) {
+    const BasicObject* const focus = FindKeyNavigationOwner(target.heap);
+    return EditsText(target) || ObjIsKindOf(focus, kTableControlClass) || ObjIsKindOf(focus, kDigitalTableClass);
+}
+bool MayMaximize(const Target& target) {
+    return WGetStyle(target.window) & kResizableStyle;
+}
+bool IsMaximized(const Target& target) {
+    return WIsMaximized(target.window);
+}
+
+void GiveKey(const Target& target, uint16_t virtualKey) {
+    WEvent key = {};
+    key.what = weKey;
+    key.window = target.window;
+    key.input.virtualKey = virtualKey;
+    HandlePanelKey(key, target.heap);
+}
+void Cut(const Target& target) {
+    GiveKey(target, vkCut);
+}
+void Copy(const Target& target) {
+    GiveKey(target, vkCopy);
+}
+void Paste(const Target& target) {
+    GiveKey(target, vkPaste);
+}
+void Delete(const Target& target) {
+    GiveKey(target, vkDelete);
+}
+void Run(const Target& target) {
+    const ObjWatcher panel(HeapExtension(target.heap));
+    FinishKeyFocusEdit(target.heap);  // the program gets what was typed
+    if (!panel || CheckHierarchyLogPaths(*target.vi, true)) return;
+    if (panel && MayRun(target)) ExecBehaviorOf(*target.vi).RunVI(*target.vi, false);
+}
+void Stop(const Target& target) {
+    ExecBehaviorOf(*target.vi).AbortVI(*target.vi, false);
+}
+void ResetValues(const Target& target) {
+    RevertPanelToDefaults(target.heap, true);
+}
+void Maximize(const Target& target) {
+    const int32_t state = WIsMaximized(target.window) ? kNormalWindow : kMaximizedWindow;
+    WBringToFront(target.window);
+    WSetWindowState(target.window, state, 1);
+}
+
+constexpr struct MenuCommand {
+    uint64_t number;
+    bool (*isEnabled)(const Target& target);
+    void (*carryOut)(const Target& target);
+    bool (*isChecked)(const Target& target) = nullptr;
+} kCommands[] = {
+    {667, MayCutAndPaste, Cut},
+    {668, MayCutAndPaste, Copy},
+    {669, MayCutAndPaste, Paste},
+    {670, EditsText, Delete},
+    {735, MayRun, Run},
+    {737, MayStop, Stop},
+    {743, MayChangeValues, ResetValues},
+    {791, MayMaximize, Maximize, IsMaximized},
+};
+
+bool FindTarget(ObjectHeap* heap, Target* out) {
+    *out = {heap, heap ? HeapGetVI(heap) : nullptr, heap ? HeapGetWindow(heap) : nullptr};
+    return out->vi && out->window;
+}
+
+}  // namespace
+
+static void TellOfDefaults(const SuperCluster* panel, bool byUser) {
+    const ObjWatcher lives(panel);  // programs may close it
+    for (int32_t i = 0; lives && panel->ddoList && i < panel->ddoList->count; i++) {
+        const BasicObject* const object = panel->ddoList->At(i);
+        const auto* const controller = ObjIsKindOf(object, kFPDCOClass) ? static_cast<const FPDCO*>(object) : nullptr;
+        FPDCOData* const data = controller && controller->ddo ? controller->data : nullptr;
+        if (!data || !data->hasOld) continue;
+        if (byUser && CompareDataTDR(data->Type(), data->old.data, data->operate.data, 0, 0))
+            RaiseValueChange(controller->ddo);
+        else
+            data->hasOld = false;
+    }
+}
+uint32_t RevertPanelToDefaults(ObjectHeap* heap, bool byUser) {
+    constexpr uint32_t kRevertToDefaults = 42;
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (!ObjIsKindOf(root, kFrontPanelClass)) return kReplyFailed;
+    const ObjWatcher panel(root);
+    FinishKeyFocusEdit(heap);
+    if (!panel) return kReplyFailed;
+    NewDoEventContext context;
+    InitDoitRec(context.First(), root, FourCC("FPSC"), kObjectItself, 0);
+    ActionRecord record;
+    record.heap = heap;
+    const uint32_t reply = HeapDoitEx(heap, context.First(), kRevertToDefaults, record);
+    if (panel) TellOfDefaults(static_cast<const SuperCluster*>(root), byUser);
+    return reply;
+}
+
+BaseMenu* GetHeapMenuBar(const ObjectHeap* heap) {
+    constexpr int32_t kHiddenBar = 4;  // only its keys count
+    const auto found = Bars().find(heap);
+    if (found != Bars().end()) return found->second.Get();
+    VirtualInstrument* const vi = heap && heap->kind == kPanelHeap ? HeapGetVI(heap) : nullptr;
+    if (!vi || HeapGetTop(const_cast<ObjectHeap*>(heap)) != heap) return nullptr;
+    BaseMenu* const own = vi->Execution().IsRunning() ? GetVIRunTimeMenu(vi) : nullptr;
+    if (own) return own;
+    return MenuMgrGetMenu(HeapExtension(heap)->winFlags & kFrameMenuBar ? int32_t{kDefaultMenuBar} : kHiddenBar);
+}
+void SetHeapMenuBar(ObjectHeap* heap, BaseMenu* bar) {
+    if (bar)
+        Bars()[heap] = bar;
+    else
+        Bars().erase(heap);
+}
+
+static void UpdateCommands(const Target& target, BaseMenu* bar) {
+    for (const MenuCommand& command : kCommands) {
+        BaseMenu* menu = nullptr;
+        const int32_t position = MenuFindItemByID(bar, command.number, true, &menu);
+        if (!position) continue;
+        command.isEnabled(target) ? MenuEnableItem(menu, position) : MenuDisableItem(menu, position);
+        if (command.isChecked) MenuCheckItem(menu, position, command.isChecked(target));
+    }
+}
+int32_t UpdateMenusForWindow(WindHandle window) {
+    ObjectHeap* const heap = HeapFromWindow(window);
+    BaseMenu* const bar = heap ? GetHeapMenuBar(heap) : nullptr;
+    Target target;
+    if (!bar || !FindTarget(heap, &target)) return 1;  // there is nothing to be done
+    if (IsVIMenuTrackingBlocked(target.vi)) return 0;
+    const MenuTreeLock lock;
+    const bool isOwn = IsRunTimeMenu(bar);  // its items follow the application's
+    BaseMenu* const updated = isOwn ? MenuMgrGetMenu(kDefaultMenuBar) : bar;
+    UpdateAppCommands(heap, updated);
+    UpdateCommands(target, updated);
+    if (isOwn) RefreshVIRunTimeMenu(target.vi);
+    return 1;
+}
+
+// Keys that move in a text are for who has the focus.
+static bool IsForFocus(const WEvent& key, const ObjectHeap* heap) {
+    const uint16_t code = key.input.virtualKey;
+    return HeapExtension(heap)->keyFocus && ((code >= vkUp && code <= vkRight) || code == vkHome || code == vkEnd);
+}
+// Alt and the letter that a title has underlined open its menu, since Control is there for the shortcuts. A control may
+// have the key for itself. 0: the key opens none.
+static uint32_t FindTitleKey(const WEvent& key, ObjectHeap* heap, const BaseMenu* bar) {
+    const uint32_t held = key.input.modifiers & (kAltModifier | kControlModifier | kShiftModifier);
+    if (held != kAltModifier || !WUsesControlAsMeta() || !bar->IsBar()) return 0;
+    const uint32_t letter = static_cast<const ListMenu*>(bar)->MnemonicOf(key.input);
+    return letter && !KeyMap(heap).targetForEvent(key) ? letter : 0;
+}
+// Context help has its key on every panel, also where a program's menu lacks the item.
+static bool TranslateHelpKey(WEvent* key) {
+    constexpr uint32_t kContextHelp = 793;
+    WEvent command = *key;
+    if (!MenuTranslateShortcut(MenuMgrGetMenu(kDefaultMenuBar), &command) || command.what != weMenuSelect ||
+        MenuEventOf(command).command != kContextHelp)
+        return false;
+    *key = command;
+    return true;
+}
+bool TranslateMenuKey(WEvent* key, ObjectHeap* heap, bool mayAsk) {
+    BaseMenu* const bar = GetHeapMenuBar(heap);
+    if (!bar || IsForFocus(*key, heap) || IsVIMenuTrackingBlocked(HeapGetVI(heap))) return false;
+    Rect place;
+    const bool shows = GetMenuBarRect(heap, &place);
+    if (const uint32_t letter = shows ? FindTitleKey(*key, heap, bar) : 0) {
+        key->input.virtualKey = vkPopupMenuBar;
+        key->input.character = letter;
+    }
+    const WEvent pressed = *key;
+    const bool opens = shows && pressed.input.virtualKey == vkPopupMenuBar;
+    if (!opens || !mayAsk || !AskForMenuActivation(heap, pressed)) {
+        const HeapPortScope port(heap);
+        if (!MenuTranslateShortcut(bar, key, shows ? &place : nullptr) &&
+            !(IsRunTimeMenu(bar) && TranslateHelpKey(key)))
+            return false;
+        if (opens || !mayAsk || key->what != weMenuSelect || !AskForMenuActivation(heap, pressed)) return true;
+    }
+    key->what = kNoEvent;
+    return true;
+}
+
+int32_t TrackWindowMenuBar(const WEvent* event, ObjectHeap* heap) {
+    BaseMenu* const bar = GetHeapMenuBar(heap);
+    Rect place;
+    if (!bar || !GetMenuBarRect(heap, &place)) return 0;
+    if (!UpdateMenusForWindow(event->window)) {
+        WBeep();
+        return 0;
+    }
+    if (event->what != wePostFilterMouseActivateMenu && AskForMenuActivation(heap, *event)) return 1;
+    const ObjWatcher panel(HeapExtension(heap));
+    WEvent selection = {};
+    selection.what = weMenuSelect;
+    selection.window = event->window;
+    MenuEvent& chosen = MenuEventOf(selection);
+    int32_t item = 0;
+    uint64_t command = 0;
+    {
+        const HeapPortScope port(heap);
+        if (!MenuBarSelect(bar, &place, event->input.where, &chosen.menuID, &item, &command)) return 0;
+    }
+    chosen.item = item;
+    chosen.command = static_cast<uint32_t>(command);
+    return panel ? HandleMenuSelection(selection, heap) : 0;
+}
+
+// What programs are told of first. True: that was all. A choice in a program's own menu becomes that of the item which
+// it stands for.
+static bool IsForProgram(const Target& target, MenuEvent* chosen) {
+    BaseMenu* const menu = chosen->menuID ? MenuMgrGetMenu(chosen->menuID) : nullptr;
+    const auto position = int32_t(chosen->item);
+    if (!menu || !position) return false;
+    BaseMenu* appMenu = nullptr;
+    int32_t appPosition = 0;
+    const bool isAppItem = !IsRunTimeMenu(menu) || RTMMapToAppItem(menu, position, &appMenu, &appPosition);
+    if (HandleRunTimeMenuSelection(target.vi, menu, position, isAppItem) || !isAppItem) return true;
+    if (appMenu) {
+        chosen->menuID = MenuGetID(appMenu);
+        chosen->item = appPosition;
+        chosen->command = uint32_t(MenuGetItemIDAt(appMenu, 0, appPosition));
+    }
+    return false;
+}
+
+static int32_t DoCommand(const Target& target, const MenuEvent& chosen) {
+    RememberMenuLaunchVI(nullptr);
+    for (const MenuCommand& command : kCommands) {
+        if (command.number != chosen.command) continue;
+        if (command.isEnabled(target)) command.carryOut(target);
+        return 1;
+    }
+    return DoAppMenuCommand(chosen.menuID, int32_t(chosen.item), chosen.command, target.heap);
+}
+int32_t HandleMenuSelection(const WEvent& selection, ObjectHeap* heap) {
+    Target target;
+    if ((selection.what != weMenuSelect && selection.what != wePostFilterMenuSelect) || !FindTarget(heap, &target))
+        return 0;
+    MenuEvent chosen = MenuEventOf(const_cast<WEvent&>(selection));
+    if (selection.what == weMenuSelect && IsForProgram(target, &chosen)) return 1;
+    const ObjWatcher panel(HeapExtension(heap));
+    const int32_t answer = DoCommand(target, chosen);
+    if (answer && panel) TellOfAppMenuChoice(target.vi, chosen);
+    return answer;
+}

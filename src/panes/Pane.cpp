@@ -1,0 +1,332 @@
+#include "panes/Pane.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "QXManager/Port.h"
+#include "heapobjs/Actions.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/PanelState.h"
+#include "panes/BarTracking.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/PaneMap.h"
+#include "panes/PaneObjects.h"
+#include "panes/PaneScaling.h"
+#include "qxrt/Images.h"
+#include "qxrt/ScrollBars.h"
+
+static HeapClassRegistration<Pane> gPaneClass(kPaneClass, "Pane", kGrouperClass, "DDO ");
+
+static const SaveField kPaneFields[] = {
+    Saved<&Pane::paneFlags>("paneFlags", kSaveInt32),
+    Saved<&Pane::minPaneSize>("minPaneSize", kSavePoint),
+    Saved<&Pane::origin>("origin", kSavePoint),
+    Saved<&Pane::docBounds>("docBounds", kSaveRect),
+    Saved<&Pane::zPlaneList>("zPlaneList", kSaveList),
+    Saved<&Pane::growObj>("growObj", kSaveReference),
+    SavedByClass("image"),
+    Saved<&Pane::paneScrollOrigin>("paneScrollOrigin", kSaveBool),
+};
+const HeapObjSaveTable& Pane::SaveTable() const {
+    static const HeapObjSaveTable table(kPaneFields, &Grouper::Table());
+    return table;
+}
+SaveLoadErr Pane::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    return tag.id == SaveTag("image") ? LoadImageField(load, &image) : Grouper::LoadObjectData(load, tag, field);
+}
+// A panel is saved with its controls in the list of their values. From now on they belong to where they lie.
+MgErr Pane::EndLoadData(HeapLoad& load) {
+    const BasicObject* container = owner;
+    while (ObjIsKindOf(container, kSplitterClass)) container = container->owner;
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
+        BasicObject* object = zPlaneList->At(i);
+        if (object && container && object->owner == container && !object->IsKindOf(kPaneClass) &&
+            !IsOwnerOf(object, this))
+            object->owner = this;
+    }
+    paneFlags |= kDocBoundsAreOld;
+    paneFlags &= ~uint32_t{kBarsAreChanging};
+    minPaneSize = {std::max(minPaneSize.v, int16_t{1}), std::max(minPaneSize.h, int16_t{1})};
+    return Grouper::EndLoadData(load);
+}
+MgErr Pane::Dispose(int32_t mode) {
+    QXDisposeImage(std::exchange(image, 0));
+    PaneMap::Forget(this);
+    ForgetExactPlaces(this);
+    return Grouper::Dispose(mode);
+}
+MgErr Pane::CompleteCopy(BasicObject* source, int32_t mode) {
+    if (QXCopyImage(&image)) image = 0;
+    return Grouper::CompleteCopy(source, mode);
+}
+void Pane::RedirectToScratch() {
+    zPlaneList = static_cast<ObjList*>(oGetScratch(zPlaneList));
+    growObj = oGetScratch(growObj);
+    Grouper::RedirectToScratch();
+}
+
+// A file can put anything into the list. Nothing contains itself.
+BasicObject* Pane::ObjectAt(int32_t index) const {
+    BasicObject* object = zPlaneList && index >= 0 && index < zPlaneList->count ? zPlaneList->At(index) : nullptr;
+    return object && object->owner == this ? object : nullptr;
+}
+
+Part* Pane::Content() const {
+    const auto isContent = [&](int32_t index) {
+        const BasicObject* part = partsList->At(index);
+        return part && part->owner == this && part->IsKindOf(kPartClass) &&
+               static_cast<const Part*>(part)->partID == kContentPart;
+    };
+    const int32_t count = partsList ? partsList->count : 0;
+    if (contentIndex >= count || !isContent(contentIndex)) {
+        contentIndex = 0;
+        while (contentIndex < count && !isContent(contentIndex)) contentIndex++;
+    }
+    return contentIndex < count ? static_cast<Part*>(partsList->At(contentIndex)) : nullptr;
+}
+// A pane without a content part, which no saved one is, shows its objects in all of it.
+Rect Pane::ContentRect() const {
+    const Part* content = Content();
+    return content ? content->bounds : bounds;
+}
+Part* Pane::Bar(bool vertical) const {
+    return FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
+}
+void Pane::GetRect(Rect* out, int32_t selector) {
+    constexpr int32_t kContent = 1, kBody = 2, kDocument = 8;
+    if (selector == kContent || selector == kBody) {
+        *out = ContentRect();
+    } else if (selector == kDocument) {
+        *out = BoundsOfObjects(this);
+        ObjRectToParentCoords(this, out);
+    } else {
+        Grouper::GetRect(out, selector);
+    }
+}
+void Pane::PointToParentCoords(Point* point) {
+    const Rect content = ContentRect();
+    *point = {int16_t(point->v + origin.v + content.top), int16_t(point->h + origin.h + content.left)};
+}
+void Pane::ParentPointToObjCoords(Point* point) {
+    const Rect content = ContentRect();
+    *point = {int16_t(point->v - origin.v - content.top), int16_t(point->h - origin.h - content.left)};
+}
+// A null child stands for all that lies here.
+void Pane::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
+    Grouper::CalcCoordSystemClipRect(this, clip);
+    if (child && IsDirectPart(this, child)) return;
+    const Rect content = ContentRect();
+    if (!DEmptyRect(&content)) DSectRect(clip, &content, clip);
+    ObjOffsetRectByPaneOrigin(this, clip);
+}
+
+void Pane::DrawImage(Point origin) const {
+    constexpr uint64_t kPlain = uint64_t{0xFFFFFF} << 32;
+    const Rect content = ContentRect();
+    Rect place = bounds;
+    DOffsetRect(&place, origin.h - content.left, origin.v - content.top);
+    const PaneImageMode mode = GetPaneOption(this);
+    if (mode == kImageCentred) {
+        Rect own = {};
+        IGetRect(image, &own);
+        DOffsetRect(&own, (place.left + place.right) / 2 - (own.left + own.right) / 2,
+                    (place.top + place.bottom) / 2 - (own.top + own.bottom) / 2);
+        place = own;
+    }
+    if (mode == kImageTiled)
+        ITileImage(image, &place);
+    else
+        IDraw(image, nullptr, &place, kPlain, kPlain);
+}
+void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
+    Rect seen = r;  // objects may be far larger than what a pixmap can be
+    if (IsPaneSeenThrough(this)) return PaintRectOrGreyOut(r, GetObjCanvasColor(this, kCanvasColor), grey);
+    if (image && gPort.image && !DSectRect(&r, &gPort.clip, &seen)) return;
+    const int32_t pixmap = RenderPaneBackgroundImage(this, seen);
+    if (!pixmap) return PaintContentBackground(this, r, color, grey);
+    DrawImageOrGreyed(pixmap, seen, grey);
+    IRelease(pixmap);
+}
+static bool IsBar(const BasicObject* part) {
+    const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;
+    return id == kHorizontalBarPart || id == kVerticalBarPart;
+}
+void Pane::Draw(void*, int32_t mode) {
+    if (IsHidden()) return;
+    const bool isSeenThrough = IsPaneSeenThrough(this);
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (!part->IsHidden() && !IsBar(part) && !isSeenThrough) part->Draw(nullptr, mode);
+    });
+    {
+        const ObjCoordSystemInsideScope port(this);
+        if (image && !isSeenThrough) DrawImage({});
+        const auto draw = [&](int32_t i) {
+            BasicObject* object = ObjectAt(i);
+            if (!object || object->IsHidden() || !ObjNeedsDraw(object)) return;
+            // In damaged panels others may have the places of controls, and would take their values for something else.
+            object->Draw(object->IsKindOf(kDDOClass) ? object->owner->DataPtr(object, 3) : nullptr, mode);
+        };
+        if (gPanelState.drawEverything || !gPort.image) {
+            for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) draw(i);
+        } else {
+            std::vector<int32_t> near;
+            PaneMap::Of(this).Find(gPort.clip, &near);
+            for (const int32_t i : near) draw(i);
+        }
+    }
+    for (const bool vertical : {false, true}) DrawPaneScrollbar(this, vertical);
+}
+
+// The wheel scrolls what nobody else has a use for it, as far as the user may.
+static uint32_t ScrollByWheel(const Pane* pane, bool evenWithoutBars, ActionRecord& record) {
+    constexpr int32_t kPixelsPerStep = 30;
+    const bool isVertical = record.scroll.vertical;
+    if (!evenWithoutBars && !PaneScrolls(pane, isVertical)) return kSwallowedAction;
+    record.scroll = {-record.scroll.vertical * kPixelsPerStep, record.scroll.horizontal * kPixelsPerStep};
+    return kScrollAction;
+}
+uint32_t Pane::MouseOnBar(bool vertical, const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    Part* const bar = Bar(vertical);
+    if (tool.kind == kWheelTool) {
+        InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+        if (!vertical) TurnWheelSideways(record);
+        return ScrollByWheel(this, true, record);
+    }
+    *at = {this, FourCC("DDO "), kPartByIndex, ObjListSearch(partsList, bar)};
+    InitDoitRec(at.Next(), bar, FourCC("COSM"), kObjectItself, 0);
+    record.partID = bar->partID;
+    if (tool.kind & 1) {
+        record.cursor = -1;
+        record.rect = bar->bounds;
+        return kIdleAction;
+    }
+    if (tool.kind != kPressTool) return kSwallowedAction;
+    record.track = {heap, bar, tool.where, 0};
+    return kTrackAction;
+}
+
+// The frontmost object that wants it gets the event, with the place as it has it.
+uint32_t Pane::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (!at || IsHidden()) return 0;
+    for (const bool vertical : {false, true}) {
+        const Part* const bar = Bar(vertical);
+        if (bar && !bar->IsHidden() && DPtInRect(PackPoint(tool.where), &bar->bounds))
+            return MouseOnBar(vertical, tool, at, record);
+    }
+    const Rect content = ContentRect();
+    if (!DEmptyRect(&content) && !DPtInRect(PackPoint(tool.where), &content)) return Grouper::Mouse(tool, at, record);
+    ToolRecord inner = tool;
+    ParentPointToObjCoords(&inner.where);
+    const ActionRecord before = record;
+    ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
+    const DoitStep next = at.Next();
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count; i++) {
+        BasicObject* const object = ObjectAt(i);
+        if (const uint32_t action = object ? object->Mouse(inner, next, record) : 0) {
+            *at = {this, FourCC("DDO "), kElementOfList, i};
+            ConvertArgsToParent(this, &inner, action, record);
+            return action;
+        }
+    }
+    record = before;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    return tool.kind == kWheelTool ? ScrollByWheel(this, false, record) : 0;
+}
+
+uint32_t Pane::DoitItself(uint32_t action, ActionRecord& record) {
+    switch (action) {
+        case kScrollAction: {
+            const ObjWatcher self(this);
+            ScrollPane(this, record.scroll.vertical, record.scroll.horizontal);
+            if (self) paneFlags |= kDocBoundsAreOld;
+            if (self) GetPaneDocBounds(this);  // what was scrolled out of sight may not count any more
+            return 0;
+        }
+        case kPropertyAction:
+            return record.property ? Property(*record.property) : 0;
+        case kMethodAction:
+            return record.method ? Method(*record.method) : 0;
+        default:
+            return 0;
+    }
+}
+
+// The list may have changed since the path was made: then the action is for nobody.
+uint32_t Pane::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    if (!at) return 0;
+    if (at->part == kObjectItself && at->object == this) return DoitItself(action, record);
+    if (at->part != kElementOfList) {
+        const BasicObject* const part = at.Peek() ? at.Peek()->object : nullptr;
+        const bool isBar = action == kTrackAction && part && (part == Bar(false) || part == Bar(true));
+        return isBar ? TrackPaneScrollbar(this, part == Bar(true), record) : Grouper::Doit(at, action, record);
+    }
+    BasicObject* const object = ObjectAt(int32_t(at->index));
+    const DoitStep next = at.Peek();
+    if (!object || !next || next->object != object) return 0;
+    const ObjWatcher pane(this);
+    ConvertArgsFromParent(this, nullptr, action, record);
+    const uint32_t reply = object->Doit(next, action, record);
+    if (!pane) return reply;
+    ConvertArgsToParent(this, nullptr, action, record);
+    if (reply & (kReplyResized | kReplyNewPageBounds)) {
+        paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
+        if (HeapGetWindow(heap)) GetPaneDocBounds(this);  // for the bars: what has moved may be out of sight
+    }
+    return reply;
+}
+
+// To its parts, and then to its objects, from the back. Some may leave meanwhile, or all of the panel.
+uint32_t Pane::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kGrownBeside = 63, kScaled = 66, kBarsChanged = 140;
+    const ObjWatcher self(this);
+    uint32_t reply = code == kGrownBeside || code == kScaled ? 0 : Grouper::Message(code, message);
+    if (!self) return reply;
+    struct Place {
+        BasicObject* object;
+        int32_t index;
+    };
+    std::vector<Place> objects;
+    for (int32_t i = zPlaneList ? zPlaneList->count : 0; i-- > 0;) {
+        if (BasicObject* const object = ObjectAt(i)) objects.push_back({object, i});
+    }
+    const auto stillLiesHere = [&](const Place& one) {  // mostly where it did
+        if (!zPlaneList) return false;
+        const bool hasStayed = one.index < zPlaneList->count && zPlaneList->At(one.index) == one.object;
+        return (hasStayed || ObjListSearch(zPlaneList, one.object) >= 0) && one.object->owner == this;
+    };
+    for (const Place& one : objects) {
+        if (reply & kReplyConsumed) break;
+        if (!stillLiesHere(one)) continue;
+        reply |= oMessage(one.object, code, message);
+        if (!self) return reply;
+    }
+    if (code == kBarsChanged) reply |= UpdateSystemScrollbarSize();
+    if (reply & (kReplyResized | kReplyNewPageBounds)) paneFlags |= kDocBoundsAreOld | kMarksBeforeDrawing;
+    return reply;
+}
+
+void Pane::VisitPanes(PaneHierarchyWalker& walker) {
+    walker.BeginPane(*this);
+    walker.VisitPane(*this);
+    walker.EndPane(*this);
+}
+
+uint32_t Pane::Traverse(ObjTraversal& walk) {
+    return TraverseWith(walk, static_cast<uint32_t (Part::*)(ObjTraversal&)>(&Pane::TraverseContent));
+}
+uint32_t Pane::TraverseContent(ObjTraversal& walk) {
+    uint32_t reply = TraverseParts(walk);
+    for (int32_t i = 0; zPlaneList && i < zPlaneList->count && !(reply & kReplyEndsWalk); i++) {
+        if (BasicObject* object = ObjectAt(i)) reply |= oTraverse(object, walk);
+    }
+    return reply;
+}

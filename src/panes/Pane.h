@@ -1,0 +1,117 @@
+// The areas of panels in which objects lie: of a panel itself, of each part of a split one, and of a cluster. A pane
+// can be scrolled. Its scroll bars lie beside what shows of its objects:
+//
+//     +---------------------+---+
+//     | content             | | |
+//     |                     | | |
+//     +---------------------+---+
+//     | ---                 |   |
+//     +---------------------+---+
+//
+// Panes of panels and the bars between them: panes/PaneHierarchy.h.
+#pragma once
+#include "heapobjs/Part.h"
+
+// Its objects have coordinates of their own. Its parts, as the scroll bars, lie beside them in the owner's.
+class Pane final : public Grouper {
+public:
+    enum PaneFlags : uint32_t {
+        kDocBoundsAreOld = 0x1,
+        kScalesObjects = 0x2,  // all of them, with its size
+        kVerticalBarWhileEdited = 0x4,
+        kHorizontalBarWhileEdited = 0x8,
+        kKeepsTop = 0x10,  // when its size changes, its objects keep their distance from that edge
+        kKeepsBottom = 0x20,
+        kKeepsLeft = 0x40,
+        kKeepsRight = 0x80,
+        kMarksBeforeDrawing = 0x100,
+        kHoldsTransparent = 0x200,
+        kHasVerticalBar = 0x400,
+        kHasHorizontalBar = 0x800,
+        kBarsAreChanging = 0x1000,  // objects aren't scaled then
+        kNoRoomForVerticalBar = 0x2000,
+        kNoRoomForHorizontalBar = 0x4000,
+        kImageMode = 0x18000,
+        kNotScaledWithPanel = 0x20000,
+    };
+    uint32_t paneFlags;
+    Point minPaneSize;     // of the content, at least (1, 1)
+    Point origin;          // from the content's corner to the place of the objects' (0, 0): scrolled the other way
+    Rect docBounds;        // see GetPaneDocBounds
+    ObjList* zPlaneList;   // its objects, the frontmost first; null for none
+    BasicObject* growObj;  // the one that follows its size; null for none
+    int32_t image;
+    bool paneScrollOrigin;         // it is scrolled to (0, 0) when its VI starts
+    mutable int32_t contentIndex;  // where the content part was last time: every point on the panel asks
+    uint32_t docStamp;             // gPlacesStamp when docBounds were taken
+    Rect docView;                  // what showed then
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;
+    uint32_t UpdateSystemScrollbarSize() override;
+    uint32_t SetRunMode(int32_t mode) override;
+    void Draw(void* data, int32_t mode) override;
+    void DrawImage(Point origin) const;  // its image, as it lies behind its objects, of which that is the (0, 0)
+    void GetRect(Rect* out, int32_t selector) override;
+    void CalcCoordSystemClipRect(BasicObject* child, Rect* clip) override;
+    void PointToParentCoords(Point* point) override;
+    void ParentPointToObjCoords(Point* point) override;
+    BasicObject* PaneAtPoint(Point) override { return this; }
+    void VisitPanes(PaneHierarchyWalker& walker) override;
+    void PaintBackground(const Rect& r, uint32_t color, bool grey) override;
+    void RedirectToScratch() override;
+    uint32_t Traverse(ObjTraversal& walk) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
+
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+    MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    uint32_t ReleaseChild(BasicObject* child, uint32_t mode) override;
+    uint32_t Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) override;
+
+    BasicObject* ObjectAt(int32_t index) const;  // null for what can't lie here
+    Part* Content() const;                       // null without one
+    Rect ContentRect() const;                    // where its objects show, in the owner's coordinates
+    Part* Bar(bool vertical) const;              // null without one; it may be hidden
+
+private:
+    uint32_t TraverseContent(ObjTraversal& walk);
+    uint32_t MouseOnBar(bool vertical, const ToolRecord& tool, DoitStep at, ActionRecord& record);
+    uint32_t DoitItself(uint32_t action, ActionRecord& record);
+};
+
+// What can be asked of panes, and done to them. Points and rectangles have the coordinates of the pane's objects;
+// replies are bits of ObjReply.
+
+Rect GetPaneVisibleRect(const Pane* pane);  // its corner is how far the pane is scrolled
+Rect GetPaneDocBounds(Pane* pane);          // what can be scrolled to: its objects with a margin, and what shows
+
+void SetPaneOrigin(Pane* pane, Point origin);  // pinned to 30000; whoever calls it has the pane drawn again
+enum ScrollMode : uint32_t { kScrollWithin = 0, kScrollAnywhere = 1 };
+// By so many pixels, as far as there is something to show; where panels are edited, anywhere. It shows at once.
+void ScrollPane(Pane* pane, int32_t down, int32_t right, ScrollMode mode = kScrollWithin);
+void RevealPaneRect(Pane* pane, const Rect& r);  // scrolls as far as it takes
+
+enum PaneScrollbarMode : int32_t { kBarAlways = 0, kBarNever = 1, kBarWhileEdited = 2 };
+PaneScrollbarMode GetPaneScrollbarMode(const Pane* pane, bool vertical);
+uint32_t SetPaneScrollbarMode(Pane* pane, PaneScrollbarMode mode, bool vertical);
+void DrawPaneScrollbar(Pane* pane, bool vertical);
+uint32_t TrackPaneScrollbar(Pane* pane, bool vertical, ActionRecord& record);  // kTrackAction of the bar
+bool PaneScrolls(const Pane* pane, bool vertical);                             // the user may, now
+uint32_t ShowPaneScrollbar(Pane* pane, bool vertical, bool show);
+// For a panel that runs, or is edited. The window of a panel follows, so that the content keeps its size.
+uint32_t UpdatePaneScrollbars(Pane* pane, bool running);
+int32_t PaneBarThickness(const Pane* pane, bool vertical);  // 0 while it is hidden
+
+uint32_t GetPaneColor(const Pane* pane);  // kNoColor: what lies behind it shows
+void SetPaneColor(Pane* pane, uint32_t color);
+enum PaneImageMode : int32_t { kImageStretched = 0, kImageCentred = 1, kImageTiled = 2 };
+PaneImageMode GetPaneOption(const Pane* pane);
+void SetPaneOption(Pane* pane, PaneImageMode mode);
+void SetPaneImage(Pane* pane, int32_t image);  // which it takes over; 0: none

@@ -1,0 +1,120 @@
+// What programs have panes do.
+#include <algorithm>
+#include <vector>
+
+#include "heapobjs/Above.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjList.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/PropCall.h"
+#include "panes/Pane.h"
+#include "panes/PaneObjects.h"
+#include "panes/PaneSizing.h"
+#include "tdcore/QXDataPtr.h"
+
+enum PaneMethod : uint32_t {
+    kFirstOfEditor = 0x64AFA402,
+    kLastOfEditor = 0x64AFA407,
+    kSetScaling,
+    kGetScaling,
+    kToPanel,
+    kToPane,
+    kReorder,
+};
+static constexpr PropRow kMethods[] = {{kSetScaling, kReorder, kPropAnyType, kPropLookFlags}};
+static const PropRows gMethods(75, kMethods, true);
+
+// Without a type or data for what the caller has not wired.
+static QXDataPtr Parameter(const MethodCall& call, int32_t index) {
+    const bool isThere = index < call.count && call.parameters[index].type && call.parameters[index].data;
+    return isThere ? QXDataPtr{call.parameters[index].type, call.parameters[index].data} : QXDataPtr{};
+}
+// Null for what can be none.
+static uint32_t* RefnumIn(const QXDataPtr& value) {
+    const bool canBe = value.data && (value.type.IsRefnum() || value.type.IsNumeric()) && value.type.DataSize() == 4;
+    return canBe ? static_cast<uint32_t*>(value.data) : nullptr;
+}
+static BasicObject* ObjectIn(const QXDataPtr& value) {
+    const uint32_t* const refnum = RefnumIn(value);
+    return refnum ? ObjectOfRefnum(*refnum) : nullptr;
+}
+
+enum ScalingMode : int32_t { kNothingScales, kAllScale, kOneFollows };
+enum PaneErr : MgErr { kErrNoRefnum = 1038, kErrNoObject = 1055, kErrNoSuchMode = 1088, kErrNotOnPane = 1742 };
+
+static uint32_t SetScaling(Pane* pane, MethodCall& call) {
+    const QXDataPtr wanted = Parameter(call, 1), its = Parameter(call, 2);
+    const int32_t mode = wanted.data ? wanted.GetInt32() : -1;
+    if (mode < kNothingScales || mode > kOneFollows) return call.Fail(kErrNoSuchMode);
+    BasicObject* follows = nullptr;
+    if (mode == kOneFollows) {
+        if (!its.data) return call.Fail(kErrNoRefnum);
+        follows = ObjectIn(its);
+        if (!follows) return call.Fail(kErrNoObject);
+        const int32_t place = PlaceAmongObjects(pane, pane->zPlaneList, follows);
+        if (place < 0) return call.Fail(kErrNotOnPane);
+        if (ObjClassId(follows) == kSubPanelClass) follows = pane->ObjectAt(place);
+    }
+    pane->paneFlags =
+        (pane->paneFlags & ~uint32_t{Pane::kScalesObjects}) | (mode == kAllScale ? uint32_t{Pane::kScalesObjects} : 0);
+    if (pane->growObj == follows) return 0;
+    pane->growObj = follows;
+    UpdatePanelWindowLimits(pane->heap);
+    SetHeapDocMod(pane->heap, kLooksChanged);
+    return 0;
+}
+static uint32_t GetScaling(const Pane* pane, MethodCall& call) {
+    BasicObject* follows = GetPaneGrowObject(pane);
+    if (BasicObject* const subPanel = SubPanelInGroup(follows)) follows = subPanel;
+    const QXDataPtr its = Parameter(call, 2);
+    QXDataPtr mode = Parameter(call, 1);
+    if (mode.data)
+        mode.SetInt32(pane->paneFlags & Pane::kScalesObjects ? kAllScale : follows ? kOneFollows : kNothingScales);
+    uint32_t* const refnum = RefnumIn(its);
+    if (!refnum) return 0;
+    *refnum = 0;
+    return follows ? call.Fail(GetObjRefnum(follows, 0, -1, 0, call.objRef, refnum)) : 0;
+}
+
+// Places count from the pane's (0, 0), or from the panel's.
+static uint32_t ConvertPoint(Pane* pane, MethodCall& call, bool toPanel) {
+    if (call.count < 2 || !call.parameters[0].data || !call.parameters[1].data) return call.Fail(kErrBadArg);
+    const QXDataPtr out{call.parameters[0].type, call.parameters[0].data},
+        in{call.parameters[1].type, call.parameters[1].data};
+    const auto coordinate = [&in](int32_t i) {
+        return int16_t(std::clamp(in.Element(i).GetInt32(), -INT16_MAX, INT16_MAX));
+    };
+    Point p = {coordinate(1), coordinate(0)};
+    if (toPanel) {
+        pane->PointToParentCoords(&p);
+        pane->LocalToGlobal(&p);
+    } else {
+        pane->GlobalToLocal(&p);
+        pane->ParentPointToObjCoords(&p);
+    }
+    out.Element(0).SetInt32(p.h);
+    out.Element(1).SetInt32(p.v);
+    return 0;
+}
+
+uint32_t Pane::Method(MethodCall& call) {
+    constexpr uint32_t kOfControls = 0x06327400;
+    constexpr MgErr kNotOfPanes = 1093;
+    switch (call.id) {
+        case kSetScaling:
+            return SetScaling(this, call);
+        case kGetScaling:
+            return GetScaling(this, call);
+        case kToPanel:
+        case kToPane:
+            return ConvertPoint(this, call, call.id == kToPanel);
+        case kReorder:
+            return ReorderObjects(this, &zPlaneList, call);
+        case kOfControls:
+            return call.Fail(kNotOfPanes);
+        default:
+            return call.Fail(call.id >= kFirstOfEditor && call.id <= kLastOfEditor ? kPropNotReadable : kPropUnknown);
+    }
+}

@@ -1,0 +1,71 @@
+#include "panes/PaneObjects.h"
+
+#include <vector>
+
+#include "heapobjs/Above.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FPDCO.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/ObjList.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PropCall.h"
+
+BasicObject* SubPanelInGroup(const BasicObject* group) {
+    if (!group || ObjClassId(group) != kGrouperClass) return nullptr;
+    const ObjList* const parts = static_cast<const Grouper*>(group)->partsList;
+    BasicObject* part = parts && parts->count == 1 ? parts->At(0) : nullptr;
+    if (ObjIsKindOf(part, kFPDCOClass)) part = static_cast<FPDCO*>(part)->ddo;
+    return part && ObjClassId(part) == kSubPanelClass ? part : nullptr;
+}
+BasicObject* GetSizedContent(BasicObject* object) {
+    BasicObject* const wrapped = GetWrappedDDO(object);
+    return wrapped ? wrapped : SubPanelInGroup(object);
+}
+
+int32_t PlaceAmongObjects(const BasicObject* container, const ObjList* list, const BasicObject* object) {
+    const auto isWrapper = [](const BasicObject* one) {
+        return ObjIsKindOf(one, kFPDCOClass) || ObjClassId(one) == kTypeDefClass || SubPanelInGroup(one);
+    };
+    while (object->owner && isWrapper(object->owner)) object = object->owner;
+    return object->owner == container && list ? ObjListSearch(list, object) : -1;
+}
+
+// What is attached to an object is no step of its own.
+enum ReorderMode : int32_t { kToFront, kForward, kBackward, kToBack };
+
+static bool Reorder(ObjList** list, int32_t from, int32_t mode) {
+    const int32_t last = (*list)->count - 1, step = mode == kToFront || mode == kForward ? -1 : 1;
+    int32_t to = mode == kToFront ? 0 : mode == kToBack ? last : from + step;
+    while (to > 0 && to < last && (mode == kForward || mode == kBackward) &&
+           ObjClassId((*list)->At(to)) == kAttachmentClass)
+        to += step;
+    if (to < 0 || to > last || to == from) return false;
+    BasicObject* const moved = ObjListDelete(*list, from);
+    ObjListInsert(list, moved, to);  // there is room
+    oUpdate(moved, 0);
+    return true;
+}
+uint32_t ReorderObjects(BasicObject* container, ObjList** list, MethodCall& call) {
+    constexpr MgErr kNoObject = 1055, kNoSuchMode = 1088, kNotHere = 1742;
+    const auto parameter = [&call](int32_t i) {
+        const bool isThere = i < call.count && call.parameters[i].type && call.parameters[i].data;
+        return isThere ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr{};
+    };
+    const QXDataPtr refnums = parameter(1), how = parameter(2);
+    const int32_t mode = how.data ? how.GetInt32() : int32_t{kToFront};
+    if (!refnums.data || !refnums.type.IsArray()) return call.Fail(kErrBadArg);
+    if (mode < kToFront || mode > kToBack) return call.Fail(kNoSuchMode);
+    std::vector<const BasicObject*> objects;
+    for (int32_t i = 0; i < refnums.ArrayElementCount(); i++) {
+        const BasicObject* const object = ObjectOfRefnum(uint32_t(refnums.Element(i).GetInt32()));
+        if (!object) return call.Fail(kNoObject);
+        if (PlaceAmongObjects(container, *list, object) < 0) return call.Fail(kNotHere);
+        objects.push_back(object);
+    }
+    bool anyMoved = false;
+    for (const BasicObject* const object : objects)
+        anyMoved |= Reorder(list, PlaceAmongObjects(container, *list, object), mode);
+    if (!anyMoved) return 0;
+    SetHeapDocMod(container->heap, kObjMovedMod);
+    return kReplyRedrawn;
+}

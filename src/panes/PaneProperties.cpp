@@ -1,0 +1,261 @@
+// How panes look, and what programs can ask of them.
+#include <algorithm>
+#include <climits>
+#include <utility>
+
+#include "QXManager/Colors.h"
+#include "heapobjs/Adoption.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectRefArrays.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/PartProperties.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/PaneMap.h"
+#include "panes/PaneSizing.h"
+#include "qxrt/ImageData.h"
+#include "tdcore/QXDataPtr.h"
+
+uint32_t GetPaneColor(const Pane* pane) {
+    const Part* const content = pane->Content();
+    return ObjIsKindOf(content, kCosmeticClass) ? static_cast<const Cosmetic*>(content)->bgColor : uint32_t{kNoColor};
+}
+void SetPaneColor(Pane* pane, uint32_t color) {
+    constexpr uint32_t kBothColors = 0x300;
+    if (Part* const content = pane->Content()) content->SetColors(kContentPart, 0, color, color, kBothColors);
+}
+
+PaneImageMode GetPaneOption(const Pane* pane) {
+    return PaneImageMode((pane->paneFlags & Pane::kImageMode) >> 15);
+}
+void SetPaneOption(Pane* pane, PaneImageMode mode) {
+    if (mode == GetPaneOption(pane)) return;
+    pane->paneFlags = (pane->paneFlags & ~uint32_t{Pane::kImageMode}) | uint32_t(mode) << 15;
+    SetHeapDocMod(pane->heap, kPartRestyled);
+    oUpdate(pane, 2);
+}
+void SetPaneImage(Pane* pane, int32_t image) {
+    QXDisposeImage(std::exchange(pane->image, image));
+    SetHeapDocMod(pane->heap, kPartRestyled);
+    oUpdate(pane, 2);
+}
+
+// Properties. Points and sizes have the horizontal part first.
+
+static constexpr PropRow kRows[] = {
+    {0x18166800, 0x18166800, kPropU32, kPropLookFlags},     {0x18166801, 0x18166803, kPropAnyType, kPropRefFlags},
+    {0x18166804, 0x18166805, kPropAnyType, kPropLookFlags}, {0x18166806, 0x18166807, kPropU16, kPropLookFlags},
+    {0x18166808, 0x18166808, kPropAnyType, kPropLookFlags}, {0x18166809, 0x18166809, kPropTextRef, kPropRefFlags},
+    {0x1816680A, 0x1816680A, kPropI32, kPropLookFlags},     {0x1816680B, 0x1816680B, kPropAnyType, kPropLookFlags},
+    {0x1816680C, 0x1816680C, kPropBool, kPropLookFlags},
+};
+static const PropRows gProperties(75, kRows);
+
+static uint32_t GiveRect(const PropCall& call, const Rect& r) {
+    const int16_t edges[] = {r.left, r.top, r.right, r.bottom};
+    const QXDataPtr value = call.Value();
+    for (int32_t i = 0; value.data && i < 4; i++) value.Element(i).SetInt32(edges[i]);
+    return 0;
+}
+static uint32_t OriginProperty(Pane* pane, PropCall& call) {
+    const Point old = pane->origin;
+    int32_t right = -old.h, down = -old.v;
+    if (call.IsRead()) return GivePair(call, kWholePair, right, down);
+    TakePair(call, kWholePair, &right, &down);
+    const auto opposite = [](int32_t distance) { return int16_t(std::clamp(-distance, -INT16_MAX, INT16_MAX)); };
+    SetPaneOrigin(pane, {opposite(down), opposite(right)});
+    if (pane->origin.v == old.v && pane->origin.h == old.h) return 0;
+    pane->paneFlags |= Pane::kDocBoundsAreOld;
+    oUpdate(pane, 0);
+    return kReplyRedrawn;
+}
+static uint32_t MinimumProperty(Pane* pane, PropCall& call) {
+    constexpr MgErr kTooSmall = 1442;
+    int32_t width = pane->minPaneSize.h, height = pane->minPaneSize.v;
+    if (call.IsRead()) return GivePair(call, kWholePair, width, height);
+    TakePair(call, kWholePair, &width, &height);
+    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kTooSmall);
+    pane->minPaneSize = {int16_t(height), int16_t(width)};
+    UpdatePanelWindowLimits(pane->heap);
+    return 0;
+}
+// The panel's answer stands for all of its panes.
+static void UpdateScrollOriginOfPanel(ObjectHeap* heap) {
+    PaneHWGetAllPanes panes;
+    panes.Walk(heap);
+    const bool all = !panes.found.empty() && std::all_of(panes.found.begin(), panes.found.end(),
+                                                         [](const Pane* pane) { return pane->paneScrollOrigin; });
+    if (OHExtension* const extension = HeapExtension(heap)) extension->scrollOrigin = all;
+}
+static uint32_t ScrollOriginProperty(Pane* pane, PropCall& call) {
+    if (call.IsRead()) return call.Give(pane->paneScrollOrigin || HeapExtension(pane->heap)->scrollOrigin);
+    if (call.TakeBool() == pane->paneScrollOrigin) return 0;
+    pane->paneScrollOrigin = call.TakeBool();
+    UpdateScrollOriginOfPanel(pane->heap);
+    SetHeapDocMod(pane->heap, kPartRestyled);
+    oUpdate(pane, 0);
+    return kReplyRedrawn;
+}
+static uint32_t ColorProperty(Pane* pane, PropCall& call) {
+    if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
+    const auto color = uint32_t(call.TakeInt32());
+    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kPropBadValue);
+    SetPaneColor(pane, color);
+    return kReplyRedrawn;
+}
+
+// As plain data. One without pixels takes the picture away.
+static uint32_t PictureProperty(Pane* pane, PropCall& call) {
+    constexpr int32_t kAllColors = 24;
+    const QXDataPtr value = call.Value();
+    if (!value.data) return 0;
+    if (!value.type.IsCluster() || value.type.DataSize() != sizeof(ImageData)) return call.Fail(kErrBadArg);
+    auto* const data = static_cast<ImageData*>(value.data);
+    if (call.IsRead()) {
+        if (pane->image) return call.Fail(IImageToImageData(pane->image, kAllColors, data));
+        IDisposeImageData(data);
+        *data = {};
+        return 0;
+    }
+    int32_t image = 0;
+    const bool isEmpty = data->right <= data->left || data->bottom <= data->top;
+    if (const MgErr err = isEmpty ? kErrNone : QXImageFromData(data, &image)) return call.Fail(err);
+    SetPaneImage(pane, image);
+    return kReplyRedrawn;
+}
+
+uint32_t Pane::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kColor = 0x18166800,
+        kControls,
+        kDecorations,
+        kObjects,
+        kMinimum,
+        kOrigin,
+        kHorizontalBar,
+        kVerticalBar,
+        kVisibleArea,
+        kLabel,
+        kImagePlace,
+        kPicture,
+        kScrollOrigin,
+    };
+    constexpr uint32_t kFirstOfObject = 0x632A800, kLastOfObject = 0x632A805;
+    constexpr MgErr kNoLabel = 2;
+    const uint32_t id = call.Id();
+    switch (id) {
+        case kColor:
+            return ColorProperty(this, call);
+        case kControls:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kNoDecorations, call);
+        case kDecorations:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kDecorations, call);
+        case kObjects:
+            return ListedObjectsProperty(zPlaneList, ListedObjects::kAll, call);
+        case kMinimum:
+            return MinimumProperty(this, call);
+        case kOrigin:
+            return OriginProperty(this, call);
+        case kHorizontalBar:
+        case kVerticalBar: {
+            const bool isVertical = id == kVerticalBar;
+            if (call.IsRead()) return call.Give(int32_t{GetPaneScrollbarMode(this, isVertical)});
+            const int32_t mode = call.TakeInt32();
+            SetPaneScrollbarMode(
+                this, mode == kBarAlways || mode == kBarWhileEdited ? PaneScrollbarMode(mode) : kBarNever, isVertical);
+            return kReplyRedrawn;
+        }
+        case kVisibleArea:
+            return call.IsRead() ? GiveRect(call, GetPaneVisibleRect(this)) : call.Fail(kPropReadOnly);
+        case kLabel: {
+            Part* const label = FindPart(this, kLabelPart);
+            if (label) return PropertyOfSubObject(label, 0, call);
+            DbgMsg(kDWarnInternal) << "Pane should always have a label.";
+            return call.Fail(kNoLabel);
+        }
+        case kImagePlace: {
+            if (call.IsRead()) return call.Give(int32_t(GetPaneOption(this)));
+            const int32_t mode = call.TakeInt32();
+            if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kPropBadValue);
+            SetPaneOption(this, PaneImageMode(mode));
+            return kReplyRedrawn;
+        }
+        case kPicture:
+            return PictureProperty(this, call);
+        case kScrollOrigin:
+            return ScrollOriginProperty(this, call);
+        default:
+            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kPropReadOnly);
+            return HandleObjectProperty(this, call);
+    }
+}
+
+// Coming and going.
+
+MgErr Pane::CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) {
+    if (ObjGetScratch(this)) return kErrNone;
+    MgErr err = Grouper::CopyToHeap(to, offset, flags);
+    auto* const copy = static_cast<Pane*>(ObjGetScratch(this));
+    if (!copy) return err ? err : MgErr{kErrNoMemory};
+    copy->growObj = nullptr;
+    copy->zPlaneList = nullptr;
+    if (err || !zPlaneList) return err;
+    copy->zPlaneList = NewObjList(to, zPlaneList->count, kListClass, true);
+    if (!copy->zPlaneList) return kErrNoMemory;
+    for (int32_t i = 0; i < zPlaneList->count && !err; i++) {  // which have the pane's own coordinates
+        BasicObject* const object = ObjectAt(i);
+        if (!object || (err = object->CopyToHeap(to, {}, flags))) continue;
+        BasicObject* const its = ObjGetScratch(object);
+        if (!its) return kErrNoMemory;
+        its->owner = copy;
+        err = ObjListInsert(&copy->zPlaneList, its, ObjList::kAtEnd);
+    }
+    if (growObj && growObj->owner == this) copy->growObj = ObjGetScratch(growObj);
+    return err;
+}
+
+enum PaneChildMode : uint32_t { kFromPane = 0x1, kFromOwners = 0x2, kKeepsPlace = 0x10 };
+
+uint32_t Pane::ReleaseChild(BasicObject* child, uint32_t mode) {
+    if (mode & kFromPane) {
+        if (!zPlaneList) return kAdoptionFailed;
+        if (!(mode & kKeepsPlace)) ObjOffsetByLocalToGlobal(child);
+        if (ObjListRemove(zPlaneList, child)) {
+            if (growObj == child || (growObj && IsOwnerOf(child, growObj))) growObj = nullptr;
+            child->owner = nullptr;
+        }
+        paneFlags |= kDocBoundsAreOld;
+        PlacesHaveChanged();
+    }
+    return mode & kFromOwners && owner ? 0 : kAdopted;
+}
+// The element that moves is the control's data controller, when it has one.
+uint32_t Pane::Adopt(BasicObject* child, int32_t place, int32_t mode, BasicObject** adopted) {
+    if (child->heap != heap) {
+        DbgMsg(kDWarn) << "an object of another heap can't come to a pane: " << FormatHeapObj(child);
+        return kAdoptionFailed;
+    }
+    BasicObject* const root = HeapExtension(heap)->root;
+    if (mode & kFromOwners && root && root != this &&
+        root->Adopt(child, place, kFromOwners, adopted) == kAdoptionFailed)
+        return kAdoptionFailed;
+    if (!(mode & kFromPane)) return kAdopted;
+    BasicObject* const moved = ObjIsKindOf(child->owner, kFPDCOClass) ? child->owner : child;
+    if (moved->owner && moved->owner != this && moved->owner->ReleaseChild(moved, kFromPane) == kAdoptionFailed)
+        return kAdoptionFailed;
+    if (!zPlaneList) zPlaneList = NewObjList(heap, 0);
+    if (!zPlaneList) return kAdoptionFailed;
+    if (ObjListSearch(zPlaneList, moved) < 0 && ObjListInsert(&zPlaneList, moved, mode & kFromOwners ? 0 : place))
+        return kAdoptionFailed;
+    moved->owner = this;
+    if (!(mode & kKeepsPlace)) ObjOffsetByGlobalToLocal(moved);
+    paneFlags |= kDocBoundsAreOld;
+    PlacesHaveChanged();
+    return kAdopted;
+}

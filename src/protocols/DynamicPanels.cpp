@@ -1,0 +1,178 @@
+#include "protocols/DynamicPanels.h"
+
+#include <algorithm>
+
+#include "execsys/DataSpace.h"
+#include "execsys/Debuggee.h"
+#include "panel/Above.h"
+#include "panel/UpdateQueue.h"
+#include "protocols/FPObserver.h"
+#include "protocols/PanelClosing.h"
+#include "protocols/ServedVIs.h"
+#include "server/Above.h"
+#include "vi/Above.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VI.h"
+#include "vi/VISet.h"
+#include "windows/EventQueue.h"
+
+// Clones and instances have no file that could be sent.
+static bool CanBeSent(const VirtualInstrument& vi) {
+    return !(vi.flags2 & vi2IsInstance) && !vi.IsClone();
+}
+
+MgErr FPServerSendAllDCOValues(FPServerConnection& connection, const VirtualInstrument& vi, uint32_t viKey) {
+    MgErr err = kErrNone;
+    connection.ExpectMessages(size_t(std::max(vi.FPData().GetCount(), 0)));
+    for (int32_t i = 0; i < vi.FPData().GetCount() && !err; i++) {
+        FPMsgInfo message;
+        message.opCode = kFPServerScheduleUpdateDCODisplay;
+        message.viRef = message.viKey = viKey;
+        message.control = static_cast<uint32_t>(i);
+        err = connection.PostMessage(std::move(message));
+    }
+    return err;
+}
+
+static MgErr Send(FPServerConnection& connection, VirtualInstrument& vi, uint32_t opCode, uint32_t flags,
+                  std::shared_ptr<const FPMsgContent> content) {
+    ServedVI served;
+    if (const MgErr err = FPServerOpenRef(connection, vi, flags, &served)) return err;
+    FPMsgInfo message;
+    message.opCode = opCode;
+    message.viRef = message.viKey = served.record->viRef;
+    message.content = std::move(content);
+    const MgErr err = connection.PostMessage(std::move(message));
+    if (err) FPServerReleaseVIRef(connection, served.record->viRef);
+    return err;
+}
+
+MgErr FPServerSendDynamicVI(FPServerConnection& connection, VirtualInstrument& vi) {
+    if (FPServerVIRefOfVI(connection, &vi) || !vi.GetExecState() || !CanBeSent(vi)) return kErrNone;
+    return Send(connection, vi, kFPServerSendDynamicVI, kShownByProgram,
+                std::make_shared<FPName>(GetVIDisplayName(&vi)));
+}
+
+bool FPServerOpenSubVIPanel(FPServerConnection& connection, VirtualInstrument& vi, bool toFront) {
+    if (RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection)) {
+        FPObserver* const controller = FindController(vi);
+        if (viewer == controller || (controller && !controller->IsOwnPanel())) return true;
+        if (connection.PostMessage(kFPServerChangeClientStatus, viewer->viKey, std::make_shared<FPPair>(2, 0)))
+            return true;
+        viewer->SetState(kControls);
+        if (controller) controller->SetState(kViews);
+        if (toFront) connection.PostMessage(kFPServerBringToFront, viewer->viKey);
+        return true;
+    }
+    if (!CanBeSent(vi)) {
+        connection.PostMessage(kFPServerNeedToOperateVIOnServer, 0);
+        return false;
+    }
+    auto content = std::make_shared<FPSentVI>();
+    content->toFront = toFront;
+    return vi.GetExecState() && !Send(connection, vi, kFPServerExecOpenFP, kShownForCall, std::move(content));
+}
+
+bool ShowPanelToViewer(VirtualInstrument& vi) {
+    const DataSpace* const space = vi.Execution().DataBlock();
+    if (!space || AllFPServerConnections().empty()) return false;
+    const RemoteFPObserver* const viewer = FindRemoteObserverOfCallers(vi, nullptr);
+    if (!viewer || !viewer->connection.IsServingEnd() || viewer->connection.isDebugging) return false;
+    return FPServerOpenSubVIPanel(static_cast<FPServerConnection&>(viewer->connection), vi, true);
+}
+// The program goes on meanwhile: a viewer that doesn't answer can't hold it.
+void HidePanelFromViewers(VirtualInstrument& vi) {
+    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
+        const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
+        const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
+        if (!record || !(record->flags & kShownForCall)) continue;
+        FPServerReleaseVIRef(*connection, viKey);
+        connection->PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
+    }
+}
+
+// By references. Those of calls are known by their programs.
+struct OpenedPanel {
+    VirtualInstrument* vi;
+    VirtualInstrument* program;  // that has opened it
+};
+static std::vector<OpenedPanel>& OpenedPanels() {
+    static auto& all = *new std::vector<OpenedPanel>;
+    return all;
+}
+void ForgetOpenedPanels(const VirtualInstrument& vi) {
+    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi || one.program == &vi; });
+}
+
+void ShowWaitingPanels(VirtualInstrument& vi) {
+    const auto show = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const viewed = reinterpret_cast<VirtualInstrument*>(address);
+        const RemoteFPObserver* const viewer = IsValidVI(viewed) ? GetFirstRemoteFPObserver(viewed) : nullptr;
+        if (!viewer || !viewer->connection.IsServingEnd()) return;
+        auto& connection = static_cast<FPServerConnection&>(viewer->connection);
+        if (connection.isDebugging || connection.isOfHost) return;
+        const auto isHis = [&](VirtualInstrument& one) { return FindRemoteObserverOfCallers(one, nullptr) == viewer; };
+        for (const OpenedPanel& one : OpenedPanels())
+            if (one.program->Execution().IsRunning() && IsPanelOpen(*one.vi) && !GetFirstRemoteFPObserver(one.vi) &&
+                isHis(*one.program))
+                FPServerSendDynamicVI(connection, *one.vi);
+        for (TestSetIterator all(ContextOfVI(viewed)); VirtualInstrument* const one = all.Next();) {
+            const DSHeader* const program = ProgramOf(one);
+            const bool isShown = program && program->panelWasShown && !FPServerVIRefOfVI(connection, one);
+            if (isShown && isHis(*one)) FPServerOpenSubVIPanel(connection, *one, true);
+        }
+    };
+    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
+static bool IsCalledBy(VirtualInstrument* called, const VirtualInstrument& caller) {
+    constexpr int32_t kDeepest = 10000;  // calls may go round
+    for (int32_t i = 0; called && i < kDeepest; i++) {
+        if (called == &caller) return true;
+        const DataSpace* const space = called->Execution().DataBlock();
+        called = space ? GetCallerForStepOut(space->Header()) : nullptr;
+    }
+    return false;
+}
+void TakePanelsOfProgram(FPServerConnection& connection, const VirtualInstrument& program) {
+    std::vector<uint32_t> keys;
+    for (const auto& one : connection.servedVIs) keys.push_back(one->viRef);
+    for (const uint32_t viKey : keys) {
+        const ServedVI served = FindServedVI(connection, viKey);  // what is in one goes with it
+        if (!served || served.vi == &program) continue;
+        const auto opened = std::find_if(OpenedPanels().begin(), OpenedPanels().end(),
+                                         [&](const OpenedPanel& one) { return one.vi == served.vi; });
+        if (served.record->flags & kShownForCall && IsCalledBy(served.vi, program)) {
+            FPServerReleaseVIRef(connection, viKey);
+            connection.PostMessage(kFPOpCloseSubVI, viKey, std::make_shared<FPCookie>(0));
+        } else if (served.record->flags & kShownByProgram && opened != OpenedPanels().end() &&
+                   IsCalledBy(opened->program, program)) {
+            FPServerSendCloseDynamicVI(connection, viKey);
+        }
+    }
+}
+void PanelHasLostItsViewer(VirtualInstrument& vi) {
+    const auto show = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<VirtualInstrument*>(address);
+        if (!IsValidVI(its)) return;
+        for (const Held<FPServerConnection>& connection : AllFPServerConnections())
+            if (FPServerVIRefOfVI(*connection, its)) return;
+        ShowCallHere(*its);
+    };
+    PostUserProcEvent(show, reinterpret_cast<uint64_t>(&vi), 0, 0, 0);
+}
+
+void ShowDynamicPanelToViewer(VirtualInstrument& vi, bool isOpen, const VirtualInstrument* program) {
+    std::erase_if(OpenedPanels(), [&vi](const OpenedPanel& one) { return one.vi == &vi; });
+    if (isOpen && IsValidVI(program)) OpenedPanels().push_back({&vi, const_cast<VirtualInstrument*>(program)});
+    const RemoteFPObserver* viewer = isOpen ? FindRemoteObserverOfCallers(vi, nullptr) : nullptr;
+    if (isOpen && !viewer && IsValidVI(program))
+        viewer = FindRemoteObserverOfCallers(const_cast<VirtualInstrument&>(*program), nullptr);
+    if (viewer && viewer->connection.IsServingEnd())
+        FPServerSendDynamicVI(static_cast<FPServerConnection&>(viewer->connection), vi);
+    if (isOpen) return;
+    for (const Held<FPServerConnection>& connection : AllFPServerConnections()) {
+        const uint32_t viKey = FPServerVIRefOfVI(*connection, &vi);
+        const FPServerVIRecord* const record = viKey ? FPFindServerVIRecord(*connection, viKey) : nullptr;
+        if (record && record->flags & kShownByProgram) FPServerSendCloseDynamicVI(*connection, viKey);
+    }
+}

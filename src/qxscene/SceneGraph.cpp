@@ -1,0 +1,222 @@
+#include "qxscene/SceneGraph.h"
+
+#include <algorithm>
+
+#include "QXManager/ImagePort.h"
+#include "QXManager/Port.h"
+#include "controls/TextBoxes.h"
+#include "execsys/DataSpace.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapObjMap.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "panel/UpdateQueue.h"
+#include "qxrt/ImageData.h"
+#include "qxscene/SceneAppServer.h"
+#include "server/MethodParameters.h"
+#include "undo/StateBackup.h"
+#include "vi/VI.h"
+#include "windows/Windows.h"
+
+static HeapClassRegistration<SceneGraph> gClass(305, "Scene Graph", kDDOClass, "DDO ");
+
+SceneGraphDisplayPart* SceneGraph::Display() const {
+    Part* const part = owner && owner->IsKindOf(kRefNumClass) ? nullptr : FindPart(this, kScenePart);
+    return dynamic_cast<SceneGraphDisplayPart*>(part);
+}
+static const uint32_t* RefnumOf(const DDO* control, const void* value) {
+    return value && ObjGetTDR(control).DataSize() == sizeof(uint32_t) ? static_cast<const uint32_t*>(value) : nullptr;
+}
+
+uint32_t SceneGraph::Size(const Rect* r, int32_t changedPart) {
+    return DDO::Size(r, r && changedPart == kScenePart ? AdjustMaster(this, changedPart) : changedPart);
+}
+uint32_t SceneGraph::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    const uint32_t action = DDO::Mouse(tool, at, record);
+    if (!action || record.partID != kScenePart || (tool.kind != kPressTool && tool.kind != kOtherTool)) return action;
+    if (Display() && !ObjIsDisabled(this, true)) return action;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    if (tool.kind == kPressTool) return kSwallowedAction;
+    record.cursor = -1;
+    return kIdleAction;
+}
+
+void SceneGraph::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    const void* value = data ? data : ShownValueOf(this);
+    const int32_t state = ObjBlinkDrawState(this, CheckDrawState(heap, mode));
+    SceneGraphDisplayPart* const display = Display();
+    ForEachPartFromBack([&](BasicObject* part) {
+        if (part->IsHidden() && !gPanelState.drawEverything) return;
+        if (part != display) return DrawPart(this, nullptr, part, state);
+        display->Draw(const_cast<uint32_t*>(RefnumOf(this, value)), mode);
+    });
+    DrawMarks();
+}
+uint32_t SceneGraph::DisplayVal(const void*, const void* value, int32_t) {
+    SceneGraphDisplayPart* const display = Display();
+    if (!display) return 0;
+    display->Attach(RefnumOf(this, value));
+    if (!ObjIsShown(this)) return 0;
+    oUpdate(display, 0);  // the scene may be another one behind the same reference
+    return kReplyRedrawn;
+}
+void SceneGraph::DropExternalRefs() {
+    constexpr uint32_t kNone = 0;
+    SceneGraphDisplayPart* const display = Display();
+    if (display && display->stage) display->Attach(&kNone);
+}
+
+// For programs.
+
+static constexpr PropRow kRows[] = {{0x50F27400, 0x50F2740C, kPropAnyType, kPropStateFlags}};
+static constexpr PropRow kMethods[] = {{0x50F27000, 0x50F2700A, kPropAnyType, kPropStateFlags}};
+static const PropRows gProperties(100, kRows), gMethods(100, kMethods, true);
+
+namespace {
+enum SceneProperty : uint32_t {
+    kFirstMatrix = 0x50F27400,
+    kBackground,
+    kReserved,
+    kSecondMatrix,
+    kMouseMode,
+    kDrawMode,
+    kAreaSize,
+    kAreaWidth,
+    kAreaHeight,
+    kAreaPlace,
+    kAreaLeft,
+    kAreaTop,
+    kRedrawsWhileTurned,
+};
+}  // namespace
+
+// With what the user sees; undo puts the two modes back.
+uint32_t SceneGraph::ViewProperty(PropCall& call) {
+    SceneGraphDisplayPart* const display = Display();
+    SceneView* const view = display ? display->View() : nullptr;
+    if (!view) return call.Fail(kPropNoPart);
+    const uint32_t id = call.Id();
+    const bool isKept = !call.IsRead() && (id == kMouseMode || id == kDrawMode);
+    PropEntry entry = *call.prop;
+    entry.id = id;
+    if (!isKept) return call.Fail(ScnViewProperty(view, entry));
+
+    const uint32_t own = id == kMouseMode ? SceneView::kMouseMode : SceneView::kDrawMode;
+    const uint32_t size = id == kMouseMode ? sizeof(uint16_t) : sizeof(uint32_t);
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const auto viewOf = [vi, control = int32_t(uid)]() -> SceneView* {
+        const HeapObjVector* const objects = vi ? ObjHeapObjMap(vi->GetFPHeap()) : nullptr;
+        auto* const its = dynamic_cast<SceneGraph*>(objects && control ? objects->GetObjID(control) : nullptr);
+        return its && its->Display() ? its->Display()->View() : nullptr;
+    };
+    MgErr err = kErrNone;
+    ChangeWithBackup(
+        vi,
+        [=] {
+            uint32_t mode = 0;
+            const ScnLock hold;
+            if (SceneView* const its = viewOf()) its->Get(own, &mode, size);
+            return mode;
+        },
+        [=](uint32_t mode) {
+            const ScnLock hold;
+            if (SceneView* const its = viewOf()) its->Set(own, &mode, size);
+        },
+        [&] { err = ScnViewProperty(view, entry); });
+    if (err) return call.Fail(err);
+    SetHeapDocMod(heap, kLooksChanged);
+    if (id == kMouseMode) return kReplyLookChanged;
+    oUpdate(this, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+uint32_t SceneGraph::Property(PropCall& call) {
+    const uint32_t id = call.Id();
+    if (id < kFirstMatrix || id > kRedrawsWhileTurned || id == kReserved) return DDO::Property(call);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (id <= kDrawMode) return ViewProperty(call);
+    const Part* const area = FindPart(this, kScenePart);
+    if (!area) return call.Fail(kPropNoPart);
+    if (id <= kAreaHeight) return PartSizeProperty(this, kScenePart, 0, PropPair(id - kAreaSize), call);
+    if (id <= kAreaTop) {
+        if (!call.IsRead()) return call.Fail(kPropReadOnly);
+        return GivePair(call, PropPair(id - kAreaPlace), area->bounds.left, area->bounds.top);
+    }
+    SceneGraphDisplayPart* const display = Display();
+    if (!display) return call.Fail(kPropNoPart);
+    constexpr uint32_t kStays = SceneGraphDisplayPart::kStaysWhileTurned;
+    if (call.IsRead()) return call.Give(!(display->objFlags & kStays));
+    display->objFlags = call.TakeBool() ? display->objFlags & ~kStays : display->objFlags | kStays;
+    return 0;
+}
+
+// As the view has drawn it; or else it is drawn anew.
+MgErr SceneGraph::GetImage(MethodCall& call) {
+    SceneGraphDisplayPart* const display = Display();
+    const PropEntry* const answer = call.count && call.parameters[0].data ? call.parameters : nullptr;
+    if (!display || !display->View()) return kPropNoPart;
+    if (!answer) return kErrNone;
+    if (!IsImageDataType(answer->type)) return kErrBadArg;
+    auto* const data = static_cast<ImageData*>(answer->data);
+    bool hasOne = false;
+    if (const MgErr err = display->GetOwnImage(data, &hasOne); err || hasOne) return err;
+    const WSetupScope anyWindow(CurDrawWindow());
+    int32_t image = 0;
+    if (const MgErr err = ICreatePixmap(gCurWind, &display->bounds, 0, &image, 0)) return err;
+    {
+        const ImagePort port(image);
+        display->Render(nullptr);
+    }
+    const MgErr err = IImageToImageData(image, 24, data);
+    IRelease(image);
+    return err;
+}
+uint32_t SceneGraph::Method(MethodCall& call) {
+    enum : uint32_t {
+        kFirst = 0x50F27000,
+        kOfControls,
+        kGetImage = 0x50F27004,
+        kRedraw = 0x50F27007,
+        kLast = 0x50F2700A
+    };
+    constexpr uint32_t kRender = 0x50F27009;
+    if (call.id < kFirst || call.id > kLast || call.id == kOfControls) return DDO::Method(call);
+    const ObjWatcher self(this);
+    if (call.id == kRedraw) {
+        if (HeapGetWindow(heap)) DisplayVal(nullptr, ShownValueOf(this), 0);
+        return 0;
+    }
+    const bool showsNow = call.id == kGetImage || call.id == kRender;
+    if (showsNow) {  // what the program has written last
+        VirtualInstrument* const vi = HeapGetVI(heap);
+        if (vi && vi->Execution().DataBlock()) ProcessUpdateQueue(vi->Execution().DataBlock()->Header());
+        if (!self) return call.Fail(kErrNoObjRef);
+        if (SceneGraphDisplayPart* const display = Display()) display->Attach(RefnumOf(this, ShownValueOf(this)));
+    }
+    MgErr err;
+    if (call.id == kGetImage) {
+        err = GetImage(call);
+    } else {
+        SceneGraphDisplayPart* const display = Display();
+        MethodRequest request;
+        request.id = call.id;
+        request.parameters = call.parameters;
+        request.count = call.count;
+        const Held<AppRefCore> application = call.objRef ? call.objRef->owner : ResolveQXAppRef(UINT32_MAX);
+        err = application ? ScnViewMethod(display ? display->View() : nullptr, *application, request)
+                          : MgErr{kErrNoAppRef};
+    }
+    if (showsNow && !HeapGetWindow(heap)) DropExternalRefs();  // nobody sees it
+    return call.Fail(err);
+}

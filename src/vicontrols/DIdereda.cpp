@@ -1,0 +1,441 @@
+#include "vicontrols/DIdereda.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "abilities/AbilityTypes.h"
+#include "abilities/Above.h"
+#include "actions/Requests.h"
+#include "events/Above.h"
+#include "events/PanelEvents.h"
+#include "events/WaitingEvents.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/PropCall.h"
+#include "linker/CloseOperation.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
+#include "mgcore/QXExcept.h"
+#include "panel/Above.h"
+#include "qxrt/Controls.h"
+#include "qxrt/References.h"
+#include "server/CallVI.h"
+#include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/QxVariant.h"
+#include "tdcore/SharedTDs.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISettings.h"
+#include "vicontrols/XCtlInstance.h"
+#include "windows/EventQueue.h"
+#include "windows/Input.h"
+
+static HeapClassRegistration<DIdereda> gClass(kDIderedaClass, "DIdereda", kSubPanelClass, "DDO ");
+
+static bool IsInMemory(const LinkObj& library) {  // a context closes with all that is in it
+    const std::vector<LinkObj*> libraries = ListLinkObjs(kXCtlLink);
+    return std::find(libraries.begin(), libraries.end(), &library) != libraries.end();
+}
+
+// Its end. The library may have something to release for the control. That is a program, and this no place to run one:
+// meanwhile the library stays.
+static void Uninitialise(uint64_t its, uint64_t, uint64_t, uint64_t) {
+    const std::unique_ptr<XCtlInstance> instance(reinterpret_cast<XCtlInstance*>(its));
+    XCtlInterfaceLinkObj& library = instance->library;
+    if (!IsInMemory(library)) return;
+    GAbility ability(kXCtlUnInit);
+    ability.SetStateType(instance->state.type);
+    const QXLocalValue container(GetAbilityTDR("entry 457"));
+    VICallParams params;
+    if (ability.ConstructCallParams({instance->state.data, container.data}, &params))
+        instance->interface->CallAbility(kXCtlUnInit, params);
+    if (!IsInMemory(library)) return;
+    library.SetPurgeability(true);
+    RequestDeferredClose(library);
+}
+static void EndInstance(XCtlInstance* instance) {
+    const bool hasMore = instance && instance->state.data && !(instance->library.GetFlags() & kLinkObjIsRemoved) &&
+                         instance->interface->HasComponent(kXCtlUnInit);
+    if (!hasMore || PostUserProcEvent(Uninitialise, reinterpret_cast<uintptr_t>(instance), 0, 0, 0)) {
+        delete instance;
+        return;
+    }
+    instance->library.SetPurgeability(false);
+}
+
+// Loading and copying.
+
+static const SaveField kFields[] = {SavedByClass("xCtlState"), SavedByClass("stateTD")};
+const HeapObjSaveTable& DIdereda::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &StdSubPanel::SaveTable());
+    return table;
+}
+SaveLoadErr DIdereda::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    int32_t size = 0, type;
+    if (tag.id == SaveTag("stateTD")) return load.reader.ReadTypeID(&type);  // the next type may count from it
+    if (tag.id != SaveTag("xCtlState")) return StdSubPanel::LoadObjectData(load, tag, field);
+    if (const SaveLoadErr err = load.reader.ReadDataSize(&size)) return err;
+    AutoDSHandle<LStrHandle> bytes(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t) + size_t(size))));
+    if (!bytes) return kSLNoMemory;
+    (*bytes)->cnt = size;
+    if (const SaveLoadErr err = load.reader.ReadBytes(size, (*bytes)->str)) return err;
+    std::swap(xCtlState, *bytes.Var());
+    return kSLDone;
+}
+MgErr DIdereda::CompleteCopy(BasicObject* source, int32_t mode) {
+    instance = nullptr;  // it comes with the references of its own panel
+    if (xCtlState) {
+        auto copy = reinterpret_cast<UHandle>(xCtlState);
+        xCtlState = nullptr;
+        if (const MgErr err = DSHandToHand(&copy)) return err;
+        xCtlState = reinterpret_cast<LStrHandle>(copy);
+    }
+    return StdSubPanel::CompleteCopy(source, mode);
+}
+MgErr DIdereda::Dispose(int32_t mode) {
+    EndInstance(std::exchange(instance, nullptr));
+    DSDisposeHandle(reinterpret_cast<UHandle>(std::exchange(xCtlState, nullptr)));
+    return StdSubPanel::Dispose(mode);
+}
+
+// Its library.
+
+void SetInterfaceOfObject(BasicObject& object, XCtlInterfaceLinkObj* library) {
+    if (ObjClassId(&object) == kDIderedaClass) static_cast<DIdereda&>(object).SetLibrary(library);
+}
+void DIdereda::SetLibrary(XCtlInterfaceLinkObj* library) {
+    if (instance && library == &instance->library) return;
+    const ObjWatcher self(this);
+    LetGo();  // the panel may be going: nothing that was typed counts any more
+    if (!self) return;
+    oUpdate(this, 0);
+    EndInstance(std::exchange(instance, nullptr));
+    if (library) TryMgErr([&] { instance = new XCtlInstance(*library); });
+    if (!instance || !HeapGetWindow(heap)) return;
+    // Not within a load.
+    const UserProc show = [](uint64_t panel, uint64_t, uint64_t, uint64_t) {
+        auto* const its = reinterpret_cast<ObjectHeap*>(panel);
+        if (IsValidObjHeap(its) && HeapGetWindow(its)) ShowFacades(its);
+    };
+    PostUserProcEvent(show, reinterpret_cast<uintptr_t>(heap), 0, 0, 0);
+}
+
+// A facade with a control of its own library would hold panels without end.
+bool DIdereda::IsWithinItsOwn() const {
+    const auto isOf = [this](const VirtualInstrument* vi) { return vi && GetOwningLibrary(*vi) == &instance->library; };
+    for (const BasicObject* at = this; at; at = HeapGetHost(at->heap))
+        if (isOf(HeapGetVI(at->heap))) return true;
+    return false;
+}
+void DIdereda::ShowFacade() {
+    if (!instance || SubPanelGetVI(this) || instance->library.IsBroken() || IsWithinItsOwn()) return;
+    if (FindOwningRefNum(this)) return;  // it only says there what the references are to
+    VirtualInstrument* const facade = instance->library.GetAbilityVI(kXCtlFacade);
+    if (!facade) return;
+    const ObjWatcher self(this);
+    if (const MgErr err = Insert(*facade, true)) {
+        DbgMsg(kDWarn) << "the facade of " << instance->library.GetIdentity() << " doesn't show: " << err;
+        return;
+    }
+    if (!self) return;
+    TellSize(ContentRect());
+    TellFacade(kAllIsNew);
+}
+void ShowFacades(ObjectHeap* panel) {
+    std::vector<KeptObject> all;
+    BroadcastCall(panel, [&](BasicObject* object) {
+        if (ObjClassId(object) == kDIderedaClass && static_cast<DIdereda*>(object)->instance) all.emplace_back(object);
+    });
+    for (const KeptObject& kept : all)
+        if (BasicObject* const object = kept.Get()) static_cast<DIdereda*>(object)->ShowFacade();
+}
+
+// Calls. Each may run programs, which may close the panel: the control is looked up again after it.
+
+DIdereda* WithLibrary(const KeptObject& kept) {
+    BasicObject* const object = kept.Get();
+    auto* const control = object && ObjClassId(object) == kDIderedaClass ? static_cast<DIdereda*>(object) : nullptr;
+    return control && control->instance ? control : nullptr;
+}
+static DIdereda* Alive(const KeptObject& kept) {  // and with its facade
+    DIdereda* const control = WithLibrary(kept);
+    return control && control->viRefnum ? control : nullptr;
+}
+
+// Whether it is an indicator, whether its program runs, and a reference to it.
+void FillContainerState(DIdereda& control, const QXLocalValue& out) {
+    const VirtualInstrument* const vi = HeapGetVI(control.heap);
+    uint32_t refnum = 0;
+    GetObjRefnum(&control, 0, -1, 0, nullptr, &refnum);
+    const auto set = [&](int32_t index, const void* value, size_t size) {
+        if (void* const place = out.Element(index).data) std::memcpy(place, value, size);
+    };
+    const uint8_t isIndicator = control.objFlags & kObjIndicator ? 1 : 0,
+                  runs = vi && vi->GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns) ? 1 : 0;
+    set(0, &isIndicator, 1);
+    set(1, &runs, 1);
+    set(2, &refnum, sizeof refnum);
+}
+
+namespace {
+
+// The look that the control was saved with. What can't be read is none.
+void ReadSavedState(const DIdereda& control, QxVariant** out) {
+    const VirtualInstrument* const vi = HeapGetVI(control.heap);
+    if (!control.xCtlState || !vi) return;
+    MemInputBuf in((*control.xCtlState)->str, size_t((*control.xCtlState)->cnt));
+    QXDataReader reader(&in, HeapVIVersion(control.heap), ContextOfVI(vi), GetSwappingEndianizer());
+    if (!QxVariantReadFlattened(reader, out)) return;
+    QxVariantDestroy(*out);
+    *out = nullptr;
+}
+
+}  // namespace
+
+// The library makes the state of a new control, out of one that was saved, if there is one.
+void DIdereda::Initialise() {
+    if (std::exchange(instance->isInitialised, true)) return;
+    const KeptObject kept(this);
+    DIdereda* control = this;
+    TDImpPtr type;
+    const XCtlInterfaceLinkObj& library = control->instance->library;
+    if (library.GetAbilityVIType(kXCtlState, &type)) return;
+    control->instance->state.type = type;
+    if (control->instance->state.Allocate()) {
+        control->instance->state = {};
+        return;
+    }
+    const std::shared_ptr<GInterface> interface = control->instance->interface;  // while its VI runs
+    GAbility ability(kXCtlInit);
+    ability.SetStateType(type);
+    const QXLocalValue version(GetAbilityTDR("entry 916")), container(GetAbilityTDR("entry 457"));
+    QXLocalValue state(type);
+    for (int32_t i = 0; i < 4; i++)
+        if (QXDataPtr part = version.Element(i); part.data) part.SetInt32(library.version[i]);
+    FillContainerState(*control, container);
+    QxVariant* saved = nullptr;
+    ReadSavedState(*control, &saved);
+    VICallParams params;
+    MgErr err = ability.ConstructCallParams({version.data, &saved, container.data, state.data}, &params)
+                    ? interface->CallAbility(kXCtlInit, params)
+                    : MgErr{kErrBadArg};
+    QxVariantDestroy(saved);
+    control = WithLibrary(kept);
+    if (control && !err) err = control->instance->state.CopyFrom(state);
+    if (err) DbgMsg(kDWarn) << "a control made of VIs has no state of its own: " << err;
+}
+
+namespace {
+
+void RaiseFacadeEvents(ObjectHeap* facade, uint32_t changes) {
+    static constexpr std::pair<uint32_t, uint32_t> kEvents[] = {
+        {DIdereda::kNewValue, kFacadeDataChangeEvent},
+        {DIdereda::kNewDirection, kFacadeDirectionChangeEvent},
+        {DIdereda::kNewLook, kFacadeDisplayStateChangeEvent},
+        {DIdereda::kNewRun, kFacadeExecStateChangeEvent},
+    };
+    for (const auto& [change, event] : kEvents)
+        if (changes & change) RaiseEvent<FacadeVIEvtD>(EventsOfPanel(facade), event);
+}
+
+// The control takes a new value as if the user had entered it there.
+void TakeNewValue(DIdereda& control, const QXDataPtr& value) {
+    const ObjWatcher self(&control);
+    NewDoEventContext context;
+    if (!ObjBuildDoitPath(&control)) return;
+    ActionRecord record;
+    record.heap = control.heap;
+    control.instance->answer = &value;
+    HeapDoitEx(control.heap, context.First(), kRemoteChangeAction, record);
+    if (self && control.instance) control.instance->answer = nullptr;
+}
+
+void CallFacade(const KeptObject& kept) {
+    DIdereda* control = Alive(kept);
+    XCtlInstance& its = *control->instance;
+    const uint32_t changes = std::exchange(its.changes, 0);  // also when it can't be called: nobody tries for ever
+    const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
+    const TDImpPtr type = ObjGetTDR(control);
+    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    ObjectHeap* const facade = SubPanelGetVIHeap(control);
+    if (!ref || !type || !value || !facade) return;
+    GAbility ability(kXCtlFacade);
+    ability.SetStateType(its.state.type);
+    ability.SetDataType(type);
+    QXLocalValue stateIn(its.state.type), stateOut(its.state.type), dataIn(type), dataOut(type);
+    const QXLocalValue container(GetAbilityTDR("entry 457")), action(GetAbilityTDR("entry 474"));
+    if (stateIn.CopyFrom(its.state) || type.CopyData(value, dataIn.data)) return;
+    FillContainerState(*control, container);
+    RaiseFacadeEvents(facade, changes);
+    VICallParams params;
+    if (!ability.ConstructCallParams(
+            {stateIn.data, dataIn.data, container.data, stateOut.data, dataOut.data, action.data}, &params))
+        return;
+    if (const MgErr err = CallVIRefWithParams(*ref, params)) {
+        DbgMsg(kDPrintf) << "a call of a facade has failed: " << err;
+        return;
+    }
+    const auto isSet = [&](int32_t index) {
+        const void* const flag = action.Element(index).data;
+        return flag && *static_cast<const uint8_t*>(flag);
+    };
+    control = Alive(kept);
+    if (control && isSet(0)) control->instance->state.CopyFrom(stateOut);
+    if (control && isSet(1)) TakeNewValue(*control, dataOut);
+}
+
+// What programs want comes first: then the facade shows it.
+void RunRequests(const KeptObject& kept) {
+    while (DIdereda* control = WithLibrary(kept)) {
+        std::deque<Held<XCtlRequest>>& requests = control->instance->requests;
+        if (requests.empty()) return;
+        const Held<XCtlRequest> request = std::move(requests.front());
+        requests.pop_front();
+        bool isSlow = false;
+        MgErr err = kErrNone;
+        const MgErr thrown = TryMgErr([&] { err = request->Run(kept, &isSlow); });
+        control = WithLibrary(kept);
+        if (thrown || err || !isSlow || !control || TryMgErr([&] { control->instance->shown.push_back(request); }))
+            request->End(thrown ? thrown : err);
+    }
+}
+
+std::vector<KeptObject>& Waiting() {
+    static auto& waiting = *new std::vector<KeptObject>;
+    return waiting;
+}
+// What a call brings about waits for the next round: a facade that always changes something stops nobody else.
+void CallWaitingFacades(uint64_t, uint64_t, uint64_t, uint64_t) {
+    for (const KeptObject& kept : std::exchange(Waiting(), {})) {
+        DIdereda* control = WithLibrary(kept);
+        if (!control) continue;
+        control->instance->isWaiting = false;
+        control->instance->isCalled = true;
+        const ObjectHeap* const facade = SubPanelGetVIHeap(control);
+        const size_t before = facade ? CountWaitingEvents(facade) : 0;
+        control->Initialise();
+        RunRequests(kept);
+        control = Alive(kept);
+        if (control && std::exchange(control->instance->isTold, false)) CallFacade(kept);
+        control = WithLibrary(kept);
+        if (!control) continue;
+        for (const Held<XCtlRequest>& request : std::exchange(control->instance->shown, {})) request->End(kErrNone);
+        control = WithLibrary(kept);
+        if (!control) continue;
+        control->instance->isCalled = false;
+        const ObjectHeap* const panel = std::exchange(control->instance->panelWithEvents, nullptr);
+        // They came too late for that call, or it took only some of them; the others may keep the panel locked.
+        const size_t left = panel || before ? CountWaitingEvents(panel ? panel : facade) : 0;
+        control->instance->isTold |= left && (panel || left < before);
+        const bool isTold = control->instance->isTold && control->viRefnum;  // without a facade nobody hears it
+        if (isTold || !control->instance->requests.empty()) control->Schedule();
+    }
+}
+
+}  // namespace
+
+void DIdereda::TellFacade(uint32_t changes) {
+    if (!instance || !viRefnum) return;
+    instance->changes |= changes;
+    instance->isTold = true;
+    Schedule();
+}
+void EventComesToPanel(const ObjectHeap* panel) {
+    const BasicObject* host = HeapGetHost(panel);
+    while (host && ObjClassId(host) != kDIderedaClass) host = HeapGetHost(host->heap);
+    auto* const control = static_cast<DIdereda*>(const_cast<BasicObject*>(host));
+    if (!control || !control->instance) return;
+    if (control->instance->isCalled)
+        control->instance->panelWithEvents = panel;
+    else
+        control->TellFacade(0);
+}
+bool DIdereda::Schedule() {
+    if (instance->isWaiting || instance->isCalled) return true;
+    if (TryMgErr([&] { Waiting().emplace_back(this); })) return false;
+    instance->isWaiting = !PostUserProcEvent(CallWaitingFacades, 0, 0, 0, 0, true);
+    return instance->isWaiting;
+}
+
+// What the facade hears of.
+
+uint32_t DIdereda::DisplayVal(const void*, const void*, int32_t) {
+    if (!instance || !instance->answer) TellFacade(kNewValue);
+    return 0;
+}
+uint32_t DIdereda::SetIndicator(bool indicator) {
+    const uint32_t reply = StdSubPanel::SetIndicator(indicator);
+    TellFacade(kNewDirection);
+    return reply;
+}
+// As the panel of a window hears of that, in its own coordinates.
+void DIdereda::TellSize(Rect before) {
+    ObjectHeap* const facade = SubPanelGetVIHeap(this);
+    if (!facade) return;
+    Rect now = ContentRect();
+    for (Rect* const r : {&before, &now}) ObjOffsetRectByPaneOrigin(this, r);
+    RaiseEvent<PanelSizedD>(EventsOfPanel(facade), kPanelResizeEvent, before, now, PanelChange::kSized, kNormalWindow);
+}
+uint32_t DIdereda::Size(const Rect* r, int32_t changedPart) {
+    const Rect before = ContentRect();
+    const ObjWatcher self(this);
+    const uint32_t reply = StdSubPanel::Size(r, changedPart);
+    const Rect now = self ? ContentRect() : before;
+    if (RectWidth(&before) == RectWidth(&now) && RectHeight(&before) == RectHeight(&now)) return reply;
+    TellSize(before);
+    TellFacade(0);
+    return reply;
+}
+uint32_t DIdereda::SetRunMode(int32_t) {
+    TellFacade(kNewRun);
+    return 0;
+}
+uint32_t DIdereda::TakeAnswer() {
+    return instance && instance->answer ? TakeValue(instance->answer->type, instance->answer->data) : 0;
+}
+uint32_t DIdereda::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    const DoitStep into = at ? at.Peek() : at;
+    const bool isInside = into && into->kind == FourCC("SUBP");
+    if (action == kRemoteChangeAction && !isInside) return TakeAnswer();
+    const ObjWatcher self(this);
+    if (action == kPopUpAction && isInside) {  // its own items come before those of what was clicked in its facade
+        const uint32_t reply = DDO::Doit(at, action, record);
+        if (!self || !record.popUp.section) return reply;
+    }
+    const uint32_t reply = StdSubPanel::Doit(at, action, record);
+    const bool isBlink = action == kEventAction && record.event.input.virtualKey == vkFlashCaret;
+    if (self && isInside && !isBlink) TellFacade(0);
+    return reply;
+}
+uint32_t DIdereda::Property(PropCall& call) {
+    constexpr uint32_t kClassName = 0x6327803;
+    if (!instance || call.Id() != kClassName || !call.IsRead() || !call.prop->data) return StdSubPanel::Property(call);
+    const std::string& shown = instance->library.displayName;
+    std::string name = shown.empty() ? instance->library.GetIdentity().GetName() : shown;
+    PathStringStripExtension(&name);
+    return call.Fail(call.Value().SetString(name));
+}
+// Programs put nothing else there.
+uint32_t DIdereda::Method(MethodCall& call) {
+    constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
+    return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
+}
+
+int32_t DIderedaDDOGenCodeCallBack() {
+    return 0;
+}
+MgErr GATIInvokeCGenerator() {
+    return kErrNotSupported;
+}

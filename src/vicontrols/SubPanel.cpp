@@ -1,0 +1,460 @@
+#include "vicontrols/SubPanel.h"
+
+#include "QXManager/Colors.h"
+#include "QXManager/ScrollBars.h"
+#include "actions/Requests.h"
+#include "actions/Tracking.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/Blinking.h"
+#include "heapobjs/CoordSystems.h"
+#include "heapobjs/DragRecord.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/KeptObjects.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjWatcher.h"
+#include "heapobjs/ObjectProperties.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PartProperties.h"
+#include "heapobjs/PropCall.h"
+#include "heapobjs/ResizeParts.h"
+#include "heapobjs/Selection.h"
+#include "heapobjs/TrackedObject.h"
+#include "panel/Above.h"
+#include "panel/KeyFocus.h"
+#include "panel/PanelOpening.h"
+#include "panel/UpdateQueue.h"
+#include "panel/WindowAreas.h"
+#include "panes/Pane.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/PaneSizing.h"
+#include "protocols/ServedVIs.h"
+#include "protocols/ViewedPanels.h"
+#include "qxrt/References.h"
+#include "server/MethodParameters.h"
+#include "server/References.h"
+#include "vi/Above.h"
+#include "vi/Notifications.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vicontrols/DIdereda.h"
+#include "windows/EventQueue.h"
+
+static constexpr uint32_t kRunStates = kVIRuns | kVIIsReserved | kVIDataSpaceRuns;
+
+static HeapClassRegistration<StdSubPanel> gClass(kSubPanelClass, "SubPanelControl", kDDOClass, "DDO ");
+
+static const SaveField kFields[] = {Saved<&StdSubPanel::subPanelFlags>("subPanelFlags", kSaveInt32)};
+const HeapObjSaveTable& StdSubPanel::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+MgErr StdSubPanel::EndLoadData(HeapLoad& load) {
+    subPanelFlags &= ~uint32_t{kHoldsUnseen};
+    return DDO::EndLoadData(load);
+}
+BasicObject* StdSubPanel::Init(Point, int16_t) {
+    DbgMsg(kDWarn) << "Subpanels come with their panels";
+    return nullptr;
+}
+
+uint32_t SubPanelFlags(const BasicObject* object) {
+    return ObjClassId(object) == kSubPanelClass ? static_cast<const StdSubPanel*>(object)->subPanelFlags : 0;
+}
+
+VirtualInstrument* SubPanelGetVI(const StdSubPanel* subPanel) {
+    const Held<VIRef> ref = ResolveVIRef(subPanel->viRefnum);
+    return ref ? ref->TargetVI() : nullptr;
+}
+ObjectHeap* SubPanelGetVIHeap(const StdSubPanel* subPanel) {
+    const VirtualInstrument* const vi = SubPanelGetVI(subPanel);
+    ObjectHeap* const panel = vi ? vi->GetFPHeap() : nullptr;
+    return panel && HeapGetHost(panel) == subPanel ? panel : nullptr;
+}
+VirtualInstrument* StdSubPanel::GetReferencedVI() {
+    return SubPanelGetVI(this);
+}
+
+// Where the other panel is.
+
+Rect StdSubPanel::ContentRect() const {
+    const Part* const content = FindPart(this, kContentPart);
+    return content ? content->bounds : bounds;
+}
+void StdSubPanel::PointToParentCoords(Point* point) {
+    const Rect content = ContentRect();
+    *point = {int16_t(point->v + origin.v + content.top), int16_t(point->h + origin.h + content.left)};
+}
+void StdSubPanel::ParentPointToObjCoords(Point* point) {
+    const Rect content = ContentRect();
+    *point = {int16_t(point->v - origin.v - content.top), int16_t(point->h - origin.h - content.left)};
+}
+void StdSubPanel::CalcCoordSystemClipRect(BasicObject* child, Rect* clip) {
+    DDO::CalcCoordSystemClipRect(this, clip);
+    if (child && IsDirectPart(this, child)) return;
+    const Rect content = ContentRect();
+    DSectRect(clip, &content, clip);
+    ObjOffsetRectByPaneOrigin(this, clip);
+}
+// The panel in it has bars of its own.
+void StdSubPanel::HideBars() {
+    constexpr int16_t kFrameWidth = 3;
+    bool showed = false;
+    for (const int32_t id : {kHorizontalBarPart, kVerticalBarPart}) {
+        Part* const bar = FindPart(this, id);
+        if (!bar || bar->IsHidden()) continue;
+        bar->objFlags |= kObjHidden;
+        showed = true;
+    }
+    const Part* const frame = showed ? FindPart(this, kFramePart) : nullptr;
+    Part* const content = frame ? FindPart(this, kContentPart) : nullptr;
+    if (!content) return;
+    content->bounds = frame->bounds;
+    DInsetRect(&content->bounds, kFrameWidth, kFrameWidth);
+}
+// It is as large as the content.
+void StdSubPanel::FitPanel() {
+    ObjectHeap* const panel = SubPanelGetVIHeap(this);
+    if (!panel) return;
+    Rect place = ContentRect();
+    if (DEmptyRect(&place)) return;
+    ObjOffsetRectByPaneOrigin(this, &place);
+    SetHeapPanelBounds(panel, place);
+}
+uint32_t StdSubPanel::Size(const Rect* r, int32_t changedPart) {
+    const uint32_t reply = DDO::Size(r, changedPart);
+    if (!(reply & kReplyFailed)) FitPanel();
+    return reply;
+}
+
+// Coming and going.
+
+namespace {
+
+// Programs that end leave nothing in their subpanels, and controls made of VIs hear of each run.
+class RunsOfPrograms final : public INotificationEventHandler {
+    static void TellSubPanels(uint64_t its, uint64_t runs, uint64_t, uint64_t) {
+        auto* const panel = reinterpret_cast<ObjectHeap*>(its);
+        if (!IsValidObjHeap(panel)) return;
+        std::vector<KeptObject> filled;  // what leaves them may take others along
+        BroadcastCall(panel, [&](BasicObject* object) {
+            const int32_t classId = ObjClassId(object);
+            const bool hears = classId == kDIderedaClass || (classId == kSubPanelClass && !runs);
+            if (hears && static_cast<StdSubPanel*>(object)->viRefnum) filled.emplace_back(object);
+        });
+        for (const KeptObject& kept : filled)
+            if (BasicObject* const subPanel = kept.Get()) subPanel->SetRunMode(runs ? 1 : 0);
+    }
+    // Not at once: the program is about to end. The next run's requests come after this one.
+    void HandleEvent(const NotificationEvent& event) override {
+        ObjectHeap* const panel = event.vi ? event.vi->GetFPHeap() : nullptr;
+        const bool runs = panel && event.vi->GetExecState() & kRunStates;
+        if (panel && runs == (event.kind == kVIExecStateReserved))
+            PostUserProcEvent(TellSubPanels, reinterpret_cast<uintptr_t>(panel), runs, 0, 0);
+    }
+};
+void FollowRuns() {
+    static constexpr NotificationKind kKinds[] = {kVIExecStateSetVIIdle, kVIExecStateClearReserved,
+                                                  kVIExecStateReserved};
+    [[maybe_unused]] static const MagicCookie notifier = CreateNotifier(std::make_shared<RunsOfPrograms>(), kKinds);
+}
+
+}  // namespace
+
+static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument& vi) {
+    constexpr MgErr kIsAround = 1042, kIsOpen = 1144, kIsInOther = 1145, kHasNoPanel = 1147, kIsControl = 1632;
+    for (const BasicObject* host = subPanel; host; host = HeapGetHost(host->heap))
+        if (HeapGetVI(host->heap) == &vi) return kIsAround;
+    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kHasNoPanel;
+    if (vi.GetKind() == kControlVI) return kIsControl;
+    ObjectHeap* const panel = vi.GetFPHeap();
+    if (!panel) return kErrNone;
+    if (HeapGetHost(panel)) return kIsInOther;
+    return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
+}
+
+MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
+    constexpr MgErr kNotShown = 1307;
+    if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
+    const VIHold hold(vi);
+    const ObjWatcher self(this);
+    Remove();
+    if (!self) return kNotShown;
+    if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
+    OpenRequest request;
+    request.open = kOpenTrusted | kOpenAnyVI | kOpenInternal | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
+    if (const MgErr err = OpenVIRefCore(vi, request)) return err;
+    viRefnum = request.ref->refnum;
+    VirtualInstrument& shown = *request.ref->TargetVI();
+    FollowRuns();
+    PanelOpenOptions options;
+    options.show = options.openWindow = false;
+    ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
+    if (!self) return kNotShown;
+    if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
+        LetGo();
+        return kNotShown;
+    }
+    savedBounds = HeapExtension(panel)->pBounds;
+    origin = {int16_t(-savedBounds.top), int16_t(-savedBounds.left)};
+    subPanelFlags &= ~uint32_t{kHoldsUnseen | kHadVerticalBar | kHadHorizontalBar};
+    if (const Pane* const pane = GetHeapRootPane(panel)) {
+        savedOrigin = pane->origin;
+        if (PaneBarThickness(pane, true)) subPanelFlags |= kHadVerticalBar;
+        if (PaneBarThickness(pane, false)) subPanelFlags |= kHadHorizontalBar;
+    }
+    HideBars();
+    UpdatePanelScrollbars(panel);
+    if (self) FitPanel();
+    if (self && SubPanelGetVIHeap(this) == panel) PanelMayBlink(panel);
+    if (self) oUpdate(this, 0);
+    if (self) FollowProgram(shown);
+    if (self && SubPanelGetVIHeap(this) == panel) ShowFacades(panel);
+    return kErrNone;
+}
+
+// The panel gets the size that it had, so that its window shows as much of it as before.
+static void RestorePanel(ObjectHeap* panel, const StdSubPanel& host) {
+    Rect place = host.savedBounds;
+    Pane* const pane = GetHeapRootPane(panel);
+    if (pane) {
+        const auto change = [&](bool vertical, uint32_t had) {
+            const int32_t usual = vertical ? gScrollBarSizes.h : gScrollBarSizes.v;
+            return PaneBarThickness(pane, vertical) - (host.subPanelFlags & had ? usual : 0);
+        };
+        place.right = PinnedAdd16(place.right, change(true, StdSubPanel::kHadVerticalBar));
+        place.bottom = PinnedAdd16(place.bottom, change(false, StdSubPanel::kHadHorizontalBar));
+    }
+    const ObjWatcher lives(HeapExtension(panel));
+    if (!DEmptyRect(&place)) SetHeapPanelBounds(panel, place);
+    if (lives && pane && GetHeapRootPane(panel) == pane) SetPaneOrigin(pane, host.savedOrigin);
+}
+static void TakeOut(ObjectHeap* panel, VirtualInstrument& vi, const StdSubPanel& host) {
+    const ObjWatcher lives(HeapExtension(panel));
+    const BasicObject* const tracked = GetTrackedObj();
+    if (tracked && tracked->heap == panel) SetTrackedObj(nullptr);
+    HeapSetParentHeapAndObjID(panel, nullptr, 0);
+    RestorePanel(panel, host);
+    if (!lives) return;
+    ClearKeyFocus(panel);
+    EmptyHeapSelection(panel);
+    StopFollowingProgram(vi);
+    if (lives) TellObjectsOfClosing(panel);
+}
+// Nothing here may ask for this control's own panel: that may be going.
+void StdSubPanel::LetGo() {
+    VirtualInstrument* const vi = SubPanelGetVI(this);
+    ObjectHeap* const panel = SubPanelGetVIHeap(this);
+    const uint32_t held = std::exchange(viRefnum, 0);
+    if (panel) TakeOut(panel, *vi, *this);
+    StatVIRefRelease(held);  // programs can't; the VI leaves memory, if nobody else needs it
+}
+void StdSubPanel::Remove() {
+    if (!viRefnum) return;
+    const ObjWatcher self(this);
+    EndTrackingIn(this);  // a button that is held goes back
+    if (!self) return;
+    if (ObjectHeap* const panel = SubPanelGetVIHeap(this)) FinishKeyFocusEdit(panel);  // what was typed counts
+    if (!self) return;
+    LetGo();
+    if (self) oUpdate(this, 0);
+}
+MgErr StdSubPanel::Dispose(int32_t mode) {
+    if (viRefnum) LetGo();
+    return DDO::Dispose(mode);
+}
+MgErr StdSubPanel::CompleteCopy(BasicObject* source, int32_t mode) {
+    viRefnum = 0;
+    origin = {};
+    subPanelFlags &= ~uint32_t{kHoldsUnseen};
+    return DDO::CompleteCopy(source, mode);
+}
+uint32_t StdSubPanel::SetRunMode(int32_t mode) {
+    if (mode || !viRefnum) return 0;
+    const ObjWatcher self(this);
+    Remove();
+    if (VirtualInstrument* const own = self ? HeapGetVI(heap) : nullptr) FPServerUpdateSubPanels(*own);
+    return 0;
+}
+
+// Drawing.
+
+void StdSubPanel::Draw(void* data, int32_t mode) {
+    if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
+    DDO::Draw(data, mode);
+    ObjectHeap* const panel = SubPanelGetVIHeap(this);
+    BasicObject* const root = panel ? HeapExtension(panel)->root : nullptr;
+    if (!root) return;
+    const ObjCoordSystemInsideScope port(this);
+    if (!(subPanelFlags & kTransparent)) {
+        Rect place = ContentRect();
+        ObjOffsetRectByPaneOrigin(this, &place);
+        root->PaintBackground(place, kNoColor, false);
+    }
+    root->Draw(nullptr, mode);
+}
+uint32_t StdSubPanel::DisplayVal(const void*, const void*, int32_t) {
+    oUpdate(this, 0);
+    return kReplyRedrawn;
+}
+
+// The mouse, and what comes of it. The path has two steps for the control: to itself, and into the other panel.
+
+uint32_t StdSubPanel::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    ObjectHeap* const panel = SubPanelGetVIHeap(this);
+    BasicObject* const root = panel ? HeapExtension(panel)->root : nullptr;
+    const Rect content = ContentRect();
+    const bool isInside = root && at && at.Peek() && !ObjIsHidden(this, true) && !HeapTakesAllInput(heap) &&
+                          !ObjOrOwnerIsGreyed(this, true) && DPtInRect(PackPoint(tool.where), &content) &&
+                          !IsControlledElsewhere(HeapGetVI(panel));
+    if (!isInside) return DDO::Mouse(tool, at, record);
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    const DoitStep into = at.Next();
+    InitDoitRec(into, this, FourCC("SUBP"), kInnerElement, reinterpret_cast<int64_t>(panel));
+    ToolRecord inner = tool;
+    ParentPointToObjCoords(&inner.where);
+    const ActionRecord before = record;
+    ConvertArgsFromParent(this, nullptr, tool.kind == kOtherTool ? kIdleAction : kNoAction, record);
+    uint32_t action = root->Mouse(inner, into.Next(), record);
+    if (!action && tool.kind == kPressTool) action = kSwallowedAction;  // beside its objects: the panel's all the same
+    if (!action || (action == kPopUpAction && subPanelFlags & kHasOwnMenu)) {
+        record = before;
+        return DDO::Mouse(tool, at, record);
+    }
+    ConvertArgsToParent(this, &inner, action, record);
+    return action;
+}
+
+// A request of its own to the other VI, which knows nothing of this one.
+uint32_t StdSubPanel::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    constexpr uint32_t kForPanel = kReplyTrackOn | kReplyStartDrag | kReplyFailed | kReplyKeyUsed | kReplyNotTaken;
+    const DoitStep into = at ? at.Peek() : at;
+    if (!into || at->part != kObjectItself || into->kind != FourCC("SUBP")) return DDO::Doit(at, action, record);
+    ObjectHeap* const panel = SubPanelGetVIHeap(this);
+    if (!panel || into->index != reinterpret_cast<int64_t>(panel)) return 0;
+    const ObjWatcher self(this);
+    ConvertArgsFromParent(this, nullptr, action, record);
+    ObjectHeap* const outer = std::exchange(record.heap, panel);
+    // A text that ends since another object of that panel takes the focus belongs to what that does.
+    const uint32_t reply = HeapDoitWithin(panel, into.Peek(), action, record);
+    record.heap = outer;
+    if (self) ConvertArgsToParent(this, nullptr, action, record);
+    return reply & kForPanel;
+}
+
+// What programs ask for.
+
+static constexpr PropRow kRows[] = {
+    {0x72584000, 0x72584002, kPropBool, kPropLookFlags}, {0x72584003, 0x72584005, kPropU32, kPropLookFlags},
+    {0x72584006, 0x72584008, kPropBool, kPropLookFlags}, {0x7258400B, 0x7258400E, kPropBool, kPropLookFlags},
+    {0x7258400F, 0x7258400F, kPropU32, kPropLookFlags},
+};
+static constexpr PropRow kMethods[] = {{0x72583C00, 0x72583C03, kPropNoData, kPropLookFlags | kMethodWithoutUndo}};
+static const PropRows gProperties(66, kRows), gMethods(66, kMethods, true);
+
+uint32_t StdSubPanel::FlagProperty(uint32_t flag, PropCall& call) {
+    if (call.IsRead()) return call.Give((subPanelFlags & flag) != 0);
+    if (call.TakeBool() == ((subPanelFlags & flag) != 0)) return 0;
+    subPanelFlags ^= flag;
+    oUpdate(this, 0);
+    return kReplyLookChanged | kReplyRedrawn;
+}
+uint32_t StdSubPanel::Property(PropCall& call) {
+    enum Id : uint32_t {
+        kUnused = 0x72584000,
+        kIsTransparent = 0x72584002,
+        kColors,
+        kForeground,
+        kBackground,
+        kHorizontalBar,
+        kVerticalBar,
+        kOwnMenu,
+        kOfEditor,
+        kInPlace = 0x7258400B,
+        kOption = 0x7258400E,
+        kReference = 0x7258400F,
+    };
+    constexpr MgErr kHasNoValue = 1086;
+    switch (call.Id()) {
+        case kUnused:
+            return call.IsRead() ? call.Give(false) : 0;
+        case kIsTransparent:
+            return FlagProperty(kTransparent, call);
+        case kOwnMenu:
+            return FlagProperty(kHasOwnMenu, call);
+        case kInPlace:
+            return FlagProperty(kEditsInPlace, call);
+        case kOption:
+            return FlagProperty(kOption80, call);
+        case kColors:
+        case kForeground:
+        case kBackground:
+            return PartColorsProperty(this, kContentPart, 0, PropPair(call.Id() - kColors), call);
+        case kHorizontalBar:
+        case kVerticalBar: {
+            const int32_t bar = call.Id() == kVerticalBar ? kVerticalBarPart : kHorizontalBarPart;
+            return call.IsRead() ? call.Give(!PartIsHidden(this, bar)) : 0;
+        }
+        case kOfEditor:
+            return call.IsRead() ? 0 : call.Fail(kPropReadOnly);
+        case kReference:
+            return call.IsRead() ? call.Give(int32_t(viRefnum)) : call.Fail(kPropReadOnly);
+        case 0x06332008:  // of its value, which it doesn't have, as the next ones
+        case 0x0633200A:
+        case 0x06332013:
+        case 0x06332020:
+            return call.Fail(kHasNoValue);
+        case 0x06332007:
+            return call.IsRead() ? call.Give(false) : 0;
+        case 0x0633200D:
+            return call.IsRead() ? call.Give(false) : call.Fail(kPropReadOnly);
+        case 0x06332012:
+            return call.IsRead() ? 0 : call.Fail(kPropReadOnly);
+        case 0x06332023:
+        case 0x06332024:
+        case 0x06332041:
+        case 0x06332043:
+            return call.IsRead() ? DDO::Property(call) : call.Fail(kPropReadOnly);
+        default:
+            return DDO::Property(call);
+    }
+}
+
+static constexpr MgErr kOwnerIsIdle = 1319;
+
+bool StdSubPanel::IsOfIdleVI() const {
+    const VirtualInstrument* const own = HeapGetVI(heap);
+    return own && !(own->GetExecState() & kRunStates);
+}
+MgErr StdSubPanel::InsertFromElsewhere(const MethodRequest& request) {
+    if (IsOfIdleVI()) return kOwnerIsIdle;
+    const MethodParameters given(request);
+    const PanelElsewhere panel{given.Text(1), given.Text(3), given.Number(2, PanelElsewhere::kUsualPort)};
+    return FPRequestRemotePanel(panel, true, request.pending, this);
+}
+uint32_t StdSubPanel::Method(MethodCall& call) {
+    constexpr uint32_t kInsert = 0x72583C00, kRemove = 0x72583C01, kOfEditor = 0x72583C02;
+    constexpr MgErr kNotHere = 1012, kHasNoValue = 1086;
+    switch (call.id) {
+        case kInsert: {
+            if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
+            if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
+            const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
+            VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
+            if (const MgErr err = vi ? Insert(*vi) : MgErr{kErrNoVIRef}) return call.Fail(err);
+            return kReplyRedrawn;
+        }
+        case kRemove:
+            Remove();
+            return kReplyRedrawn;
+        case kOfEditor:
+            return call.Fail(kNotHere);
+        case 0x06331C00:
+        case 0x06331C02:
+            return call.Fail(kHasNoValue);
+        default:
+            return DDO::Method(call);
+    }
+}

@@ -1,0 +1,31 @@
+// A lock as an object with virtual operations, whose order is fixed.
+#pragma once
+#include "wuq_shared/osdep/Synchronization.h"
+
+namespace Torvish {
+
+class CzdSyncObject {
+public:
+    virtual ~CzdSyncObject() = default;
+    virtual void SetValue(int32_t value) { m_value = value; }
+    virtual bool Lock(int32_t timeoutMs = -1) = 0;
+    virtual void Unlock() = 0;
+
+private:
+    int32_t m_value = 0;
+};
+
+// Recursive. Locking waits as long as it takes, whatever the timeout, and answers true.
+class CzdCS final : public CzdSyncObject {
+public:
+    bool Lock(int32_t = -1) override {
+        m_mutex.Lock();
+        return true;
+    }
+    void Unlock() override { m_mutex.Unlock(); }
+
+private:
+    zd::pemso::osdep::Mutex m_mutex;
+};
+
+}  // namespace Torvish

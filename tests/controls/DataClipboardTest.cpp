@@ -1,0 +1,111 @@
+#include "controls/DataClipboard.h"
+
+#include "controls/Array.h"
+#include "controls/DataRanges.h"
+#include "controls/Numeric.h"
+#include "controls/String.h"
+#include "heapobjs/Cluster.h"
+#include "panel/Above.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
+#include "tdcore/TDContainer.h"
+#include "windows/Selections.h"
+
+namespace {
+
+struct DataClipboardThreadTest : TextOnPanelTest {
+    StdString* AddString(int16_t top, uint32_t flags = kEditable) {
+        const Rect place = {top, 10, int16_t(top + 20), 110};
+        auto* const box = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
+        AddText(box, kTextPart, place, flags);
+        return box;
+    }
+    StdNumeric* AddNumber(int16_t top) {
+        const Rect place = {top, 10, int16_t(top + 20), 110};
+        auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetFloat64TDR(), place);
+        AddText(number, kNumberTextPart, place, kEditable, kNumericLabelClass);
+        EXPECT_EQ(0, number->MakeRange());
+        return number;
+    }
+    static void Set(DDO* control, const std::string& text) {
+        QXDataPtr{GetStringTDR(), control->owner->DataPtr(control, 0)}.SetString(text);
+    }
+    static std::string OthersGet() {
+        const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
+        return TGetClipboard(text.Get()) ? "?" : StrOf(text.Get());
+    }
+};
+
+TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
+    StdString *const from = AddString(10), *const to = AddString(40);
+    StdNumeric* const number = AddNumber(70);
+    Open();
+    Set(from, "value");
+    ASSERT_EQ(0, CopyDataOf(from));
+    EXPECT_EQ("value", OthersGet());
+    EXPECT_FALSE(CanPasteDataInto(number));
+    PasteDataInto(to);
+    EXPECT_EQ("value", TextIn(to));
+
+    CopyTextToClipboard("12.5");  // as another program does
+    PasteDataInto(to);
+    EXPECT_EQ("12.5", TextIn(to));
+    EXPECT_TRUE(CanPasteDataInto(number));
+    PasteDataInto(number);
+    EXPECT_EQ(12.5, *static_cast<const double*>(number->owner->DataPtr(number, 0)));
+
+    number->GetRangeItem(StdNumeric::kMaximum).SetDouble(10);
+    number->dsw |= kLowersToMost;
+    PasteDataInto(number);
+    EXPECT_EQ(10, *static_cast<const double*>(number->owner->DataPtr(number, 0)));
+
+    ASSERT_EQ(0, CopyDataOf(number));
+    EXPECT_FALSE(CanPasteDataInto(to));
+    EXPECT_TRUE(CanPasteDataInto(number));
+}
+
+TEST_F(DataClipboardThreadTest, PasswordsStayWhereTheyAre) {
+    StdString *const secret = AddString(10, kEditable | kPasswordText), *const to = AddString(40);
+    Open();
+    Set(secret, "secret");
+    Set(to, "old");
+    ASSERT_EQ(0, CopyDataOf(secret));
+    EXPECT_EQ("", OthersGet());
+    PasteDataInto(to);
+    EXPECT_EQ("", TextIn(to));
+    EXPECT_EQ("secret", TextIn(secret));
+}
+
+TEST_F(DataClipboardThreadTest, ArraysWithPasswordsLoseNothingElse) {
+    const TDImpPtr type = MakeArrayTD(1, (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical());
+    constexpr Rect kPlace = {10, 10, 30, 110};
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, kPlace);
+    const auto add = [&](int32_t classId, BasicObject* owner) {
+        auto* const made = static_cast<DDO*>(NewObject(owner->heap, 0, classId));
+        made->owner = owner;
+        made->bounds = kPlace;
+        return made;
+    };
+    auto* const account = static_cast<StdCluster*>(add(kClusterClass, array));
+    array->element = account;
+    account->ddoList = NewObjList(panel->heap, 0);
+    for (const uint32_t flags : {0u, uint32_t{kPasswordText}}) {
+        DDO* const text = add(kStringClass, account);
+        AddText(text, kTextPart, kPlace, flags);
+        ASSERT_EQ(0, ObjListInsert(&account->ddoList, text, ObjList::kAtEnd));
+    }
+    const QXLocalValue value(type);
+    ASSERT_EQ(0, QXDataPtr(value).SetArraySize(2));
+    const auto text = [&value](int32_t i) { return value.Element(i / 2).Element(i % 2); };
+    for (int32_t i = 0; i < 4; i++) ASSERT_EQ(0, text(i).SetString(std::to_string(i)));
+    RemovePasswords(array, value);
+    const char* const left[] = {"0", "", "2", ""};
+    for (int32_t i = 0; i < 4; i++) {
+        std::string its;
+        EXPECT_EQ(0, text(i).GetString(&its));
+        EXPECT_EQ(left[i], its) << i;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,81 @@
+#include "controls/ObjectImages.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "TempFolder.h"
+#include "archives/DefaultPaths.h"
+#include "controls/Boolean.h"
+#include "controls/PictureControl.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/PanelImages.h"
+#include "heapobjs/PropCallHelper.h"
+#include "mgcore/PathRef.h"
+#include "panel/TextOnPanel.h"
+#include "tdcore/TDArray.h"
+
+namespace {
+
+class ObjectImagesThreadTest : public TextOnPanelTest {};
+
+// Whether or not its panel is open, and wherever that is scrolled to.
+TEST_F(ObjectImagesThreadTest, ProgramsGetTheLookOfAControl) {
+    constexpr int32_t kBarGlyph = 346;
+    const Rect place = {10, 20, 20, 50};
+    auto* const control = AddControl<StdBool>(panel, kBooleanClass, GetBooleanTDR(), place);
+    auto* const bar = AddPart<Cosmetic>(control, kCosmeticClass, kFramePart, place);
+    bar->image = GetPanelImage(kBarGlyph);
+    bar->fgColor = bar->bgColor = 0x336699;
+    ASSERT_TRUE(WStartUserInterface());
+    for (const bool isOpen : {false, true}) {
+        if (isOpen) {
+            Open();
+            panel->GetPane()->origin = {-500, 0};
+        }
+        int32_t depth = 24;
+        QXLocalArray pixels(MakeArrayTD(1, GetUInt8TDR()));
+        const QXLocalValue bounds(
+            (MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical());
+        ASSERT_EQ(0, CallMethod(control, kGetImageParts, {{}, {GetInt32TDR(), &depth}, {}, pixels, {}, bounds}));
+        const int16_t edges[] = {0, 0, 30, 10};  // whoever draws it finds it at its place
+        EXPECT_EQ(0, std::memcmp(edges, bounds.data, sizeof edges));
+        ASSERT_EQ(10 * 30 * 3, pixels.ArrayElementCount());
+        const auto* const first = static_cast<const uint8_t*>(pixels.ArrayElementPtr().data);
+        for (const int32_t pixel : {0, 155, 299}) {
+            EXPECT_EQ(0x33, first[3 * pixel]) << pixel;
+            EXPECT_EQ(0x99, first[3 * pixel + 2]) << pixel;
+        }
+    }
+}
+
+TEST_F(ObjectImagesThreadTest, APictureIsExportedIntoAFile) {
+    auto* const picture = AddControl<StdPicture>(panel, kPictureClass, GetStringTDR(), {0, 0, 10, 5});
+    AddPart<Cosmetic>(picture, kCosmeticClass, kContentPart, {0, 0, 10, 5})->fgColor = 0x112233;
+    Open();
+    const TempFolder folder;
+    const AutoPath file(PathRef(folder / "picture 7.12", PathRefFormatUnix()));
+    Path path = file;
+    int32_t type = 0;
+    const auto save = [&] {
+        return CallMethod(picture, 0x6339400, {{}, {GetInt32TDR(), &type}, {}, {GetPathTDR(), &path}});
+    };
+    EXPECT_EQ(0, save());
+    const std::string bytes = folder.Read("picture 7.12.bmp");
+    ASSERT_EQ(54u + 10 * 16, bytes.size()) << "rows of 5 pixels and one byte";
+    EXPECT_EQ("BM", bytes.substr(0, 2));
+    type = 2;
+    EXPECT_EQ(1088, save());
+
+    const std::string home = getenv("HOME") ? getenv("HOME") : "";
+    setenv("HOME", (folder / "").c_str(), 1);
+    EXPECT_EQ(0, InitDefaultPaths());
+    const AutoPath name(PathRef(PathRef::kRelative).Append("picture"));
+    path = name;
+    type = 0;
+    EXPECT_EQ(0, save());
+    EXPECT_EQ(bytes, folder.Read("zuldix/Qarnix Data/picture.bmp")) << "among the user's data";
+    ForgetDefaultPaths();
+    setenv("HOME", home.c_str(), 1);
+}
+
+}  // namespace

@@ -1,0 +1,26 @@
+#include "heapobjs/ObjectProperties.h"
+
+#include <gtest/gtest.h>
+
+#include "TestApp.h"
+#include "heapobjs/HeapClasses.h"
+#include "typedesc/ObjectClasses.h"
+
+namespace {
+
+// The class that a property is told of is that of the object.
+TEST(ObjectPropertiesTest, ClassesKnowTheirOwnProperties) {
+    const struct {
+        int32_t heapClass;
+        uint32_t property;
+    } cases[] = {{kClusterClass, 0x6347C01}, {kRadioButtonsClass, 0x57EC2C00},
+                 {kPaneClass, 0x18166800},   {kSplitterClass, 0x7A90C800},
+                 {kBooleanClass, 0x6333804}, {kTernaryClass, 0x33AFA005},
+                 {kTagClass, 0x6346403},     {101, 0x633EC04},
+                 {305, 0x50F27404}};
+    for (const auto& one : cases)
+        EXPECT_TRUE(QXObjClassPropertyInfo(QXObjClassOfHeapClass(one.heapClass), one.property)) << one.heapClass;
+    EXPECT_TRUE(QXObjClassMethodInfo(QXObjClassOfHeapClass(305), 0x50F27007));
+}
+
+}  // namespace

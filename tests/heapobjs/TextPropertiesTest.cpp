@@ -1,0 +1,270 @@
+#include "heapobjs/TextProperties.h"
+
+#include <gtest/gtest.h>
+
+#include "QXManager/Fonts.h"
+#include "controls/Numeric.h"
+#include "controls/String.h"
+#include "heapobjs/LabelLinks.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/PropCallHelper.h"
+#include "heapobjs/RectText.h"
+#include "panel/TextOnPanel.h"
+#include "panel/WindowPicture.h"
+#include "tdcore/TDCluster.h"
+
+namespace {
+
+class TextPropertiesThreadTest : public TextOnPanelTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        constexpr Rect kPlace = {20, 10, 60, 150}, kName = {2, 10, 18, 80};
+        string = AddControl<StdString>(panel, kStringClass, GetStringTDR(), kPlace);
+        text = AddText(string, kTextPart, kPlace);
+        name = AddText(string, kLabelPart, kName);
+        comment = AddToPane<Label>(panel->GetPane(), kLabelClass, {70, 10, 90, 150});
+        comment->textRec = TNew(&comment->bounds, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+        Open();
+    }
+    MgErr WriteInt(Label* label, uint32_t id, int32_t value) {
+        PropRequest request(GetInt32TDR());
+        request.value.SetInt32(value);
+        request.Write(label, {id});
+        return request.error;
+    }
+    int32_t ReadInt(Label* label, uint32_t id) {
+        PropRequest request(GetInt32TDR());
+        request.Read(label, {id});
+        EXPECT_EQ(0, request.error);
+        return request.value.GetInt32();
+    }
+    MgErr WriteText(Label* label, const std::string& value, uint32_t id = 0x632D800) {
+        PropRequest request(GetStringTDR());
+        request.value.SetString(value);
+        request.Write(label, {id});
+        return request.error;
+    }
+
+    StdString* string = nullptr;
+    Label *text = nullptr, *name = nullptr, *comment = nullptr;
+};
+
+TEST_F(TextPropertiesThreadTest, ProgramsChangeTextsButNoNames) {
+    EXPECT_EQ(0, WriteText(comment, "see this"));
+    EXPECT_EQ("see this", StrOf(comment->GetText()));
+    EXPECT_EQ(1012, WriteText(name, "other"));
+    EXPECT_EQ("", StrOf(name->GetText()));
+}
+
+// By a reference to the text, or to the control.
+TEST_F(TextPropertiesThreadTest, TheTextOfAControlIsItsValue) {
+    constexpr uint32_t kText = 0x632D800, kTextOfString = 0x6345804;
+    QXLocalValue value(GetStringTDR());
+    ASSERT_EQ(0, value.SetString("one"));
+    EXPECT_EQ(0, WriteProperty(text, kText, value));
+    EXPECT_EQ("one", TextIn(string));
+
+    ASSERT_EQ(0, value.SetString("two"));
+    int32_t path[] = {2, int32_t(kTextOfString), int32_t(kText)};
+    EXPECT_EQ(0, WriteProperty(string, kTextOfString, value, reinterpret_cast<PropPath*>(path)));
+    EXPECT_EQ("two", TextIn(string));
+}
+
+TEST_F(TextPropertiesThreadTest, OfHiddenControlsTheTextIsTheirValueToo) {
+    constexpr uint32_t kText = 0x632D800;
+    auto* const value = static_cast<LStrHandle*>(string->owner->DataPtr(string, 0));
+    QXLocalValue one(GetStringTDR());
+    ASSERT_EQ(0, one.SetString("one"));
+    EXPECT_EQ(0, WriteProperty(text, kText, one));
+    string->objFlags |= kObjHidden;
+    EXPECT_EQ(0, LStrFromPtr(value, 3, reinterpret_cast<const uint8_t*>("new")));
+    EXPECT_EQ(0, WriteProperty(text, kText, one));
+    EXPECT_EQ("one", StrOf(*value));
+    EXPECT_EQ(0, LStrFromPtr(value, 3, reinterpret_cast<const uint8_t*>("new")));
+    PropRequest read(GetStringTDR());
+    read.Read(text, {kText});
+    std::string shown;
+    EXPECT_EQ(0, read.value.GetString(&shown));
+    EXPECT_EQ("new", shown);
+}
+
+TEST_F(TextPropertiesThreadTest, LongerCaptionsDontCoverTheirControl) {
+    constexpr Rect kControl = {100, 100, 120, 160};
+    text->bounds = kControl;
+    Label* const caption = AddText(string, kCaptionPart, {});
+    caption->masterPart = kTextPart;
+    caption->howGrow = 0x1000;  // stays clear of that one
+    const struct {
+        const char* where;
+        Rect place;
+        int16_t Rect::*edge;  // that stays
+    } cases[] = {{"left", {100, 60, 116, 95}, &Rect::right},
+                 {"above", {80, 100, 96, 135}, &Rect::left},
+                 {"right", {100, 165, 116, 200}, &Rect::left},
+                 {"below", {124, 100, 140, 135}, &Rect::top}};
+    for (const auto& [where, place, edge] : cases) {
+        caption->objFlags &= ~uint32_t{kFitsWidth | kFitsHeight};
+        caption->Size(&place, 0);
+        caption->objFlags |= kFitsWidth | kFitsHeight;
+        ASSERT_EQ(0, WriteText(caption, "on")) << where;
+        const Rect before = caption->bounds;
+        ASSERT_EQ(0, WriteText(caption, "switched on by hand\nsince noon")) << where;
+        const Rect& after = caption->bounds;
+        EXPECT_GT(RectWidth(&after), RectWidth(&before) + 40) << where;
+        EXPECT_EQ(before.*edge, after.*edge) << where;
+        Rect common;
+        EXPECT_FALSE(DSectRect(&after, &kControl, &common)) << where;
+    }
+    EXPECT_EQ("100 100 120 160", ::Text(text->bounds));
+}
+
+TEST_F(TextPropertiesThreadTest, FontsChangeWhereTheTextIsSelected) {
+    WriteText(comment, "see this");
+    EXPECT_EQ(0, WriteInt(comment, 0x632D803, 0));
+    EXPECT_EQ(0, WriteInt(comment, 0x632D804, 3));
+    EXPECT_EQ(0, WriteInt(comment, 0x632D808, 24));
+    EXPECT_EQ(2, TGetRunCount(comment->textRec));
+    int32_t font, start, end;
+    uint32_t color;
+    int16_t size;
+    TGetRun(comment->textRec, 0, &font, &color, &start, &end);
+    TGetFontInfo(font, nullptr, &size, nullptr, nullptr);
+    EXPECT_EQ(24, size);
+    EXPECT_EQ(3, end);
+    PropRequest bold(GetBooleanTDR());
+    *static_cast<uint8_t*>(bold.value.data) = 1;
+    bold.Write(comment, {0x632D809});
+    EXPECT_EQ(0, bold.error);
+    PropRequest isBold(GetBooleanTDR());
+    isBold.Read(comment, {0x632D809});
+    EXPECT_EQ(1, *static_cast<uint8_t*>(isBold.value.data));
+    EXPECT_EQ(1077, WriteInt(comment, 0x632D80D, 0x1000000)) << "a text without a colour";
+    constexpr uint32_t kUnset = 0x1000002;  // as panels are saved with
+    SetWholeTextColors(comment->textRec, nullptr, &kUnset);
+    EXPECT_EQ(0, WriteInt(comment, 0x632D80D, 0x008000)) << "only the ground is none for pens";
+    EXPECT_EQ(0, WriteInt(comment, 0x632D80F, 0xFF0000));
+    EXPECT_EQ(0xFF0000, ReadInt(comment, 0x632D80F));
+    EXPECT_EQ(3, ReadInt(comment, 0x632D804)) << "the selection stays";
+}
+
+TEST_F(TextPropertiesThreadTest, ALargerFontGetsTheRoomForALine) {
+    auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetFloat64TDR(), {100, 10, 120, 150});
+    Label* const digits = AddText(number, kNumberTextPart, {100, 10, 120, 150}, kWrapWords, kNumericLabelClass);
+    for (Label* const label : {text, digits}) {
+        const Rect before = label->bounds;
+        EXPECT_EQ(0, WriteInt(label, 0x632D808, 60));
+        EXPECT_GE(RectHeight(&label->bounds), 60);
+        EXPECT_EQ(before.top, label->bounds.top);
+        EXPECT_EQ(RectWidth(&before), RectWidth(&label->bounds));
+    }
+}
+
+TEST_F(TextPropertiesThreadTest, LinesRunAsTheyAreTold) {
+    WriteText(comment, "see this");
+    for (const int32_t value : {1, 2, 0}) {
+        EXPECT_EQ(0, WriteInt(comment, 0x632D815, value));
+        EXPECT_EQ(value, ReadInt(comment, 0x632D815));
+    }
+    EXPECT_EQ(1077, WriteInt(comment, 0x632D815, 3));
+    const Rect before = comment->bounds;
+    EXPECT_EQ(0, WriteInt(comment, 0x632D816, 2));
+    EXPECT_EQ(2, ReadInt(comment, 0x632D816));
+    EXPECT_EQ(RectWidth(&before), RectHeight(&comment->bounds));
+    EXPECT_EQ(0, WriteInt(comment, 0x632D816, 0));
+    EXPECT_EQ(RectWidth(&before), RectWidth(&comment->bounds));
+    EXPECT_EQ(1077, WriteInt(comment, 0x632D816, 4));
+    EXPECT_EQ(1453, WriteInt(text, 0x632D816, 2));
+    QXLocalValue turned(GetInt32TDR());
+    turned.SetInt32(2);
+    EXPECT_EQ(0, WriteProperty(name, 0x632D816, turned));  // what lies outside its control's bounds isn't drawn again
+    Rect control;
+    name->owner->GetBounds(&control);
+    EXPECT_LE(control.top, name->bounds.top);
+    EXPECT_GE(control.bottom, name->bounds.bottom);
+}
+
+TEST_F(TextPropertiesThreadTest, ATextThatShrinksOrTurnsLeavesNothingBehind) {
+    comment->objFlags |= 0x60000;  // as large as its text
+    WriteText(comment, "see this");
+    constexpr struct {
+        uint32_t id;
+        int32_t value;
+    } kChanges[] = {{0x632D808, 24}, {0x632D808, 8}, {0x632D816, 2}, {0x632D80F, 0xFF0000}, {0x632D816, 0}};
+    for (const auto& change : kChanges) {
+        PixelsLeftBehind(window);
+        EXPECT_EQ(0, WriteInt(comment, change.id, change.value));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << std::hex << change.id << " " << change.value;
+    }
+    for (int32_t i = 0; i < 2; i++) {  // gone, and back
+        EXPECT_EQ(0, WriteInt(comment, 0x632A80C, int32_t(comment->objFlags ^ kObjHidden)));
+        EXPECT_EQ(0u, PixelsLeftBehind(window)) << i;
+    }
+}
+
+TEST_F(TextPropertiesThreadTest, LinksShowInTheirOwnLook) {
+    WriteText(comment, "see http://a.org<the manual>.");
+    EXPECT_EQ(nullptr, HyperlinkLabelCopy(comment));
+    comment->objFlags |= kOpensLinks;
+    TextRecord* const shown = HyperlinkLabelCopy(comment);
+    ASSERT_NE(nullptr, shown);
+    EXPECT_EQ("see the manual.", StrOf(TGetText(shown)));
+    int32_t font, start, end;
+    uint32_t color;
+    TGetRun(shown, 1, &font, &color, &start, &end);
+    EXPECT_EQ(0xFFu, color);
+    EXPECT_EQ(4, start);
+    EXPECT_EQ(14, end);
+    TDispose(shown);
+    EXPECT_EQ("see http://a.org<the manual>.", StrOf(comment->GetText()));
+
+    // One that stands alone keeps what it was given.
+    constexpr uint32_t kBlack = 0, kRed = 0xFF0000;
+    WriteText(comment, "http://a.org");
+    for (const uint32_t own : {kBlack, kRed}) {
+        TSetRangeColor(comment->textRec, &own, 0, 12);
+        TextRecord* const link = HyperlinkLabelCopy(comment);
+        TGetRun(link, 0, &font, &color, &start, &end);
+        EXPECT_EQ(own ? kRed : 0xFFu, color);
+        TDispose(link);
+    }
+}
+
+TEST_F(TextPropertiesThreadTest, ALabelOfSeveralTextsHasRoomForEach) {
+    auto* const several = AddPart<MultiLabel>(string, kMultiLabelClass, kButtonTextPart, {70, 10, 90, 150});
+    several->textRec = TNew(&several->bounds, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+    CPStrInsert(several->buf = reinterpret_cast<CPStrHandle>(DSNewHClr(sizeof(int32_t))), ShortText("on"), 0);
+    CPStrInsert(several->buf, ShortText("a much longer text"), 1);
+    several->ReplaceText(0);
+    several->objFlags |= kFitsWidth | kFitsHeight;
+    several->Size(nullptr, 0);
+    Point32 longest;
+    TMeasureText(reinterpret_cast<const uint8_t*>("a much longer text"), 18, gStandardFonts.application, &longest);
+    EXPECT_GE(RectWidth(&several->bounds), longest.h);
+    EXPECT_EQ("on", StrOf(several->GetText()));
+    EXPECT_EQ(0, several->SetEntry(0, "off"));
+    EXPECT_NE(0, several->SetEntry(2, "x"));
+    EXPECT_EQ("off", StrOf(CPStrIndex(several->buf, 0)));
+}
+
+// A log that grows at its end.
+TEST_F(TextPropertiesThreadTest, LongTextsChangeWhereTheyDiffer) {
+    std::string log(6000, 'a');
+    for (size_t i = 50; i < log.size(); i += 50) log[i] = '\n';
+    const auto show = [&](const std::string& value) {
+        const LongText now(value);
+        const bool isNew = text->ShowText(**now);
+        EXPECT_EQ(value, StrOf(text->GetText()));
+        return isNew;
+    };
+    EXPECT_TRUE(show(log));
+    EXPECT_FALSE(show(log));
+    const int32_t lines = TGetLineCount(text->textRec);
+    EXPECT_TRUE(show(log + "\nmore\nand \xC3\xA4"));
+    EXPECT_EQ(lines + 2, TGetLineCount(text->textRec));
+    EXPECT_TRUE(show(log + "\nmore\nand \xC3\xB6"));
+    EXPECT_TRUE(show(log.substr(0, 5000)));
+    EXPECT_TRUE(show("b" + log));
+}
+
+}  // namespace

@@ -1,0 +1,429 @@
+#include "panes/Pane.h"
+
+#include <cstring>
+#include <memory>
+
+#include "QXManager/ScrollBars.h"
+#include "actions/PanelClick.h"
+#include "heapobjs/Cosmetic.h"
+#include "heapobjs/PropCallHelper.h"
+#include "panel/PanelOpening.h"
+#include "panes/PaneHierarchy.h"
+#include "panes/PaneSizing.h"
+#include "panes/Splitter.h"
+#include "tdcore/SharedTDs.h"
+#include "tdcore/TDCluster.h"
+#include "vi/VIFactory.h"
+
+namespace {
+
+std::unique_ptr<VirtualInstrument> MakeVI() {
+    return std::unique_ptr<VirtualInstrument>(CreateVI(kStandardVI, {}, nullptr));
+}
+#define EXPECT_RECT(expected, actual)                                                                           \
+    {                                                                                                           \
+        const Rect want = expected, is = actual;                                                                \
+        EXPECT_TRUE(DEqualRect(&want, &is)) << is.top << ' ' << is.left << ' ' << is.bottom << ' ' << is.right; \
+    }
+
+// With both scroll bars, 16 pixels wide.
+Pane* Furnish(Pane* pane) {
+    const Rect all = pane->bounds;
+    const auto right = int16_t(all.right - 16), bottom = int16_t(all.bottom - 16);
+    AddPart<Cosmetic>(pane, kCosmeticClass, kContentPart, {all.top, all.left, bottom, right});
+    AddPart<Cosmetic>(pane, kCosmeticClass, kVerticalBarPart, {all.top, right, bottom, all.right});
+    AddPart<Cosmetic>(pane, kCosmeticClass, kHorizontalBarPart, {bottom, all.left, all.bottom, right});
+    AddPart<Cosmetic>(pane, kCosmeticClass, kInnerFramePart, {bottom, right, all.bottom, all.right});
+    pane->paneFlags =
+        Pane::kDocBoundsAreOld | Pane::kKeepsTop | Pane::kKeepsLeft | Pane::kHasVerticalBar | Pane::kHasHorizontalBar;
+    pane->minPaneSize = {1, 1};
+    return pane;
+}
+
+TEST(PaneTest, ScrollsAsFarAsThereIsSomethingToShow) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 290, 100});
+    EXPECT_RECT((Rect{0, 0, 84, 184}), GetPaneVisibleRect(pane));
+    EXPECT_RECT((Rect{0, 0, 300, 184}), GetPaneDocBounds(pane));
+
+    // A hidden control takes no room.
+    auto* const controller = AddToPane<FPDCO>(pane, kFPDCOClass);
+    auto* const control = static_cast<DDO*>(NewObject(pane->heap, 0, kDDOClass));
+    controller->ddo = control;
+    control->owner = controller;
+    control->bounds = {500, 500, 600, 600};
+    control->objFlags |= kObjHidden;
+    Rect objects;
+    pane->GetRect(&objects, 8);
+    EXPECT_RECT((Rect{20, 20, 290, 100}), objects);
+    EXPECT_RECT((Rect{0, 0, 300, 184}), GetPaneDocBounds(pane));
+
+    ScrollPane(pane, 50, 20);
+    EXPECT_RECT((Rect{50, 0, 134, 184}), GetPaneVisibleRect(pane));
+    ScrollPane(pane, 1000, 0);
+    EXPECT_RECT((Rect{216, 0, 300, 184}), GetPaneVisibleRect(pane));
+    ScrollPane(pane, 0, 200, kScrollAnywhere);
+    EXPECT_EQ(-200, pane->origin.h);
+    RevealPaneRect(pane, {10, 30, 20, 40});
+    EXPECT_RECT((Rect{10, 30, 94, 214}), GetPaneVisibleRect(pane));
+
+    SetPaneOrigin(pane, {32000, -32000});
+    EXPECT_EQ(30000, pane->origin.v);
+    EXPECT_EQ(-30000, pane->origin.h);
+}
+
+TEST(PaneTest, SharesItsRoomWithTheBars) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    Rect r = {0, 0, 150, 300};
+    EXPECT_EQ(0u, pane->Size(&r, 0));
+    EXPECT_RECT((Rect{0, 0, 134, 284}), pane->ContentRect());
+    EXPECT_RECT((Rect{0, 284, 134, 300}), pane->Bar(true)->bounds);
+    EXPECT_RECT((Rect{134, 0, 150, 284}), pane->Bar(false)->bounds);
+
+    // Without room for it the bar hides, and comes back.
+    pane->minPaneSize = {100, 1};
+    r = {0, 0, 110, 300};
+    pane->Size(&r, 0);
+    EXPECT_TRUE(pane->Bar(false)->IsHidden());
+    EXPECT_RECT((Rect{0, 0, 110, 284}), pane->ContentRect());
+    r = {0, 0, 150, 300};
+    pane->Size(&r, 0);
+    EXPECT_FALSE(pane->Bar(false)->IsHidden());
+
+    EXPECT_EQ(0u, SetPaneScrollbarMode(pane, kBarNever, true));
+    EXPECT_EQ(kBarNever, GetPaneScrollbarMode(pane, true));
+    EXPECT_RECT((Rect{0, 0, 134, 300}), pane->ContentRect());
+    EXPECT_RECT(r, pane->bounds);
+    EXPECT_FALSE(PaneScrolls(pane, true));
+
+    // The panel gets smaller by the bar that shows only where it is edited.
+    EXPECT_EQ(0u, SetPaneScrollbarMode(pane, kBarWhileEdited, false));
+    EXPECT_TRUE(pane->Bar(false)->IsHidden());
+    EXPECT_RECT((Rect{0, 0, 134, 300}), pane->ContentRect());
+    EXPECT_RECT((Rect{0, 0, 134, 300}), HeapExtension(pane->heap)->pBounds);
+}
+
+TEST(PaneTest, ObjectsKeepTheirDistanceFromTheEdgesThatItNames) {
+    static constexpr struct {
+        uint32_t flags;
+        Point origin;
+    } kCases[] = {
+        {Pane::kKeepsTop | Pane::kKeepsLeft, {5, 7}},
+        {Pane::kKeepsBottom | Pane::kKeepsRight, {5 + 40, 7 + 80}},
+        {0, {5 - 10, 7 - 20}},
+    };
+    for (const auto& one : kCases) {
+        const auto vi = MakeVI();
+        Pane* const pane = MakeFullPanel(*vi)->GetPane();
+        pane->paneFlags = one.flags;
+        pane->origin = {5, 7};
+        const Rect r = {10, 20, 150, 300};  // 40 higher, 80 wider
+        pane->Size(&r, 0);
+        EXPECT_EQ(one.origin.v, pane->origin.v) << one.flags;
+        EXPECT_EQ(one.origin.h, pane->origin.h) << one.flags;
+    }
+}
+
+// A pane of 100 by 200 pixels becomes twice as high and half as wide again.
+TEST(PaneTest, ObjectsFollowItsSize) {
+    constexpr uint32_t kFromCorner = Pane::kKeepsTop | Pane::kKeepsLeft;
+    static constexpr struct {
+        bool all;
+        uint32_t edges;
+        Rect grown, beside, below;
+    } kCases[] = {
+        {true, kFromCorner, {20, 15, 80, 75}, {20, 150, 80, 210}, {160, 15, 180, 45}},
+        {true, 0, {20, 15, 80, 75}, {20, 150, 80, 210}, {160, 15, 180, 45}},
+        {false, kFromCorner, {10, 10, 140, 150}, {10, 200, 40, 240}, {180, 10, 190, 30}},
+    };
+    for (const auto& one : kCases) {
+        const auto vi = MakeVI();
+        Pane* const pane = MakeFullPanel(*vi)->GetPane();
+        auto* const grows = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 10, 40, 50});
+        auto* const beside = AddToPane<Cosmetic>(pane, kCosmeticClass, {10, 100, 40, 140});
+        auto* const below = AddToPane<Cosmetic>(pane, kCosmeticClass, {80, 10, 90, 30});
+        pane->paneFlags = one.edges | (one.all ? uint32_t{Pane::kScalesObjects} : 0);
+        if (!one.all) pane->growObj = grows;
+        const Rect r = {0, 0, 200, 300};
+        pane->Size(&r, 0);
+        EXPECT_RECT(one.grown, grows->bounds);
+        EXPECT_RECT(one.beside, beside->bounds);
+        EXPECT_RECT(one.below, below->bounds);
+        EXPECT_EQ(one.all ? 1 : 5 + 200 - 130, PaneHierCalcSizeRestrictions(pane, false).minimum.v);
+    }
+}
+
+// A window that is dragged by its edge grows by a pixel or two at a time.
+TEST(PaneTest, ObjectsKeepTheirShareInSmallSteps) {
+    for (const bool all : {true, false}) {
+        const auto vi = MakeVI();
+        Pane* const pane = MakeFullPanel(*vi)->GetPane();  // of 100 by 200
+        const Rect first = {20, 10, 40, 190}, middle = {60, 80, 80, 120};
+        auto* const grows = AddToPane<Cosmetic>(pane, kCosmeticClass, first);
+        auto* const small = AddToPane<Cosmetic>(pane, kCosmeticClass, middle);
+        pane->paneFlags = Pane::kKeepsTop | Pane::kKeepsLeft | (all ? uint32_t{Pane::kScalesObjects} : 0);
+        if (!all) pane->growObj = grows;
+        const auto drag = [&](int16_t from, int16_t to) {
+            for (int16_t width = from; width != to;) {
+                width = int16_t(width + (to > from ? 1 : -1));
+                const Rect r = {0, 0, 100, width};
+                pane->Size(&r, 0);
+            }
+        };
+        drag(200, 400);
+        EXPECT_RECT((all ? Rect{60, 160, 80, 240} : Rect{60, 180, 80, 220}), small->bounds);
+        drag(400, 200);
+        EXPECT_RECT(middle, small->bounds);
+        EXPECT_RECT(first, grows->bounds);
+    }
+}
+
+TEST(PaneTest, ProgramsScrollAndAsk) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    const TDImpPtr pair = (MakeClusterTD() << GetInt16TDR() << GetInt16TDR()).Canonical();
+    PropRequest place(pair), least(pair), bar(GetUInt16TDR()),
+        seen((MakeClusterTD() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR() << GetInt16TDR()).Canonical());
+    const auto set = [](PropRequest& request, int16_t h, int16_t v) {
+        const int16_t values[] = {h, v};
+        std::memcpy(request.value.data, values, sizeof values);
+    };
+    set(place, 5, -7);
+    place.Write(pane, {0x18166805});
+    EXPECT_EQ(7, pane->origin.v);
+    EXPECT_EQ(-5, pane->origin.h);
+    seen.Read(pane, {0x18166808});
+    const int16_t expected[] = {5, -7, 5 + 184, -7 + 84};
+    EXPECT_EQ(0, std::memcmp(expected, seen.value.data, sizeof expected));
+    seen.Write(pane, {0x18166808});
+    EXPECT_EQ(1029, seen.error);
+
+    set(least, 10, 0);
+    least.Write(pane, {0x18166804});
+    EXPECT_EQ(1442, least.error);
+    EXPECT_EQ(1, pane->minPaneSize.h);
+
+    bar.value.SetInt32(kBarNever);
+    bar.Write(pane, {0x18166807});
+    EXPECT_TRUE(pane->Bar(true)->IsHidden());
+    bar.Read(pane, {0x18166806});
+    EXPECT_EQ(kBarAlways, bar.value.GetInt32());
+}
+
+struct SplitPanel {
+    std::unique_ptr<VirtualInstrument> vi = MakeVI();
+    SuperCluster* const panel = MakeFullPanel(*vi, {0, 0, 100, 204});
+    Splitter *const upright = Make(panel, true, {0, 100, 100, 104}), *const level =
+                                                                         Make(upright, false, {48, 104, 52, 204});
+    Pane *const a = MakePane(upright, {0, 0, 100, 100}), *const b = MakePane(level, {0, 104, 48, 204}),
+                *const c = MakePane(level, {52, 104, 100, 204});
+
+    SplitPanel() {
+        panel->paneHierarchy = upright;
+        upright->topOrLeft = a;
+        upright->botOrRight = level;
+        upright->bounds = {0, 0, 100, 204};
+        level->topOrLeft = b;
+        level->botOrRight = c;
+        level->bounds = {0, 104, 100, 204};
+    }
+    static Splitter* Make(BasicObject* owner, bool isVertical, Rect bar) {
+        auto* const splitter = static_cast<Splitter*>(NewObject(owner->heap, 0, kSplitterClass));
+        splitter->owner = owner;
+        splitter->splitterFlags = isVertical;
+        splitter->ratio = 0.5f;
+        AddPart<Cosmetic>(splitter, kCosmeticClass, 102, bar);
+        return splitter;
+    }
+    static Pane* MakePane(BasicObject* owner, Rect bounds) {
+        auto* const pane = static_cast<Pane*>(NewObject(owner->heap, 0, kPaneClass));
+        pane->owner = owner;
+        pane->bounds = bounds;
+        pane->minPaneSize = {10, 20};
+        return pane;
+    }
+};
+
+TEST(PaneHierarchyTest, WalkersFindPanes) {
+    const SplitPanel split;
+    const ObjectHeap* const heap = split.panel->heap;
+    PaneHWGetAllPanes panes;
+    panes.Walk(heap);
+    EXPECT_EQ((std::vector<Pane*>{split.a, split.b, split.c}), panes.found);
+    PaneHWGetAllSplitters bars;
+    bars.Walk(heap);
+    EXPECT_EQ((std::vector<Splitter*>{split.upright, split.level}), bars.found);
+    EXPECT_EQ(split.a, GetTopLeftPane(heap));
+    EXPECT_EQ(split.a, GetBottomLeftPane(heap));
+    EXPECT_EQ(split.c, GetBottomRightPane(heap));
+    EXPECT_EQ(split.a, GetBiggestPane(heap));
+    EXPECT_EQ(nullptr, GetHeapRootPane(heap));
+    EXPECT_EQ(split.b, split.upright->PaneAtPoint({49, 150}));
+    EXPECT_EQ(split.c, split.upright->PaneAtPoint({50, 150}));
+
+    const auto vi = MakeVI();
+    Pane* const pane = MakeFullPanel(*vi)->GetPane();
+    for (Pane* (*const find)(const ObjectHeap*) :
+         {GetTopLeftPane, GetBottomLeftPane, GetBottomRightPane, GetBiggestPane})
+        EXPECT_EQ(pane, find(pane->heap));
+}
+
+TEST(SplitterTest, SharesOutTheRoom) {
+    static constexpr struct {
+        uint32_t sizing;
+        int16_t barLeft;
+    } kCases[] = {{Splitter::kFirstKeepsSize, 100}, {Splitter::kSecondKeepsSize, 200}, {Splitter::kBothScale, 152}};
+    for (const auto& one : kCases) {
+        SplitPanel split;
+        split.upright->splitterFlags |= one.sizing;
+        const Rect r = {0, 0, 200, 304};
+        EXPECT_EQ(0u, split.panel->Size(&r, 0));
+        EXPECT_RECT((Rect{0, one.barLeft, 200, int16_t(one.barLeft + 4)}), split.upright->BarRect());
+        EXPECT_RECT((Rect{0, 0, 200, one.barLeft}), split.a->bounds);
+        EXPECT_RECT((Rect{52, int16_t(one.barLeft + 4), 200, 304}), split.c->bounds);
+        EXPECT_RECT(r, split.upright->bounds);
+    }
+    SplitPanel split;
+    const SizeLimits limits = PaneHierCalcSizeRestrictions(split.upright, false);
+    EXPECT_EQ(20 + 4 + 20, limits.minimum.h);
+    EXPECT_EQ(10 + 4 + 10, limits.minimum.v);
+    EXPECT_EQ(INT16_MAX, limits.maximum.h);
+}
+
+constexpr int32_t kSquareClass = 387;
+constexpr uint32_t kSquareColor = 0x0000FF;
+struct Square final : DDO {
+    void Draw(void*, int32_t) override {
+        DSelectNormPen(kSquareColor, 0);
+        DPaintRect(&bounds);
+    }
+};
+HeapClassRegistration<Square> gSquareClass(kSquareClass, "Square", kDDOClass, "DDO ");
+
+struct PaneWindowTest : WindowsFixture {};
+
+TEST_F(PaneWindowTest, TheMouseScrollsByBarAndWheel) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 290, 100});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const Rect bar = pane->Bar(true)->bounds;
+    const auto x = bar.left + 8;
+    Click(window, x, bar.bottom - 4);  // its lower arrow
+    Pump();
+    EXPECT_EQ(-32, pane->origin.v);
+    Click(window, x, bar.top + 4);
+    Pump();
+    EXPECT_EQ(-10, pane->origin.v);  // nothing more is above the first object
+
+    Click(window, 150, 50, 5);  // the wheel, towards the user
+    Pump();
+    EXPECT_EQ(-40, pane->origin.v);
+    SetPaneScrollbarMode(pane, kBarNever, true);
+    Click(window, 150, 50, 5);
+    Pump();
+    EXPECT_EQ(-40, pane->origin.v);
+
+    // The thumb of the other bar, which can't move.
+    SendButton(window, ButtonPress, 80, pane->Bar(false)->bounds.top + 5);
+    SendButton(window, ButtonRelease, 150, pane->Bar(false)->bounds.top + 5);
+    Pump();
+    EXPECT_EQ(0, pane->origin.h);
+
+    AddToPane<Cosmetic>(pane, kCosmeticClass, {20, 20, 40, 400});
+    const int onBar = pane->Bar(false)->bounds.top + 5;
+    for (const auto& [button, y, origin] :
+         {std::tuple(7u, 50, -30), {6u, 50, -10}, {5u, onBar, -40}, {4u, onBar, -10}}) {
+        Click(window, 150, y, button);
+        Pump();
+        EXPECT_EQ(origin, pane->origin.h) << button;
+    }
+}
+
+TEST_F(PaneWindowTest, WhatCameIntoViewIsDrawn) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    SetPaneColor(pane, 0xFFFFFF);
+    for (int16_t top = 0; top < 300; top = int16_t(top + 20))
+        AddToPane<Square>(pane, kSquareClass, {top, 0, int16_t(top + 10), 400});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const auto rows = [&](int x) {  // which are black
+        std::string text;
+        for (int y = 2; y < 84; y += 10) text += PixelAt(window, x, y) == kSquareColor ? '#' : '.';
+        return text;
+    };
+    EXPECT_EQ("#.#.#.#.#", rows(5));
+    ScrollPane(pane, 130, 60);
+    Pump();
+    EXPECT_EQ(".#.#.#.#.", rows(5));
+    EXPECT_EQ(".#.#.#.#.", rows(180));
+    ScrollPane(pane, -20, -50);
+    ScrollPane(pane, 10, 3);
+    WInvalRect(window, nullptr);
+    Pump();
+    EXPECT_EQ("#.#.#.#.#", rows(5));
+    EXPECT_EQ("#.#.#.#.#", rows(180));
+}
+
+TEST_F(PaneWindowTest, TheBarsFollowWhatMoves) {
+    const auto vi = MakeVI();
+    Pane* const pane = Furnish(MakeFullPanel(*vi)->GetPane());
+    auto* const square = AddToPane<Square>(pane, kSquareClass, {20, 20, 60, 60});
+    ASSERT_TRUE(OpenFrontPanel(vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(vi->GetFPHeap());
+    const auto look = [&] {
+        std::vector<uint32_t> pixels;
+        for (int y = 0; y < 84; y += 4) pixels.push_back(PixelAt(window, pane->Bar(true)->bounds.left + 5, y));
+        return pixels;
+    };
+    const auto before = look();
+    oUpdate(square, 0);
+    square->bounds = {220, 20, 260, 60};
+    oUpdate(square, 0);
+    Pump();
+    const auto moved = look();
+    EXPECT_NE(before, moved);
+    WInvalRect(window, nullptr);
+    Pump();
+    EXPECT_EQ(look(), moved);
+}
+
+TEST_F(PaneWindowTest, TheBarFollowsTheMouseAsFarAsThePanesAllow) {
+    const SplitPanel split;
+    ASSERT_TRUE(OpenFrontPanel(split.vi.get(), true));
+    Pump();
+    const WindHandle window = HeapGetWindow(split.panel->heap);
+    const auto drag = [&](int from, int to) {
+        SendButton(window, ButtonPress, from, 30);
+        SendButton(window, ButtonRelease, to, 30);
+        Pump();
+        return split.upright->BarRect().left;
+    };
+    EXPECT_EQ(100, drag(103, 103)) << "a click doesn't move it";
+    EXPECT_EQ(128, drag(102, 130));
+    EXPECT_EQ(128, split.a->bounds.right);
+    EXPECT_EQ(132, split.b->bounds.left);
+    EXPECT_EQ(204 - 20 - 4, drag(130, 500));
+    EXPECT_EQ(20, drag(182, -50));
+
+    PropRequest place(GetInt16TDR());
+    place.value.SetInt32(60);
+    place.Write(split.upright, {0x7A90C801});
+    EXPECT_EQ(60, split.upright->BarRect().left);
+    place.value.SetInt32(10);
+    place.Write(split.upright, {0x7A90C801});
+    EXPECT_EQ(1358, place.error);
+    EXPECT_EQ(60, split.upright->BarRect().left);
+
+    SetSplitterLocked(split.upright, true);
+    EXPECT_EQ(60, drag(62, 100));
+}
+
+}  // namespace

@@ -1,0 +1,380 @@
+#include "actions/Above.h"
+#include "translation/VIStringsImport.h"
+
+#include "AppTexts.h"
+#include "FuzzTexts.h"
+#include "TempFolder.h"
+#include "Texts.h"
+#include "actions/PanelClick.h"
+#include "actions/Requests.h"
+#include "actions/RunningPanel.h"
+#include "debugger/ErrorTools.h"
+#include "execsupp/TextResults.h"
+#include "heapobjs/Annex.h"
+#include "heapobjs/Cluster.h"
+#include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjNames.h"
+#include "mgcore/StringUtils.h"
+#include "panel/PanelOfVI.h"
+#include "panel/TextOnPanel.h"
+#include "panelmenus/MenuFiles.h"
+#include "panelmenus/RunTimeMenus.h"
+#include "tables/Listbox.h"
+#include "translation/ObjectStringsImport.h"
+#include "undo/Transactions.h"
+#include "vi/FPDCODataInterface.h"
+#include "vi/VIFactory.h"
+#include "vi/VISettings.h"
+
+namespace {
+
+std::string Code(const std::string& text) {
+    try {
+        VIStringsFile(text).Section("a.vi");
+        return "-";
+    } catch (const StringsFailure& failure) {
+        return std::to_string(failure.code) + " in line " + std::to_string(failure.line);
+    }
+}
+
+int32_t SizeOf(int32_t font) {
+    uint8_t name[256];
+    int16_t size = 0, weight = 0;
+    uint16_t style = 0;
+    TGetFontInfo(font, name, &size, &style, &weight);
+    return size;
+}
+
+TEST(VIStringsReaderTest, TextsHaveTheirOwnMarks) {
+    const VIStringsFile file(
+        "<VI syntaxVersion=11 name=\"other.vi\"><DESC>a << </VI</DESC></VI>\n"
+        "<VI name=\"a \"\"b\"\".vi\">\n<DESC>a<<b>>c\"\"d<CRLF>\ne</DESC>\n"
+        "<CONTENT><LABEL><STEXT>one<FONT size=13 style='BI'>two</STEXT></LABEL></CONTENT><BDCONTENT> > </VI>");
+    EXPECT_THROW(file.Section("other.vi"), StringsFailure);
+    const StringsElement section = file.Section("a \"b\".vi");
+    EXPECT_EQ("a<b>c\"d\r\ne", section.Child("DESC")->text);
+    const StringsElement& styled = section.Child("CONTENT")->children[0].children[0];
+    EXPECT_EQ("one", styled.text);
+    EXPECT_EQ("two", styled.children[0].text);
+    EXPECT_EQ(13, styled.children[0].Number("size"));
+    EXPECT_EQ("BI", styled.children[0].Attribute("style"));
+    EXPECT_TRUE(section.Child("BDCONTENT"));
+
+    const std::pair<const char*, const char*> kDamaged[] = {
+        {"", "12 in line 1"},
+        {"<VI name=\"a.vi\">\n<Desc></Desc></VI>", "1 in line 2"},
+        {"<VI name=\"a.vi\"><DESC>a\n></DESC></VI>", "3 in line 2"},
+        {"<VI name=\"a.vi\"><DESC>a \" b</DESC></VI>", "3 in line 1"},
+        {"<VI name=\"a.vi\"><DESC></TIP></VI>", "2 in line 1"},
+        {"<VI name=\"a.vi\"><DESC>", "4 in line 1"},
+    };
+    for (const auto& [text, error] : kDamaged) EXPECT_EQ(error, Code(text)) << text;
+    EXPECT_EQ("-", Code("<VI name=\"a.vi\"></VI><VI name=b></DESC>")) << "what follows is another one's";
+    EXPECT_EQ("2 in line 2", Code("<VI name=\"b.vi\"></VI>\n<DESC></DESC>"));
+    std::string deep = "<VI name=\"a.vi\">";
+    for (int i = 0; i < 100000; i++) deep += "<PARTS>";
+    EXPECT_EQ("3 in line 1", Code(deep));
+}
+
+TEST(VIStringsReaderTest, PathsAreMadeNameByName) {
+    const std::pair<const char*, const char*> kPaths[] = {
+        {">home<SEP>a.vi", "/home/a.vi"},
+        {" type=\"absolute\">", "/"},
+        {" type=\"relative\">dir<SEP>file.ext", "dir/file.ext"},
+        {" type=\"relative\"><SEP><SEP>menus<SEP>de.rtm", "../../menus/de.rtm"},  // an empty name leads up
+        {" type=\"absolute\">a<SEP><SEP>b", "19"},
+        {" type=\"not-a-path\">", "none"},
+        {" type=\"not-a-path\">a", "19"},
+        {" type=\"other\">a", "6"},
+    };
+    for (const auto& [path, expected] : kPaths) {
+        const VIStringsFile file("<VI name=\"a\"><PATH" + std::string(path) + "</PATH></VI>");
+        std::string read;
+        try {
+            const PathRef made = ReadStringsPath(*file.Section("a").Child("PATH"));
+            read = made.IsAPath() ? made.ToString(PathRefFormatUnix()) : "none";
+        } catch (const StringsFailure& failure) {
+            read = std::to_string(failure.code);
+        }
+        EXPECT_EQ(expected, read) << path;
+    }
+}
+
+// Texts, fonts and lists of a panel come back, too.
+class PanelStringsThreadTest : public TextOnPanelTest {};
+TEST_F(PanelStringsThreadTest, ItemsOfShortcutMenusHaveTexts) {
+    auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    auto* const annex = AddPart<Annex>(control, kAnnexClass, kAnnexPart, {});
+    const std::string strings[] = {"<STRING>Start</STRING><STRING>Halt</STRING>",
+                                   "<STRING>Menubar</STRING><STRING>Start</STRING><STRING>Halt</STRING>"};
+    for (const std::string& texts : strings) {
+        ProgramMenu menu = {{0, "Menubar", ""}, {1, "Go", "GO"}, {1, "", "APP_SEPARATOR"}, {1, "Stop", "STOP"}};
+        const std::string bytes = FlattenRTMenuData(menu);
+        ASSERT_GT(256u, bytes.size());
+        const std::string list = std::string("\1\0\0\0", 4) + char(bytes.size()) + bytes;
+        ASSERT_EQ(0, DSSetHandleFromBytes(reinterpret_cast<UHandle*>(&annex->rtPopupString), list.data(), list.size()));
+        annex->rtPopupVersion = int32_t(kMenuFormat);
+        const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+                                 " name=\"\"><PARTS><PART ID=" + std::to_string(kAnnexPart) + "><RTM_STRINGS>" + texts +
+                                 "</RTM_STRINGS></PART></PARTS></CONTROL></CONTENT></VI>");
+        EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+        const std::string read = PStrToStdString(CPStrIndex(annex->rtPopupString, 0));
+        ASSERT_EQ(0, UnflattenRTMenuData(read, kMenuFormat, &menu));
+        EXPECT_EQ("Start", menu[1].name);
+        EXPECT_EQ("Halt", menu[3].name);
+    }
+}
+TEST_F(PanelStringsThreadTest, TextsOfDecorationsComeFromTheBackmost) {
+    Pane* const pane = panel->GetPane();
+    const auto withText = [](Label* label) {
+        const Rect place = {0, 0, 10, 50};
+        label->textRec = TNew(&place, kWrapWords, nullptr, 0, gStandardFonts.application, 0, 0xFFFFFF);
+        return label;
+    };
+    const Label* const front = withText(AddToPane<Label>(pane, kLabelClass));
+    auto* const group = AddToPane<Grouper>(pane, kGrouperClass);
+    const Label* const inFront = withText(AddPart<Label>(group, kLabelClass, 0, {}));
+    const Label* const behind = withText(AddPart<Label>(group, kLabelClass, 0, {}));
+    const Label* const back = withText(AddToPane<Label>(pane, kLabelClass));
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><LABEL><STEXT>1</STEXT></LABEL><GROUPER><LABEL><STEXT>2</STEXT></LABEL>"
+        "<LABEL><STEXT>3</STEXT></LABEL></GROUPER><LABEL><STEXT>4</STEXT></LABEL></CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    std::string texts;
+    for (const Label* const label : {back, behind, inFront, front}) texts += LStrHandleToStdString(label->GetText());
+    EXPECT_EQ("1234", texts);
+}
+TEST_F(PanelStringsThreadTest, TextsInClustersHaveDefaultsOfTheirOwn) {
+    const TDImpPtr type = (MakeClusterTD() << GetFloat64TDR() << GetStringTDR()).Canonical();
+    auto* const cluster = AddControl<StdCluster>(panel, kClusterClass, type, {10, 10, 90, 90});
+    auto* const pane = static_cast<Pane*>(NewObject(cluster->heap, 0, kPaneClass));
+    pane->owner = cluster;
+    pane->zPlaneList = NewObjList(cluster->heap, 0);
+    cluster->paneHierarchy = pane;
+    cluster->ddoList = NewObjList(cluster->heap, 0);
+    for (int32_t i = 0; i < 2; i++) {
+        DDO* const element = AddToPane<DDO>(pane, i ? kStringClass : kNumericClass);
+        element->typeDesc = AddTypeToVI(cluster->heap, GetEltTDR(type, uint32_t(i)));
+        ASSERT_EQ(0, ObjListInsert(&cluster->ddoList, element, ObjList::kAtEnd));
+    }
+    const QXDataPtr value{type, cluster->owner->DataPtr(cluster, 1)};
+    value.Element(0).SetDouble(1.5);
+    const std::string id = std::to_string(kClusterClass), stringID = std::to_string(kStringClass);
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + id +
+                             " name=\"\"><CONTENT><CONTROL ID=" + stringID +
+                             " name=\"\"><DEFAULT><STRING>Text</STRING></DEFAULT></CONTROL></CONTENT></CONTROL>"
+                             "</CONTENT></VI>");
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_EQ(1.5, value.Element(0).GetDouble());
+    std::string text;
+    EXPECT_EQ(0, value.Element(1).GetString(&text));
+    EXPECT_EQ("Text", text);
+}
+TEST_F(PanelStringsThreadTest, FontsComeFromTheFileAndAreSetOnce) {
+    auto* const control = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    auto* const items = static_cast<MultiLabel*>(
+        AddText(control, kButtonTextPart, {0, 10, 10, 90}, kWrapWords, kMultiLabelClass));
+    ASSERT_EQ(0, CPStrSetEmptyCount(&items->buf, 2));
+    items->ReplaceText(0);
+    Label* const caption = AddText(control, kCaptionPart, {0, 10, 10, 90});
+    const VIStringsFile file("<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+                             " name=\"\">\n <PARTS> <PART ID=" + std::to_string(kButtonTextPart) +
+                             " order=0 type=\"Multi Label\"> <MLABEL> <FONT size=27 color=FF> <STRINGS> <STRING>AUS</STRING>"
+                             " <STRING>EIN</STRING> </STRINGS> </MLABEL> </PART> <PART ID=" +
+                             std::to_string(kCaptionPart) +
+                             "> <LABEL> <STEXT> <FONT size=31 style='B'>Na</STEXT> </LABEL> </PART> </PARTS> </CONTROL>"
+                             " </CONTENT></VI>");
+    const auto import = [&] { return ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")); };
+    EXPECT_TRUE(import());
+    EXPECT_EQ("Na", LStrHandleToStdString(caption->GetText()));
+    for (const char* const shown : {"AUS", "EIN"}) {
+        EXPECT_EQ(shown, LStrHandleToStdString(items->GetText()));
+        int32_t font = TGetFont(items->textRec);
+        uint32_t color = 0, background = 0;
+        int32_t start = 0, end = 0;
+        TGetFontAndColor(items->textRec, &color, &background);
+        if (TGetRunCount(items->textRec)) TGetRun(items->textRec, 0, &font, &color, &start, &end);
+        EXPECT_EQ(27, SizeOf(font)) << shown;
+        EXPECT_EQ(0xFFu, color) << shown;
+        items->ReplaceText(1);
+    }
+    EXPECT_FALSE(import()) << "nothing is new";
+}
+TEST_F(PanelStringsThreadTest, UndoTakesBackWhatObjectsSay) {
+    auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    Label* const caption = AddText(listbox, kCaptionPart, {0, 10, 10, 90});
+    caption->SetText(reinterpret_cast<const uint8_t*>("Names"), 5);
+    ItemTexts items;
+    ASSERT_TRUE(items.Resize(2, 1));
+    items.At(0, 0) = "one";
+    items.At(1, 0) = "two";
+    listbox->ReplaceItems(items);
+    listbox->Cells().columnHeaders = {"head"};
+    const auto texts = [&] {
+        const CellLook look = listbox->Cells().looks.At({0, 0});
+        int32_t font = TGetFont(caption->textRec);
+        uint32_t color = 0;
+        int32_t start = 0, end = 0;
+        if (TGetRunCount(caption->textRec)) TGetRun(caption->textRec, 0, &font, &color, &start, &end);
+        return LStrHandleToStdString(caption->GetText()) + " " + std::to_string(SizeOf(font)) + " " +
+               listbox->Data().texts.At(1, 0) + " " + listbox->Cells().columnHeaders[0] + " " +
+               std::to_string(SizeOf(look.font));
+    };
+    const std::string before = texts();
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><CONTROL ID=" + std::to_string(kListboxControlClass) +
+        " name=\"\"><PARTS><PART ID=" + std::to_string(kCaptionPart) +
+        "><LABEL><STEXT><FONT size=31>Namen</STEXT></LABEL></PART></PARTS><PRIV><CELL_FONTS>[0 0]<FONT size=29>"
+        "</CELL_FONTS><COL_HEADER><STRING>Kopf</STRING></COL_HEADER><STRINGS><STRING>eins</STRING><STRING>zwei</STRING>"
+        "</STRINGS></PRIV></CONTROL></CONTENT></VI>");
+    constexpr int32_t kImport = 55;
+    ASSERT_EQ(0, BeginTransaction(vi.get(), kImport, nullptr, kSingle));
+    EXPECT_TRUE(ImportPanelStrings(vi->GetFPHeap(), *file.Section("a").Child("CONTENT")));
+    EXPECT_EQ(0u, EndTransaction(vi.get()));
+    EXPECT_EQ("Namen 31 zwei Kopf 29", texts());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kUndo));
+    EXPECT_EQ(before, texts());
+    EXPECT_EQ(0, UndoRedo(vi.get(), kRedo));
+    EXPECT_EQ("Namen 31 zwei Kopf 29", texts());
+}
+
+// They are tables by their class, but none of those that have cells.
+TEST(ObjectStringsImportTest, TablesOfDigitalDataTakeNoTextsOfCells) {
+    constexpr int32_t kDigitalTable = 226;
+    const std::unique_ptr<VirtualInstrument> vi(CreateVI(kStandardVI, {}, nullptr));
+    Pane* const pane = MakePanel(*vi);
+    AddToPane<DDO>(pane, kDigitalTable);
+    const VIStringsFile file(
+        "<VI name=\"a\"><CONTENT><CONTROL ID=226 name=\"\"><PRIV><CELL_FONTS>[0 0]<FONT size=9></CELL_FONTS>"
+        "<ROW_HEADER><STRING>a</STRING></ROW_HEADER></PRIV></CONTROL></CONTENT></VI>");
+    EXPECT_FALSE(ImportPanelStrings(pane->heap, *file.Section("a").Child("CONTENT")));
+}
+
+class VIStringsImportThreadTest : public PanelProgramsTest {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PanelProgramsTest::SetUp());
+        gDebugSwitches.unattended = true;
+        program = std::make_unique<LoadedVI>([](DSHeader*, QE*, int64_t) { return kEndOfDiagram; },
+                                             std::vector<Terminal>{{GetInt32TDR(), true}});
+        program->Init();
+        SetPanelTypes(program->vi, {GetInt32TDR()});
+        ASSERT_EQ(0, program->vi.FPData().Init(program->vi));
+        LoadPanelOf(program->vi, 1);
+    }
+    void TearDown() override {
+        gDebugSwitches.unattended = false;
+        PanelProgramsTest::TearDown();
+    }
+    MgErr Import(const std::string& content) {
+        const std::string file =
+            folder.Write("texts.txt", "<VI name=\"Test.vi\"><TITLE>Messung</TITLE>" + content + "</VI>");
+        const AutoPath strings(PathRef(file, PathRefFormatUnix())),
+            log(PathRef(folder / "log.txt", PathRefFormatUnix()));
+        return ImportStringsIntoVI(&program->vi, strings, 1, log);
+    }
+    const TempFolder folder;
+    const AppTexts texts;
+};
+
+TEST_F(VIStringsImportThreadTest, OneStepOfUndoTakesItBack) {
+    VirtualInstrument& vi = program->vi;
+    const auto texts = [&vi] {
+        const BasicObject* const control = HeapUIDToObj(vi.GetFPHeap(), 11);
+        const LStr* const tip = GetObjDescriptionString(control, kTipStripText);
+        return (vi.GetTitle() ? PStrToStdString(vi.GetTitle()) : "") + "|" +
+               LStrHandleToStdString(vi.Settings().description.Get()) + "|" +
+               std::string(tip ? TextOf(tip->str, size_t(tip->cnt)) : "") + "|" +
+               (HasSmallestVIRunTimeMenu(&vi) ? "small" : "");
+    };
+    const std::string before = texts();
+    for (const char* const rest : {"<CONTROL ID=80 name=\"none\"></CONTROL>", ""}) {
+        const std::string file = folder.Write(
+            "texts.txt", std::string("<VI name=\"Test.vi\"><TITLE>Messung</TITLE><RTM_PATH type=\"minimal\"></RTM_PATH>"
+                                     "<DESC>Alles</DESC><CONTENT><CONTROL ID=80 name=\"\"><TIP>Tipp</TIP></CONTROL>") +
+                             rest + "</CONTENT></VI>");
+        const AutoPath strings(PathRef(file, PathRefFormatUnix()));
+        VIActionRecord record;
+        record.stringsFile = strings;
+        VIDoit(&vi, kImportStringsAction, record);
+        EXPECT_EQ(*rest ? 42 : 0, record.err);
+        if (record.err) {  // what came before the error has gone again
+            EXPECT_EQ(before, texts());
+            EXPECT_EQ(1, UndoRedo(&vi, kUndo));
+            continue;
+        }
+        EXPECT_EQ("Messung|Alles|Tipp|small", texts());
+        EXPECT_EQ(0, UndoRedo(&vi, kUndo));
+        EXPECT_EQ(before, texts());
+        EXPECT_EQ(0, UndoRedo(&vi, kRedo));
+        EXPECT_EQ("Messung|Alles|Tipp|small", texts());
+        VIDoit(&vi, kImportStringsAction, record);  // changes nothing
+        EXPECT_EQ(0, UndoRedo(&vi, kUndo));
+        EXPECT_EQ(before, texts());
+        EXPECT_EQ(1, UndoRedo(&vi, kUndo));
+    }
+}
+
+TEST_F(VIStringsImportThreadTest, APanelSpeaksAnotherLanguage) {
+    constexpr char kControl[] = "<CONTENT><CONTROL ID=80 type=\"Numeric\" name=\"\"><DESC>Zahl</DESC><TIP>Tipp</TIP>";
+    EXPECT_EQ(0, Import(kControl + std::string("<DEFAULT><NON_STRING></DEFAULT></CONTROL></CONTENT>")));
+    uint8_t title[256];
+    PStrCpy(title, program->vi.GetTitle());
+    EXPECT_EQ("Messung", PStrToStdString(title));
+    const BasicObject* const control = HeapUIDToObj(program->vi.GetFPHeap(), 11);
+    EXPECT_EQ("Zahl", TextOf(GetObjDescriptionString(control, kDescriptionText)->str, 4));
+    EXPECT_EQ("Tipp", TextOf(GetObjDescriptionString(control, kTipStripText)->str, 4));
+    EXPECT_EQ(0, Import("<CONTENT><CONTROL ID=80 name=\"\"><TIP></TIP></CONTROL></CONTENT>"));
+    const LStr* const tip = GetObjDescriptionString(control, kTipStripText);
+    EXPECT_TRUE(!tip || !tip->cnt);
+    EXPECT_EQ(42, Import("<CONTENT><CONTROL ID=80 name=\"none\"></CONTROL></CONTENT>"));
+    EXPECT_EQ(42, Import("<CONTENT><CONTROL ID=79 name=\"\"></CONTROL></CONTENT>"));
+    EXPECT_EQ(42, Import(kControl + std::string("<PARTS><PART ID=999></PART></PARTS></CONTROL></CONTENT>")));
+    const std::string log = folder.Read("log.txt");
+    EXPECT_NE(std::string::npos, log.find("The panel has no object of that name. Line 1, at: <CONTROL ID=80 name"))
+        << log;
+
+    EXPECT_EQ(0,
+              Import("<RTM_PATH type=\"custom\"><PATH>menus<SEP>de.rtm</PATH></RTM_PATH><CONTENT size=2></CONTENT>"));
+    Path menu = FNotAPath(nullptr);
+    EXPECT_EQ(0, GetVIRunTimeMenuPath(&program->vi, &menu));
+    EXPECT_EQ("/menus/de.rtm", PathRef(menu).ToString(PathRefFormatUnix()));
+    FDestroyPath(&menu);
+    EXPECT_NE(std::string::npos, folder.Read("log.txt").find("Unknown attributes are left out, at: <CONTENT size=2>"));
+}
+
+TEST_F(PanelStringsThreadTest, FuzzedTextsDoNoHarm) {
+    auto* const listbox = AddControl<Listbox>(panel, kListboxControlClass, GetInt32TDR(), {10, 10, 90, 90});
+    AddText(listbox, kCaptionPart, {0, 10, 10, 90})->SetText(reinterpret_cast<const uint8_t*>("Names"), 5);
+    ItemTexts items;
+    ASSERT_TRUE(items.Resize(2, 1));
+    items.At(0, 0) = items.At(1, 0) = "one";
+    listbox->ReplaceItems(items);
+    listbox->Cells().columnHeaders = {"head"};
+    const std::string sound =
+        "<VI name=\"a\"><DESC>a<<b>>c\"\"d<CRLF>\ne</DESC><CONTENT>\n<CONTROL ID=" +
+        std::to_string(kListboxControlClass) +
+        " name=\"\"><TIP>Tipp</TIP>\n<PARTS><PART ID=" + std::to_string(kCaptionPart) +
+        ">\n<LABEL><STEXT><FONT size=31 style='BI' "
+        "color=FF0000>Namen</STEXT></LABEL></PART></PARTS>\n<PRIV><CELL_FONTS>"
+        "[0 0]<FONT size=29></CELL_FONTS>\n<COL_HEADER><STRING>Kopf</STRING></COL_HEADER>\n<STRINGS><STRING>eins"
+        "</STRING>\n<STRING>zwei</STRING></STRINGS></PRIV></CONTROL></CONTENT></VI>";
+    uint32_t imported = 0;
+    const uint32_t all = Fuzz(500, [&](FuzzRandom& random) {
+        ASSERT_EQ(0, BeginTransaction(vi.get(), 55, nullptr, kSingle));
+        try {
+            const VIStringsFile file(Rearranged(sound, "\n<", random));
+            const StringsElement section = file.Section("a");
+            if (const StringsElement* const content = section.Child("CONTENT"))
+                imported += ImportPanelStrings(vi->GetFPHeap(), *content);
+            file.Excerpt(random() % sound.size());
+        } catch (const StringsFailure&) {
+        }
+        EndTransaction(vi.get());
+        UndoRedo(vi.get(), kUndo);
+        if (random() % 2) UndoRedo(vi.get(), kRedo);
+    });
+    EXPECT_LT(all / 50, imported);
+}
+
+}  // namespace
