@@ -131,8 +131,6 @@ MgErr BaseTable::EndLoadData(HeapLoad& load) {
     indexPosRow = std::clamp(indexPosRow, 0, kLastIndex);
     indexPosCol = std::clamp(indexPosCol, 0, kLastIndex);
     scrollPosH = std::max(scrollPosH, 0);
-    if (!Cells().looks.HasSavedHeight())
-        for (const int32_t row : {kEveryIndex, kHeaderIndex}) SetRowHeight(row, RoomForText(row, {}, 0));
     return DDO::EndLoadData(load);
 }
 MgErr BaseTable::Dispose(int32_t mode) {
