@@ -19,20 +19,20 @@
 
 namespace {
 
-PlotSeries EvenSeries(const ArrayView& values) {
+PlotSeries EvenSeries(const PlotArray& values) {
     PlotSeries series;
     series.y = values.Run();
     series.count = values.Count();
     return series;
 }
-PlotSeries SteppedSeries(const PlotValue& record, const ArrayView& values) {  // the record begins with x0 and dx
+PlotSeries SteppedSeries(const PlotValue& record, const PlotArray& values) {  // the record begins with x0 and dx
     PlotSeries series = EvenSeries(values);
     series.x0 = record.Element(0).Number();
     series.dx = record.Element(1).Number();
     return series;
 }
 // Of an array of two dimensions.
-PlotSeries RowSeries(PlotSeries series, const ArrayView& values, int32_t plot, bool isColumn) {
+PlotSeries RowSeries(PlotSeries series, const PlotArray& values, int32_t plot, bool isColumn) {
     const ptrdiff_t rowSize = static_cast<ptrdiff_t>(values.size) * values.sizes[1];
     series.count = isColumn ? values.sizes[0] : values.sizes[1];
     series.y.first = values.first + plot * (isColumn ? ptrdiff_t{values.size} : rowSize);
@@ -45,7 +45,7 @@ PlotSeries NoPoints() {
     return series;
 }
 // Points are clusters, of which two elements are shown.
-PlotSeries PointSeries(const ArrayView& points, uint32_t yElement) {
+PlotSeries PointSeries(const PlotArray& points, uint32_t yElement) {
     PlotSeries series = NoPoints();
     series.count = points.Count();
     if (!series.count) return series;
@@ -58,7 +58,7 @@ PlotSeries PointSeries(const ArrayView& points, uint32_t yElement) {
     series.y = run(yElement);
     return series;
 }
-PlotSeries PairSeries(const ArrayView& x, const ArrayView& y) {
+PlotSeries PairSeries(const PlotArray& x, const PlotArray& y) {
     PlotSeries series = EvenSeries(y);
     series.isEven = false;
     series.x = x.Run();
@@ -66,7 +66,7 @@ PlotSeries PairSeries(const ArrayView& x, const ArrayView& y) {
     return series;
 }
 // The real and the imaginary part are x and y.
-PlotSeries ComplexSeries(const ArrayView& numbers) {
+PlotSeries ComplexSeries(const PlotArray& numbers) {
     constexpr int32_t kPartOf = 3;  // behind the codes of real numbers come those of complex ones
     PlotSeries series = NoPoints();
     const int32_t code = numbers.type->BasicNumericCode();
@@ -141,7 +141,7 @@ PlotSeries WaveformPlotType::GetPlotData(int32_t plot) const {
             series = SteppedSeries(value, value.Element(2).Array().At(plot).Element(0).Array());
             break;
         case kSteppedRows: {
-            const ArrayView values = value.Element(2).Array();
+            const PlotArray values = value.Element(2).Array();
             series = RowSeries(SteppedSeries(value, values), values, plot, m_isTransposed);
             break;
         }
@@ -218,7 +218,7 @@ PlotSeries MagPhasePlotType::GetPlotData(int32_t plot) const {
     const PlotValue value = isList ? Value().Array().At(plot / 2) : Value();
     if (m_dataKind == kMagPhasePoints) return PointSeries(value.Array(), 1 + isPhase);
     if (m_dataKind == kMagPhasePointArrays) return PointSeries(value.Element(0).Array(), 1 + isPhase);
-    const ArrayView magnitudes = value.Element(2).Array();
+    const PlotArray magnitudes = value.Element(2).Array();
     PlotSeries series = SteppedSeries(value, isPhase ? value.Element(3).Array() : magnitudes);
     series.count = std::min(series.count, magnitudes.Count());
     return series;

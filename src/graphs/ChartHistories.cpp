@@ -395,7 +395,7 @@ void ChartHistory::ForEachRun(int64_t first, int64_t end, const Function& functi
 
 ChartHistory::WaveformView ChartHistory::Waveform(int32_t plot, int64_t entry) const {
     const PlotValue value = {m_element, At(entry) + m_plots[size_t(plot)].offset};
-    const ArrayView samples = value.Element(2).Array();
+    const PlotArray samples = value.Element(2).Array();
     const ValueRun run = samples.Run();
     return {value.Element(0).Number(), value.Element(1).Number(), run, run.typeCode ? samples.Count() : 0};
 }
@@ -410,8 +410,8 @@ const QxVariant* ChartHistory::LastAttributes(int32_t plot) const {
     return attributes;
 }
 
-ArrayView ChartHistory::Rows() const {
-    ArrayView view;
+PlotArray ChartHistory::Rows() const {
+    PlotArray view;
     if (!m_slots) return view;
     view.type = &m_element;
     view.first = m_slots;

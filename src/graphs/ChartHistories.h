@@ -57,7 +57,7 @@ public:
     void FindExtremes(int32_t plot, double from, double to, bool positiveOnly, double* least, double* most,
                       bool* found) const;
     const QxVariant* LastAttributes(int32_t plot) const;  // of its last waveform; borrowed, or null
-    ArrayView Rows() const;                               // of an intensity chart: the whole ring
+    PlotArray Rows() const;                               // of an intensity chart: the whole ring
     int32_t SlotOf(int64_t entry) const;
 
 private:

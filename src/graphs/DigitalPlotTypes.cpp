@@ -116,7 +116,7 @@ DigitalTableType::DigitalTableType(StdGraph* graph, const QXDataPtr& data, int32
     if (isWaveform) TakeStep(value);
     if (isWaveform && graph->objFlags & kGraphIgnoresX0) m_x0 = 0;
     const PlotValue table = isWaveform ? value.Element(2) : value;
-    const ArrayView times = table.Element(0).Array(), states = table.Element(1).Array();
+    const PlotArray times = table.Element(0).Array(), states = table.Element(1).Array();
     const bool isSound = states.size == 1 && (!times.Count() || times.size == sizeof(uint32_t));
     const int32_t lines = isSound ? states.sizes[1] : 0;
     m_isPerLine = true;
@@ -152,7 +152,7 @@ Digital60ClusterType::Digital60ClusterType(StdGraph* graph, const QXDataPtr& dat
     const PlotValue value{m_data.type, static_cast<const uint8_t*>(m_data.data)};
     const bool mayHaveMask = dataKind == kMaskedDigital;
     const PlotValue packed = mayHaveMask ? value.Element(0) : value;
-    const ArrayView bytes = packed.Element(2).Array();
+    const PlotArray bytes = packed.Element(2).Array();
     const double bytesPerSample = packed.Element(3).Number();
     TakeStep(packed);
     if (!(bytesPerSample >= 1 && bytesPerSample <= bytes.Count())) return;
@@ -161,7 +161,7 @@ Digital60ClusterType::Digital60ClusterType(StdGraph* graph, const QXDataPtr& dat
     m_sampleCount = bytes.Count() / m_bytesPerSample;
     m_plotCount = static_cast<int32_t>(std::min(int64_t{8} * m_bytesPerSample, int64_t{INT32_MAX}));
     if (!mayHaveMask) return;
-    const ArrayView mask = value.Element(1).Array();
+    const PlotArray mask = value.Element(1).Array();
     if (!mask.Count() || !mask.sizes[1]) return;
     m_mask = mask;
     m_plotCount = mask.Count();

@@ -58,7 +58,7 @@ protected:
     uint32_t TimeAt(int32_t index) const;
     void TakeStep(const PlotValue& record);  // x0 and dx
 
-    ArrayView m_samples;
+    PlotArray m_samples;
     const uint8_t* m_times = nullptr;
     int32_t m_timeCount = 0;
     int32_t m_sampleCount = 0;
@@ -89,5 +89,5 @@ public:
 
 private:
     int32_t m_bytesPerSample = 0;
-    ArrayView m_mask;  // a row for each plot; without one a plot for each line
+    PlotArray m_mask;  // a row for each plot; without one a plot for each line
 };

@@ -233,7 +233,7 @@ std::string CellsAsText(StdGraph* graph, int64_t firstColumn, const ValueAt& val
 std::string ImageAsText(StdGraph* graph) {
     if (graph->IsChart()) {
         const ChartHistory history(graph);
-        const ArrayView rows = history.Rows();
+        const PlotArray rows = history.Rows();
         const ValueRun values = rows.Run();
         return CellsAsText(graph, history.First(), [&](int64_t column, int64_t row, double* z) {
             if (column >= history.End() || row >= rows.sizes[1]) return false;

@@ -159,7 +159,7 @@ Point ClampPointToRect(Point point, const Rect& r, bool withEdges) {
     return {pin(point.v, r.top, r.bottom - edge), pin(point.h, r.left, r.right - edge)};
 }
 
-MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, AutoScroll* state,
+MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, ScaleScroll* state,
                        const AutoScrollOptions& options, Point32* scrolled) {
     constexpr int32_t kIntervalMs = 50;
     const Part* const area = FindPart(graph, kContentPart, plotArea);

@@ -27,12 +27,12 @@ void DrawZoomFeedback(Point anchor, Point oldCorner, Point newCorner);          
 Point ClampPointToRect(Point point, const Rect& r, bool withEdges);
 
 // While the mouse is held outside a plot area its scales move, the faster the further away it is.
-struct AutoScroll {
+struct ScaleScroll {
     bool active = false;
     uint32_t nextMs = 0;  // a MilliSecs() tick
 };
 struct AutoScrollOptions {
     bool fromCentre = false, x = true, y = true, redraw = true;
 };
-MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, AutoScroll* state,
+MgErr AutoScrollScales(StdGraph* graph, int32_t plotArea, Point32 mouse, ScaleScroll* state,
                        const AutoScrollOptions& options, Point32* scrolled);

@@ -44,7 +44,7 @@ void ForEachVisibleRun(const StdGraph* chart, const ChartHistory& history, doubl
 MgErr DrawRun(StdGraph* chart, const ChartHistory& history, const ColumnRun& run, const ScaleMap& map,
               const Rect& area) {
     const Scale *const y = FindScale(chart, kYScalePart), *const z = FindScale(chart, kZScalePart);
-    const ArrayView values = history.Rows();
+    const PlotArray values = history.Rows();
     IntensityCells columns =
         CellsOnScale(map, int32_t(run.first + int64_t(run.moved)), int32_t(run.last + int64_t(run.moved)));
     const IntensityCells rows = VisibleCells(*y, values.sizes[1]);
@@ -92,7 +92,7 @@ MgErr DrawIntensityColumns(StdGraph* chart, const ChartHistory& history, double 
 }
 
 MgErr FitIntensityChart(StdGraph* chart, const ChartHistory& history) {
-    const ArrayView values = history.Rows();
+    const PlotArray values = history.Rows();
     Scale *const y = FindScale(chart, kYScalePart), *const z = FindScale(chart, kZScalePart);
     if (!y || !z || !values.sizes[1]) return kErrNone;
     if (chart->objFlags & kGraphFitY && ScaleFitIsOn(chart, kYScalePart, 0)) {

@@ -116,7 +116,7 @@ int64_t CellAt(const IntensityCells& cells, int32_t number, int32_t extent) {
 
 }  // namespace
 
-MgErr RenderIntensityBitmap(const Scale& zScale, const ArrayView& values, const IntensityCells& x,
+MgErr RenderIntensityBitmap(const Scale& zScale, const PlotArray& values, const IntensityCells& x,
                             const IntensityCells& y, bool transposed, const Rect& image, UHandle* bitmap) {
     constexpr MgErr kErrNoImage = 16;
     const int32_t width = image.right - image.left, height = image.bottom - image.top, rowBytes = width + (width & 1);

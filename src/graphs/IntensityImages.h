@@ -20,7 +20,7 @@ IntensityCells CellsOnScale(const ScaleMap& map, int32_t first, int32_t last);
 // Fills the bitmap: i32 rows, i32 bytes of a row, which is even, and the rows from the top. x runs along the first
 // dimension of the array, or transposed along the second one, and may go on at the other end. 16: there is nothing to
 // fill, or no memory.
-MgErr RenderIntensityBitmap(const Scale& zScale, const ArrayView& values, const IntensityCells& x,
+MgErr RenderIntensityBitmap(const Scale& zScale, const PlotArray& values, const IntensityCells& x,
                             const IntensityCells& y, bool transposed, const Rect& image, UHandle* bitmap);
 
 // The bitmap as a recorded picture; the caller's. Null without memory.

@@ -26,7 +26,7 @@ private:
     int32_t CountY() const { return m_values.first ? m_values.sizes[!m_isTransposed] : 0; }
 
     const bool m_isTransposed;
-    ArrayView m_values;
+    PlotArray m_values;
 };
 
 // Only its colours have changed. False: it must be drawn again, since the image of its cells isn't kept. A setting has

@@ -104,7 +104,7 @@ int32_t AnnotationAt(StdGraph* graph, Point where) {
 
 static struct {
     Point32 offset;  // from the pointer to the mark, or to its name
-    AutoScroll scroll;
+    ScaleScroll scroll;
 } gDrag;
 
 static bool HearsOfCursors(StdGraph* graph, uint32_t type) {

@@ -26,7 +26,7 @@ ArrayOfPlotsType::ArrayOfPlotsType(StdGraph* graph, const QXDataPtr& data, int32
     };
     const PlotValue value{m_data.type, static_cast<const uint8_t*>(m_data.data)};
     if (value.type.IsArray()) {
-        const ArrayView elements = value.Array();
+        const PlotArray elements = value.Array();
         const int32_t count = elements.sizes[0] && elements.sizes[1] > INT32_MAX / elements.sizes[0]
                                   ? 0
                                   : elements.sizes[0] * elements.sizes[1];

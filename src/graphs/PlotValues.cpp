@@ -11,8 +11,8 @@ PlotValue PlotValue::Element(uint32_t index) const {
     return {element, element && data ? data + cluster.EltOffset(index) : nullptr};
 }
 
-ArrayView PlotValue::Array() const {
-    ArrayView view;
+PlotArray PlotValue::Array() const {
+    PlotArray view;
     view.type = &GetEltTDRFromContainer(type);
     UHandle handle = nullptr;
     if (type.IsArray() && data) std::memcpy(&handle, data, sizeof handle);

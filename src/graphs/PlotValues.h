@@ -3,18 +3,18 @@
 #include "graphs/PlotMapping.h"
 #include "tdcore/TDImpPtr.h"
 
-struct ArrayView;
+struct PlotArray;
 
 struct PlotValue {
     const TDImpPtr& type;
     const uint8_t* data;  // null: there is no value. It has no elements, and is 0
 
     PlotValue Element(uint32_t index) const;  // of a cluster, or of the record that measurement data are
-    ArrayView Array() const;                  // of another type: an empty one
+    PlotArray Array() const;                  // of another type: an empty one
     double Number() const;                    // of a time stamp the seconds
 };
 
-struct ArrayView {
+struct PlotArray {
     const TDImpPtr* type = &GetNullTDR();  // of the elements
     const uint8_t* first = nullptr;
     uint32_t size = 0;          // bytes of an element
