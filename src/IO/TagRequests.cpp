@@ -10,7 +10,6 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/Time.h"
 
 TagNames* LockedTagNames::Lock() {
     m_mutex.lock();
@@ -44,8 +43,6 @@ struct TagRequest {
     bool isPosted = false;  // it will ask again by itself,
     bool hasNames = false;  // and what it had before stands
     bool isAsking = false;
-    uint32_t answeredMs = 0;
-    uint32_t recentMs = 0;  // for how long nobody needs to ask again
     bool isPurged = false;
     NameQuery Query() const { return {context, tagClass, attributes, true}; }
 };
@@ -114,12 +111,7 @@ static MgErr Ask(const std::shared_ptr<TagRequest>& request, uint32_t mode) {
     } asking(*request);
     TagNames names;
     MgErr reply = kErrNone;
-    const uint32_t startMs = MilliSecs();
     const MgErr thrown = TryMgErr([&] { reply = RequestNames(request->Query(), mode, &names); });
-    // Panels ask while they draw: those who look for instruments each time mustn't hold them up.
-    constexpr uint32_t kRecentMs = 500, kMostMs = 60000, kShare = 50;
-    request->answeredMs = MilliSecs();
-    request->recentMs = std::clamp(kShare * std::min(request->answeredMs - startMs, kMostMs), kRecentMs, kMostMs);
     if (request->isPurged) return 8;
     if (thrown) return thrown;  // 2 means something else here
     if (reply == NameProvider::kNamesNotReady) {
@@ -146,11 +138,6 @@ MgErr RequestTagNames(const NameQuery& query, uint32_t mode) {
     }
     if (!request->isPosted) return Ask(request, mode);
     return request->hasNames ? kErrNone : MgErr{NameProvider::kNamesNotReady};
-}
-
-bool AreTagNamesRecent(const NameQuery& query) {
-    const std::shared_ptr<TagRequest> request = Find(query);
-    return request && (request->isPosted || MilliSecs() - request->answeredMs < request->recentMs);
 }
 
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query) {

@@ -31,7 +31,6 @@ private:
 
 // Asks for the names. 0: there are new ones, or the last ones hold; 2: there are none yet; 8: nobody knows such names.
 MgErr RequestTagNames(const NameQuery& query, uint32_t mode);
-bool AreTagNamesRecent(const NameQuery& query);                        // who draws often needn't ask again
 std::shared_ptr<LockedTagNames> FindTagNames(const NameQuery& query);  // the last ones; null when nobody has asked
 void PurgeTagRequests(uint64_t context);                               // its programs have gone
 void CloseTagRequests();

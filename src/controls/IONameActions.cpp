@@ -175,7 +175,7 @@ MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
         mode = NameProvider::kSearchAgain;
     else if (refreshFilter & kAttributesChanged)
         mode = NameProvider::kAttributesAreNew;
-    else if (onlyWhenNeeded && AreTagNamesRecent(query))
+    else if (onlyWhenNeeded && FindTagNames(query))
         return kNothingAsked;
     const ObjWatcher self(this);
     const MgErr reply = RequestTagNames(query, mode);
@@ -342,13 +342,12 @@ uint32_t StdTag::DoCommand(int32_t command) {
         return 0;
     }
     if (command == kBrowse) {
-        if (BrowseNamesByVI(ControlRefnum(this), tagType, Query().tagClass) != kErrNotFound || !self) return 0;
-        const std::string chosen = BrowseNames(GetNameItems(), text);
-        return !self || chosen.empty() ? 0 : TakeName(chosen);
+        BrowseNames(ControlRefnum(this), tagType, Query().tagClass);
+        return 0;
     }
     if (command == kFilter) {
         if (tagType == kTagVISA)
-            FilterNamesByVI(ControlRefnum(this));
+            FilterNames(ControlRefnum(this));
         else
             DbgMsg(kDWarnInternal) << "miFilteringDotDotDot on unsupported tag type!!!";
         return 0;

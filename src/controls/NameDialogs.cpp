@@ -1,6 +1,5 @@
 #include "controls/NameDialogs.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 
@@ -8,7 +7,6 @@
 #include "QXManager/Alerts.h"
 #include "archives/PseudoPaths.h"
 #include "archives/SpecialDirs.h"
-#include "dialogs/Dialogs.h"
 #include "heapobjs/BasicObject.h"
 #include "heapobjs/OHExtension.h"
 #include "mgcore/PathRef.h"
@@ -23,8 +21,6 @@
 #include "typedesc/ObjectClasses.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
-#include "windows/EventQueue.h"
-#include "windows/Input.h"
 
 static bool IsInstalled(const PathRef& path) {
     return path.Depth() && FExistsUseContainer(AutoPath(path), nullptr, 0) == 1;
@@ -80,9 +76,9 @@ static PathRef FindFilter() {
     return InDialogFolder("VisaQxFilter.vpk", kProgram);
 }
 
-static MgErr RunDialogVI(const PathRef& path, uint32_t control) {
+static void RunDialogVI(const PathRef& path, uint32_t control) {
     const BasicObject* const object = ObjectOfRefnum(control);
-    if (!object || !IsInstalled(path)) return kErrNotFound;
+    if (!object || !IsInstalled(path)) return;
     uint8_t isChosen = 0;  // the VI has changed the control then
     VICallParams params;
     params.Input("Ref In", QXObjClassType(QXObjClassTableIndex(GetQXObjClass(object))), &control);
@@ -93,43 +89,13 @@ static MgErr RunDialogVI(const PathRef& path, uint32_t control) {
     if (isFirst) vi->flags3 |= kAsksForNames;
     const MgErr err = CallVIByPath(AutoPath(path), kCallAsDialog | kCallIsModal, params);
     if (isFirst && IsValidVI(vi)) vi->flags3 &= ~kAsksForNames;
-    if (!err) return kErrNone;
+    if (!err) return;
     DbgMsg(kDWarn) << path << " can't be called: " << err;
     OneButtonAlertStd(GetAppIndString(14545, 22), {}, {});
-    return kErrGeneric;
 }
-MgErr BrowseNamesByVI(uint32_t control, int32_t tagType, const std::string& tagClass) {
-    return TryMgErr([&] { return RunDialogVI(FindBrowser(tagType, tagClass), control); });
+void BrowseNames(uint32_t control, int32_t tagType, const std::string& tagClass) {
+    TryMgErr([&] { RunDialogVI(FindBrowser(tagType, tagClass), control); });
 }
-MgErr FilterNamesByVI(uint32_t control) {
-    return TryMgErr([&] { return RunDialogVI(FindFilter(), control); });
-}
-
-std::string BrowseNames(const std::vector<TextItem>& names, const std::string& current) {
-    enum Item : int32_t { kNames = 1, kOK = 2, kCancel = 3 };
-    constexpr uint32_t kDialog = 9760;
-    const DialogProc handle = [](WEvent* event, ObjectHeap* dialog, void*) {
-        const int32_t item = ItemHasChanged(*event) ? ItemEventOf(*event).item : 0;
-        int32_t row = 0;
-        if (event->what == weDlgCancel || item == kCancel) DlgQuit(dialog, false);
-        if (item == kOK || (item == kNames && DlgGetDoubleClickListItem(dialog, kNames, &row))) DlgQuit(dialog, true);
-        return 0;
-    };
-    ObjectHeap* const dialog = LoadEngineDialog(kDialog, handle, nullptr);
-    if (!dialog) return {};
-    std::vector<std::string> rows;
-    for (const TextItem& item : names) {
-        if (item.command || !item.IsChoice()) continue;
-        DlgInsertListItem(dialog, kNames, int32_t(rows.size()), AsPStr(item.name), 0);
-        rows.push_back(item.name);
-    }
-    const auto shown = std::find(rows.begin(), rows.end(), current);
-    DlgSetSelectedListItem(dialog, kNames, shown == rows.end() ? -1 : int32_t(shown - rows.begin()), true);
-    const DialogKey returnKey = {vkReturn, 0, 0};
-    DlgSetHotKey(dialog, kOK, &returnKey, -1);
-    DlgSetKbdFocus(dialog, kNames, 0, 0);
-    int32_t row = -1;
-    const bool isChosen = DlgBoxLoop(dialog) && DlgGetSelectedListItem(dialog, kNames, &row, nullptr);
-    DlgUnload(dialog);
-    return isChosen && row >= 0 && size_t(row) < rows.size() ? rows[size_t(row)] : std::string();
+void FilterNames(uint32_t control) {
+    TryMgErr([&] { RunDialogVI(FindFilter(), control); });
 }

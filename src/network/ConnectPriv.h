@@ -10,7 +10,7 @@
 #include "network/connect.h"
 #include "network/socket.h"
 
-enum ConnState : uint16_t { kConnecting = 1, kListening = 2, kReading = 4, kWriting = 8, kLeaving = 16 };
+enum ConnState : uint16_t { kConnecting = 1, kListening = 2, kReading = 4, kWriting = 8 };
 enum ConnEvent : uint16_t { kReadable = 1, kWritable = 2, kReadTimeout = 0x100, kWriteTimeout = 0x200 };
 enum ConnKind : uint16_t { kTCP = 1, kUDP = 2 };
 
@@ -93,13 +93,10 @@ private:
 
 const NCConfig& ConnConfig();
 MgErr NCNewConnInfo(ConnKind kind, int32_t onMonitorThread, NConnInfo** out);
-MgErr NewNetObject(NConnInfo* conn, bool reuse);  // the socket, which is watched from then on
+MgErr NewNetObject(NConnInfo* conn);  // the socket, which is watched from then on
 MgErr NCStartNotify(NConnInfo* conn, const char* who);  // sets its socket up; who asks stands in messages
 MgErr NCCloseLow(uint32_t cookie);
 void NCArmTimeout(const NConnInfo* conn, NCParamBlock* block);
-// What is lost is sent again after twice as long each time: a line that was broken for a minute would be silent for
-// another one. Systems from 2025 on have a limit.
-void NCTryAgainSoon(QXSocket& socket);
 MgErr NCWatchPending(const NConnInfo* conn, const NCParamBlock& block);  // 55, or 56 for one that must not wait
 // Ends the operation of the block. accepted is for that kind of event.
 void QueueCallback(uint32_t connection, NCParamBlock* block, uint32_t what, MgErr err,

@@ -3,8 +3,10 @@
 // after the connection mutex was let go.
 #include "network/connect.h"
 
+#include <fcntl.h>
 #include <linux/sockios.h>
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -36,7 +38,6 @@ struct Completion {
 struct ConnectionManager {
     ThMutex mutex = nullptr;  // the connection mutex: of all connections and of what follows
     enum { kNew, kReady, kFailed } state = kNew;
-    bool ends = false;  // no connection is left to itself any more
     MgErr initError = kErrNone;
     NCConfig config;
     CookieJar<NConnInfo*> connections;
@@ -97,59 +98,6 @@ void CheckTimes(NConnInfo* conn) {
     if (conn->state & kListening) ModifyNotify(conn->cookie, kWatchReadable);  // it may pause after a failure
 }
 
-// After closing, the system goes on sending what was written, and sends again what was lost on the way, unless
-// something comes that nobody can read any more: then it forgets the rest. So such a socket stays while the peer takes
-// some of it, under a cookie that nobody knows, and what comes is dropped. A broken line may be mended after minutes;
-// for closed sockets the system gives up earlier.
-constexpr int64_t kLookAgainMs = 50, kLookAgainLateMs = 2000, kPauseMs = 150000;
-
-bool DropInput(int descriptor) {  // false: nothing more will come
-    static uint8_t sink[0x10000];
-    ssize_t got = 1;
-    for (int i = 0; i < 16 && got > 0; i++) got = recv(descriptor, sink, sizeof sink, MSG_DONTWAIT);
-    return got > 0 || (got < 0 && (errno == EAGAIN || errno == EINTR));
-}
-
-void GoOnLeaving(NConnInfo* conn) {
-    const int descriptor = conn->socket->Descriptor();
-    const int64_t now = MonotonicMs();
-    int underway = 0;
-    const bool isKnown = DropInput(descriptor) && !ioctl(descriptor, SIOCOUTQ, &underway);
-    NCParamBlock& rest = conn->pbRead;
-    if (static_cast<uint32_t>(underway) < rest.requested) rest.dueMs = now + kPauseMs;
-    rest.requested = static_cast<uint32_t>(underway);
-    if (!isKnown || !underway || now >= rest.dueMs) {
-        NCCloseLow(conn->cookie);
-        return;
-    }
-    ModifyNotify(conn->cookie, kWatchReadable);
-    const int64_t stillForMs = now - (rest.dueMs - kPauseMs);
-    NotifyAt(conn->cookie, now + std::clamp(stillForMs / 4, kLookAgainMs, kLookAgainLateMs));
-}
-
-void CloseSocket(NConnInfo* conn) {
-    if (!conn->IsOpen()) return;
-    QXSocket& socket = *conn->socket;
-    const int descriptor = socket.Descriptor();
-    int underway = 0;
-    NConnInfo* rest = nullptr;
-    if (conn->kind == kTCP && !(conn->state & (kConnecting | kListening)) && DropInput(descriptor) &&
-        !(conn->state & kLeaving) && !gNet->ends && !ioctl(descriptor, SIOCOUTQ, &underway) && underway)
-        NCNewConnInfo(kTCP, true, &rest);
-    if (rest && !StartNotify(descriptor, rest->cookie, true)) {
-        if (socket.IsSecure()) socket.Close();  // that keeps the descriptor
-        rest->socket = std::make_unique<QXSocket>(socket);
-        NCTryAgainSoon(*rest->socket);
-        rest->state = kLeaving;
-        rest->pbRead.requested = UINT32_MAX;
-        shutdown(descriptor, SHUT_WR);
-        GoOnLeaving(rest);
-        return;
-    }
-    if (rest) NCCloseLow(rest->cookie);
-    socket.Close();
-}
-
 // The monitor's call.
 void NetLoopEvent(uint32_t cookie, uint32_t events) {
     ThMutexAcquire(gNet->mutex);
@@ -159,11 +107,6 @@ void NetLoopEvent(uint32_t cookie, uint32_t events) {
         ThMutexRelease(gNet->mutex);
         DbgMsg(kDPrintf) << "NetLoopEvent: nc=0x" << DbgFmtHex("%x", cookie) << ", no ncp, events="
                          << (events & kNotifyReadable ? "R" : "r") << (events & kNotifyWritable ? "W" : "w") << "e";
-        return;
-    }
-    if (conn->state & kLeaving) {
-        GoOnLeaving(conn);
-        ThMutexRelease(gNet->mutex);
         return;
     }
     if (conn->state & (kConnecting | kListening)) {
@@ -332,23 +275,6 @@ MgErr NCInitLocked() {
     return gNet->initError;
 }
 
-// Those that only send the rest of their data stay unless they are to go, too.
-void CloseAll(bool withLeaving) {
-    const auto stays = [withLeaving](uint32_t cookie) {
-        const ThMutexScope lock(gNet->mutex);
-        NConnInfo* conn = nullptr;
-        return !withLeaving && !gNet->connections.GetCookieInfo(cookie, &conn) && conn->state & kLeaving;
-    };
-    // Listeners and callbacks may make new ones meanwhile.
-    for (int turn = 0; turn < 10 && gNet->connections.JarSize(); turn++) {
-        CookieList open;
-        gNet->connections.GetCookieList(&open);
-        for (int32_t i = 0; i < CookieListCount(&open); i++)
-            if (const uint32_t cookie = CookieListGetAt(&open, i); !stays(cookie)) NCClose(cookie);
-        CookieListDispose(&open);
-    }
-}
-
 class ConnectionManager_Service final : public RefcountedServiceObject_T<ConnectionManager_Service> {
     const char* GetName() const override { return "ConnectionManager"; }
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetOccurrenceManagerService()); }
@@ -379,14 +305,13 @@ class ConnectionManager_Service final : public RefcountedServiceObject_T<Connect
         };
         if (!isReady()) FinishNameLookUps();  // the first use may be theirs
         if (isReady()) {
-            CloseAll(false);
-            constexpr int64_t kLongestMs = 2000;
-            for (const int64_t start = MonotonicMs(); gNet->connections.JarSize() && MonotonicMs() - start < kLongestMs;)
-                ThSleep(5);  // what programs have sent is on its way
-            ThMutexAcquire(gNet->mutex);
-            gNet->ends = true;
-            ThMutexRelease(gNet->mutex);
-            CloseAll(true);
+            // Listeners and callbacks may make new ones meanwhile.
+            for (int turn = 0; turn < 10 && gNet->connections.JarSize(); turn++) {
+                CookieList open;
+                gNet->connections.GetCookieList(&open);
+                for (int32_t i = 0; i < CookieListCount(&open); i++) NCClose(CookieListGetAt(&open, i));
+                CookieListDispose(&open);
+            }
             NCRunCompletions(true);
             UninitNotify();
             FinishNameLookUps();
@@ -517,10 +442,7 @@ MgErr NCTransfer(NConnInfo** var, ConnState direction, NCParamBlock* block) {
     if (lets) ThMutexAcquire(gNet->mutex);
     conn->busy &= ~direction;
     if (!conn->isClosed) return err;
-    if (!conn->busy) {
-        CloseSocket(conn);
-        delete conn;
-    }
+    if (!conn->busy) delete conn;
     *var = nullptr;
     return err == kNCInProgress ? MgErr{kNCClosed} : err;
 }
@@ -542,10 +464,28 @@ MgErr NCCloseLow(uint32_t cookie) {
         // peer of the room that it makes, and leave him waiting.
         shutdown(conn->socket->Descriptor(), SHUT_WR);
     } else {
-        CloseSocket(conn);
+        if (conn->IsOpen()) conn->socket->Close();
         delete conn;
     }
     return err;
+}
+
+// When something comes that nobody can read any more, the system forgets what it hasn't sent yet. So that is read for a
+// moment; then the system does the rest.
+static void CloseAfterReading(int descriptor) {
+    constexpr int64_t kLongestMs = 500;
+    constexpr int kEnd = 1;  // counts as if it were a byte
+    shutdown(descriptor, SHUT_WR);
+    uint8_t dropped[0x4000];
+    for (const int64_t start = MonotonicMs(); MonotonicMs() - start < kLongestMs;) {
+        const ssize_t size = recv(descriptor, dropped, sizeof dropped, MSG_DONTWAIT);
+        if (size > 0) continue;
+        int underway = 0;
+        if (!size || errno != EAGAIN || ioctl(descriptor, SIOCOUTQ, &underway) || underway <= kEnd) break;
+        if (IsNotifyThread()) break;  // all other connections would wait
+        ThSleep(1);
+    }
+    close(descriptor);
 }
 
 MgErr NCClose(uint32_t connection) {
@@ -561,9 +501,18 @@ MgErr NCClose(uint32_t connection) {
         onMonitorThread = conn->onMonitorThread;
     }
     if (cleanUp) cleanUp(argument);
-    ConnectionScope scope;
-    if (!onMonitorThread) scope.DeliverAll();
-    return NCCloseLow(connection);
+    int descriptor = -1;
+    MgErr err;
+    {
+        ConnectionScope scope;
+        if (!onMonitorThread) scope.DeliverAll();
+        const NConnInfo* const conn = scope.Find(connection);
+        if (conn && conn->kind == kTCP && conn->IsOpen() && !(conn->state & (kConnecting | kListening)))
+            descriptor = fcntl(conn->socket->Descriptor(), F_DUPFD_CLOEXEC, 0);
+        err = NCCloseLow(connection);
+    }
+    if (descriptor >= 0) CloseAfterReading(descriptor);
+    return err;
 }
 
 MgErr NCSetConnCleanUpCallBack(uint32_t connection, void (*callback)(uint64_t argument), uint64_t argument) {

@@ -25,8 +25,8 @@ MgErr StrToNCAddrInTime(ConstPStr text, uint16_t port, int32_t* timeoutMs, NCAdd
 
 // A machine that has lost its power, or its cable, says nothing, and the system goes on waiting for a quarter of an
 // hour, or for ever. From NCWatchPeer on it asks those that are silent. One that is there answers within two minutes,
-// whatever its programs do. eachSeconds: how long it may be silent before it is asked, and asked again.
-void NCWatchPeer(uint32_t connection, int32_t eachSeconds = 20);
+// whatever its programs do.
+void NCWatchPeer(uint32_t connection);
 uint32_t NCPeerSilenceMs(uint32_t connection);  // since it was heard last; 0 for what is no TCP connection
 
 MgErr SockToMgErr(int systemError);  // errno to the codes of connections

@@ -64,12 +64,12 @@ MgErr NCStartNotify(NConnInfo* conn, const char* who) {
     return err;
 }
 
-MgErr NewNetObject(NConnInfo* conn, bool reuse) {
+MgErr NewNetObject(NConnInfo* conn) {
     conn->socket.reset(new (std::nothrow) QXSocket(AF_INET, conn->kind == kUDP ? SOCK_DGRAM : SOCK_STREAM, 0));
     if (!conn->socket) return kErrNoMemory;
     if (!conn->socket->IsValid()) return SockToMgErr(errno);
     const NCConfig& config = ConnConfig();
-    if ((reuse || config.reuseAddr || (conn->multicastMode && config.reuseAddrMcast)) &&
+    if ((config.reuseAddr || (conn->multicastMode && config.reuseAddrMcast)) &&
         conn->socket->SetOption(SOL_SOCKET, SO_REUSEADDR, 1))
         DbgMsg(kDWarn) << "SetSockOpt(SOL_SOCKET, SO_REUSEADDR) failed with " << errno;
     return NCStartNotify(conn, "NewNetObject");
@@ -124,7 +124,7 @@ MgErr NCConnectLow(const NCAddr* local, const NCAddr* remote, NCCallback callbac
     NConnInfo* conn;
     if (const MgErr err = NCNewConnInfo(remote ? kTCP : kUDP, onMonitorThread, &conn)) return err;
     conn->pbWrite = NCNewParamBlock(conn, nullptr, 0, timeoutMs, callback, refcon);
-    MgErr err = NewNetObject(conn, false);
+    MgErr err = NewNetObject(conn);
     if (!err) err = remote ? StartConnect(conn, local, *remote) : OpenUDP(conn, *local, portOut);
     if (!err || err == kNCInProgress) *connection = conn->cookie;  // before anybody can be called back
     if (err == kNCInProgress) {
@@ -318,20 +318,14 @@ MgErr NCSetOption(uint32_t connection, uint32_t option, uint32_t value) {
     return conn->socket->SetOption(IPPROTO_TCP, TCP_NODELAY, int{value != 0}) ? SockToMgErr(errno) : MgErr{kErrNone};
 }
 
-void NCTryAgainSoon(QXSocket& socket) {
-    constexpr int kMostPause = 44, kMostPauseMs = 14000;  // so the system still tries for 150 s
-    socket.SetOption(IPPROTO_TCP, kMostPause, kMostPauseMs);
-}
-void NCWatchPeer(uint32_t connection, int32_t eachSeconds) {
-    constexpr int kMostSeconds = 180, kMostTimes = 127;  // then the system gives it up; it counts no further
+void NCWatchPeer(uint32_t connection) {
+    constexpr int kEachSeconds = 20;
     ConnectionScope scope;
     NConnInfo* const conn = scope.Find(connection);
     if (!conn || !conn->IsOpen()) return;
     conn->socket->SetOption(SOL_SOCKET, SO_KEEPALIVE, 1);
-    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, eachSeconds);
-    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, eachSeconds);
-    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPCNT, std::min(kMostSeconds / eachSeconds, kMostTimes));
-    NCTryAgainSoon(*conn->socket);
+    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPIDLE, kEachSeconds);
+    conn->socket->SetOption(IPPROTO_TCP, TCP_KEEPINTVL, kEachSeconds);
 }
 uint32_t NCPeerSilenceMs(uint32_t connection) {
     ConnectionScope scope;
@@ -343,10 +337,7 @@ uint32_t NCPeerSilenceMs(uint32_t connection) {
     return std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv);  // data alone may not count as the former
 }
 
-// Connections that a server has closed occupy its port for a minute, also when its process has ended. They must not keep
-// the next one from listening there. Where another one still listens, this system refuses the port all the same.
 MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonitorThread, uint16_t* portOut) {
-    constexpr bool kReuse = true;
     if (!local || !listener) return kErrBadArg;
     *listener = 0;
     if (const MgErr err = CheckKind(*local)) return err;
@@ -355,7 +346,7 @@ MgErr NCCreateListener2(const NCAddr* local, uint32_t* listener, int32_t onMonit
     NConnInfo* conn;
     if (const MgErr err = NCNewConnInfo(kTCP, onMonitorThread, &conn)) return err;
     conn->accepted = new (std::nothrow) std::deque<AcceptedConn>;
-    MgErr err = conn->accepted ? NewNetObject(conn, kReuse) : MgErr{kErrNoMemory};
+    MgErr err = conn->accepted ? NewNetObject(conn) : MgErr{kErrNoMemory};
     if (!err) err = BindSocket(*conn->socket, local->ip, local->port);
     NCAddr bound = {};
     if (!err && portOut) err = GetBoundAddress(*conn->socket, &bound);

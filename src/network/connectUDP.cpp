@@ -83,7 +83,7 @@ MgErr NCWriteTo(uint32_t connection, const void* buffer, uint32_t length, int32_
 
 static MgErr SetUpMulticast(NConnInfo* conn, const NCAddr& local, const uint32_t* group, const uint16_t* ttl,
                             uint16_t* portOut) {
-    if (const MgErr err = NewNetObject(conn, false)) return err;
+    if (const MgErr err = NewNetObject(conn)) return err;
     QXSocket& socket = *conn->socket;
     if (local.ip && local.ip < 0x01000000) return kNCBadAddress;
     if (const MgErr err = BindSocket(socket, 0, local.port)) return err;

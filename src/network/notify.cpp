@@ -30,14 +30,12 @@ namespace {
 
 constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 constexpr uint32_t kMostSockets = 1024;  // one less can be registered
-constexpr uint32_t kMostLeaving = 256;   // each keeps a descriptor from the program
 constexpr int32_t kPatienceMs = 5000;
 constexpr int64_t kLongestSleepMs = 1000;   // nobody can end it when the host has closed all descriptors
 constexpr uint64_t kWakeUp = ~uint64_t{0};  // in the place of a cookie
 
 struct Watched {
     int descriptor;
-    bool isLeaving = false;
     uint32_t wanted = 0;     // conditions to be reported
     uint32_t armed = 0;      // those that the system was asked for
     bool isKnown = false;    // by the system
@@ -56,7 +54,6 @@ struct SocketMonitor {
 
     ThMutex mutex = nullptr;  // "Net Xfer"; guards what follows and is taken inside the connection mutex
     std::unordered_map<uint32_t, Watched> sockets;
-    uint32_t leaving = 0;  // of them
     std::set<std::pair<int64_t, uint32_t>> times;
     int64_t sleepsUntil = 0;  // 0 while it is awake
 
@@ -163,7 +160,7 @@ std::vector<uint32_t> SocketMonitor::TakeTimes(int64_t untilMs) {
 void* NetLoop(void* argument) {
     SocketMonitor& monitor = *static_cast<SocketMonitor*>(argument);
     ThThreadSetPriority(ThGetCurrentThreadRec(), kThVeryHigh);
-    epoll_event events[kMostSockets + kMostLeaving];  // all that are ready: no time is over before they count
+    epoll_event events[kMostSockets];  // all that are ready: no time is over before they count
     while (monitor.running) {
         // A time is only over when the sockets were asked after it, for the process may have been stopped: what came
         // meanwhile counts.
@@ -230,15 +227,13 @@ bool IsNotifyThread() {
     return gEvt && gEvt->thread && ThGetCurrentThreadRec() == gEvt->thread;
 }
 
-MgErr StartNotify(int descriptor, uint32_t cookie, bool isLeaving) {
+MgErr StartNotify(int descriptor, uint32_t cookie) {
     const QuietLock lock(gEvt->mutex);
-    if (isLeaving && gEvt->leaving >= kMostLeaving) return kNCTooManySockets;
-    if (!isLeaving && gEvt->sockets.size() - gEvt->leaving + 1 >= gEvt->limit) {
+    if (gEvt->sockets.size() + 1 >= gEvt->limit) {
         DbgMsg(kDWarn) << "StartNotify: too many open sockets";
         return kNCTooManySockets;
     }
-    gEvt->sockets.insert_or_assign(cookie, Watched{descriptor, isLeaving});
-    gEvt->leaving += isLeaving;
+    gEvt->sockets.insert_or_assign(cookie, Watched{descriptor});
     return kErrNone;
 }
 
@@ -249,7 +244,6 @@ void StopNotify(uint32_t cookie) {
     const Watched& socket = found->second;
     if (socket.isKnown) epoll_ctl(gEvt->epoll, EPOLL_CTL_DEL, socket.descriptor, nullptr);
     if (socket.dueMs != kNever) gEvt->times.erase({socket.dueMs, cookie});
-    gEvt->leaving -= socket.isLeaving;
     gEvt->sockets.erase(found);
 }
 

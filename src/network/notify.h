@@ -14,10 +14,9 @@ void UninitNotify();  // waits 5 s at most for the thread
 // Whether the caller is the monitor's thread: waiting for a socket there would be for ever.
 bool IsNotifyThread();
 
-// Cookies name the sockets. Those that are leaving take nobody else's place, and have a limit of their own. The other
-// functions do nothing for one that is not known (any more).
-MgErr StartNotify(int descriptor, uint32_t cookie, bool isLeaving = false);  // 128 when there are too many
-void StopNotify(uint32_t cookie);                                            // while the socket is still open
+// Cookies name the sockets. The other functions do nothing for one that is not known (any more).
+MgErr StartNotify(int descriptor, uint32_t cookie);  // 128 when there are too many
+void StopNotify(uint32_t cookie);                    // while the socket is still open
 
 enum NotifyOp { kWatchReadable, kWatchWritable, kIgnoreReadable, kIgnoreWritable };
 MgErr ModifyNotify(uint32_t cookie, NotifyOp operation);

@@ -15,7 +15,6 @@
 #include "heapobjs/OHExtension.h"
 #include "panel/Above.h"
 #include "qxrt/Time.h"
-#include "vi/Above.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
@@ -148,16 +147,8 @@ static bool MayWait(int32_t what) {
     return what >= 0 && !(what >= wePostFilterCloseBox && what <= wePostFilterMenuSelect) &&
            std::find(std::begin(kNever), std::end(kNever), what) == std::end(kNever);
 }
-// Of one who can't operate the panel: it is refused now, and would not be later.
-static bool IsRefused(const ObjectHeap* panel, int32_t what) {
-    constexpr int32_t kInput[] = {weMouseDown, wePopupClick, weMouseWheel, weKey, weKeyRepeat};
-    const VirtualInstrument* const vi = HeapGetVI(panel);
-    return std::find(std::begin(kInput), std::end(kInput), what) != std::end(kInput) && vi && !vi->GetPanelUse() &&
-           IsControlledElsewhere(vi);
-}
 bool HoldPanelInput(ObjectHeap* panel, const WEvent& event) {
     if (event.what == weDiscardDeferredEvents) DiscardHeldEvents(panel);
-    if (IsRefused(panel, event.what)) return false;
     if (!MayWait(event.what) || (!IsPanelHeld(panel) && FindHeld(panel) == gHeld.end())) return false;
     if (event.what == weWindActivate && !IsPanelLocked(panel)) return false;
     return !PushHeldEvent(panel, event);

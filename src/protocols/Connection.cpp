@@ -19,7 +19,6 @@ constexpr int32_t kMostReadsInARow = 20;   // then others have their turn
 constexpr size_t kSmall = 4096, kBatch = 0x10000;
 constexpr size_t kPiece = 0x100000;  // of a large message: who takes one after the other is alive
 constexpr uint32_t kGoodbyeMs = 10000;
-constexpr uint32_t kWatchMs = 5000, kSilentMs = 17000, kLostMs = 150000;  // see NCWatchPeer; questions may get lost
 
 struct Registry {
     std::mutex mutex;
@@ -110,7 +109,7 @@ void Connection::BeginConnecting() {
     m_state = kConnecting;
 }
 void Connection::Open(uint32_t socket) {
-    NCWatchPeer(socket, kWatchMs / 1000);
+    NCWatchPeer(socket);
     {
         const std::lock_guard lock(m_mutex);
         if (m_state != kClosing) {
@@ -118,10 +117,7 @@ void Connection::Open(uint32_t socket) {
             m_state = kIdle;
         }
     }
-    if (socket)
-        NCClose(socket);
-    else
-        WatchPeerLater();
+    if (socket) NCClose(socket);
 }
 Connection::State Connection::GetState() const {
     const std::lock_guard lock(m_mutex);
@@ -396,32 +392,6 @@ uint32_t Connection::SilenceSince(uint32_t* heardMs, uint32_t dueMs) {
     const uint32_t silence = now - *heardMs - std::min(now - *heardMs, late);
     *heardMs = now - silence;
     return silence;
-}
-void Connection::WatchClosely(bool on) {
-    if (on ? m_closeWatches++ : --m_closeWatches) return;
-    uint32_t socket;
-    {
-        const std::lock_guard lock(m_mutex);
-        socket = m_socket;
-    }
-    if (socket) NCWatchPeer(socket, on ? 1 : kWatchMs / 1000);
-}
-bool Connection::CloseIfLost(uint32_t silenceMs) {
-    if (SilenceMs() <= silenceMs) return false;
-    CloseNow(kNCTimeout);
-    return true;
-}
-void Connection::SetSilent(bool isSilent) {
-    if (std::exchange(m_isSilent, isSilent) != isSilent) ShowSilence(isSilent);
-}
-void Connection::WatchPeerLater() const {
-    PostUserProcAfterDelay(kWatchMs, WatchPeer, m_cookie, m_serial, MilliSecs() + kWatchMs);
-}
-void Connection::WatchPeer(uint64_t cookie, uint64_t serial, uint64_t dueMs, uint64_t) {
-    const Held<Connection> its = Find(static_cast<uint32_t>(cookie), serial);
-    if (!its || its->CloseIfLost(kLostMs)) return;
-    if (!its->AskForSign(static_cast<uint32_t>(dueMs)) || its->SilenceMs() > kSilentMs) its->SetSilent(true);
-    its->WatchPeerLater();
 }
 void Connection::CloseLater(uint32_t delayMs) {
     const auto closeLate = [](uint64_t cookie, uint64_t serial, uint64_t, uint64_t) {

@@ -32,14 +32,6 @@ public:
     void Close(MgErr error = kErrNone);  // with an error at once, otherwise after a goodbye
     void CloseNow(MgErr error);
     void ReadOn();
-    // Of a machine that has said nothing for so long, though it was asked whether it is there. False: it was heard.
-    bool CloseIfLost(uint32_t silenceMs);
-    void SetSilent(bool isSilent);  // on the UI thread; whether the peer seems to be lost
-    bool IsSilent() const { return m_isSilent; }
-    // Its machine is asked each second, else each 5, whether it is there, until all who want that have ended it. On the
-    // UI thread.
-    void WatchClosely(bool on);
-    uint32_t SilenceMs() const;  // since it was heard last
 
     static Held<Connection> Find(uint32_t cookie);
     static std::vector<Held<Connection>> All();
@@ -64,6 +56,7 @@ protected:
     // How long the peer has said nothing, for who looks at dueMs or later. What he is late by doesn't count: this
     // process was stopped, or its display hung, and heard nobody.
     static uint32_t SilenceSince(uint32_t* heardMs, uint32_t dueMs);
+    uint32_t SilenceMs() const;  // since its machine was heard last
 
     virtual uint32_t HeaderSize() const = 0;                                 // at most 100
     virtual bool TakeHeader(const uint8_t* header, uint32_t* bodySize) = 0;  // false: it has been closed
@@ -72,12 +65,8 @@ protected:
     virtual MgErr SayGoodbye() = 0;                                          // and CloseNow once it is written
     virtual bool MaySend(const ConnWriteQueElm&) const { return true; }      // the queue is locked
     virtual int32_t TimeoutMs() const { return -1; }                         // of a write, and of what follows a header
-    virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread, like the next one
-    virtual void ShowSilence(bool) {}                                        // when that has changed
+    virtual void CloseSelf(MgErr error) = 0;                                 // on the UI thread
     virtual void HasMovedPiece() {}  // of a message that takes long on a slow line: the peer is alive
-    // Asks the peer's process for a sign of life: its machine answers the network also when it hangs. False: there has
-    // been none for too long. dueMs as for SilenceSince.
-    virtual bool AskForSign(uint32_t /*dueMs*/) { return true; }
 
 private:
     struct Input;
@@ -89,8 +78,6 @@ private:
     void WriteNext();
     bool FillBatch();
     void EndWrite();
-    static void WatchPeer(uint64_t cookie, uint64_t serial, uint64_t dueMs, uint64_t);
-    void WatchPeerLater() const;
     bool HasNext() const;
     void HasMoved();
     void GiveUp(MgErr error);
@@ -107,8 +94,6 @@ private:
     uint64_t m_serial;             // numbers come again
     uint32_t m_cookie = 0;
     uint8_t m_isGreeted = 0, m_isReading = 0;
-    bool m_isSilent = false;  // belongs to the UI thread, like the next one
-    uint32_t m_closeWatches = 0;
     int64_t m_writesSince = 0;  // MonotonicMs() at which a write began to wait for the peer; 0: none does
     int64_t m_movedAt = 0;
     ConnWriteQueue m_queue;

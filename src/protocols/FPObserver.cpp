@@ -190,13 +190,8 @@ bool HasActiveObserver(const VirtualInstrument* vi) {
 bool VIHasRemoteClients(const VirtualInstrument* vi) {
     return vi && vi->GetMasterVI()->flags7 & vi7HasViewers;
 }
-bool IsCutOff(const VirtualInstrument& vi) {
-    const FPObservers& its = ObserversOf(vi);
-    return vi.flags7 & vi7ShowsRemoteVI && !its.empty() && its.front()->IsActive() &&
-           its.front()->GetConnection()->IsSilent();
-}
 bool IsControlledElsewhere(const VirtualInstrument* vi) {
-    if (vi && vi->flags7 & vi7ShowsRemoteVI) return !VIHasRemoteFPObserver(vi) || IsCutOff(*vi);
+    if (vi && vi->flags7 & vi7ShowsRemoteVI) return !VIHasRemoteFPObserver(vi);
     return VIHasRemoteClients(vi) && GetFirstRemoteFPObserver(vi);
 }
 

@@ -88,8 +88,6 @@ public:
         uint8_t before = 0;    // its value then
         int32_t element = -1;  // in an array the one that changed first
     } held;
-    bool isWatched = false;     // since he held one
-    bool hasSentAbort = false;  // to a machine that doesn't answer: once is enough
     NetLoad load;
 };
 
@@ -113,9 +111,6 @@ RemoteFPObserver* FindNextWaitingViewer(const VirtualInstrument& vi);  // who ha
 RemoteFPObserver* FindRemoteObserverOfCallers(VirtualInstrument& vi, VirtualInstrument** viewed);
 
 bool VIHasRemoteFPObserver(const VirtualInstrument* vi);  // it shows a VI of another machine, and has its control
-// It shows a VI of a machine that doesn't answer. What is clicked there would be done much later, each click of an
-// impatient user: so the panel takes none.
-bool IsCutOff(const VirtualInstrument& vi);
 uint32_t CountViewers(const VirtualInstrument& vi);
 bool ShowsAnother(const VirtualInstrument& vi);  // its observers don't view what runs here
 bool HasActiveObserver(const VirtualInstrument* vi);

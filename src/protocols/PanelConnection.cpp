@@ -100,7 +100,6 @@ Connection::Handled FPConnection::HandleMessage(AutoDSHandle<> body, MgErr err) 
 
 Connection::Handled FPConnection::Handle(const FPMsgInfo& message) {
     const uint32_t received = MilliSecs();
-    SetSilent(false);  // only now: a machine answers the network again a minute before what it has to say comes
     lastOpCode = message.opCode;
     lastError = message.error;
     switch (message.opCode) {
@@ -291,17 +290,12 @@ uint32_t FPConnection::RemoveMessages(uint32_t viKey) {
     });
 }
 
-MgErr FPConnection::PostSync() {
-    const MgErr err = PostMessage(kFPSync, 0);
-    m_syncs += !err;
-    return err;
-}
 MgErr FPConnection::Sync() {
     constexpr uint32_t kMostMs = 20000;
     constexpr int32_t kTurnMs = 5;
     const Held<FPConnection> held(this);
-    if (const MgErr err = PostSync()) return err;
-    const uint32_t own = m_syncs;
+    if (const MgErr err = PostMessage(kFPSync, 0)) return err;
+    const uint32_t own = ++m_syncs;
     for (const uint32_t start = MilliSecs(); int32_t(m_answeredSyncs - own) < 0;) {
         if (GetState() == kClosing || GetState() == kClosed) return kNCClosed;
         if (MilliSecs() - start > kMostMs) return kNCTimeout;

@@ -88,8 +88,6 @@ private:
     int64_t m_throttledSince = 0;  // MonotonicMs()
 
 protected:
-    MgErr PostSync();  // which the other end answers
-    bool AwaitsSync() const { return m_syncs != m_answeredSyncs; }
     bool IsThrottled() const { return m_isThrottled; }
     // From now on those that are posted are forgotten. Any thread asks.
     void RefuseMessages() { __atomic_store_n(&m_refusesMessages, uint8_t{1}, __ATOMIC_RELAXED); }
@@ -135,7 +133,6 @@ private:
     MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) override;
     bool MayReceive(uint32_t opCode) const override;
     void CloseSelf(MgErr error) override;
-    void ShowSilence(bool isSilent) override;
     Handled Greet(const FPMsgInfo& greeting) override;
     void AnswerGreeting(MgErr verdict);
     void Flush() override;
@@ -174,7 +171,6 @@ public:
     // The socket belongs to the connection from now on. Greets the other end, after what it wants to hear first.
     void Connected(uint32_t socket, const FPBytes& before = {});
     void RequestVIs();  // those that have not been, once the other end has greeted
-    bool AskForSign(uint32_t dueMs) override;
 
     std::vector<std::unique_ptr<FPClientVIRec>> shown;
     bool showsOwnVIs = false;
@@ -186,7 +182,6 @@ private:
     MgErr BuildPacket(FPMsgInfo* message, AutoDSHandle<>* packet) override;
     bool MayReceive(uint32_t opCode) const override;
     void CloseSelf(MgErr error) override;
-    void ShowSilence(bool isSilent) override;
     Handled Greet(const FPMsgInfo& greeting) override;
     bool MayRunMethods() const override { return showsOwnVIs; }
 

@@ -56,17 +56,6 @@ void Give(RemoteFPObserver& viewer, VirtualInstrument& vi, PanelText text, const
     RedrawAfterRemoteChange(vi);
 }
 
-// Who can't be heard can't operate anything, but the panel would be his until his line is given up.
-bool EndTimeOfSilent(const VirtualInstrument& vi) {
-    FPObserver* const controller = FindController(vi);
-    if (!controller || !controller->IsActive() || !FindNextWaitingViewer(vi)) return false;
-    const FPConnection& line = *controller->GetConnection();
-    if (!line.IsSilent() || !line.IsServingEnd() || line.isDebugging) return false;
-    if (static_cast<const FPServerConnection&>(line).isOfHost) return false;
-    controller->controlEnds = MonotonicSeconds();
-    return true;
-}
-
 void Decide(FPServerConnection& connection, VirtualInstrument& vi, bool mayControl) {
     RemoteFPObserver* const viewer = FindRemoteFPObserver(vi, connection);
     if (!viewer) {
@@ -94,7 +83,6 @@ void Decide(FPServerConnection& connection, VirtualInstrument& vi, bool mayContr
     SetAlertString(vi, text);
     viewer->SetState(kWaits);
     Reply(*viewer, kQueued);
-    if (EndTimeOfSilent(vi)) FPControlTimeSweep();
 }
 
 // The next one in the queue, or nobody: then the panel here has it.
@@ -230,14 +218,6 @@ void FPControlTimeSweep() {
         }
     }
     if (next != kNoControlLimit) GetFPProtocolGlobals().ScheduleControlTimeSweep(next - now);
-}
-
-void FPServerConnection::ShowSilence(bool isSilent) {
-    bool ends = false;
-    for (const auto& one : servedVIs)
-        if (const ServedVI served = isSilent ? FindServedVI(*this, one->viRef) : ServedVI())
-            ends |= EndTimeOfSilent(*served.vi);
-    if (ends) FPControlTimeSweep();
 }
 
 // The panel here.

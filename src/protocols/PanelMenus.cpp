@@ -124,10 +124,6 @@ bool ClickOnViewedPanel(ObjectHeap* heap, Point where) {
     VirtualInstrument* const vi = VIOf(heap);
     if (HidePanelNotice(vi, where)) return true;
     if (!IsControlledElsewhere(vi)) return false;
-    if (IsCutOff(*vi)) {
-        ShowPanelAlert(*vi, true);  // that says why
-        return true;
-    }
     const RemoteFPObserver* const viewer = ViewerOf(vi);
     BaseMenu* const menu = viewer ? ClientMenu(heap, *viewer) : FPServerPanelMenu(heap);
     const KeptHeap kept(heap);

@@ -263,7 +263,7 @@ uint32_t TakeMenuChange(VirtualInstrument& vi, const FPMsgInfo& message) {
     return cookie;
 }
 bool ChooseMenuItemElsewhere(const VirtualInstrument& vi, const std::string& tag) {
-    return IsCutOff(vi) || (vi.flags7 & vi7ShowsRemoteVI && !FPSendRTMHandleMenuSelection(vi, tag));
+    return vi.flags7 & vi7ShowsRemoteVI && !FPSendRTMHandleMenuSelection(vi, tag);
 }
 
 MgErr FPSendRTMLockVIMenuBar(const VirtualInstrument& vi, bool lock) {

@@ -3,7 +3,6 @@
 #include "context/AppState.h"
 #include "context/Bindings.h"
 #include "context/ContextService.h"
-#include "context/UserProcTimer.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/ServiceRegistry.h"
@@ -56,15 +55,6 @@ FPProtocolGlobals& GetFPProtocolGlobals() {
 
 namespace {
 
-bool gIsOn;
-
-// Hosts find a target as soon as the application lives. The one before may still end, and have the port.
-void ListenForHosts(uint64_t, uint64_t, uint64_t, uint64_t) {
-    constexpr uint32_t kPauseMs = 1000;
-    if (gIsOn && StartRTTarget(GetMainContextNumber(), kRealTimePort) == kNCAddressInUse)
-        PostUserProcAfterDelay(kPauseMs, ListenForHosts, 0);
-}
-
 class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Service> {
     const char* GetName() const override { return "FPProtocol"; }
     void GetDependencies(IServiceDependencyList& list) override {
@@ -72,12 +62,14 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         list.Add(GetConnectionManagerService());
     }
     MgErr Initialize() override {
+        // Hosts find a target as soon as the application lives.
+        const auto listen = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            StartRTTarget(GetMainContextNumber(), kRealTimePort);
+        };
         const MgErr err = GetFPProtocolGlobals().Init();
-        gIsOn = !err;
-        return err || !IsRTTarget() ? err : PostUserProcEvent(ListenForHosts, 0, 0, 0, 0);
+        return err || !IsRTTarget() ? err : PostUserProcEvent(listen, 0, 0, 0, 0);
     }
     MgErr Uninitialize() override {
-        gIsOn = false;
         StopRTTarget();
         CleanUPFPPConnections(GetFPProtocolGlobals());
         for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kNCClosed);

@@ -4,7 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include "context/UserProcTimer.h"
 #include "controls/Boolean.h"
 #include "controls/Containers.h"
 #include "data/DataManager.h"
@@ -19,12 +18,10 @@
 #include "panel/UpdateQueue.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelCharts.h"
-#include "protocols/PanelConnection.h"
 #include "protocols/PanelNews.h"
 #include "tdcore/TDContainer.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
-#include "vi/VISet.h"
 
 constexpr MgErr kFailed = 42;
 
@@ -148,24 +145,6 @@ static uint8_t* ValueOfButton(BasicObject* button, int32_t element) {
     const size_t at = FindOwningArray(button) ? static_cast<size_t>(element) : 0;  // none yet: beyond the last
     return at < places.size() ? places[at] : nullptr;
 }
-// While he holds a button his line may break, which the system would hear of after minutes.
-static void WatchHeldButton(uint64_t address, uint64_t cookie, uint64_t, uint64_t) {
-    constexpr uint32_t kEachMs = 500, kSilentMs = 5000;  // several questions, any of which may be lost
-    auto* const vi = reinterpret_cast<VirtualInstrument*>(address);
-    const Held<FPConnection> connection = FindFPConnection(static_cast<uint32_t>(cookie));
-    if (!connection) return;
-    RemoteFPObserver* const viewer = IsValidVI(vi) ? FindRemoteFPObserver(*vi, *connection) : nullptr;
-    const bool isSilent = connection->SilenceMs() > kSilentMs;
-    if (viewer && viewer->held.uid && viewer->isWatched && isSilent) {  // the first time he hasn't been asked yet
-        DbgMsg(kDWarn) << connection->peerName.c_str() << " holds a button, and can't be heard: it goes back";
-        LetGoForViewer(*viewer, *vi);
-    }
-    // Not before he answers: the system counts the questions, and a line that is asked rarely may have only a few.
-    const bool goesOn =
-        viewer && (viewer->held.uid || isSilent) && !PostUserProcAfterDelay(kEachMs, WatchHeldButton, address, cookie);
-    if (viewer) viewer->isWatched = goesOn;
-    if (!goesOn) connection->WatchClosely(false);
-}
 void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t uid) {
     BasicObject* const object = uid && vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), uid) : nullptr;
     viewer.held = {};
@@ -174,11 +153,7 @@ void NotePressOfViewer(RemoteFPObserver& viewer, VirtualInstrument& vi, uint32_t
     BasicObject* const button = FindButton(vi, uid);
     if (!button || (button->objFlags & kHow) != StdBool::kBackOnRelease) return;
     const uint8_t* const value = ValueOfButton(button, -1);
-    if (!value && !FindOwningArray(button)) return;
-    viewer.held = {uid, value ? *value : uint8_t{0}, -1};
-    if (viewer.isWatched) return;
-    viewer.connection.WatchClosely(true);
-    WatchHeldButton(reinterpret_cast<uint64_t>(&vi), viewer.connection.Cookie(), 0, 0);
+    if (value || FindOwningArray(button)) viewer.held = {uid, value ? *value : uint8_t{0}, -1};
 }
 void LetGoForViewer(RemoteFPObserver& viewer, VirtualInstrument& vi) {
     SetObjTrackedElsewhere(&viewer, nullptr);

@@ -18,7 +18,6 @@
 #include "mgcore/Time.h"
 #include "network/connect.h"
 #include "panel/Above.h"
-#include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelNotices.h"
 #include "protocols/RTLines.h"
@@ -398,17 +397,10 @@ MgErr RTHostConnection::Command(VirtualInstrument& vi, RTCommand command) {
     RTMessage question(kOpCommand, command), answer;
     question.words[RTMessage::kVI] = object ? object->ServerRef() : 0;
     if (!question.words[RTMessage::kVI]) return kErrNotThere;
-    if (IsCutOff(vi)) {  // all windows would wait with each click
-        ShowPanelAlert(vi, true);
-        RemoteFPObserver* const own = m_panels ? FindRemoteFPObserver(vi, *m_panels) : nullptr;
-        // This one makes things safe, and does no harm when it comes late.
-        if (command == kRTAbort && own && !std::exchange(own->hasSentAbort, true)) Post(std::move(question));
-        return kNCTimeout;
-    }
     // The program finds the values that the panel has now.
-    MgErr err = command != kRTAbort && m_panels ? m_panels->Sync() : MgErr{kErrNone};
-    if (!err) err = Ask(std::move(question), &answer);
-    if (err == kNCTimeout && m_panels) m_panels->SetSilent(true);  // until it is heard again
+    if (command != kRTAbort && m_panels)
+        if (const MgErr err = m_panels->Sync()) return err;
+    const MgErr err = Ask(std::move(question), &answer);
     if (err != kErrNotThere || !IsValidVI(&vi)) return err;
     // Something newer is there.
     const std::shared_ptr<VIDebugger> debugger = FindVIDebugger(&vi);

@@ -136,11 +136,10 @@ MgErr StartRTTarget(uint64_t context, uint16_t port, uint16_t* inUse) {
     NCMakeAnyAddr(&local, port);
     uint32_t socket = 0;
     uint16_t its = port;
-    static MgErr told;  // it may be tried again and again
-    const MgErr failed = NCCreateListener2(&local, &socket, 0, &its);
-    if (std::exchange(told, failed) != failed)
-        DbgMsg(kDWarn) << "RTTarget: can't listen on port " << port << ": " << failed;
-    if (failed) return failed;
+    if (const MgErr err = NCCreateListener2(&local, &socket, 0, &its)) {
+        DbgMsg(kDWarn) << "RTTarget: can't listen on port " << port << ": " << err;
+        return err;
+    }
     gListener = {context, socket};
     if (inUse) *inUse = its;
     DownloadFolder::RemoveThoseOfTheDead();

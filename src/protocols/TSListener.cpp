@@ -1,17 +1,14 @@
 #include "protocols/TSListener.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <map>
 #include <mutex>
-#include <utility>
 
 #include "archives/DefaultPaths.h"
 #include "context/Above.h"
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
-#include "context/UserProcTimer.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResourceManager.h"
@@ -34,7 +31,6 @@ struct Listener {
     MgErr lastError = kErrNone;
     TCPAccessList access;
     bool isStrict = true;
-    uint64_t nextTry = 0;  // its number; 0: none comes
 };
 struct Listeners {
     std::mutex mutex;
@@ -137,53 +133,26 @@ int32_t TSListenCallback(const NCEvt* event, uint32_t listener) {
     return 0;
 }
 
-void Forget(uint64_t context) {
-    Listeners& its = TheListeners();
-    const std::lock_guard lock(its.mutex);
-    its.all.erase(context);
-}
 void SwitchOff(uint64_t context, const Listener& was) {
     TSTraceLine(TSLogLevel::kServerImportant, "Setting server status", "Turning off server. port=%d", was.port);
-    Forget(context);
+    {
+        Listeners& its = TheListeners();
+        const std::lock_guard lock(its.mutex);
+        its.all.erase(context);
+    }
     NCClose(was.socket);
     TSCloseAllServerConns(context);
     SvcLocUtil_RemoveService(kThisMachine, GetContextConfig(context)->GetServiceName(), SvcLocUtil_GetTimeout(),
                              nullptr, 0, true, nullptr);
     SetListenerPort(context, 0);
 }
-
-bool HaveOurselves(int32_t port) {
-    Listeners& its = TheListeners();
-    const std::lock_guard lock(its.mutex);
-    return std::ranges::any_of(its.all,
-                               [port](const auto& one) { return one.second.socket && one.second.port == port; });
-}
-
-// A service that is started again while the one before still ends finds its port in use. One that another context of
-// ours has is left to that: it may be switched off for a moment only.
-MgErr SwitchOn(uint64_t context);
-void TryAgain(uint64_t context, uint64_t number, uint64_t, uint64_t) {
-    {
-        Listeners& its = TheListeners();
-        const std::lock_guard lock(its.mutex);
-        const auto found = its.all.find(context);
-        if (found == its.all.end() || found->second.nextTry != number) return;  // it has been switched off meanwhile
-        found->second.nextTry = 0;
-        if (found->second.socket) return;
-    }
-    if (QXContext::Find(context) && !SwitchOn(context)) NotifyContext(context, kServerChanged, nullptr);
-}
-
 MgErr SwitchOn(uint64_t context) {
-    constexpr uint32_t kPauseMs = 1000;
     const std::shared_ptr<const ContextConfig> config = GetContextConfig(context);
-    const Listener before = Get(context);
     NCAddr local;
     NCMakeAnyAddr(&local, static_cast<uint16_t>(config->tcpPort));
     Listener made;
     made.access = BuildTCPAccessList(config->tcpAccess);
     made.isStrict = config->isStrict;
-    made.nextTry = before.nextTry;
     made.lastError = NCCreateListener2(&local, &made.socket, 1, &made.port);
     const auto store = [&] {
         Listeners& its = TheListeners();
@@ -193,17 +162,10 @@ MgErr SwitchOn(uint64_t context) {
     store();
     if (!made.lastError) made.lastError = TakeClients(context, made.socket);
     if (made.lastError) {
+        DbgMsg(kDWarn) << "TSSetServerStatus: Failed to Created Listener on Port " << config->tcpPort;
         if (made.socket) NCClose(std::exchange(made.socket, 0u));
         made.port = static_cast<uint16_t>(config->tcpPort);
-        const bool isOfOthers = made.lastError == kNCAddressInUse && !HaveOurselves(config->tcpPort);
-        if (!made.nextTry && config->tcpEnabled && isOfOthers) {
-            static std::atomic<uint64_t> tries;
-            const uint64_t number = ++tries;
-            if (!PostUserProcAfterDelay(kPauseMs, TryAgain, context, number)) made.nextTry = number;
-        }
         store();
-        if (made.lastError == before.lastError) return made.lastError;  // which has been told
-        DbgMsg(kDWarn) << "TSSetServerStatus: Failed to Created Listener on Port " << config->tcpPort;
     } else {
         DbgMsg(kDPrintf) << "TSSetServerStatus: Listener Created on Port " << made.port;
         SvcLocUtil_RegisterService(kThisMachine, config->GetServiceName(), made.port, SvcLocUtil_GetTimeout(), nullptr,
@@ -222,7 +184,6 @@ MgErr TSSetServerStatus(uint64_t context, bool on) {
     const Listener its = Get(context);
     MgErr err = kErrNone;
     if (its.socket && !on) SwitchOff(context, its);
-    if (!its.socket && !on) Forget(context);
     if (!its.socket && on) err = SwitchOn(context);
     NotifyContext(context, kServerChanged, nullptr);
     return err;
@@ -238,10 +199,8 @@ void ShutDownTCPServer(uint64_t context) {
     if (context) {
         if (Get(context).socket) TSSetServerStatus(context, false);
     } else {
-        for (const QXContext* const one : std::vector<QXContext*>(QXContext::All())) {
+        for (const QXContext* const one : std::vector<QXContext*>(QXContext::All()))
             ShutDownTCPServer(one->GetNumber());
-            Forget(one->GetNumber());
-        }
     }
     TSCloseAllServerConns(context);
 }
@@ -272,7 +231,6 @@ size_t CountTSConnections() {
 
 void CloseServerOf(uint64_t context) {
     if (Get(context).socket) ShutDownTCPServer(context);
-    Forget(context);
     StopRemoteDebugServer(context);
 }
 

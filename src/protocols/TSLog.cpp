@@ -1,18 +1,13 @@
 #include "protocols/TSLog.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
 #include <memory>
 #include <mutex>
-#include <string>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/FileReplacement.h"
 
 namespace {
 
@@ -33,20 +28,6 @@ Log& TheLog() {
 constexpr const char* kDirections[] = {"CLIENT:", "client:", "SERVER:", "server:"};
 constexpr TSLogLevel kOfSwitches = TSLogLevel::kServerImportant;
 
-// Others may cut the file meanwhile, and what is added goes to its end then, too.
-bool OpenLocked(Log& log, int whatIsThere) {
-    const std::string name = log.path.ToString(PathRefFormatUnix());
-    const int file = open(name.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | whatIsThere, 0666);
-    std::FILE* const opened = file < 0 ? nullptr : fdopen(file, "a");
-    if (opened) log.file.reset(opened);
-    if (!opened && file >= 0) close(file);
-    return opened;
-}
-// Who keeps the logs of a machine moves them away from time to time. The old one stays when there can't be another.
-void FollowNameLocked(Log& log) {
-    if (!IsFileCalled(fileno(log.file.get()), log.path.ToString(PathRefFormatUnix()))) OpenLocked(log, 0);
-}
-
 void WriteLocked(Log& log, TSLogLevel level, const char* caption, const char* text) {
     char now[32];
     const std::time_t seconds = std::time(nullptr);
@@ -55,7 +36,6 @@ void WriteLocked(Log& log, TSLogLevel level, const char* caption, const char* te
     std::strftime(now, sizeof now, "%Y.%m.%d - %H:%M:%S", &local);
     const char* const direction = log.diagnoses ? kDirections[static_cast<size_t>(level)] : "";
     DbgMsg(kDPrintf) << now << direction << " ## " << caption << "\n\t" << text << "\n";
-    if (log.file) FollowNameLocked(log);
     if (!log.file) return;
     std::fprintf(log.file.get(), "%s; %s ## %s\n\t\t%s\n", now, direction, caption, text);
     std::fflush(log.file.get());
@@ -72,7 +52,8 @@ MgErr SwitchLocked(Log& log, bool on, const char* caption) {
         DbgMsg(kDWarn) << "Could not create log file: NULL logPath";
         return kErrBadArg;
     }
-    if (!OpenLocked(log, O_TRUNC)) {
+    log.file.reset(std::fopen(log.path.ToString(PathRefFormatUnix()).c_str(), "we"));
+    if (!log.file) {
         DbgMsg(kDWarn) << "Could not create log file at \"" << log.path.ToString().c_str() << "\"";
         return kErrIO;
     }

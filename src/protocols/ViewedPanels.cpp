@@ -141,25 +141,20 @@ class ViewersBehavior final : public DefaultExecBehavior {
     MgErr RunVIContinuously(VirtualInstrument& vi) override {
         return Own(vi) ? FPSendFreeRunButtonClick(vi) : MgErr{kErrNone};
     }
-    // Also to a machine that doesn't answer: it makes things safe, and does no harm when it comes late.
     MgErr AbortVI(VirtualInstrument& vi, bool) override {
-        RemoteFPObserver* const own = Controller(vi);
-        const bool isCutOff = IsCutOff(vi);
-        if (isCutOff) ShowPanelAlert(vi, true);  // nothing may have stopped yet
-        if (!own || (isCutOff && std::exchange(own->hasSentAbort, true))) return kErrNone;
-        return FPSendResetButtonClick(*own);
+        const RemoteFPObserver* const own = Own(vi);
+        return own ? FPSendResetButtonClick(*own) : MgErr{kErrNone};
     }
     MgErr PauseVI(VirtualInstrument&) override { return kErrNotSupported; }
     MgErr ContinueVI(VirtualInstrument&) override { return kErrNotSupported; }
     MgErr Start(VirtualInstrument& vi) override { return RunVI(vi, false); }
     bool RunsLocally() const override { return false; }
 
-    static RemoteFPObserver* Controller(const VirtualInstrument& vi) {  // null without control
+    static const RemoteFPObserver* Own(const VirtualInstrument& vi) {  // null without control
         for (const auto& one : ObserversOf(vi))
-            if (one->IsActive() && one->HasControl()) return static_cast<RemoteFPObserver*>(one.get());
+            if (one->IsActive() && one->HasControl()) return static_cast<const RemoteFPObserver*>(one.get());
         return nullptr;
     }
-    static const RemoteFPObserver* Own(const VirtualInstrument& vi) { return IsCutOff(vi) ? nullptr : Controller(vi); }
 };
 
 void Tell(FPClientVIRec& record, MgErr err) {
@@ -581,27 +576,6 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
             break;
     }
     return Handled::kYes;
-}
-// Values that have stopped look like those that don't change.
-void FPClientConnection::ShowSilence(bool isSilent) {
-    const std::string notice = PanelNotice(kPeerIsSilent, {peerName});
-    for (const auto& one : shown) {
-        RemoteFPObserver* const own = one->vi ? FindRemoteFPObserver(*one->vi, *this) : nullptr;
-        if (own) own->hasSentAbort = false;
-        if (!own || one->subPanel.Uid()) continue;
-        if (isSilent)
-            SetAlertString(*one->vi, notice);
-        else if (own->alert.text == notice)
-            SetAlertString(*one->vi, {});
-        RedrawAfterRemoteChange(*one->vi);
-    }
-}
-bool FPClientConnection::AskForSign(uint32_t dueMs) {
-    constexpr uint32_t kLongestMs = 15000;  // what is clicked until then is done when the program goes on
-    if (!IsGreeted()) return true;
-    const uint32_t silence = SilenceSince(&lastReceiveMs, dueMs);
-    if (!AwaitsSync()) PostSync();  // more of them would only fill a slow line's window, which clicks need
-    return silence <= kLongestMs;
 }
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);

@@ -66,23 +66,15 @@ protected:
         const LongText* commandName = nullptr;  // the engine's own
     } provider;
 
-    // Opens the list, and presses the keys there, and then others in the dialog that comes.
-    void Choose(const std::vector<KeySym>& keys, const std::vector<KeySym>& inDialog = {}, unsigned button = 1) {
-        bool isChosen = false;
+    // Opens the list, and presses the keys there.
+    void Choose(const std::vector<KeySym>& keys, unsigned button = 1) {
         SendButton(window, ButtonPress, 120, 15, button);
         SendButton(window, ButtonRelease, 120, 15, button);
         const WindHandle clock = WCreateEx(kEventHandlerStyle, nullptr, WindowsFixture::Handle, nullptr, 0, 0, 'c', 0);
         WindowsFixture::s_onEvent = [&](WEvent* event) {
             if (event->what != weTimer) return 0;
-            const WindHandle front = WActiveDocWind(0);
-            if (isChosen ? front == window : !IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
-            if (isChosen) {
-                for (const KeySym key : inDialog) ::SendKey(front, key);
-                return 1;
-            }
+            if (!IsMenuTracked()) return WStartTimer(clock, 10, 1) ? 1 : 0;
             for (const KeySym key : keys) SendKey(key);
-            isChosen = true;
-            if (!inDialog.empty()) WStartTimer(clock, 10, 1);
             return 1;
         };
         WStartTimer(clock, 10, 1);
@@ -137,10 +129,9 @@ TEST_F(IONameThreadTest, TheListHasTheNamesOfWhoKnowsThem) {
     Key(XK_KP_Enter);
     EXPECT_EQ("dev2, dev1", TextIn(control)) << "the last one is completed";
 
-    provider.second = "new";  // an instrument that comes later is known without a look into the list
-    const uint32_t end = MilliSecs() + 20000;
-    while (!control->IsKnownName("new") && MillisecCmp(end, MilliSecs()) > 0) {
-    }
+    provider.second = "new";
+    EXPECT_FALSE(control->IsKnownName("new")) << "nobody has asked again";
+    control->selLabFlags |= StdTag::kSearchesAgain;
     EXPECT_TRUE(control->IsKnownName("new"));
 }
 
@@ -165,17 +156,8 @@ TEST_F(IONameThreadTest, EachCommandInTheListHasItsName) {
     EXPECT_EQ("Make one...", control->GetNameItems()[3].name);
     EXPECT_EQ(99, control->GetNameItems()[3].command);
 
-    Choose({XK_End, XK_Return}, {}, 3);  // and so it is in the shortcut menu
+    Choose({XK_End, XK_Return}, 3);  // and so it is in the shortcut menu
     EXPECT_EQ(99, provider.handled);
-}
-
-TEST_F(IONameThreadTest, NamesAreBrowsedInADialog) {
-    const AppTexts texts;
-    provider.command = 2;
-    Choose({XK_Down, XK_Return});
-    EXPECT_EQ("dev1", TextIn(control));
-    Choose({XK_End, XK_Return}, {XK_Down, XK_Return});
-    EXPECT_EQ("dev2", TextIn(control));
 }
 
 // Names of some kinds of instruments call the same things by other ids.

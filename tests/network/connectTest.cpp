@@ -185,18 +185,22 @@ TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
         uint32_t client, server;
         Connect(&client, &server);
         if (before) Write(client, "a request that nobody reads");
-        const std::string block(1 << 20, 'x');
+        const std::string block(300000, 'x');
         size_t written = 0, received = 0;
         for (MgErr err = 0; !err;) {  // as much as the system takes
             auto size = static_cast<uint32_t>(block.size());
             err = NCWriteSync(server, block.data(), &size, 0);
             written += size;
         }
+        std::thread peer([&] {
+            for (std::string got = "x"; got[0] == 'x';) {
+                if (!before) Write(client, "another request");
+                got = Read(client, 1 << 20, kNCReadImmediate);  // the last bytes come with the error
+                received += static_cast<size_t>(std::ranges::count(got, 'x'));
+            }
+        });
         EXPECT_EQ(0, NCClose(server));
-        for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x'))) {
-            if (!before) Write(client, "another request");
-            got = Read(client, 50000, kNCReadImmediate);  // the last bytes come with the error
-        }
+        peer.join();
         EXPECT_EQ(written, received) << before;
         EXPECT_EQ(0, NCClose(client));
     }
@@ -270,50 +274,6 @@ TEST_F(ConnectThreadTest, TheEngineEndsWithoutAnAnswerOfTheNameServer) {
     });
     other.join();
     if (server < 0) GTEST_SKIP() << "only root can have a network of its own";
-}
-
-// Sends on and on, and answers how much has come when nothing more does.
-size_t ReceiveWhileSending(int peer) {
-    size_t received = 0;
-    for (char got[1000];;) {
-        send(peer, "another request", 15, MSG_NOSIGNAL | MSG_DONTWAIT);
-        const ssize_t size = recv(peer, got, sizeof got, MSG_DONTWAIT);
-        if (!size || (size < 0 && errno != EAGAIN)) return received;
-        received += size > 0 ? static_cast<size_t>(size) : 0;
-        if (size < 0) usleep(2000);
-    }
-}
-TEST_F(ConnectThreadTest, WhatIsLostOnTheWayIsSentAgainAfterClosing) {
-    bool isSlow = false;
-    std::thread other([&] {  // with a network of its own: a slow line that forgets what is too much for it
-        isSlow = !unshare(CLONE_NEWNET) &&
-                 !system("ip link set lo up mtu 1500 && tc qdisc add dev lo root tbf rate 4mbit burst 3k limit 5000");
-        const std::string text(13000, 'x');
-        for (int i = 0; isSlow && i < 10; i++) {
-            const bool quits = i % 2;
-            uint16_t port = 0;
-            const uint32_t listener = Listen(&port);
-            const int peer = socket(AF_INET, SOCK_STREAM, 0);
-            const sockaddr_in address = {AF_INET, htons(port), {htonl(kLoopback)}, {}};
-            ASSERT_EQ(0, connect(peer, reinterpret_cast<const sockaddr*>(&address), sizeof address));
-            const uint32_t server = Accept(listener);
-            EXPECT_EQ(0, NCClose(listener));
-            EXPECT_EQ(0, Write(server, text));
-            size_t received = 0;
-            std::thread receiver([&] { received = ReceiveWhileSending(peer); });
-            if (quits) {
-                GetConnectionManagerService()->Release();
-                EXPECT_EQ(0, GetConnectionManagerService()->Acquire());
-            } else {
-                EXPECT_EQ(0, NCClose(server));
-            }
-            receiver.join();
-            close(peer);
-            EXPECT_EQ(text.size(), received) << (quits ? "and the engine ends" : "");
-        }
-    });
-    other.join();
-    if (!isSlow) GTEST_SKIP() << "only root can make such a line";
 }
 
 TEST_F(ConnectThreadTest, AWriteEndsWhenThePeerReads) {
@@ -434,21 +394,25 @@ TEST_F(ConnectThreadTest, AddressesThatNobodyCanConnectTo) {
     EXPECT_EQ(kErrBadArg, NCConnectSync(nullptr, nullptr, 0, &connection));
 }
 
-TEST_F(ConnectThreadTest, AServerIsBackAtOnce) {
-    uint16_t port = 0;
-    const uint32_t first = Listen(&port);
-    const NCAddr address = At(port);
-    uint32_t client, server, second = 0;
-    NCAddr peer;
-    ASSERT_EQ(0, NCConnectSync(nullptr, &address, 20000, &client));
-    Ended wait;
-    if (NCWaitOnListen(first, 20000, Ended::Done, wait.Refcon(), &server, &peer)) server = wait.Wait().connection;
-    EXPECT_EQ(kNCAddressInUse, NCCreateListener2(&address, &second, 1, nullptr));
-    EXPECT_EQ(0, NCClose(server));  // the one that closes first waits for what may be late
-    EXPECT_EQ("66:", Read(client, 1, kNCReadStandard));
-    EXPECT_EQ(0, NCClose(client));
-    EXPECT_EQ(0, NCClose(first));
-    EXPECT_EQ(0, NCCreateListener2(&address, &second, 1, nullptr));
+// What a server has closed occupies its port for a minute.
+TEST_F(ConnectThreadTest, AServerIsBackAtOnceWhenASettingSaysSo) {
+    for (const bool reuses : {false, true}) {
+        GetConnectionManagerService()->Release();
+        if (reuses) Put("[testRT]\nSocketSetReuseAddr=True\n");
+        ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
+        uint16_t port = 0;
+        const uint32_t first = Listen(&port);
+        const NCAddr address = At(port);
+        uint32_t client, second = 0;
+        ASSERT_EQ(0, NCConnectSync(nullptr, &address, 20000, &client));
+        const uint32_t server = Accept(first);
+        EXPECT_EQ(kNCAddressInUse, NCCreateListener2(&address, &second, 1, nullptr));
+        EXPECT_EQ(0, NCClose(server));
+        EXPECT_EQ("66:", Read(client, 1, kNCReadStandard));
+        EXPECT_EQ(0, NCClose(client));
+        EXPECT_EQ(0, NCClose(first));
+        EXPECT_EQ(reuses ? MgErr{kErrNone} : MgErr{kNCAddressInUse}, NCCreateListener2(&address, &second, 1, nullptr));
+    }
 }
 
 TEST_F(ConnectThreadTest, CallbacksOnTheThreadOfTheUserInterface) {
@@ -523,31 +487,6 @@ TEST_F(ConnectThreadTest, NoMoreSocketsThanAllowed) {
     const NCAddr local = At(0);
     uint32_t listener;
     EXPECT_EQ(kNCTooManySockets, NCCreateListener2(&local, &listener, 1, nullptr));
-}
-
-TEST_F(ConnectThreadTest, ClosedConnectionsTakeNobodysPlace) {
-    GetConnectionManagerService()->Release();
-    Put("[testRT]\nMax_Sockets=4\n");
-    ASSERT_EQ(0, GetConnectionManagerService()->Acquire());
-    uint16_t port = 0;
-    const uint32_t listener = Listen(&port);
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(kLoopback);
-    address.sin_port = htons(port);
-    const std::string block(1 << 20, 'x');
-    int peers[5];
-    for (int& peer : peers) {  // that take nothing
-        peer = socket(AF_INET, SOCK_STREAM, 0);
-        ASSERT_EQ(0, connect(peer, reinterpret_cast<const sockaddr*>(&address), sizeof address));
-        const uint32_t server = Accept(listener);
-        for (MgErr err = 0; !err;) {  // as much as the system takes
-            auto size = static_cast<uint32_t>(block.size());
-            err = NCWriteSync(server, block.data(), &size, 0);
-        }
-        EXPECT_EQ(0, NCClose(server));
-    }
-    for (const int peer : peers) close(peer);
 }
 
 TEST_F(ConnectThreadTest, Statistics) {

@@ -36,13 +36,6 @@ public:
 
     bool IsClosed() const { return !connection || !Connection::Find(connection->Cookie()); }
     void HangUp() { m_socket.Close(); }
-    void PullCable() { m_socket.PullCable(); }
-    int IsAskedEachSeconds() const {
-        int seconds = 0;
-        socklen_t size = sizeof seconds;
-        EXPECT_EQ(0, getsockopt(m_engineEnd, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, &size));
-        return seconds;
-    }
 
     void Send(FPMsgInfo message) {
         FPBytes bytes;

@@ -30,7 +30,6 @@
 #include "panel/PanelLocks.h"
 #include "panel/PanelOpening.h"
 #include "protocols/AskedQuestion.h"
-#include "protocols/FPObserver.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/PanelService.h"
 #include "protocols/RTLines.h"
@@ -225,7 +224,6 @@ protected:
     }
     uint32_t BindingState() const { return target->Parts().binding->GetState(); }
     void StopTarget() const { kill(pid, SIGSTOP); }
-    void GoOnWithTarget() const { kill(pid, SIGCONT); }
     void KillTarget() { Kill(); }
 
     std::optional<AppTexts> texts;
@@ -495,29 +493,6 @@ TEST_F(RTTargetsTest, PanelsAreDrawnWhileTheTargetIsSilent) {
     PostUserProcAfterDelay(20, Turn::Look, 0, 0);
     EXPECT_EQ(66, ExecBehaviorOf(vi).AbortVI(vi, false));
     EXPECT_TRUE(its.isDrawn);
-    EXPECT_EQ(0, VIRefRelease(opened->refnum));
-}
-
-// Each click held all windows for 20 s.
-TEST_F(RTTargetsTest, NobodyWaitsForATargetThatIsKnownToBeSilent) {
-    SaveVI<Counts>(folder, "count.vi", 1, nullptr, 0, true);
-    ASSERT_NO_FATAL_FAILURE(GoOnline());
-    const Held<VIRef> opened = OpenThere("count.vi");
-    ASSERT_TRUE(opened);
-    VirtualInstrument& vi = *opened->VI();
-    TargetExecBehavior& machine = ExecBehaviorOf(vi);
-    ASSERT_EQ(0, machine.RunVI(vi, true));
-    StopTarget();
-    ObserversOf(vi).front()->GetConnection()->SetSilent(true);
-    const uint32_t start = MilliSecs();
-    for (int i = 0; i < 3; i++) {
-        EXPECT_EQ(56, machine.RunVIContinuously(vi));
-        EXPECT_EQ(56, machine.AbortVI(vi, false));
-    }
-    EXPECT_GT(10000u, MilliSecs() - start);
-    GoOnWithTarget();
-    EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; })) << "it was told to stop, and nothing else";
-    EXPECT_FALSE(IsCutOff(vi));
     EXPECT_EQ(0, VIRefRelease(opened->refnum));
 }
 

@@ -150,8 +150,7 @@ TEST_F(RemoteDebuggingThreadTest, ProgramsDontWaitForWhatNeverComes) {
     EXPECT_FALSE(ResolveVIRef(opened));
     EXPECT_EQ(1348, line.ReadUntil(kFPDownloadVIFailed).error);
 
-    EXPECT_FALSE(line.connection->CloseIfLost(60000));
-    EXPECT_TRUE(PumpFor([&] { return line.connection->CloseIfLost(50); })) << "not a word for so long";
+    line.HangUp();
     EXPECT_TRUE(PumpFor([&] { return line.IsClosed(); }));
 }
 

@@ -289,27 +289,6 @@ TEST_F(ServedPanelsThreadTest, ControlGoesFromOneToTheNext) {
     EXPECT_EQ(kYields, FindOwnObserver(*vi)->GetState());
 }
 
-TEST_F(ServedPanelsThreadTest, NobodyWaitsForControlOfOneWhoCannotBeHeard) {
-    PanelViewer ada(PumpFor), bob(PumpFor);
-    const uint32_t adas = Attach(ada), bobs = Attach(bob);
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(2u, Answer(ada));
-    ada.Send(kFPSync);
-    // What she still acknowledges would say that she is there.
-    for (uint32_t last = 0; last != kFPSyncAck && last != kFPOpCodes;) last = ada.Read().opCode;
-    ada.connection->SetSilent(true);
-    EXPECT_TRUE(FindRemoteFPObserver(*vi, *ada.connection)->HasControl()) << "nobody else wants it";
-    bob.Send(kFPClientRequestControllerPriv, bobs);
-    EXPECT_EQ(1u, Answer(bob));
-    EXPECT_EQ(2u, Answer(bob));
-    EXPECT_EQ(kFPServerChangeClientStatus, ada.ReadUntil(kFPServerChangeClientStatus).opCode) << "when she is back";
-
-    ada.Send(kFPClientRequestControllerPriv, adas);
-    EXPECT_EQ(1u, Answer(ada));
-    bob.connection->SetSilent(true);
-    EXPECT_EQ(2u, Answer(ada));
-}
-
 // A control of its first element alone, as deep as the type goes.
 DDO* MakeControl(VirtualInstrument& vi, const TDImpPtr& type, BasicObject* owner) {
     const int32_t kind = type.IsArray() ? kArrayClass : type.IsCluster() ? kClusterClass : kBooleanClass;
@@ -358,9 +337,8 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
         const auto isPressed = [&] {
             return *static_cast<const uint8_t*>(isInArray ? all.Element(1).data : all.data) != 0;
         };
-        enum Way { kHangsUp, kFallsSilent, kLosesControl };
-        for (const Way way : {kHangsUp, kFallsSilent, kLosesControl}) {
-            if (way == kFallsSilent && isInArray) continue;  // as the first: that takes seconds
+        enum Way { kHangsUp, kLosesControl };
+        for (const Way way : {kHangsUp, kLosesControl}) {
             PanelViewer viewer(PumpFor);
             const uint32_t viKey = Attach(viewer, name);
             ASSERT_TRUE(jog.GetFPHeap());
@@ -384,24 +362,11 @@ TEST_F(ServedPanelsThreadTest, AButtonGoesBackWhenItsViewerIsLost) {
             ASSERT_TRUE(PumpFor(isPressed)) << name;
             if (way == kHangsUp) viewer.HangUp();
             if (way == kLosesControl) FPServerTakeBackControl(jog, true, true);
-            if (way == kFallsSilent) viewer.PullCable();
             EXPECT_TRUE(PumpFor([&] { return !isPressed(); })) << name;
             EXPECT_TRUE(!isInArray || *static_cast<const uint8_t*>(all.Element(0).data)) << "nobody held that one";
         }
         EXPECT_EQ(0, VIRefRelease(request.ref->refnum));
     }
-}
-
-// He lets go of one, and holds another one on a panel beside it: that must not seem silent.
-TEST_F(ServedPanelsThreadTest, LinesAreAskedOftenWhileAnyButtonIsHeld) {
-    PanelViewer viewer(PumpFor);
-    EXPECT_EQ(5, viewer.IsAskedEachSeconds());
-    viewer.connection->WatchClosely(true);
-    viewer.connection->WatchClosely(true);
-    viewer.connection->WatchClosely(false);
-    EXPECT_EQ(1, viewer.IsAskedEachSeconds());
-    viewer.connection->WatchClosely(false);
-    EXPECT_EQ(5, viewer.IsAskedEachSeconds());
 }
 
 // The one who operates it goes while the program waits for his answer, and another one waits for control.

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "AppTexts.h"
 #include "Fuzz.h"
 #include "mgcore/Time.h"
 #include "protocols/TSClient.h"
@@ -78,21 +79,23 @@ TEST_F(TSConnectionThreadTest, ItRefusesWhoDoesNotGreetOrMayNotCome) {
     EXPECT_FALSE(TSClient(Port(), PumpFor).IsConnected());
 }
 
-// As when a service is started again while the one before still ends.
-TEST_F(TSConnectionThreadTest, APortThatIsInUseIsTakenWhenItBecomesFree) {
+TEST_F(TSConnectionThreadTest, APortThatIsInUseIsTold) {
+    const AppTexts texts;
     NCAddr local;
-    uint32_t former = 0;
+    uint32_t other = 0;
     uint16_t port = 0;
     NCMakeAnyAddr(&local, 0);
-    ASSERT_EQ(0, NCCreateListener2(&local, &former, 1, &port));
+    ASSERT_EQ(0, NCCreateListener2(&local, &other, 1, &port));
     ContextConfig config = *GetContextConfig(*context);
     config.tcpPort = port;
-    config.tcpEnabled = true;
     SetContextConfig(*context, config);
     EXPECT_EQ(0, TSSetServerStatus(*context, false));
     EXPECT_EQ(kNCAddressInUse, TSSetServerStatus(*context, true));
-    NCClose(former);
-    EXPECT_TRUE(PumpUntil([&] { return GetTCPServerStatus(*context, nullptr); }));
+    std::string text;
+    EXPECT_FALSE(GetTCPServerStatus(*context, &text));
+    EXPECT_EQ("Not listening, because of error 60", text);
+    NCClose(other);
+    EXPECT_EQ(0, TSSetServerStatus(*context, true));
     EXPECT_TRUE(TSClient(port, PumpFor).IsConnected());
 }
 

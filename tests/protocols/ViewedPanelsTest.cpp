@@ -9,7 +9,6 @@
 #include "XServer.h"
 #include "actions/PanelClick.h"
 #include "context/ContextService.h"
-#include "context/ExecBehaviors.h"
 #include "controls/Boolean.h"
 #include "controls/SubPanel.h"
 #include "data/PanelBytes.h"
@@ -18,7 +17,6 @@
 #include "editor/MenuPrimitives.h"
 #include "editor/MenuRefs.h"
 #include "editor/RunTimeMenus.h"
-#include "events/Above.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
@@ -30,14 +28,12 @@
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuItems.h"
 #include "network/SilentNameServer.h"
-#include "panel/Above.h"
 #include "panel/EventPanel.h"
 #include "panel/PanelLocks.h"
 #include "panel/TrackedObject.h"
 #include "protocols/AnyMessages.h"
 #include "protocols/FPObserver.h"
 #include "protocols/PanelNews.h"
-#include "protocols/PanelNotices.h"
 #include "protocols/PanelReports.h"
 #include "protocols/PanelViewer.h"
 #include "protocols/ServedVIs.h"
@@ -203,46 +199,6 @@ TEST_F(ViewedPanelsThreadTest, WhoSeesAPanelHereStopsItsLoopThere) {
     EXPECT_TRUE(PumpFor([&] { return !VIHasRemoteClients(program); }));
     EXPECT_TRUE(PumpFor([&] { return AllFPServerConnections().empty() && AllFPClientConnections().empty(); }));
     EXPECT_TRUE(ResolveVIRef(refnum)->IsOpen());
-}
-
-TEST_F(ViewedPanelsThreadTest, ValuesOfAMachineThatIsSilentSayThatTheyMayBeOld) {
-    const AppTexts texts;
-    Show();
-    ASSERT_TRUE(own);
-    viewer->SetSilent(true);
-    EXPECT_EQ("server does not answer. What this panel shows may be old.", own->alert.text);
-    // A click would start a machine when the line is back.
-    ObjectHeap* const panel = shown->GetFPHeap();
-    const Point beside = {500, 500};
-    EXPECT_TRUE(IsControlledElsewhere(shown));
-    EXPECT_TRUE(ClickOnViewedPanel(panel, beside));
-    EXPECT_TRUE(own->alert.isShown) << "that says why";
-    WEvent click = {};
-    click.what = weMouseDown;
-    const PanelLock lock(LockPanelForEvent(panel));
-    EXPECT_TRUE(IsPanelLocked(panel));
-    EXPECT_FALSE(HoldPanelInput(panel, click)) << "it would be taken later";
-    AllFPServerConnections()[0]->PostMessage(kFPServerBringToFront, own->viKey);
-    EXPECT_TRUE(PumpFor([&] { return own->alert.text.empty(); })) << "it is back";
-    EXPECT_FALSE(ClickOnViewedPanel(panel, beside));
-    EXPECT_TRUE(HoldPanelInput(panel, click));
-    EXPECT_FALSE(program->GetExecState() & kVIRuns);
-
-    constexpr uint32_t kSilenceMs = 20000;
-    viewer->lastReceiveMs = MilliSecs() - kSilenceMs;
-    EXPECT_FALSE(viewer->AskForSign(MilliSecs()));
-    EXPECT_TRUE(PumpFor([&] { return MilliSecs() - viewer->lastReceiveMs < kSilenceMs; })) << "it only had nothing new";
-    EXPECT_TRUE(viewer->AskForSign(MilliSecs()));
-
-    EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVI(*shown, false));
-    EXPECT_TRUE(PumpFor([&] { return shown->GetExecState() & kVIRuns; }));
-    viewer->SetSilent(true);
-    HidePanelNotice(shown, beside);
-    EXPECT_EQ(0, ExecBehaviorOf(*shown).RunVI(*shown, false));
-    EXPECT_FALSE(own->alert.isShown);
-    for (int i = 0; i < 2; i++) EXPECT_EQ(0, ExecBehaviorOf(*shown).AbortVI(*shown, false));
-    EXPECT_TRUE(own->alert.isShown) << "nothing may have stopped yet";
-    EXPECT_TRUE(PumpFor([&] { return program->GetExecState() == kVIIsIdle; })) << "it makes things safe, also late";
 }
 
 // The program there opens a dialog by a reference, and waits for its user, who is here.
