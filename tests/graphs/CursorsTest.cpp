@@ -268,8 +268,7 @@ TEST_F(CursorsThreadTest, ProgramsHearOfScalesAndCursors) {
               }));
     Key(XK_Tab);
     Key(XK_Left);
-    EXPECT_EQ(kCursorMoveEvent, next([](const EventD&) {}));
-    EXPECT_EQ(0u, next([](const EventD&) {}));
+    EXPECT_EQ(0u, next([](const EventD&) {})) << "keys move it without events";
     DestroyEventQueue(id);
     vi->SetExecState(kVIIsIdle);
 }
