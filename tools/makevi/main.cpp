@@ -13,8 +13,8 @@
 #include <sstream>
 
 #include "appcore/EngineCore.h"
+#include "heapobjs/HeapLoad.h"
 #include "panel/WindowAreas.h"
-#include "panel/loaddata.h"
 #include "qxrt/Numerics.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/TDArray.h"

@@ -11,7 +11,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
-#include "panel/UpdateQueue.h"
+#include "heapobjs/Above.h"
 #include "qxrt/Arrays.h"
 #include "qxrt/Charts.h"
 #include "qxrt/MemoryManager.h"
