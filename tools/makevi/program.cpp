@@ -8,6 +8,7 @@
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
+#include "heapobjs/Above.h"
 #include "panel/UpdateQueue.h"
 #include "qxrt/Charts.h"
 #include "qxrt/MemoryManager.h"
