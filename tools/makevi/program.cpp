@@ -77,9 +77,10 @@ void AddToChart(DSHeader* program, double value) {
     ENGINE(WriteVectStripChartHistoryDataUID)(program, &value, 1, gChart, 0, nullptr, 0, 0);
 }
 
-// The caller's values, or the program's own.
+// The caller's values, or the program's own. A run without a caller has the program's own table.
 static void TakeParameters(DSHeader* program) {
-    const auto* const table = reinterpret_cast<const ParamTable*>(program->caller.load()->callSite);
+    const auto* table = reinterpret_cast<const ParamTable*>(program->caller.load()->callSite);
+    if (table == program->paramTable) table = nullptr;
     for (int32_t i = 0; i < program->nDCOs; i++) {
         void* const given =
             table && i < table->count ? reinterpret_cast<const ParamTable::Entry*>(table + 1)[i].data : nullptr;
