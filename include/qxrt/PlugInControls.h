@@ -67,8 +67,7 @@ enum {
 
 /* What the user does. Points are in the coordinates that the control has its place in. */
 typedef struct {
-    int32_t
-        kind; /* 1 a press, 2 a release, 3 a move, 4 the mouse rests, 5 the end without a release, 6 a key, 7 again */
+    int32_t kind; /* 1 a press, 2 a release, 3 a move, 4 a rest, 5 the end without a release, 6 a key, 7 it again */
     Point where;
     uint32_t modifiers; /* 0x2 Shift, 0x10 Control, 0x40 Alt */
     uint32_t character; /* of a key */
@@ -85,7 +84,8 @@ typedef struct { /* what is drawn on now, for who draws through X */
     Rect clip;
 } PlugInPort;
 
-/* A property of the control, or an argument of its method. Ids count from 0 for the library. */
+/* A property of the control, or an argument of a method. Ids of the library's own begin at 0; those that all controls
+ * have come, too, and are large. */
 typedef struct {
     uint32_t isRead; /* else it is written */
     uint32_t reserved1;
@@ -110,7 +110,7 @@ typedef struct {
     void (*unused1)(void);
     PlugInInstance* (*load)(PlugInInstance* null, UHandle data); /* the same with what was saved with it */
     MgErr (*dispose)(PlugInInstance* instance);
-    PlugInInstance* (*copy)(PlugInInstance* instance);
+    PlugInInstance* (*copy)(PlugInInstance* instance); /* for a copy of the control */
     void (*unused5)(void);
     void (*unused6)(void);
     /* Who draws the part, and who gets the mouse there; without the function kPlugInWithPanel. */
@@ -118,7 +118,7 @@ typedef struct {
     /* The value may be null. state: 1 while a blinking control is highlighted. */
     MgErr (*draw)(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t mode, const void* value,
                   int32_t state, const Rect* place, const PlugInPort* port);
-    /* The mouse is there. The answer is the action that follows. */
+    /* The mouse is there. The answer is the action that follows; with kPlugInWithPanel the panel has chosen one. */
     MgErr (*mouse)(PlugInInstance* instance, int32_t partID, int32_t partOrder, uint32_t mode, const Rect* place,
                    PlugInEvent* event, uint32_t* action);
     /* The action, called twice: before (0) and after (1) the panel does its own part. */
@@ -153,7 +153,8 @@ QX_EXPORT MgErr GetPIBounds(PlugInInstance* instance, int32_t partID, int32_t pa
 QX_EXPORT MgErr InvalPICtl(PlugInInstance* instance, int32_t partID, int32_t partOrder); /* has it drawn again */
 QX_EXPORT MgErr SetPIMouseCursor(PlugInInstance* instance, int32_t cursor);
 QX_EXPORT MgErr IsPIInActiveWindow(PlugInInstance* instance, uint32_t* answer);
-/* Whether it is at work for 0 an array, 1 a type definition, 2 a waveform, 3 another control, 4 all that are greyed. */
+/* Whether it is at work for 0 an array, 1 a type definition, 2 a waveform, 3 another control, 4 whoever
+ * shows new values of greyed controls as well. */
 QX_EXPORT MgErr IsPIOwnedBy(PlugInInstance* instance, int32_t which, uint32_t* answer);
 /* Whether its program runs on another machine; which: 0 to 2. */
 QX_EXPORT MgErr IsPIClientPanel(PlugInInstance* instance, int32_t which, uint32_t* answer);
@@ -169,7 +170,8 @@ QX_EXPORT MgErr RemovePIMenuItem(BaseMenu* menu, int32_t position);
 QX_EXPORT MgErr CheckPIMenuItem(BaseMenu* menu, int32_t position, uint32_t on);
 QX_EXPORT MgErr EnablePIMenuItem(BaseMenu* menu, int32_t position);
 QX_EXPORT MgErr DisablePIMenuItem(BaseMenu* menu, int32_t position);
-/* A menu to hang below an item, with items from 1 on; null ends them. Its own number is that of chosenMenu. */
+/* A menu to hang below an item, with items from 1 on; null ends them. Its number comes back as chosenMenu. It is made
+ * once, and stays until it is destroyed. */
 QX_EXPORT MgErr CreatePIMenu(BaseMenu** menu, const ConstPStr* items, PlugInInstance* instance, int32_t* menuID);
 QX_EXPORT MgErr InsertPIMenu(BaseMenu** menu, BaseMenu* above, int32_t position); /* gets the copy that hangs there */
 QX_EXPORT MgErr DestroyPIMenu(BaseMenu* menu);

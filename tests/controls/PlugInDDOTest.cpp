@@ -283,10 +283,60 @@ TEST_F(PlugInExportsThreadTest, PartsThatAreClustersHaveElements) {
     });
 }
 
+uint32_t gMode, gDisplayMode;
+std::string gShown;
+
+TEST_F(PlugInExportsThreadTest, ItDrawsAllOfItselfOrOverItsParts) {
+    constexpr uint32_t kBlack = 0;
+    auto* const part = AddPart<Cosmetic>(control, kCosmeticClass, 9, {0, 0, 50, 50});
+    part->image = GetPanelImage(346);
+    can.mode = [](PlugInInstance*, int32_t partID, uint32_t* mode) -> MgErr {
+        return *mode = partID ? uint32_t{kPlugInWithPanel} : gMode, 0;
+    };
+    can.draw = [](PlugInInstance*, int32_t, int32_t, uint32_t, const void* value, int32_t, const Rect* place,
+                  const PlugInPort* port) -> MgErr {
+        EXPECT_NE(0u, port->drawable);
+        Rect half = *place;
+        half.right = int16_t(half.right / 2);
+        DSelectNormPen(kRed, 0);
+        if (value) DPaintRect(&half);
+        return 0;
+    };
+    can.data = [](PlugInInstance*, int32_t, int32_t, int32_t, void**) -> MgErr { return 0; };
+    can.displayMode = [](PlugInInstance*, int32_t partID, uint32_t* mode) -> MgErr {
+        return *mode = partID ? uint32_t{kPlugInDrawsNew} : gDisplayMode, 0;
+    };
+    can.display = [](PlugInInstance*, int32_t partID, int32_t, uint32_t, const void*, const void* value,
+                     const Rect*) -> MgErr {
+        gShown += std::to_string(partID) + '=' + std::to_string(int(*static_cast<const double*>(value))) + ' ';
+        return 0;
+    };
+    gMode = kPlugInItself | kPlugInBuffered;
+    Open();
+    const auto at = [&](int x) { return WindowsFixture::PixelAt(window, x, 10); };
+    EXPECT_EQ(kRed, at(40));
+    EXPECT_NE(kRed, at(60));
+    gMode = kPlugInWithPanel;
+    oUpdate(control, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kRed, at(10));
+    EXPECT_EQ(kBlack, at(40));
+
+    auto* const value = static_cast<double*>(control->owner->DataPtr(control, 0));
+    gShown.clear();
+    for (const uint32_t mode : {kPlugInNothing, kPlugInItself, kPlugInWithPanel}) {
+        gDisplayMode = mode;
+        *value += 1;
+        oDisplayVal(control->owner, nullptr, value, 0);
+    }
+    EXPECT_EQ("0=2 9=3 ", gShown);
+}
+
 struct Chosen {
     int32_t menu, item;
 };
 std::vector<Chosen> gChosen;
+BaseMenu* gSpeeds;
 int32_t gSubMenu;
 
 TEST_F(PlugInExportsThreadTest, TheLibraryAddsToTheControlsMenuAndHearsWhatWasChosen) {
@@ -300,14 +350,15 @@ TEST_F(PlugInExportsThreadTest, TheLibraryAddsToTheControlsMenuAndHearsWhatWasCh
             return 0;
         }
         int32_t position = 0;
-        BaseMenu* speeds = nullptr;
         const ConstPStr items[] = {(ConstPStr) "\4Slow", (ConstPStr) "\4Fast", nullptr};
         EXPECT_EQ(0, InsertPIMenuItem(menu->menu, 41, -1, (ConstPStr) "\4Grey", &position));
         EXPECT_EQ(0, DisablePIMenuItem(menu->menu, position));
         EXPECT_EQ(0, InsertPIMenuItem(menu->menu, 42, -1, (ConstPStr) "\4Turn", &position));
         EXPECT_EQ(0, InsertPIMenuItem(menu->menu, 43, -1, (ConstPStr) "\5Speed", &position));
-        EXPECT_EQ(0, CreatePIMenu(&speeds, items, instance, &gSubMenu));
-        EXPECT_EQ(0, InsertPIMenu(&speeds, menu->menu, position));
+        const MgErr made = gSpeeds ? 0 : CreatePIMenu(&gSpeeds, items, instance, &gSubMenu);
+        EXPECT_EQ(0, made);
+        BaseMenu* hanging = gSpeeds;
+        EXPECT_EQ(0, InsertPIMenu(&hanging, menu->menu, position));
         return 0;
     };
     gChosen.clear();
@@ -319,6 +370,7 @@ TEST_F(PlugInExportsThreadTest, TheLibraryAddsToTheControlsMenuAndHearsWhatWasCh
     ChooseInMenu(kFast, 50, 50, 3);
     ASSERT_EQ(2u, gChosen.size());
     EXPECT_EQ(std::pair(gSubMenu, 2), std::pair(gChosen[1].menu, gChosen[1].item));
+    DestroyPIMenu(std::exchange(gSpeeds, nullptr));
 }
 
 std::vector<uint32_t> gPicked;
