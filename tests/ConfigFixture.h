@@ -14,7 +14,7 @@ class ConfigTest : public testing::Test {
 protected:
     ConfigTest() {
         SetPrefFilePath((folder / "test.conf").c_str());
-        StartCoreServices();  // which run already in benchmarks
+        EXPECT_EQ(0, StartCoreServices());
         EXPECT_EQ(0, GetConfigManagerService()->Acquire());
         EXPECT_EQ(0, GetConfigCoreTypesService()->Acquire());
     }
