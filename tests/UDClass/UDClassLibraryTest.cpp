@@ -718,6 +718,7 @@ TEST_F(UDClassLibraryTest, AClassInMemoryGetsAnotherName) {
     EXPECT_EQ(ref->GetRefee(), LoadUDClassAPILinkObj(&err, ref->GetIdentity(), load)) << "there is only one";
     EXPECT_EQ(std::vector{dog->FindMemberVILinkRef("Bark.vi")->GetRefee()->GetVI()},
               static_cast<UDClassAPILinkObj*>(ref->GetRefee())->GetImplementations());
+    EXPECT_EQ(0u, GetOMIdPtr(type)->OMIdCmp(*GetOMIdPtr(dog->GetClassObject()->InstanceTD()), 3)) << "one class";
     EXPECT_TRUE(vi.vi.flags & viCodeReleased) << "it was compiled for the former name";
     Inst read(*dog->GetClassObject());
     EXPECT_EQ(0, ::Load(type, saved, &read));
