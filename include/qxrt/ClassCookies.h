@@ -32,8 +32,8 @@ QX_EXPORT MgErr GetClientCookieJar(QXClientRef client, MagicCookieJar* jar);
 QX_EXPORT MgErr GetClientQXContext(QXClientRef client, uint64_t* context);
 
 /* The default value of a class, which the UI thread loads. The name, or null, is the one by which programs know the
- * class, as "Lab.qxlib:Pump.qxclass". 1035: the file is missing, or defines no class; 1531: the class is broken; 1486:
- * the contexts differ. */
+ * class, as "Lab.qxlib:Pump.qxclass". 7: there is no such class; 1035: the file isn't that of one; 1531: it is broken;
+ * 1486: the contexts differ. */
 QX_EXPORT MgErr AddQXClassInstanceByPathstr(uint64_t context, const char* path, uint32_t unused, MagicCookieJar jar,
                                             MagicCookie* cookie, LStrHandle name);
 QX_EXPORT MgErr AddQXClassInstanceByPath(uint64_t pathContext, Path path, uint64_t context, MagicCookieJar jar,

@@ -165,8 +165,8 @@ QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_
 QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
 QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
 
-/* For code that operates items itself: what the dialog is told of it. Paths are those of item events. Of the mouse, of
- * a key and of help the answer is that of the dialog's procedure. */
+/* For code that operates items itself: what the dialog is told of it. Paths are those of item events. 1: the dialog's
+ * procedure has handled it. */
 QX_EXPORT int32_t DlgObjPathToDItem(ObjectHeap* dialog, void* path); /* 0 for none */
 QX_EXPORT void DlgDispatchEvent(ObjectHeap* dialog, void* path, uint32_t reply, void* record, uint32_t action);
 QX_EXPORT int32_t DlgDispatchMouseEvent(ObjectHeap* dialog, void* path, uint32_t reply, void* record, uint32_t action);

@@ -16,6 +16,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Lasting.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 
@@ -70,10 +71,11 @@ MgErr RefuseNull(const char* function) {
 }
 
 MgErr LoadDefault(Path path, LStrHandle name, uint64_t context, UDClassInst** value) {
+    if (PathStringTypeFromExtension(PathRef(path).ElementName()) != FourCC("CLIB")) return kErrNoClassFile;
     QualifiedName wanted;
     if (const MgErr err = name ? wanted.SetFromLStr(*name) : MgErr{kErrNone}) return err;
     const MgErr err = CallOnUIThread([&] { return LoadDefaultInstance(path, wanted, context, 0, value); });
-    return err == kErrNoClassInFile ? kErrNoClassFile : err == kErrClassUnusable ? kErrClassIsBroken : err;
+    return err == kErrNoClassInFile ? MgErr{kErrNotFound} : err == kErrClassUnusable ? kErrClassIsBroken : err;
 }
 bool IsOfContext(const OMUDClass& udClass, uint64_t context) {
     return udClass.IsRoot() || udClass.Context() == context;

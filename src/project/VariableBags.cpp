@@ -1,5 +1,6 @@
 // The settings of shared variables in the bags that modules have of items.
 #include "libraries/ProjectDataItem.h"
+#include "project/ComObject.h"
 #include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectModel.h"
 #include "qxrt/Variables.h"

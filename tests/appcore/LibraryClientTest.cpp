@@ -236,7 +236,7 @@ TEST_F(LibraryClientThreadTest, AssembliesHoldValuesOfClassesByCookies) {
     MagicCookie pump = 0;
     EXPECT_EQ(42, AddQXClassInstanceByPathstr(context, nullptr, 0, jar, &pump, nullptr));
     EXPECT_EQ(42, AddQXClassInstanceByPathstr(99999, file.c_str(), 0, jar, &pump, nullptr));
-    EXPECT_EQ(1035, AddQXClassInstanceByPathstr(context, (folder / "None.qxclass").c_str(), 0, jar, &pump, nullptr));
+    EXPECT_EQ(7, AddQXClassInstanceByPathstr(context, (folder / "None.qxclass").c_str(), 0, jar, &pump, nullptr));
     EXPECT_EQ(1035, AddQXClassInstanceByPathstr(context, (folder / "add.vi").c_str(), 0, jar, &pump, nullptr));
     EXPECT_EQ(1486, AddQXClassInstanceByPath(context, AutoPath(P(file)), other, jar, &pump, nullptr));
     ASSERT_EQ(0, AddQXClassInstanceByPathstr(context, file.c_str(), 0, jar, &pump, nullptr));

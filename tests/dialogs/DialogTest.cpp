@@ -107,7 +107,7 @@ TEST_F(DialogThreadTest, ExternalCodeOperatesItems) {
     static std::map<int32_t, int32_t> told;  // the item, by the kind of event
     const DialogProc note = [](WEvent* event, ObjectHeap*, void*) {
         if (event->what >= weDlgMouse && event->what <= weDlgHelp) told[event->what] = ItemEventOf(*event).item;
-        return event->what == weDlgHelp ? 5 : 0;
+        return int32_t(event->what == weDlgHelp);
     };
     ObjectHeap* const other = LoadEngineDialog(1800, note, nullptr);
     BasicObject* const folder = DlgGetItemOfClass(other, kFolder, kBooleanClass);
@@ -115,7 +115,7 @@ TEST_F(DialogThreadTest, ExternalCodeOperatesItems) {
     WEvent key = {};
     EXPECT_EQ(0, DlgDispatchMouseEvent(other, path, 0, &key, 0));
     EXPECT_EQ(0, DlgDispatchKeyEvent(other, path, &key));
-    EXPECT_EQ(5, DlgDispatchHelpEvent(folder, 0));
+    EXPECT_EQ(1, DlgDispatchHelpEvent(folder, 0));
     EXPECT_EQ((std::map<int32_t, int32_t>{{weDlgMouse, kFolder}, {weDlgKey, kFolder}, {weDlgHelp, kFolder}}), told);
     DlgUnload(other);
 }

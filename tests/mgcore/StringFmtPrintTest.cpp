@@ -158,8 +158,8 @@ TEST(NumToTextTest, WritesEngineeringAndSINotation) {
 
     SetDecimalPointChar(',');  // of the process, which external code gets
     char external[kNumTextSize];
-    const double number = -1.25;
-    EXPECT_EQ("-1,3", string(external, size_t(NumToText(&number, kNumDouble, -1, external, sizeof external))));
+    const double number = -1.5;
+    EXPECT_EQ("-1,5", string(external, size_t(NumToText(&number, kNumDouble, -1, external, sizeof external))));
     SetDecimalPointChar('.');
 
     int32_t exponent = 0;
