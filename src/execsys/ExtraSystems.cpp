@@ -203,8 +203,8 @@ RunQ* ExtraRunQ(int32_t index) {
 size_t CountExtraSystems() {
     const std::lock_guard hold(gMutex);
     const Systems& all = All();
-    return static_cast<size_t>(std::count_if(
-        all.queues, all.queues + all.made, [](const RunQ* queue) { return queue->Context(0)->threadStarted != 0; }));
+    return static_cast<size_t>(std::count_if(all.queues, all.queues + all.made,
+                                             [](const RunQ* queue) { return queue->Context(0)->threadStarted != 0; }));
 }
 
 int32_t StartNewExtraESystem() {

@@ -32,4 +32,4 @@ void CheckExtraSystems();
 
 RunQ* ExtraRunQ(int32_t index);                              // null for none
 void ForEachExtraContext(void (*visit)(EContext& context));  // in use or not; any thread
-size_t CountExtraSystems();      // in use
+size_t CountExtraSystems();                                  // in use

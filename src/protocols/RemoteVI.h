@@ -28,14 +28,14 @@ enum VIMethodId : uint32_t {
     kCallResetCleanupProcsPrivate = 33,  // from the server
     kSignalFPActivityPrivate = 34,       // from the server
     kUpdateRunningStatePrivate = 35,
-    kUpdateDCOFromExecData = 36,  // control, count of its charts, size of the value, whether to draw it; FPControlDisplay
-    kUpdateDCOFromOpData = 37,    // control; its value
-    kSetDSRunningFlagPrivate = 38,     // on
-    kSetDSFPHeapStatusPrivate = 39,    // whether there is a panel, whether the program is to know, from the server
-    kFPDCOOpFlagsSetPrivate = 40,      // control, flags to set, flags to clear, from the server
-    kSetDSWindowStatusPrivate = 41,    // whether it is open
-    kOpValueUpdatePrivate = 42,        // control or all, whether unchanged ones count
-    kSetDefaultValPrivate = 43,        // control or all, direction
+    kUpdateDCOFromExecData = 36,     // control, charts, size of the value, whether to draw it; as FPControlDisplay
+    kUpdateDCOFromOpData = 37,       // control; its value
+    kSetDSRunningFlagPrivate = 38,   // on
+    kSetDSFPHeapStatusPrivate = 39,  // whether there is a panel, whether the program is to know, from the server
+    kFPDCOOpFlagsSetPrivate = 40,    // control, flags to set, flags to clear, from the server
+    kSetDSWindowStatusPrivate = 41,  // whether it is open
+    kOpValueUpdatePrivate = 42,      // control or all, whether unchanged ones count
+    kSetDefaultValPrivate = 43,      // control or all, direction
 };
 
 class VIDebugger;

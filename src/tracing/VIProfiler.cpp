@@ -280,9 +280,8 @@ void ProfileVIExit(DSHeader* program) {
     if (!its) return;
     its->called.fetch_add(call.ns[kWholeTime], std::memory_order_relaxed);
     const std::lock_guard hold(its->mutex);
-    TryMgErr([&] {
-        MergeProfileStats(call, &StatsOfCall(*its, program->vi->GetMasterVI(), own->node), withMemory, false);
-    });
+    TryMgErr(
+        [&] { MergeProfileStats(call, &StatsOfCall(*its, program->vi->GetMasterVI(), own->node), withMemory, false); });
 }
 
 void ProfilePanelTime::Begin() {

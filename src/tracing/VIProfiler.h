@@ -41,10 +41,10 @@ MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 
 void InitAllocProfStats(DSHeader* program);  // its memory is new
 // For the observer, on the threads that run programs.
 bool IsProfilerOn();
-void ProfileStart(const QE* element);                     // it runs here from now on; null: nothing does
+void ProfileStart(const QE* element);  // it runs here from now on; null: nothing does
 // caller: stays until the call has ended; null for none. node: in its diagram.
 void ProfileVICall(DSHeader* program, DSHeader* caller, uint32_t node);
-void ProfileVIExit(DSHeader* program);                    // the call ends here
+void ProfileVIExit(DSHeader* program);  // the call ends here
 void FreeDSProfile(DSHeader* program);
 
 // The time that the panel of a VI takes, until the end of the scope. On the UI thread.
