@@ -14,6 +14,7 @@ void DeleteContexts(RunQ* queue);  // and its mutex; their threads have ended
 void AskContextsToEnd(RunQ* queue);
 constexpr int64_t kForEver = INT64_MAX;
 bool EndContexts(RunQ* queue, int64_t untilMs = kForEver);
+int32_t UsualThreads();                     // of a queue; 0 when the settings want none but the user interface's
 extern uint32_t gLongestHangMs;             // an application waits no longer for them
 bool DisposeExtraSystems(int64_t untilMs);  // as EndContexts; no host's thread uses them any more
 
