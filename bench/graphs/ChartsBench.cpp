@@ -99,7 +99,7 @@ BENCH(ChartIntensity, "4000 by 4000 doubles as an image of 1000 by 1000") {
     z->map.maximum = 1000;
     static UHandle bitmap = nullptr;
     bench.Ours([=] {
-        ArrayView values;
+        PlotArray values;
         values.type = &GetFloat64TDR();
         values.first = reinterpret_cast<const uint8_t*>(cells.data());
         values.size = sizeof(double);
