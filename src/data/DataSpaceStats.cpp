@@ -159,7 +159,7 @@ private:
 }  // namespace
 
 size_t MemoryOfValue(const TDImpPtr& type, const void* value, uint32_t* blocks) {
-    const DataSpaceStats stats = CalcDataSpaceStats(value, type.DataSize(), type);
+    const ValueStats stats = CalcDataSpaceStats(value, type.DataSize(), type);
     if (blocks) *blocks = static_cast<uint32_t>(stats.handles);
     return stats.bytes;
 }
