@@ -7,7 +7,7 @@ VI = build/release/examples/counter.vi
 NINJA_FLAGS ?=
 
 run: build/release/build.ninja
-	ninja -C build/release $(NINJA_FLAGS) examples_play counter_vi
+	ninja -C build/release $(NINJA_FLAGS) examples_play example_vis
 	build/release/examples/play "$(VI)"
 
 build: build/release/build.ninja

@@ -1,5 +1,6 @@
 // Runs the benchmarks whose name contains the first argument, or all. Those that draw do so on the display that the
 // environment names, or on one of their own.
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -47,6 +48,12 @@ void RunOne(const BenchEntry& entry) {
 
 }  // namespace
 
+WithoutServices::WithoutServices() {
+    GetConfigCoreTypesService()->Release();
+    GetConfigManagerService()->Release();
+    StopCoreServices();
+}
+
 BenchEntry::BenchEntry(const char* n, const char* a, void (*r)(Bench&)) : name(n), about(a), run(r), next(gFirst) {
     gFirst = this;
 }
@@ -84,13 +91,15 @@ int main(int argc, char** argv) {
         std::fflush(stdout);
         const pid_t child = fork();
         if (child == 0) {
+            alarm(60);
             RunOne(*entry);
             std::fflush(stdout);
             _exit(0);
         }
         int status = 1;
         if (child < 0 || waitpid(child, &status, 0) != child || status != 0) {
-            std::printf("%-28s failed\n", entry->name);
+            const bool isLate = WIFSIGNALED(status) && WTERMSIG(status) == SIGALRM;
+            std::printf("%-28s %s\n", entry->name, isLate ? "ended, since it took more than a minute" : "failed");
             ++failed;
         }
     }

@@ -60,5 +60,6 @@ int main(int count, char** words) {
         fprintf(stderr, "usage: %s VI\n", words[0]);
         return 2;
     }
-    return getenv("DISPLAY") ? QXRTMain(words[0], count, words) != 0 : Call(words[1]);
+    const char* const display = getenv("DISPLAY");
+    return display && *display ? QXRTMain(words[0], count, words) != 0 : Call(words[1]);
 }

@@ -1,5 +1,6 @@
 /* Prints the registers of an FPGA's bitfile: where each lies, and of which type it is. */
 #include <stdio.h>
+#include <unistd.h>
 
 #include "qxrt/Bitfiles.h"
 #include "qxrt/Client.h"
@@ -53,6 +54,10 @@ int main(int count, char** arguments) {
     if (count != 2) {
         printf("usage: %s BITFILE\n", arguments[0]);
         return 0;
+    }
+    if (access(arguments[1], R_OK)) {
+        perror(arguments[1]);
+        return 1;
     }
     QXClientRef client = NULL;
     MgErr err = InitQXClient(&client, kGenericClient, NULL);

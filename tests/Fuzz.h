@@ -20,6 +20,7 @@
 
 // The ways through the code that the process has taken so far; only in a build that counts them.
 extern "C" __attribute__((weak)) uint32_t QXWaysTaken();
+extern "C" __attribute__((weak)) void __sanitizer_set_death_callback(void (*)());  // null in a build without sanitizers
 
 // Random numbers: the given ones first.
 class FuzzRandom {
@@ -77,7 +78,8 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
         const char* text = std::getenv(name);
         return text ? static_cast<uint32_t>(std::strtoul(text, nullptr, 10)) : 0;
     };
-    __sanitizer_set_death_callback([] { std::fprintf(stderr, "QXRT_FUZZ_SEED=%u\n", seed); });
+    if (__sanitizer_set_death_callback)
+        __sanitizer_set_death_callback([] { std::fprintf(stderr, "QXRT_FUZZ_SEED=%u\n", seed); });
     const DebugOutputProc output = GetDebugOutputProc();
     if (!std::getenv("QXRT_FUZZ_ATTACK"))  // what comes again tells what the engine says to it
         SetDebugOutputProc([](const char* file, int32_t, int32_t severity, uint32_t, const char* text, void*) {
@@ -98,7 +100,7 @@ uint32_t Fuzz(uint32_t runs, Attack attack) {
         if (QXWaysTaken && QXWaysTaken() != ways) attacks.Keep(random.Drawn());
         if (testing::Test::HasFailure()) break;
     }
-    __sanitizer_set_death_callback(nullptr);
+    if (__sanitizer_set_death_callback) __sanitizer_set_death_callback(nullptr);
     SetDebugOutputProc(output);
     return QXWaysTaken ? 1 : seed - first;
 }

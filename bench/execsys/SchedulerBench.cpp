@@ -29,6 +29,7 @@ struct ProgramWithClumps {
         header.cprocs = &code;
         header.tag = DSHeader::kTag;
         header.priority = 1;
+        header.execSystem = -1;  // that of who starts it
         header.nClumps = clumps;
         header.clumpQEs = memory.data();
         for (uint32_t i = 0; i < clumps; i++) {

@@ -7,7 +7,7 @@
 
 namespace {
 
-class ShownChart : public ChartOnPanelTest {
+class ShownChart : WithoutServices, public ChartOnPanelTest {
 public:
     static constexpr int32_t kHistory = 100'000;
     explicit ShownChart(int32_t plots) : m_plots(plots) {
@@ -99,7 +99,7 @@ BENCH(ChartIntensity, "4000 by 4000 doubles as an image of 1000 by 1000") {
     z->map.maximum = 1000;
     static UHandle bitmap = nullptr;
     bench.Ours([=] {
-        ArrayView values;
+        PlotArray values;
         values.type = &GetFloat64TDR();
         values.first = reinterpret_cast<const uint8_t*>(cells.data());
         values.size = sizeof(double);

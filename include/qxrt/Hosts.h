@@ -55,6 +55,17 @@ enum { /* of calls */
        kQXCallIsModal = 0x400
 };
 
+/* The methods of VIs that hosts need most, and a property. The answer of a method is value 0; its parameters follow. */
+enum {
+    kQXRunVI = 1003,      /* by itself, with the values on its panel. 1: uint8_t, 0 doesn't wait for its end */
+    kQXAbortVI = 1004,    /* whoever has started it */
+    kQXSetControl = 1009, /* 1: LStrHandle, its name; 2 and 3: its type and its value, as the next one gives them */
+    kQXGetControl = 1010, /* 0: LStrHandle, its value, flattened; 1: LStrHandle, its name; 2: UHandle, its type */
+    kQXOpenPanel = 1060,
+    kQXClosePanel = 1061,
+    kQXVIState = 557 /* uint32_t: 0 it can't run, 1 idle, 2 runs, 3 reserved by a caller */
+};
+
 typedef struct QXHostFunctions {
     uint32_t version; /* 49, or 17 in the old table, which ends with GetSessionKind */
     uint32_t reserved;
@@ -73,7 +84,8 @@ typedef struct QXHostFunctions {
     MgErr (*PrepareParameters)(uint32_t vi); /* kinds that are not 0 say again what each terminal is */
     MgErr (*ReserveVI)(uint32_t vi, QXHostParameter** values, QXHostType* pane, char* errorText);
     MgErr (*UnreserveVI)(uint32_t vi, char* errorText);
-    /* 1027: it isn't reserved; 1000: another thread calls it; 1039: the call was aborted. The thread may be null. */
+    /* 1027: it isn't reserved; 1000: another thread calls it; 1039: the call was aborted, or the user has closed
+     * the window that shows the VI. The thread may be null. */
     MgErr (*CallVI)(uint32_t vi, uint32_t options, QXHostContext* thread, char* errorText);
     MgErr (*CloseAppRef)(uint32_t* application); /* these two make it 0 */
     MgErr (*CloseVIRef)(uint32_t* vi);

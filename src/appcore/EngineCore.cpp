@@ -18,6 +18,7 @@
 #include "archives/SpecialDirs.h"
 #include "context/ContextService.h"
 #include "controls/DataClipboard.h"
+#include "controls/PlugInLibraries.h"
 #include "data/TDComponentService.h"
 #include "debugger/ErrorTools.h"
 #include "debugger/LoadTraceLog.h"
@@ -168,6 +169,7 @@ void StopEngineCore() {
     StopSystemWaits();  // of programs, whose threads end next
     ForgetCopiedData();
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
+    UnloadPlugInLibraries();
     SetCurrentEContext(nullptr);  // the thread may go on
     CloseVIObjCache();
     FreeSpareCodeMemory();

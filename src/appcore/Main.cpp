@@ -50,6 +50,7 @@
 #include "vi/VISet.h"
 #include "windows/LaunchDocuments.h"
 #include "windows/MainLoop.h"
+#include "windows/Windows.h"
 
 static std::atomic<EngineState> gState{EngineState::kAbsent};
 
@@ -188,11 +189,14 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
     if (gOwnError && !isTold) ErrDialog(gOwnError, &file);
 }
 
-// All documents have been opened. When there were none to open the user chooses some; without any there is nothing to
-// do, but for a target, which waits for its host.
+// All documents have been opened. When there were none to open the user chooses some, if there is one; without any there
+// is nothing to do, but for a target, which waits for its host.
 static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     if (IsRTTarget()) return;
-    if (asks && !gDebugSwitches.unattended) {
+    if (asks && !WStartUserInterface()) {
+        fputs("Qarnix has nothing to run: no VI is named, and nobody can choose one.\n", stderr);
+        gOwnError = kErrBadArg;
+    } else if (asks && !gDebugSwitches.unattended) {
         constexpr uint32_t kOpen = 634;
         DoAppMenuCommand(0, 0, kOpen, nullptr);
         return void(PostUserProcEvent(EndLaunch, false, 0, 0, 0, false, nullptr, LoopKind::kRoot));

@@ -1,5 +1,5 @@
-// Controls whose own class isn't here: variants of another system, those that a library brought along, and what stands
-// for a control that was missing. They show the parts that they have.
+// Controls whose own class isn't here: variants of another system, and what stands for a control that was
+// missing. They show the parts that they have.
 #include "QXManager/Colors.h"
 #include "heapobjs/DDO.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -64,5 +64,4 @@ public:
 }  // namespace
 
 static HeapClassRegistration<OleVariant> gOleVariantClass(171, "OleVariant", kDDOClass, "DDO ");
-static HeapClassRegistration<DDO> gPlugInClass(238, "Plug-in Control", kDDOClass, "DDO ");
 static HeapClassRegistration<StubDDO> gStubClass(241, "Stub DDO", kDDOClass, "DDO ");

@@ -38,11 +38,11 @@ struct FlatRest {  // what follows the value in its text, for one of these
 MgErr UnflattenFromLStrHandleTD(LStrHandle text, const TDImpPtr& type, void* data, const FlatForm& form = {},
                                 bool sizes = true, const FlatRest& rest = {});
 
-struct DataSpaceStats {
+struct ValueStats {
     uint64_t handles = 0, bytes = 0;
 };
 // What values of the type between two addresses occupy, with all that they own.
-DataSpaceStats CalcDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type);
+ValueStats CalcDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type);
 
 // What other components use of this one. The order of the virtual functions is fixed.
 class IQXDataManager {

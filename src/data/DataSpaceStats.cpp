@@ -69,7 +69,7 @@ public:
                 return Add(1, type.DataSize());
         }
     }
-    const DataSpaceStats& Stats() const { return m_stats; }
+    const ValueStats& Stats() const { return m_stats; }
 
 private:
     void Add(uint64_t handles, uint64_t bytes) {
@@ -153,7 +153,7 @@ private:
         });
     }
 
-    DataSpaceStats m_stats;
+    ValueStats m_stats;
 };
 
 }  // namespace
@@ -161,7 +161,7 @@ private:
 size_t MemoryOfValue(const TDImpPtr& type, const void* value) {
     return CalcDataSpaceStats(value, type.DataSize(), type).bytes;
 }
-DataSpaceStats CalcDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type) {
+ValueStats CalcDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type) {
     if (!type.ShapeCode() || type.IsSubArrayOrSubString()) return {0, size};
     if (!data) {
         DbgMsg(kDWarn) << "CalcDSStats: p = NULL!";

@@ -53,7 +53,7 @@ void ReadSettings() {
 }
 
 void AddDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) {
-    const DataSpaceStats stats = CalcDataSpaceStats(data, size, type);
+    const ValueStats stats = CalcDataSpaceStats(data, size, type);
     *handles += stats.handles;
     *bytes += stats.bytes;
 }

@@ -28,7 +28,7 @@ class QXDataManager final : public IQXDataManager {
     }
     void GetDataStats(const void* data, uint32_t size, const TDImpPtr& type, uint64_t* handles, uint64_t* bytes) override {
         if (!handles && !bytes) return;
-        const DataSpaceStats stats = CalcDataSpaceStats(data, size, type);
+        const ValueStats stats = CalcDataSpaceStats(data, size, type);
         if (handles) *handles = stats.handles;
         if (bytes) *bytes = stats.bytes;
     }

@@ -167,14 +167,9 @@ ObjectHeap* PanelWithFocus(ObjectHeap* heap) {
 template <UndoMode mode>
 void TakeBack(ObjectHeap* heap) {
     ObjectHeap* const panel = PanelWithFocus(heap);
-    BasicObject* const host = HeapGetHost(panel);
-    if (!host) {
-        UndoRedo(HeapGetVI(panel), mode);
-        return;
-    }
-    const ObjWatcher lives(host);
     UndoRedo(HeapGetVI(panel), mode);
-    if (lives) SetKeyFocus(host->heap, host, 0, nullptr);
+    BasicObject* const host = IsValidObjHeap(panel) ? HeapGetHost(panel) : nullptr;
+    if (host) SetKeyFocus(host->heap, host, 0, nullptr);
 }
 template <UndoMode mode>
 bool CanTakeBack(ObjectHeap* heap) {

@@ -10,7 +10,9 @@
 #include "debugger/ErrorTools.h"
 #include "dialogs/Dialogs.h"
 #include "dialogs/FileDialog.h"
+#include "linker/FileLocator.h"
 #include "linker/LinkIdentity.h"
+#include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
@@ -186,6 +188,9 @@ MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* 
         request.filters = kXControlFilters;
     else if (fileType != 0 && dot != std::string::npos)
         request.pattern = "*" + wanted.GetName().substr(dot);
+    const LoadState* const load = LoadState::Outermost();
+    const PathRef place = RealPath(wanted).Parent(), beside = load ? RealPath(load->root).Parent() : PathRef();
+    request.start = place.Exists() ? place : beside.Exists() ? beside : PathRef();
     const MgErr err = FileDialogSinglePath(request, chosen);
     return err && err != kFileDialogCancelled ? MgErr{kErrNotFound} : err;
 }

@@ -1,5 +1,5 @@
-// The walk over a scale's markers, by which it is drawn, measured and hit. Labels that would overlap the one before them,
-// or that of the larger end, don't show.
+// The walk over a scale's markers, by which it is drawn, measured and hit. Labels that would touch the one before them, or
+// that of the larger end, don't show.
 #include <algorithm>
 #include <cmath>
 #include <string>
@@ -243,8 +243,8 @@ private:
         m_label.MoveCentre(centre.v, centre.h);
     }
     void HideWhereLabelsMeet(int32_t index) {
-        const Rect area = InsetRect(m_record.label->bounds, 1);
-        Rect common;
+        Rect area = m_record.label->bounds, common;
+        DInsetRect(&area, -1, 1);  // "54" right beside "60" would read as another number
         const auto meets = [&](const Rect& other) { return !DEmptyRect(&other) && DSectRect(&area, &other, &common); };
         if (!m_items && (meets(m_upperLabel) || meets(m_lastLabel))) {
             m_record.flags &= ~ScaleMarkerRecord::kShowsLabel;

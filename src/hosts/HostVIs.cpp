@@ -23,6 +23,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
+#include "panel/Above.h"
 #include "qxrt/References.h"
 #include "server/CallVI.h"
 #include "tdcore/QualifiedName.h"
@@ -338,6 +339,12 @@ void CloseHostVIs() {
     for (const int64_t start = MonotonicMs(); abortAll() && MonotonicMs() - start < kLongestMs; ThSleep(1))
         WMainLoop(0, 0);  // they may run on this thread
     for (const auto& one : left) VIRefRelease(one.first);
+}
+
+void EndCallOfHost(const VirtualInstrument& vi) {
+    const std::lock_guard lock(TheVIs().mutex);
+    for (const auto& [refnum, caller] : TheVIs().called)
+        if (caller && caller->Callee()->vi == &vi) caller->Abort(kErrCallAborted);
 }
 
 // A thread needs nothing to call programs: this only tells threads apart.

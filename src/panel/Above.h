@@ -34,6 +34,7 @@ bool VIHasOnlineHelp(VirtualInstrument& vi);                           // a docu
 void NotifyWindowsChanged();  // a panel has closed: an application of its own ends with its last one. Any thread
 void ChangeInstrState(VirtualInstrument& vi, uint64_t state);  // the panel, the program and the clones follow
 MgErr SendDebugPrintingToTarget(uint64_t context, bool on);    // nothing happens off line
+void EndCallOfHost(const VirtualInstrument& vi);  // the user has closed its window: nobody else could end it
 
 // Panels of an application in the windows of a host: see qxrt/HostWindows.h.
 struct HostedWindow {

@@ -132,6 +132,7 @@ void ClosePanelFromCloseBox(ObjectHeap* heap) {
         if (const WindHandle window = HeapGetWindow(heap)) WHide(window);
     } else if (vi) {
         const bool isViewed = bool(vi->flags7 & vi7ShowsRemoteVI);
+        EndCallOfHost(*vi);
         ClosePanelLater(*vi, !isViewed && IsValidVI(vi));
         if (isViewed && IsValidVI(vi)) CloseViewedVILater(*vi);
     }

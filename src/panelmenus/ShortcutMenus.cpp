@@ -254,11 +254,16 @@ bool LetChoose(const MenuClick& click, ChosenItem* chosen) {
         if (!MenuPopUp(click.menu, click.where, &chosen->menuID, &position)) return false;
     }
     const bool isAtTop = chosen->menuID == MenuGetID(click.menu);
-    const BaseMenu* const owner = isAtTop ? click.menu : MenuFindSubMenuByID(click.menu, chosen->menuID, true);
+    const BaseMenu* owner = isAtTop ? click.menu : MenuFindSubMenuByID(click.menu, chosen->menuID, true);
+    if (owner && MenuGetItemMenuID(owner) == kColorMenu) {  // colors are no items: the one above them was chosen
+        chosen->itemID = position;
+        const BaseMenu* const colors = std::exchange(owner, MenuGetParentMenu(owner));
+        if (!MenuFindSubMenuItemPos(owner, colors, &position)) return false;
+    }
     const BaseMenuItem* const item = owner ? MenuGetItem(owner, position) : nullptr;
     if (!item || !Describe(click.menu, owner, item, chosen)) return false;
     if (item->GetTag()) chosen->tag = PStrToStdString(item->GetTag());
-    if (item->GetMenuID() != kProgramItems) chosen->itemID = int32_t(item->GetItemID());
+    if (!chosen->itemID && item->GetMenuID() != kProgramItems) chosen->itemID = int32_t(item->GetItemID());
     return true;
 }
 

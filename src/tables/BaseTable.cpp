@@ -363,17 +363,27 @@ void BaseTable::SetCellLook(const CellLook& look) {
     Cells().looks.Set(look);
     oUpdate(this, 0);
 }
+int32_t BaseTable::RoomForText(int32_t row, const std::string& text, int32_t col) {
+    const bool isAboveDoubleLine = row == kHeaderIndex && IsKindOf(kTableControlClass);
+    const int32_t margin = (tableFlags & kNoRowLines ? 1 : 3 + isAboveDoubleLine) + 2 * isAboveDoubleLine;
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
+    const int32_t font = Cells().looks.At(ItemOfCell({row, col})).font;
+    return std::max(MeasureCellText(bytes, int32_t(text.size()), font).v, LeastTextHeight()) + margin;
+}
+void BaseTable::SetRowHeight(int32_t item, int32_t height) {
+    CellLook look;
+    look.cells = {item, kEveryIndex};
+    look.attributes = kCellHeight;
+    look.height = height;
+    SetCellLook(look);
+}
 void BaseTable::FitRow(int32_t row) {
     if (!(tableFlags & kRowsFitText)) return;
     if (row < kHeaderIndex) return FitAllRows();
     const CellLooks& looks = Cells().looks;
-    const bool isAboveDoubleLine = row == kHeaderIndex && IsKindOf(kTableControlClass);
-    const int32_t margin = (tableFlags & kNoRowLines ? 1 : 3 + isAboveDoubleLine) + 2 * isAboveDoubleLine;
     int32_t height = 0;
     const auto raise = [&](CellIndex cell, const std::string& text) {
-        const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
-        const Point32 size = MeasureCellText(bytes, int32_t(text.size()), looks.At(ItemOfCell(cell)).font);
-        height = std::max(height, std::max(size.v, LeastTextHeight()) + margin);
+        height = std::max(height, RoomForText(cell.row, text, cell.col));
     };
     const int32_t item = ItemOfCell({row, 0}).row;
     for (const CellLook& look : looks.List())
@@ -384,12 +394,7 @@ void BaseTable::FitRow(int32_t row) {
         const std::string text = CellText({row, col});
         if (HasLineEnd(reinterpret_cast<const uint8_t*>(text.data()), int32_t(text.size()))) raise({row, col}, text);
     }
-    if (!height || height == looks.At({item, kEveryIndex}).height) return;
-    CellLook look;
-    look.cells = {item, kEveryIndex};
-    look.attributes = kCellHeight;
-    look.height = height;
-    SetCellLook(look);
+    if (height && height != looks.At({item, kEveryIndex}).height) SetRowHeight(item, height);
 }
 void BaseTable::FitAllRows() {
     if (!(tableFlags & kRowsFitText)) return;

@@ -93,6 +93,8 @@ public:
     // Rows become as high as their texts need, where the user wants that.
     void FitRow(int32_t row);
     void FitAllRows();
+    int32_t RoomForText(int32_t row, const std::string& text, int32_t col);
+    void SetRowHeight(int32_t item, int32_t height);
     void SetCellLook(const CellLook& look);
     void FillPlainCell(BasicCell& cell, CellIndex index) const;  // all but its text
 

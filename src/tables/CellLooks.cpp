@@ -527,6 +527,7 @@ SaveLoadErr CellLooks::Load(HeapLoad& load) {
         look.width = Clamped(look.width);
         look.height = Clamped(look.height);
         look.attributes &= kAllCellAttributes;
+        m_hasSavedHeight |= bool(look.attributes & kCellHeight);
         if (look.attributes & kCellFont)
             look.font = !hasFonts ? -1
                         : file    ? TLoadFontReference(file, look.font)

@@ -69,6 +69,7 @@ public:
     GridAxis Axis(bool rows, bool hasHeader) const { return {m_list, rows, hasHeader}; }
     const std::vector<CellLook>& List() const { return m_list; }
     SaveLoadErr Load(HeapLoad& load);
+    bool HasSavedHeight() const { return m_hasSavedHeight; }
 
 private:
     using Places = std::vector<size_t>;
@@ -86,6 +87,7 @@ private:
 
     std::vector<CellLook> m_list;  // the first one is for all cells; others may be left without attributes
     size_t m_emptied = 0;          // at most so many
+    bool m_hasSavedHeight = false;
     // A list box can have an entry for each of its rows: where those for a set are, by row and column, but for the last
     // few, which are in no order. Made after a few searches: programs may change one thing after the other, and ask for
     // little in between. Rows that come between others don't unmake it: a tree may grow by one row after the other.

@@ -41,6 +41,11 @@
 static HeapClassRegistration<TableControl> gClass(kTableControlClass, "Table Control", kBaseTableClass, "DDO ");
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
+MgErr TableControl::EndLoadData(HeapLoad& load) {
+    if (!Cells().looks.HasSavedHeight())
+        for (const int32_t row : {kEveryIndex, kHeaderIndex}) SetRowHeight(row, RoomForText(row, {}, 0));
+    return SelectingTable::EndLoadData(load);
+}
 BasicObject* TableControl::Init(Point place, int16_t templateId) {
     if (!SelectingTable::Init(place, templateId) || UseType(MakeArrayTD(2, GetStringTDR()))) return nullptr;
     minDataSel = maxDataSel = pivotDataSel = {kNoIndex, kNoIndex};

@@ -13,6 +13,7 @@ struct TableControlCell final : BasicCell {
 
 class TableControl final : public SelectingTable {
 public:
+    MgErr EndLoadData(HeapLoad& load) override;
     BasicObject* Init(Point place, int16_t templateId) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;

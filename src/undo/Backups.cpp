@@ -29,7 +29,7 @@ MgErr ValueBackup::Take(const QXDataPtr& value) {
     m_value.reset(new (std::nothrow) QXDataPtr{value.type, nullptr});
     if (!m_value || m_value->Allocate()) return kErrNoMemory;
     constexpr size_t kHandleBytes = 64;  // beside its contents: a table of short texts is mostly that
-    const DataSpaceStats owned = CalcDataSpaceStats(value.data, uint32_t(value.type.DataSize()), value.type);
+    const ValueStats owned = CalcDataSpaceStats(value.data, uint32_t(value.type.DataSize()), value.type);
     m_bytes = owned.bytes + kHandleBytes * owned.handles;
     return m_value->CopyFrom(value);
 }

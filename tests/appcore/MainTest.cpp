@@ -740,5 +740,11 @@ TEST_F(MainThreadTest, WhoStartsItWithoutADocumentIsAskedForOne) {
     EXPECT_EQ(0, Main({"-unattended"})) << "there is nothing to do";
     EXPECT_EQ(7, Main({"-unattended", folder / "none.vi"}));
 }
+TEST_F(MainThreadTest, NothingToRunAndNobodyToAskIsAnError) {
+    unsetenv("DISPLAY");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(kErrBadArg, Main({}));
+    EXPECT_NE(std::string::npos, testing::internal::GetCapturedStderr().find("no VI is named"));
+}
 
 }  // namespace

@@ -66,7 +66,8 @@ TEST_F(ProgressProcThreadTest, TheUserEndsTheQuestionsForMissingFiles) {
     EXPECT_TRUE(load.searchesNoMore);
 }
 
-// A VI may have come into another library, and may be called otherwise. A library is what its name says.
+// He looks first beside what needs it. A VI may have come into another library, and may be called otherwise. A library
+// is what its name says.
 TEST_F(ProgressProcThreadTest, TheUserShowsWhereAMissingFileIs) {
     const AppTexts texts;
     const TempFolder folder;
@@ -77,8 +78,7 @@ TEST_F(ProgressProcThreadTest, TheUserShowsWhereAMissingFileIs) {
     EXPECT_EQ(0, RAdd(HandleOf(std::string("\0\0\0\1\1M", 6)), opened, FourCC("LIBN"), 0, nullptr));
     EXPECT_EQ(0, RCloseFile(opened));
     folder.Write("new.qxlib", "<Library/>");
-    EXPECT_EQ(0, SetDefaultDialogDirectory(PathRef(folder.Path(), PathRefFormatUnix())));
-    LoadState load(LinkId("Main.vi"), kLoadWithoutProgress);
+    LoadState load(LinkId("Main.vi", 1, (folder / "Main.vi").c_str()), kLoadWithoutProgress);
     load.SetSearchPaths({});
     const auto choose = [](WindHandle window) {
         SendKey(window, XK_n);

@@ -268,7 +268,7 @@ TEST_F(CursorsThreadTest, ProgramsHearOfScalesAndCursors) {
               }));
     Key(XK_Tab);
     Key(XK_Left);
-    EXPECT_EQ(0u, next([](const EventD&) {})) << "keys move it without a word";
+    EXPECT_EQ(0u, next([](const EventD&) {})) << "keys move it without events";
     DestroyEventQueue(id);
     vi->SetExecState(kVIIsIdle);
 }

@@ -69,6 +69,15 @@ TEST_F(ScaleThreadTest, WalksItsMarkers) {
     EXPECT_EQ(kLinearMapping, scale->map.mappingMode);
 }
 
+// "54" and "60" side by side would read as one number.
+TEST_F(ScaleThreadTest, ALabelThatWouldTouchAnotherDoesNotShow) {
+    Scale* const scale = AddScale(slide, {10, 10, 50, 350}, kEnds | kInner | Scale::kHorizontal);
+    SetMap(scale, 54, 154, 60, 20, 5);
+    EXPECT_EQ("154 54 80 100 120 140 ", Labels(scale));
+    SetMap(scale, 46, 146, 60, 20, 5);
+    EXPECT_EQ("146 46 60 80 100 120 ", Labels(scale));
+}
+
 TEST_F(ScaleThreadTest, FindsItsMarkersAndTexts) {
     Scale* const scale = Upright();
     const struct {

@@ -1,14 +1,10 @@
 /* A process that ends while its threads start the engine, ask it and let it go: it ends soon, and in order. Some panels
  * are just closing then, since the engine shows that it searches. */
 #include <pthread.h>
-#include <signal.h>
 #include <stdatomic.h>
 #include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-#include <sys/prctl.h>
-#include <unistd.h>
 
+#include "display.h"
 #include "qxrt/Hosts.h"
 
 static atomic_int gRounds;
@@ -26,24 +22,6 @@ static void* Use(void* unused) {
         gRounds++;
     }
     return unused;
-}
-
-static void StartDisplay(void) { /* it ends with the process */
-    int ends[2];
-    char name[16] = ":";
-    if (pipe(ends)) return;
-    if (!fork()) {
-        prctl(PR_SET_PDEATHSIG, SIGTERM);
-        dup2(ends[1], 3);
-        execlp("Xvfb", "Xvfb", "-displayfd", "3", NULL);
-        _exit(1);
-    }
-    close(ends[1]);
-    if (read(ends[0], name + 1, sizeof name - 2) > 0) {
-        name[strcspn(name, "\n")] = 0;
-        setenv("DISPLAY", name, 1);
-    }
-    close(ends[0]);
 }
 
 int main(void) {

@@ -152,7 +152,7 @@ TEST_F(SecuredThreadTest, PeersLearnThatNothingWasCutOff) {
     EXPECT_EQ(0, NCClose(client));
 }
 
-TEST_F(SecuredThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
+TEST_F(SecuredThreadTest, WhatWasWrittenArrivesAlsoWhenARequestWasNeverRead) {
     Connect(&client, &server);
     ASSERT_EQ(std::pair(0, 0), Secure(identity.Configuration(false, true), identity.Configuration(true, false), false));
     EXPECT_EQ(0, Write(client, "a request that nobody reads"));
@@ -164,10 +164,8 @@ TEST_F(SecuredThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
         written += size;
     }
     EXPECT_EQ(0, NCClose(server));
-    for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x'))) {
-        Write(client, "another request");
+    for (std::string got = "x"; got[0] == 'x'; received += static_cast<size_t>(std::ranges::count(got, 'x')))
         got = Read(client, 50000, kNCReadImmediate);
-    }
     EXPECT_EQ(written, received);
     EXPECT_EQ(0, NCClose(client));
 }

@@ -42,6 +42,7 @@ struct SavedMore {
     std::function<void(SavedLinks& links)> addPanelLink = {};  // what they refer to: one item
     char kind = kStandardVI;
     std::vector<Terminal> terminals = {};  // of a VI with controls, in place of the usual ones
+    std::vector<Terminal> calleeTerminals = {};  // unless they are the same
     std::string firstValue = {};           // flattened, of the first of them
     // Its block of machine code, in place of the diagram's function; the types tell where its values lie.
     std::function<std::string(DSTM& types)> code = {};
@@ -50,6 +51,15 @@ struct SavedMore {
     bool isReentrant = false;
 };
 constexpr uint32_t kMoreValue = 5;
+
+inline TDImpPtr PaneOf(const std::vector<Terminal>& terminals) {
+    const TDImpPtr pane = MakeEmptyFunctionTD();
+    for (const Terminal& terminal : terminals) {
+        EXPECT_EQ(0, pane.AppendEltTD(terminal.type));
+        EXPECT_EQ(0, AppendFunctionPtabEntry(pane, terminal.isOutput ? uint32_t{kPtabOutput} : 0));
+    }
+    return pane.Canonical();
+}
 
 // A VI without terminals, whose diagram is a function of the test; it may use another one in the same folder. Its data
 // space has a number at type kSavedNumber. Without one of its resources, if that is named. With controls it has
@@ -104,7 +114,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     info[13] = 1;
     info[14] = table;
     std::string defaults = std::string(3, '\0') + static_cast<char>(number);
-    TDImpPtr pane = MakeEmptyFunctionTD();
+    TDImpPtr pane = PaneOf(terminals);
     if (controls) {
         info[6] = info[12] = n;
         info[8] = value(MakeAlignedBlockTD(n * sizeof(FPDCOInfo), 8), true);
@@ -123,8 +133,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
             DSTM layout;
             for (const TDImpPtr& one : map) EXPECT_EQ(0, layout.AddTD(one, 0, nullptr));
             described.paramSlot = layout.Offset(slot);
-            EXPECT_EQ(0, pane.AppendEltTD(type));
-            EXPECT_EQ(0, AppendFunctionPtabEntry(pane, isOutput ? uint32_t{kPtabOutput} : 0));
+            if (type.IsArray()) described.eltSize = GetEltTDRFromContainer(type).DataSize();
             defaults += Raw(described);
             info[isOutput ? 23 : 28]++;
             (isOutput ? goOut : comeIn) += Raw(i);
@@ -147,7 +156,6 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     }
     code[13] = 1;  // for desktop targets
     add("VCDD", HandleOf(code));
-    pane = pane.Canonical();
     flags.insert(flags.end(), 2, 0);
     UHandle flat = nullptr;
     EXPECT_EQ(0, FlattenListOfTypes(persist, map, flags.data(), &flat, false));
@@ -163,7 +171,8 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
     std::replace(calleeName.begin(), calleeName.end(), '/', ':');
     SavedLinks links((callee ? 1 : 0) + more.links, &persist);
     if (more.addLinks) more.addLinks(links);
-    if (callee) links.Add("VIVI", calleeName.c_str(), 0, pane, (folder / callee).c_str()).writer.WriteUInt8(0);
+    const TDImpPtr calleePane = more.calleeTerminals.empty() ? pane : PaneOf(more.calleeTerminals);
+    if (callee) links.Add("VIVI", calleeName.c_str(), 0, calleePane, (folder / callee).c_str()).writer.WriteUInt8(0);
     add("LIvi", links.Release());
     if (!more.owner.empty())
         add("LIBN", HandleOf(HeapStream::Number(1) + static_cast<char>(more.owner.size()) + more.owner));
@@ -171,7 +180,7 @@ void SaveVI(const TempFolder& folder, const char* name, uint8_t number, const ch
         DSTM layout;
         for (const TDImpPtr& type : map) EXPECT_EQ(0, layout.AddTD(type, 0, nullptr));
         SavedLinks calls(1, &persist);
-        calls.Add("DSDS", calleeName.c_str(), 0, pane, (folder / callee).c_str());
+        calls.Add("DSDS", calleeName.c_str(), 0, calleePane, (folder / callee).c_str());
         for (const uint32_t word : {1u, layout.Offset(kCallee), 0u}) calls.writer.WriteUInt32(word);
         add("LIds", calls.Release());
     }

@@ -1,42 +1,164 @@
-// Makes a VI of its panel, as text, and of its diagram, which is compiled for any address (program.ld):
+// Makes a VI of a folder, examples/README.md tells what is in it, and of its diagram, which is compiled for any address
+// (program.ld):
 //
-//     makevi counter.vi counter.bin panel.xml out:i32 out:f64 in:bool
-//
-// The last words are its terminals, in the order of the controls. It has the history of a chart as well.
+//     makevi counter.vi counter.bin examples/counter
+#include <expat.h>
+
+#include <algorithm>
 #include <cstring>
 #include <fstream>
 #include <iostream>
 #include <iterator>
-#include <map>
+#include <set>
+#include <sstream>
 
 #include "appcore/EngineCore.h"
+#include "heapobjs/HeapLoad.h"
 #include "panel/WindowAreas.h"
+#include "qxrt/Numerics.h"
 #include "saveload/SavedVI.h"
 #include "tdcore/TDArray.h"
 #include "windows/Windows.h"
 
 namespace {
 
-std::string ReadFile(const char* path) {
+// What can't be used, told as compilers do it.
+struct Refusal {
+    std::string file;
+    uint64_t line;
+    std::string why;
+};
+
+std::string ReadFile(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
+    if (!file) throw Refusal{path, 1, "can't be read"};
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-bool ReadTerminals(int count, char** words, std::vector<Terminal>* terminals) {
-    const std::map<std::string, TDImpPtr> types = {
-        {"i32", GetInt32TDR()}, {"f64", GetFloat64TDR()}, {"bool", GetBooleanTDR()}, {"string", GetStringTDR()}};
-    for (int i = 0; i < count; i++) {
-        const std::string word = words[i];
-        const bool isOutput = word.starts_with("out:");
-        const auto type = types.find(word.substr(std::min(word.size(), size_t{isOutput ? 4u : 3u})));
-        if ((!isOutput && !word.starts_with("in:")) || type == types.end()) {
-            std::cerr << "no terminal: " << word << "\n";
-            return false;
-        }
-        terminals->push_back({type->second, isOutput});
-    }
-    return true;
+// The terminals.
+
+struct Interface {
+    std::vector<Terminal> terminals;
+    std::vector<uint64_t> lines;  // where they stand
+    std::string callee;           // the folder's name; empty for none
+};
+
+TDImpPtr TypeOf(std::string word, const std::string& name) {  // null: there is none
+    uint32_t dimensions = 0;
+    for (; word.ends_with("[]"); word.resize(word.size() - 2)) dimensions++;
+    const char* const own = dimensions ? nullptr : name.c_str();
+    const TDImpPtr type = word == "i32"      ? MakeNumericTD(kNumI32, own)
+                          : word == "f64"    ? MakeNumericTD(kNumDouble, own)
+                          : word == "bool"   ? MakeBooleanTD(own)
+                          : word == "string" ? MakeStringTD(own)
+                                             : TDImpPtr();
+    if (!type || dimensions > 2) return {};
+    return (dimensions ? MakeArrayTD(dimensions, type.Canonical(), name.c_str()) : type).Canonical();
 }
+
+Interface ReadInterface(const std::string& path) {
+    Interface its;
+    std::istringstream file(ReadFile(path));
+    std::string text;
+    for (uint64_t line = 1; std::getline(file, text); line++) {
+        std::istringstream words(text);
+        std::string direction, type, name;
+        if (!(words >> direction) || direction[0] == '#') continue;
+        words >> type >> std::ws;
+        std::getline(words, name);
+        if (direction == "calls") {
+            its.callee = type;
+            continue;
+        }
+        if (direction != "in" && direction != "out")
+            throw Refusal{path, line, "a line begins with in, out or calls, not with " + direction};
+        const TDImpPtr known = TypeOf(type, name);
+        if (!known) throw Refusal{path, line, "no type: \"" + type + "\""};
+        if (name.empty()) throw Refusal{path, line, "the control's name is missing"};
+        its.terminals.push_back({known, direction == "out"});
+        its.lines.push_back(line);
+    }
+    return its;
+}
+
+// The panel. The engine leaves out what it doesn't know, and would show less than there should be.
+
+class PanelCheck {
+public:
+    PanelCheck(const std::string& path, const std::string& text) : m_path(path), m_parser(XML_ParserCreate("utf-8")) {
+        XML_SetUserData(m_parser, this);
+        XML_SetElementHandler(
+            m_parser, [](void* self, const char* name, const char** values) { Of(self).Begin(name, values); },
+            [](void* self, const char* name) { Of(self).End(name); });
+        XML_SetCharacterDataHandler(m_parser, [](void* self, const char* more, int count) {
+            Of(self).m_open.back().text.append(more, size_t(count));
+        });
+        const bool isWhole = XML_Parse(m_parser, text.data(), int(text.size()), true) == XML_STATUS_OK;
+        const XML_Error error = XML_GetErrorCode(m_parser);
+        if (!isWhole && m_refusal.why.empty()) {
+            const bool isOpen = error == XML_ERROR_TAG_MISMATCH || error == XML_ERROR_NO_ELEMENTS;
+            if (isOpen && !m_open.empty()) Refuse(m_open.back().line, "<" + m_open.back().name + "> isn't closed");
+            else Refuse(Line(), XML_ErrorString(error));
+        }
+        XML_ParserFree(m_parser);
+        if (!m_refusal.why.empty()) throw m_refusal;
+    }
+    const std::vector<uint64_t>& Controls() const { return m_controls; }  // their lines
+
+private:
+    struct Element {
+        std::string name, text;
+        uint64_t line;
+        int elements, children;  // elements: -1 unless it says how many
+        bool isControl;
+    };
+    static PanelCheck& Of(void* self) { return *static_cast<PanelCheck*>(self); }
+    uint64_t Line() const { return XML_GetCurrentLineNumber(m_parser); }
+    void Refuse(uint64_t line, const std::string& why) {
+        if (m_refusal.why.empty()) m_refusal = {m_path, line, why};
+        XML_StopParser(m_parser, false);
+    }
+
+    static bool IsClass(const std::string& name) {
+        static const std::set<std::string> kOfParts = {"textHair", "fontRun", "Image", "SubCosm", "SubLabel", "ColorPair"};
+        return kOfParts.contains(name) || FindTag(kHeapClassTags, name.c_str())->id != kEndTag;
+    }
+    void Begin(const char* name, const char** values) {
+        Element element = {name, "", Line(), -1, 0, false};
+        std::string uid;
+        bool isObject = false;
+        for (; *values; values += 2) {
+            const std::string attribute = values[0], value = values[1];
+            if (attribute == "class" && !IsClass(value)) Refuse(Line(), "no class: \"" + value + "\"");
+            if (attribute == "class") isObject = true, element.isControl = value == "fPDCO";
+            if (attribute == "uid") uid = value;
+            if (attribute == "elements") element.elements = std::atoi(value.c_str());
+        }
+        if (isObject && !uid.empty() && !m_uids.insert(uid).second) Refuse(Line(), "another object has uid " + uid);
+        if (element.isControl) m_controls.push_back(Line());
+        if (!m_open.empty()) m_open.back().children++;
+        m_open.push_back(element);
+    }
+    void End(const std::string& name) {
+        const Element ended = m_open.back();
+        m_open.pop_back();
+        if (ended.elements >= 0 && ended.elements != ended.children)
+            Refuse(ended.line, "it has " + std::to_string(ended.children) + " elements, and says " +
+                                   std::to_string(ended.elements));
+        const std::string type = "TypeID(" + std::to_string(m_controls.size()) + ")";
+        if (name == "typeDesc" && !m_open.empty() && m_open.back().isControl && ended.text != type)
+            Refuse(ended.line, "the type of this control is " + type);
+    }
+
+    const std::string m_path;
+    const XML_Parser m_parser;
+    std::vector<Element> m_open;
+    std::vector<uint64_t> m_controls;
+    std::set<std::string> m_uids;
+    Refusal m_refusal;
+};
+
+// The code.
 
 TDImpPtr ChartType() {
     const TDImpPtr points = MakeArrayTD(1, GetFloat64TDR()).Canonical();
@@ -45,8 +167,9 @@ TDImpPtr ChartType() {
         .Canonical();
 }
 
-// The linker has put three places in front: of the entry, of the table of routines, and of the chart's place.
-std::string MakeBlock(std::string code, uint32_t chart) {
+// The linker has put four places in front: of the entry, of the table of routines, and of two numbers that tell where
+// the VI has its chart's history and the VI that it calls.
+std::string MakeBlock(std::string code, uint32_t chart, uint32_t callee) {
     constexpr uint32_t kStart = 64;
     const auto word = [](const std::string& from, size_t at) {
         uint32_t value = 0;
@@ -55,6 +178,7 @@ std::string MakeBlock(std::string code, uint32_t chart) {
     };
     const uint32_t entry = word(code, 0), routines = word(code, 4);
     code.replace(word(code, 8), sizeof chart, Raw(chart));
+    code.replace(word(code, 12), sizeof callee, Raw(callee));
 
     std::string fixups;
     uint32_t count = 0;
@@ -68,32 +192,44 @@ std::string MakeBlock(std::string code, uint32_t chart) {
     return block + Raw(0xBADEEBAD) + Raw(count) + Raw(1u) + Raw(uint64_t{0}) + Raw(kStart) + fixups + Raw(uint64_t{0});
 }
 
+void MakeVI(const std::string& vi, const std::string& codeFile, const std::string& from) {
+    const std::string code = ReadFile(codeFile), panelFile = from + "/panel.xml", terminalsFile = from + "/terminals.txt";
+    const Interface its = ReadInterface(terminalsFile);
+    SavedMore more;
+    more.panel = ReadFile(panelFile);
+    const std::vector<uint64_t> controls = PanelCheck(panelFile, more.panel).Controls();
+    if (controls.size() > its.lines.size())
+        throw Refusal{panelFile, controls[its.lines.size()], "this control has no line in terminals.txt"};
+    if (controls.size() < its.lines.size())
+        throw Refusal{terminalsFile, its.lines[controls.size()], "the panel has no control for this terminal"};
+
+    more.terminals = its.terminals;
+    more.value = ChartType();
+    more.windowKind = kDecoratedStyle | kCloseBoxStyle | kMinimizableStyle;
+    more.windowFlags = kFrameStatePanel;
+    more.code = [&](DSTM& types) { return MakeBlock(code, types.Offset(kMoreValue), types.Offset(kCallee)); };
+    const std::string callee = its.callee.empty() ? "" : its.callee + ".vi";
+    if (!callee.empty()) more.calleeTerminals = ReadInterface(from + "/../" + its.callee + "/terminals.txt").terminals;
+    const TempFolder folder;
+    SaveVI<nullptr>(folder, "made.vi", 0, callee.empty() ? nullptr : callee.c_str(), 0, true, true, more);
+    if (!testing::UnitTest::GetInstance()->Failed()) std::ofstream(vi, std::ios::binary) << folder.Read("made.vi");
+}
+
 }  // namespace
 
 int main(int count, char** words) {
-    if (count < 4) {
-        std::cerr << "usage: makevi VI CODE PANEL TERMINAL...\n";
+    if (count != 4) {
+        std::cerr << "usage: makevi VI CODE FOLDER\n";
         return 2;
     }
-    const std::string code = ReadFile(words[2]);
-    if (code.size() < 16 || StartEngineCore(0, nullptr, nullptr)) {
-        std::cerr << words[2] << " is no code, or the engine doesn't start\n";
-        return 1;
-    }
-    const TempFolder folder;
-    bool isGood;
-    {
-        SavedMore more;
-        more.value = ChartType();
-        more.windowKind = kDecoratedStyle | kCloseBoxStyle | kMinimizableStyle;
-        more.windowFlags = kFrameStatePanel;
-        more.panel = ReadFile(words[3]);
-        more.code = [&](DSTM& types) { return MakeBlock(code, types.Offset(kMoreValue)); };
-        isGood = ReadTerminals(count - 4, words + 4, &more.terminals);
-        if (isGood) SaveVI<nullptr>(folder, "made.vi", 0, nullptr, 0, true, true, more);
+    if (StartEngineCore(0, nullptr, nullptr)) return 1;
+    bool isRefused = false;
+    try {
+        MakeVI(words[1], words[2], words[3]);
+    } catch (const Refusal& refusal) {
+        std::cerr << refusal.file << ":" << refusal.line << ": " << refusal.why << "\n";
+        isRefused = true;
     }
     StopEngineCore();
-    if (!isGood || testing::UnitTest::GetInstance()->Failed()) return 1;
-    std::ofstream(words[1], std::ios::binary) << folder.Read("made.vi");
-    return 0;
+    return isRefused || testing::UnitTest::GetInstance()->Failed();
 }

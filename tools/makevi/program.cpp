@@ -2,15 +2,20 @@
 // address, and calls the engine through a table that is filled when the VI is loaded.
 #include "program.h"
 
+#include <cstring>
+
 #include "data/ChartHistory.h"
 #include "execsys/Clumps.h"
 #include "execsys/CodeProcs.h"
+#include "execsys/DataSpace.h"
 #include "execsys/PanelTransfer.h"
 #include "execsys/Parameters.h"
 #include "execsys/VIRuns.h"
-#include "panel/UpdateQueue.h"
+#include "heapobjs/Above.h"
+#include "qxrt/Arrays.h"
 #include "qxrt/Charts.h"
 #include "qxrt/MemoryManager.h"
+#include "qxrt/TypedData.h"
 
 // What it calls: the routine's module, and its place there.
 #define ROUTINES(X)                             \
@@ -24,6 +29,9 @@
     X(LatchedBoolTxDataHasBeenRead, 1, 56)      \
     X(InitDisposeProtectedStripChartRec, 1, 57) \
     X(NormalVIRunProc, 1, 60)                   \
+    X(FlatHandleResize, 1, 86)                  \
+    X(DeflateDataDSTM, 1, 90)                   \
+    X(InsertDefDataIntoArray, 1, 141)           \
     X(EnterDS, 1, 408)                          \
     X(ReleaseDS, 1, 409)                        \
     X(AllocOccur, 15, 1)                        \
@@ -31,16 +39,26 @@
     X(AllocOccurHdlr, 15, 3)                    \
     X(DeallocOccurHdlr, 15, 4)                  \
     X(OnOccurrenceWithTimeoutForExec, 15, 10)   \
-    X(DSNewHClr, 17, 2)
+    X(DSNewHClr, 17, 2)                         \
+    X(memmove, 17, 6)
 #define PLACE(name, module, place) k##name,
 #define NUMBER(name, module, place) module << 16 | place,
 enum Routine { ROUTINES(PLACE) };
 
 extern "C" {
 volatile uint64_t gRoutines[] = {ROUTINES(NUMBER) 0};  // in the file; their addresses when it has been loaded
-volatile int32_t gChart = 0;                           // where the VI has the chart's history
+volatile int32_t gChart = 0;                           // where the VI has the chart's history,
+volatile int32_t gCallee = 0;                          // and the memory of the VI that it calls
 void InitCode(CProcs** code);
+
+// Pointers within the block, as the linker tells of them.
+struct Pointer {
+    uint64_t place, kind, target;
+};
+extern uint8_t gBlock[];
+extern const Pointer gFirstPointer[], gPointersEnd[];
 }
+constexpr int32_t kMostTerminals = 28;
 #define ENGINE(routine) reinterpret_cast<decltype(&(routine))>(gRoutines[k##routine])
 
 static const FPDCOInfo& Info(DSHeader* program, int32_t terminal) {
@@ -56,9 +74,13 @@ void ShowValue(DSHeader* program, int32_t terminal) {
     ENGINE(WriteDCOTransferData)
     (program, terminal, Value(program, terminal), kWriteFromDiagram, nullptr, nullptr, 0);
 }
-// A call may have values of its caller in place of those that the controls have.
+// A call may have values of its caller in place of those that the controls have. Without a caller the program has its
+// values in cells of its own.
 static bool IsOwn(DSHeader* program, int32_t terminal) {
-    return Value(program, terminal) == reinterpret_cast<uint8_t*>(program) + Info(program, terminal).dataOffset;
+    const auto* const value = static_cast<uint8_t*>(Value(program, terminal));
+    const FPDCOInfo& control = Info(program, terminal);
+    const auto* const start = reinterpret_cast<uint8_t*>(program);
+    return value == start + control.dataOffset || value == start + control.secondOffset;
 }
 void TakeValue(DSHeader* program, int32_t terminal) {
     if (!IsOwn(program, terminal)) return;
@@ -74,6 +96,64 @@ void TakeButton(DSHeader* program, int32_t terminal) {
 }
 void AddToChart(DSHeader* program, double value) {
     ENGINE(WriteVectStripChartHistoryDataUID)(program, &value, 1, gChart, 0, nullptr, 0, 0);
+}
+
+// Compilers call these of themselves.
+void* memcpy(void* to, const void* from, size_t size) {
+    return ENGINE(memmove)(to, from, size);
+}
+void* memset(void* to, int value, size_t size) {
+    for (auto* at = static_cast<volatile uint8_t*>(to); size; size--) *at++ = static_cast<uint8_t>(value);
+    return to;
+}
+
+MgErr SetText(LStrHandle* text, const char* bytes, int32_t count) {
+    auto* const handle = reinterpret_cast<UHandle*>(text);
+    const MgErr err = ENGINE(FlatHandleResize)(1, sizeof(int32_t), handle, count, 0);
+    if (err || !count) return err;
+    (**text)->cnt = count;
+    ENGINE(memmove)((**text)->str, bytes, static_cast<size_t>(count));
+    return kErrNone;
+}
+void* MakeArray(DSHeader* program, int32_t terminal, int32_t rows, int32_t columns) {
+    const FPDCOInfo& control = Info(program, terminal);
+    auto* const array = static_cast<UHandle*>(Value(program, terminal));
+    const auto item = static_cast<int32_t>(control.dataItem);
+    const int32_t sizes[] = {rows, columns}, dimensions = columns ? 2 : 1;
+    ENGINE(DeflateDataDSTM)(program->typeMap, control.dataItem, array, array + 1);
+    for (int32_t i = 0; i < dimensions; i++)
+        if (ENGINE(InsertDefDataIntoArray)(array, program->typeMap, item, dimensions,
+                                           static_cast<int32_t>(control.eltSize), control.arrHdrSize, i, 0, sizes[i]))
+            return nullptr;
+    return **array + control.arrHdrSize;
+}
+const void* GetArray(DSHeader* program, int32_t terminal, int32_t* rows, int32_t* columns) {
+    const UHandle array = *static_cast<UHandle*>(Value(program, terminal));
+    const auto* const sizes = array ? reinterpret_cast<const int32_t*>(*array) : nullptr;
+    *rows = sizes ? sizes[0] : 0;
+    if (columns) *columns = sizes ? sizes[1] : 0;
+    return sizes ? *array + Info(program, terminal).arrHdrSize : nullptr;
+}
+
+static struct {
+    ParamTable table;
+    ParamTable::Entry values[kMostTerminals];
+    bool isWanted;
+} gCall;
+void Call(void* const* values, int32_t count) {
+    gCall.table.tag = ParamTable::kTag;
+    gCall.table.site.number = 1;
+    gCall.table.count = count < kMostTerminals ? count : kMostTerminals;
+    for (int32_t i = 0; i < gCall.table.count; i++) gCall.values[i].data = values[i];
+    gCall.isWanted = true;
+}
+static int64_t CallOther(DSHeader* program, QE* element, int64_t then) {
+    constexpr int64_t kRunsCode = 1;
+    gCall.isWanted = false;
+    element->callSite = &gCall.table.site;
+    element->savedState = then;
+    element->codeOwner = (*reinterpret_cast<DataSpace**>(DSOffsetToPtr(program, gCallee)))->Header();
+    return kRunsCode;
 }
 
 // The caller's values, or the program's own.
@@ -120,7 +200,8 @@ static int64_t Run(DSHeader* program, QE* element, int64_t state) {
             gAlarm = ENGINE(AllocOccurHdlr)(gClock, reinterpret_cast<OccurProc>(gRoutines[kEnQRunQ]), element);
             return kNextTurn;
         case kNextTurn:
-            if (!element->rAction && Turn(program)) return WaitForNextTurn(element, kNextTurn);
+            if (!element->rAction && Turn(program))
+                return gCall.isWanted ? CallOther(program, element, kNextTurn) : WaitForNextTurn(element, kNextTurn);
             ENGINE(DeallocOccurHdlr)(gAlarm);
             ENGINE(DeallocOccur)(gClock);
             return kEnd;
@@ -155,6 +236,8 @@ static void DisposeProgram(DSHeader* program) {
 }
 
 void InitCode(CProcs** code) {
+    for (const Pointer* one = gFirstPointer; one < gPointersEnd; one++)
+        *reinterpret_cast<uint8_t**>(gBlock + one->place) = gBlock + one->target;
     ENGINE(VINormalInitCProcsHelper)(code, 1);
     if (!*code) return;
     (*code)->operations[kInitCode] = reinterpret_cast<void*>(InitProgram);

@@ -18,6 +18,19 @@ void TakeValue(DSHeader* program, int32_t terminal);  /* gets it, if the user ha
 void TakeButton(DSHeader* program, int32_t terminal); /* a button that comes up again */
 void AddToChart(DSHeader* program, double value);
 
+/* Texts and arrays are handles. Null is an empty one: Value gives the address of the handle. */
+MgErr SetText(LStrHandle* text, const char* bytes, int32_t count);
+/* An array of so many elements, or of rows and columns; columns: 0 for one dimension. All are 0, or empty. The answer is
+ * where the first one lies, row by row; null when there are none, or memory has run out. */
+void* MakeArray(DSHeader* program, int32_t terminal, int32_t rows, int32_t columns);
+/* The first element of an array that the program has got, and the array's size; columns may be null. */
+const void* GetArray(DSHeader* program, int32_t terminal, int32_t* rows, int32_t* columns);
+
+/* Calls the VI that terminals.txt names, when this turn has ended; the next turn comes when the call has. There is an
+ * address for each of its terminals, of what it gets or gives; null: it has the value of its control. The addresses and
+ * what lies there must stay until then. */
+void Call(void* const* values, int32_t count);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,374 @@
+#include "controls/PlugInDDO.h"
+
+#include <cstring>
+#include <optional>
+#include <utility>
+
+#include "QXManager/ImagePort.h"
+#include "QXManager/Port.h"
+#include "archives/PseudoPaths.h"
+#include "controls/PlugInLibraries.h"
+#include "heapobjs/DocMods.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
+#include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
+#include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
+#include "heapobjs/ObjectState.h"
+#include "heapobjs/PanelState.h"
+#include "heapobjs/PropCall.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
+#include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Display.h"
+#include "typedesc/OldTD.h"
+#include "undo/Transactions.h"
+#include "vi/VI.h"
+#include "windows/EventQueue.h"
+#include "windows/Windows.h"
+
+static_assert(sizeof(PlugInCallbacks) == 22 * sizeof(void*) && sizeof(PlugInValue) == 40);
+static_assert(kPlugInIdle == int{kIdleAction} && kPlugInTrack == int{kTrackAction} &&
+              kPlugInInput == int{kEventAction});
+static_assert(kPlugInTracksOn == int{kReplyTrackOn} && kPlugInValueChanged == int{kReplyValueChanged} &&
+              kPlugInFailed == int{kReplyFailed} && kPlugInRedraw == int{kReplyRedrawn});
+
+static HeapClassRegistration<PlugInDDO> gClass(238, "Plug-in Control", kDDOClass, "DDO ");
+
+// What else files have of it is for who compiles programs.
+static const SaveField kFields[] = {
+    Saved<&PlugInDDO::className>("className", kSaveLStr),
+    Saved<&PlugInDDO::plugInData>("plugInData", kSaveLStr),
+};
+const HeapObjSaveTable& PlugInDDO::SaveTable() const {
+    static const HeapObjSaveTable table(kFields, &DDO::Table());
+    return table;
+}
+
+// Calls of the library.
+
+static PlugInCallContext* gInnermost;
+
+PlugInCallContext::PlugInCallContext(PlugInDDO* control)
+    : m_control(control), m_lives(control), m_outer(std::exchange(gInnermost, this)) {}
+PlugInCallContext::~PlugInCallContext() {
+    AllowRequests(false);
+    gInnermost = m_outer;
+}
+PlugInCallContext* PlugInCallContext::Innermost() {
+    return gInnermost;
+}
+MgErr PlugInCallContext::AllowRequests(bool on) {
+    VirtualInstrument* const vi = Control() ? HeapGetVI(m_control->heap) : nullptr;
+    if (!vi) return kErrBadArg;
+    const bool isInAction = vi->flags3 & vi3InTransaction || vi->flags7 & vi7ObjOperation;
+    if (on && isInAction && SuppressTransactions(vi)) m_allows = true;
+    if (!on && std::exchange(m_allows, false)) EndSuppressTransactions(vi);
+    return kErrNone;
+}
+
+// What no function answers is 0.
+template <class Answer, class... Params, class... Args>
+Answer PlugInDDO::Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Params...), Args... args) {
+    const auto function = callbacks ? callbacks->*callback : nullptr;
+    if (!function) return Answer();
+    const PlugInCallContext context(this);
+    return function(instance, args...);
+}
+
+// From its file to its end.
+
+SaveLoadErr PlugInDDO::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
+    if (tag.id != SaveTag("plugInData")) return DDO::LoadObjectData(load, tag, field);
+    constexpr uint32_t kFirstWithNewType = 0x8002000;
+    int32_t id = 0;
+    if (const SaveLoadErr err = load.reader.ReadInt32(&id)) return err;
+    const uint32_t type = load.version < kFirstWithNewType ? FourCC("STRG") : FourCC("STR ");
+    const uint8_t* bytes = nullptr;
+    uint32_t size = 0;
+    if (!load.resources || load.resources->GetPtr(type, id, &bytes, &size)) return kSLDone;
+    if (DSSetHandleSizeOrNewHandle(reinterpret_cast<UHandle*>(&plugInData), size)) return kSLNoMemory;
+    memcpy(*plugInData, bytes, size);
+    return kSLDone;
+}
+
+MgErr PlugInDDO::FindLibrary() {
+    const std::string name = LStrHandleToStdString(className);
+    const bool isFileName = !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos &&
+                            name.find('\0') == std::string::npos;
+    if (!isFileName) return kErrGeneric;
+    return TryMgErr([&] {
+        const VirtualInstrument* const vi = HeapGetVI(heap);
+        const PathRef place = CreatePseudoPath(kPseudoResource, "PlugInControls", name.c_str());
+        return LoadPlugInLibrary(ResolvePseudoPath(place, vi ? vi->Identity().GetContext() : 0), &callbacks);
+    });
+}
+void PlugInDDO::MakeInstance() {
+    if (plugInData) {
+        instance = Call(&PlugInCallbacks::load, reinterpret_cast<UHandle>(plugInData));
+        return;
+    }
+    constexpr uint32_t kVersion = 0x22308000;
+    if (!callbacks->create) return;
+    const TDImpPtr type = ObjGetTDR(this);
+    const size_t size = type ? CalcOldTDSize(type, kVersion) : 0;
+    const AutoDSHandle<> record(DSNewHandle(size));
+    if (!record || (size && FlattenTDRToOldTD(*record, size, type, kVersion))) return;
+    const PlugInCallContext context(this);
+    instance = callbacks->create(record.Get());
+}
+MgErr PlugInDDO::EndLoadData(HeapLoad& load) {
+    if (const MgErr err = FindLibrary())
+        DbgMsg(kDWarn) << "The plug-in of a control, \"" << className << "\", can't be used: error " << err;
+    else
+        MakeInstance();
+    return DDO::EndLoadData(load);
+}
+BasicObject* PlugInDDO::Init(Point, int16_t) {
+    DbgMsg(kDWarn) << "Plug-in controls are not made of templates";
+    return nullptr;
+}
+
+MgErr PlugInDDO::Dispose(int32_t mode) {
+    Call(&PlugInCallbacks::dispose);
+    instance = nullptr;
+    callbacks = nullptr;
+    return DDO::Dispose(mode);
+}
+MgErr PlugInDDO::CompleteCopy(BasicObject* source, int32_t mode) {
+    instance = Call(&PlugInCallbacks::copy);  // of the source's
+    return DDO::CompleteCopy(source, mode);
+}
+
+void* PlugInDDO::DataPtr(BasicObject* part, int32_t mode) {
+    if (!callbacks || !callbacks->data) return DDO::DataPtr(part, mode);
+    void* value = owner ? owner->DataPtr(this, mode) : nullptr;
+    const Part* const its = ObjIsKindOf(part, kPartClass) && part != this ? static_cast<Part*>(part) : nullptr;
+    const int32_t id = its ? its->partID : 0, order = its ? its->partOrder : 0;
+    return value && !Call(&PlugInCallbacks::data, id, order, mode, &value) ? value : nullptr;
+}
+
+// How it looks.
+
+uint32_t PlugInDDO::ModeOf(int32_t id) {
+    uint32_t mode = kPlugInWithPanel;
+    return Call(&PlugInCallbacks::mode, id, &mode) ? uint32_t{kPlugInNothing} : mode;
+}
+
+PlugInPort CurrentPlugInPort() {
+    return {gDisplay, gPort.drawable, gPort.depth, {int16_t(gPort.originV), int16_t(gPort.originH)}, gPort.clip};
+}
+void PlugInDDO::DrawByLibrary(const Part& part, uint32_t mode, const void* value, int32_t state) {
+    constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
+    if (!callbacks || !callbacks->draw) return;
+    const bool isWhole = &part == this;
+    const Rect place = part.bounds;
+    int32_t image = 0;
+    if (mode & kPlugInBuffered && gPort.image && ICreatePixmap(gCurWind, &place, 0, &image, 0)) image = 0;
+    {
+        std::optional<ImagePort> inImage;
+        if (image) inImage.emplace(image);
+        const PlugInPort port = CurrentPlugInPort();
+        Call(&PlugInCallbacks::draw, isWhole ? 0 : int32_t{part.partID}, isWhole ? 0 : int32_t{part.partOrder}, mode,
+             value, state, &place, &port);
+    }
+    if (image) {
+        IDraw(image, &place, &place, kBlackOnWhite, kBlackOnWhite);
+        IRelease(image);
+    }
+}
+
+static std::vector<Part*> PartsFromBack(const PlugInDDO* control) {
+    std::vector<Part*> parts;
+    control->ForEachPartFromBack([&](BasicObject* part) {
+        if (part->IsKindOf(kPartClass)) parts.push_back(static_cast<Part*>(part));
+    });
+    return parts;
+}
+void PlugInDDO::Draw(void*, int32_t mode) {
+    if ((ObjIsHidden(this, true) || !ObjNeedsDraw(this)) && !gPanelState.drawEverything) return;
+    const ObjWatcher self(this);
+    const int32_t state = CheckDrawState(heap, mode);
+    const uint32_t how = ModeOf(0), who = how & ~uint32_t{kPlugInBuffered};
+    if (!self || who == kPlugInNothing) return;
+    if (who != kPlugInWithPanel) {
+        DrawByLibrary(*this, how, DataPtr(nullptr, kPlugInShownValue), state);
+    } else {
+        for (Part* const part : PartsFromBack(this)) {
+            if (!self) return;
+            if (part->IsHidden() && !gPanelState.drawEverything) continue;
+            const uint32_t partMode = ModeOf(part->partID);
+            if (!self || !partMode) continue;
+            const bool hasValue = part->IsKindOf(kDDOClass) || (callbacks && callbacks->data);
+            void* const value = hasValue ? DataPtr(part, kPlugInShownValue) : nullptr;
+            if (!self) return;
+            if (partMode & kPlugInWithPanel) DrawPart(this, value, part, state);
+            DrawByLibrary(*part, partMode, value, state);
+        }
+    }
+    if (self) DrawMarks();
+}
+
+// It may draw all of itself, so that a new value is no matter of single parts.
+void PlugInDDO::Invalidate(int32_t mode) {
+    constexpr int32_t kAll = 0, kNewValue = 1;
+    if (mode >= 0) DDO::Invalidate(mode == kNewValue ? kAll : mode);
+}
+
+uint32_t PlugInDDO::DisplayPart(Part& part, const void* old, const void* value) {
+    constexpr uint32_t kPartIsGreyed = 0x4;
+    uint32_t mode = kPlugInWithPanel;
+    const int32_t id = part.partID, order = part.partOrder;
+    if (Call(&PlugInCallbacks::displayMode, id, &mode) || mode == kPlugInNothing || mode == kPlugInWithPanel) return 0;
+    const bool isGreyed = part.objFlags & kPartIsGreyed || ObjOrOwnerIsGreyed(this, true);
+    if (mode == kPlugInRedraws || (isGreyed && !gPanelState.displayToGreyed)) {
+        oUpdate(&part, 1);
+        return kReplyRedrawn;
+    }
+    if (mode == kPlugInDrawsNew) part.Draw(DataPtr(&part, kPlugInShownValue), kDrawAll);
+    const Rect place = part.bounds;
+    Call(&PlugInCallbacks::display, id, order, mode, old, value, &place);
+    return 0;
+}
+uint32_t PlugInDDO::DisplayVal(const void* old, const void* value, int32_t) {
+    if (!value) {
+        DbgMsg(kDWarn) << "PlugInDDO::DisplayVal: no execute data";
+        return kReplyFailed;
+    }
+    if (!ObjIsShown(this)) return 0;
+    const ObjWatcher self(this);
+    uint32_t mode = kPlugInWithPanel;
+    if (Call(&PlugInCallbacks::displayMode, 0, &mode) || !self || mode == kPlugInNothing) return 0;
+    if (mode == kPlugInRedraws) {
+        oUpdate(this, 0);
+        return kReplyRedrawn;
+    }
+    if (mode == kPlugInItself) {
+        const Rect place = bounds;
+        Call(&PlugInCallbacks::display, 0, 0, mode, old, value, &place);
+        return 0;
+    }
+    uint32_t reply = 0;
+    for (Part* const part : PartsFromBack(this))
+        if (self) reply |= DisplayPart(*part, old, value);
+    return reply;
+}
+
+// What the user does.
+
+uint32_t PlugInDDO::ActionAt(const Part& part, uint32_t mode, const ToolRecord& tool, ActionRecord& record) {
+    const bool isWhole = &part == this;
+    const int32_t id = isWhole ? 0 : part.partID, order = isWhole ? 0 : part.partOrder;
+    const Rect place = part.bounds;
+    PlugInEvent event = {record.event.what, tool.where, tool.modifiers, 0, 0, 0, id, order, record.cursor};
+    uint32_t action = kNoAction;
+    if (Call(&PlugInCallbacks::mouse, id, order, mode, &place, &event, &action)) return kNoAction;
+    record.cursor = event.cursor;
+    return action;
+}
+uint32_t PlugInDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {
+    if (!at || ObjIsHidden(this, true) || !DPtInRect(PackPoint(tool.where), &bounds))
+        return DDO::Mouse(tool, at, record);
+    const ObjWatcher self(this);
+    const uint32_t mode = ModeOf(0) & ~uint32_t{kPlugInBuffered};
+    if (!self || mode == kPlugInNothing) return kNoAction;
+    if (mode == kPlugInWithPanel) {
+        const uint32_t action = DDO::Mouse(tool, at, record);
+        const Part* const part = action && record.partID ? FindPart(this, record.partID, record.partOrder) : this;
+        if (action && part) ActionAt(*part, mode, tool, record);
+        return action;
+    }
+    if (tool.kind == kHitTestTool) return BasicObject::Mouse(tool, at, record);
+    constexpr int32_t kIdleBit = 1;
+    const bool isOperable = HeapTakesAllInput(heap) || (!ObjIsDisabled(this, true) && PartIsOperable(this));
+    const bool isAsked = isOperable || tool.kind & kIdleBit || tool.kind == kPopUpTool;
+    const uint32_t action = isAsked ? ActionAt(*this, mode, tool, record) : uint32_t{kSwallowedAction};
+    if (!self || !action) return kNoAction;
+    InitDoitRec(at, this, FourCC("DDO "), kObjectItself, 0);
+    record.partID = record.partOrder = 0;
+    if (action == kTrackAction) {
+        record.track.heap = heap;
+        record.track.object = this;
+    }
+    if (action != kSwallowedAction || tool.kind != kPopUpTool || objFlags & kObjNoPopUp) return action;
+    if (!record.popUp.object) record.popUp.object = this;
+    return kPopUpAction;
+}
+
+uint32_t PlugInDDO::Act(bool after, uint32_t action, ActionRecord& record) {
+    if (!callbacks || !callbacks->act) return 0;
+    const InputEvent& input = record.event.input;
+    PlugInEvent event = {record.event.what, record.where,     input.modifiers, input.character, input.virtualKey, 0,
+                         record.partID,     record.partOrder, record.cursor};
+    uint32_t reply = 0;
+    PlugInCallContext context(this);
+    context.mayChangeValue = true;
+    if (callbacks->act(instance, after, action, &event, &reply)) return kReplyFailed;
+    if (!context.Control()) return reply;
+    record.cursor = event.cursor;
+    if (reply & kReplyRedrawn) {
+        Part* const part = event.partID ? FindPart(this, event.partID, event.partOrder) : nullptr;
+        oUpdate(part ? part : this, 0);
+    }
+    return reply;
+}
+uint32_t PlugInDDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
+    constexpr uint32_t kEnds = kReplyFailed | kReplyReplace;
+    const ObjWatcher self(this);
+    const uint32_t before = Act(false, action, record);
+    if (!self || before & kReplyFailed) return before;
+    const uint32_t reply = before | DDO::Doit(at, action, record);
+    return !self || reply & kEnds ? reply : reply | Act(true, action, record);
+}
+
+uint32_t PlugInDDO::InternalPopUp(ActionRecord& record) {
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::InternalPopUp(record);
+    if (reply || !self || !callbacks || !callbacks->menu) return reply;
+    record.popUp.section++;
+    const bool builds = BuildsShortcutMenu(record);
+    if (!builds && !ChosenShortcutItem(record)) return 0;
+    PlugInMenu menu = {builds ? record.popUp.menus[0] : nullptr, record.popUp.menuID, record.popUp.itemID, 0};
+    PlugInCallContext context(this);
+    context.mayChangeValue = !builds;
+    context.menuSection = record.popUp.section;
+    const uint32_t answer = callbacks->menu(instance, &menu);
+    if (context.Control() && menu.changed) SetHeapDocMod(heap, kPartRestyled);
+    return answer;
+}
+
+// What programs do. The library counts its properties and methods from 0.
+
+static PlugInValue ForLibrary(const PropEntry& entry, uint32_t id) {
+    const uint32_t isRead = entry.flags & PropEntry::kRead;
+    return {isRead, 0, id, {}, entry.type ? entry.type.TypeCode() : 0, 0, entry.data};
+}
+uint32_t PlugInDDO::Property(PropCall& call) {
+    constexpr uint32_t kFirst = 0x47814000;
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    call.partID = partID;
+    call.partOrder = partOrder;
+    const ObjWatcher self(this);
+    PlugInValue value = ForLibrary(*call.prop, call.Id() - kFirst);
+    MgErr err = kErrNone;
+    uint32_t reply = 0;
+    const bool isDone = Call(&PlugInCallbacks::property, &value, &err, &reply);
+    if (err) return call.Fail(err);
+    return isDone || !self ? reply : DDO::Property(call);
+}
+uint32_t PlugInDDO::Method(MethodCall& call) {
+    constexpr uint32_t kFirst = 0x47813C00;
+    const ObjWatcher self(this);
+    std::vector<PlugInValue> values;
+    for (int32_t i = 0; i < call.count; i++) values.push_back(ForLibrary(call.parameters[i], uint32_t(i)));
+    MgErr err = kErrNone;
+    uint32_t reply = 0;
+    const bool isDone = Call(&PlugInCallbacks::method, call.id - kFirst, values.data(), call.count, &err, &reply);
+    if (err) return call.Fail(err);
+    return isDone || !self ? reply : DDO::Method(call);
+}

@@ -1,0 +1,65 @@
+// A control that a library draws and operates. Its maker's view of it is qxrt/PlugInControls.h; here the control asks
+// the library, and does as other controls what that has no function for. Without a library it shows its parts.
+#pragma once
+#include "heapobjs/DDO.h"
+#include "heapobjs/ObjWatcher.h"
+#include "qxrt/PlugInControls.h"
+
+class PlugInDDO final : public DDO {
+public:
+    LStrHandle className;              // the name of the library's description file
+    LStrHandle plugInData;             // what the library has saved with the control; null: nothing
+    const PlugInCallbacks* callbacks;  // null: there is no library
+    PlugInInstance* instance;          // the library's
+
+    const HeapObjSaveTable& SaveTable() const override;
+    SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
+    MgErr EndLoadData(HeapLoad& load) override;
+    BasicObject* Init(Point place, int16_t templateId) override;
+    MgErr Dispose(int32_t mode) override;
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    void* DataPtr(BasicObject* part, int32_t mode) override;
+    void Draw(void* data, int32_t mode) override;
+    void Invalidate(int32_t mode) override;
+    uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
+    uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
+    uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t InternalPopUp(ActionRecord& record) override;
+    uint32_t Property(PropCall& call) override;
+    uint32_t Method(MethodCall& call) override;
+
+private:
+    template <class Answer, class... Params, class... Args>
+    Answer Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Params...), Args... args);
+    MgErr FindLibrary();
+    void MakeInstance();
+    uint32_t ModeOf(int32_t id);
+    void DrawByLibrary(const Part& part, uint32_t mode, const void* value, int32_t state);
+    uint32_t DisplayPart(Part& part, const void* old, const void* value);
+    uint32_t ActionAt(const Part& part, uint32_t mode, const ToolRecord& tool, ActionRecord& record);
+    uint32_t Act(bool after, uint32_t action, ActionRecord& record);
+};
+
+// Around each call of a library. What it asks the engine meanwhile is about this control, which may go.
+class PlugInCallContext {
+public:
+    explicit PlugInCallContext(PlugInDDO* control);
+    ~PlugInCallContext();
+    PlugInCallContext(const PlugInCallContext&) = delete;
+    PlugInCallContext& operator=(const PlugInCallContext&) = delete;
+
+    static PlugInCallContext* Innermost();  // null: no library is being called
+    PlugInDDO* Control() const { return m_lives ? m_control : nullptr; }
+    MgErr AllowRequests(bool on);  // that change the panel, while an action on it is under way
+
+    bool mayChangeValue = false;  // undo is to know of it
+    int32_t menuSection = 0;      // of the items that it adds
+
+private:
+    PlugInDDO* const m_control;
+    const ObjWatcher m_lives;
+    PlugInCallContext* const m_outer;
+    bool m_allows = false;
+};
+
+PlugInPort CurrentPlugInPort();  // what is drawn on now

@@ -1,0 +1,49 @@
+#include "extcode/CrashGuard.h"
+
+#include <pthread.h>
+
+#include <csetjmp>
+#include <csignal>
+#include <iterator>
+
+#include "extcode/LibraryExceptions.h"
+
+static constexpr int kSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
+static struct sigaction gFormer[std::size(kSignals)];
+static pthread_t gThread;  // that calls
+static sigjmp_buf gBack;
+
+// A crash of another thread happens again as soon as this returns, and then to whoever had the signal before.
+static void Leave(int signal) {
+    if (pthread_equal(pthread_self(), gThread)) siglongjmp(gBack, 1);
+    for (size_t i = 0; i < std::size(kSignals); i++)
+        if (kSignals[i] == signal) sigaction(signal, &gFormer[i], nullptr);
+}
+
+namespace {
+
+struct Guard {
+    Guard() {
+        gThread = pthread_self();
+        struct sigaction action {};
+        action.sa_handler = Leave;
+        action.sa_flags = SA_ONSTACK;
+        for (size_t i = 0; i < std::size(kSignals); i++) sigaction(kSignals[i], &action, &gFormer[i]);
+    }
+    ~Guard() {
+        for (size_t i = 0; i < std::size(kSignals); i++) sigaction(kSignals[i], &gFormer[i], nullptr);
+    }
+    Guard(const Guard&) = delete;
+    Guard& operator=(const Guard&) = delete;
+};
+
+}  // namespace
+
+MgErr CallGuarded(MgErr (*call)(void* data), void* data) {
+    try {
+        const Guard guard;
+        return sigsetjmp(gBack, 1) ? MgErr{kErrExternalException} : call(data);
+    } catch (...) {
+        return kErrExternalException;
+    }
+}
