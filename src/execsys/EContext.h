@@ -50,8 +50,6 @@ struct alignas(64) EContext {
 static_assert(sizeof(EContext) == 192 && offsetof(EContext, breakCounter) == 40 && offsetof(EContext, errorWord) == 96);
 static_assert(offsetof(EContext, l1Block) == 176);
 
-void SetRest(RunQ* queue, EContext* context, EContext::Rest rest);
-
 void* NewL1CacheBlock();  // 32 KB, or null; the context's thread frees what it finds in l1Block when it ends
 
 EContext* GetCurrentEContext();  // null on a thread that runs no programs

@@ -8,6 +8,7 @@
 std::unique_ptr<RunQ> NewRunQueue(uint32_t index, int32_t execSystem, int32_t priority, int32_t count,
                                   int32_t capacity);
 MgErr AddEContexts(RunQ* queue, int32_t execSystem, int32_t priority, int32_t count);  // up to so many, if it has room
+void SetRest(RunQ* queue, EContext* context, EContext::Rest rest);
 void DeleteContexts(RunQ* queue);  // and its mutex; their threads have ended
 // Ends the threads that were started for a queue. The second form waits for them until that time of MonotonicMs();
 // false when one hangs, and they use the queue still.

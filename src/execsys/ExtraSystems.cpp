@@ -30,6 +30,7 @@ std::condition_variable gIsFree;  // one of them, or there is room again
 int32_t gWaiting;
 struct Systems {
     std::atomic<RunQ*> queues[kExtraQueues] = {};
+    std::atomic<bool> mayJoin[kExtraQueues] = {};  // the calls that still take threads, by the place of their queue
     int32_t made = 0;
     std::vector<RunQ*> free;  // no thread is there any more
     ParkedThread* parked = nullptr;
@@ -38,6 +39,10 @@ struct Systems {
 Systems& All() {
     static Systems systems;
     return systems;
+}
+
+std::atomic<bool>& MayJoin(const RunQ* queue) {
+    return All().mayJoin[(queue->index & 0xFFFF) - kFirstExtraQueue];
 }
 
 // Null when there are too many, unless the caller waits for one.
@@ -78,7 +83,7 @@ void LeaveLocked(EContext* context) {
 }
 void GiveBack(RunQ* queue) {
     const std::lock_guard hold(gMutex);
-    queue->recruits = false;
+    MayJoin(queue) = false;
     LeaveLocked(queue->Context(0));
     AskContextsToEnd(queue);
 }
@@ -132,7 +137,7 @@ HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_
     m_context->parent = m_outer;
     m_context->priority = ThThreadGetPriority(thread);
     m_context->threadStarted = 1;
-    m_queue->recruits = m_queue->capacity > 1 && GetSetting("EnableExcursionFreeExecSystems");
+    MayJoin(m_queue) = m_queue->capacity > 1 && GetSetting("EnableExcursionFreeExecSystems");
     OccSetThreadGroup(ThThreadGetIndex(thread), m_context->threadGroup);
     SetCurrentEContext(m_context);
 }
@@ -149,8 +154,9 @@ HostThreadScope::~HostThreadScope() {
 }
 
 void RecruitExtraThread(RunQ* queue) {
+    if (!MayJoin(queue)) return;
     const std::lock_guard hold(gMutex);
-    if (!queue->recruits || All().end) return;  // meanwhile
+    if (!MayJoin(queue) || All().end) return;  // meanwhile
     const EContext* const first = queue->Context(0);
     int32_t place = 1;
     while (place < queue->Contexts() && queue->Context(place)->threadStarted) place++;
@@ -169,7 +175,7 @@ void RecruitExtraThread(RunQ* queue) {
     }
     OccSetThreadGroup(ThThreadGetIndex(context->thread), context->threadGroup);
     context->threadStarted = 1;
-    queue->recruits = place + 1 < queue->capacity;
+    MayJoin(queue) = place + 1 < queue->capacity;
 }
 size_t CountParkedThreads() {
     const std::lock_guard hold(gMutex);

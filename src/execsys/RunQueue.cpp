@@ -5,7 +5,7 @@
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 #include "execsys/ElementRunner.h"
-#include "execsys/ExecSystem.h"
+#include "execsys/ExecSystemPriv.h"
 #include "execsys/ExtraSystems.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
@@ -164,7 +164,7 @@ public:
     void TakeLocked() {
         if (m_queue->queue.Count() <= m_queue->coming) return;
         m_idle = TakeIdleLocked(m_queue, nullptr);
-        m_isMissing = !m_idle && m_queue->recruits && !m_queue->Context(0)->SynchronousRunEnded();
+        m_isMissing = !m_idle && m_queue->index >= kExtraQueueTag && !m_queue->Context(0)->SynchronousRunEnded();
     }
     void Wake() const {
         if (m_idle) ThEventSignal(m_idle->wakeEvent);

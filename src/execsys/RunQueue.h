@@ -55,7 +55,6 @@ struct alignas(64) RunQ {
     std::atomic<EContext*> watching[2] = {};
     BriefWatch watch;
     std::atomic<int32_t> synchronousRuns{0};
-    std::atomic<bool> recruits{false};  // a host's call, which more threads may join
     // The contexts never move: there is room for as many as there may be.
     int32_t capacity = 0;
     std::atomic<int32_t> nContexts{0};

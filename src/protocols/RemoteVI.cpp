@@ -86,11 +86,10 @@ void SetPanelFlags(VirtualInstrument& vi, uint32_t control, uint32_t set, uint32
     buffer->opFlags = static_cast<uint8_t>((buffer->opFlags & ~clear) | set);
 }
 template <class Do>
-void ForControls(VirtualInstrument& vi, uint32_t control, Do act) {
-    DSHeader* const program = ProgramOf(&vi);
-    const int32_t count = program ? vi.FPData().GetCount() : 0;
-    for (int32_t i = 0; i < count && IsValidVI(&vi); i++)
-        if (control == kAllControls || control == static_cast<uint32_t>(i)) act(program, i);
+void ForControls(const RemoteVIObj& target, uint32_t control, Do act) {  // the VI may go meanwhile
+    const int32_t count = ProgramOf(target.vi) ? target.vi->FPData().GetCount() : 0;
+    for (int32_t i = 0; i < count && target.vi; i++)
+        if (control == kAllControls || control == static_cast<uint32_t>(i)) act(ProgramOf(target.vi), i);
 }
 void RevertToDefault(DSHeader* program, int32_t control) {
     FPDCOData* const its = program->vi->FPData().GetDCORecord(control);
@@ -232,14 +231,14 @@ constexpr Row kRows[] = {
      2,
      0b1,
      [](RemoteVIObj& target, Numbers n) {
-         ForControls(*target.vi, n[0], [](DSHeader* program, int32_t i) { DCOExecValueChanged(program, i, true); });
+         ForControls(target, n[0], [](DSHeader* program, int32_t i) { DCOExecValueChanged(program, i, true); });
      },
      "OpValueUpdatePrivate",
      {"m_dcoIdx=", ", value = "}},
     {kSetDefaultValPrivate,
      2,
      0b11,
-     [](RemoteVIObj& target, Numbers n) { ForControls(*target.vi, n[0], RevertToDefault); },
+     [](RemoteVIObj& target, Numbers n) { ForControls(target, n[0], RevertToDefault); },
      "SetDefaultValPrivate",
      {"m_dcoIdx=", ", m_dir = "}},
 };
