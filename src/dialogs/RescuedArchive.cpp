@@ -24,6 +24,7 @@ void SaveElsewhere(const Rescued& rescued) {
         FileDialogRequest request;
         request.options = kChoosesFolders | kChangesFolder | kMakesFolders | kMustExist;
         request.prompt = GetAppIndString(kTexts, kPrompt);
+        request.start = PathRef(rescued.archive).Parent();
         request.opensOverOthers = true;
         if (FileDialogSinglePath(request, &folder)) {
             PathMessageAlertStd(kTexts, kStaysThere, rescued.file, true, {}, {}, 1);
