@@ -15,8 +15,8 @@ struct PlugInInstance {
 
 static PlugInInstance* Create(UHandle type) { /* null for what is no DBL: the panel shows its parts */
     enum { kDouble = 10 };
-    const int16_t* const record = (const int16_t*)*type; /* its size, and the type's code */
-    return DSGetHandleSize(type) >= 4 && record[1] == kDouble ? calloc(1, sizeof(PlugInInstance)) : NULL;
+    const int16_t* const record = (const int16_t*)*type; /* its size, and the type's code under its flags */
+    return DSGetHandleSize(type) >= 4 && (record[1] & 0xFF) == kDouble ? calloc(1, sizeof(PlugInInstance)) : NULL;
 }
 static MgErr Dispose(PlugInInstance* dial) {
     free(dial);

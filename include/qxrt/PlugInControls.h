@@ -105,7 +105,8 @@ typedef struct {                    /* the menu of a right click */
 /* What the library can do; null: the control does it as any other. Functions answer 0, or an error, unless a line says
  * otherwise. Parts have an id, and an order among those with the same one; 0 and 0 are the whole control. */
 typedef struct {
-    /* A new control. The type of its value is a record as in TypeRecords.h, or the handle is empty. */
+    /* A new control. The type of its value is a record as in TypeRecords.h, whose code is the low byte of its second
+     * word; without a type the handle is empty. */
     PlugInInstance* (*create)(UHandle type);
     void (*unused1)(void);
     PlugInInstance* (*load)(PlugInInstance* null, UHandle data); /* the same with what was saved with it */

@@ -4,10 +4,8 @@
 #include <map>
 
 #include "mgcore/ConfigManager.h"
-#include "mgcore/HandlesAtEnd.h"
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
-#include "mgcore/SystemWait.h"
 
 // Time limits: the driver knows 18 of them by their index.
 
@@ -70,8 +68,7 @@ void CloseGpibBoards() {
     }
     const bool withBoard = gClosesBoards.Get();
     for (const auto& [number, record] : boards) {
-        const auto takeOffLine = [record = record, withBoard] { record->TakeOffLine(withBoard); };
-        if (!CloseInTime(takeOffLine)) gKeepsHandlesAtEnd = true;  // the driver hangs, and may write still
+        record->TakeOffLine(withBoard);
         SetUnitAccessActive(record->unit, false);
     }
 }

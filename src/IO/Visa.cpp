@@ -19,7 +19,6 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/SystemWait.h"
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
 #include "qxrt/Instruments.h"
@@ -272,14 +271,6 @@ MgErr VisaOpen(RefObject* refnum, uint32_t accessMode, uint32_t timeoutMs, const
     return VisaOpenCore(refnum, accessMode, timeoutMs, TypeAt(types, index), out, duplicate != 0);
 }
 
-// Nobody waits long for an instrument that hangs. Until it is closed it may write what was to be read.
-static void CloseSessionInTime(ViSession session, const DetachedRecords& records) {
-    CloseInTime([session, transfers = records.visa ? records.visa->transfers : nullptr] {
-        const VisaLibraryUse use;
-        VisaCall(Visa().viClose, session);
-    });
-}
-
 static MgErr CloseCore(RefObject* refnum, ViSession onlyThis) {
     DetachedRecords records;
     ViSession session;
@@ -298,9 +289,7 @@ static MgErr CloseCore(RefObject* refnum, ViSession onlyThis) {
         records = DetachLocked(*hold.object);
         if (isEvent) RefObjDisposeByCookie(cookie);
     }
-    if (!onlyThis) return session ? VisaCall(Visa().viClose, session) : MgErr{kErrNone};
-    CloseSessionInTime(session, records);
-    return kErrNone;
+    return session ? VisaCall(Visa().viClose, session) : MgErr{kErrNone};
 }
 MgErr VisaClose(RefObject* refnum) {
     return CloseCore(refnum, 0);
@@ -461,7 +450,7 @@ void VisaMgrShutdown() {
         });
     }
     for (const DetachedRecords& each : records)
-        if (each.visa && each.visa->session && VisaDefaultSession()) CloseSessionInTime(each.visa->session, each);
+        if (each.visa && each.visa->session && VisaDefaultSession()) VisaCall(Visa().viClose, each.visa->session);
     if (VisaUnloadLibrary())
         VisaTransfers::FreeThoseLeft();
     else

@@ -11,7 +11,6 @@
 
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
-#include "mgcore/SystemWait.h"
 
 static std::mutex gMutex;  // guards the following, while the default session is 0
 static ExtLib_t* gLibrary;
@@ -79,17 +78,9 @@ bool VisaUnloadLibrary() {
     for (int32_t i = 0; i < kMostMs && gUses; i++) usleep(1000);
     if (gUses) return false;
     const std::lock_guard hold(gMutex);
-    // These close what is left of other sessions, and may hang there.
-    bool haveEnded = true;
     for (const ViSession session :
-         {std::exchange(gListSessions[0], 0), std::exchange(gListSessions[1], 0), gDefaultSession.exchange(0)}) {
-        const auto close = [session] {
-            const VisaLibraryUse use;
-            VisaCall(gFunctions.viClose, session);
-        };
-        if (session) haveEnded &= CloseInTime(close);
-    }
-    if (!haveEnded) return false;
+         {std::exchange(gListSessions[0], 0), std::exchange(gListSessions[1], 0), gDefaultSession.exchange(0)})
+        if (session) VisaCall(gFunctions.viClose, session);
     gFunctions = {};
     if (gLibrary) UnloadExternalLib(gLibrary);
     gLibrary = nullptr;

@@ -6,7 +6,6 @@
 #include <new>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "execsupp/Datalog.h"
 #include "execsupp/WriteBuffer.h"
@@ -18,7 +17,6 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ServiceRegistry.h"
-#include "mgcore/SystemWait.h"
 #include "objmgr/RefnumPredicates.h"
 #include "qxrt/Execution.h"
 #include "tdcore/TDOMIdImp.h"
@@ -166,10 +164,8 @@ MgErr CloseFileRefNum(MagicCookie refnum) {
 }
 
 void FileRefnumCleanupProc(void* refnum) {
-    CloseInTime([refnum] {
-        if (const MgErr err = CloseFileRefNum(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum))))
-            DbgMsg(kDWarn) << "a file that a program left open could not be closed: error " << err;
-    });
+    if (const MgErr err = CloseFileRefNum(static_cast<MagicCookie>(reinterpret_cast<uintptr_t>(refnum))))
+        DbgMsg(kDWarn) << "a file that a program left open could not be closed: error " << err;
 }
 static const LeakKind kFileKind(FileRefnumCleanupProc, 7, "File Reference");
 
@@ -185,13 +181,8 @@ MgErr InitFileIO() {
 void UninitFileIO() {
     CookieList left;
     gJar.GetCookieList(&left);
-    std::vector<MagicCookie> refnums;
-    for (int32_t i = 0; i < CookieListCount(&left); i++) refnums.push_back(CookieListGetAt(&left, i));
+    for (int32_t i = 0; i < CookieListCount(&left); i++) DisposeFileRefNum(CookieListGetAt(&left, i));
     CookieListDispose(&left);
-    if (!refnums.empty())
-        CloseInTime([refnums] {
-            for (const MagicCookie refnum : refnums) DisposeFileRefNum(refnum);
-        });
     ReleaseWriteBuffer();
 }
 

@@ -116,7 +116,7 @@ MgErr QXLibrary::RenameTo(const LinkIdentity& identity) {
             if (item && item->GetParent() && !NameMember(*item->GetParent(), item->GetName(), &names))
                 ref.UpdateName(ref.GetIdentity().WithQualifiedName(names));
         });
-        return kErrNone;
+        return NameChanged();
     });
 }
 
@@ -176,8 +176,9 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
         made->member = NewMemberRef(identity, *made);
     }
     *out = &folder.Add(std::move(made));
-    if (!isLoading && (*out)->member) (*out)->member->Load(nullptr);
-    return kErrNone;
+    if (isLoading || !(*out)->member) return kErrNone;
+    (*out)->member->Load(nullptr);
+    return MemberAdded(**out);
 }
 void QXLibrary::DeleteItem(LibraryItem& item) {
     if (item.GetParent()) item.GetParent()->Remove(item).reset();

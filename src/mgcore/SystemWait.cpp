@@ -2,7 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstdint>
@@ -89,17 +88,4 @@ bool EndsWithin(int32_t mostMs, std::function<void()> call) {
     return EndsMeanwhile(call, [&](std::unique_lock<std::mutex>& lock, const bool& hasEnded) {
         All().changed.wait_for(lock, std::chrono::milliseconds(mostMs), [&] { return hasEnded; });
     });
-}
-
-bool CloseInTime(std::function<void()> close) {
-    constexpr int32_t kMostMs = 1000, kMostMsForOthers = 100;
-    static std::atomic<int32_t> late;                                // go on
-    const auto isLate = std::make_shared<std::atomic<bool>>(false);  // for whoever of both comes second
-    const auto run = [close, isLate] {
-        TryMgErr([&] { close(); });
-        if (isLate->exchange(true)) late--;
-    };
-    if (EndsWithin(late > 0 ? kMostMsForOthers : kMostMs, run)) return true;
-    if (!isLate->exchange(true)) late++;
-    return false;
 }

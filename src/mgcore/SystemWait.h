@@ -12,8 +12,5 @@ void AllowSystemWaits();
 
 // Runs it on a thread of its own, for who can't wait for ever. False: it didn't end in that time and goes on by itself.
 bool EndsWithin(int32_t mostMs, std::function<void()> call);
-// For what ended programs have left open, on disks and instruments that may not answer any more: the UI thread closes
-// it, and waits a second at most for all of it. False: it goes on by itself.
-bool CloseInTime(std::function<void()> close);
 
 void StayInMemory();  // for ever: a thread that is left to itself will come back to the engine's code

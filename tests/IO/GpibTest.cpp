@@ -2,9 +2,6 @@
 
 #include "FuzzTexts.h"
 #include "IO/Instruments.h"
-#include "mgcore/HandlesAtEnd.h"
-#include "qxrt/Threads.h"
-#include "qxrt/Time.h"
 
 class GpibTest : public testing::Test {
 protected:
@@ -247,18 +244,6 @@ TEST_F(GpibTest, ABoardTakesChargeAndAsksWhoWantsService) {
     Call("GpibClearLog");
     EXPECT_EQ(0, TradGPIBMisc(0, 7, 5, nullptr, nullptr, &m_status, &record));  // off
     EXPECT_EQ("ibonl 1", Log().substr(0, 7));
-}
-
-TEST_F(GpibTest, TheEngineEndsWhileADriverHangs) {
-    const std::weak_ptr<GPIBBoardRecord> board = GPIBGetBoardRecord(0);
-    EXPECT_LE(0, board.lock()->DeviceDescriptor(5, {}));
-    Call("GpibHang");
-    const uint32_t start = MilliSecs();
-    CloseGpibBoards();
-    EXPECT_GT(10000u, MilliSecs() - start);
-    EXPECT_TRUE(gKeepsHandlesAtEnd.exchange(false)) << "into which it may write";
-    Call("GpibGoOn");
-    while (!board.expired()) ThSleep(1);
 }
 
 TEST_F(GpibTest, FuzzedAddressesAreWithinTheirRange) {

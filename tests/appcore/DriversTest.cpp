@@ -4,7 +4,6 @@
 #include <thread>
 #include <vector>
 
-#include "IO/Instruments.h"
 #include "appcore/EngineCore.h"
 #include "mgcore/MGAppInterface.h"
 #include "qxrt/DataValueReferences.h"
@@ -13,7 +12,6 @@
 #include "qxrt/RealTimeFIFOs.h"
 #include "qxrt/Synchronization.h"
 #include "qxrt/Threads.h"
-#include "qxrt/Time.h"
 #include "sync/DataValueStores.h"
 #include "tdcore/SharedTDs.h"
 #include "typedesc/DSTM.h"
@@ -78,44 +76,6 @@ TEST(DriversThreadTest, MayGoOnTellingWhileTheEngineEnds) {
     ends = true;
     for (std::thread& thread : threads) thread.join();
     MGSetAppPath(nullptr);
-}
-
-// Nobody waits for an instrument that hangs; what was to be read may come when the engine has gone.
-TEST(DriversThreadTest, MayHangWhileTheEngineEnds) {
-    LoadTestLibrary("libvisa.so");
-    void* const library = dlopen("libvisa.so", RTLD_NOW | RTLD_NOLOAD);
-    ASSERT_TRUE(library);
-    auto* const closeHangs = static_cast<bool*>(dlsym(library, "visaCloseHangs"));
-    auto* const written = static_cast<uint32_t*>(dlsym(library, "visaWrittenLate"));
-    ASSERT_TRUE(closeHangs && written);
-    for (const uint32_t round : {1, 2, 3}) {
-        ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
-        {
-            const TDImpPtr type = NewRefnumTDOfKind(kRefnumVisa);
-            DSTM types;
-            uint32_t index = 0, count = 0;
-            EXPECT_EQ(0, types.AddTD(type.Canonical(), 0, &index));
-            RefObject* instrument = nullptr;
-            EXPECT_EQ(0, FindOrAddRefObjForTD(*LongText("TCPIP0::mute::INSTR"), &instrument, type, false, true, nullptr,
-                                              0, kCaseOfClass));
-            LStrHandle data = nullptr;
-            VisaAsyncRecord record{0, 1, 0, 0};
-            if (round < 3) {
-                EXPECT_EQ(0, VisaRead(instrument, &data, 100000, &count, &record, &types, 0));
-                EXPECT_EQ(1u, record.pending);
-            } else {  // left to the library, which closes it at last
-                EXPECT_EQ(0, VisaOpen(instrument, 0, 0, &types, 0, &instrument, 0));
-                EXPECT_EQ(0, VDisposeSesn(instrument));
-            }
-        }
-        __atomic_store_n(closeHangs, true, __ATOMIC_RELAXED);
-        const uint32_t start = MilliSecs();
-        StopEngineCore();
-        EXPECT_GT(10000u, MilliSecs() - start);
-        __atomic_store_n(closeHangs, false, __ATOMIC_RELAXED);
-        while (__atomic_load_n(written, __ATOMIC_ACQUIRE) < round) ThSleep(1);
-    }
-    dlclose(library);
 }
 
 }  // namespace

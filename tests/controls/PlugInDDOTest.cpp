@@ -44,7 +44,9 @@ protected:
     // As panels are saved: with a black decoration in the control's place.
     PlugInDDO* Load(const std::string& className, RFReader* resources = nullptr) {
         vi.reset(CreateVI(kStandardVI, {}, nullptr));
-        SetPanelTypes(*vi, {GetFloat64TDR()});
+        TDImpPtr type = GetFloat64TDR().StrippedCopy();
+        EXPECT_EQ(0, type.SetName((ConstPStr) "\5Speed"));
+        SetPanelTypes(*vi, {type});
         HeapStream out;
         out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
         out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 10).Int(SaveTag("typeDesc"), 1);

@@ -10,7 +10,6 @@
 #include "DebugCapture.h"
 #include "execsupp/FileText.h"
 #include "execsupp/Files.h"
-#include "qxrt/Time.h"
 
 namespace {
 
@@ -222,26 +221,6 @@ TEST_F(FileRefNumsThread, ClosingWaitsForThoseWhoUseTheFile) {
         second.join();
     }
     EXPECT_EQ(0u, m_folder.Read("f").size() % 3);
-}
-
-// Its disk doesn't answer the program's last write.
-TEST_F(FileRefNumsThread, NobodyWaitsLongForAFileThatAProgramLeftOpen) {
-    const MagicCookie refnum = Open("f"), other = Open("g");
-    std::promise<void> isUsed, answers;
-    std::thread writer([&] {
-        const OpenFile file(refnum);
-        isUsed.set_value();
-        answers.get_future().wait();
-    });
-    isUsed.get_future().wait();
-    const uint32_t start = MilliSecs();
-    for (const MagicCookie left : {refnum, other}) FileRefnumCleanupProc(reinterpret_cast<void*>(uintptr_t{left}));
-    UninitFileIO();  // neither does the engine's end
-    EXPECT_GT(3000u, MilliSecs() - start);
-    EXPECT_EQ(0, InitFileIO());
-    answers.set_value();
-    writer.join();
-    while (FIsARefNum(refnum) || FIsARefNum(other)) usleep(1000);
 }
 
 TEST_F(FileRefNums, WhatIsWrittenWhileTheProcessEndsStays) {

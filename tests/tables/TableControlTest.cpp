@@ -5,13 +5,17 @@
 #include "controls/ObjectImages.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "saveload/HeapStream.h"
+#include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
+#include "tdcore/QXData.h"
 #include "windows/Selections.h"
 #include "windows/TipStrips.h"
 
@@ -287,6 +291,18 @@ TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
                 << "the selected ones together";
     }
     EXPECT_GT(100u, table->Cells().looks.List().size()) << "a program may select more than there is";
+}
+
+TEST_F(TableControlThreadTest, RowsHaveRoomForTheirTextsWhereNoHeightIsSaved) {
+    const CellLooks& looks = table->Cells().looks;
+    const int32_t text = MeasureCellText(nullptr, 0, looks.At({0, 0}).font).v;
+    const std::string none = HeapStream().Bytes();
+    LoadContext context(none.data(), none.size());
+    const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(kBinary2, 0, context));
+    HeapLoad load(*reader, panel->heap, kRunningVersion, nullptr);
+    EXPECT_EQ(0, table->EndLoadData(load));
+    EXPECT_EQ(text + 3, looks.At({0, kEveryIndex}).height);
+    EXPECT_EQ(text + 6, looks.At({kHeaderIndex, kEveryIndex}).height) << "above a double line";
 }
 
 // Headers select their row or column; what is cut comes back where it is pasted.

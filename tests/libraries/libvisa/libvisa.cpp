@@ -110,10 +110,6 @@ VISA(viOpen)(ViSession, const char* name, uint32_t, uint32_t, ViSession* session
     }
     return kNotFound;
 }
-extern "C" [[gnu::visibility("default")]] bool visaCloseHangs;
-extern "C" [[gnu::visibility("default")]] uint32_t visaWrittenLate;
-bool visaCloseHangs = false;   // as long as a test says so; then what was to be read is written still
-uint32_t visaWrittenLate = 0;  // so often
 VISA(viClose)(ViSession number) {
     std::shared_ptr<Session> session;
     {
@@ -124,11 +120,6 @@ VISA(viClose)(ViSession number) {
     }
     if (!session) return kBadSession;
     for (std::thread& each : session->late) each.join();
-    if (!__atomic_load_n(&visaCloseHangs, __ATOMIC_RELAXED)) return 0;
-    while (__atomic_load_n(&visaCloseHangs, __ATOMIC_RELAXED))
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    for (const Job& each : session->reads) std::memset(each.bytes, 'x', each.count);
-    __atomic_add_fetch(&visaWrittenLate, 1, __ATOMIC_RELEASE);
     return 0;
 }
 

@@ -3,17 +3,14 @@
 #include "IO/GpibLibrary.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <map>
 #include <set>
 #include <string>
-#include <thread>
 #include <utility>
 
 static std::string gLog;
 static bool gIsSilent;
-static std::atomic<bool> gHangs;                                // when something is taken off line
 static std::map<int32_t, std::map<int32_t, int32_t>> gOptions;  // by descriptor
 static std::map<int32_t, std::string> gAnswers;
 static std::set<int32_t> gClosed;
@@ -42,12 +39,6 @@ GPIB(void, GpibClearLog)() {
 }
 GPIB(void, GpibStopLog)() {
     gIsSilent = true;
-}
-GPIB(void, GpibHang)() {
-    gHangs = true;
-}
-GPIB(void, GpibGoOn)() {
-    gHangs = false;
 }
 GPIB(int32_t, Ibsta)() {
     return gStatus;
@@ -117,7 +108,6 @@ GPIB(int32_t, ibsic)(int32_t ud) {
     return Log("ibsic", ud), Answer(kGpibComplete | kGpibInCharge);
 }
 GPIB(int32_t, ibonl)(int32_t ud, int32_t) {
-    while (gHangs) std::this_thread::yield();
     if (gReading.descriptor == ud) gReading = {};
     gClosed.insert(ud);
     return Log("ibonl", ud), Answer(kGpibComplete);
