@@ -1,3 +1,4 @@
+// What becomes of an archive whose changes cannot be written back to it: the user chooses.
 #include <memory>
 
 #include "QXManager/Alerts.h"
