@@ -178,7 +178,8 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
     *out = &folder.Add(std::move(made));
     if (isLoading || !(*out)->member) return kErrNone;
     (*out)->member->Load(nullptr);
-    return MemberAdded(**out);
+    MemberAdded(**out);
+    return kErrNone;
 }
 void QXLibrary::DeleteItem(LibraryItem& item) {
     if (item.GetParent()) item.GetParent()->Remove(item).reset();
