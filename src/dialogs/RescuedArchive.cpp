@@ -1,3 +1,4 @@
+// What becomes of an archive whose changes cannot be written back to it: the user chooses.
 #include <memory>
 
 #include "QXManager/Alerts.h"
@@ -24,6 +25,7 @@ void SaveElsewhere(const Rescued& rescued) {
         FileDialogRequest request;
         request.options = kChoosesFolders | kChangesFolder | kMakesFolders | kMustExist;
         request.prompt = GetAppIndString(kTexts, kPrompt);
+        request.start = PathRef(rescued.archive).Parent();
         request.opensOverOthers = true;
         if (FileDialogSinglePath(request, &folder)) {
             PathMessageAlertStd(kTexts, kStaysThere, rescued.file, true, {}, {}, 1);

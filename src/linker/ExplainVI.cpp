@@ -35,9 +35,9 @@ enum Reason : int32_t {
     kCallsItself = 10,
     kUnusableLibrary = 11,
     kOtherVersion = 12,
-    kMissingClass = 13,
-    kBrokenClass = 14,
-    kMissingOwner = 15,
+    kMissingClass = 14,
+    kBrokenClass = 15,
+    kMissingOwner = 16,
 };
 
 // What the lack of something means: 0 when nothing.

@@ -115,13 +115,14 @@ TEST_F(ClassProgramsThreadTest, TheMethodOfTheValuesOwnClassRuns) {
 }
 
 // It never ends by itself.
-int64_t AsksForever(DSHeader* program, QE*, int64_t) {
+int64_t AsksForever(DSHeader* program, QE*, int64_t state) {
+    if (state != kDiagram) return -state;
     int32_t index;
     DataSpace* method = nullptr;
     UDClassInstGetDispatchIndex(gAnimal, kSpeak, &index, nullptr);
     for (int i = 0; i < 2; i++) EXPECT_EQ(1393, UDClassInstGetDispatchReservedDSH(gAnimal, index, &method, 1, program));
     gHeard++;
-    return 0;  // until somebody ends it
+    return kDiagram + 1;
 }
 TEST_F(ClassProgramsThreadTest, TheRunEndsAndTheUserHearsWhichClassIsMissing) {
     OMUDClassRef missing;

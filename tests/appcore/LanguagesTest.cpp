@@ -60,6 +60,7 @@ TEST_F(LanguagesTest, ABuiltApplicationNamesItsLanguages) {
                   {"\0\3\6German\6German\7English"s, "english", "English"},
                   {"\0\2\6Korean\6French"s, nullptr, "French"},
                   {"\0\3\6Korean\6Korean\6French"s, nullptr, "English"}};
+    EXPECT_EQ(0, GetResourceManagerService()->Acquire());
     SetProgramFile((folder / "app").c_str());
     for (const auto& c : kCases) {
         const AutoPath path(P(folder / "app"));
@@ -76,6 +77,7 @@ TEST_F(LanguagesTest, ABuiltApplicationNamesItsLanguages) {
         ClearCommandLine();
     }
     SetProgramFile(nullptr);
+    EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 
 }  // namespace

@@ -3,12 +3,13 @@
 #include <gtest/gtest.h>
 
 #include "Texts.h"
-#include "data/StartWaveforms.h"
+#include "data/TDComponentService.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
 #include "execsys/ProgramMemory.h"
 #include "execsys/SelectiveDeallocation.h"
 #include "mgcore/DataBuffers.h"
+#include "mgcore/ServiceRegistry.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Arrays.h"
 #include "tdcore/QXData.h"
@@ -20,8 +21,8 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDMeasureData.h"
 #include "tdcore/TDMeasureDataImp.h"
-#include "tdcore/Values.h"
 #include "typedesc/DSTM.h"
+#include "typedesc/Table.h"
 #include "vi/VIKinds.h"
 
 using namespace std::string_literals;
@@ -62,8 +63,16 @@ TEST_F(DataSpaceTest, ValuesLieBehindTheHeader) {
 }
 
 TEST_F(DataSpaceTest, AllThatValuesOwnIsCountedWhereTheMapPutsThem) {
-    const StartTypes start;
-    const StartWaveforms startWaveforms;
+    const struct Components {
+        Components() {
+            MGSetAppPath((BuiltFolder() + "qxrt").c_str());
+            EXPECT_EQ(0, GetTDComponentService()->Acquire());
+        }
+        ~Components() {
+            EXPECT_EQ(0, GetTDComponentService()->Release());
+            MGSetAppPath(nullptr);
+        }
+    } components;
     const uint32_t waveform = Add(MakeFloat64WaveformTD(), 0), text = Add(GetStringTDR(), 0x4C000),
                    variant = Add(GetVariantTDR(), 0x20000);
     Add(GetInt32TDR(), 0x80000);
@@ -79,7 +88,9 @@ TEST_F(DataSpaceTest, AllThatValuesOwnIsCountedWhereTheMapPutsThem) {
     SetString(*space, text, "12345");
     QXLocalValue held(GetStringTDR());
     EXPECT_EQ(0, held.SetString(std::string(1000, 'x')));
-    EXPECT_EQ(0, (*reinterpret_cast<QxVariant**>(space->Value(variant)))->SetContents(held.data, held.type));
+    QxVariant*& changed = *reinterpret_cast<QxVariant**>(space->Value(variant));
+    if (!changed) changed = QxVariant::Create();
+    EXPECT_EQ(0, changed->SetContents(held.data, held.type));
     const ProgramMemory after = GetProgramMemory(*space, true);
     EXPECT_LE(80000u, after.stateful - before.stateful);
     EXPECT_EQ(9u, after.unstructured - before.unstructured);

@@ -37,8 +37,8 @@
 #include "protocols/RTLines.h"
 #include "protocols/RTLog.h"
 #include "protocols/Relay.h"
-#include "protocols/ServedVIs.h"
 #include "protocols/RemoteVI.h"
+#include "protocols/ServedVIs.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/References.h"
 #include "qxrt/Statecharts.h"
@@ -83,7 +83,9 @@ int64_t WaitsForItsHost(DSHeader* program, QE* element, int64_t state) {
         uint32_t wait;
         MagicCookie occurrence = 0;
         SCDbgNotify(&itself, kInstance, 7, 1, &wait, &occurrence);
-        OnOccurrence(AllocOccurHdlr(occurrence, [](void*) { goesOn = true; }, nullptr), 1);
+        OnOccurrence(AllocOccurHdlr(
+                         occurrence, [](void*) { goesOn = true; }, nullptr),
+                     1);
     }
     QXLocalValue text(GetStringTDR());
     text.SetString(goesOn ? "goes on" : "waits");
