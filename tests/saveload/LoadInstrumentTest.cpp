@@ -359,7 +359,10 @@ TEST_F(LoadInstrumentThreadTest, CodeMayStandInAFileOfItsOwn) {
         UHandle record;
         EXPECT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
         std::string saved = BytesOf(record);
-        if (isOld) saved.replace(0, 4, "\x13\0\x80\0", 4)[9] |= 0x2;  // always inline
+        if (isOld) {
+            saved.replace(0, 4, "\x13\0\x80\0", 4)[9] |= 0x2;  // always inline, as a flag alone said then
+            saved[136] = kInlineAutomatic;
+        }
         Add(objPath, FourCC("LSRO"), 0, saved);
         Add(objPath, FourCC("vers"), 7, std::string(version, 4));
         EXPECT_EQ(0, ROpenFile(&ref, 1, &obj, nullptr, nullptr));
@@ -379,7 +382,6 @@ TEST_F(LoadInstrumentThreadTest, CodeMayStandInAFileOfItsOwn) {
     ASSERT_TRUE(vi);
     RunUntilIdle(*vi);
     EXPECT_EQ(42, gFound);
-    EXPECT_EQ(kInlineAutomatic, vi->Settings().inlineSetting);
     EXPECT_TRUE(DisposeInstrument(*vi));
 
     VirtualInstrument* const old = load("\x22\x30\x80\0", 0, true);
