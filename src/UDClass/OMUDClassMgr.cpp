@@ -73,7 +73,11 @@ public:
         } mark(*this);
         return change();
     }
-    void Add(OMUDClass& udClass) { m_classes.emplace(Hash(udClass.Name()), &udClass); }
+    void Add(OMUDClass& udClass) {  // once for all its names that end alike
+        const auto [first, last] = m_classes.equal_range(Hash(udClass.Name()));
+        const auto isIt = [&](const auto& entry) { return entry.second == &udClass; };
+        if (std::none_of(first, last, isIt)) m_classes.emplace(Hash(udClass.Name()), &udClass);
+    }
     void Remove(const OMUDClass& udClass) {
         for (const auto& called : udClass.m_names) {
             const auto [first, last] = m_classes.equal_range(Hash(called->identity.GetQualifiedName()));

@@ -643,7 +643,7 @@ TEST_F(UDClassInstTest, AClassStaysForTheFirstValueOfWhoHasFoundIt) {
 }
 
 using UDClassInstThreadTest = UDClassInstTest;
-TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
+TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersComeOrAreRenamed) {
     MadeClass a("A.qxclass", {.data = NumberAndText()});
     std::atomic<bool> ends{false};
     std::atomic<int> missed{0};
@@ -661,7 +661,12 @@ TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
                 if (!OMUDClassMgr::Get()->FindUDClassByName(ofB, 1, IUDClassMgr::kLoaded, &b)) b->CheckInstantiable();
             }
         });
-    for (int i = 0; i < 2000; i++) std::make_unique<MadeClass>("B.qxclass", MadeClass::Parts{.parents = {&a}});
+    for (int i = 0; i < 2000; i++) {
+        std::make_unique<MadeClass>("B.qxclass", MadeClass::Parts{.parents = {&a}});
+        if (i % 100) continue;
+        const std::string name = "Library" + std::to_string(i) + ".qxlib:A.qxclass";
+        EXPECT_EQ(0, OMUDClassMgr::Get()->RenameUDClass(*a, LinkId(name.c_str())));
+    }
     ends = true;
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(0, missed);

@@ -9,6 +9,7 @@
 #include "UDClass/VIToClassRefs.h"
 #include "context/Contexts.h"
 #include "data/StartWaveforms.h"
+#include "heapobjs/ObjTrees.h"
 #include "help/OnlineHelp.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/LinkInfo.h"
@@ -18,6 +19,7 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelOfVI.h"
 #include "project/ItemTypes.h"
 #include "qxrt/Application.h"
 #include "tdcore/QxVariant.h"
@@ -591,6 +593,34 @@ TEST_F(UDClassLibraryTest, ControlsJoinThePanelsReferenceToTheirClass) {
     RemoveLinkObjsOf(vi.vi);
 }
 
+TEST_F(UDClassLibraryTest, ACopyOfAControlNeedsItsClass) {
+    SaveClass(folder, "Animal", {});
+    const UDClassLibrary* const animal = Load("Animal");
+    ASSERT_TRUE(animal && animal->GetClassObject());
+    VirtualInstrument from(kStandardVI, Id("x.vi", "x.vi")), to(kStandardVI, Id("y.vi", "y.vi"));
+    for (VirtualInstrument* const vi : {&from, &to}) {
+        SetPanelTypes(*vi, {animal->GetClassObject()->InstanceTD()});
+        EXPECT_EQ(0, vi->SetFPHeap(NewObjHeap(kPanelHeap, kExtensionClass, 0)));
+    }
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 10).Int(SaveTag("typeDesc"), 1);
+    out.Object(SaveTag("ddo"), kObjectRefClass, 11).Int(SaveTag("typeDesc"), 1).Close(SaveTag("ddo"));
+    out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag);
+    const std::string bytes = out.Bytes();
+    ASSERT_EQ(0, LoadHeap(from.GetFPHeap(), kBinary2, bytes.data(), bytes.size(), kRunningVersion, nullptr));
+    MgErr err;
+    const LoadStateScope load(to.Identity(), kLoadQuietly | kLoadSearchesNot);
+    const LinkObj* const links = CreateHeapLinkObj(&err, to, kPanelLink, to.Identity(), &load.Get());
+    ASSERT_TRUE(links) << err;
+    const BasicObject* const copy = CopyObjectTree(to.GetFPHeap(), VIUIDToObj(&from, 11));
+    ASSERT_TRUE(copy);
+    const HeapLinkRef* const ref = FindObjLinkRef(*links, FourCC("FPPI"), int32_t(copy->uid));
+    ASSERT_TRUE(ref);
+    EXPECT_EQ(animal, static_cast<const UDClassAPILinkObj*>(ref->GetRefee())->GetOwnerClass());
+    for (VirtualInstrument* const vi : {&from, &to}) vi->SetFPHeap(nullptr);
+}
+
 // A call runs the method of the value's class, unless it says that it means that of the one above.
 TEST_F(UDClassLibraryTest, SomeCallsRunNoMethodOfTheClassesBelow) {
     SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}}});
@@ -688,6 +718,7 @@ TEST_F(UDClassLibraryTest, AClassInMemoryGetsAnotherName) {
     EXPECT_EQ(ref->GetRefee(), LoadUDClassAPILinkObj(&err, ref->GetIdentity(), load)) << "there is only one";
     EXPECT_EQ(std::vector{dog->FindMemberVILinkRef("Bark.vi")->GetRefee()->GetVI()},
               static_cast<UDClassAPILinkObj*>(ref->GetRefee())->GetImplementations());
+    EXPECT_EQ(0u, GetOMIdPtr(type)->OMIdCmp(*GetOMIdPtr(dog->GetClassObject()->InstanceTD()), 3)) << "one class";
     EXPECT_TRUE(vi.vi.flags & viCodeReleased) << "it was compiled for the former name";
     Inst read(*dog->GetClassObject());
     EXPECT_EQ(0, ::Load(type, saved, &read));

@@ -35,7 +35,9 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
             QXLocalValue copied(GetStringTDR()), name(GetStringTDR());
             EXPECT_EQ(0, copied.SetString("copied"));
             EXPECT_EQ(0, name.SetString("name"));
-            EXPECT_EQ(0, CopyDataValue(copied));
+            auto kept = std::make_unique<QXLocalValue>(GetStringTDR());
+            EXPECT_EQ(0, kept->CopyFrom(copied));
+            KeepCopiedData(std::move(kept));
             QxVariant* value = QxVariant::Create();
             EXPECT_EQ(0, value->SetContents(copied.data, copied.type));
             constexpr uint32_t kSetValue = 2111;
