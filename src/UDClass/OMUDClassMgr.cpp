@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "UDClass/ClassCookies.h"
 #include "UDClass/FlatClassData.h"
 #include "UDClass/UDClassInst.h"
 #include "libraries/QXLibrary.h"
@@ -74,9 +75,12 @@ public:
         return change();
     }
     void Add(OMUDClass& udClass) {  // once for all its names that end alike
-        const auto [first, last] = m_classes.equal_range(Hash(udClass.Name()));
         const auto isIt = [&](const auto& entry) { return entry.second == &udClass; };
-        if (std::none_of(first, last, isIt)) m_classes.emplace(Hash(udClass.Name()), &udClass);
+        for (const auto& called : udClass.m_names) {
+            const size_t hash = Hash(called->identity.GetQualifiedName());
+            const auto [first, last] = m_classes.equal_range(hash);
+            if (std::none_of(first, last, isIt)) m_classes.emplace(hash, &udClass);
+        }
     }
     void Remove(const OMUDClass& udClass) {
         for (const auto& called : udClass.m_names) {
@@ -194,12 +198,19 @@ MgErr OMUDClassMgr::ReplacePlaceholdersLocked(const LinkIdentity& identity, cons
 }
 
 MgErr OMUDClassMgr::MakeUDClass(ClassSource& source, const OMUDClass* former, OMUDClassRef* made) {
-    return TryMgErr([&] {
-        made->Assign(new OMUDClass(OMUDClass::kRegular, source.GetClassIdentity(), &source));
+    return TryMgErr([&]() -> MgErr {
+        const LinkIdentity& first = former ? former->FirstIdentity() : source.GetClassIdentity();
+        made->Assign(new OMUDClass(OMUDClass::kRegular, first, &source));
         OMUDClass& udClass = **made;
         if (udClass.IsInterface() && !former && !++m_lastDispatchId) ++m_lastDispatchId;
         if (udClass.IsInterface()) udClass.m_dispatchId = former ? former->m_dispatchId : m_lastDispatchId;
-        return udClass.Init();
+        if (const MgErr err = udClass.Init()) return err;
+        for (size_t i = 1; former && i < former->m_names.size(); i++) {
+            auto called = std::make_unique<OMUDClass::Called>(former->m_names[i]->identity);
+            if (const MgErr err = udClass.Fill(called.get())) return err;
+            udClass.Take(std::move(called));
+        }
+        return kErrNone;
     });
 }
 
@@ -418,7 +429,14 @@ namespace {
 class UDClass_Service final : public RefcountedServiceObject_T<UDClass_Service> {
     const char* GetName() const override { return "UDClass"; }
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetObjMgrService()); }
-    MgErr Initialize() override { return AddClassMgr(std::make_unique<OMUDClassMgr>()); }
+    MgErr Initialize() override {
+        const MgErr err = AddClassMgr(std::make_unique<OMUDClassMgr>());
+        return err ? err : TryMgErr(CreateSafeClassJar);
+    }
+    MgErr Uninitialize() override {
+        DisposeSafeClassJar();
+        return kErrNone;
+    }
 };
 
 }  // namespace
