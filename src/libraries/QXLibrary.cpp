@@ -221,7 +221,7 @@ bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
         case ItemScope::kPrivate:
             return isInside;
         case ItemScope::kProtected:
-            return isInside || (accessor && MayUseProtected(accessor));
+            return accessor && MayUseProtected(accessor);
         case ItemScope::kCommunity:
             if (isInside) return true;
             if (!accessor || !IsFriend(accessor->GetIdentity())) return false;

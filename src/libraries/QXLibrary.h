@@ -76,7 +76,7 @@ public:
 protected:
     ~QXLibrary() override;
     bool FindOwnErrors() override;
-    virtual bool MayUseProtected(const LinkObj*) const { return false; }  // who is not inside
+    virtual bool MayUseProtected(const LinkObj*) const { return false; }  // that is for classes
 
 private:
     std::shared_ptr<CProjectData> m_settings;  // made when somebody asks for it
