@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "UDClass/ClassCookies.h"
 #include "UDClass/FlatClassData.h"
 #include "UDClass/UDClassInst.h"
 #include "libraries/QXLibrary.h"
@@ -418,7 +419,14 @@ namespace {
 class UDClass_Service final : public RefcountedServiceObject_T<UDClass_Service> {
     const char* GetName() const override { return "UDClass"; }
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetObjMgrService()); }
-    MgErr Initialize() override { return AddClassMgr(std::make_unique<OMUDClassMgr>()); }
+    MgErr Initialize() override {
+        const MgErr err = AddClassMgr(std::make_unique<OMUDClassMgr>());
+        return err ? err : TryMgErr(CreateSafeClassJar);
+    }
+    MgErr Uninitialize() override {
+        DisposeSafeClassJar();
+        return kErrNone;
+    }
 };
 
 }  // namespace

@@ -205,6 +205,10 @@ void LibraryClient::End() {
         (void)new std::shared_ptr<Programs>(m_programs);
 }
 
+uint64_t LibraryClient::Context() {
+    const Use use(*this);
+    return use ? m_programs->context : 0;
+}
 LibraryClient::Parameters& LibraryClient::ParametersOf(ProxyCaller* caller, uint32_t entry) {
     const std::lock_guard hold(m_mutex);
     std::unique_ptr<Parameters>& its = m_parameters[caller];

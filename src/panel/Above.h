@@ -19,8 +19,7 @@ void RemovePasswords(const BasicObject* control, QXDataPtr value);  // of a copy
 std::string FindControlOutOfRange(const ObjectHeap* panel);
 
 // Dialogs: panels that run as such get their keys and events first.
-bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);     // true: it took the key
-int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* heap);  // of its window. What isn't 0 is the answer to it
+bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: it took the key
 // The user chooses where a panel is logged; 43: he doesn't. It opens over other dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
 

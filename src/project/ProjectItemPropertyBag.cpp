@@ -245,6 +245,7 @@ public:
     }
 
     CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }
+    CProjectDataItem::Ref GetElement() const { return m_life && !*m_life ? nullptr : m_element; }
 
     // A bag of another class is read property by property; after an error this one is as it was.
     HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) override {
@@ -388,4 +389,8 @@ HResult CreateLibraryPropertyBag(LibraryItem& item, ILibraryPropertyBag** out) {
 CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag) {
     const auto* const its = dynamic_cast<const CProjectItemPropertyBag*>(bag);
     return its ? its->GetItem() : nullptr;
+}
+CProjectDataItem::Ref GetElementOfPropertyBag(IqxProjectPropertyBag* bag) {
+    const auto* const its = dynamic_cast<const CProjectItemPropertyBag*>(bag);
+    return its ? its->GetElement() : nullptr;
 }

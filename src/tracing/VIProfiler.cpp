@@ -275,8 +275,9 @@ static MgErr AllocDSProfile(DSHeader* program) {
 void FreeDSProfile(DSHeader* program) {
     delete program->profile.exchange(nullptr);
 }
-void InitAllocProfStats(DSHeader* program) {
-    if (program && program->vi && IsProfilerOn() && IsProfiling(ContextOfVI(program->vi))) AllocDSProfile(program);
+MgErr InitAllocProfStats(DSHeader* program) {
+    const bool isProfiled = program && program->vi && IsProfilerOn() && IsProfiling(ContextOfVI(program->vi));
+    return isProfiled ? AllocDSProfile(program) : MgErr{kErrNone};
 }
 
 bool IsProfiling(uint64_t context) {

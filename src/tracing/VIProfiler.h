@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "execsys/DSHeader.h"
+#include "qxrt/Tracing.h"
 
 enum ProfileSlot : uint32_t {
     kOwnCode = 0,  // what its diagram ran
@@ -37,7 +38,6 @@ MgErr SetProfilingState(uint64_t context, bool on, bool withMemory);
 bool IsProfiling(uint64_t context);
 MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 1: it is off
 
-void InitAllocProfStats(DSHeader* program);  // its memory is new
 // For the observer, on the threads that run programs.
 bool IsProfilerOn();
 void ProfileStart(const QE* element);                     // it runs here from now on; null: nothing does

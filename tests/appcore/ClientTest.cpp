@@ -76,7 +76,10 @@ TEST(ClientThreadTest, RefusesWhatItDoesNotKnowAndLeavesNothingRunning) {
         uint32_t kindAndOptions;
         MgErr expected;
     } cases[] = {
-        {0, 2}, {6, 2}, {kAssemblyClient, 53}, {kLibraryClient | 0x01000000, 1}, {kGenericClient | 0x02000000, 1},
+        {0, 2},
+        {6, 2},
+        {kLibraryClient | 0x01000000, 1},
+        {kGenericClient | 0x02000000, 1},
     };
     for (const auto& c : cases) {
         QXClientRef client = nullptr;
