@@ -30,9 +30,6 @@ QX_EXPORT MgErr SCFindStateTunCompanion(void);
 QX_EXPORT MgErr SCNodeGetRealTunDir(void);
 QX_EXPORT int32_t ImplementerExists(void); /* 0: there is none */
 
-/* Code for controls that plug-ins define asks the editor for what it needs while it is made. */
-QX_EXPORT MgErr PlugInDDOGenCodeCallBack(void);
-
 /* Left over from tools; they do nothing. */
 QX_EXPORT int32_t DumpDialogsToDirectory(void);
 QX_EXPORT int32_t* LogFileHasBeenSaved(void); /* a flag that nobody reads; it is set */

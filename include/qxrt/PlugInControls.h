@@ -10,8 +10,9 @@
  *
  * A panel names the control by a description file: that of examples/dial is called Dial. It lies in the folder
  * PlugInControls among the engine's own files (/usr/local/lib/qxrt), and has five lines: "PlugInControl", a number for
- * the first function, the library's file, the name of that function, and the type definition that new controls are made
- * of. The library lies beside it, or where the system finds libraries.
+ * the first function, the library's file, the name of that function, and the type definition of the value that new
+ * controls have. The library lies beside it, or where the system finds libraries; the type definition, if there is one,
+ * lies beside it, as does a picture of the control, Dial.png.
  *
  * The first function is called once. When it fails, throws or crashes, or there is no library, the control shows the
  * parts that were saved with it, and the log says why. Everything here belongs to the user-interface thread. */
@@ -102,11 +103,18 @@ typedef struct {                    /* the menu of a right click */
     uint32_t changed;               /* set it to 1 when the choice has changed the panel */
 } PlugInMenu;
 
+/* While a panel is edited, the menu of a control whose library has no menu function can show and hide these parts. */
+enum { kPlugInFirstExtraPart = 8020, kPlugInSecondExtraPart = 8021 };
+
+typedef struct { /* a message that goes through the panel */
+    int32_t partID, partOrder; /* who has answered it last */
+} PlugInMessage;
+
 /* What the library can do; null: the control does it as any other. Functions answer 0, or an error, unless a line says
  * otherwise. Parts have an id, and an order among those with the same one; 0 and 0 are the whole control. */
 typedef struct {
     /* A new control. The type of its value is a record as in TypeRecords.h, whose code is the low byte of its second
-     * word; without a type the handle is empty. */
+     * word; without a type the handle is empty. Another record there changes the type, if no program knows it yet. */
     PlugInInstance* (*create)(UHandle type);
     void (*unused1)(void);
     PlugInInstance* (*load)(PlugInInstance* null, UHandle data); /* the same with what was saved with it */
@@ -134,15 +142,24 @@ typedef struct {
     uint32_t (*menu)(PlugInInstance* instance, PlugInMenu* menu);
     /* 1: it is the library's property, and done; an error goes to the program. 0: the panel's. */
     uint32_t (*property)(PlugInInstance* instance, PlugInValue* value, MgErr* error, uint32_t* reply);
-    void (*unused16)(void);
+    /* Of the panel's messages number 82 comes here, after (1) the control has had it. The answer is added to the reply. */
+    uint32_t (*message)(PlugInInstance* instance, uint32_t after, uint32_t message, PlugInMessage* its, uint32_t reply);
     void (*unused17)(void);
-    void (*unused18)(void);
+    MgErr (*callOfOlderCode)(PlugInInstance* instance, const uint64_t* values); /* the next without the last value */
     /* The same of a method; its first value is the answer. */
     uint32_t (*method)(PlugInInstance* instance, uint32_t id, PlugInValue* values, int32_t count, MgErr* error,
                        uint32_t* reply);
     void (*unused20)(void);
-    void (*unused21)(void);
+    /* Compiled code asks the control for something: the twelve values are those of PlugInDDOGenCodeCallBack. */
+    MgErr (*callOfCode)(PlugInInstance* instance, const uint64_t* values);
 } PlugInCallbacks;
+
+/* For compiled code, on any thread: hands the values to the library of the control, by a reference to it, and returns
+ * what that answers. 53: there is no such control, or its library takes no calls. */
+QX_EXPORT MgErr PlugInDDOGenCodeCallBack(uint32_t control, uint64_t value1, uint64_t value2, uint64_t value3,
+                                         uint64_t value4, uint64_t value5, uint64_t value6, uint64_t value7,
+                                         uint64_t value8, uint64_t value9, uint64_t value10, uint64_t value11,
+                                         uint64_t value12);
 
 /* For the callbacks, while they are called. 1: the instance is not that of the control whose callback it is, or
  * something that was named isn't there; nothing happens then. */

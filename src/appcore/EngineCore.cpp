@@ -108,6 +108,7 @@ static IServiceObject* (*const kServices[])() = {
     GetMainLoopService,
     GetConfigUITypesService,
     GetWindowManagerService,
+    GetPlugInLibrariesService,
     GetSceneService,
     GetRefObjListService,
     GetUDClassService,
@@ -169,7 +170,6 @@ void StopEngineCore() {
     StopSystemWaits();  // of programs, whose threads end next
     ForgetCopiedData();
     while (gServicesStarted) kServices[--gServicesStarted]()->Release();
-    UnloadPlugInLibraries();
     SetCurrentEContext(nullptr);  // the thread may go on
     CloseVIObjCache();
     FreeSpareCodeMemory();

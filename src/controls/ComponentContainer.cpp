@@ -83,15 +83,12 @@ MgErr StdContainer::CompleteCopy(BasicObject* source, int32_t mode) {
 uint32_t StdContainer::Size(const Rect* r, int32_t changedPart) {
     return DDO::Size(r, r && changedPart == kContentPart ? AdjustMaster(this, changedPart) : changedPart);
 }
-// No component can run here: the user is to see that something is missing.
-static void DrawMissing(Rect place) {
-    constexpr int32_t kTexts = 15002, kNotLoaded = 16;
-    constexpr uint32_t kGround = 0xE2E2E2, kBlack = 0;
-    const std::string text = GetAppIndString(kTexts, kNotLoaded);
+void DrawPlaceholder(Rect place, const std::string& text, uint32_t ground) {
+    constexpr uint32_t kBlack = 0;
     const PenScope pen;
-    DSelectNormPen(kGround, kGround);
+    DSelectNormPen(ground, ground);
     DPaintRect(&place);
-    DSelectNormPen(kBlack, kGround);
+    DSelectNormPen(kBlack, ground);
     DFrameRect(&place);
     DInsetRect(&place, 1, 1);
     DDrawTextInRect(&place, kAlignCenter | kCenterVertically, reinterpret_cast<const uint8_t*>(text.data()),
@@ -99,12 +96,14 @@ static void DrawMissing(Rect place) {
 }
 void StdContainer::Draw(void*, int32_t mode) {
     constexpr uint32_t kIsNotDrawn = 0x400000;
+    constexpr int32_t kTexts = 15002, kNotLoaded = 16;
     if (objFlags & kIsNotDrawn || (ObjIsHidden(this, true) && !gPanelState.drawEverything)) return;
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* part) {
         const bool isPlace = part->IsKindOf(kPartClass) && static_cast<Part*>(part)->partID == kContentPart;
         if (part->IsHidden() && !gPanelState.drawEverything) return;
-        if (isPlace && embedToken) return DrawMissing(static_cast<Part*>(part)->bounds);
+        if (isPlace && embedToken)  // no component can run here: the user is to see that something is missing
+            return DrawPlaceholder(static_cast<Part*>(part)->bounds, GetAppIndString(kTexts, kNotLoaded), kCanvasColor);
         DrawPart(this, nullptr, part, state);
     });
     DrawMarks();

@@ -1,6 +1,8 @@
 // A place for a component of another maker, drawn in a window of its own. No such components live on this system: the
 // control keeps what was saved of one, and is an empty frame.
 #pragma once
+#include <iosfwd>  // names std::string
+
 #include "heapobjs/DDO.h"
 
 struct ComponentToken;
@@ -23,6 +25,8 @@ public:
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
 };
+
+void DrawPlaceholder(Rect place, const std::string& text, uint32_t ground);  // for what can't draw itself
 
 struct ComponentToken {
     uint32_t type, flags;

@@ -7,10 +7,14 @@
 #include "QXManager/ImagePort.h"
 #include "QXManager/Port.h"
 #include "archives/PseudoPaths.h"
+#include "controls/ComponentContainer.h"
 #include "controls/PlugInLibraries.h"
+#include "dialogs/FileDialog.h"
+#include "execsys/DataSpace.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -26,8 +30,11 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Display.h"
+#include "tdcore/TDContainer.h"
+#include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
 #include "undo/Transactions.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
@@ -38,12 +45,15 @@ static_assert(kPlugInIdle == int{kIdleAction} && kPlugInTrack == int{kTrackActio
 static_assert(kPlugInTracksOn == int{kReplyTrackOn} && kPlugInValueChanged == int{kReplyValueChanged} &&
               kPlugInFailed == int{kReplyFailed} && kPlugInRedraw == int{kReplyRedrawn});
 
-static HeapClassRegistration<PlugInDDO> gClass(238, "Plug-in Control", kDDOClass, "DDO ");
+static HeapClassRegistration<PlugInDDO> gClass(PlugInDDO::kClass, "Plug-in Control", kDDOClass, "DDO ");
 
-// What else files have of it is for who compiles programs.
+// Files also say whether the library was there when they were saved.
 static const SaveField kFields[] = {
+    SavedByClass("tdOffset"),
     Saved<&PlugInDDO::className>("className", kSaveLStr),
     Saved<&PlugInDDO::plugInData>("plugInData", kSaveLStr),
+    Saved<&PlugInDDO::libraryFile>("PlugInDLLName", kSaveLStr),
+    Saved<&PlugInDDO::function>("PlugInLoadProcName", kSaveLStr),
 };
 const HeapObjSaveTable& PlugInDDO::SaveTable() const {
     static const HeapObjSaveTable table(kFields, &DDO::Table());
@@ -83,11 +93,26 @@ Answer PlugInDDO::Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Par
 
 // From its file to its end.
 
+// Programs can say which library it is: with two texts among their values.
+void PlugInDDO::TakeNamesFromProgram(int32_t item) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    const DSHeader* const program = ProgramOf(vi);
+    const DSTM* const types = program ? program->typeMap : nullptr;
+    if (!types || vi->Execution().IsRunning() || item < 1 || uint32_t(item) >= types->Count()) return;
+    const TDImpPtr& type = types->Get(uint32_t(item)).type;
+    const auto isText = [&](uint32_t i) { return GetEltTDR(type, i).IsString(); };
+    auto* const texts = reinterpret_cast<const UHandle*>(program->dataSpace->Value(uint32_t(item)));
+    if (!texts || !type.IsCluster() || type.NumElts() != 2 || !isText(0) || !isText(1)) return;
+    if (texts[0]) DSCopyHandle(reinterpret_cast<UHandle*>(&libraryFile), texts[0]);
+    if (texts[1]) DSCopyHandle(reinterpret_cast<UHandle*>(&function), texts[1]);
+}
 SaveLoadErr PlugInDDO::LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) {
-    if (tag.id != SaveTag("plugInData")) return DDO::LoadObjectData(load, tag, field);
+    const bool isOfProgram = tag.id == SaveTag("tdOffset");
+    if (!isOfProgram && tag.id != SaveTag("plugInData")) return DDO::LoadObjectData(load, tag, field);
     constexpr uint32_t kFirstWithNewType = 0x8002000;
     int32_t id = 0;
     if (const SaveLoadErr err = load.reader.ReadInt32(&id)) return err;
+    if (isOfProgram) return TakeNamesFromProgram(id), kSLDone;
     const uint32_t type = load.version < kFirstWithNewType ? FourCC("STRG") : FourCC("STR ");
     const uint8_t* bytes = nullptr;
     uint32_t size = 0;
@@ -97,16 +122,39 @@ SaveLoadErr PlugInDDO::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sa
     return kSLDone;
 }
 
+static uint64_t ContextOf(const ObjectHeap* heap) {
+    const VirtualInstrument* const vi = HeapGetVI(heap);
+    return vi ? ContextOfVI(vi) : 0;
+}
+PathRef PlugInDDO::FolderOfLibraries() const {
+    return ResolvePseudoPath(CreatePseudoPath(kPseudoResource, "PlugInControls"), ContextOf(heap));
+}
+MgErr PlugInDDO::LoadLibrary(const PathRef& description) {
+    const PlugInLibrary* library = nullptr;
+    const MgErr err = LoadPlugInLibrary(description, ContextOf(heap), &library);
+    callbacks = library ? &library->callbacks : nullptr;
+    return err;
+}
 MgErr PlugInDDO::FindLibrary() {
     const std::string name = LStrHandleToStdString(className);
     const bool isFileName = !name.empty() && name != "." && name != ".." && name.find('/') == std::string::npos &&
                             name.find('\0') == std::string::npos;
     if (!isFileName) return kErrGeneric;
-    return TryMgErr([&] {
-        const VirtualInstrument* const vi = HeapGetVI(heap);
-        const PathRef place = CreatePseudoPath(kPseudoResource, "PlugInControls", name.c_str());
-        return LoadPlugInLibrary(ResolvePseudoPath(place, vi ? vi->Identity().GetContext() : 0), &callbacks);
-    });
+    return TryMgErr([&] { return LoadLibrary(FolderOfLibraries().Append(name)); });
+}
+// Only while no program knows the type that it has. The value is converted, or else becomes the new type's default.
+MgErr PlugInDDO::ChangeType(const TDImpPtr& type) {
+    auto* const controller = ObjClassId(owner) == kFPDCOClass ? static_cast<FPDCO*>(owner) : nullptr;
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    if (!type || !controller || !vi || ProgramOf(vi)) return kErrBadArg;
+    if (const MgErr err = UseType(type)) return err;
+    FPDCOData* const old = std::exchange(controller->data, nullptr);
+    controller->typeDesc = typeDesc;
+    vi->FPData().ClearDCO(controller->GetDCOIndex());
+    const MgErr err = controller->ShareData();
+    if (!err && old && controller->data) controller->data->Init(old->operate);
+    if (old) old->Release();
+    return err;
 }
 void PlugInDDO::MakeInstance() {
     if (plugInData) {
@@ -119,15 +167,44 @@ void PlugInDDO::MakeInstance() {
     const size_t size = type ? CalcOldTDSize(type, kVersion) : 0;
     const AutoDSHandle<> record(DSNewHandle(size));
     if (!record || (size && FlattenTDRToOldTD(*record, size, type, kVersion))) return;
-    const PlugInCallContext context(this);
-    instance = callbacks->create(record.Get());
+    const auto bytes = [&] {
+        return std::string(reinterpret_cast<const char*>(*record), size_t(DSGetHandleSize(record.Get())));
+    };
+    const std::string given = bytes();
+    {
+        const PlugInCallContext context(this);
+        instance = callbacks->create(record.Get());
+    }
+    const std::string wanted = bytes();
+    if (wanted != given && ChangeType(ConvertOldTDToTDR(wanted.data(), ContextOf(heap), kVersion, wanted.size())))
+        DbgMsg(kDWarnInternal) << "bad type";
+}
+static void ReportUnusable(LStrHandle name, MgErr err) {
+    DbgMsg(kDWarn) << "The plug-in of a control, \"" << name << "\", can't be used: error " << err;
 }
 MgErr PlugInDDO::EndLoadData(HeapLoad& load) {
     if (const MgErr err = FindLibrary())
-        DbgMsg(kDWarn) << "The plug-in of a control, \"" << className << "\", can't be used: error " << err;
+        ReportUnusable(className, err);
     else
         MakeInstance();
     return DDO::EndLoadData(load);
+}
+MgErr PlugInDDO::UseLibrary(const PathRef& description) {
+    Call(&PlugInCallbacks::dispose);
+    instance = nullptr;
+    for (LStrHandle* const ofTheOther : {&plugInData, &libraryFile, &function})
+        DSDisposeHandleVar(reinterpret_cast<UHandle*>(ofTheOther));
+    const std::string name = description.ElementName();
+    MgErr err = StdStringToLStrHandleSafe(name, &className);
+    if (!err) err = TryMgErr([&] { return LoadLibrary(description); });
+    if (err) {
+        callbacks = nullptr;
+        ReportUnusable(className, err);
+        return err;
+    }
+    if (const TDImpPtr& type = FindPlugInLibrary(name)->type; !typeDesc && !type.IsVoid()) err = ChangeType(type);
+    MakeInstance();
+    return err;
 }
 BasicObject* PlugInDDO::Init(Point, int16_t) {
     DbgMsg(kDWarn) << "Plug-in controls are not made of templates";
@@ -143,6 +220,16 @@ MgErr PlugInDDO::Dispose(int32_t mode) {
 MgErr PlugInDDO::CompleteCopy(BasicObject* source, int32_t mode) {
     instance = Call(&PlugInCallbacks::copy);  // of the source's
     return DDO::CompleteCopy(source, mode);
+}
+
+void PlugInDDO::DisposeAuxData(void* pair) {
+    auto* const handles = static_cast<UHandle*>(pair);
+    if (!handles) {
+        DbgMsg(kDWarnInternal) << "invalid parameters";
+        return;
+    }
+    DSDisposeHandleVar(&handles[0]);
+    DSDisposeHandleVar(&handles[1]);
 }
 
 void* PlugInDDO::DataPtr(BasicObject* part, int32_t mode) {
@@ -190,14 +277,21 @@ static std::vector<Part*> PartsFromBack(const PlugInDDO* control) {
     });
     return parts;
 }
+static std::string SizeText(const Rect& place) {
+    return "Plug-in " + std::to_string(RectWidth(&place)) + 'x' + std::to_string(RectHeight(&place));
+}
 void PlugInDDO::Draw(void*, int32_t mode) {
+    constexpr uint32_t kWhite = 0xFFFFFF;
     if ((ObjIsHidden(this, true) || !ObjNeedsDraw(this)) && !gPanelState.drawEverything) return;
     const ObjWatcher self(this);
     const int32_t state = CheckDrawState(heap, mode);
     const uint32_t how = ModeOf(0), who = how & ~uint32_t{kPlugInBuffered};
-    if (!self || who == kPlugInNothing) return;
-    if (who != kPlugInWithPanel) {
+    if (!self) return;
+    if (who == kPlugInItself) {
         DrawByLibrary(*this, how, DataPtr(nullptr, kPlugInShownValue), state);
+    } else if (who != kPlugInWithPanel) {
+        const Part* const part = HeapTakesAllInput(heap) ? FindPart(this, 0) : nullptr;
+        if (part) DrawPlaceholder(part->bounds, SizeText(part->bounds), kWhite);
     } else {
         for (Part* const part : PartsFromBack(this)) {
             if (!self) return;
@@ -211,7 +305,7 @@ void PlugInDDO::Draw(void*, int32_t mode) {
             DrawByLibrary(*part, partMode, value, state);
         }
     }
-    if (self) DrawMarks();
+    if (self && who) DrawMarks();
 }
 
 // It may draw all of itself, so that a new value is no matter of single parts.
@@ -326,11 +420,76 @@ uint32_t PlugInDDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
     return !self || reply & kEnds ? reply : reply | Act(true, action, record);
 }
 
+uint32_t PlugInDDO::Message(int32_t code, ObjMessage& message) {
+    constexpr int32_t kPanelOpens = 55, kOfLibraries = 82;
+    constexpr uint32_t kEnds = kReplyFailed | kReplyReplace;
+    const PlugInLibrary* const library =
+        code == kPanelOpens ? FindPlugInLibrary(LStrHandleToStdString(className)) : nullptr;
+    if (library && !libraryFile && StdStringToLStrHandleSafe(library->file, &libraryFile)) return kReplyFailed;
+    if (library && !function && StdStringToLStrHandleSafe(library->function, &function)) return kReplyFailed;
+    const ObjWatcher self(this);
+    const uint32_t reply = DDO::Message(code, message);
+    if (!self || reply & kEnds || code != kOfLibraries || message.options) return reply;
+    PlugInMessage its = {message.partID, message.partOrder};
+    const uint32_t answer = Call(&PlugInCallbacks::message, 1, code, &its, reply);
+    message.partID = int16_t(its.partID);
+    message.partOrder = int16_t(its.partOrder);
+    return reply | answer;
+}
+
+MgErr PlugInDDO::CallOfCode(const uint64_t* values) {
+    const auto function = !callbacks               ? nullptr
+                          : callbacks->callOfCode ? callbacks->callOfCode
+                                                  : callbacks->callOfOlderCode;
+    if (!function) return kErrNotSupported;
+    const PlugInCallContext context(this);
+    return function(instance, values);
+}
+
+uint32_t PlugInDDO::ChooseLibrary() {
+    constexpr int32_t kPrompts = 11107;
+    const ObjWatcher self(this);
+    FileDialogRequest request;
+    request.prompt = GetAppIndString(kPrompts, 1);
+    request.start = FolderOfLibraries();
+    PathRef chosen;
+    if (FileDialogSinglePath(request, &chosen) || !self) return kReplyFailed;
+    UseLibrary(chosen);
+    SetHeapDocMod(heap, kPartRestyled);
+    oUpdate(this, 0);
+    return 0;
+}
+uint32_t PlugInDDO::MenuOfEditedPanel(ActionRecord& record) {
+    constexpr int32_t kLoadAnother = 579;
+    static constexpr struct {
+        int32_t item, part;
+    } kExtra[] = {{612, kPlugInFirstExtraPart}, {625, kPlugInSecondExtraPart}};
+    const auto isShown = [this](int32_t id) {
+        const Part* const part = FindPart(this, id);
+        return part && !part->IsHidden();
+    };
+    if (BuildsShortcutMenu(record)) {
+        AddShortcutSeparator(record);
+        AddShortcutItem(record, kLoadAnother);
+        for (const auto& one : kExtra) AddShortcutItem(record, one.item, FindPart(this, one.part), isShown(one.part));
+        return 0;
+    }
+    const int32_t chosen = ChosenShortcutItem(record);
+    if (chosen == kLoadAnother) return ChooseLibrary();
+    for (const auto& one : kExtra)
+        if (chosen == one.item && ShowHidePart(this, one.part, !isShown(one.part)))
+            SetHeapDocMod(heap, kPartRestyled);
+    return 0;
+}
 uint32_t PlugInDDO::InternalPopUp(ActionRecord& record) {
     const ObjWatcher self(this);
     const uint32_t reply = DDO::InternalPopUp(record);
-    if (reply || !self || !callbacks || !callbacks->menu) return reply;
+    if (reply || !self) return reply;
     record.popUp.section++;
+    if (!callbacks || !callbacks->menu) {
+        const bool isPartOfOther = gPanelState.arrayElement || gPanelState.typeDef || gPanelState.measurementData;
+        return HeapTakesAllInput(heap) && !isPartOfOther ? MenuOfEditedPanel(record) : 0;
+    }
     const bool builds = BuildsShortcutMenu(record);
     if (!builds && !ChosenShortcutItem(record)) return 0;
     PlugInMenu menu = {builds ? record.popUp.menus[0] : nullptr, record.popUp.menuID, record.popUp.itemID, 0};

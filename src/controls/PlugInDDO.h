@@ -5,9 +5,13 @@
 #include "heapobjs/ObjWatcher.h"
 #include "qxrt/PlugInControls.h"
 
+class PathRef;
+
 class PlugInDDO final : public DDO {
 public:
+    static constexpr int32_t kClass = 238;
     LStrHandle className;              // the name of the library's description file
+    LStrHandle libraryFile, function;  // what that says, for who saves the panel; null: nobody has asked so far
     LStrHandle plugInData;             // what the library has saved with the control; null: nothing
     const PlugInCallbacks* callbacks;  // null: there is no library
     PlugInInstance* instance;          // the library's
@@ -21,18 +25,29 @@ public:
     void* DataPtr(BasicObject* part, int32_t mode) override;
     void Draw(void* data, int32_t mode) override;
     void Invalidate(int32_t mode) override;
+    void DisposeAuxData(void* pair) override;  // two handles
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    uint32_t Message(int32_t code, ObjMessage& message) override;
     uint32_t InternalPopUp(ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
 
+    MgErr UseLibrary(const PathRef& description);  // another one than so far; without one the control shows its parts
+    MgErr CallOfCode(const uint64_t* values);      // see PlugInDDOGenCodeCallBack
+
 private:
     template <class Answer, class... Params, class... Args>
     Answer Call(Answer (*PlugInCallbacks::*callback)(PlugInInstance*, Params...), Args... args);
+    PathRef FolderOfLibraries() const;
+    MgErr LoadLibrary(const PathRef& description);
     MgErr FindLibrary();
     void MakeInstance();
+    MgErr ChangeType(const TDImpPtr& type);
+    void TakeNamesFromProgram(int32_t item);
+    uint32_t ChooseLibrary();
+    uint32_t MenuOfEditedPanel(ActionRecord& record);
     uint32_t ModeOf(int32_t id);
     void DrawByLibrary(const Part& part, uint32_t mode, const void* value, int32_t state);
     uint32_t DisplayPart(Part& part, const void* old, const void* value);

@@ -3,6 +3,8 @@
 #include "context/ContextParts.h"
 #include "controls/ColorMenu.h"
 #include "controls/PlugInDDO.h"
+#include "execsys/UIThreadCall.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
@@ -209,6 +211,20 @@ MgErr InsertPIGlobalColorMenu(BaseMenu* above, int32_t position, uint32_t fore, 
 }
 int32_t FinishPIGlobalColorMenu(PlugInInstance* instance, int32_t chosenMenu, int32_t chosenItem) {
     return Current(instance) ? ColorMenuFinish(chosenMenu, chosenItem) : 0;
+}
+
+// What compiled code asks.
+
+MgErr PlugInDDOGenCodeCallBack(uint32_t control, uint64_t value1, uint64_t value2, uint64_t value3, uint64_t value4,
+                               uint64_t value5, uint64_t value6, uint64_t value7, uint64_t value8, uint64_t value9,
+                               uint64_t value10, uint64_t value11, uint64_t value12) {
+    const uint64_t values[] = {value1, value2, value3, value4,  value5,  value6,
+                               value7, value8, value9, value10, value11, value12};
+    return CallOnUIThread([&]() -> MgErr {
+        BasicObject* const object = ObjectOfRefnum(control);
+        if (!object || ObjClassId(object) != PlugInDDO::kClass) return kErrNotSupported;
+        return static_cast<PlugInDDO*>(object)->CallOfCode(values);
+    });
 }
 
 // Its parts.

@@ -9,22 +9,29 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/ServiceRegistry.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Images.h"
+#include "saveload/ConPaneFromFile.h"
+#include "tdcore/SharedTDs.h"
 
 namespace {
 
-struct PlugInLibrary {
-    std::string name;  // of its description file
+struct LoadedLibrary : PlugInLibrary {
     ExtLib_t* library;
-    PlugInCallbacks callbacks;
     MgErr result;  // of its first function
 };
-std::list<PlugInLibrary>& gLibraries = *new std::list<PlugInLibrary>;  // panels may go after static objects
+std::list<LoadedLibrary>& gLibraries = *new std::list<LoadedLibrary>;  // panels may go after static objects
 
-// The first line only says what the file is, and the last one is for who makes new controls.
-struct Description {
+LoadedLibrary* Find(const std::string& name) {
+    const auto hasName = [&](const LoadedLibrary& one) { return one.name == name; };
+    const auto found = std::find_if(gLibraries.begin(), gLibraries.end(), hasName);
+    return found == gLibraries.end() ? nullptr : &*found;
+}
+
+struct Description {  // its lines behind the first one, which only says what the file is
     int32_t number;
-    std::string library, function;
+    std::string library, function, typeDefinition;
 };
 MgErr ReadDescription(const PathRef& file, Description* out) {
     constexpr std::string_view kSignature = "PlugInControl";
@@ -48,7 +55,7 @@ MgErr ReadDescription(const PathRef& file, Description* out) {
         DbgMsg(kDWarnInternal) << (lines[kLibrary].size() > kMostLetters ? "BIG file name" : "BIG func name");
         return kErrNoMemory;
     }
-    *out = {atoi(lines[kNumber].c_str()), lines[kLibrary], lines[kFunction]};
+    *out = {atoi(lines[kNumber].c_str()), lines[kLibrary], lines[kFunction], lines[kTypeDefinition]};
     return kErrNone;
 }
 
@@ -72,30 +79,58 @@ MgErr CallFirst(void* data) {
     return call.function("Qarnix", kVersion, call.number, &call.callbacks, sizeof call.callbacks);
 }
 
-}  // namespace
-
-MgErr LoadPlugInLibrary(const PathRef& description, const PlugInCallbacks** callbacks) {
-    *callbacks = nullptr;
-    const std::string name = description.ElementName();
-    const auto hasName = [&](const PlugInLibrary& one) { return one.name == name; };
-    auto found = std::find_if(gLibraries.begin(), gLibraries.end(), hasName);
-    if (found == gLibraries.end()) {
-        Description its;
-        ExtLib_t* library = nullptr;
-        ExtProc function = nullptr;
-        if (const MgErr err = ReadDescription(description, &its)) return err;
-        if (const MgErr err = LoadLibrary(description.Parent().ToString(PathRefFormatUnix()), its, &library, &function))
-            return err;
-        FirstCall call = {reinterpret_cast<decltype(FirstCall::function)>(function), its.number, {}};
-        const MgErr result = CallGuarded(CallFirst, &call);
-        found = gLibraries.insert(gLibraries.end(), {name, library, call.callbacks, result});
-    }
-    if (!found->result) *callbacks = &found->callbacks;
-    return found->result;
+TDImpPtr TypeInFile(const PathRef& typeDefinition, uint64_t context) {
+    const TDImpPtr type = GetVIConPaneTDRFromFile(context, AutoPath(typeDefinition));
+    return type ? type : TDImpPtr(GetVoidTDR());
+}
+int32_t ImageInFile(const PathRef& file) {
+    int32_t image = 0;
+    return file.IsFile() && !IGetFile(AutoPath(file), &image, 0) ? image : 0;
 }
 
-void UnloadPlugInLibraries() {
-    for (const PlugInLibrary& one : gLibraries)
-        if (one.result != kErrExternalException) UnloadExternalLib(one.library);
-    gLibraries.clear();
+}  // namespace
+
+MgErr LoadPlugInLibrary(const PathRef& description, uint64_t context, const PlugInLibrary** library) {
+    *library = nullptr;
+    const std::string name = description.ElementName();
+    LoadedLibrary* its = Find(name);
+    if (!its) {
+        const PathRef folder = description.Parent();
+        Description says;
+        LoadedLibrary loaded;
+        ExtProc function = nullptr;
+        if (const MgErr err = ReadDescription(description, &says)) return err;
+        if (const MgErr err = LoadLibrary(folder.ToString(PathRefFormatUnix()), says, &loaded.library, &function))
+            return err;
+        FirstCall call = {reinterpret_cast<decltype(FirstCall::function)>(function), says.number, {}};
+        loaded.result = CallGuarded(CallFirst, &call);
+        loaded.name = name;
+        loaded.file = says.library;
+        loaded.function = says.function;
+        loaded.callbacks = call.callbacks;
+        loaded.type = TypeInFile(PathRef(folder).Append(says.typeDefinition), context);
+        loaded.picture = ImageInFile(PathRef(folder).Append(name + ".png"));
+        its = &gLibraries.emplace_back(std::move(loaded));
+    }
+    if (!its->result) *library = its;
+    return its->result;
+}
+const PlugInLibrary* FindPlugInLibrary(const std::string& name) {
+    const LoadedLibrary* const its = Find(name);
+    return its && !its->result ? its : nullptr;
+}
+
+class PlugInLibrariesService final : public RefcountedServiceObject_T<PlugInLibrariesService> {
+    const char* GetName() const override { return "PlugInLibraries"; }
+    MgErr Uninitialize() override {
+        for (const LoadedLibrary& one : gLibraries) {
+            if (one.result != kErrExternalException) UnloadExternalLib(one.library);
+            IRelease(one.picture);
+        }
+        gLibraries.clear();
+        return kErrNone;
+    }
+};
+IServiceObject* GetPlugInLibrariesService() {
+    return PlugInLibrariesService::Instance();
 }

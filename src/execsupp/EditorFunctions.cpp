@@ -69,9 +69,6 @@ MgErr SCFindStateTunCompanion() {
 MgErr SCNodeGetRealTunDir() {
     return kErrOfStatecharts;
 }
-MgErr PlugInDDOGenCodeCallBack() {
-    return kErrNotSupported;
-}
 int32_t ImplementerExists() {
     return 0;
 }

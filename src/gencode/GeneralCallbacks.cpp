@@ -51,6 +51,7 @@
 #include "qxrt/Numerics.h"
 #include "qxrt/ObjectReferences.h"
 #include "qxrt/PanelData.h"
+#include "qxrt/PlugInControls.h"
 #include "qxrt/PostedProcedures.h"
 #include "qxrt/Probes.h"
 #include "qxrt/Python.h"

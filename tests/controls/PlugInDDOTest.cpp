@@ -6,21 +6,28 @@
 #include "controls/ColorMenu.h"
 #include "controls/ColorPanel.h"
 #include "controls/PlugInLibraries.h"
+#include "execsys/VIRuns.h"
+#include "heapobjs/Above.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/PanelOfVI.h"
 #include "panel/TextOnPanel.h"
 #include "panel/WhileMenuIsOpen.h"
 #include "panelmenus/AppMenus.h"
+#include "qxrt/ImageFiles.h"
+#include "saveload/SavedVI.h"
+#include "vi/FPDCODataInterface.h"
 
 namespace {
 
-constexpr int32_t kPlugInClass = 238;
 constexpr uint32_t kRed = 0xC00000, kOwnProperty = 0x47814003, kOwnMethod = 0x47813C05;
 
 // A panel of 100 by 100 that a plug-in control fills.
@@ -28,29 +35,40 @@ class PlugInDDOThreadTest : public TextOnPanelTest {
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(TextOnPanelTest::SetUp());
+        ASSERT_EQ(0, GetPlugInLibrariesService()->Acquire());
         std::filesystem::create_directory(folder.Path() / "PlugInControls");
         MGSetApp(&app);
         MGSetAppPath((folder / "engine").c_str());
     }
     void TearDown() override {
+        vi.reset();
+        program.reset();
+        GetPlugInLibrariesService()->Release();
         TextOnPanelTest::TearDown();
-        UnloadPlugInLibraries();
         MGSetAppPath(nullptr);
         MGSetApp(nullptr);
     }
     void Describe(const std::string& name, const std::string& text) const {
         folder.Write("PlugInControls/" + name, text);
     }
-    // As panels are saved: with a black decoration in the control's place.
+    void DescribeDial() const {
+        const auto library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/dial.so";
+        Describe("Dial", "PlugInControl\r\n1\r\n" + library.string() + "\r\nLoadDial\r\nDial.ctl\r\n");
+    }
     PlugInDDO* Load(const std::string& className, RFReader* resources = nullptr) {
         vi.reset(CreateVI(kStandardVI, {}, nullptr));
+        return LoadPanel(*vi, className, resources);
+    }
+    // As panels are saved: with a black decoration in the control's place. The program may name the library in an item.
+    static PlugInDDO* LoadPanel(VirtualInstrument& vi, const std::string& className, RFReader* resources = nullptr,
+                                int item = 0) {
         TDImpPtr type = GetFloat64TDR().StrippedCopy();
         EXPECT_EQ(0, type.SetName((ConstPStr) "\5Speed"));
-        SetPanelTypes(*vi, {type});
+        SetPanelTypes(vi, {type});
         HeapStream out;
         out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
         out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 10).Int(SaveTag("typeDesc"), 1);
-        out.Object(SaveTag("ddo"), kPlugInClass, 11).Int(SaveTag("typeDesc"), 1);
+        out.Object(SaveTag("ddo"), PlugInDDO::kClass, 11).Int(SaveTag("typeDesc"), 1).Int(SaveTag("tdOffset"), item);
         out.Shorts(SaveTag("bounds"), {0, 0, 100, 100}).Value(SaveTag("className"), className);
         if (resources) out.Int(SaveTag("plugInData"), 7);
         out.Array(SaveTag("partsList"), 1).Object(kArrayElementTag, kCosmeticClass, 12).Int(SaveTag("partID"), 9);
@@ -60,7 +78,7 @@ protected:
         out.Array(SaveTag("zPlaneList"), 1).Reference(kArrayElementTag, 10).Close(SaveTag("zPlaneList"));
         out.Close(SaveTag("paneHierarchy")).Close(SaveTag("root")).Close(kRootObjectTag);
         ObjectHeap* const heap = NewObjHeap(kPanelHeap, kExtensionClass, 0);
-        EXPECT_EQ(0, vi->SetFPHeap(heap));
+        EXPECT_EQ(0, vi.SetFPHeap(heap));
         EXPECT_EQ(0, LoadHeap(heap, kBinary2, out.Bytes().data(), out.Bytes().size(), 0x22308000, resources));
         HeapExtension(heap)->pBounds = {0, 0, 100, 200};
         auto* const frame = static_cast<Cosmetic*>(HeapUIDToObj(heap, 12));
@@ -75,8 +93,7 @@ protected:
 };
 
 TEST_F(PlugInDDOThreadTest, ADialIsTurnedByTheMouseAndByItsProgram) {
-    const auto library = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "tests/dial.so";
-    Describe("Dial", "PlugInControl\r\n1\r\n" + library.string() + "\r\nLoadDial\r\nDial.ctl\r\n");
+    DescribeDial();
     PlugInDDO* const dial = Load("Dial");
     ASSERT_NE(nullptr, dial->instance);
     Open();
@@ -177,6 +194,67 @@ TEST_F(PlugInDDOThreadTest, WhatWasSavedWithAControlGoesToItsLibraryAndCopiesGet
     GetResourceManagerService()->Release();
 }
 
+TEST_F(PlugInDDOThreadTest, WhoSavesAControlLearnsItsLibraryFromTheProgramOrWhenThePanelOpens) {
+    program = std::make_unique<LoadedVI>(nullptr);
+    const TDImpPtr names = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
+    uint32_t item = 0;
+    ASSERT_EQ(0, program->space->AddValue(names, 0, &item));
+    auto* const texts = reinterpret_cast<LStrHandle*>(program->space->Value(item));
+    texts[0] = StdStringToLStrHandle("libdial.so");
+    texts[1] = StdStringToLStrHandle("Load");
+    const PlugInDDO* const known = LoadPanel(program->vi, "Missing", nullptr, int(item));
+    EXPECT_EQ("libdial.so", LStrHandleToStdString(known->libraryFile));
+    EXPECT_EQ("Load", LStrHandleToStdString(known->function));
+
+    DescribeDial();
+    PlugInDDO* const dial = Load("Dial");
+    EXPECT_EQ(nullptr, dial->function);
+    constexpr int32_t kPanelOpens = 55;
+    ObjMessage opens;
+    EXPECT_EQ(0u, oMessage(dial->owner, kPanelOpens, opens));
+    EXPECT_EQ("LoadDial", LStrHandleToStdString(dial->function));
+    EXPECT_TRUE(LStrHandleToStdString(dial->libraryFile).ends_with("/dial.so"));
+}
+
+TEST_F(PlugInDDOThreadTest, NewControlsGetTheTypeOfTheDefinitionOrWhatTheLibraryWants) {
+    Compile(folder, "PlugInControls/libcount.so",
+            "#include \"qxrt/PlugInControls.h\"\n"
+            "extern \"C\" MgErr Load(const char*, uint32_t, int32_t, PlugInCallbacks* can, uint32_t) {"
+            "  can->create = [](UHandle type) {" // whole numbers rather than DBL
+            "    if ((*type)[2] == 10) (*type)[2] = 3;"
+            "    return (PlugInInstance*)*type; };"
+            "  return 0; }",
+            "-I" + (std::filesystem::path(__FILE__).parent_path() / "../../include").string());
+    Describe("Count", "PlugInControl\n1\nlibcount.so\nLoad\nCount.ctl");
+    SavedMore definition;
+    definition.kind = kControlVI;
+    definition.terminals = {{GetUInt16TDR(), false}};
+    SaveVI<nullptr>(folder, "PlugInControls/Count.ctl", 1, nullptr, 0, true, false, definition);
+    const auto typeOf = [](const PlugInDDO* control) {
+        const auto* const owner = static_cast<const FPDCO*>(control->owner);
+        EXPECT_EQ(owner->GetTDR().TypeCode(), owner->data->Type().TypeCode());
+        return ObjGetTDR(control).TypeCode();
+    };
+    const uint8_t picture[4 * 4 * 4] = {};
+    PathRef file = P(folder / "PlugInControls/Count.png");
+    ASSERT_EQ(0, QXImageDataToPNG(&file, -1, 4, 4, 32, picture, nullptr, 0));
+
+    PlugInDDO* const control = Load("Count");
+    EXPECT_EQ(kTCInt32, typeOf(control));
+    EXPECT_NE(0, FindPlugInLibrary("Count")->picture);
+    control->typeDesc = 0;
+    EXPECT_EQ(0, control->UseLibrary(P(folder / "PlugInControls/Count")));
+    EXPECT_EQ(kTCUInt16, typeOf(control));
+    EXPECT_NE(0, control->UseLibrary(P(folder / "PlugInControls/None")));
+    EXPECT_EQ(nullptr, control->callbacks);
+
+    DebugCapture log;
+    program = std::make_unique<LoadedVI>(nullptr, std::vector<Terminal>{{GetFloat64TDR(), false}});
+    program->Init();
+    EXPECT_EQ(kTCFloat64, typeOf(LoadPanel(program->vi, "Count"))) << "its code knows no other type";
+    EXPECT_TRUE(log.Has(2, "bad type"));
+}
+
 // Functions of a library that lies in the test.
 std::function<void(PlugInInstance*)> gAsk;
 int gOwn;
@@ -191,7 +269,7 @@ protected:
             if (gAsk) gAsk(instance);
             return 1;
         };
-        control = AddControl<PlugInDDO>(panel, kPlugInClass, GetFloat64TDR(), {0, 0, 100, 100});
+        control = AddControl<PlugInDDO>(panel, PlugInDDO::kClass, GetFloat64TDR(), {0, 0, 100, 100});
         control->callbacks = &can;
         control->instance = own;
     }
@@ -254,6 +332,54 @@ TEST_F(PlugInExportsThreadTest, ProgramsReachTheLibrarysPropertiesAndMethodsAndT
     EXPECT_EQ(0, CallMethod(control, kOwnMethod, {answer, argument}));
     EXPECT_EQ(42, answer.GetInt32());
     EXPECT_EQ(99, CallMethod(control, kOwnMethod, {}));
+}
+
+std::vector<uint64_t> gHeard;
+
+TEST_F(PlugInExportsThreadTest, TheLibraryHearsMessagesAndCallsOfCompiledCode) {
+    constexpr int32_t kOfLibraries = 82, kOther = 83;
+    can.message = [](PlugInInstance*, uint32_t after, uint32_t message, PlugInMessage* its, uint32_t) {
+        gHeard = {after, message};
+        its->partID = 7;
+        return uint32_t{kReplyResized};
+    };
+    ObjMessage message;
+    EXPECT_EQ(0u, control->Message(kOther, message));
+    EXPECT_EQ(kReplyResized, control->Message(kOfLibraries, message));
+    EXPECT_EQ((std::vector<uint64_t>{1, 82}), gHeard);
+    EXPECT_EQ(7, message.partID);
+
+    uint32_t refnum = 0;
+    ASSERT_EQ(0, GetObjRefnum(control, 0, -1, 0, nullptr, &refnum));
+    const auto call = [](uint32_t ref) { return PlugInDDOGenCodeCallBack(ref, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12); };
+    EXPECT_EQ(53, call(refnum));
+    can.callOfOlderCode = [](PlugInInstance*, const uint64_t* values) { return MgErr(values[10]); };
+    EXPECT_EQ(11, call(refnum));
+    can.callOfCode = [](PlugInInstance*, const uint64_t* values) { return MgErr(values[11]); };
+    EXPECT_EQ(12, call(refnum));
+    EXPECT_EQ(53, call(0));
+}
+
+TEST_F(PlugInExportsThreadTest, EditedPanelsShowWhereItIsAndOfferItsExtraParts) {
+    constexpr uint32_t kWhite = 0xFFFFFF;
+    AddPart<Cosmetic>(control, kCosmeticClass, 9, {0, 0, 100, 100});
+    auto* const extra = AddPart<Cosmetic>(control, kCosmeticClass, kPlugInSecondExtraPart, {0, 0, 10, 10});
+    extra->masterPart = 9;
+    can.mode = [](PlugInInstance*, int32_t, uint32_t* mode) -> MgErr { return *mode = kPlugInNothing, 0; };
+    Open();
+    const auto look = [&] {
+        oUpdate(control, 0);
+        WindowsFixture::Pump();
+        return WindowsFixture::PixelAt(window, 50, 90);
+    };
+    EXPECT_NE(kWhite, look());
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    EXPECT_EQ(kWhite, look());
+    can.mode = nullptr;
+    ChooseLast(50, 50, 3);
+    EXPECT_TRUE(extra->IsHidden());
+    ChooseLast(50, 50, 3);
+    EXPECT_FALSE(extra->IsHidden());
 }
 
 TEST_F(PlugInExportsThreadTest, PartsThatAreClustersHaveElements) {
