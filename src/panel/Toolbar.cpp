@@ -224,7 +224,7 @@ bool TrackButton(ObjectHeap* heap, Button button) {
 }
 
 void TellWhyItCannotRun(VirtualInstrument& vi) {
-    constexpr int32_t kReasons = 14200, kOutOfRange = 16;
+    constexpr int32_t kReasons = 14200, kOutOfRange = 13;
     if (const std::string name = FindControlOutOfRange(vi.GetFPHeap()); vi.GetExecState() && !name.empty()) {
         std::string text = GetAppIndString(kReasons, kOutOfRange);
         if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, name);
