@@ -22,6 +22,11 @@ private:
     std::function<void()> m_ours;
 };
 
+// The first base of what derives from a fixture of tests: that starts the services which benchmarks find running.
+struct WithoutServices {
+    WithoutServices();
+};
+
 // Keeps the compiler from dropping a result that nothing else uses.
 template <class T>
 inline void Keep(const T& value) {

@@ -48,6 +48,12 @@ void RunOne(const BenchEntry& entry) {
 
 }  // namespace
 
+WithoutServices::WithoutServices() {
+    GetConfigCoreTypesService()->Release();
+    GetConfigManagerService()->Release();
+    StopCoreServices();
+}
+
 BenchEntry::BenchEntry(const char* n, const char* a, void (*r)(Bench&)) : name(n), about(a), run(r), next(gFirst) {
     gFirst = this;
 }

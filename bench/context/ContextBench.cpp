@@ -14,7 +14,7 @@
 
 namespace {
 
-struct Settings final : ConfigTest {  // a settings file, and the services that read one
+struct Settings final : WithoutServices, ConfigTest {  // a settings file, and the services that read one
     using ConfigTest::folder;
     void TestBody() override {}
 };

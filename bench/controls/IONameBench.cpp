@@ -21,7 +21,7 @@ struct OneName final : NameProvider {
     MgErr GetIOControlAttributes(const NameQuery&, LStrHandle, LStrArrayHandle*) override { return 0; }
 };
 
-struct Panels : TextOnPanelTest {
+struct Panels : WithoutServices, TextOnPanelTest {
     Panels() {
         SetUp();
         RegisterNameProvider(*context, "Example", &provider);

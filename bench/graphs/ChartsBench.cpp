@@ -7,7 +7,7 @@
 
 namespace {
 
-class ShownChart : public ChartOnPanelTest {
+class ShownChart : WithoutServices, public ChartOnPanelTest {
 public:
     static constexpr int32_t kHistory = 100'000;
     explicit ShownChart(int32_t plots) : m_plots(plots) {

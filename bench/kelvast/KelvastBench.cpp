@@ -10,7 +10,7 @@ namespace {
 
 constexpr int32_t kMillion = 1000000;
 
-class VelkasBench : public VelkasThreadTest {
+class VelkasBench : WithoutServices, public VelkasThreadTest {
 public:
     void TestBody() override {}
 };

@@ -49,6 +49,9 @@ QX_EXPORT MgErr LocateTargetFile(uint64_t context, Path path, int32_t searchElse
 QX_EXPORT MgErr LocateFileByTargetDirChain(Path folder, Path path, int32_t searchElsewhere, PathListHandle folders,
                                            Path* found);
 
+/* The libraries of that machine, for PseudoPathToPath. Null, and a message to the log: there is no machine. */
+QX_EXPORT void* QXContextGetTargetLibChain(uint64_t context);
+
 QX_EXPORT MgErr TargetGetPPSymbol(void);          /* 53 */
 QX_EXPORT int32_t TargetIfdefinedPPSymbol(void);  /* 0 */
 QX_EXPORT int32_t GetComputingDeviceConfig(void); /* 0 */

@@ -21,8 +21,12 @@
 #include "qxrt/Windows.h"
 
 #ifdef __cplusplus
+#include <string>
+#include <vector>
+class BasicObject;
 class ObjectHeap;
 #else
+typedef struct BasicObject BasicObject;
 typedef struct ObjectHeap ObjectHeap;
 #endif
 
@@ -75,6 +79,10 @@ QX_EXPORT void* DItemToDCOId(ObjectHeap* dialog, uint32_t item);
 QX_EXPORT int32_t DCOIdToDItem(ObjectHeap* dialog, const void* controller);
 QX_EXPORT int32_t ZPlaneIndexToDItem(ObjectHeap* dialog, uint32_t index); /* the frontmost is 0 */
 QX_EXPORT uint32_t DlgCreate(void);                                       /* 0: dialogs come from the resource file */
+/* An item's control; null when it isn't of the class, nor of one below it. */
+QX_EXPORT BasicObject* DlgGetItemOfClass(ObjectHeap* dialog, int32_t item, int32_t classId);
+/* Beside which new windows open: where the front one has its content on the screen. 0: none shows. */
+QX_EXPORT int32_t DlgGetFrontWindowRect(Rect* content);
 
 /* Values. The code says what the value is: 33 a byte for true or false, 48 and 56 a string, 50 a path, 52 a text that a
  * zero byte ends, 53 one with its length in front, 64 an array of i32, and those of numbers. 16 when that is no value
@@ -156,6 +164,28 @@ QX_EXPORT MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_
                                         uint32_t select);
 QX_EXPORT void DlgClearListSelection(ObjectHeap* dialog, int32_t item);
 QX_EXPORT MgErr DlgUpdateListNow(ObjectHeap* dialog, int32_t item); /* 1: it is no list */
+
+/* For code that operates items itself: what the dialog is told of it. Paths are those of item events. 1: the dialog's
+ * procedure has handled it. */
+QX_EXPORT int32_t DlgObjPathToDItem(ObjectHeap* dialog, void* path); /* 0 for none */
+QX_EXPORT void DlgDispatchEvent(ObjectHeap* dialog, void* path, uint32_t reply, void* record, uint32_t action);
+QX_EXPORT int32_t DlgDispatchMouseEvent(ObjectHeap* dialog, void* path, uint32_t reply, void* record, uint32_t action);
+QX_EXPORT int32_t DlgDispatchKeyEvent(ObjectHeap* dialog, void* path, WEvent* key);
+QX_EXPORT int32_t DlgDispatchHelpEvent(BasicObject* object, uint32_t word);
+QX_EXPORT int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* dialog); /* of its window; 0: the panel handles it */
+
+#ifdef __cplusplus
+/* With texts and lists of C++. */
+QX_EXPORT MgErr DlgSetTitleStd(ObjectHeap* dialog, const std::string& title);
+QX_EXPORT void DlgSetBoolTextStd(ObjectHeap* dialog, int32_t item, const std::string& text);
+QX_EXPORT MgErr DlgSetCtrlValText(ObjectHeap* dialog, int32_t item, const std::string& text);
+QX_EXPORT void DlgGetCtrlValText(ObjectHeap* dialog, int32_t item, std::string* text);
+/* The selected rows and, unless it is null, their texts. 0: it is no list, or has one row to select and none is. */
+QX_EXPORT int32_t DlgGetSelectedListItems(ObjectHeap* dialog, int32_t item, std::vector<int32_t>* rows,
+                                          std::vector<std::string>* texts);
+QX_EXPORT int32_t DlgSetSelectedListItems(ObjectHeap* dialog, int32_t item, const std::vector<int32_t>& rows,
+                                          uint32_t scroll);
+#endif
 
 /* The user chooses a file or folder, beginning at the path, which becomes the chosen one. Options: see FileDialogOptions
  * in the engine's dialogs/FileDialog.h; a list of filters is one of the application's, or -1. Patterns stand between

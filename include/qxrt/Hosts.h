@@ -25,7 +25,7 @@
 #ifndef QXRT_HOSTS_H
 #define QXRT_HOSTS_H
 
-#include "qxrt/Client.h"
+#include "qxrt/ClassCookies.h"
 #include "qxrt/ImageData.h"
 #include "qxrt/Occurrences.h"
 #include "qxrt/Sessions.h"
@@ -204,7 +204,14 @@ typedef struct QXHostFunctions {
      */
     MgErr (*GetThreadIds)(QXHostContext* thread, UHandle* ids);
     MgErr (*Unsupported101)(void);
-    MgErr (*ClassInstanceFunctions[3])(void); /* 53: there are no assemblies on this system */
+    /* Values of classes that the host holds by cookies, in the jar that GetClientCookieJar has for clients without
+     * programs of their own: see qxrt/ClassCookies.h. Each value gets its cookie. take: their variables are empty then;
+     * else they are copied. After an error the first ones may have their cookies; others stay 0. */
+    MgErr (*HoldClassInstances)(UDClassInst** const* values, int32_t count, int32_t take, MagicCookie* cookies);
+    MgErr (*ReleaseClassInstances)(CountedCookieHandle cookies);
+    /* 1448: the value's class is neither that of the type nor below it; then the value is released, and its variable
+     * empty. */
+    MgErr (*CheckClassInstance)(UDClassInst** value, QXHostType type);
     MgErr (*Unsupported105[2])(void);
     MgErr (*CoerceEnumValue)(QXHostType type, void* value, int32_t reset);
     MgErr (*InitQXClient2)(QXClientRef* client, uint32_t kindAndOptions, void* arguments, const char* prefPath);

@@ -12,8 +12,9 @@
 /* Whether the path begins with a name in angle brackets; with exact, only with one that stands for a folder. */
 QX_EXPORT int32_t PathIsPseudoPath(Path path, int32_t exact);
 /* To the real path. No: the path is no such one, or becomes not-a-path because nobody knows the folder. Yes with
- * not-a-path: the folder is known but there is none. The last argument must be null. */
-QX_EXPORT int32_t PseudoPathToPath(Path path, void* folders);
+ * not-a-path: the folder is known but there is none. libraries: those of the machine of an application context, see
+ * QXContextGetTargetLibChain; null for the engine's own. */
+QX_EXPORT int32_t PseudoPathToPath(Path path, void* libraries);
 /* The other way. A path that lies in no such folder, or near the reference, becomes relative to the reference; it stays
  * when both have nothing in common, or the reference is null. With a mask of 1 only folders of the installation count.
  * The last argument must be null. */

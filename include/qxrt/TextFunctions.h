@@ -151,4 +151,9 @@ QX_EXPORT MgErr XStrToLStr(const void* other, LStrHandle* text, uint32_t flags);
 QX_EXPORT MgErr LStrToInnerLStrXStr(LStrHandle text, LStrHandle* inner, uint32_t flags);
 QX_EXPORT MgErr InnerLStrXStrToLStr(LStrHandle inner, LStrHandle* text, uint32_t flags);
 
+/* A number as text, without a zero byte at the end; the length. Types are those of qxrt/Numerics.h. format: 64 an
+ * integer, 65 one without sign, 66 to 68 hexadecimal, octal and binary; -n: n digits behind the separator, at most 63;
+ * n: as "1.5E+2", with n digits in all. */
+QX_EXPORT int32_t NumToText(const void* value, int32_t type, int16_t format, char* text, int32_t size);
+
 #endif

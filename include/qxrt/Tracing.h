@@ -17,6 +17,9 @@ extern "C" {
  * kept. 0 also when nobody traces; 42: no program runs here. */
 QX_EXPORT MgErr KWT_TraceUserString(DSHeader* program, uint32_t first, const LStrHandle* text, uint32_t second);
 
+/* The program's memory is new. While its application is measured, its calls are counted from now on. */
+QX_EXPORT MgErr InitAllocProfStats(DSHeader* program);
+
 QX_EXPORT void GetHiResRelativeSeconds(double* seconds); /* since the library was loaded */
 
 /* The event log. Configure says whether it follows programs; the other two values are those of EventLoggingConfigure.

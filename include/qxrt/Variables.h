@@ -42,6 +42,18 @@ typedef MgErr (*VariableProviderProc)(const char* projectPath, LStrHandle* url);
 QX_EXPORT MgErr zd_variable_RegisterProviderCallback(const char* key, VariableProviderProc provider);
 QX_EXPORT void* zd_variable_GetUtilityInterface(void); /* UtilityInterface of controllers */
 
+/* The settings of a variable in the bag of a project's or a library's item; 1 for a bag that a module keeps itself. The
+ * first one makes a variable of them. The second one writes all of them, whichever are named. The third one brings
+ * those of an older release to a version. On the UI thread. */
+QX_EXPORT MgErr zd_variable_PropertyBagToVariable(void* bag, uint32_t* variable);
+QX_EXPORT MgErr zd_variable_VariableToPropertyBag(uint32_t variable, void* bag, const uint32_t* names, uint32_t count);
+QX_EXPORT MgErr zd_variable_MutatePropertyBag(void* bag, uint32_t version);
+
+/* The library of network variables tells of those that controls are bound to. None is: 1. */
+QX_EXPORT MgErr OnVBXDataUpdate(uint32_t binding, const void* data, const void* end);
+QX_EXPORT MgErr OnVBXStatusUpdate(uint32_t binding, uint32_t status, uint32_t error);
+QX_EXPORT MgErr OnVBXQualityUpdate(uint32_t binding, uint32_t quality);
+
 /* What closed libraries ask of a value: where its plain data lie. A text is an array of bytes; null for null arguments,
  * and for an array without memory. */
 QX_EXPORT void* SharedVariableRTSharedGetDataPtr(ConstQxVariantRef variant, uint32_t* bytes, uint32_t* elementBytes,

@@ -200,7 +200,7 @@ int32_t ISetCursor(int32_t cursor, WindHandle window) {
     return 1;
 }
 
-MgErr ISetClipboard(int32_t image) {
+MgErr ISetClipboard(int32_t image, bool besideText) {
     const Image* found = ValidateImage(image);
     int32_t depth = 0, width = 0, height = 0;
     const Pixmap from = found && found->kind == kPixmapImage ? PixmapHostPixmap(image, &depth) : 0;
@@ -216,7 +216,7 @@ MgErr ISetClipboard(int32_t image) {
     XFreeGC(gDisplay, context);
     std::string png;
     if (IImageToFile(image, {}, &png)) png.clear();
-    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF, std::move(png));
+    const MgErr err = SetSelectionPixmap(kClipboardSelection, copy, 0, 0xFFFFFF, std::move(png), besideText);
     if (err) XFreePixmap(gDisplay, copy);
     return err;
 }

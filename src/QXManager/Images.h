@@ -127,7 +127,9 @@ MgErr IAdd(int32_t image, RFReadWrite& file, ConstPStr name, int32_t id);  // ic
 MgErr ICreateSystemCursor(int32_t which, int32_t* image);  // 1 arrow, 2 wait, 3 text, 4 cross, 5 size
 unsigned long IGetNativeCursor(int32_t cursor);            // of X; 0 frees the arrow, before the display is closed
 int32_t IIsValidCursorId(int32_t cursor);
-MgErr ISetClipboard(int32_t image);  // a pixmap, for other programs; 42 when they don't let go of the clipboard
+// A pixmap, for other programs, and the text that was there when that is to stay. 42: they don't let go of the
+// clipboard.
+MgErr ISetClipboard(int32_t image, bool besideText = false);
 
 // Shares images by name: in the place of the caller's it gives the one that has it, and counts this use when it should.
 MgErr INamedImageRegister(int32_t* image, const char* name, bool count, uint32_t key);

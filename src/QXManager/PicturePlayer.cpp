@@ -14,6 +14,8 @@
 #include "QXManager/Pens.h"
 #include "QXManager/PictureScenes.h"
 #include "QXManager/Pixels.h"
+#include "QXManager/PostScript.h"
+#include "QXManager/RenderControl.h"
 #include "QXManager/TextRecord.h"
 #include "QXManager/qxpict.h"
 #include "mgcore/DebugStream.h"
@@ -45,6 +47,17 @@ constexpr ColorPair Pair(uint32_t fore, uint32_t back) {
     return fore | uint64_t{back} << 32;
 }
 
+class RenderScale {
+public:
+    explicit RenderScale(double scale) : m_before(RMSetScaleFactor(scale)) {}
+    ~RenderScale() { RMSetScaleFactor(m_before); }
+    RenderScale(const RenderScale&) = delete;
+    RenderScale& operator=(const RenderScale&) = delete;
+
+private:
+    const double m_before;
+};
+
 class PageShadow;
 
 class PicturePlayer {
@@ -67,6 +80,7 @@ public:
     PicturePlayer& operator=(const PicturePlayer&) = delete;
     void Play() { PlayUntil(SIZE_MAX); }
     void PlayUntil(size_t offset) {  // of the first record that waits
+        const RenderScale scale(double(RectWidth(&m_place)) / RectWidth(&m_frame));
         for (; !m_isAtEnd; m_waits = m_in.Next(), m_isAtEnd = !m_waits) {
             if (m_waits && m_in.Offset() >= offset) return;
             if (m_waits) PlayRecord(m_in.Data());
@@ -390,7 +404,9 @@ void PicturePlayer::PlayImage(BinDataReader& data) {
         DbgMsg(kDWarnInternal) << "Invalid image recorded in qxpict";
         return;
     }
-    if (FindImage(image)->kind == kAnimatedImage && PlayFromShadow(recorded)) return;
+    constexpr uint32_t kRenderedLook = 2;
+    const bool isBlended = mask || FindImage(image)->kind == kAnimatedImage || IQueryProcImage(image) == kRenderedLook;
+    if (isBlended && PlayFromShadow(recorded)) return;
     const Rect* part = DEmptyRect(&source) ? nullptr : &source;
     if (mask) {
         IDrawMasked(image, part, &destination, Pair(fore, back), Pair(bwFore, bwBack), mask);
@@ -576,7 +592,8 @@ void PicturePlayer::PlayRecord(BinDataReader& data) {
             NeedPen(true, true);
             return PlayPattern(data);
         case kOpGrayOutRect: {
-            const Rect r = Mapped(m_in.ReadRect());
+            const Rect recorded = m_in.ReadRect(), r = Mapped(recorded);
+            if (PlayFromShadow(recorded)) return;
             return DGrayOutRect(&r, ReadColor(data));
         }
         case kOpFadeRect: {

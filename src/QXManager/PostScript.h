@@ -1,9 +1,25 @@
 // Pages of a printer as the target of drawing, which becomes PostScript.
 #pragma once
 #include "qxrt/Files.h"
+#include "qxrt/Images.h"
 #include "qxrt/Rectangles.h"
 
-bool DrawingToPrinter();  // the current port is a page
+bool DrawingToPrinter();  // the current port is a page, or the picture for one
+
+// What is drawn within this rectangle meanwhile comes onto the page as one picture: a page takes no rendered bodies and
+// nothing that lets through what lies below, but a picture finds a way. On other ports it is drawn at once.
+class PictureForPage {
+public:
+    explicit PictureForPage(const Rect& r);
+    ~PictureForPage();
+    PictureForPage(const PictureForPage&) = delete;
+    PictureForPage& operator=(const PictureForPage&) = delete;
+
+private:
+    const Rect m_place, m_bounds;
+    int32_t m_picture = 0;
+    IPortSave m_port = {};
+};
 
 // Dots per inch, at most 1000 each. 1 for 0 in either: the former ones stay.
 int32_t PSSetPrinterResolution(int32_t horizontal, int32_t vertical);

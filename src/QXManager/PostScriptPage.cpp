@@ -67,7 +67,22 @@ void CopyToUserFile(PrintPage& page) {
 }  // namespace
 
 bool DrawingToPrinter() {
-    return gPort.image && gPort.kind == kPrintPageImage;
+    const Image* const image = gPort.recording ? FindImage(gPort.image) : nullptr;
+    return gPort.kind == kPrintPageImage || (image && image->flags & kForPrinting);
+}
+PictureForPage::PictureForPage(const Rect& r)
+    : m_place(r), m_bounds{0, 0, int16_t(RectHeight(&r)), int16_t(RectWidth(&r))} {
+    if (gPort.kind != kPrintPageImage) return;
+    if (ICreatePict(gCurWind, &m_bounds, gPort.depth, nullptr, kForPrinting, &m_picture)) return;
+    IOpen(m_picture, &m_port);
+    DSetOrigin(PackPoint({r.top, r.left}));
+}
+PictureForPage::~PictureForPage() {
+    if (!m_picture) return;
+    constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
+    IClose(m_picture, &m_port);
+    IDraw(m_picture, &m_bounds, &m_place, kBlackOnWhite, kBlackOnWhite);
+    IRelease(m_picture);
 }
 int32_t PSSetPrinterResolution(int32_t horizontal, int32_t vertical) {
     if (!horizontal || !vertical) return 1;
@@ -166,7 +181,7 @@ void PSBeginSectionScale(const float* scale, int32_t v, int32_t h) {
 }
 void PSGetScaledPage(Point corner, Rect* page) {
     const double scale = gSection.scale;
-    if (scale == 1 || !DrawingToPrinter()) return;
+    if (scale == 1 || gPort.kind != kPrintPageImage) return;
     const auto place = [scale](int32_t from, int32_t begun, int32_t edge) {
         return int16_t(std::clamp(std::round(from - begun + (begun + edge) / scale), -32000.0, 32000.0));
     };

@@ -7,6 +7,7 @@
 #include <list>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"
@@ -22,6 +23,7 @@ constexpr size_t kMostKept = 1 << 20;        // bytes of an image that is kept
 constexpr size_t kMostKeptBytes = 16 << 20;  // of all together
 constexpr size_t kMostKeptImages = 2000;     // the display keeps a pixmap for each
 constexpr uint8_t kOutlineGray = 68, kFlatGray = 127;
+double gScale = 1;
 
 // How the pixels of a control follow from those of a smaller image, in one direction. A tray is cut in the middle, and
 // what is there fills the rest.
@@ -32,11 +34,11 @@ struct Axis {
     Axis(int32_t control, uint16_t tray, uint16_t tile, uint16_t gap, uint32_t flags)
         : size(control), stretched(control), period(control) {
         const auto limit = [](int32_t* value, uint16_t most) {
-            if (most != SolidModel::kWhole) *value = std::min(*value, std::max<int32_t>(most, 1));
+            if (most != SolidModel::kWhole) *value = int32_t(std::min<double>(*value, std::max(most * gScale, 1.0)));
         };
         if (flags & kRenderTiles) {
             limit(&stretched, tile);
-            if (stretched < control) period = stretched + gap;
+            if (stretched < control) period = stretched + int32_t(gap * gScale);
         }
         size = stretched;
         if (flags & kRenderTray) limit(&size, tray);
@@ -179,9 +181,9 @@ struct Key {
     uint32_t color, specular, ambient, model, flags;
     uint16_t mode;
     uint8_t alpha, shininess;
-    float transform[16];
+    float transform[16], scale;
 };
-static_assert(sizeof(Key) == 48 + 64);  // without gaps, so that the bytes can be compared
+static_assert(sizeof(Key) == 48 + 68);  // without gaps, so that the bytes can be compared
 std::string_view BytesOf(const Key& key) {
     return {reinterpret_cast<const char*>(&key), sizeof key};
 }
@@ -205,7 +207,7 @@ Kept* KeptImage(const Control& control, int32_t left, int32_t bottom, int32_t wi
     const RenderRequest& r = control.request;
     if (r.flags & kRenderUncached || size_t(width) * size_t(height) * 4 > kMostKept) return nullptr;
     Key key = {left,           bottom,  width,   height, control.width, control.height, r.color, r.specularColor,
-               r.ambientColor, r.model, r.flags, r.mode, r.alpha,       r.shininess,    {}};
+               r.ambientColor, r.model, r.flags, r.mode, r.alpha,       r.shininess,    {},      float(gScale)};
     if (r.transform) std::copy_n(r.transform, 16, key.transform);
     if (const auto found = gKeptByKey.find(BytesOf(key)); found != gKeptByKey.end()) {
         gKept.splice(gKept.begin(), gKept, found->second);
@@ -285,8 +287,8 @@ bool DrawFrame(const Control& control, const Rect& r) {
 
 }  // namespace
 
-bool RMCanRender() {
-    return gPort.drawable && gPort.depth > 8;
+double RMSetScaleFactor(double scale) {
+    return std::exchange(gScale, std::clamp(scale, 0.01, 100.0));
 }
 
 int32_t RMRenderControl(RenderRequest* request) {

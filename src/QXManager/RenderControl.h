@@ -30,7 +30,7 @@ struct RenderRequest {
     uint8_t shadowDepth;
     const Point* hitPoint;  // asks whether it is hit there, and draws nothing
 };
-bool RMCanRender();  // into the current port; else callers draw something flat
+double RMSetScaleFactor(double scale);  // of the widths that frames and gaps have; the former one, 1 at first
 // 0: nothing was drawn, or hit; 1: it was; 2: its shadow was hit. Of a question: the answer.
 int32_t RMRenderControl(RenderRequest* request);
 int32_t RMFlushCache();  // drops the images that are kept, before the display is closed; the bytes they had

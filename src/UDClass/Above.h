@@ -1,13 +1,13 @@
 // What classes need of the panels that show their values, and of the calls that such values are kept for.
 #pragma once
-#include <vector>
-
 #include "tdcore/TDImpPtr.h"
 
+class BasicObject;
 class VirtualInstrument;
 
-// The panel's objects of these UIDs, or all of it without any, if it is loaded: what they show of classes has changed.
-void RedrawClassObjects(VirtualInstrument& vi, const std::vector<int32_t>& uids);
+// What it shows of a class has changed; objects of other kinds don't care.
+void RedrawClassObject(BasicObject& object);
+void RedrawClassObjects(VirtualInstrument& vi);  // all of its panel, if that is loaded
 // The values that the loaded panel's controls keep beside those of its program: what new elements of arrays get.
 void VisitValuesOfControls(VirtualInstrument& vi, void (*visit)(const TDImpPtr& type, void* data, void* argument),
                            void* argument);

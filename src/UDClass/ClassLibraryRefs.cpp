@@ -39,7 +39,7 @@ MgErr ClassParentRef::AfterPatch(LinkObj* old) {
             back->Dispose();
     if (GetRefee() && old != GetRefee())
         if (const MgErr err = (new ClassChildRef(library.GetIdentity(), *GetRefee()))->Patch(&library)) return err;
-    if (GetRefee()) library.MakeClassObject();
+    if (GetRefee() && old != GetRefee()) library.ParentHasCome();
     return kErrNone;
 }
 MgErr ClassParentRef::RefeeChanged() {

@@ -28,7 +28,8 @@ MgErr UDClassVIAPISaveInfo::Read(QXDataReader& reader, const LinkObj& refer) {
         reader.Align(4);
         for (uint16_t* part : {&version.major, &version.minor, &version.fix, &version.build})
             *part = reader.ReadUInt16();
-        reader.ReadBytes(nullptr, 3);  // of the first two the linker asks the class
+        reader.ReadBytes(nullptr, 2);  // of these the linker asks the class
+        mode = static_cast<Mode>(reader.ReadUInt8());
         const int32_t size = reader.ReadInt32();
         if (const MgErr err = reader.Status()) return err;
         if (size < 0 || size_t(size) > reader.BytesLeft()) return kErrBadFlattened;

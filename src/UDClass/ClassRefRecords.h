@@ -6,8 +6,10 @@
 
 struct UDClassVIAPISaveInfo : LinkSaveInfo {
     static constexpr ClassVersion kNotRecorded{0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
-    ClassVersion version = kNotRecorded;  // the lowest one of the class that the refer fits
-    TDImpPtr type;                        // of the method's terminals; null for none
+    ClassVersion version = kNotRecorded;                    // the lowest one of the class that the refer fits
+    enum Mode : uint8_t { kAnyUse = 0, kNoOverrides = 2 };  // 2: methods of classes below it are not called
+    Mode mode = kAnyUse;
+    TDImpPtr type;  // of the method's terminals; null for none
     std::vector<AncestryAssumptions::Relation> relations;
     bool isChain = false;
     std::vector<AncestryAssumptions::Parents> hierarchy;

@@ -210,8 +210,7 @@ MgErr QXClassMyMutationHistoryFromG(UDClassInst* const*, UHandle*) {
 }
 
 static MgErr GiveDefaultInstance(OMUDClass& udClass, UDClassInst** value) {
-    constexpr MgErr kErrClassIsBroken = 1498;
-    if (udClass.CheckInstantiable()) return kErrClassIsBroken;
+    if (udClass.CheckInstantiable()) return kErrClassUnusable;
     if (value) SetToClassDefault(value, udClass);
     return kErrNone;
 }
@@ -228,19 +227,23 @@ MgErr QXClassDefaultInstanceFromName(LStrHandle name, uint32_t application, UDCl
     return GiveDefaultInstance(*udClass, value);
 }
 
-static MgErr LoadDefaultInstance(Path path, uint64_t context, uint32_t options, UDClassInst** value) {
-    constexpr MgErr kErrNoClassFile = 1059;
+MgErr LoadDefaultInstance(Path path, const QualifiedName& name, uint64_t context, uint32_t options,
+                          UDClassInst** value) {
     return TryMgErr([&]() -> MgErr {
         const PathRef file(path);
         if (!file.IsAPath() || !file.Depth()) return kErrNotFound;
         const AutoPath found(RealPath(file));
-        if (FExistsUseContainer(found, nullptr, 0) != 1) return kErrNoClassFile;
-        const LoadStateScope load(LinkIdentity::InitFromPath(found, context), options);
+        if (FExistsUseContainer(found, nullptr, 0) != 1) return kErrNoClassInFile;
+        const LinkIdentity identity =
+            name.Size() ? LinkIdentity::Intern(name, context, found) : LinkIdentity::InitFromPath(found, context);
+        const LoadStateScope load(identity, options);
         MgErr err;
-        const UDClassLibrary* const library = AsClassLibrary(LoadQXLibraryFromPath(&err, found, context, load.Get()));
+        const UDClassLibrary* const library =
+            AsClassLibrary(name.Size() ? LoadQXLibraryFile(&err, identity, load.Get())
+                                       : LoadQXLibraryFromPath(&err, found, context, load.Get()));
         if (err) return err;
         OMUDClass* const udClass = library ? library->GetClassObject() : nullptr;
-        err = udClass ? GiveDefaultInstance(*udClass, value) : library ? kErrClassNotFound : kErrNoClassFile;
+        err = udClass ? GiveDefaultInstance(*udClass, value) : library ? kErrClassNotFound : kErrNoClassInFile;
         if (err) CloseUnusedLibraries();
         return err;
     });
@@ -248,5 +251,5 @@ static MgErr LoadDefaultInstance(Path path, uint64_t context, uint32_t options, 
 MgErr QXClassDefaultInstanceFromPath(Path path, uint32_t application, uint32_t options, UDClassInst** value) {
     const uint64_t context = ContextOfAppRefnum(application);
     if (!context) return kErrNoApplication;
-    return CallOnUIThread([&] { return LoadDefaultInstance(path, context, options, value); });
+    return CallOnUIThread([&] { return LoadDefaultInstance(path, {}, context, options, value); });
 }

@@ -47,6 +47,8 @@ static std::vector<DispatchRow> RowsOf(const OMUDClass& udClass) {
 }
 std::unique_ptr<const DispatchTable> MakeDispatchTable(const OMUDClass& udClass) {
     auto table = std::make_unique<DispatchTable>();
+    if (!udClass.GetSource() && !udClass.IsRoot() && !udClass.IsPlaceholder())
+        return table;  // nobody knows its methods
     std::vector<DispatchRow>& rows = table->rows;
     const OMUDClass* const parentClass = udClass.GetParentClass();
     if (parentClass && !udClass.IsInterface()) rows = RowsOf(*parentClass);

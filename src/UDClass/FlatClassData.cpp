@@ -13,11 +13,8 @@
 #include "tdcore/TDUDClassInst.h"
 #include "tdcore/TDUtilityCompare.h"
 
-namespace {
+static constexpr MgErr kErrInconsistent = 42, kErrCorrupt = 1403, kErrTooLarge = 1726;
 
-constexpr MgErr kErrInconsistent = 42, kErrCorrupt = 1403, kErrTooLarge = 1726;
-
-// The level's data, or null where they are those of the class.
 const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst) {
     if (udClass.LevelIndex() < 0 || IsDefaultDefault(&inst) || !udClass.IsLevelValid()) return nullptr;
     const auto offset = size_t(udClass.LevelOffset());
@@ -25,6 +22,8 @@ const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst) {
                *usual = ValueAt(const_cast<OMUDClass&>(udClass).DefaultInst()->data, offset);
     return CompareDataTDR(udClass.LevelTD(), mine, usual, 0, 1) ? mine : nullptr;
 }
+
+namespace {
 
 void WriteVersion(QXDataWriter& writer, const ClassVersion& version) {
     for (const uint16_t part : {version.major, version.minor, version.fix, version.build}) writer.WriteUInt16(part);
@@ -43,9 +42,9 @@ MgErr WriteBlocks(QXDataWriter& writer, const OMUDClass& udClass, const UDClassI
 }
 
 // What all values of the class begin with that are not its default.
-void WriteHead(QXDataWriter& writer, const OMUDClass& udClass) {
+void WriteHead(QXDataWriter& writer, const OMUDClass& udClass, const std::string& packedName) {
     writer.WriteUInt32(udClass.CountLevels());
-    writer.WritePStrString(udClass.PackedName(), 4);
+    writer.WritePStrString(packedName, 4);
     for (const OMUDClass* at = &udClass; !at->IsRoot(); at = at->GetParentClass()) WriteVersion(writer, at->Version());
 }
 
@@ -82,17 +81,17 @@ MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TD
         if (writer.GetEndianizer()->IsSwapping())
             writer.WriteBytes(udClass->FlatHead().data(), udClass->FlatHead().size());
         else
-            WriteHead(writer, *udClass);
+            WriteHead(writer, *udClass, udClass->PackedName());
         return WriteBlocks(writer, *udClass, *inst);
     }
     return writer.Status();
 }
 
-std::string MakeFlatHead(const OMUDClass& udClass) {
+std::string MakeFlatHead(const OMUDClass& udClass, const std::string& packedName) {
     if (udClass.CountLevels() == 1 && udClass.Version().IsNone()) return {};
     HandleOutputBuf out(64);
     QXDataWriter writer(&out, kRunningVersion, GetSwappingEndianizer());
-    WriteHead(writer, udClass);
+    WriteHead(writer, udClass, packedName);
     const AutoDSHandle<> bytes(out.ReleaseHandle(true));
     return bytes ? std::string(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())))
                  : std::string();

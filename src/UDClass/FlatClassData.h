@@ -11,7 +11,10 @@
 
 // Without a value: the default of the type's class. 42: that is not in memory.
 MgErr FlattenUDClassData(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
-std::string MakeFlatHead(const OMUDClass& udClass);  // the first line above, of what is no default; empty for none
+// What the class itself adds to the value's data; null where they are those of its default.
+const void* ChangedLevel(const OMUDClass& udClass, const UDClassInst& inst);
+// The first line above, of what is no default; empty for none.
+std::string MakeFlatHead(const OMUDClass& udClass, const std::string& packedName);
 size_t FlatUDClassSize(QXDataWriter& writer, const UDClassInst* inst, const TDImpPtr& type);
 
 // See ReadClassData.h.

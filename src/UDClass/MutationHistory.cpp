@@ -236,7 +236,8 @@ static Key KeyOf(const MutationRecord& record) {
 
 std::shared_ptr<const MutationHistory> MutationHistory::Make(const std::string& text, const OMUDClass& udClass) {
     const auto history = std::make_shared<MutationHistory>();
-    MgErr err = text.empty() ? MgErr{kErrNotFound} : TryMgErr([&] { return history->Read(text, udClass.Identity()); });
+    MgErr err =
+        text.empty() ? MgErr{kErrNotFound} : TryMgErr([&] { return history->Read(text, udClass.FirstIdentity()); });
     if (err && !text.empty())
         DbgMsg(kDWarnInternal) << "the history of " << udClass.Identity() << " cannot be read: " << err;
     std::vector<MutationRecord>& records = history->m_records;
@@ -247,6 +248,27 @@ std::shared_ptr<const MutationHistory> MutationHistory::Make(const std::string& 
         err = TryMgErr([&] { return history->TakePresent(udClass); });
     if (!err) err = TryMgErr([&] { history->Link(udClass); });
     return err ? nullptr : history;
+}
+
+MgErr MutationHistory::MutateToPresent(const MutationRecord& record, const void* value, const TDImpPtr& type,
+                                       void* now) const {
+    struct Step : QXDataPtr {
+        ~Step() { Dispose(); }
+    };
+    std::unique_ptr<Step> last;  // holds the value
+    const MutationRecord *at = &record, *const present = &m_records.back();
+    while (at != present) {
+        at++;
+        if (at == present && m_endsAsClass) return at->Mutate(value, now);
+        auto next = std::make_unique<Step>();
+        next->type = at->type;
+        MgErr err = next->Allocate();
+        if (!err) err = at->Mutate(value, next->data);
+        if (err) return err;
+        last = std::move(next);
+        value = last->data;
+    }
+    return at->type.CopyDataConvert(type, value, now);
 }
 
 const MutationRecord* MutationHistory::Find(uint8_t nameKey, const ClassVersion& version) const {

@@ -62,7 +62,8 @@ public:
     const MutationRecord* Find(uint8_t nameKey, const ClassVersion& version) const;  // null for none
     const std::vector<MutationRecord>& Records() const { return m_records; }         // the present one is the last
     std::string FormerName(uint8_t nameKey) const;
-    bool EndsAsClass() const { return m_endsAsClass; }  // the class's data are of the present record's type
+    // A value of the record to one of the class's data, which are of the type.
+    MgErr MutateToPresent(const MutationRecord& record, const void* value, const TDImpPtr& type, void* now) const;
     // Whether data of the record are laid out as those of the present version.
     bool IsLikePresent(const MutationRecord& record) const { return &record >= &m_records[m_firstLikePresent]; }
 
@@ -76,6 +77,6 @@ private:
     std::vector<MutationRecord> m_records;  // those of former names first, then in the order of their versions
     std::vector<std::string> m_formerNames;
     size_t m_firstLikePresent = 0;
-    bool m_endsAsClass = false;
+    bool m_endsAsClass = false;  // the class's data are of the present record's type
 };
 bool operator<(const ClassVersion& a, const ClassVersion& b);

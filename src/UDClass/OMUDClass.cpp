@@ -22,6 +22,7 @@ OMUDClass::OMUDClass(Kind kind, const LinkIdentity& identity, ClassSource* sourc
       m_source(source),
       m_levelTD(GetEmptyClusterTDR()),
       m_dataTD(GetEmptyClusterTDR()) {
+    Take(std::make_unique<Called>(identity));
     m_dispatch = new DispatchTable;
 }
 
@@ -38,8 +39,8 @@ OMUDClass::~OMUDClass() {
 
 MgErr OMUDClass::Init() {
     if (const MgErr err = TakeParents()) return err;
-    if (const MgErr err = TakeNames()) return err;
     if (const MgErr err = MakeDataTypes()) return err;
+    if (const MgErr err = Fill(m_names[0].get())) return err;
     return MakeDefault();
 }
 
@@ -65,16 +66,28 @@ MgErr OMUDClass::TakeParents() {
     return kErrNone;
 }
 
-MgErr OMUDClass::TakeNames() {
+MgErr OMUDClass::Fill(Called* called) const {
     uint8_t packed[256];
-    if (const MgErr err = QualifiedNameToPackedPStr(Name(), packed)) return err;
-    m_instanceTD = m_kind == kRoot ? GetRootUDClassInstTD() : MakeUDClassInstTD(0, Context(), packed, nullptr);
-    if (!m_instanceTD) return kErrNoMemory;
+    const LinkIdentity& identity = called->identity;
+    if (const MgErr err = QualifiedNameToPackedPStr(identity.GetQualifiedName(), packed)) return err;
+    called->instanceTD =
+        m_kind == kRoot ? GetRootUDClassInstTD() : MakeUDClassInstTD(0, identity.GetContext(), packed, nullptr);
+    if (!called->instanceTD) return kErrNoMemory;
+    called->id = GetOMIdPtr(called->instanceTD);
     std::string name = m_source ? m_source->GetClassDisplayName() : std::string();
-    if (name.empty()) name = m_identity.GetName();
+    if (name.empty()) name = identity.GetName();
     const std::string data(reinterpret_cast<const char*>(packed + 1), packed[0]);
-    OMClass::Init(GetOMIdPtr(m_instanceTD), {m_identity.GetDisplayString(), name.substr(0, 255), data});
+    called->names = {identity.GetDisplayString(), name.substr(0, 255), data};
+    if (m_kind == kRegular) called->flatHead = MakeFlatHead(*this, data);
     return kErrNone;
+}
+void OMUDClass::Take(std::unique_ptr<Called> called) {
+    m_names.push_back(std::move(called));
+    m_present.store(m_names.back().get(), std::memory_order_release);
+}
+bool OMUDClass::WasCalled(const QualifiedName& name) const {
+    return std::any_of(m_names.begin(), m_names.end(),
+                       [&](const auto& one) { return one->identity.GetQualifiedName() == name; });
 }
 
 MgErr OMUDClass::MakeDataTypes() {
@@ -86,7 +99,7 @@ MgErr OMUDClass::MakeDataTypes() {
     } else if (!m_isInterface) {
         if (const MgErr err = m_source->GetPrivateDataType(&own)) return err;
         if (!own.IsCluster()) {
-            DbgMsg(kDWarnInternal) << "UDClass subTD mOneLvlTDR must be cluster for " << m_identity;
+            DbgMsg(kDWarnInternal) << "UDClass subTD mOneLvlTDR must be cluster for " << Identity();
             return kErrBadArg;
         }
         own = own.WritableCluster();
@@ -109,7 +122,6 @@ MgErr OMUDClass::MakeDataTypes() {
         m_levelOffset = int32_t(m_dataTD.EltOffset(uint32_t(m_levelIndex)));
     }
     m_holdsInsts = m_dataTD.ContainsVariantOrClass();
-    if (m_kind == kRegular) m_flatHead = MakeFlatHead(*this);
     return kErrNone;
 }
 
@@ -123,7 +135,7 @@ MgErr OMUDClass::MakeDefault() {
         err = m_source->GetPrivateDataDefaults(m_levelTD, ValueAt(inst->data, size_t(m_levelOffset)));
     if (err) {
         DisposeUDClassInst(inst);
-        DbgMsg(kDWarn) << "no default value for " << m_identity << ": " << err;
+        DbgMsg(kDWarn) << "no default value for " << Identity() << ": " << err;
         return err;
     }
     m_default = inst;
@@ -190,7 +202,7 @@ void OMUDClass::InstWent() {
     const int64_t left = m_insts.fetch_sub(kOneInst, std::memory_order_acq_rel) - kOneInst;
     if (left > 1) return;
     if (left < 0) {
-        DbgMsg(kDWarnInternal) << "mInflationCount went below zero (" << left << ") for OMUDClass: " << m_identity;
+        DbgMsg(kDWarnInternal) << "mInflationCount went below zero (" << left << ") for OMUDClass: " << Identity();
         m_insts = 0;
     }
     if (left == 1) OMUDClassMgr::CollectUnusedLater();
@@ -234,7 +246,6 @@ void OMUDClass::Detach() {
     const std::lock_guard hold(m_sourceMutex);
     m_source = nullptr;
 }
-
 // Dispatch.
 
 void OMUDClass::PublishDispatch() {

@@ -31,8 +31,8 @@ public:
     ~OMUDClass() override;
     void AddRef() const override { OMClass::AddRef(); }
     void ReleaseRef() const override { OMClass::ReleaseRef(); }
-    const QualifiedName& Name() const override { return m_identity.GetQualifiedName(); }
-    const TDImpPtr& InstanceTD() const override { return m_instanceTD; }
+    const QualifiedName& Name() const override { return Identity().GetQualifiedName(); }
+    const TDImpPtr& InstanceTD() const override { return Present().instanceTD; }
     bool IsValid() const override;  // while the classes are in memory whose values its data hold
     bool IsPlaceholder() const override { return m_kind == kPlaceholder; }
     bool IsAncestorOf(const IUDClass& other) const override {
@@ -43,8 +43,11 @@ public:
     void CountDefaultInst() override { CountInst(); }
     bool IsNameShownInProbes() const override;
 
-    const LinkIdentity& Identity() const { return m_identity; }
+    const LinkIdentity& Identity() const { return Present().identity; }
+    const LinkIdentity& FirstIdentity() const { return m_identity; }  // as its file has it
     uint64_t Context() const { return m_identity.GetContext(); }
+    const TDOMIdImpPtr& Id() const override { return Present().id; }
+    const OMNames& Names() const override { return Present().names; }
     bool MatchesId(const TDOMIdImpPtr& id) const override;
 
     // The hierarchy.
@@ -67,14 +70,14 @@ public:
     LevelOffsetOffset();  // of the number above, from the address of the IUDClass: compiled code reads it
     bool IsLevelValid() const { return m_isLevelPlain || m_levelTD.IsValid(); }  // classes in it may come and go
     const std::string& PackedName() const { return Names().dataName; }           // as in saved data
-    const std::string& FlatHead() const { return m_flatHead; }                   // see FlatClassData.h
+    const std::string& FlatHead() const { return Present().flatHead; }           // see FlatClassData.h
     bool HoldsInsts() const { return m_holdsInsts; }                             // values of classes, maybe in variants
     const ClassVersion& Version() const { return m_version; }
     // Of its data in earlier versions; null for none, and while this thread is reading it.
     std::shared_ptr<const MutationHistory> GetHistory() const;
 
-    // Values in its default, of a class that has only now come.
-    MgErr TakeUpPlaceholders(const OMUDClass& placeholder);
+    // Values in its default, of a class that is another one now.
+    MgErr TakeUpFormer(const OMUDClass& former);
 
     // Values that are its instances, each with its own or with the default.
     int32_t CountInsts() const { return m_insts.load(std::memory_order_acquire) >> 1; }
@@ -103,18 +106,31 @@ private:
     MgErr TakeParents();
     MgErr MakeDataTypes();
     MgErr MakeDefault();
-    MgErr TakeNames();
+    // What it is called. Types in memory may have a former name, and threads may just be reading it: so those stay.
+    struct Called {
+        LinkIdentity identity;
+        TDImpPtr instanceTD = {};
+        TDOMIdImpPtr id = {};
+        OMNames names = {};
+        std::string flatHead = {};
+    };
+    const Called& Present() const { return *m_present.load(std::memory_order_acquire); }
+    MgErr Fill(Called* called) const;  // from its identity
+    void Take(std::unique_ptr<Called> called);
+    bool WasCalled(const QualifiedName& name) const;
     void Detach();  // from its library; its values stay good
     void ClearDefault();
     void DropFormerDefaults();
     void PublishDispatch();
 
-    const LinkIdentity m_identity;
+    const LinkIdentity m_identity;  // the first one
     const Kind m_kind;
     bool m_isInterface = false, m_isLevelPlain = false, m_holdsInsts = false;
     ClassSource* m_source;
-    mutable std::mutex m_sourceMutex;  // the source stays as long as another thread asks it something
-    TDImpPtr m_instanceTD, m_levelTD, m_dataTD;
+    mutable std::mutex m_sourceMutex;              // the source stays as long as another thread asks it something
+    std::vector<std::unique_ptr<Called>> m_names;  // guarded as the manager's table is
+    std::atomic<const Called*> m_present;
+    TDImpPtr m_levelTD, m_dataTD;
     int32_t m_levelIndex = -1, m_levelOffset = 0;
     // Twice their number; and 1 while somebody waits for the last one to go. Then the class may go at once, too.
     static constexpr int64_t kOneInst = 2;
@@ -127,7 +143,7 @@ private:
     std::vector<OMUDClass*> m_children;         // none of the root
     static std::mutex s_family;  // guards those lists: the last reference to a class may go on any thread
     ClassVersion m_version;
-    std::string m_genealogy, m_flatHead;
+    std::string m_genealogy;
     mutable std::mutex m_historyMutex;  // guards the next one; histories are read without it
     mutable std::shared_ptr<const MutationHistory> m_history;
     uint32_t m_dispatchId = 0;

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "UDClass/ClassCookies.h"
 #include "UDClass/FlatClassData.h"
 #include "UDClass/UDClassInst.h"
 #include "libraries/QXLibrary.h"
@@ -33,6 +34,13 @@ public:
         const auto [first, last] = m_classes.equal_range(Hash(name));
         for (auto at = first; at != last; ++at)
             if ((!context || at->second->Context() == context) && at->second->Name() == name) return at->second;
+        return nullptr;
+    }
+    OMUDClass* FindByAnyName(const QualifiedName& name, uint64_t context) const {
+        if (OMUDClass* const present = Find(name, context)) return present;
+        const auto [first, last] = m_classes.equal_range(Hash(name));
+        for (auto at = first; at != last; ++at)
+            if ((!context || at->second->Context() == context) && at->second->WasCalled(name)) return at->second;
         return nullptr;
     }
     OMUDClass* FindOfNoContext(const QualifiedName& name) const {  // a placeholder for data that say none
@@ -66,11 +74,19 @@ public:
         } mark(*this);
         return change();
     }
-    void Add(OMUDClass& udClass) { m_classes.emplace(Hash(udClass.Name()), &udClass); }
+    void Add(OMUDClass& udClass) {  // once for all its names that end alike
+        const auto isIt = [&](const auto& entry) { return entry.second == &udClass; };
+        for (const auto& called : udClass.m_names) {
+            const size_t hash = Hash(called->identity.GetQualifiedName());
+            const auto [first, last] = m_classes.equal_range(hash);
+            if (std::none_of(first, last, isIt)) m_classes.emplace(hash, &udClass);
+        }
+    }
     void Remove(const OMUDClass& udClass) {
-        const auto [first, last] = m_classes.equal_range(Hash(udClass.Name()));
-        for (auto at = first; at != last; ++at)
-            if (at->second == &udClass) return void(m_classes.erase(at));
+        for (const auto& called : udClass.m_names) {
+            const auto [first, last] = m_classes.equal_range(Hash(called->identity.GetQualifiedName()));
+            for (auto at = first; at != last;) at = at->second == &udClass ? m_classes.erase(at) : std::next(at);
+        }
     }
 
     mutable std::mutex mutex;  // of who changes something; readers take it while somebody does
@@ -158,34 +174,53 @@ static bool IsStillUsed(OMUDClass& udClass) {
 
 void OMUDClassMgr::ReplacePlaceholderLocked(OMUDClass& placeholder, uint64_t context) {
     const OMUDClassRef kept(&placeholder);
-    m_names->Write([&] { m_names->Remove(placeholder); });
-    RemoveClass(&placeholder);
+    LeaveLocked(placeholder);
     if (!IsStillUsed(placeholder)) return;
     m_removed.push_back(kept);
     m_replaced.push_back({kept, context});
 }
 
-MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
+MgErr OMUDClassMgr::ReplacePlaceholdersLocked(const LinkIdentity& identity, const OMUDClass* but) {
     constexpr MgErr kErrInconsistent = 42;
+    const QualifiedName& name = identity.GetQualifiedName();
+    OMUDClass* const known = m_names->Find(name, identity.GetContext());
+    if (known && known != but) {
+        if (!known->IsPlaceholder()) {
+            DbgMsg(kDWarnInternal)
+                << "Should never have already existing class when patching the thing that is loading the class!";
+            return kErrInconsistent;
+        }
+        ReplacePlaceholderLocked(*known, identity.GetContext());
+    }
+    if (OMUDClass* const anywhere = m_names->FindOfNoContext(name))
+        ReplacePlaceholderLocked(*anywhere, identity.GetContext());
+    return kErrNone;
+}
+
+MgErr OMUDClassMgr::MakeUDClass(ClassSource& source, const OMUDClass* former, OMUDClassRef* made) {
+    return TryMgErr([&]() -> MgErr {
+        const LinkIdentity& first = former ? former->FirstIdentity() : source.GetClassIdentity();
+        made->Assign(new OMUDClass(OMUDClass::kRegular, first, &source));
+        OMUDClass& udClass = **made;
+        if (udClass.IsInterface() && !former && !++m_lastDispatchId) ++m_lastDispatchId;
+        if (udClass.IsInterface()) udClass.m_dispatchId = former ? former->m_dispatchId : m_lastDispatchId;
+        if (const MgErr err = udClass.Init()) return err;
+        for (size_t i = 1; former && i < former->m_names.size(); i++) {
+            auto called = std::make_unique<OMUDClass::Called>(former->m_names[i]->identity);
+            if (const MgErr err = udClass.Fill(called.get())) return err;
+            udClass.Take(std::move(called));
+        }
+        return kErrNone;
+    });
+}
+
+MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
     *made = {};
     return TryMgErr([&]() -> MgErr {
-        const LinkIdentity& identity = source.GetClassIdentity();
-        OMUDClassRef udClass(new OMUDClass(OMUDClass::kRegular, identity, &source));
-        if (udClass->IsInterface() && !++m_lastDispatchId) ++m_lastDispatchId;
-        if (udClass->IsInterface()) udClass->m_dispatchId = m_lastDispatchId;
-        if (const MgErr err = udClass->Init()) return err;
+        OMUDClassRef udClass;
+        if (const MgErr err = MakeUDClass(source, nullptr, &udClass)) return err;
         const std::lock_guard hold(m_names->mutex);
-        const QualifiedName& name = identity.GetQualifiedName();
-        if (OMUDClass* const known = m_names->Find(name, identity.GetContext())) {
-            if (!known->IsPlaceholder()) {
-                DbgMsg(kDWarnInternal)
-                    << "Should never have already existing class when patching the thing that is loading the class!";
-                return kErrInconsistent;
-            }
-            ReplacePlaceholderLocked(*known, identity.GetContext());
-        }
-        if (OMUDClass* const anywhere = m_names->FindOfNoContext(name))
-            ReplacePlaceholderLocked(*anywhere, identity.GetContext());
+        if (const MgErr err = ReplacePlaceholdersLocked(udClass->Identity(), nullptr)) return err;
         udClass->PublishDispatch();
         if (const MgErr err = Enter(*udClass)) return err;
         *made = std::move(udClass);
@@ -193,11 +228,51 @@ MgErr OMUDClassMgr::RegisterUDClass(ClassSource& source, OMUDClassRef* made) {
     });
 }
 
+MgErr OMUDClassMgr::RenameUDClass(OMUDClass& udClass, const LinkIdentity& identity) {
+    return TryMgErr([&]() -> MgErr {
+        auto called = std::make_unique<OMUDClass::Called>(identity);
+        if (const MgErr err = udClass.Fill(called.get())) return err;
+        const std::lock_guard hold(m_names->mutex);
+        if (const MgErr err = ReplacePlaceholdersLocked(identity, &udClass)) return err;
+        m_names->Write([&] {
+            udClass.Take(std::move(called));
+            m_names->Add(udClass);
+        });
+        return kErrNone;
+    });
+}
+
+void OMUDClassMgr::LeaveLocked(OMUDClass& udClass) {
+    m_names->Write([&] { m_names->Remove(udClass); });
+    RemoveClass(&udClass);
+}
+
+MgErr OMUDClassMgr::ReplaceUDClasses(const std::vector<Change>& changes) {
+    const std::lock_guard hold(m_names->mutex);
+    const MgErr err = TryMgErr([&]() -> MgErr {
+        m_removed.reserve(m_removed.size() + changes.size());
+        m_replaced.reserve(m_replaced.size() + changes.size());
+        for (const Change& change : changes) {
+            change.now->PublishDispatch();
+            if (const MgErr failed = Enter(*change.now)) return failed;
+        }
+        return kErrNone;
+    });
+    for (const Change& change : changes) LeaveLocked(err ? *change.now : *change.former);
+    if (err) return err;
+    for (const Change& change : changes) {
+        change.former->Detach();
+        change.former->PublishDispatch();
+        m_removed.push_back(change.former);
+        m_replaced.push_back({change.former, change.former->Context()});
+    }
+    return kErrNone;
+}
+
 void OMUDClassMgr::RemoveUDClass(OMUDClassRef udClass) {
     {
         const std::lock_guard hold(m_names->mutex);
-        m_names->Write([&] { m_names->Remove(*udClass); });
-        RemoveClass(udClass.Get());
+        LeaveLocked(*udClass);
         udClass->Detach();
         m_removed.push_back(std::move(udClass));
     }
@@ -207,6 +282,16 @@ void OMUDClassMgr::RemoveUDClass(OMUDClassRef udClass) {
 std::vector<OMUDClassMgr::Replaced> OMUDClassMgr::TakeReplaced() {
     const std::lock_guard hold(m_names->mutex);
     return std::exchange(m_replaced, {});
+}
+
+void OMUDClassMgr::KeepForRuns(const Replaced& replaced) {
+    const std::lock_guard hold(m_names->mutex);
+    m_keptByRuns.push_back(replaced);
+}
+void OMUDClassMgr::ReplaceKeptByRuns() {
+    const std::lock_guard hold(m_names->mutex);
+    m_replaced.insert(m_replaced.end(), m_keptByRuns.begin(), m_keptByRuns.end());
+    m_keptByRuns.clear();
 }
 
 void OMUDClassMgr::CollectUnusedLater() {
@@ -252,7 +337,7 @@ void OMUDClassMgr::DropPlaceholdersLocked() {
 MgErr OMUDClassMgr::MakePlaceholder(const QualifiedName& name, uint64_t context, OMUDClassRef* made) {
     return TryMgErr([&]() -> MgErr {
         const std::lock_guard hold(m_names->mutex);
-        if (OMUDClass* const known = m_names->Find(name, context)) {  // another thread was first
+        if (OMUDClass* const known = m_names->FindByAnyName(name, context)) {  // another thread was first
             made->Assign(known);
             return kErrNone;
         }
@@ -276,7 +361,7 @@ MgErr OMUDClassMgr::FindUDClassByName(const QualifiedName& name, uint64_t contex
         return kErrNone;
     }
     m_names->Read([&] {
-        OMUDClass* const one = m_names->Find(name, context);
+        OMUDClass* const one = m_names->FindByAnyName(name, context);
         if (one && (how == kLoad || !one->IsPlaceholder())) found->Assign(one);
     });
     if (*found) return kErrNone;
@@ -295,7 +380,7 @@ OMClass* OMUDClassMgr::FindClassById(const TDOMIdImpPtr& id) const {
     if (!wanted) return nullptr;
     if (wanted->GetContext() == kAnyContext || IsRootName(wanted->ClassName())) return m_root.Get();
     OMClass* found = nullptr;
-    m_names->Read([&] { found = m_names->Find(wanted->ClassName(), wanted->GetContext()); });
+    m_names->Read([&] { found = m_names->FindByAnyName(wanted->ClassName(), wanted->GetContext()); });
     return found;
 }
 
@@ -344,7 +429,14 @@ namespace {
 class UDClass_Service final : public RefcountedServiceObject_T<UDClass_Service> {
     const char* GetName() const override { return "UDClass"; }
     void GetDependencies(IServiceDependencyList& list) override { list.Add(GetObjMgrService()); }
-    MgErr Initialize() override { return AddClassMgr(std::make_unique<OMUDClassMgr>()); }
+    MgErr Initialize() override {
+        const MgErr err = AddClassMgr(std::make_unique<OMUDClassMgr>());
+        return err ? err : TryMgErr(CreateSafeClassJar);
+    }
+    MgErr Uninitialize() override {
+        DisposeSafeClassJar();
+        return kErrNone;
+    }
 };
 
 }  // namespace

@@ -230,27 +230,18 @@ private:
 
     MgErr ReadOldBlock(const Step& step, UDClassInst** value) {
         const OMUDClass& udClass = *step.udClass;
-        const MutationRecord* record = step.record;
-        auto old = std::make_unique<OwnValue>(record->type);
+        const MutationRecord* const record = step.record;
+        OwnValue old(record->type);
         bool isThere = false;
         MgErr err = ReadNext(record->type, &isThere, [&](void** data) {
-            const MgErr none = old->Copy(record->defaults.data);  // text says only what is different
-            *data = old->data;
+            const MgErr none = old.Copy(record->defaults.data);  // text says only what is different
+            *data = old.data;
             return none;
         });
         if (err || !isThere || udClass.LevelIndex() < 0) return err;
-        const MutationRecord& present = step.history->Records().back();
         void* level = nullptr;
-        if ((err = LevelToWrite(udClass, value, &level))) return err;
-        while (!err && record != &present) {
-            record++;
-            if (record == &present && step.history->EndsAsClass()) return record->Mutate(old->data, level);
-            auto next = std::make_unique<OwnValue>(record->type);
-            err = next->Allocate();
-            if (!err) err = record->Mutate(old->data, next->data);
-            old = std::move(next);
-        }
-        return err ? err : old->type.CopyDataConvert(udClass.LevelTD(), old->data, level);
+        err = LevelToWrite(udClass, value, &level);
+        return err ? err : step.history->MutateToPresent(*record, old.data, udClass.LevelTD(), level);
     }
 
     UDClassReader& m_reader;

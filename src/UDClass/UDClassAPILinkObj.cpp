@@ -7,6 +7,7 @@
 #include "libraries/Above.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/LinkRef.h"
+#include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
@@ -123,6 +124,22 @@ void UDClassAPILinkObj::Update() {
     if (GetFlags() & kLinkObjIncomplete) return;
     TestBroken();
     NotifyRefersOfChange();
+}
+
+MgErr UDClassAPILinkObj::FollowClassName() {
+    const LinkIdentity identity = UDClassIdentToAPIIdent(m_ownerClass->GetIdentity(), GetKind(), GetItemName());
+    if (identity.IsNull()) return kErrNoMemory;
+    const bool isOther = !GetIdentity().Matches(identity);
+    const MgErr err = UpdateName(identity, true);
+    LinkRefWalk users;
+    if (isOther) users.refs = GetReferringLinkRefs();
+    for (size_t i = 0; i < users.refs.size(); i++) {
+        const LinkRef* const user = users.refs[i];
+        const bool isData = user && (user->GetType() == FourCC("DDPI") || user->GetType() == FourCC("TCPI"));
+        if (VirtualInstrument* const vi = user && !isData ? user->GetRefer().GetVI() : nullptr)
+            NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::UpdateNameCore", identity);
+    }
+    return err;
 }
 
 const VirtualInstrument* GetMethodVI(const LinkObj& object) {

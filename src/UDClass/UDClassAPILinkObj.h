@@ -42,7 +42,8 @@ public:
     VirtualInstrument* GetMemberVI() const;                         // of that; null while it is not in memory
     std::vector<VirtualInstrument*> GetImplementations() const;     // that calls may run
 
-    void Update();  // the hierarchy has changed, or a method
+    void Update();            // the hierarchy has changed, or a method
+    MgErr FollowClassName();  // users were compiled for the former one: they cannot run any more
 
     // The class and the item as one identity, and back.
     static LinkIdentity UDClassIdentToAPIIdent(const LinkIdentity& udClass, APIKind kind, const std::string& name);

@@ -185,6 +185,11 @@ TDImpPtr UDClassLibrary::GetSavedPane(const LibraryItem& item) {
     return err || !types.Count() ? TDImpPtr() : types.GetTD(0);
 }
 
+bool UDClassLibrary::IsNamedBy(const TDImpPtr& type) const {  // maybe by a former name
+    return type.IsUDClassInst() && (GetTDQualifiedName(GetOMIdPtr(type)) == GetIdentity().GetQualifiedName() ||
+                                    (m_object && FindClassOfType(type).IsSame(m_object)));
+}
+
 // The terminals of a method that reads or writes a property: 3 and 11 are the object, 0 and 8 the error, 2 the value
 // that is read, 10 the one that is written.
 AccessorKind UDClassLibrary::GetAccessorKind(const LibraryItem& item) {
@@ -194,11 +199,8 @@ AccessorKind UDClassLibrary::GetAccessorKind(const LibraryItem& item) {
     const auto has = [&](uint32_t i, TDPtabFlags flag) { return FunctionEltHas(pane, i, flag); };
     for (const uint32_t i : {1u, 4u, 5u, 6u, 7u, 9u})
         if (isWired(i)) return AccessorKind::kNone;
-    const QualifiedName& udClass = item.library.GetIdentity().GetQualifiedName();
-    for (const uint32_t i : {3u, 11u}) {
-        const TDImpPtr& type = GetEltTDR(pane, i);
-        if (!type.IsUDClassInst() || !(GetTDQualifiedName(GetOMIdPtr(type)) == udClass)) return AccessorKind::kNone;
-    }
+    for (const uint32_t i : {3u, 11u})
+        if (!static_cast<const UDClassLibrary&>(item.library).IsNamedBy(GetEltTDR(pane, i))) return AccessorKind::kNone;
     const bool isSound = GetEltTDR(pane, 0).IsErrorCluster() && GetEltTDR(pane, 8).IsErrorCluster() &&
                          has(3, kPtabOutput) && has(0, kPtabOutput) && !has(11, kPtabOutput) && !has(8, kPtabOutput) &&
                          has(3, kPtabDynamic) == has(11, kPtabDynamic) && has(11, kPtabRequired) &&
@@ -481,7 +483,7 @@ void UDClassLibrary::MakeClassObject() {
         return;
     }
     ClassToFinish(*this);
-    for (UDClassLibrary* const child : GetChildren()) child->MakeClassObject();
+    for (UDClassLibrary* const child : GetChildren()) child->ParentHasCome();
 }
 
 // A value that the control has as a tag holds what the panel cannot say.

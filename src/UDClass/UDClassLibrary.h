@@ -53,6 +53,12 @@ public:
     // Makes the class object when everything that it needs is there, and then those of the classes below it.
     void MakeClassObject();
 
+    // Another class above it, or "Qarnix Object". Its values, and those of the classes below it, keep what data they
+    // still have. 1073: a program runs that uses them; 1: an interface, a class that descends from this one,
+    // or one of another context.
+    MgErr SetParentClassObject(OMUDClass& parent);
+    void ParentHasCome();
+
     void LoadMethodsAgain();  // which had gone while it was kept for its values
 
     // QXLibrary
@@ -60,7 +66,9 @@ public:
     MgErr AddParent(const LinkIdentity& parent) override;
     LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item) override;
     void FinishLoading(LoadState& load) override;
+    MgErr NameChanged() override;
     void MemberChanged(const LibraryToItemRef& member) override;
+    void MemberAdded(LibraryItem& item) override;
     ItemScope GetScopeOfMember(const LibraryItem& item) const override;
     MgErr FindMemberError(const VirtualInstrument& vi) const override;
     bool IsKeptForValues() const;
@@ -92,6 +100,10 @@ private:
     bool MayUseProtected(const LinkObj* accessor) const override;
     MgErr TakeSavedTypes(const std::string& bytes);
     void StartHistoryAnew();
+    LinkRef* FindParentClassRef() const;  // null for none
+    bool IsUsedByRuns() const;
+    MgErr RenewClassObjects();
+    bool IsNamedBy(const TDImpPtr& type) const;
     bool HasDataDefinition() const { return GetPrivateDataControl() || m_savedType; }
     LinkObj* LoadPrivateData(const LinkIdentity& identity, MgErr* err);
     // It and those that one comes to from it, each once: interfaces may be reached in very many ways.

@@ -22,17 +22,16 @@
 #include "vi/VISettings.h"
 
 static constexpr uint32_t kVIToInterface = FourCC("VIPI"), kVIToReferencedData = FourCC("RVPI"),
-                          kPanelCast = FourCC("TCPI"), kPanelNamesClass = FourCC("VRPI");
+                          kPanelCast = FourCC("TCPI"), kPanelNamesClass = FourCC("VRPI"),
+                          kPanelHasClass = FourCC("FPPI"), kPanelHasValues = FourCC("DDPI");
 
-ToUDClassAPILinkRef::ToUDClassAPILinkRef(const UDClassVIAPISaveInfo& saved, LinkObj& refer, uint32_t type)
-    : LinkRef(saved.refee, refer),
-      m_type(type),
-      m_version(type == kPanelCast || type == kPanelNamesClass ? UDClassVIAPISaveInfo::kNotRecorded : saved.version),
+ClassUse::ClassUse(const UDClassVIAPISaveInfo& saved, uint32_t type)
+    : m_version(type == kPanelCast || type == kPanelNamesClass ? UDClassVIAPISaveInfo::kNotRecorded : saved.version),
       m_referType(saved.type) {
     if (type == kVIToInterface || type == kPanelCast) AddAssumptions(saved);
 }
 
-void ToUDClassAPILinkRef::AddAssumptions(const UDClassVIAPISaveInfo& saved) {
+void ClassUse::AddAssumptions(const UDClassVIAPISaveInfo& saved) {
     if (saved.relations.empty() && saved.hierarchy.empty() && !saved.isChain) return;
     if (!m_ancestry)
         m_ancestry = std::make_unique<AncestryAssumptions>(UDClassAPILinkObj::APIIdentToUDClassIdent(saved.refee));
@@ -41,34 +40,21 @@ void ToUDClassAPILinkRef::AddAssumptions(const UDClassVIAPISaveInfo& saved) {
     m_ancestry->isChain = saved.isChain;
 }
 
-LinkObj* ToUDClassAPILinkRef::LoadRefee(LoadState& load, MgErr* err) {
-    return LoadUDClassAPILinkObj(err, GetIdentity(), load);
-}
-
-// A name under which the refer was not compiled.
-void ToUDClassAPILinkRef::BeforePatch(LinkObj& refee) {
-    VirtualInstrument* const vi = GetRefer().GetVI();
-    if (vi && !GetIdentity().Matches(refee.GetIdentity()))
+void ClassUse::CheckName(const LinkRef& ref, const LinkObj& refee) {
+    VirtualInstrument* const vi = ref.GetRefer().GetVI();
+    if (vi && !ref.GetIdentity().Matches(refee.GetIdentity()))
         NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::UpdateNameCore", refee.GetIdentity());
 }
-MgErr ToUDClassAPILinkRef::AfterPatch(LinkObj*) {
-    CheckRefee();
-    return kErrNone;
-}
-MgErr ToUDClassAPILinkRef::RefeeChanged() {
-    CheckRefee();
-    return kErrNone;
+
+const UDClassAPILinkObj* ClassUse::Check(const LinkRef& ref) {
+    const auto* const interface = static_cast<const UDClassAPILinkObj*>(ref.GetRefee());
+    VirtualInstrument* const vi = ref.GetRefer().GetVI();
+    if (!interface || !interface->GetOwnerClass() || !vi) return nullptr;
+    if (Update(*interface)) NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::PatchCore", ref.GetIdentity());
+    return interface;
 }
 
-void ToUDClassAPILinkRef::CheckRefee() {
-    const auto* const interface = static_cast<const UDClassAPILinkObj*>(GetRefee());
-    VirtualInstrument* const vi = GetRefer().GetVI();
-    if (!interface || !interface->GetOwnerClass() || !vi) return;
-    if (UpdateRefeeInfo(*interface)) NotifyVIOfChangedLink(*vi, "VIToUDClassAPILinkRef::PatchCore", GetIdentity());
-    TakeRefee(*interface, *vi);
-}
-
-bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {
+bool ClassUse::Update(const UDClassAPILinkObj& interface) {
     const VirtualInstrument* const member = interface.GetMemberVI();
     if (!member && interface.GetKind() != APIKind::kClass) return false;  // it comes later
     const bool byAncestry = GetSetting("EnableInheritanceLinkRefs");
@@ -81,7 +67,7 @@ bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {
     const TDImpPtr type = member ? member->Settings().interfaceType : TDImpPtr();
     if (!type) return hasChanged;
     constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | 0x200;
-    const uint32_t detail = GetIdentity().IsInPackedLibrary() ? kCmpTerminalsOnly : kCmpNames;
+    const uint32_t detail = interface.GetIdentity().IsInPackedLibrary() ? kCmpTerminalsOnly : kCmpNames;
     const TDImpPtr compiledFor = std::exchange(m_referType, type);
     return (compiledFor && compiledFor.CmpTD(type, kSameTerminals | detail)) || hasChanged;
 }
@@ -90,6 +76,9 @@ bool ToUDClassAPILinkRef::UpdateRefeeInfo(const UDClassAPILinkObj& interface) {
 
 bool VIToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
     return type == kVIToInterface || type == kVIToAnything || LinkRef::IsKindOf(type);
+}
+LinkObj* VIToUDClassAPILinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    return LoadUDClassAPILinkObj(err, GetIdentity(), load);
 }
 
 // With their memory clones reserve what they call, and so, further down, the VI of which others are clones: once each
@@ -165,36 +154,80 @@ static const UDClassLibrary* FindDataReferenceLimit(const UDClassLibrary& librar
     return limit;
 }
 
-void VIToUDClassAPILinkRef::TakeRefee(const UDClassAPILinkObj& interface, VirtualInstrument& vi) {
+MgErr VIToUDClassAPILinkRef::RefeeChanged() {
+    const UDClassAPILinkObj* const interface = m_use.Check(*this);
+    if (!interface) return kErrNone;
+    VirtualInstrument& vi = *GetRefer().GetVI();
     if (GetType() == kVIToReferencedData) {
-        const UDClassLibrary* const limit = FindDataReferenceLimit(*interface.GetOwnerClass());
+        const UDClassLibrary* const limit = FindDataReferenceLimit(*interface->GetOwnerClass());
         if (limit && !limit->GetIdentity().IsPrefixOf(GetRefer().GetIdentity(), false))
             NotifyVIOfChangedLink(vi, "DataValueRefVIToUDClassAPILinkRef::PatchCore", GetIdentity());
     }
-    if (GetRefer().GetRealLinkObj() != &GetRefer()) return;
-    const std::vector<VirtualInstrument*> methods = interface.GetImplementations();
-    if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return;  // a method that calls its like
-    for (VirtualInstrument* const method : methods) AddCallee(vi, *method, GetIdentity());
+    if (GetRefer().GetRealLinkObj() != &GetRefer()) return kErrNone;
+    const std::vector<VirtualInstrument*> methods = interface->GetImplementations();
+    if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return kErrNone;  // it calls its like
+    for (VirtualInstrument* const method : methods)
+        if (m_mode != UDClassVIAPISaveInfo::kNoOverrides || method == interface->GetMemberVI())
+            AddCallee(vi, *method, GetIdentity());
+    return kErrNone;
 }
 
 // Those of panels.
 
-void HeapToUDClassAPILinkRef::TakeRefee(const UDClassAPILinkObj&, VirtualInstrument& vi) {
-    RedrawClassObjects(vi, m_objects);
+bool HeapToUDClassAPILinkRef::IsKindOf(uint32_t type) const {
+    const bool isOfControl = m_type == kPanelHasClass || m_type == kPanelHasValues;
+    return type == FourCC("HOPI") || (isOfControl && type == FourCC("DOPI")) || HeapLinkRef::IsKindOf(type);
 }
-void HeapToUDClassAPILinkRef::AddObjects(const std::vector<int32_t>& uids) {
-    m_objects.insert(m_objects.end(), uids.begin(), uids.end());
-    std::sort(m_objects.begin(), m_objects.end());
-    m_objects.erase(std::unique(m_objects.begin(), m_objects.end()), m_objects.end());
+LinkObj* HeapToUDClassAPILinkRef::LoadRefee(LoadState& load, MgErr* err) {
+    return LoadUDClassAPILinkObj(err, GetIdentity(), load);
+}
+MgErr HeapToUDClassAPILinkRef::AfterPatch(LinkObj* old) {
+    const LinkRefWalk self(this);
+    const MgErr err = HeapLinkRef::AfterPatch(old);
+    if (self.one) m_use.Check(*this);
+    return err;
+}
+MgErr HeapToUDClassAPILinkRef::RefeeChanged() {
+    if (m_use.Check(*this)) ForEachObject(RedrawClassObject);
+    return kErrNone;
+}
+MgErr HeapToUDClassAPILinkRef::PatchObj(BasicObject& object) {
+    RedrawClassObject(object);
+    return kErrNone;
+}
+void HeapToUDClassAPILinkRef::ReleaseObj(BasicObject& object) {
+    RedrawClassObject(object);
 }
 void HeapToUDClassAPILinkRef::Merge(const UDClassHeapAPISaveInfo& saved) {
     DbgMsg(kDWarn) << "Purging redundant " << DbgFmtQuadChar(GetType()) << " reference from "
                    << GetRefer().GetIdentity() << " to " << GetIdentity();
+    if (GetType() == kPanelCast) m_use.AddAssumptions(saved);
     AddObjects(saved.objects);
-    if (GetType() == kPanelCast) AddAssumptions(saved);
 }
-void HeapToUDClassAPILinkRef::MergeFrom(LinkRef& other) {
-    AddObjects(static_cast<const HeapToUDClassAPILinkRef&>(other).m_objects);
+
+HeapToUDClassAPILinkRef* CreateClassTypeRefFromHeap(MgErr* err, uint32_t type, LinkObj& panel, int32_t object,
+                                                    const OMUDClass& udClass) {
+    constexpr MgErr kErrInconsistent = 42;
+    *err = udClass.IsPlaceholder()                             ? MgErr{kErrBadArg}
+           : type != kPanelHasClass && type != kPanelHasValues ? kErrInconsistent
+                                                               : MgErr{kErrNone};
+    if (*err || udClass.IsRoot()) return nullptr;
+    UDClassHeapAPISaveInfo made;
+    made.refee = UDClassAPILinkObj::UDClassIdentToAPIIdent(udClass.Identity(), APIKind::kClass, {});
+    made.objects = {object};
+    auto* ref = static_cast<HeapToUDClassAPILinkRef*>(FindHeldLinkRef(panel, made.refee, type));
+    if (ref) {
+        *err = ref->HasObject(object) ? MgErr{kErrNone} : ref->AddObject(object);
+        return *err ? nullptr : ref;
+    }
+    *err = TryMgErr([&] {
+        ref = new HeapToUDClassAPILinkRef(made, panel, type);
+        const LinkRefWalk self(ref);
+        const LoadStateScope load(made.refee, kLoadQuietly | kLoadSearchesNot);
+        ref->Load(&load.Get());
+        ref = static_cast<HeapToUDClassAPILinkRef*>(self.one);
+    });
+    return *err ? nullptr : ref;
 }
 
 namespace {

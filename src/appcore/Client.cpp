@@ -19,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "UDClass/ClassCookies.h"
 #include "appcore/LibraryClient.h"
 #include "appcore/Main.h"
 #include "context/UserProcTimer.h"
@@ -45,7 +46,8 @@ static std::atomic<int32_t> gClientsInUse;  // also by calls under way, when the
 struct CQXClient {
     CQXClient() { gClientsInUse++; }
     ~CQXClient() {
-        library.reset();  // the engine's end waits for what this posts
+        library.reset();  // the engine's end waits for what this posts,
+        values.reset();   // and for these, whose classes go with it
         gClientsInUse -= !hasEnded;
     }
     CQXClient(const CQXClient&) = delete;
@@ -53,6 +55,7 @@ struct CQXClient {
 
     uint32_t kind = 0;
     std::unique_ptr<LibraryClient> library;  // of the kinds with programs of their own
+    std::shared_ptr<ClassJar> values;        // of assemblies
     bool isReady = false;                    // guarded by gMutex, as the next ones
     bool isReleased = false;
     bool hasEnded = false;  // with the engine; its host may hold it still, and nobody else gets its address
@@ -86,6 +89,16 @@ std::map<QXClientRef, ClientPtr>& Clients() {
 std::vector<std::weak_ptr<CQXClient>>& Released() {  // those whose calls may still be under way
     static Lasting<std::vector<std::weak_ptr<CQXClient>>> released;
     return *released;
+}
+
+std::weak_ptr<ClassJar>& JarOfAssemblies() {
+    static Lasting<std::weak_ptr<ClassJar>> jar;
+    return *jar;
+}
+std::shared_ptr<ClassJar> ShareJarLocked() {
+    std::shared_ptr<ClassJar> jar = JarOfAssemblies().lock();
+    if (!jar) JarOfAssemblies() = jar = std::make_shared<ClassJar>();
+    return jar;
 }
 
 bool IsOwnThread() {  // on which waiting for the engine would last for ever
@@ -315,15 +328,15 @@ static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* argumen
         return kErrBadArg;
     }
     if (kind < kLibraryClient || kind > kAssemblyClient) return kErrNoMemory;  // the code that hosts know for it
-    if (kind == kAssemblyClient) return kErrNotSupported;
     return TryMgErr([&]() -> MgErr {
         const auto client = std::make_shared<CQXClient>();
         client->kind = kind;
-        if (kind == kLibraryClient)
+        if (kind == kLibraryClient || kind == kAssemblyClient)
             client->library = std::make_unique<LibraryClient>(static_cast<const QXLibraryArguments*>(arguments));
         client->isReady = !client->library;
         const std::lock_guard hold(gMutex);
         if (!IsRunning()) return kErrShutsDown;
+        if (kind == kAssemblyClient) client->values = ShareJarLocked();
         Clients()[client.get()] = client;
         const auto ref = reinterpret_cast<uint64_t>(client.get());
         const MgErr err = client->library
@@ -386,6 +399,22 @@ std::shared_ptr<LibraryClient> FindLibraryClient(QXClientRef client, MgErr* err)
     if (!library) *err = kErrNoClient;
     return library ? std::shared_ptr<LibraryClient>(std::move(found), library) : nullptr;
 }
+MgErr GetClientQXContext(QXClientRef client, uint64_t* context) {
+    if (!client || !context) return kErrGeneric;
+    MgErr err = kErrNone;
+    const std::shared_ptr<LibraryClient> library = FindLibraryClient(client, &err);
+    *context = library ? library->Context() : 0;
+    return err;
+}
+MgErr GetClientCookieJar(QXClientRef client, MagicCookieJar* jar) {
+    if (!client || !jar) return kErrGeneric;
+    if (gIsForkedChild) return kErrNoClient;
+    const std::lock_guard hold(gMutex);
+    const auto found = Clients().find(client);
+    if (found == Clients().end() || found->second->hasEnded) return kErrNoClient;
+    *jar = found->second->values ? found->second->values->Get() : GetSafeClassJar();
+    return kErrNone;
+}
 
 // Calls that are under way keep their client. What a library has is closed on the UI thread.
 static MgErr ReleaseClient(QXClientRef client, uint32_t delayMs) {
@@ -435,10 +464,13 @@ void EndClients() {
         }
         for (const auto& one : std::exchange(Released(), {}))
             if (const ClientPtr client = one.lock()) left.push_back(client);
+        JarOfAssemblies().reset();
         gChanged.notify_all();
     }
-    for (const ClientPtr& one : left)
+    for (const ClientPtr& one : left) {
         if (one->library) one->library->End();
+        if (one->values) one->values->Close();
+    }
     left.clear();
     for (const int64_t start = MonotonicMs(); gClientsInUse && MonotonicMs() - start < kLongestWait.count(); ThSleep(1))
         WMainLoop(0, 0);

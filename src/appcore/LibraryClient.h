@@ -26,6 +26,7 @@ public:
     MgErr Release(uint32_t entry, const QXCallRecord& record);
     MgErr Call(uint32_t entry, const QXCallRecord& record);
     const std::string& ErrorText() const { return m_errorText; }
+    uint64_t Context();  // of its programs; 0 when it could not be opened
     struct Parameters;  // of a reserved caller: what a record is made of
 
 private:

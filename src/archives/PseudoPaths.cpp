@@ -193,8 +193,15 @@ int32_t PathIsPseudoPath(Path path, int32_t exact) {
     return path && IsPseudoPath(*path, exact != 0);
 }
 
-int32_t PseudoPathToPath(Path path, void* folders) {
-    return path && !folders ? Answer(path, [&] { return Resolve(path); }) : 0;
+int32_t PseudoPathToPath(Path path, void* libraries) {
+    if (!path) return 0;
+    return Answer(path, [&] {
+        if (!libraries || !IsPseudoPath(*path, false)) return Resolve(path);
+        const PathRef real = ResolvePseudoPath(*path, reinterpret_cast<uint64_t>(libraries));
+        const bool isKnown = !IsPseudoPath(real, false);
+        *path = isKnown ? real : PathRef();
+        return isKnown;
+    });
 }
 
 int32_t PathToPseudoOrRelPath(Path path, Path reference, uint32_t mask, void* folders) {

@@ -3,6 +3,7 @@
 #include "context/ContextParts.h"
 #include "context/TargetFolders.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Contexts.h"
@@ -99,6 +100,13 @@ MgErr LocateFileByTargetDirChain(Path folder, Path path, int32_t searchElsewhere
     return LocateWith(path, searchElsewhere, folders, found, [&](Path wanted, const TargetFileSearch& search) -> MgErr {
         return folder ? LocateFileInTargetFolder(*folder, wanted, search) : MgErr{kErrNotFound};
     });
+}
+
+// Nobody takes it apart: the number finds the folders, also after they have been read again.
+void* QXContextGetTargetLibChain(uint64_t context) {
+    if (FindTargetOf(context)) return reinterpret_cast<void*>(context);
+    DbgMsg(kDWarnInternal) << "No QXTargetBase for Context: " << context;
+    return nullptr;
 }
 
 MgErr TargetGetPPSymbol() {

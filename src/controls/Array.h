@@ -5,9 +5,11 @@
 //                  | 1.0 | 2.0 | ...   |   the content is what the cells need
 //                  +-------------------+
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
+#include "controls/ArrayBlock.h"
 #include "heapobjs/DDO.h"
 #include "panes/BarTracking.h"
 
@@ -69,6 +71,10 @@ public:
     uint32_t Property(PropCall& call) override;
     uint32_t Method(MethodCall& call) override;
     MgErr DataAsText(std::string* out);  // see ArrayExport.cpp
+    // Cut, copy and paste concern what is selected: a copy loses all else.
+    MgErr KeepSelected(const QXDataPtr& copy) const;
+    uint32_t CutSelected();
+    uint32_t PasteOverSelected(const QXDataPtr& value);
 
 private:
     struct Span {
@@ -86,6 +92,8 @@ private:
     uint32_t FocusCell(Point to, ActionRecord& record);
     uint32_t KeepFocusIn(Point to, ActionRecord& record);
     bool IsSelected(Point at);
+    ArrayBlock SelectedBlock(const QXDataPtr& array, bool orPlace = false) const;
+    uint32_t ChangeBlock(const std::function<MgErr(const QXDataPtr& value)>& change);
     uint32_t ChangeElements(int32_t item);
     void ShowLastElement();
     void SelectAll();

@@ -59,6 +59,54 @@ void IndexArray::SelectAll() {
     oUpdate(this, 0);
 }
 
+// What is selected, when that shows and isn't empty; else everything. orPlace: where nothing is selected, the place.
+ArrayBlock IndexArray::SelectedBlock(const QXDataPtr& array, bool orPlace) const {
+    const std::vector<int32_t> sizes = ArraySizes(array);
+    ArrayBlock block = {std::vector<int32_t>(sizes.size()), sizes};
+    if (!(objFlags & kShowsSelection) || !view) return block;
+    for (size_t i = 0; i < sizes.size(); i++) {
+        const auto edge = [&](const std::vector<int32_t>& edges) {
+            return i < edges.size() ? std::clamp(edges[i], 0, sizes[i]) : 0;
+        };
+        const auto [first, end] = std::minmax({edge(view->selectionStart), edge(view->selectionEnd)});
+        if (first == end && !orPlace) continue;
+        block.start[i] = first;
+        block.count[i] = end - first;
+    }
+    return block;
+}
+MgErr IndexArray::KeepSelected(const QXDataPtr& copy) const {
+    return copy.type.IsArray() ? KeepArrayBlock(copy, SelectedBlock(copy)) : MgErr{kErrNone};
+}
+uint32_t IndexArray::ChangeBlock(const std::function<MgErr(const QXDataPtr& value)>& change) {
+    const QXDataPtr value = ValueOf(this);
+    if (!value.data || !value.type.IsArray() || BkUpDSObject(heap, this, 0) || change(value)) return kReplyFailed;
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, value.data, 0);
+}
+uint32_t IndexArray::CutSelected() {
+    return ChangeBlock([this](const QXDataPtr& value) {
+        const MgErr err = RemoveArrayBlock(value, SelectedBlock(value));
+        if (!err) View().selectionEnd = View().selectionStart;
+        return err;
+    });
+}
+uint32_t IndexArray::PasteOverSelected(const QXDataPtr& pasted) {
+    if (!(objFlags & kShowsSelection) || HasFixedSize() || !ObjGetTDR(this).IsArray() || !IsTypeCompatible(pasted.type))
+        return TakeValue(pasted.type, pasted.data);
+    const QXLocalValue own(ObjGetTDR(this));
+    if (QXDataPtr(own).CopyFrom(pasted)) return kReplyFailed;
+    return ChangeBlock([&](const QXDataPtr& value) {
+        const ArrayBlock block = SelectedBlock(value, true);
+        const std::vector<int32_t> sizes = ArraySizes(own);
+        const MgErr err = ReplaceArrayBlock(value, block, own);
+        for (size_t i = 0; !err && i < sizes.size(); i++) {
+            View().selectionStart[i] = block.start[i];
+            View().selectionEnd[i] = block.start[i] + sizes[i];
+        }
+        return err;
+    });
+}
+
 // Of a table of elements.
 static constexpr bool IsForRows(int32_t item) {
     return item == kInsertRow || item == kDeleteRow;

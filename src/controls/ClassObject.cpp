@@ -6,18 +6,23 @@
 #include "QXManager/Pens.h"
 #include "UDClass/Above.h"
 #include "UDClass/ClassDataVisitor.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/UDClassInterface.h"
+#include "UDClass/VIToClassRefs.h"
 #include "controls/Array.h"
 #include "controls/ArrayView.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
+#include "linker/VILinkObj.h"
+#include "mgcore/DebugStream.h"
 #include "tdcore/TDUDClassInst.h"
 #include "vi/VI.h"
 
@@ -38,6 +43,19 @@ uint32_t UDClassDDO::SetIndicator(bool indicator) {
     if (image) QXDisposeImage(image);
     oUpdate(this, 0);
     return 1;
+}
+
+// A copy in the panel of another VI needs the class there, too.
+MgErr UDClassDDO::CompleteCopy(BasicObject* source, int32_t mode) {
+    VirtualInstrument *const from = HeapGetVI(source->heap), *const to = HeapGetVI(heap);
+    const MgErr err = BaseRefNum::CompleteCopy(source, mode);
+    LinkObj* const panel = !err && uid && from && to && from != to ? FindHeapLinkObj(*to, kPanelLink) : nullptr;
+    const OMUDClassRef udClass = panel ? FindClassOfType(ObjGetTDR(source)) : OMUDClassRef();
+    if (!udClass) return err;
+    MgErr unlinked;
+    CreateClassTypeRefFromHeap(&unlinked, FourCC("FPPI"), *panel, int32_t(uid), *udClass);
+    if (unlinked) DbgMsg(kDWarn) << "a copy has no reference to its class: " << unlinked;
+    return err;
 }
 
 // Classes are looked up by their names each time: programs may unload them.
@@ -86,16 +104,14 @@ uint32_t UDClassDDO::Property(PropCall& call) {
     return call.Fail(call.IsRead() ? kPropNotReadable : kPropReadOnly);
 }
 
-static void RedrawClassObject(BasicObject* object) {
-    if (!ObjIsKindOf(object, kObjectRefClass)) return;
-    BasicObject* const array = FindOwningArray(object);  // it stands for all elements
-    oUpdate(array ? array : object, 0);
+void RedrawClassObject(BasicObject& object) {
+    if (!ObjIsKindOf(&object, kObjectRefClass)) return;
+    BasicObject* const array = FindOwningArray(&object);  // it stands for all elements
+    oUpdate(array ? array : &object, 0);
 }
-void RedrawClassObjects(VirtualInstrument& vi, const std::vector<int32_t>& uids) {
-    ObjectHeap* const heap = vi.GetFPHeap();
-    if (heap && uids.empty()) BroadcastCall(heap, RedrawClassObject);
-    for (size_t i = 0; heap && i < uids.size(); i++)
-        if (BasicObject* const object = VIUIDToObj(&vi, uint32_t(uids[i]))) RedrawClassObject(object);
+void RedrawClassObjects(VirtualInstrument& vi) {
+    if (ObjectHeap* const heap = vi.GetFPHeap())
+        BroadcastCall(heap, [](BasicObject* object) { RedrawClassObject(*object); });
 }
 void VisitValuesOfControls(VirtualInstrument& vi, void (*visit)(const TDImpPtr& type, void* data, void* argument),
                            void* argument) {

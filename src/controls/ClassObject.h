@@ -8,6 +8,7 @@ public:
     enum Flags : uint32_t { kIsGeneric = 0x200000, kShowsGreyed = 0x400000 };
     static constexpr int32_t kClassIconPart = 97;
 
+    MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Property(PropCall& call) override;
     void Draw(void* data, int32_t mode) override;

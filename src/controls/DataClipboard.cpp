@@ -1,21 +1,29 @@
 #include "controls/DataClipboard.h"
 
+#include <algorithm>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "QXManager/TextRecord.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "controls/Array.h"
 #include "controls/NumberEditing.h"
+#include "controls/ObjectImages.h"
 #include "controls/TextBoxes.h"
 #include "controls/TypeDef.h"
 #include "execsupp/TextResults.h"
+#include "heapobjs/Above.h"
+#include "heapobjs/Actions.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DisplayText.h"
+#include "heapobjs/DoitPaths.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/Above.h"
+#include "tables/SelectingTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "windows/Selections.h"
@@ -49,22 +57,38 @@ bool HoldsPassword(const BasicObject* control) {
         if (HoldsPassword(cluster->ElementAt(i))) return true;
     return false;
 }
-MgErr Keep(std::unique_ptr<QXLocalValue> copy) {
-    if (copy->type.IsString()) TSetClipboard(*static_cast<LStrHandle*>(copy->data));
-    gCopied.text = TextOnClipboard();
-    gCopied.value = std::move(copy);
-    return kErrNone;
-}
-MgErr Copy(const QXDataPtr& value, std::unique_ptr<QXLocalValue>* copy) {
-    MgErr err = kErrNone;
-    *copy = std::make_unique<QXLocalValue>(value.type, &err);
-    return err ? err : (*copy)->CopyFrom(value);
+// A row in each line, with a tab behind each cell; other programs may leave out the last one.
+bool ReadCells(std::string_view text, QXLocalValue* value) {
+    constexpr size_t kMostCells = 1 << 26;  // one long line makes all of them long
+    std::vector<std::vector<std::string>> rows;
+    size_t width = 0;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find('\n'), text.size());
+        std::string_view line = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (line.ends_with('\t')) line.remove_suffix(1);
+        std::vector<std::string>& cells = rows.emplace_back();
+        for (size_t tab = 0; tab != line.npos; line.remove_prefix(std::min(tab + 1, line.size())))
+            cells.emplace_back(line.substr(0, tab = line.find('\t')));
+        width = std::max(width, cells.size());
+    }
+    if (rows.size() * width > kMostCells || value->SetArraySize2D(int32_t(rows.size()), int32_t(width))) return false;
+    QXArrayDataPtr cell = value->ArrayElementPtr();
+    for (const auto& row : rows) {
+        for (size_t i = 0; i < width; i++) {
+            if (i < row.size() && cell.SetString(row[i])) return false;
+            cell.data = static_cast<uint8_t*>(cell.data) + cell.stride;
+        }
+    }
+    return true;
 }
 
 // What the text is as a value of the control; false: none.
 bool ReadText(const std::string& text, DDO* control, QXLocalValue* value) {
     if (text.empty()) return false;
     if (ObjIsKindOf(control, kStringClass)) return value->type.IsString() && !value->SetString(text);
+    if (ObjIsKindOf(control, kTableControlClass)) return IsArrayOfTexts(value->type, 2) && ReadCells(text, value);
     const NumericLabel* const shown = ObjIsKindOf(control, kNumericClass) ? NumberTextOf(control) : nullptr;
     return shown && value->type.IsNumeric() &&
            !ScanDataFromDisplay(NumberFormatOf(shown), text, value->type, ShownNumber(control), value->data, control);
@@ -94,23 +118,48 @@ void RemovePasswords(const BasicObject* control, QXDataPtr value) {
     for (int32_t i = 0; i < cluster->ElementCount(); i++) RemovePasswords(cluster->ElementAt(i), value.Element(i));
 }
 
-MgErr CopyDataOf(const DDO* control) {
-    auto* const self = const_cast<DDO*>(control);
-    void* const value = self->owner ? self->owner->DataPtr(self, 0) : nullptr;
+// Of arrays and tables it is what the user has selected there.
+static bool CanSelectCells(const DDO* control) {
+    return ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kDigitalTableClass);
+}
+static MgErr KeepSelected(const DDO* control, const QXDataPtr& copy, std::string* text) {
+    if (ObjIsKindOf(control, kArrayClass)) return static_cast<const IndexArray*>(control)->KeepSelected(copy);
+    if (CanSelectCells(control)) return static_cast<const SelectingTable*>(control)->KeepSelected(copy, text);
+    return copy.type.IsString() ? copy.GetString(text) : MgErr{kErrNone};
+}
+static uint32_t CutSelected(DDO* control) {
+    if (ObjIsKindOf(control, kArrayClass)) return static_cast<IndexArray*>(control)->CutSelected();
+    return CanSelectCells(control) ? static_cast<SelectingTable*>(control)->CutSelected() : 0;
+}
+static uint32_t PasteOverSelected(DDO* control, const QXDataPtr& value) {
+    if (ObjIsKindOf(control, kArrayClass)) return static_cast<IndexArray*>(control)->PasteOverSelected(value);
+    return CanSelectCells(control) ? static_cast<SelectingTable*>(control)->PasteOverSelected(value)
+                                   : control->TakeValue(value.type, value.data);
+}
+
+void KeepCopiedData(std::unique_ptr<QXLocalValue> value) {
+    gCopied.text = TextOnClipboard();
+    gCopied.value = std::move(value);
+}
+uint32_t CopyDataOf(DDO* control) {
+    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
-    if (!value || !type || ContainsPlaceholderData(type, value)) return kErrBadArg;
-    std::unique_ptr<QXLocalValue> copy;
-    if (const MgErr err = Copy({type, value}, &copy)) return err;
+    if (!value || !type || ContainsPlaceholderData(type, value)) return kReplyFailed;
+    MgErr err = kErrNone;
+    auto copy = std::make_unique<QXLocalValue>(type, &err);
+    if (err || copy->CopyFrom({type, value})) return kReplyFailed;
     RemovePasswords(control, *copy);
-    return Keep(std::move(copy));
+    std::string text;
+    if (KeepSelected(control, *copy, &text)) return kReplyFailed;
+    CopyTextToClipboard(text);
+    CopyImageToClipboard(control, !text.empty());
+    KeepCopiedData(std::move(copy));
+    return 0;
 }
-MgErr CopyDataValue(const QXDataPtr& value) {
-    std::unique_ptr<QXLocalValue> copy;
-    const MgErr err = Copy(value, &copy);
-    return err ? err : Keep(std::move(copy));
-}
-QXDataPtr CopiedDataValue() {
-    return IsLatest(TextOnClipboard()) ? QXDataPtr{gCopied.value->type, gCopied.value->data} : QXDataPtr();
+uint32_t CutDataOf(DDO* control) {
+    const ObjWatcher lives(control);
+    const uint32_t reply = PartIsOperable(control) ? CopyDataOf(control) : uint32_t{kReplyFailed};
+    return reply || !lives ? reply : CutSelected(control);
 }
 void ForgetCopiedData() {
     gCopied = {};
@@ -123,12 +172,15 @@ bool CanPasteDataInto(DDO* control) {
     return ReadText(text, control, &value);
 }
 uint32_t PasteDataInto(DDO* control) {
-    if (FindOwningCollection(control)) return 0;
+    if (FindOwningCollection(control) || !PartIsOperable(control)) return 0;
     const std::string text = TextOnClipboard();
     if (IsLatest(text))
-        return control->IsTypeCompatible(gCopied.value->type)
-                   ? control->TakeValue(gCopied.value->type, gCopied.value->data)
-                   : 0;
+        return control->IsTypeCompatible(gCopied.value->type) ? PasteOverSelected(control, *gCopied.value) : 0;
     QXLocalValue value(ObjGetTDR(control));
-    return ReadText(text, control, &value) ? control->TakeValue(value.type, value.data) : 0;
+    return ReadText(text, control, &value) ? PasteOverSelected(control, value) : 0;
+}
+uint32_t EditDataOf(DDO* control, int32_t command) {
+    return command == kCutCommand    ? CutDataOf(control)
+           : command == kCopyCommand ? CopyDataOf(control)
+                                     : PasteDataInto(control);
 }

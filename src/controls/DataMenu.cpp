@@ -1,5 +1,6 @@
 #include "controls/DataMenu.h"
 
+#include "controls/Array.h"
 #include "controls/DataClipboard.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
@@ -20,8 +21,9 @@
 
 enum : int32_t { kExplainError = 312, kExplainWarning = 313 };
 
-static bool HoldsManyValues(const DDO* control) {
-    return ObjIsKindOf(control, kArrayClass) || ObjIsKindOf(control, kBaseTableClass);
+static bool CanCutData(const DDO* control) {
+    if (ObjIsKindOf(control, kArrayClass)) return !static_cast<const IndexArray*>(control)->HasFixedSize();
+    return ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kDigitalTableClass);
 }
 static void ShowText(const DDO* control, const std::string& text) {
     uint8_t name[256] = {};
@@ -68,7 +70,7 @@ static void OfferValueItems(DDO* control, ActionRecord& record) {
     if (isControl) {
         AddShortcutItem(record, kReinitializeItem);
         AddShortcutSeparator(record);
-        AddShortcutItem(record, kCutDataItem, HoldsManyValues(control));
+        AddShortcutItem(record, kCutDataItem, CanCutData(control));
     }
     AddShortcutItem(record, kCopyDataItem);
     if (isControl) AddShortcutItem(record, kPasteDataItem, CanPasteDataInto(control));
@@ -94,16 +96,12 @@ static uint32_t DoItem(DDO* control, int32_t item) {
     switch (item) {
         case kReinitializeItem:
             return PartIsOperable(control) ? Reinitialize(control) : 0;
-        case kCutDataItem: {
-            if (!PartIsOperable(control) || CopyDataOf(control)) return kReplyFailed;
-            const TDImpPtr type = ObjGetTDR(control);
-            const QXLocalValue empty(type);
-            return control->TakeValue(type, empty.data);
-        }
+        case kCutDataItem:
+            return CutDataOf(control);
         case kCopyDataItem:
-            return CopyDataOf(control) ? uint32_t{kReplyFailed} : 0;
+            return CopyDataOf(control);
         case kPasteDataItem:
-            return PartIsOperable(control) ? PasteDataInto(control) : 0;
+            return PasteDataInto(control);
         case kExplainError:
         case kExplainWarning:
             ExplainError(control);

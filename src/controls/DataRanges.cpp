@@ -6,9 +6,14 @@
 #include "controls/Numeric.h"
 #include "controls/TimeStamp.h"
 #include "heapobjs/FPDCO.h"
+#include "heapobjs/Label.h"
+#include "heapobjs/OHExtension.h"
 #include "heapobjs/SuperCluster.h"
 #include "mgcore/ATime128.h"
+#include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "qxrt/Numerics.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFixedPoint.h"
 #include "tdcore/TDNumeric.h"
@@ -223,16 +228,24 @@ bool CoerceDigitalDisplay(DDO* display) {
     return true;
 }
 
-bool UpdatePanelRangeState(SuperCluster* panel, bool recheck) {
-    bool isOut = false;
-    for (int32_t i = 0; panel->ddoList && i < panel->ddoList->count; i++) {
-        BasicObject* const element = panel->ddoList->At(i);
-        if (!ObjIsKindOf(element, kFPDCOClass)) continue;
-        auto* const controller = static_cast<FPDCO*>(element);
-        auto* const control = ObjIsKindOf(controller->ddo, kDDOClass) ? static_cast<DDO*>(controller->ddo) : nullptr;
-        if (!control || !(control->dsw & DDO::kRangeBits)) continue;
-        if (recheck) CoerceObjectValue(control, controller->DataPtr(control, 0));
-        isOut |= (control->dsw & kRangeStatus) == kOutOfRange;
+// The panel and the owners of such controls say that they have to.
+std::string FindControlOutOfRange(const ObjectHeap* heap) {
+    const OHExtension* const extension = HeapExtension(heap);
+    const BasicObject* const root = extension ? extension->root : nullptr;
+    if (!ObjIsKindOf(root, kFrontPanelClass)) return {};
+    const auto* const panel = static_cast<const SuperCluster*>(root);
+    for (int32_t i = 0; panel->dsw & DDO::kRangeBits && panel->ddoList && i < panel->ddoList->count; i++) {
+        auto* const owner = static_cast<FPDCO*>(panel->ddoList->At(i));
+        if (ObjClassId(owner) != kFPDCOClass || !(owner->dsw & DDO::kRangeBits) || !ObjIsKindOf(owner->ddo, kDDOClass))
+            continue;
+        auto* const control = static_cast<DDO*>(owner->ddo);
+        const QXLocalValue value(ObjGetTDR(control));  // which nothing changes here
+        void* const data = owner->DataPtr(control, 0);
+        if (!data || QXDataPtr(value).CopyFrom({value.type, data})) continue;
+        if ((CoerceWhole(control, value.data) & kRangeStatus) != kOutOfRange) continue;
+        uint8_t name[256] = {};
+        ObjGetLabelText(control, name);
+        return *name ? PStrToStdString(name) : "?";
     }
-    return isOut;
+    return {};
 }

@@ -31,8 +31,6 @@ uint32_t RangeStatusFlag(DDO* control, void* value);  // the same as a reply
 void CopyRangeStatus(DDO* to, const DDO* from);
 // Of the number behind a display, which may have several. False for other parts.
 bool CoerceDigitalDisplay(DDO* display);
-// Of all controls of a panel: whether one is out of range. Without recheck, by what was found before.
-bool UpdatePanelRangeState(SuperCluster* panel, bool recheck);
 
 void NumericTypeRange(const TDImpPtr& type, double* least, double* most);
 // The place of a value on the grid origin + k * increment. modes: kStepsUp and so on, 0: only the status is told.

@@ -132,10 +132,10 @@ static bool MayReplace(const PathRef& path, bool withoutAsking) {
     return withoutAsking || !FExists(AutoPath(path)) ||
            PathMessageAlertStd(kPathTexts, kReplaceFile, path, false, {}, {}, 1);
 }
-static MgErr CopyToClipboard(BasicObject* control) {
+MgErr CopyImageToClipboard(BasicObject* control, bool besideText) {
     int32_t image = 0;
     if (const MgErr err = RenderObject(control, kNoColor + 2, &image)) return err;
-    const MgErr err = ISetClipboard(image);
+    const MgErr err = ISetClipboard(image, besideText);
     IRelease(image);
     return err;
 }
@@ -159,6 +159,7 @@ static MgErr SaveDrawing(BasicObject* object, const PathRef& path) {
             const ImagePort port(drawing.Image());
             DSetOrigin(PackPoint({place.top, place.left}));
             WSetClipRect(&place, nullptr);
+            const PictureForPage picture(place);
             DrawObject(place, object, GetObjCanvasColor(object->owner, 0xFFFFFF));
         }
     }
@@ -252,7 +253,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     if (lives) ShowNewestValue(control);
     if (!lives) return kErrBadArg;
     const WithoutTools plain(control, request.hidesGrid);
-    if (request.isForClipboard) return CopyToClipboard(control);
+    if (request.isForClipboard) return CopyImageToClipboard(control, false);
     if (request.isDrawing) return SaveDrawing(control, path);
     ImageData image = {};
     MgErr err = GetObjectImage(control, 24, kNoColor + 2, &image);

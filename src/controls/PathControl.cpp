@@ -30,6 +30,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
@@ -143,6 +144,9 @@ void StdPath::MakeRoomForButton() {
         part->Size(&place, 0);
     });
     oUpdate(this, 0);
+}
+uint32_t StdPath::Size(const Rect* r, int32_t changedPart) {
+    return DDO::Size(r, AdjustMaster(this, changedPart));
 }
 uint32_t StdPath::SetIndicator(bool indicator) {
     constexpr int32_t kControlColor = 5, kIndicatorColor = 4;
@@ -312,7 +316,8 @@ uint32_t StdPath::StdPathTextDoit(ActionRecord& record, uint32_t reply) {
 // Where it is allowed, a path with the other platforms' separators alone is one, too.
 static const char* FormatOfTypedPath(const std::string& text) {
     const bool isOther = text.find('\\') != std::string::npos && text.find('/') == std::string::npos;
-    return isOther && GetSetting("CoerceWrongPlatformPathInput") ? PathRefFormatPlatformAgnostic() : PathRefFormatDisplay();
+    return isOther && GetSetting("CoerceWrongPlatformPathInput") ? PathRefFormatPlatformAgnostic()
+                                                                 : PathRefFormatDisplay();
 }
 uint32_t StdPath::CommitPathText(uint32_t reply) {
     Label* const label = TextOfBox(this);

@@ -19,6 +19,7 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // the frame stays around the text
     uint32_t SetIndicator(bool indicator) override;
     void* DataPtr(BasicObject* part, int32_t mode) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;

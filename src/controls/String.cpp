@@ -23,6 +23,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/Formatter.h"
@@ -60,6 +61,9 @@ uint32_t StdString::SetIndicator(bool indicator) {
     return changed;
 }
 
+uint32_t StdString::Size(const Rect* r, int32_t changedPart) {
+    return DDO::Size(r, AdjustMaster(this, changedPart));
+}
 // Room for one letter, within its frame and with its scroll bars.
 uint32_t StdString::GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) {
     const uint32_t reply = DDO::GrowLimits(options, grow, passUp);

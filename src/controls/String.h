@@ -14,6 +14,7 @@ class StdString : public DDO {  // combo boxes and names of instruments derive f
 public:
     BasicObject* Init(Point place, int16_t templateId) override;
     uint32_t SetIndicator(bool indicator) override;
+    uint32_t Size(const Rect* r, int32_t changedPart) override;  // the frame stays around the text
     uint32_t GrowLimits(uint32_t options, GrowRecord& grow, bool passUp) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;

@@ -11,10 +11,7 @@
 #include "tables/Listbox.h"
 
 static Listbox* ListOf(ObjectHeap* dialog, int32_t item) {
-    DDO* const control = DialogItem(dialog, item);
-    if (ObjIsKindOf(control, kListboxControlClass)) return static_cast<Listbox*>(control);
-    DbgMsg(kDWarn) << "Calling Dlg for Base Listbox Control on a non-Base Listbox Control!";
-    return nullptr;
+    return static_cast<Listbox*>(DlgGetItemOfClass(dialog, item, kListboxControlClass));
 }
 static std::string Text(ConstPStr text) {
     return text ? std::string(reinterpret_cast<const char*>(text + 1), text[0]) : std::string();
@@ -192,6 +189,26 @@ MgErr DlgSelectMultiListItems(ObjectHeap* dialog, int32_t item, int32_t count, c
     list->Select(std::move(selected));
     oUpdate(list, 0);
     return kErrNone;
+}
+int32_t DlgGetSelectedListItems(ObjectHeap* dialog, int32_t item, std::vector<int32_t>* rows,
+                                std::vector<std::string>* texts) {
+    const Listbox* const list = ListOf(dialog, item);
+    *rows = list ? list->SelectedRows() : std::vector<int32_t>();
+    if (texts) texts->clear();
+    for (size_t i = 0; texts && i < rows->size(); i++) {
+        const std::string* const text = list->ItemText((*rows)[i]);
+        texts->push_back(text ? *text : std::string());
+    }
+    return !rows->empty() || (list && list->listboxFlags & BaseListbox::kSeveral);
+}
+int32_t DlgSetSelectedListItems(ObjectHeap* dialog, int32_t item, const std::vector<int32_t>& rows, uint32_t scroll) {
+    Listbox* const list = ListOf(dialog, item);
+    if (!list) return 0;
+    const int32_t first = rows.empty() ? -1 : rows.front();
+    DlgSetSelectedListItem(dialog, item, first, scroll);
+    if (list->listboxFlags & BaseListbox::kSeveral)
+        DlgSelectMultiListItems(dialog, item, int32_t(rows.size()), rows.data(), true);
+    return 1;
 }
 void DlgClearListSelection(ObjectHeap* dialog, int32_t item) {
     DlgSetSelectedListItem(dialog, item, -1, 0);

@@ -372,7 +372,7 @@ bool DlgDispatchMouseEvent(ObjectHeap* heap, DoitStep path, const WEvent& event,
     return Tell(heap, weDlgMouse, {ItemOfPath(heap, path), 0, const_cast<WEvent*>(&event), action, path.path});
 }
 // The procedure hears of one Enter, whichever key was pressed, and may change the key.
-bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
+static bool TellKey(ObjectHeap* heap, int32_t item, void* path, WEvent* key) {
     if (!StateOf(heap)) return false;
     constexpr uint32_t kHeld = kOptionModifier | kShiftModifier | kKeypadModifier;
     InputEvent& input = key->input;
@@ -382,9 +382,36 @@ bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
         input.virtualKey = vkEnter;
         input.character = 0;
     }
-    if (Tell(heap, weDlgKey, {DlgGetKbdFocus(heap), 0, key, 0, nullptr})) return true;
+    if (Tell(heap, weDlgKey, {item, 0, key, 0, path})) return true;
     if (isEnter && input.virtualKey == vkEnter && !(input.modifiers & kHeld)) input = before;
     return false;
+}
+bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key) {
+    return TellKey(heap, DlgGetKbdFocus(heap), nullptr, key);
+}
+
+// The same for external code, which knows the way to an object by its beginning.
+static DoitStep StepOf(void* path) {
+    return {static_cast<DoitPath*>(path), 0};
+}
+int32_t DlgObjPathToDItem(ObjectHeap* dialog, void* path) {
+    return ItemOfPath(dialog, StepOf(path));
+}
+void DlgDispatchEvent(ObjectHeap* dialog, void* path, uint32_t reply, void* record, uint32_t action) {
+    DlgDispatchEvent(dialog, StepOf(path), reply, static_cast<ActionRecord*>(record), action);
+}
+int32_t DlgDispatchMouseEvent(ObjectHeap* dialog, void* path, uint32_t reply, void* record, uint32_t action) {
+    return Tell(dialog, weDlgMouse, {DlgObjPathToDItem(dialog, path), reply, record, action, path});
+}
+int32_t DlgDispatchKeyEvent(ObjectHeap* dialog, void* path, WEvent* key) {
+    return TellKey(dialog, DlgObjPathToDItem(dialog, path), path, key);
+}
+int32_t DlgDispatchHelpEvent(BasicObject* object, uint32_t word) {
+    if (!object || !StateOf(object->heap)) return 0;
+    NewDoEventContext context;
+    if (!ObjBuildDoitPath(object, {})) return 0;
+    const DoitStep path = context.First();
+    return Tell(object->heap, weDlgHelp, {ItemOfPath(object->heap, path), 0, object, word, path.path});
 }
 
 // Help.
@@ -414,6 +441,14 @@ DDO* DialogItem(ObjectHeap* dialog, int32_t item) {
     BasicObject* const controller = items && item > 0 && item <= items->count ? items->At(item - 1) : nullptr;
     if (ObjIsKindOf(controller, kFPDCOClass)) return static_cast<DDO*>(static_cast<FPDCO*>(controller)->ddo);
     DbgMsg(kDWarnInternal) << "Dialog item id out of range";
+    return nullptr;
+}
+BasicObject* DlgGetItemOfClass(ObjectHeap* dialog, int32_t item, int32_t classId) {
+    DDO* const control = DialogItem(dialog, item);
+    if (!control || ObjIsKindOf(control, classId)) return control;
+    const HeapClass* const wanted = HeapClassById(classId);
+    const char* const name = wanted ? wanted->name : "";
+    DbgMsg(kDWarn) << "Calling Dlg for " << name << " on a non-" << name << "!";
     return nullptr;
 }
 void* DItemToDCOId(ObjectHeap* dialog, uint32_t item) {

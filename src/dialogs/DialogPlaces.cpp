@@ -32,8 +32,14 @@ MgErr DlgSetTitle(ObjectHeap* dialog, ConstPStr title) {
     if (const WindHandle window = WindowOf(dialog)) WSetTitle(window, title);
     return kErrNone;
 }
-void DlgSetTitleStd(ObjectHeap* dialog, const std::string& title) {
-    DlgSetTitle(dialog, AsPStr(title));
+MgErr DlgSetTitleStd(ObjectHeap* dialog, const std::string& title) {
+    return DlgSetTitle(dialog, AsPStr(title));
+}
+int32_t DlgGetFrontWindowRect(Rect* content) {
+    const WindHandle front = WFirstDocWindow();
+    *content = {};
+    if (front) WGetContentRect(front, content);
+    return front != nullptr;
 }
 
 // Also for what the desktop puts around the window. A third of the room lies above.

@@ -44,8 +44,11 @@ std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item) {
     if (!value.type.IsPath()) return value.data && !value.GetString(&text) ? text : std::string();
     return PathRef(*static_cast<const Path*>(value.data)).ToString();
 }
-void DlgSetCtrlValText(ObjectHeap* dialog, int32_t item, const std::string& text) {
-    DlgSetCtrlVal(dialog, item, kCTextValue, text.c_str());
+void DlgGetCtrlValText(ObjectHeap* dialog, int32_t item, std::string* text) {
+    *text = DlgGetCtrlValText(dialog, item);
+}
+MgErr DlgSetCtrlValText(ObjectHeap* dialog, int32_t item, const std::string& text) {
+    return DlgSetCtrlVal(dialog, item, kCTextValue, text.c_str());
 }
 
 static MgErr Show(DDO* control) {

@@ -1,8 +1,6 @@
 // Panels that run as dialogs. What a program of the engine needs of them stands in the public header; here is what the
 // panel tells them, and what their sources share. For the UI thread.
 #pragma once
-#include <string>
-
 #include "heapobjs/Actions.h"
 #include "qxrt/Dialogs.h"
 
@@ -19,9 +17,4 @@ constexpr MgErr kItemRefuses = 16;  // the value, or the keys
 SuperCluster* DialogRoot(ObjectHeap* dialog);                 // null for what is no panel
 DDO* DialogItem(ObjectHeap* dialog, int32_t item);            // null, and a message, for one that there isn't
 int32_t ItemOfPath(const ObjectHeap* dialog, DoitStep path);  // 0 for none
-
-// Those of the public header for texts of this side.
-void DlgSetTitleStd(ObjectHeap* dialog, const std::string& title);
-void DlgSetBoolTextStd(ObjectHeap* dialog, int32_t item, const std::string& text);
 std::string DlgGetCtrlValText(ObjectHeap* dialog, int32_t item);
-void DlgSetCtrlValText(ObjectHeap* dialog, int32_t item, const std::string& text);

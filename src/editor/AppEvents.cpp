@@ -118,9 +118,30 @@ void RemoveAppEvents() {
     WSetHandler(kApplicationWindow, nullptr);
 }
 
+static int32_t PresentNestLevel() {
+    return IsUIThreadContext() ? NestedRootLoops() : -1;
+}
+static MgErr Post(const WEvent& event, uint32_t coalesce, uint32_t loop) {
+    if (loop > static_cast<uint32_t>(LoopKind::kRootNotBusy3)) return kErrBadArg;
+    return PostEventToQueue(event, coalesce != 0, static_cast<LoopKind>(loop));
+}
 MgErr WPostEvent(const WEvent* event, uint32_t coalesce, uint32_t loop) {
-    if (!event || loop > static_cast<uint32_t>(LoopKind::kRootNotBusy3)) return kErrBadArg;
+    if (!event) return kErrBadArg;
     WEvent copy = *event;
-    copy.nestLevel = loop && IsUIThreadContext() ? NestedRootLoops() : -1;
-    return PostEventToQueue(copy, coalesce != 0, static_cast<LoopKind>(loop));
+    copy.nestLevel = loop ? PresentNestLevel() : -1;
+    return Post(copy, coalesce, loop);
+}
+MgErr PostUserEvent(WindHandle window, uint32_t number, uint64_t word1, uint64_t word2, uint64_t word3, uint64_t word4,
+                    uint64_t word5, uint32_t coalesce, uint32_t loop, int32_t nesting, uint64_t word6, uint64_t word7,
+                    uint64_t word8) {
+    if (nesting < -1 || nesting > 1)
+        DbgMsg(kDWarnInternal) << "Event posted with invalid call instrument nesting level";
+    const int32_t level = nesting == 0 || nesting == -1 ? nesting : PresentNestLevel();
+    const WEvent event = {.what = weUserNoPort,
+                          .reserved = 0,
+                          .window = window,
+                          .nestLevel = level,
+                          .type = 0,
+                          .data = {number, word1, word2, word3, word4, word5, word6, word7, word8}};
+    return Post(event, coalesce, loop);
 }

@@ -62,6 +62,7 @@
 #include "qxrt/Strings.h"
 #include "qxrt/TextFunctions.h"
 #include "qxrt/Time.h"
+#include "qxrt/Tracing.h"
 #include "qxrt/TypedData.h"
 #include "qxrt/Types.h"
 #include "qxrt/Variant.h"
@@ -90,9 +91,6 @@ using namespace zd::variable::dynamic;
 #define NOTHING CallToNonexistentRoutine  // no routine, or one that has no name yet
 
 static void DoNothing() {}
-static int32_t InitAllocProfStats() {
-    return 0;  // nobody counts allocations
-}
 
 // clang-format off
 static const Routine kRoutines[] = {

@@ -32,73 +32,6 @@ uint32_t Shadow(uint32_t color, double light, double dark) {
     return color;
 }
 
-// What a model looks like where nothing can render it.
-enum class FlatShape : uint8_t { kNone, kLamp, kDisc, kDish, kPlate, kWell, kArrow, kPointer, kRocker, kToggle, kTab };
-FlatShape ShapeOf(uint32_t model) {
-    using enum FlatShape;
-    static constexpr FlatShape shapes[] = {
-        kLamp,  kDisc, kDish,  kLamp,  kDisc,   kDish,  kRocker, kWell,    kPlate,  kArrow,  kToggle, kDisc,   // 0
-        kWell,  kWell, kLamp,  kPlate, kDish,   kDisc,  kDish,   kRocker,  kRocker, kRocker, kWell,   kDisc,   // 12
-        kPlate, kWell, kPlate, kPlate, kPlate,  kPlate, kWell,   kPointer, kWell,   kPlate,  kWell,   kArrow,  // 24
-        kWell,  kWell, kTab,   kWell,  kToggle, kPlate, kWell,   kPlate,   kPlate,                             // 36
-    };
-    return model < std::size(shapes) ? shapes[model] : kPlate;
-}
-// Turned as often as the key says.
-uint32_t Turned(uint32_t direction, uint32_t key) {
-    static constexpr uint32_t clockwise[] = {kLeftShape, kUpShape, kRightShape, kDownShape};
-    const auto first = std::find(clockwise, clockwise + 4, direction) - clockwise;
-    return clockwise[(size_t(first) + (key & kTurns) / 0x1000) % 4];
-}
-void DrawFlat(const Rect& r, uint32_t color, uint32_t key) {
-    constexpr uint32_t kRaised = kPlainOnMono | 0x200, kSunken = kPlainOnMono | kSunkenShape, kGround = 0x909090;
-    const uint32_t mode = key & kMode, model = key & kModel;
-    constexpr uint32_t kInnerShadow = 39;
-    if (DEmptyRect(&r) || mode == kRenderShadow || (key & kShadowLook && model != kInnerShadow)) return;
-    const bool embossed = mode == kRenderEmboss || model == kInnerShadow;
-    const uint32_t edge = embossed ? kGround : color, fill = embossed ? kNoColor : DIsBW() ? 0xFFFFFF : color;
-    const int32_t bevel = std::min(RectWidth(&r), RectHeight(&r)) < 16 ? 1 : 2;
-    switch (ShapeOf(model)) {
-        case FlatShape::kNone:
-            return;
-        case FlatShape::kLamp:
-            DrawOval(&r, edge, fill, kRaised, 1, 0);
-            return DrawLEDMark(&r, fill, fill, 0);
-        case FlatShape::kDisc:
-            return DrawOval(&r, edge, fill, kRaised, bevel, 0);
-        case FlatShape::kDish:
-            return DrawOval(&r, edge, fill, kSunken, bevel, 0);
-        case FlatShape::kPlate:
-            return DrawRect(&r, edge, fill, kRaised, bevel, 0);
-        case FlatShape::kWell:
-            return DrawRect(&r, edge, fill, kSunken, bevel, 0);
-        case FlatShape::kArrow:
-            return DrawTri(&r, edge, fill, kRaised, Turned(kUpShape, key));
-        case FlatShape::kPointer:
-            return DrawTri(&r, edge, fill, kRaised, Turned(kLeftShape, key));
-        case FlatShape::kRocker: {
-            constexpr uint32_t kRightRocker = 20;
-            const uint32_t side = Turned(model == kRightRocker ? kRightShape : kLeftShape, key);
-            return (side & kUprightShape ? DrawUDSwitch : DrawLRSwitch)(&r, edge, fill, side);
-        }
-        case FlatShape::kToggle:
-            return DrawToggle(&r, edge, fill, Turned(kUpShape, key));
-        case FlatShape::kTab: {  // open at its page
-            DrawRect(&r, edge, fill, kRaised, bevel, 0);
-            const uint32_t side = Turned(kDownShape, key);
-            Rect opening = InsetRect(r, bevel);
-            if (side == kDownShape) opening = {opening.bottom, opening.left, r.bottom, opening.right};
-            if (side == kUpShape) opening = {r.top, opening.left, opening.top, opening.right};
-            if (side == kRightShape) opening = {opening.top, opening.right, opening.bottom, r.right};
-            if (side == kLeftShape) opening = {opening.top, r.left, opening.bottom, opening.left};
-            if (fill == kNoColor || DEmptyRect(&opening)) return;
-            const PenScope pen;
-            DSelectNormPen(fill, fill);
-            return DPaintRect(&opening);
-        }
-    }
-}
-
 }  // namespace
 
 void PiccFillRenderRequest(const Rect* r, uint32_t color, uint32_t specular, uint32_t key, RenderRequest* out,
@@ -142,13 +75,11 @@ void PiccFillRenderRequest(const Rect* r, uint32_t color, uint32_t specular, uin
 
 void RenderGlyph(const Rect& r, uint32_t frame, uint32_t fill, uint32_t key) {
     if (frame == kNoColor) return;
-    if (!RMCanRender()) return DrawFlat(r, frame, key);
     RenderRequest request;
     PiccFillRenderRequest(&r, frame, fill, key, &request, true);
     if (request.mode != kRenderEmboss || DGetOutputMode() == -1) RMRenderControl(&request);
 }
 bool RenderGlyphHit(const Rect& r, uint32_t key, PackedPoint p) {
-    if (!RMCanRender()) return key & kRoundModel ? PtInOval(p, &r) : DPtInRect(p, &r) != 0;
     RenderRequest request;
     PiccFillRenderRequest(&r, 0, 0, key, &request, false);
     const Point hit = UnpackPoint(p);

@@ -183,12 +183,24 @@ bool AdjustKeepAway(Grouper* grouper, Part* part) {
     return !err;
 }
 
+// The parts whose followers are being placed, the innermost first.
+struct Placing {
+    const Part* part;
+    const Placing* outer;
+};
+static const Placing* gPlacing;
+static bool IsPlacingFollowersOf(const Part* part) {
+    const Placing* one = gPlacing;
+    while (one && one->part != part) one = one->outer;
+    return one;
+}
+
 int32_t AdjustMaster(Grouper* grouper, int32_t partID) {
     constexpr uint32_t kStretches = 0xF0, kMoves = 0x0F;
     Part* const master = FindPart(grouper, 0);
     Part* const part = partID ? FindPart(grouper, partID) : nullptr;
     if (!master || !part || part == master || part->masterPart != master->partID || !(part->howGrow & kStretches) ||
-        part->howGrow & kMoves)
+        part->howGrow & kMoves || IsPlacingFollowersOf(master))
         return partID;
     const Rect old = gPanelState.lastRect;
     Rect out;
@@ -259,16 +271,9 @@ private:
 }  // namespace
 
 static uint32_t ResizeAttachedParts(Grouper* grouper, const Part* changed) {
-    struct Doing {
-        const Part* part;
-        const Doing* outer;
-    };
-    static const Doing* innermost;
-    for (const Doing* one = innermost; one; one = one->outer) {
-        if (one->part == changed) return 0;
-    }
-    const Doing doing = {changed, innermost};
-    const PanelStateScope<const Doing*> done(innermost, &doing);
+    if (IsPlacingFollowersOf(changed)) return 0;
+    const Placing placing = {changed, gPlacing};
+    const PanelStateScope<const Placing*> done(gPlacing, &placing);
     const TypeDefTexts texts(grouper);
 
     const Rect old = gPanelState.lastRect, now = changed->bounds;

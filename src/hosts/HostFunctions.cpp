@@ -7,6 +7,7 @@
 #include <cstring>
 #include <memory>
 
+#include "UDClass/ClassCookies.h"
 #include "context/ContextService.h"
 #include "execsys/Clumps.h"
 #include "execsys/EContext.h"
@@ -191,6 +192,9 @@ MgErr FindNamedItem(uint32_t application, const char* name, void** item) {
     if (!name || !item || !ResolveQXAppRef(application)) return kErrBadArg;
     *item = nullptr;
     return kErrNotSupported;
+}
+MgErr CheckHostClassInstance(UDClassInst** value, QXHostType type) {
+    return CheckInstanceClass(value, TypeOfHost(HostTypeForm::kHandle, type));
 }
 MgErr DisposeData(void* data) {
     return DSDisposePtr(static_cast<UPtr>(data));
@@ -383,7 +387,9 @@ QXHostFunctions MakePresentTable() {
     t.GetLibraryProperty = Safe<GetProperty<kHostLibrary>>;
     t.SetLibraryProperty = Safe<SetProperty<kHostLibrary>>;
     t.GetThreadIds = Safe<GetThreadIds>;
-    for (auto& one : t.ClassInstanceFunctions) one = NotSupported;
+    t.HoldClassInstances = Safe<AddInstancesToSafeJar>;
+    t.ReleaseClassInstances = Safe<ReleaseSafeJarCookies>;
+    t.CheckClassInstance = Safe<CheckHostClassInstance>;
     for (auto& one : t.Unsupported105) one = NotSupported;
     t.CoerceEnumValue = CoerceHostEnum;
     t.InitQXClient2 = InitQXClient2;

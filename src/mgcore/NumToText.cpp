@@ -9,6 +9,8 @@
 #include "mgcore/Numerics.h"
 #include "mgcore/PackedDecimal.h"
 #include "mgcore/X87.h"
+#include "qxrt/Strings.h"
+#include "qxrt/TextFunctions.h"
 
 // ---- integers
 
@@ -339,4 +341,7 @@ int32_t NumToTextEx(const void* value, int32_t type, int32_t code, char* buffer,
     }
     if (length >= size) DbgMsg(kDAbort) << "buffer overflow";
     return length;
+}
+int32_t NumToText(const void* value, int32_t type, int16_t format, char* text, int32_t size) {
+    return NumToTextEx(value, type, format, text, size, static_cast<char>(GetDecimalPointChar()), nullptr);
 }

@@ -479,9 +479,10 @@ static void CloseAfterReading(int descriptor) {
     uint8_t dropped[0x4000];
     for (const int64_t start = MonotonicMs(); MonotonicMs() - start < kLongestMs;) {
         const ssize_t size = recv(descriptor, dropped, sizeof dropped, MSG_DONTWAIT);
-        if (size > 0) continue;
+        const bool goesOn = size > 0 || (size < 0 && errno == EAGAIN);
         int underway = 0;
-        if (!size || errno != EAGAIN || ioctl(descriptor, SIOCOUTQ, &underway) || underway <= kEnd) break;
+        if (!goesOn || ioctl(descriptor, SIOCOUTQ, &underway) || underway <= kEnd) break;
+        if (size > 0) continue;
         if (IsNotifyThread()) break;  // all other connections would wait
         ThSleep(1);
     }

@@ -23,7 +23,7 @@ void OMClass::Init(const TDOMIdImpPtr& id, const OMNames& names) {
 }
 
 bool OMClass::MatchesId(const TDOMIdImpPtr& id) const {
-    return m_id && id && !m_id->Compare(id.Get(), 0);
+    return Id() && id && !Id()->Compare(id.Get(), 0);
 }
 
 OMClass* OMClass::FirstParentClass() const {

@@ -68,8 +68,8 @@ public:
     ~OMClass() override;
     void Init(const TDOMIdImpPtr& id, const OMNames& names);  // once, before others see the class
 
-    const TDOMIdImpPtr& Id() const { return m_id; }
-    const OMNames& Names() const { return m_names; }
+    virtual const TDOMIdImpPtr& Id() const { return m_id; }
+    virtual const OMNames& Names() const { return m_names; }
     virtual bool MatchesId(const TDOMIdImpPtr& id) const;
     virtual bool IsShown() const { return true; }  // in lists of classes
     virtual bool IsAvailable() const { return true; }

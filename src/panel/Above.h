@@ -15,9 +15,11 @@ void ShowFacades(ObjectHeap* panel);                                // which has
 BasicObject* PageOfTabAt(BasicObject* object, Point inWindow);      // of a tab control's row of tabs; null for others
 void RemovePasswords(const BasicObject* control, QXDataPtr value);  // of a copy of its value
 
+// The name of one whose value has to be within its range before the program may run, and isn't. Empty for none.
+std::string FindControlOutOfRange(const ObjectHeap* panel);
+
 // Dialogs: panels that run as such get their keys and events first.
-bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);     // true: it took the key
-int32_t DlgFilterVIEvents(WEvent* event, ObjectHeap* heap);  // of its window. What isn't 0 is the answer to it
+bool DlgDispatchKeyEvent(ObjectHeap* heap, WEvent* key);  // true: it took the key
 // The user chooses where a panel is logged; 43: he doesn't. It opens over other dialogs.
 MgErr ChooseFileForLog(const std::string& prompt, const std::string& name, const PathRef& folder, PathRef* chosen);
 

@@ -23,6 +23,7 @@
 #include "panel/WindowAreas.h"
 #include "panel/WindowDrawing.h"
 #include "panelmenus/WindowMenus.h"
+#include "qxrt/Dialogs.h"
 #include "tracing/VIProfiler.h"
 #include "vi/Above.h"
 #include "windows/EventQueue.h"

@@ -15,6 +15,7 @@
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
+#include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
 #include "panel/Retrieval.h"
@@ -49,6 +50,10 @@ bool HidesFreeRun() {
     return hides.Get();
 }
 
+bool IsOutOfRange(const VirtualInstrument& vi) {
+    return vi.GetExecState() & kVIIsIdle && !FindControlOutOfRange(vi.GetFPHeap()).empty();
+}
+
 Look LookOf(const VirtualInstrument& vi, Button button) {
     const uint32_t state = vi.GetExecState();
     const bool isSuspended = state == kVIRunsTopLevel;  // in a call, and can be run by hand
@@ -60,11 +65,12 @@ Look LookOf(const VirtualInstrument& vi, Button button) {
     switch (button) {
         case kRun:
             if (isHidden(kNoRunButton) && state && !isSuspended) return Look::kMissing;
-            if (!state) return Look::kBroken;
+            if (!state || IsOutOfRange(vi)) return Look::kBroken;
             return runs ? Look::kOn : isCalled || IsControlledElsewhere(&vi) ? Look::kGrey : Look::kReady;
         case kFreeRun:
             if (isSuspended) return Look::kReady;  // without it the caller would wait for ever
-            if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled || HidesFreeRun())
+            if (isHidden(kNoFreeRunButton) || isHidden(kNoRunButton) || !state || isCalled || HidesFreeRun() ||
+                IsOutOfRange(vi))
                 return Look::kMissing;
             return vi.Execution().GetFreeRun() ? Look::kOn : Look::kReady;
         case kAbort:
@@ -218,6 +224,12 @@ bool TrackButton(ObjectHeap* heap, Button button) {
 }
 
 void TellWhyItCannotRun(VirtualInstrument& vi) {
+    constexpr int32_t kReasons = 14200, kOutOfRange = 13;
+    if (const std::string name = FindControlOutOfRange(vi.GetFPHeap()); vi.GetExecState() && !name.empty()) {
+        std::string text = GetAppIndString(kReasons, kOutOfRange);
+        if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, name);
+        return OneButtonAlertStd(text, {}, {});
+    }
     if (!ExecBehaviorOf(vi).RunsLocally()) return;  // the other machine knows
     if (const std::string why = ExplainWhyVINotRunnable(vi); !why.empty()) OneButtonAlertStd(why, {}, {});
 }
@@ -306,11 +318,11 @@ void ShowToolbarTip(ObjectHeap* heap) {
     const WindHandle window = HeapGetWindow(heap);
     const bool isOn = gHovered.button == kFreeRun && vi->Execution().GetFreeRun();
     const bool isReturn = gHovered.button == kFreeRun && vi->GetExecState() == kVIRunsTopLevel;
-    const int32_t number = gHovered.button == kRun && !vi->GetExecState()  ? kIsBroken
-                           : isReturn                                      ? kCallerGoesOn
-                           : isOn                                          ? kFreeRunIsOn
-                           : gHovered.button == kPause && StandsStill(*vi) ? kGoesOn
-                                                                           : kTexts[gHovered.button];
+    const int32_t number = gHovered.button == kRun && LookOf(*vi, kRun) == Look::kBroken ? kIsBroken
+                           : isReturn                                                    ? kCallerGoesOn
+                           : isOn                                                        ? kFreeRunIsOn
+                           : gHovered.button == kPause && StandsStill(*vi)               ? kGoesOn
+                                                                                         : kTexts[gHovered.button];
     const std::string text = GetAppIndString(kButtonTexts, number);
     Rect place = PlaceOf(band, gHovered.button);
     Point first = {place.top, place.left}, last = {place.bottom, place.right};

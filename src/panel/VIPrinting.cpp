@@ -325,7 +325,10 @@ void DrawTile(const Layout& layout, const Rect32& tile, BasicObject* panel, bool
     WSetClipRect(&clip, nullptr);
     Rect inside = layout.panel;
     if (isFramed) DInsetRect(&inside, kFrame, kFrame);
-    DrawPanelInto(inside, panel);
+    {
+        const PictureForPage picture(clip);
+        DrawPanelInto(inside, panel);
+    }
     WSetClipRect(&clip, nullptr);
     if (isFramed) {
         DSelectNormPen(0, 0);

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "QXManager/Colors.h"
 #include "QXManager/Pens.h"
 #include "actions/MouseDispatch.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectDrawing.h"
 #include "menus/Menus.h"
 #include "panel/Above.h"
 #include "panel/ObjectTips.h"
@@ -102,4 +104,12 @@ void SetPanelCursor(WEvent* event, ObjectHeap* heap) {
 }
 void ResetPanelCursor(ObjectHeap* heap) {
     if (const WindHandle window = HeapGetWindow(heap)) SetObjCursor(kArrow, window);
+}
+
+void HighlightPanelWindow(ObjectHeap* heap) {
+    constexpr int32_t kMostPixelsToCloseIn = 8192;
+    if (!HeapGetWindow(heap)) return;
+    const Rect place = HeapWindowRect(heap);
+    const uint32_t color = PanelBackgroundColor(heap);
+    WFlashRect(HeapGetWindow(heap), &place, color == kNoColor ? kCanvasColor : color, kMostPixelsToCloseIn);
 }

@@ -7,3 +7,4 @@ class ObjectHeap;
 void DrawPanelWindow(const WEvent& event, ObjectHeap* heap);  // what weWindDraw says is out of date
 void SetPanelCursor(WEvent* event, ObjectHeap* heap);         // for where the mouse has moved, or rests
 void ResetPanelCursor(ObjectHeap* heap);
+void HighlightPanelWindow(ObjectHeap* heap);  // flashes it, for the user to find it

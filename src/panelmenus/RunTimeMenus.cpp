@@ -39,6 +39,7 @@ enum MenuFlags : uint32_t {
     kSavedMenuFlags = 0xFFFF,
     kTrackingBlocked = 0x10000,
     kResumesWhenAsked = 0x20000,
+    kBlockedAtStart = 0x40000,  // and by nobody since
 };
 enum MenuKind : uint32_t { kDefaultMenu = 0, kSmallestMenu = 1, kMenuOfFile = 2 };
 
@@ -72,7 +73,7 @@ void AllowTracking(VirtualInstrument* vi) {
     const VIMenus* const menus = Find(vi);
     const bool isElsewhere = menus && !menus->given.empty();
     const bool reads = vi->savedFlagsWord & (kMenuKind | kReadsMenus) && !(vi->savedFlagsWord & kNeverResumes);
-    if (reads && !isElsewhere) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked;
+    if (reads && !isElsewhere) vi->savedFlagsWord |= kTrackingBlocked | kResumesWhenAsked | kBlockedAtStart;
 }
 
 PathRef MenuFileOf(VirtualInstrument* vi) {
@@ -339,15 +340,22 @@ void RefreshVIRunTimeMenu(VirtualInstrument* vi) {
 
 void SetVIMenuTrackingBlocked(VirtualInstrument* vi, bool isBlocked) {
     const bool was = vi->savedFlagsWord & kTrackingBlocked;
-    vi->savedFlagsWord = isBlocked ? vi->savedFlagsWord | kTrackingBlocked : vi->savedFlagsWord & kSavedMenuFlags;
+    const uint32_t others = vi->savedFlagsWord & ~uint32_t{kBlockedAtStart};
+    vi->savedFlagsWord = isBlocked ? others | kTrackingBlocked : others & kSavedMenuFlags;
     if (was == isBlocked || !VIHasRemoteClients(vi)) return;
     MenuChange change{MenuChange::kTracking};
     change.isBlocked = isBlocked;
     TellViewersOfMenu(*vi, change);
 }
 bool IsVIMenuTrackingBlocked(VirtualInstrument* vi) {
-    const MenuTreeLock lock;
-    return Find(vi) && vi->savedFlagsWord & kTrackingBlocked && vi->Execution().IsRunning();
+    {
+        const MenuTreeLock lock;
+        if (!Find(vi) || !(vi->savedFlagsWord & kTrackingBlocked) || !vi->Execution().IsRunning()) return false;
+    }
+    if (!(vi->savedFlagsWord & kBlockedAtStart)) return true;
+    // Who gets choices as events never asks for them.
+    const auto isAwaited = [vi](uint32_t event) { return IsAnyoneRegistered(vi->GetFPHeap(), event); };
+    return !isAwaited(kUserMenuSelectionEvent) && !isAwaited(kMenuSelectionQuestion);
 }
 
 bool HandleRunTimeMenuSelection(VirtualInstrument* vi, BaseMenu* menu, int32_t position, bool isAppItem) {

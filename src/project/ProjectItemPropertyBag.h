@@ -25,4 +25,6 @@ HResult NewLibraryPropertyBag(std::shared_ptr<CProjectData> document, std::share
                               ILibraryPropertyBag** out);
 // Of what a library lists, or of the library itself, by its root. What its file doesn't say has a default.
 HResult CreateLibraryPropertyBag(LibraryItem& item, ILibraryPropertyBag** out);
-CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag);  // null when it has gone, and for a module's own bag
+// Null when it has gone, and for a module's own bag.
+CProjectItem* GetItemOfPropertyBag(IqxProjectPropertyBag* bag);
+std::shared_ptr<CProjectDataItem> GetElementOfPropertyBag(IqxProjectPropertyBag* bag);

@@ -6,7 +6,6 @@
 
 #include "QXManager/NumberText.h"
 #include "QXManager/Pens.h"
-#include "controls/DataClipboard.h"
 #include "controls/ObjectImages.h"
 #include "controls/TextBoxes.h"
 #include "data/DigitalText.h"
@@ -342,10 +341,11 @@ DigitalTable::Lines DigitalTable::LinesOf(const Block& block, int32_t lineCount)
 }
 
 // Whole rows, or whole lines.
-uint32_t DigitalTable::DeleteSelected() {
+uint32_t DigitalTable::CutSelected() {
     const DigitalView view(this);
-    const Block block = Selected();
+    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
     const Lines lines = LinesOf(block, view.lines);
+    if (!block.rows || !lines.count) return kReplyFailed;
     DigitalChange change(view);
     if (lines.count == view.lines) {
         change.hasTimes |= block.row + block.rows < view.Rows();  // those that stay keep their numbers
@@ -359,8 +359,9 @@ uint32_t DigitalTable::DeleteSelected() {
     return StoreChange(this, std::move(change));
 }
 // Over as many states; into an empty table all that was copied, with its times.
-uint32_t DigitalTable::Paste() {
-    const DigitalView view(this), copied(CopiedDataValue());
+uint32_t DigitalTable::PasteOverSelected(const QXDataPtr& pasted) {
+    const DigitalView view(this), copied(pasted);
+    if (!(objFlags & kShowsSelection)) return TakeValue(pasted.type, pasted.data);
     const Block block = Selected();
     const Lines lines = LinesOf(block, view.lines);
     if (!copied.Rows()) return kReplyFailed;
@@ -373,22 +374,17 @@ uint32_t DigitalTable::Paste() {
                         &change.states[size_t(block.row + row) * size_t(view.lines) + size_t(lines.first)]);
     return StoreChange(this, std::move(change));
 }
-uint32_t DigitalTable::EditCommand(int32_t command) {
-    if (command == kPasteCommand) return Paste();
-    const DigitalView view(this);
-    const Block block = Selected();
-    const Lines lines = LinesOf(block, view.lines);
-    const bool isWhole = lines.count == view.lines || block.rows == view.Rows();
-    if (!block.rows || !lines.count || (command == kCutCommand && !isWhole)) return kReplyFailed;
-    DigitalChange part(view);
+MgErr DigitalTable::KeepSelected(const QXDataPtr& copy, std::string* text) const {
+    const Block block = SelectedOrAll();
+    *text = TextOfCells(block);
+    DigitalChange part{DigitalView(copy)};
+    const Lines lines = LinesOf(block, part.lines);
     part.hasTimes |= block.row > 0;
     part.RemoveRows(block.row + block.rows, part.rows - block.row - block.rows);
     part.RemoveRows(0, block.row);
     part.RemoveLines(lines.first + lines.count, part.lines - lines.first - lines.count);
     part.RemoveLines(0, lines.first);
-    const QXLocalValue copy(ObjGetTDR(this));
-    if (part.Store(copy) || CopyTextToClipboard(TextOfCells(block)) || CopyDataValue(copy)) return kReplyFailed;
-    return command == kCutCommand ? DeleteSelected() : 0;
+    return part.Store(copy);
 }
 
 // The selected ones, or the one under the menu; new ones come in front of them.

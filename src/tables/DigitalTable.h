@@ -24,13 +24,15 @@ public:
     int32_t DataSize(bool rows) const override;
     std::string CellText(CellIndex cell) const override;
     uint32_t StoreCellText(CellIndex cell, const std::string& text) override;
+    MgErr KeepSelected(const QXDataPtr& copy, std::string* text) const override;
+    uint32_t CutSelected() override;
+    uint32_t PasteOverSelected(const QXDataPtr& value) override;
     Format ShownFormat() const { return Format(tableFlags >> 28 & 3); }
 
 protected:
     bool CanEditCell(CellIndex cell) const override;
     bool NextCell(uint16_t key, CellIndex* cell) const override;
     CellIndex CellToSelect(Point where, bool isDragged) const override;
-    uint32_t EditCommand(int32_t command) override;
 
 private:
     struct Lines {  // that form a column
@@ -41,8 +43,6 @@ private:
     uint32_t EdgesOf(CellIndex cell) const;  // DigitalCell's, where the selection ends
     uint32_t ChangeRows(bool inserts, int32_t row);
     uint32_t ChangeColumns(bool inserts, int32_t column);
-    uint32_t DeleteSelected();
-    uint32_t Paste();
     uint32_t UseFormat(Format format);
     Point32 LargestText() const;
     void FitColumns();

@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "actions/DragManager.h"
+#include "controls/DataClipboard.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DoitPaths.h"
@@ -179,6 +180,10 @@ SelectingTable::Block SelectingTable::Selected() const {
     range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
     return out;
 }
+SelectingTable::Block SelectingTable::SelectedOrAll() const {
+    const Block block = objFlags & kShowsSelection ? Selected() : Block();
+    return block.rows && block.cols ? block : Block{0, 0, DataSize(true), DataSize(false)};
+}
 void SelectingTable::SelectNothing() {
     maxDataSel = {kNoIndex, kNoIndex};
     pivotDataSel = minDataSel;
@@ -189,7 +194,7 @@ void SelectingTable::SelectNothing() {
 static std::string TextIn(const BaseTable& table, int32_t row, int32_t col, int32_t rows, int32_t cols) {
     std::string out;
     for (int32_t r = row; r < row + rows; r++) {
-        for (int32_t c = col; c < col + cols; c++) (out += c > col ? "\t" : "") += table.CellText({r, c});
+        for (int32_t c = col; c < col + cols; c++) (out += table.CellText({r, c})) += '\t';
         out += '\n';
     }
     return out.empty() ? "\n" : out;
@@ -234,7 +239,7 @@ uint32_t SelectingTable::Doit(DoitStep at, uint32_t action, ActionRecord& record
     const int32_t command = record.popUp.itemID;
     if (isForItself && action == kMenuCommandAction && !IsCellEdited() && objFlags & kShowsSelection &&
         command >= kCutCommand && command <= kPasteCommand)
-        return PartIsOperable(this) || command == kCopyCommand ? EditCommand(command) : 0;
+        return PartIsOperable(this) || command == kCopyCommand ? EditDataOf(this, command) : 0;
     return BaseTable::Doit(at, action, record);
 }
 

@@ -13,19 +13,23 @@ public:
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
+    // Cut, copy and paste concern what is selected: a copy loses all else. text: the same for other programs.
+    virtual MgErr KeepSelected(const QXDataPtr& copy, std::string* text) const = 0;
+    virtual uint32_t CutSelected() = 0;
+    virtual uint32_t PasteOverSelected(const QXDataPtr& value) = 0;
 
 protected:
     struct Block {  // of the selected cells, within the value
         int32_t row = 0, col = 0, rows = 0, cols = 0;
     };
     Block Selected() const;
-    std::string TextOfCells(const Block& block) const;  // with tabs between cells, and lines for rows
+    Block SelectedOrAll() const;                        // all cells when the selection doesn't show, or has none
+    std::string TextOfCells(const Block& block) const;  // with a tab behind each cell, and lines for rows
     // What is selected, or the cell behind the place that is; everything when nothing is shown as selected.
     MgErr CopySelectedText() const;
     void SelectNothing();  // but the place where the block was
     uint32_t SelectionProperty(bool isSize, PropCall& call);
 
-    virtual uint32_t EditCommand(int32_t command) = 0;  // kCutCommand and so on; there is a selection
     virtual CellIndex CellToSelect(Point where, bool isDragged) const;
     uint32_t TrackCells(ActionRecord& record) override;
     SizedLines LinesSizedWith(int32_t line, bool rows) const override;

@@ -5,6 +5,7 @@
 
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
+#include "controls/ArrayBlock.h"
 #include "controls/ObjectImages.h"
 #include "controls/TextBoxes.h"
 #include "dialogs/ExportImageDialog.h"
@@ -237,22 +238,14 @@ bool TableControl::NextCell(uint16_t key, CellIndex* cell) const {
     if (isBehind(cell->col, false)) *cell = {cell->row < 0 ? cell->row : indexPosRow, indexPosCol};
     return true;
 }
-// Where an arrow finds nothing more in the text it goes on to the cell beside it.
+// With Shift, arrows go from cell to cell; without, they move within the text.
 bool TableControl::CellByArrow(const InputEvent& key, CellIndex* cell) const {
-    constexpr uint32_t kForText = kShiftModifier | kOptionModifier | kControlModifier | kMenuModifier;
     const uint16_t arrow = key.virtualKey;
-    if (arrow < vkUp || arrow > vkRight || key.modifiers & kForText) return false;
-    const Label* const editor = GetGrid()->Editor();
-    const std::string_view text = TextOf(editor->GetText());
-    int32_t start = 0, end = 0;
-    const bool selects = TGetSelection(editor->textRec, &start, &end);
-    const bool rows = arrow == vkUp || arrow == vkDown, isForward = arrow == vkDown || arrow == vkRight;
-    const size_t caret = size_t(std::clamp(isForward ? end : start, 0, int32_t(text.size())));
-    const std::string_view rest = isForward ? text.substr(caret) : text.substr(0, caret);
-    if (rows ? rest.find('\n') != rest.npos : selects || !rest.empty()) return false;
+    if (arrow < vkUp || arrow > vkRight || !(key.modifiers & kShiftModifier)) return false;
+    const bool rows = arrow == vkUp || arrow == vkDown;
     CellIndex next = *cell;
     int32_t& index = rows ? next.row : next.col;
-    index += isForward ? 1 : -1;
+    index += arrow == vkDown || arrow == vkRight ? 1 : -1;
     const bool isOutOfSight = index >= FirstInView(rows) + CountWholeInView(rows) &&
                               PartIsHidden(this, rows ? kVerticalBarPart : kHorizontalBarPart);
     if (index < -int32_t{HasHeader(!rows)} || isOutOfSight || !CanEditCell(next)) return false;
@@ -281,79 +274,39 @@ uint32_t TableControl::LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRe
 
 // Cut, copy and paste.
 
-static std::vector<std::vector<std::string>> CellsOfText(std::string_view text) {
-    std::vector<std::vector<std::string>> out;
-    while (!text.empty()) {
-        const size_t end = std::min(text.find('\n'), text.size());
-        std::string_view line = text.substr(0, end);
-        text.remove_prefix(std::min(end + 1, text.size()));
-        if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
-        out.emplace_back();
-        for (;;) {
-            const size_t tab = line.find('\t');
-            out.back().emplace_back(line.substr(0, tab));
-            if (tab == line.npos) break;
-            line.remove_prefix(tab + 1);
-        }
-    }
-    return out;
+static ArrayBlock ArrayBlockOf(int32_t row, int32_t col, int32_t rows, int32_t cols) {
+    return {{row, col}, {rows, cols}};
 }
-
+MgErr TableControl::KeepSelected(const QXDataPtr& copy, std::string* text) const {
+    if (!IsArrayOfTexts(copy.type, 2)) return kErrBadArg;
+    const Block block = SelectedOrAll();
+    *text = TextOfCells(block);
+    return KeepArrayBlock(copy, ArrayBlockOf(block.row, block.col, block.rows, block.cols));
+}
 // Of whole rows the table loses or gets some, of whole columns too; of other blocks both change.
-uint32_t TableControl::Replace(const Block& block, const std::vector<std::vector<std::string>>& with) {
-    size_t cols = 0;
-    for (const auto& row : with) cols = std::max(cols, row.size());
+uint32_t TableControl::CutSelected() {
+    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    if (!block.rows || !block.cols) return 0;
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
-        const CellIndex at = {block.row, block.col};
-        const int32_t moreRows = int32_t(with.size()) - block.rows, moreCols = int32_t(cols) - block.cols;
-        if (const MgErr err = Resize(value, type, at, moreRows, moreCols)) return err;
-        for (size_t r = 0; r < with.size(); r++)
-            for (size_t c = 0; c < cols; c++) {
-                const CellIndex cell = {block.row + int32_t(r), block.col + int32_t(c)};
-                if (const MgErr err = SetText(*value, cell, c < with[r].size() ? with[r][c] : std::string()))
-                    return err;
-            }
-        return MgErr{kErrNone};
+        return RemoveArrayBlock({type, value}, ArrayBlockOf(block.row, block.col, block.rows, block.cols));
     });
+    SelectNothing();
     FitAllRows();
     return reply;
 }
-
-uint32_t TableControl::EditCommand(int32_t command) {
-    const Block block = Selected();
-    const auto setClipboard = [&] { return !CopyTextToClipboard(TextOfCells(block)); };
-    const bool hasCells = block.rows && block.cols;
-    switch (command) {
-        case kCopyCommand:
-            return hasCells && !setClipboard() ? uint32_t{kReplyFailed} : 0;
-        case kCutCommand: {
-            if (!hasCells) return 0;
-            if (!setClipboard()) return kReplyFailed;
-            const bool allRows = block.rows == DataSize(true), allCols = block.cols == DataSize(false);
-            const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
-                return Resize(value, type, {block.row, block.col}, allRows && !allCols ? 0 : -block.rows,
-                              allCols && !allRows ? 0 : -block.cols);
-            });
-            SelectNothing();
-            FitAllRows();
-            return reply;
-        }
-        default: {
-            const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHandle(sizeof(int32_t))));
-            if (!text) return kReplyFailed;
-            (*text)->cnt = 0;
-            if (TGetClipboard(text.Get())) return 0;
-            const auto pasted = CellsOfText(TextOf(text.Get()));
-            if (pasted.empty()) return 0;
-            size_t cols = 0;
-            for (const auto& row : pasted) cols = std::max(cols, row.size());
-            const uint32_t reply = Replace(block, pasted);
-            if (reply & kReplyFailed) return reply;
-            minDataSel = pivotDataSel = {block.row, block.col};
-            maxDataSel = {block.row + int32_t(pasted.size()) - 1, block.col + int32_t(cols) - 1};
-            return reply;
-        }
-    }
+uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
+    const QXLocalValue cells(ObjGetTDR(this));
+    if (!IsArrayOfTexts(cells.type, 2) || QXDataPtr(cells).CopyFrom(pasted)) return kReplyFailed;
+    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
+        return ReplaceArrayBlock({type, value}, ArrayBlockOf(block.row, block.col, block.rows, block.cols), cells);
+    });
+    FitAllRows();
+    if (reply & kReplyFailed) return reply;
+    const std::vector<int32_t> sizes = ArraySizes(cells);
+    minDataSel = pivotDataSel = {block.row, block.col};
+    maxDataSel = {block.row + sizes[0] - 1, block.col + sizes[1] - 1};
+    return reply;
 }
 
 // Its shortcut menu.

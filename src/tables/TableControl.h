@@ -27,11 +27,13 @@ public:
     int32_t DataSize(bool rows) const override;
     std::string CellText(CellIndex cell) const override;
     uint32_t StoreCellText(CellIndex cell, const std::string& text) override;
+    MgErr KeepSelected(const QXDataPtr& copy, std::string* text) const override;
+    uint32_t CutSelected() override;
+    uint32_t PasteOverSelected(const QXDataPtr& value) override;
 
 protected:
     bool NextCell(uint16_t key, CellIndex* cell) const override;
     const void* DataOfIndexDisplay(const Part* display) const override;
-    uint32_t EditCommand(int32_t command) override;
 
 private:
     bool CellByArrow(const InputEvent& key, CellIndex* cell) const;  // false: the key is for the text
@@ -40,7 +42,6 @@ private:
     UHandle Shown() const;  // the value: a count of rows, one of columns, and the texts row by row
     LStrHandle TextAt(CellIndex cell) const;
     TableControlCell::Marking MarkingOf(CellIndex cell) const;
-    uint32_t Replace(const Block& block, const std::vector<std::vector<std::string>>& with);
     uint32_t ChangeLines(CellIndex at, int32_t rows, int32_t cols);  // with their headers and looks
     uint32_t ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change);
 };

@@ -147,6 +147,7 @@ uint32_t TDUDClassInstOMIdImp::OMIdCmp(const TDOMIdImp& other, uint32_t mode) co
     if (sameName) return kElsewhere;
     const uint64_t context = sameContext && theirs.m_context != kAnyContext ? theirs.m_context : m_context;
     if (!ancestors || FindUDClass(theirs.m_name, context, IUDClassMgr::kLoaded, &found)) return kUnrelated;
+    if (sameContext && mine.IsSame(found)) return kSame;  // one of them has a former name of it
     if (sameContext) return mine->IsAncestorOf(*found) ? kAncestor : kUnrelated;
     return mine.IsSame(found) || mine->IsAncestorOf(*found) ? kElsewhere : kUnrelated;
 }

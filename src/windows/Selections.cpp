@@ -24,9 +24,8 @@ namespace {
 
 constexpr int32_t kSelections = 2;
 
-struct Offer {
-    enum { kNothing, kText, kPixmap } kind = kNothing;
-    bool isOwned = false;
+struct Offer {  // a text, a pixmap, or both: the other program chooses
+    bool isOwned = false, hasText = false, hasPixmap = false;
     std::string text, png;
     unsigned long pixmap = 0, foreground = 0, background = 0;
 } gOffers[kSelections];
@@ -57,8 +56,7 @@ MgErr OfferText(int32_t index, const char* bytes, int32_t length) try {
         DbgMsg(kDPrintf) << "TSetXSelection: failed to get ownership!";
         return kErrGeneric;
     }
-    gOffers[index].kind = Offer::kText;
-    gOffers[index].isOwned = true;
+    gOffers[index].isOwned = gOffers[index].hasText = true;
     gOffers[index].text = std::move(text);
     return kErrNone;
 } catch (const std::bad_alloc&) {
@@ -144,22 +142,16 @@ bool GivePixmap(const Offer& offer, const XSelectionRequestEvent& request, Atom 
 }
 bool Give(const Offer& offer, const XSelectionRequestEvent& request, Atom property) try {
     if (request.target == gAtoms.targets) {
-        const Atom text[] = {gAtoms.targets, gAtoms.compoundText, gAtoms.utf8String, XA_STRING};
-        const Atom pixmap[] = {gAtoms.targets,    XA_PIXMAP,         XA_COLORMAP,
-                               gAtoms.foreground, gAtoms.background, PNGTarget()};
-        const int count = offer.kind == Offer::kText ? 4 : offer.kind == Offer::kPixmap ? 5 + !offer.png.empty() : 1;
-        SetXProperty(request.requestor, property, XA_ATOM, offer.kind == Offer::kPixmap ? pixmap : text, count);
+        std::vector<Atom> targets = {gAtoms.targets};
+        if (offer.hasText) targets.insert(targets.end(), {gAtoms.compoundText, gAtoms.utf8String, XA_STRING});
+        if (offer.hasPixmap)
+            targets.insert(targets.end(), {XA_PIXMAP, XA_COLORMAP, gAtoms.foreground, gAtoms.background});
+        if (!offer.png.empty()) targets.push_back(PNGTarget());
+        SetXProperty(request.requestor, property, XA_ATOM, targets.data(), int(targets.size()));
         return true;
     }
-    switch (offer.kind) {
-        case Offer::kNothing:
-            return false;
-        case Offer::kText:
-            return GiveText(offer.text, request, property);
-        case Offer::kPixmap:
-            return GivePixmap(offer, request, property);
-    }
-    return false;
+    return (offer.hasText && GiveText(offer.text, request, property)) ||
+           (offer.hasPixmap && GivePixmap(offer, request, property));
 } catch (const std::bad_alloc&) {
     return false;
 }
@@ -233,7 +225,7 @@ MgErr GetText(int32_t index, LStrHandle out) try {
     if (!out || !WStartUserInterface()) return kErrGeneric;
     const Offer& own = gOffers[index];
     if (own.isOwned) {
-        if (own.kind != Offer::kText) return kErrGeneric;
+        if (!own.hasText) return kErrGeneric;
         return StdStringToLStrHandleSafe(own.text, &out);
     }
     Atom property = AskOwner(index, gAtoms.utf8String);
@@ -272,17 +264,20 @@ MgErr WGetPrimarySelection(LStrHandle text) {
     return GetText(kPrimarySelection, text);
 }
 MgErr SetSelectionPixmap(int32_t index, unsigned long pixmap, unsigned long foreground, unsigned long background,
-                         std::string png) {
+                         std::string png, bool besideText) {
     if (index < 0 || index >= kSelections) return kErrBadArg;
     if (!WStartUserInterface()) return kErrGeneric;
     Offer& offer = gOffers[index];
+    const bool keepsText = besideText && offer.isOwned && offer.hasText;
+    std::string text = keepsText ? std::move(offer.text) : std::string();
     Clear(&offer);
     if (!Own(index)) {
         DbgMsg(kDPrintf) << "SetSelectionPixmap: failed to obtain ownership";
         return kErrGeneric;
     }
-    offer.kind = Offer::kPixmap;
-    offer.isOwned = true;
+    offer.isOwned = offer.hasPixmap = true;
+    offer.hasText = keepsText;
+    offer.text = std::move(text);
     offer.pixmap = pixmap;
     offer.foreground = foreground;
     offer.background = background;

@@ -19,6 +19,7 @@ ClipboardContent WGetExternalClipboard(int32_t* image, LStrHandle* text);
 
 bool HasClipboard();  // anybody's
 enum : int32_t { kPrimarySelection = 0, kClipboardSelection = 1 };
-// Takes the X pixmap, unless it fails. png: the same as a file, which most programs ask for; or none.
+// Takes the X pixmap, unless it fails. png: the same as a file, which most programs ask for; or none. besideText: the
+// text that was set before is still offered, too.
 MgErr SetSelectionPixmap(int32_t selection, unsigned long pixmap, unsigned long foreground, unsigned long background,
-                         std::string png = {});
+                         std::string png = {}, bool besideText = false);

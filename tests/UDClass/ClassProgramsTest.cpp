@@ -7,6 +7,7 @@
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
 #include "Fuzz.h"
+#include "UDClass/ClassReplacement.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassLibrary.h"
 #include "archives/OpenArchives.h"
@@ -14,6 +15,7 @@
 #include "context/Contexts.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
+#include "execsys/Reservations.h"
 #include "execsys/SubVICalls.h"
 #include "execsys/VIProgram.h"
 #include "libraries/LibraryLoading.h"
@@ -394,6 +396,46 @@ TEST_F(ClassProgramsThreadTest, ARunningProgramCallsMethodsOfAClassThatItLoads) 
     outside.reset();
     for (const VirtualInstrument* const method : vi->Settings().callees.All())
         EXPECT_EQ(0u, method->Execution().ReservedCount()) << method->Identity().GetDisplayString();
+    EXPECT_TRUE(TryClose(*vi));
+}
+
+// While it is in use, its values stay as they are, also when their class comes.
+TEST_F(ClassProgramsThreadTest, AProgramThatHasEndedTakesUpItsPlaceholders) {
+    const TempFolder folder;
+    const TDImpPtr root = GetRootUDClassInstTD(), number = (MakeClusterTD() << GetInt64TDR()).Canonical();
+    SaveVI<EndsAtOnce>(folder, "main.vi", 1, nullptr, 0, false, false, {root});
+    MgErr err;
+    const auto id = [&](const char* name) { return LinkId(name, *context, (folder / name).c_str()); };
+    VirtualInstrument* const vi = LoadVIByIdentity(id("main.vi"), kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(vi) << err;
+    const auto held = [&] { return reinterpret_cast<UDClassInst**>(vi->Execution().DataBlock()->Value(kMoreValue)); };
+    {
+        MadeClass late("Late.qxclass", {.data = number, .context = *context});
+        Inst value(*late);
+        value.At<int64_t>(0) = 7;
+        const std::string saved = Saved(late->InstanceTD(), &value);
+        ReleaseUDClassInst(&value);
+        OMUDClassMgr::Get()->RemoveUDClass(std::move(late.object));
+        MemInputBuf in(saved.data(), saved.size());
+        QXDataReader reader(&in, kRunningVersion, *context, GetSwappingEndianizer());
+        root.ReadData(reader, held(), 1, &err);
+        EXPECT_EQ(0, err);
+    }
+    ASSERT_TRUE((*held())->udClass->IsPlaceholder());
+    SaveClass(folder, "Late", {.data = number});
+    ReserveUnreserveVI(vi, true);
+    LoadState load(id("Late.qxclass"), kLoadSearchesNot);
+    ASSERT_TRUE(LoadQXLibraryFile(&err, id("Late.qxclass"), load));
+    EXPECT_TRUE((*held())->udClass->IsPlaceholder());
+    ReserveUnreserveVI(vi, false);
+    RunUntilIdle(*vi);
+    DeliverWhatIsPosted();
+    ASSERT_FALSE((*held())->udClass->IsPlaceholder());
+    EXPECT_EQ(7, *static_cast<int64_t*>((*held())->data));
+
+    EXPECT_EQ(1u, CountUDClassDataInVI(*vi, &ClassOf(**held())));
+    EXPECT_EQ(0, ResetUDClassDataInVI(*vi));
+    EXPECT_EQ(0u, CountUDClassDataInVI(*vi, AsClassLibrary(ListLinkObjs(kClassLink)[0])->GetClassObject()));
     EXPECT_TRUE(TryClose(*vi));
 }
 

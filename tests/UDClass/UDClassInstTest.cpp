@@ -9,6 +9,7 @@
 #include "UDClass/ClassReplacement.h"
 #include "UDClass/ClassRoutines.h"
 #include "UDClass/ClassText.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/MadeClasses.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/SavedHistory.h"
@@ -530,6 +531,72 @@ TEST_F(UDClassInstTest, ValuesOfPlaceholdersBecomeThoseOfTheClassThatComes) {
     EXPECT_EQ("late", LStrHandleToStdString(text));
 }
 
+// One value in the default of another class, one in a cluster beside a value that holds a third one.
+UDClassInst* gHeld;
+void SetToHeld(void* level) {
+    EXPECT_EQ(0, AssignUDClassInst(gHeld, static_cast<UDClassInst**>(level)));
+}
+TEST_F(UDClassInstTest, ValuesFollowAClassThatChanges) {
+    const TDImpPtr today = (MakeClusterTD() << GetStringTDR() << GetFloat64TDR()).Canonical();
+    const ClassVersion now{1, 0, 1, 0};
+    MadeClass a("A.qxclass", {.data = NumberAndText()}), b("B.qxclass", {.parents = {&a}, .data = Number()});
+    const TDImpPtr ofA = a->InstanceTD(), root = GetRootUDClassInstTD();
+    Inst value(*b);
+    value.At<int32_t>(0) = 5;
+    SetText(value, 8, "old");
+    value.At<int64_t>(16) = 7;
+    gHeld = value.value;
+    MadeClass box("Box.qxclass", {.data = (MakeClusterTD() << root).Canonical(), .setDefaults = SetToHeld});
+    const TDImpPtr all = (MakeClusterTD() << ofA << root << ofA).Canonical();
+    Value held(all);
+    const auto at = [&](uint32_t i) { return reinterpret_cast<UDClassInst**>(ValueAt(held.Data(), all.EltOffset(i))); };
+    SetToHeld(at(0));
+    Inst boxed(*box);
+    boxed.At<UDClassInst*>(0);
+    EXPECT_EQ(0, AssignUDClassInst(boxed.value, at(1)));
+    EXPECT_EQ(2u, CountUDClassData(all, held.Data(), &*b)) << "one of them in the box";
+    EXPECT_EQ(1u, CountUDClassData(all, held.Data(), &*a)) << "a default";
+    EXPECT_EQ(3u, CountUDClassData(all, held.Data(), nullptr));
+
+    a.parts.data = today;
+    a.parts.version = now;
+    a.parts.genealogy = SavedHistory(LinkId("A.qxclass"), {{{1, 0, 0, 0}, NumberAndText(), {}}, {now, today, {1, 0}}});
+    std::vector<OMUDClassMgr::Change> changes;
+    for (MadeClass* const one : {&a, &b}) {
+        OMUDClassRef made;
+        ASSERT_EQ(0, OMUDClassMgr::Get()->MakeUDClass(*one, one->object.Get(), &made));
+        changes.push_back({one->object, made});
+        one->object = made;
+    }
+    ASSERT_EQ(0, OMUDClassMgr::Get()->ReplaceUDClasses(changes));
+    EXPECT_TRUE(FindClassOfType(ofA).IsSame(a.object));
+    for (const OMUDClassMgr::Change& change : changes)
+        EXPECT_EQ(0, FindAndReplaceDataForUDClass(all, held.Data(), *change.former));
+    const auto expectTaken = [&](const UDClassInst* one) {
+        ASSERT_EQ(&*b, &ClassOf(*one));
+        EXPECT_EQ("old", LStrHandleToStdString(*static_cast<LStrHandle*>(one->data)));
+        EXPECT_EQ(5.0, *reinterpret_cast<double*>(ValueAt(one->data, 8)));
+        EXPECT_EQ(7, *reinterpret_cast<int64_t*>(ValueAt(one->data, 16)));
+    };
+    expectTaken(*at(0));
+    expectTaken(*static_cast<UDClassInst**>((*at(1))->data));
+    EXPECT_EQ(a->DefaultInst(), *at(2));
+    ReplaceAllClassData();
+    expectTaken(*static_cast<UDClassInst**>(box->DefaultInst()->data));
+
+    // A version that nobody knows: the value stays what it was.
+    a.parts.version = {1, 0, 2, 0};
+    a.parts.data = Number();
+    OMUDClassRef made;
+    ASSERT_EQ(0, OMUDClassMgr::Get()->MakeUDClass(a, a.object.Get(), &made));
+    Inst kept(*a);
+    SetText(kept, 0, "kept");
+    const OMUDClassRef former = std::exchange(a.object, made);
+    ASSERT_EQ(0, OMUDClassMgr::Get()->ReplaceUDClasses({{former, made}}));
+    EXPECT_EQ(1402, FindAndReplaceDataForUDClass(ofA, &kept, *former));
+    EXPECT_EQ("kept", TextAt(kept, 0));
+}
+
 TEST_F(UDClassInstTest, BetweenContextsValuesKeepTheirData) {
     MadeClass here("A.qxclass", {.data = NumberAndText()}), there("A.qxclass", {.data = NumberAndText(), .context = 2});
     Inst value(*here), copy(*there);
@@ -576,7 +643,7 @@ TEST_F(UDClassInstTest, AClassStaysForTheFirstValueOfWhoHasFoundIt) {
 }
 
 using UDClassInstThreadTest = UDClassInstTest;
-TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
+TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersComeOrAreRenamed) {
     MadeClass a("A.qxclass", {.data = NumberAndText()});
     std::atomic<bool> ends{false};
     std::atomic<int> missed{0};
@@ -594,7 +661,12 @@ TEST_F(UDClassInstThreadTest, ThreadsFindClassesWhileOthersCome) {
                 if (!OMUDClassMgr::Get()->FindUDClassByName(ofB, 1, IUDClassMgr::kLoaded, &b)) b->CheckInstantiable();
             }
         });
-    for (int i = 0; i < 2000; i++) std::make_unique<MadeClass>("B.qxclass", MadeClass::Parts{.parents = {&a}});
+    for (int i = 0; i < 2000; i++) {
+        std::make_unique<MadeClass>("B.qxclass", MadeClass::Parts{.parents = {&a}});
+        if (i % 100) continue;
+        const std::string name = "Library" + std::to_string(i) + ".qxlib:A.qxclass";
+        EXPECT_EQ(0, OMUDClassMgr::Get()->RenameUDClass(*a, LinkId(name.c_str())));
+    }
     ends = true;
     for (std::thread& thread : threads) thread.join();
     EXPECT_EQ(0, missed);

@@ -3,19 +3,25 @@
 #include "DebugCapture.h"
 #include "FuzzTexts.h"
 #include "UDClass/ClassDataVisitor.h"
+#include "UDClass/ClassReplacement.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/VIToClassRefs.h"
 #include "context/Contexts.h"
 #include "data/StartWaveforms.h"
+#include "heapobjs/ObjTrees.h"
 #include "help/OnlineHelp.h"
 #include "libraries/LibraryLoading.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
+#include "linker/VILoad.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelOfVI.h"
+#include "project/ItemTypes.h"
 #include "qxrt/Application.h"
 #include "tdcore/QxVariant.h"
 #include "vi/BadVI.h"
@@ -563,6 +569,86 @@ TEST_F(UDClassLibraryTest, APanelHasOneReferenceToAClassForAllItsObjects) {
     RemoveLinkObjsOf(vi.vi);
 }
 
+// Controls come and go while the panel is loaded.
+TEST_F(UDClassLibraryTest, ControlsJoinThePanelsReferenceToTheirClass) {
+    SaveClass(folder, "Animal", {});
+    const UDClassLibrary* const animal = Load("Animal");
+    ASSERT_TRUE(animal && animal->GetClassObject());
+    const OMUDClass& udClass = *animal->GetClassObject();
+    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+    MgErr err;
+    VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+    HeapToUDClassAPILinkRef* const ref = CreateClassTypeRefFromHeap(&err, FourCC("FPPI"), *object, 3, udClass);
+    ASSERT_TRUE(ref) << err;
+    EXPECT_TRUE(ref->GetRefee());
+    for (int i = 0; i < 2; i++) EXPECT_EQ(ref, CreateClassTypeRefFromHeap(&err, FourCC("FPPI"), *object, 9, udClass));
+    EXPECT_EQ((std::vector<int32_t>{3, 9}), ref->GetObjects());
+    EXPECT_NE(ref, CreateClassTypeRefFromHeap(&err, FourCC("DDPI"), *object, 3, udClass)) << "its values";
+    EXPECT_FALSE(CreateClassTypeRefFromHeap(&err, FourCC("VRPI"), *object, 3, udClass));
+    EXPECT_EQ(42, err);
+    EXPECT_FALSE(CreateClassTypeRefFromHeap(&err, FourCC("FPPI"), *object, 3, OMUDClassMgr::Get()->Root()));
+    EXPECT_EQ(0, err);
+    EXPECT_FALSE(ref->RemoveObject(3));
+    EXPECT_TRUE(ref->RemoveObject(9));
+    EXPECT_EQ(1u, object->GetHeldLinkRefs().size());
+    RemoveLinkObjsOf(vi.vi);
+}
+
+TEST_F(UDClassLibraryTest, ACopyOfAControlNeedsItsClass) {
+    SaveClass(folder, "Animal", {});
+    const UDClassLibrary* const animal = Load("Animal");
+    ASSERT_TRUE(animal && animal->GetClassObject());
+    VirtualInstrument from(kStandardVI, Id("x.vi", "x.vi")), to(kStandardVI, Id("y.vi", "y.vi"));
+    for (VirtualInstrument* const vi : {&from, &to}) {
+        SetPanelTypes(*vi, {animal->GetClassObject()->InstanceTD()});
+        EXPECT_EQ(0, vi->SetFPHeap(NewObjHeap(kPanelHeap, kExtensionClass, 0)));
+    }
+    HeapStream out;
+    out.Object(kRootObjectTag, kExtensionClass, 1).Object(SaveTag("root"), kFrontPanelClass, 2);
+    out.Array(SaveTag("ddoList"), 1).Object(kArrayElementTag, kFPDCOClass, 10).Int(SaveTag("typeDesc"), 1);
+    out.Object(SaveTag("ddo"), kObjectRefClass, 11).Int(SaveTag("typeDesc"), 1).Close(SaveTag("ddo"));
+    out.Close(kArrayElementTag).Close(SaveTag("ddoList")).Close(SaveTag("root")).Close(kRootObjectTag);
+    const std::string bytes = out.Bytes();
+    ASSERT_EQ(0, LoadHeap(from.GetFPHeap(), kBinary2, bytes.data(), bytes.size(), kRunningVersion, nullptr));
+    MgErr err;
+    const LoadStateScope load(to.Identity(), kLoadQuietly | kLoadSearchesNot);
+    const LinkObj* const links = CreateHeapLinkObj(&err, to, kPanelLink, to.Identity(), &load.Get());
+    ASSERT_TRUE(links) << err;
+    const BasicObject* const copy = CopyObjectTree(to.GetFPHeap(), VIUIDToObj(&from, 11));
+    ASSERT_TRUE(copy);
+    const HeapLinkRef* const ref = FindObjLinkRef(*links, FourCC("FPPI"), int32_t(copy->uid));
+    ASSERT_TRUE(ref);
+    EXPECT_EQ(animal, static_cast<const UDClassAPILinkObj*>(ref->GetRefee())->GetOwnerClass());
+    for (VirtualInstrument* const vi : {&from, &to}) vi->SetFPHeap(nullptr);
+}
+
+// A call runs the method of the value's class, unless it says that it means that of the one above.
+TEST_F(UDClassLibraryTest, SomeCallsRunNoMethodOfTheClassesBelow) {
+    SaveClass(folder, "Animal", {.methods = {{.name = "Eat.vi"}}});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}, .methods = {{.name = "Eat.vi"}}});
+    const UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog);
+    VirtualInstrument* const own = dog->GetParentClassLibrary()->FindMemberVILinkRef("Eat.vi")->GetRefee()->GetVI();
+    for (const auto mode : {UDClassVIAPISaveInfo::kAnyUse, UDClassVIAPISaveInfo::kNoOverrides}) {
+        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+        MgErr err;
+        VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+        UDClassVIAPISaveInfo saved;
+        saved.refee =
+            Id("Animal.qxclass:\x01\x06"
+               "Eat.vi",
+               "Animal.qxclass");
+        saved.mode = mode;
+        LoadState load(object->GetIdentity(), kLoadSearchesNot);
+        (new VIToUDClassAPILinkRef(saved, *object, FourCC("VIPI")))->Load(&load);
+        const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
+        EXPECT_EQ(mode ? 1u : 2u, methods.size());
+        EXPECT_NE(methods.end(), std::find(methods.begin(), methods.end(), own));
+        for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
+        RemoveLinkObjsOf(vi.vi);
+    }
+}
+
 TEST_F(UDClassLibraryTest, CodeMayRelyOnTheClassesAboveAClass) {
     SaveClass(folder, "I", {.isInterface = true});
     SaveClass(folder, "J", {.isInterface = true});
@@ -586,6 +672,131 @@ TEST_F(UDClassLibraryTest, CodeMayRelyOnTheClassesAboveAClass) {
     EXPECT_FALSE(chain.HaveChanged()) << "the order of the parents is no matter";
     chain.AddRelation({i, true});
     EXPECT_TRUE(chain.HaveChanged());
+}
+
+// It comes into a library, for example. What knows it by its former name still finds it.
+TEST_F(UDClassLibraryTest, AClassInMemoryGetsAnotherName) {
+    SaveClass(folder, "Dog", {.data = Number(), .methods = {{.name = "Bark.vi"}}});
+    UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog && dog->GetClassObject());
+    const LinkIdentity old = dog->GetIdentity(),
+                       bark =
+                           Id("Dog.qxclass:\x01\x07"
+                              "Bark.vi",
+                              "Dog.qxclass"),
+                       now = Id("Farm.qxlib:Dog.qxclass", "Dog.qxclass");
+    const TDImpPtr type = dog->GetClassObject()->InstanceTD();
+    Inst value(*dog->GetClassObject());
+    value.At<int64_t>(0) = 7;
+    const std::string saved = Saved(type, &value);
+    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+    MgErr err;
+    VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+    UDClassVIAPISaveInfo use;
+    use.refee = bark;
+    LoadState load(old, kLoadSearchesNot);
+    LinkRef* const ref = new VIToUDClassAPILinkRef(use, *object, FourCC("VIPI"));
+    ref->Load(&load);
+    ASSERT_TRUE(ref->GetRefee());
+    EXPECT_FALSE(vi.vi.flags & viCodeReleased);
+    OMUDClassRef early;  // somebody has data of a class of the new name
+    EXPECT_EQ(0, OMUDClassMgr::Get()->FindUDClassByName(now.GetQualifiedName(), *context, IUDClassMgr::kLoad, &early));
+    EXPECT_TRUE(early->IsPlaceholder());
+
+    ASSERT_EQ(0, dog->RenameTo(now));
+    const auto find = [&](const LinkIdentity& identity) {
+        OMUDClassRef found;
+        OMUDClassMgr::Get()->FindUDClassByName(identity.GetQualifiedName(), *context, IUDClassMgr::kLoad, &found);
+        return found.Get();
+    };
+    EXPECT_EQ(dog->GetClassObject(), find(now));
+    EXPECT_EQ(dog->GetClassObject(), find(old));
+    EXPECT_EQ("Farm.qxlib:Dog.qxclass", dog->GetClassObject()->Identity().GetDisplayString());
+    EXPECT_EQ(
+        "Farm.qxlib:Dog.qxclass:\x01\x07"
+        "Bark.vi",
+        ref->GetIdentity().GetDisplayString());
+    EXPECT_EQ(ref->GetRefee(), LoadUDClassAPILinkObj(&err, ref->GetIdentity(), load)) << "there is only one";
+    EXPECT_EQ(std::vector{dog->FindMemberVILinkRef("Bark.vi")->GetRefee()->GetVI()},
+              static_cast<UDClassAPILinkObj*>(ref->GetRefee())->GetImplementations());
+    EXPECT_EQ(0u, GetOMIdPtr(type)->OMIdCmp(*GetOMIdPtr(dog->GetClassObject()->InstanceTD()), 3)) << "one class";
+    EXPECT_TRUE(vi.vi.flags & viCodeReleased) << "it was compiled for the former name";
+    Inst read(*dog->GetClassObject());
+    EXPECT_EQ(0, ::Load(type, saved, &read));
+    EXPECT_EQ(7, read.At<int64_t>(0));
+    EXPECT_NE(saved, Saved(type, &value)) << "it is saved with the new name";
+
+    SaveClass(folder, "Dog", {});
+    std::filesystem::create_directory(folder / "wild");
+    std::filesystem::rename(folder / "Dog.qxclass", folder / "wild/Dog.qxclass");
+    const UDClassLibrary* const other =
+        AsClassLibrary(LoadQXLibraryFile(&err, Id("Dog.qxclass", "wild/Dog.qxclass"), load));
+    ASSERT_TRUE(other && other != dog && other->GetClassObject());
+    EXPECT_EQ(other->GetClassObject(), find(old)) << "that is its name now";
+    EXPECT_EQ(dog->GetClassObject(), find(now));
+    const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
+    for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
+    RemoveLinkObjsOf(vi.vi);
+}
+
+TEST_F(UDClassLibraryTest, AClassGetsAnotherParent) {
+    SaveClass(folder, "Animal", {.data = Number()});
+    SaveClass(folder, "Plant", {.data = (MakeClusterTD() << GetStringTDR()).Canonical()});
+    SaveClass(folder, "Fast", {.isInterface = true});
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass", "Fast.qxclass"}, .data = Number()});
+    SaveClass(folder, "Puppy", {.parents = {"Dog.qxclass"}, .data = Number()});
+    UDClassLibrary *const puppy = Load("Puppy"), *const plant = Load("Plant");
+    ASSERT_TRUE(puppy && puppy->GetClassObject() && plant);
+    UDClassLibrary* const dog = puppy->GetParentClassLibrary();
+    OMUDClass& animal = *dog->GetParentClassLibrary()->GetClassObject();
+    Inst value(*puppy->GetClassObject());
+    for (int64_t i = 0; i < 3; i++) value.At<int64_t>(size_t(i * 8)) = i + 1;
+    const TDImpPtr type = dog->GetClassObject()->InstanceTD();
+    ASSERT_EQ(0, dog->RenameTo(Id("Farm.qxlib:Dog.qxclass", "Dog.qxclass")));
+
+    EXPECT_EQ(1, dog->SetParentClassObject(*puppy->GetClassObject())) << "it is below the class";
+    EXPECT_EQ(1, dog->SetParentClassObject(*dog->GetParents()[1]->GetClassObject())) << "an interface";
+    const struct {
+        OMUDClass& parent;
+        int64_t first;  // of the data of Dog, or the last that is still there
+        size_t offset;
+    } cases[] = {{*plant->GetClassObject(), 2, 8}, {OMUDClassMgr::Get()->Root(), 2, 0}, {animal, 0, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.parent.Identity().GetDisplayString());
+        const OMUDClassRef former(&ClassOf(*value.value));
+        ASSERT_EQ(0, dog->SetParentClassObject(c.parent));
+        EXPECT_EQ(&c.parent, dog->GetClassObject()->GetParentClass());
+        EXPECT_TRUE(puppy->GetClassObject()->IsDescendantOf(c.parent));
+        EXPECT_EQ(c.parent.IsRoot() ? 1u : 2u, dog->GetInheritanceRefs().size());
+        EXPECT_FALSE(dog->IsBad());
+        EXPECT_TRUE(FindClassOfType(type).Get() == dog->GetClassObject()) << "it has a former name of the class";
+        EXPECT_EQ(0, FindAndReplaceDataForUDClass(GetRootUDClassInstTD(), &value, *former));
+        ASSERT_EQ(puppy->GetClassObject(), &ClassOf(*value.value));
+        EXPECT_EQ(c.first, value.At<int64_t>(c.offset));
+        EXPECT_EQ(3, value.At<int64_t>(size_t(puppy->GetClassObject()->LevelOffset())));
+    }
+    ReleaseUDClassInst(&value);
+}
+
+// A method that has come while the class was in memory: its item says what it was when the VI has gone.
+TEST_F(UDClassLibraryTest, ANewMethodLeavesItsMarks) {
+    SaveClass(folder, "Dog", {});
+    SaveMethod(folder, "Dog", "Bark.vi", DynamicPane(), 0, false);
+    UDClassLibrary* const dog = Load("Dog");
+    ASSERT_TRUE(dog);
+    const LinkIdentity bark = Id("Dog.qxclass:Bark.vi", "Bark.vi");
+    MgErr err;
+    VirtualInstrument* const vi = LoadVIByIdentity(bark, kLoadQuietly | kLoadSearchesNot, &err);
+    ASSERT_TRUE(vi) << err;
+    LibraryItem* item = nullptr;
+    ASSERT_EQ(0, dog->AddItem(dog->root, kItemTypeVI, "Bark.vi", bark, &item));
+    ASSERT_EQ(vi, item->member->GetRefee() ? item->member->GetRefee()->GetVI() : nullptr);
+    const TDImpPtr pane = UDClassLibrary::GetMethodPane(*item);
+    EXPECT_TRUE(pane);
+    EXPECT_FALSE(UDClassLibrary::IsStatic(*item));
+    item->member->Patch(nullptr);
+    EXPECT_FALSE(UDClassLibrary::IsStatic(*item));
+    EXPECT_FALSE(UDClassLibrary::GetMethodPane(*item).CmpTD(pane));
 }
 
 TEST_F(UDClassLibraryTest, FuzzedFilesDoNoHarm) {

@@ -35,7 +35,9 @@ TEST(EngineCoreTest, StartsOnceAndStartsAgainAfterItsEnd) {
             QXLocalValue copied(GetStringTDR()), name(GetStringTDR());
             EXPECT_EQ(0, copied.SetString("copied"));
             EXPECT_EQ(0, name.SetString("name"));
-            EXPECT_EQ(0, CopyDataValue(copied));
+            auto kept = std::make_unique<QXLocalValue>(GetStringTDR());
+            EXPECT_EQ(0, kept->CopyFrom(copied));
+            KeepCopiedData(std::move(kept));
             QxVariant* value = QxVariant::Create();
             EXPECT_EQ(0, value->SetContents(copied.data, copied.type));
             constexpr uint32_t kSetValue = 2111;
@@ -74,7 +76,10 @@ TEST(ClientThreadTest, RefusesWhatItDoesNotKnowAndLeavesNothingRunning) {
         uint32_t kindAndOptions;
         MgErr expected;
     } cases[] = {
-        {0, 2}, {6, 2}, {kAssemblyClient, 53}, {kLibraryClient | 0x01000000, 1}, {kGenericClient | 0x02000000, 1},
+        {0, 2},
+        {6, 2},
+        {kLibraryClient | 0x01000000, 1},
+        {kGenericClient | 0x02000000, 1},
     };
     for (const auto& c : cases) {
         QXClientRef client = nullptr;

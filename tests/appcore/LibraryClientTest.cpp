@@ -4,13 +4,16 @@
 #include <thread>
 
 #include "BIMG/SavedImage.h"
+#include "UDClass/SavedClasses.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
 #include "appcore/Main.h"
 #include "archives/ArchiveEditing.h"
 #include "context/ContextConfig.h"
 #include "context/QXContext.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/ErrorClusters.h"
+#include "qxrt/Hosts.h"
 #include "qxrt/Main.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDArray.h"
@@ -201,6 +204,105 @@ TEST_F(LibraryClientThreadTest, ItsProgramsMayLieInAnImage) {
     EXPECT_EQ(0, ReleaseEPDS(0, client, &record));
     EXPECT_EQ(1, gRuns);
     EXPECT_EQ(0, UninitQXClient(client));
+    EXPECT_TRUE(WaitQXShuttingDown(0));
+}
+
+std::string ClassOfValue(UDClassInst* const* value) {
+    AutoDSHandle<LStrHandle> name;
+    return QXClassNameFromInstance(value, name.Var()) ? "none" : LStrHandleToStdString(name.Get());
+}
+
+TEST_F(LibraryClientThreadTest, AssembliesHoldValuesOfClassesByCookies) {
+    ASSERT_EQ(0, StartEngineCore(0, nullptr, nullptr));
+    SaveClass(folder, "Pump", {.data = (MakeClusterTD() << GetInt64TDR()).Canonical()});
+    SaveClass(folder, "Valve", {});
+    StopEngineCore();
+    const char* const strings[] = {"a.vi", library.c_str()};
+    QXLibraryArguments arguments = {2, strings, 0};
+    QXClientRef client = nullptr, second = nullptr;
+    uint64_t context = 0, other = 0;
+    MagicCookieJar jar = nullptr, shared = nullptr;
+    ASSERT_EQ(0, InitQXClient(&client, kAssemblyClient, &arguments));
+    ASSERT_EQ(0, InitQXClient(&second, kAssemblyClient, &arguments));
+    ASSERT_EQ(0, GetClientQXContext(client, &context));
+    ASSERT_EQ(0, GetClientQXContext(second, &other));
+    ASSERT_NE(context, other);
+    ASSERT_EQ(0, GetClientCookieJar(client, &jar));
+    ASSERT_EQ(0, GetClientCookieJar(second, &shared));
+    EXPECT_EQ(jar, shared);
+    EXPECT_EQ(42, GetClientCookieJar(client, nullptr));
+
+    const std::string file = folder / "Pump.qxclass";
+    MagicCookie pump = 0;
+    EXPECT_EQ(42, AddQXClassInstanceByPathstr(context, nullptr, 0, jar, &pump, nullptr));
+    EXPECT_EQ(42, AddQXClassInstanceByPathstr(99999, file.c_str(), 0, jar, &pump, nullptr));
+    EXPECT_EQ(7, AddQXClassInstanceByPathstr(context, (folder / "None.qxclass").c_str(), 0, jar, &pump, nullptr));
+    EXPECT_EQ(1035, AddQXClassInstanceByPathstr(context, (folder / "add.vi").c_str(), 0, jar, &pump, nullptr));
+    EXPECT_EQ(1486, AddQXClassInstanceByPath(context, AutoPath(P(file)), other, jar, &pump, nullptr));
+    ASSERT_EQ(0, AddQXClassInstanceByPathstr(context, file.c_str(), 0, jar, &pump, nullptr));
+
+    // The value itself is there for who has the cookie, also in another application.
+    MagicCookie cookie = pump;
+    UDClassInst **value = nullptr, **elsewhere = nullptr;
+    ASSERT_EQ(0, GetQXClassInstanceRefByCookie(context, jar, &cookie, &value, 0));
+    EXPECT_EQ(0u, cookie);
+    EXPECT_EQ("Pump.qxclass", ClassOfValue(value));
+    ASSERT_EQ(0, UDClassInstSeparateFromDefaultDefault(value));
+    *reinterpret_cast<int64_t*>((*value)->data) = 7;
+    cookie = pump;
+    EXPECT_EQ(1486, GetQXClassInstanceRefByCookie(other, jar, &cookie, &elsewhere, 0));
+    ASSERT_EQ(0, GetQXClassInstanceRefByCookie(other, jar, &cookie, &elsewhere, 1));
+    EXPECT_NE(pump, cookie);
+    EXPECT_NE((*value)->udClass, (*elsewhere)->udClass);
+    EXPECT_EQ(7, *reinterpret_cast<int64_t*>((*elsewhere)->data));
+    EXPECT_EQ(0, ReleaseQXClassCookie(cookie, jar, 0, 0));
+    EXPECT_EQ(1, ReleaseQXClassCookie(cookie, jar, 0, 0));
+
+    // A host's own value is copied, or goes into the jar.
+    UDClassInst* own = nullptr;
+    ASSERT_EQ(0, UDClassInstCopy(value, &own));
+    for (const bool take : {false, true}) {
+        UDClassInst* const before = own;
+        ASSERT_EQ(0, AddQXClassInstanceByValue(&own, context, jar, take, &cookie));
+        EXPECT_EQ(take, own != before);
+        ASSERT_EQ(0, GetQXClassInstanceRefByCookie(context, jar, &cookie, &elsewhere, 0));
+        EXPECT_EQ(take, *elsewhere == before);
+        EXPECT_EQ(7, *reinterpret_cast<int64_t*>((*elsewhere)->data));
+    }
+    EXPECT_EQ(0, *reinterpret_cast<int64_t*>(own->data)) << "the default of its class";
+
+    // Hosts without programs of their own have another jar.
+    const QXHostFunctions& host = *GetCInterfaceFunctionTable();
+    QXClientRef plain = nullptr;
+    ASSERT_EQ(0, InitQXClient(&plain, kGenericClient, nullptr));
+    ASSERT_EQ(0, GetClientCookieJar(plain, &shared));
+    EXPECT_NE(jar, shared);
+    UDClassInst** const values[] = {&own};
+    const TDImpPtr type = own->udClass->InstanceTD();
+    const QXHostType its = host.NewTypeHandle(&type);
+    EXPECT_EQ(0, host.CheckClassInstance(&own, its));
+    EXPECT_EQ(0, host.HoldClassInstances(values, 1, 1, &cookie));
+    EXPECT_FALSE(own);
+    MagicCookie valve = 0, copy = cookie;
+    EXPECT_EQ(0, GetQXClassInstanceRefByCookie(context, shared, &copy, &elsewhere, 0));
+    EXPECT_EQ("Pump.qxclass", ClassOfValue(elsewhere));
+    ASSERT_EQ(0, AddQXClassInstanceByPathstr(context, (folder / "Valve.qxclass").c_str(), 0, shared, &valve, nullptr));
+    copy = valve;
+    ASSERT_EQ(0, GetQXClassInstanceRefByCookie(context, shared, &copy, &elsewhere, 0));
+    EXPECT_EQ(1448, host.CheckClassInstance(elsewhere, its));
+    EXPECT_FALSE(*elsewhere);
+    const UHandle list = DSNewHClr(12);
+    const uint32_t cookies[] = {2, cookie, valve};
+    std::memcpy(*list, cookies, sizeof cookies);
+    EXPECT_EQ(0, host.ReleaseClassInstances(reinterpret_cast<CountedCookieHandle>(list)));
+    EXPECT_EQ(1, host.ReleaseClassInstances(reinterpret_cast<CountedCookieHandle>(list))) << "they have gone";
+    DSDisposeHandle(list);
+
+    EXPECT_EQ(0, UninitQXClient(client));
+    EXPECT_TRUE(MCIsACookie(jar, pump)) << "the other assembly has the jar still";
+    EXPECT_EQ(0, UninitQXClient(second));
+    EXPECT_EQ(1, ReleaseQXClassCookie(pump, jar, 0, 0)) << "as finalizers do, which come late";
+    EXPECT_EQ(0, UninitQXClient(plain));
     EXPECT_TRUE(WaitQXShuttingDown(0));
 }
 

@@ -124,6 +124,7 @@ TEST_F(QXContextTest, ApplicationsAreToldByTheirReferences) {
     EXPECT_EQ(1, TargetAppSetConfigSettings(1, FourCC("I32 "), ShortText(""), &value, 0));
     EXPECT_EQ(1424, TargetAppSetConfigSettings(1, FourCC("I32 "), ShortText("x"), &value, 0));
     EXPECT_EQ(53, TargetGetPPSymbol());
+    EXPECT_EQ(nullptr, QXContextGetTargetLibChain(1));
 }
 
 TEST_F(QXContextTest, MethodsUnderWayKeepThem) {

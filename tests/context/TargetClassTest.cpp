@@ -62,6 +62,12 @@ TEST_F(TargetClassTest, ItemsAreFoundInTheSecondLibrary) {
                  {"/<vilib>/u/c.vi", "more/vi.lib/u/c.vi"}, {"/<LIBDIR>/vi.lib/u/b.vi", "more/vi.lib/u/b.vi"},
                  {"/<nothing>/b.vi", "/<nothing>/b.vi"},    {"/plain/b.vi", "/plain/b.vi"}};
     for (const auto& c : cases) EXPECT_EQ(c.real, Below(ResolvePseudoPath(P(c.symbolic), 0))) << c.symbolic;
+    const AutoPath outside(P("/<vilib>/u/b.vi")), unknown(P("/<nothing>/b.vi"));
+    void* const chain = reinterpret_cast<void*>(7);  // of a context, as external code has it
+    EXPECT_EQ(1, PseudoPathToPath(outside, chain));
+    EXPECT_EQ("more/vi.lib/u/b.vi", Below(PathRef(outside.Get())));
+    EXPECT_EQ(0, PseudoPathToPath(unknown, chain));
+    EXPECT_FALSE(FIsAPath(unknown));
 
     const std::vector<PathRef> folders = ResolvePseudoFolder(P("/<vilib>/*"), 0);
     EXPECT_EQ("app/vi.lib/* more/vi.lib/* ", Below(folders));

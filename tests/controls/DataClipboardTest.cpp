@@ -1,6 +1,7 @@
 #include "controls/DataClipboard.h"
 
 #include "controls/Array.h"
+#include "controls/ArrayView.h"
 #include "controls/DataRanges.h"
 #include "controls/Numeric.h"
 #include "controls/String.h"
@@ -15,6 +16,10 @@
 namespace {
 
 struct DataClipboardThreadTest : TextOnPanelTest {
+    void TearDown() override {
+        ForgetCopiedData();
+        TextOnPanelTest::TearDown();
+    }
     StdString* AddString(int16_t top, uint32_t flags = kEditable) {
         const Rect place = {top, 10, int16_t(top + 20), 110};
         auto* const box = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);
@@ -61,8 +66,35 @@ TEST_F(DataClipboardThreadTest, WhatWasCopiedLastCounts) {
     EXPECT_EQ(10, *static_cast<const double*>(number->owner->DataPtr(number, 0)));
 
     ASSERT_EQ(0, CopyDataOf(number));
+    EXPECT_EQ("?", OthersGet()) << "no text any more, but an image";
     EXPECT_FALSE(CanPasteDataInto(to));
     EXPECT_TRUE(CanPasteDataInto(number));
+}
+
+TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
+    const TDImpPtr type = MakeArrayTD(2, GetInt32TDR());
+    auto* const array = AddControl<IndexArray>(panel, kArrayClass, type, {10, 10, 30, 110});
+    Open();
+    const QXDataPtr value = {type, array->owner->DataPtr(array, 0)};
+    ASSERT_EQ(0, QXDataPtr(value).SetArraySize2D(3, 2));
+    for (int32_t i = 0; i < 6; i++) value.Element(i).SetInt32(i);
+    const auto all = [&] {
+        std::string text = std::to_string(ArraySizes(value)[0]) + ":";
+        for (int32_t i = 0; i < value.ArrayElementCount(); i++) text += std::to_string(value.Element(i).GetInt32());
+        return text;
+    };
+    array->View().selectionStart = {1, 0};
+    array->View().selectionEnd = {2, 2};
+    array->objFlags |= IndexArray::kShowsSelection;
+    EXPECT_TRUE(CutDataOf(array) & kReplyValueChanged);
+    EXPECT_EQ("2:0145", all());
+    array->View().selectionStart = array->View().selectionEnd = {2, 0};
+    array->View().selectionEnd[1] = 2;
+    PasteDataInto(array);
+    EXPECT_EQ("3:014523", all()) << "behind the others";
+    array->objFlags &= ~uint32_t{IndexArray::kShowsSelection};
+    PasteDataInto(array);
+    EXPECT_EQ("1:23", all()) << "over everything when nothing shows as selected";
 }
 
 TEST_F(DataClipboardThreadTest, PasswordsStayWhereTheyAre) {
@@ -71,7 +103,7 @@ TEST_F(DataClipboardThreadTest, PasswordsStayWhereTheyAre) {
     Set(secret, "secret");
     Set(to, "old");
     ASSERT_EQ(0, CopyDataOf(secret));
-    EXPECT_EQ("", OthersGet());
+    EXPECT_EQ("?", OthersGet()) << "only the image, with its asterisks";
     PasteDataInto(to);
     EXPECT_EQ("", TextIn(to));
     EXPECT_EQ("secret", TextIn(secret));

@@ -7,6 +7,7 @@
 #include "controls/DataRanges.h"
 #include "controls/IncDec.h"
 #include "controls/NumberEditing.h"
+#include "heapobjs/FPDCO.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
@@ -15,6 +16,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "panel/Above.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDFixedPoint.h"
@@ -275,6 +277,20 @@ TEST_F(NumericThreadTest, AValueIsBroughtIntoItsRange) {
         CoerceVal(integer, &count);
         EXPECT_EQ(becomes, count) << typed;
     }
+}
+
+TEST_F(NumericThreadTest, APanelMayAskForValuesWithinTheirRange) {
+    StdNumeric* const number = Add(GetFloat64TDR(), {10, 10, 30, 110}, "%.2f");
+    SetRange(number, 0, 10, 0);
+    number->dsw = 0;
+    auto& value = *static_cast<double*>(number->owner->DataPtr(number, 0));
+    value = 12;
+    EXPECT_EQ("", FindControlOutOfRange(panel->heap)) << "it may be, usually";
+    static_cast<FPDCO*>(number->owner)->dsw = panel->dsw = kLowersToMost;
+    EXPECT_NE("", FindControlOutOfRange(panel->heap));
+    EXPECT_EQ(12, value);
+    value = 10;
+    EXPECT_EQ("", FindControlOutOfRange(panel->heap));
 }
 
 TEST_F(NumericThreadTest, StepsEndAtTheLimits) {

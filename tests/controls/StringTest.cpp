@@ -274,6 +274,35 @@ TEST_F(StringThreadTest, MethodsAppendToTheValueAndReadItsLines) {
     EXPECT_EQ(1088, readLine(7));
 }
 
+// A bar beside the text, which follows it, must not make it grow twice.
+TEST_F(StringThreadTest, ItsFrameStaysAroundATextOfAnotherSize) {
+    constexpr uint32_t kTextSize = 0x6345801, kFitToText = 0x6345400;
+    auto* const frame = AddPart<Cosmetic>(strings[0], kCosmeticClass, kFramePart, {3, 8, 47, 152});
+    auto* const bar = AddPart<Cosmetic>(strings[0], kCosmeticClass, 119, {5, 140, 45, 150});
+    texts[0]->masterPart = kFramePart;
+    bar->masterPart = kTextPart;
+    texts[0]->howGrow = kStretchLeft | kStretchRight | kStretchTop | kStretchBottom;
+    bar->howGrow = kMoveWithRight | kStretchTop | kStretchBottom;
+    const auto expectAround = [&](int32_t width) {
+        const Rect inner = texts[0]->bounds;
+        EXPECT_EQ(width, RectWidth(&inner));
+        EXPECT_EQ(inner.right + 2, frame->bounds.right);
+        EXPECT_EQ(inner.bottom + 2, frame->bounds.bottom);
+        EXPECT_EQ(inner.right, bar->bounds.right);
+    };
+    PropRequest size((MakeClusterTD() << GetInt32TDR() << GetInt32TDR()).Canonical());
+    size.value.Element(0).SetInt32(30);
+    size.value.Element(1).SetInt32(100);
+    EXPECT_EQ(0, WriteProperty(strings[0], kTextSize, size.value));
+    const int32_t width = RectWidth(&texts[0]->bounds), height = RectHeight(&texts[0]->bounds);
+    EXPECT_EQ(130, width + height);
+    expectAround(width);
+    QXDataPtr{GetStringTDR(), strings[0]->owner->DataPtr(strings[0], 0)}.SetString("1\n2\n3\n4\n5\n6\n7\n8\n9");
+    EXPECT_EQ(0, CallMethod(strings[0], kFitToText, {}));
+    EXPECT_GT(RectHeight(&texts[0]->bounds), height);
+    expectAround(width);
+}
+
 TEST_F(StringThreadTest, TheMouseSelectsAndTheMiddleButtonPastes) {
     LStrFromPtr(static_cast<LStrHandle*>(strings[0]->owner->DataPtr(strings[0], 0)), 11, "hello world");
     strings[0]->Draw(nullptr, 4);

@@ -14,6 +14,8 @@
 #include "dialogs/ExportImageDialog.h"
 #include "dialogs/TimeDialog.h"
 #include "heapobjs/DDO.h"
+#include "heapobjs/DoitPaths.h"
+#include "heapobjs/EventContexts.h"
 #include "help/OnlineHelp.h"
 #include "mgcore/ResFiles.h"
 #include "mgcore/StringUtils.h"
@@ -89,6 +91,33 @@ TEST_F(DialogThreadTest, EndsWithWhatTheUserChose) {
         dialog = LoadEngineDialog(1800, Handle, this);
         DlgSetHotKey(dialog, kFolder, &returnKey, -1);
     }
+}
+
+TEST_F(DialogThreadTest, ExternalCodeOperatesItems) {
+    BasicObject* const button = DlgGetItemOfClass(dialog, kFolder, kBooleanClass);
+    ASSERT_TRUE(button);
+    EXPECT_FALSE(DlgGetItemOfClass(dialog, kName, kBooleanClass));
+    NewDoEventContext context;
+    ASSERT_TRUE(ObjBuildDoitPath(button, {}));
+    void* const path = context.First().path;
+    EXPECT_EQ(kFolder, DlgObjPathToDItem(dialog, path));
+    DlgDispatchEvent(dialog, path, kReplyValueChanged, nullptr, 0);
+    EXPECT_EQ(std::vector<int32_t>{kFolder}, changed);
+
+    static std::map<int32_t, int32_t> told;  // the item, by the kind of event
+    const DialogProc note = [](WEvent* event, ObjectHeap*, void*) {
+        if (event->what >= weDlgMouse && event->what <= weDlgHelp) told[event->what] = ItemEventOf(*event).item;
+        return int32_t(event->what == weDlgHelp);
+    };
+    ObjectHeap* const other = LoadEngineDialog(1800, note, nullptr);
+    BasicObject* const folder = DlgGetItemOfClass(other, kFolder, kBooleanClass);
+    ASSERT_TRUE(ObjBuildDoitPath(folder, {}));
+    WEvent key = {};
+    EXPECT_EQ(0, DlgDispatchMouseEvent(other, path, 0, &key, 0));
+    EXPECT_EQ(0, DlgDispatchKeyEvent(other, path, &key));
+    EXPECT_EQ(1, DlgDispatchHelpEvent(folder, 0));
+    EXPECT_EQ((std::map<int32_t, int32_t>{{weDlgMouse, kFolder}, {weDlgKey, kFolder}, {weDlgHelp, kFolder}}), told);
+    DlgUnload(other);
 }
 
 TEST_F(DialogThreadTest, LargeLettersHaveRoom) {
@@ -315,6 +344,12 @@ TEST_F(DialogThreadTest, ListsAreFilledAndRowsChosen) {
     EXPECT_EQ(1, DlgGetSelectedListItemText(files, kFiles, &row, text));
     EXPECT_EQ(row, 1);
     EXPECT_STREQ("\2bc", reinterpret_cast<const char*>(text));
+    std::vector<int32_t> rows;
+    std::vector<std::string> texts;
+    EXPECT_EQ(1, DlgSetSelectedListItems(files, kFiles, {2, 0}, 1));
+    EXPECT_EQ(1, DlgGetSelectedListItems(files, kFiles, &rows, &texts));
+    EXPECT_EQ((std::vector<int32_t>{0, 2}), rows);
+    EXPECT_EQ((std::vector<std::string>{"a", "de"}), texts);
     EXPECT_EQ(0, DlgMCListChangeGlyphs(files, kFiles, 2, 2, symbols, 0));
     EXPECT_EQ(5, DlgGetListItemGlyph(files, kFiles, 2));
     DlgSetListItemGlyphFlags(files, kFiles, 2, 1);

@@ -77,6 +77,22 @@ TEST_F(QuitThreadTest, ProgramsMayRefuse) {
     DeallocOccur(other);
 }
 
+TEST_F(QuitThreadTest, ExternalCodePostsEventsWithANumber) {
+    const Rect place = {10, 10, 60, 60};
+    static WEvent seen;
+    const WindowProc note = [](WEvent* event, uint64_t, Wind_t*) {
+        if (event->what == weUserNoPort) seen = *event;
+        return 0;
+    };
+    const WindHandle window = WCreate(0, nullptr, note, &place, 0, 0, 0);
+    EXPECT_EQ(1, PostUserEvent(window, 21, 1, 2, 3, 4, 5, 0, 99, -1, 6, 7, 8)) << "there is no such loop";
+    EXPECT_EQ(0, PostUserEvent(window, 21, 1, 2, 3, 4, 5, 0, 0, 1, 6, 7, 8));
+    EXPECT_FALSE(Quits());
+    EXPECT_EQ(21u, seen.data[0]);
+    for (uint64_t i = 1; i <= 8; i++) EXPECT_EQ(i, seen.data[i]);
+    WDestroy(window);
+}
+
 // All of them, and for as long as it takes.
 TEST_F(QuitThreadTest, ProgramsThatAreToldComeToAnEndFirst) {
     Register(kAppInstanceCloseEvent);

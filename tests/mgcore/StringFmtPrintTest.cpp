@@ -6,6 +6,7 @@
 #include "mgcore/NumToText.h"
 #include "mgcore/Path.h"
 #include "mgcore/Strings.h"
+#include "qxrt/TextFunctions.h"
 
 namespace {
 
@@ -154,6 +155,12 @@ TEST(NumToTextTest, WritesEngineeringAndSINotation) {
         {0, kEngineeringCode + 1, "0.0E+0"}, {1e-7, kEngineeringCode + 3, "100.000E-9"}, {1e24, kSICode, "1Y"},
     };
     for (const auto& c : cases) EXPECT_EQ(c.text, Number(c.value, c.code)) << c.value;
+
+    SetDecimalPointChar(',');  // of the process, which external code gets
+    char external[kNumTextSize];
+    const double number = -1.5;
+    EXPECT_EQ("-1,5", string(external, size_t(NumToText(&number, kNumDouble, -1, external, sizeof external))));
+    SetDecimalPointChar('.');
 
     int32_t exponent = 0;
     EXPECT_EQ("12.3", Number(12345, kEngineeringCode + 1, &exponent));

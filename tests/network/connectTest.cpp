@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
@@ -18,6 +19,7 @@
 #include "TempFolder.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Time.h"
 
 namespace {
 
@@ -204,6 +206,24 @@ TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
         EXPECT_EQ(written, received) << before;
         EXPECT_EQ(0, NCClose(client));
     }
+}
+
+TEST_F(ConnectThreadTest, ClosingDoesNotWaitForAPeerThatSendsWithoutEnd) {
+    const uint32_t start = MilliSecs();
+    for (int i = 0; i < 10; i++) {
+        uint32_t client, server;
+        Connect(&client, &server);
+        std::atomic<bool> sends{false};
+        std::thread peer([&] {
+            const std::string block(100000, 'x');
+            while (!Write(client, block)) sends = true;
+        });
+        while (!sends) std::this_thread::yield();
+        EXPECT_EQ(0, NCClose(server));
+        peer.join();
+        EXPECT_EQ(0, NCClose(client));
+    }
+    EXPECT_GT(3000u, MilliSecs() - start);
 }
 
 // Programs try again and again while the name server says nothing. Others may be let in by their names meanwhile.

@@ -8,6 +8,7 @@
 #include "controls/ObjectImages.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
+#include "glyphs/Glyphs.h"
 #include "graphs/GraphOnPanel.h"
 #include "graphs/PlotDrawing.h"
 #include "heapobjs/PropCall.h"
@@ -92,6 +93,18 @@ TEST_F(VIPrintingThreadTest, FillsBeginAtTheirBaseLine) {
     ASSERT_EQ(2, std::sscanf(text.c_str() + text.rfind('\n', polygon) + 1, "%d %d", &h, &v));
     EXPECT_NEAR(x->map.pixelStart * 300 / 72, h, 4);
     EXPECT_NEAR(y->map.pixelStart * 300 / 72, v, 4);
+}
+
+TEST_F(VIPrintingThreadTest, RenderedPartsKeepTheirShades) {
+    constexpr int32_t kRaisedField = 535;
+    AddPlot();
+    auto* const button = AddToPane<Cosmetic>(panel->GetPane(), kCosmeticClass, {20, 100, 50, 200});
+    button->image = GetGlyphImage(kRaisedField);
+    button->fgColor = button->bgColor = 0x4080C0;
+    Open();
+    ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
+    EXPECT_EQ(1, Count(" colorimage")) << "all else is drawn by the printer";
+    EXPECT_EQ(1, Count("(7.5)"));
 }
 
 TEST_F(VIPrintingThreadTest, AFileTakesOnlyWholeDocuments) {

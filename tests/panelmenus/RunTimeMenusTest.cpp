@@ -468,7 +468,7 @@ TEST_F(RunTimeMenusThreadTest, EventStructuresHearOfChoicesAndAreAskedForTheAppl
     constexpr uint32_t kOwn = 0, kApplications = 1;
     EventStructure events(
         Header(), {{kOwn, 0, kUserMenuSelectionEvent, kOfVI, 0}, {kApplications, 0, kMenuSelectionQuestion, kOfVI, 0}});
-    EXPECT_EQ("none", Next());
+    EXPECT_FALSE(IsVIMenuTrackingBlocked(&program->vi)) << "nobody will ask";
     EXPECT_EQ(1, Choose(2));
     ASSERT_EQ(int32_t{kOwn}, events.Take());
     EXPECT_EQ("HALT", StrOf(events.Event<MenuSelectedD>().tag.Get()));

@@ -16,6 +16,7 @@
 #include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
+#include "qxrt/Variables.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDAttributes.h"
@@ -64,6 +65,26 @@ TEST_F(VariableItemsTest, HaveTheSettingsOfTheirLibrary) {
     ASSERT_TRUE(object);
     EXPECT_FALSE(object->MissesRefees());
     EXPECT_FALSE(project->GetDocument()->IsModified());
+
+    // Modules do it by the bag that they have of the item.
+    InterfaceRef<IqxProjectItem> wrapper;
+    InterfaceRef<ILibraryPropertyBag> settings;
+    ASSERT_EQ(CProjectItem::GetWrapper(item, wrapper.Var()), kHResultOK);
+    ASSERT_EQ(InterfaceRef(QueryFor<ILibraryExtension>(wrapper.Get(), kILibraryExtensionId))
+                  ->GetLibraryPropertyBag(settings.Var()),
+              kHResultOK);
+    uint32_t own = 0;
+    EXPECT_EQ(zd_variable_PropertyBagToVariable(settings.Get(), &own), 0);
+    zd::variable::VariableManager::Instance().ChangeVariable(
+        own, [](auto& its) { its.SetAttribute("Network:UseBuffering", "False"); });
+    EXPECT_EQ(zd_variable_VariableToPropertyBag(own, settings.Get(), nullptr, 0), 0);
+    EXPECT_EQ(zd_variable_VarHandleRelease(own, nullptr), 0);
+    EXPECT_EQ(zd_variable_VariableToPropertyBag(own, settings.Get(), nullptr, 0), MgErr(0x8ABC701C));
+    EXPECT_EQ(zd_variable_MutatePropertyBag(settings.Get(), 0x22308000), 0);
+    EXPECT_EQ(zd_variable_MutatePropertyBag(nullptr, 0x22308000), 1);
+    wchar_t* buffering = nullptr;
+    EXPECT_EQ(settings->GetStringProperty(L"Network:UseBuffering", &buffering), kHResultOK);
+    EXPECT_EQ(TakeWideStr(buffering), "False");
 
     item->SetName("velocity");
     EXPECT_EQ(VariableOf(*item).GetName(), "velocity");
@@ -232,6 +253,20 @@ TEST_F(VariableItemsTest, LibrariesHaveTheirDatabaseAndWhatIsWrittenToThem) {
     EXPECT_EQ(properties->GetBinaryProperty(L"Bytes", &size, &bytes), kHResultOK);
     EXPECT_EQ(std::vector<uint8_t>(bytes, bytes + size), std::vector<uint8_t>(written, std::end(written)));
     std::free(bytes);
+
+    CProjectItem* const machine = Open("");  // whose bytes lie otherwise
+    ASSERT_TRUE(machine);
+    machine->GetDataItem()->SetBin("Bytes", "new", true);
+    InterfaceRef<IqxProjectPropertyBag> ofItem;
+    ASSERT_EQ(NewItemPropertyBag(*machine, ofItem.Var()), kHResultOK);
+    const InterfaceRef copies(QueryFor<IqxPropertyBagMutable>(bag.Get(), kIqxPropertyBagMutableId));
+    ASSERT_TRUE(copies);
+    EXPECT_EQ(copies->CopyFrom(properties.Get(), 1), kHResultOK);
+    EXPECT_EQ(copies->CopyFrom(ofItem.Get(), 0), kHResultOK);
+    ASSERT_EQ(properties->GetBinaryProperty(L"Bytes", &size, &bytes), kHResultOK);
+    EXPECT_EQ(std::string(bytes, bytes + size), "new");
+    std::free(bytes);
+    EXPECT_EQ(properties->HasProperty(L"Alarm Database Computer"), kHResultOK);
 }
 
 // Whole, also with a property of each type; what the destination has stays, unless told otherwise.

@@ -23,6 +23,7 @@ protected:
         table->objFlags |= BaseTable::kShowsColumnHeaders | BaseTable::kShowsRowHeaders;
     }
     void TearDown() override {
+        ForgetCopiedData();
         vi.reset();
         types.reset();
         TextOnPanelTest::TearDown();

@@ -2,16 +2,21 @@
 
 #include "TempFolder.h"
 #include "controls/ArrayOnPanel.h"
+#include "controls/DataClipboard.h"
 #include "controls/ObjectImages.h"
 #include "execsupp/TextResults.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/HeapLoad.h"
 #include "heapobjs/PropCallHelper.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
 #include "panel/WindowAreas.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "saveload/HeapStream.h"
+#include "saveload/LoadContext.h"
 #include "tables/TableOnPanel.h"
+#include "tdcore/QXData.h"
 #include "windows/Selections.h"
 #include "windows/TipStrips.h"
 
@@ -85,7 +90,7 @@ TEST_F(TableControlThreadTest, ProgramsSetCellsAndSelectThem) {
     EXPECT_EQ(0, CallMethod(table, kCopy, {}));
     const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("0-0\t0-1\t0-2\n1-0\t1-1\tnew\n", TextOf(copied.Get())) << "all, whatever is selected";
+    EXPECT_EQ("0-0\t0-1\t0-2\t\n1-0\t1-1\tnew\t\n", TextOf(copied.Get())) << "all, whatever is selected";
     cell.Read(table, {kSelectionSize});
     EXPECT_EQ(2, cell.value.Element(1).GetInt32());
 
@@ -103,21 +108,19 @@ TEST_F(TableControlThreadTest, ProgramsSetCellsAndSelectThem) {
     EXPECT_EQ(0u, PixelsLeftBehind(window));
 }
 
-TEST_F(TableControlThreadTest, ArrowsGoOnWhereTheTextEnds) {
+TEST_F(TableControlThreadTest, ArrowsGoFromCellToCellWithShift) {
     Fill(3, 3);
     Open();
     ClickCell(0, 1);
-    Key(XK_Down);
+    Key(XK_Down, ShiftMask);
     EXPECT_EQ((CellIndex{1, 1}), table->EditedCell());
     Type("ab");
-    Key(XK_Left);
-    Key(XK_Right);
-    EXPECT_EQ((CellIndex{1, 1}), table->EditedCell()) << "within the text";
-    Key(XK_Right);
+    for (const KeySym key : {XK_Right, XK_Right, XK_Down, XK_Left}) Key(key);
+    EXPECT_EQ((CellIndex{1, 1}), table->EditedCell()) << "within the text, also at its end";
+    Key(XK_Right, ShiftMask);
     EXPECT_EQ((CellIndex{1, 2}), table->EditedCell());
     EXPECT_EQ("ab", table->CellText({1, 1}));
-    Key(XK_Up);
-    Key(XK_Up);
+    for (int i = 0; i < 2; i++) Key(XK_Up, ShiftMask);
     EXPECT_EQ((CellIndex{0, 2}), table->EditedCell());
 }
 
@@ -134,7 +137,7 @@ TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
     EXPECT_EQ(3, table->DataSize(true));
     const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("1-1\n2-1\n", TextOf(copied.Get()));
+    EXPECT_EQ("1-1\t\n2-1\t\n", TextOf(copied.Get()));
 
     // By the menu, which has the keys where there is one.
     table->maxDataSel = {1, 1};
@@ -144,7 +147,7 @@ TEST_F(TableControlThreadTest, CellsOfIndicatorsAreSelectedAndCopied) {
     MenuEventOf(choice).command = kCopyCommand;
     EXPECT_EQ(1, WSendEvent(&choice));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("1-1\n", TextOf(copied.Get()));
+    EXPECT_EQ("1-1\t\n", TextOf(copied.Get()));
 }
 
 TEST_F(TableControlThreadTest, EscapeKeepsTheOldText) {
@@ -289,6 +292,18 @@ TEST_F(TableControlThreadTest, TheUserMovesTheLinesBetweenColumns) {
     EXPECT_GT(100u, table->Cells().looks.List().size()) << "a program may select more than there is";
 }
 
+TEST_F(TableControlThreadTest, RowsHaveRoomForTheirTextsWhereNoHeightIsSaved) {
+    const CellLooks& looks = table->Cells().looks;
+    const int32_t text = MeasureCellText(nullptr, 0, looks.At({0, 0}).font).v;
+    const std::string none = HeapStream().Bytes();
+    LoadContext context(none.data(), none.size());
+    const std::unique_ptr<LoadFormat> reader(MakeHeapLoader(kBinary2, 0, context));
+    HeapLoad load(*reader, panel->heap, kRunningVersion, nullptr);
+    EXPECT_EQ(0, table->EndLoadData(load));
+    EXPECT_EQ(text + 3, looks.At({0, kEveryIndex}).height);
+    EXPECT_EQ(text + 6, looks.At({kHeaderIndex, kEveryIndex}).height) << "above a double line";
+}
+
 // Headers select their row or column; what is cut comes back where it is pasted.
 TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     Fill(3, 3);
@@ -312,6 +327,36 @@ TEST_F(TableControlThreadTest, BlocksAreCutAndPasted) {
     EXPECT_EQ(3, table->DataSize(false));
     EXPECT_EQ("2-1", table->CellText({2, 0}));
     EXPECT_EQ("2-0", table->CellText({2, 1}));
+}
+
+TEST_F(TableControlThreadTest, CopiedCellsKeepTheirTabsAndLineEnds) {
+    Fill(2, 2);
+    table->objFlags |= BaseTable::kShowsSelection;
+    Open();
+    ASSERT_EQ(0, Value().Element(3).SetString("a\tb\nc"));
+    table->minDataSel = table->maxDataSel = {1, 1};
+    EXPECT_EQ(0u, CopyDataOf(table));
+    table->minDataSel = table->maxDataSel = {0, 0};
+    PasteDataInto(table);
+    EXPECT_EQ("a\tb\nc", table->CellText({0, 0}));
+    EXPECT_EQ(2, table->DataSize(true));
+    EXPECT_EQ("0-1", table->CellText({0, 1}));
+
+    CopyTextToClipboard("x\ty\t\nz\n");  // as another program does
+    PasteDataInto(table);
+    EXPECT_EQ(3, table->DataSize(true));
+    EXPECT_EQ("y", table->CellText({0, 1}));
+    EXPECT_EQ("", table->CellText({1, 1}));
+    EXPECT_EQ("0-1", table->CellText({1, 2})) << "new rows come in front";
+
+    table->minDataSel = table->maxDataSel = {1, kEveryIndex};
+    CutDataOf(table);
+    EXPECT_EQ(2, table->DataSize(true));
+    EXPECT_EQ("x", table->CellText({0, 0}));
+    table->minDataSel = {0, 0};
+    table->maxDataSel = {kNoIndex, kNoIndex};
+    CutDataOf(table);
+    EXPECT_EQ(2, table->DataSize(true)) << "nothing is selected";
 }
 
 // From the cell that was clicked to where the mouse is let go; the next Shift moves the other end.
@@ -350,7 +395,7 @@ TEST_F(TableControlThreadTest, TheMouseSelectsBlocks) {
     Key(XK_c, ControlMask);
     const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("0-0\t0-1\t0-2\n1-0\t1-1\t1-2\n2-0\t2-1\t2-2\n", TextOf(copied.Get()));
+    EXPECT_EQ("0-0\t0-1\t0-2\t\n1-0\t1-1\t1-2\t\n2-0\t2-1\t2-2\t\n", TextOf(copied.Get()));
 }
 
 // The displays that say which cell is the first in view stand in front of the cells.
@@ -413,7 +458,7 @@ TEST_F(TableControlThreadTest, ItsMenuChangesRowsAndColumns) {
     choose(kToClipboard, 0, 1);
     const AutoDSHandle<LStrHandle> copied(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
     EXPECT_EQ(0, TGetClipboard(copied.Get()));
-    EXPECT_EQ("2-0\t\t2-1\n", TextOf(copied.Get()));
+    EXPECT_EQ("2-0\t\t2-1\t\n", TextOf(copied.Get()));
 
     choose(kEmpty, 0, 1);
     EXPECT_EQ(0, table->DataSize(true));

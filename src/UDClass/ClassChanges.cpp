@@ -1,0 +1,144 @@
+// Classes in memory get new methods, other names, and others above them.
+#include <algorithm>
+
+#include "UDClass/ClassFinishing.h"
+#include "UDClass/ClassLibraryRefs.h"
+#include "UDClass/OMUDClassMgr.h"
+#include "UDClass/UDClassAPILinkObj.h"
+#include "UDClass/UDClassLibrary.h"
+#include "libraries/BytesProperty.h"
+#include "linker/CloseOperation.h"
+#include "mgcore/DebugStream.h"
+#include "mgcore/MemoryManager.h"
+#include "mgcore/QXExcept.h"
+#include "saveload/Above.h"
+#include "tdcore/TD80ReadWrite.h"
+#include "tdcore/TDFunction.h"
+#include "vi/VI.h"
+#include "vi/VIDisposal.h"
+#include "vi/VISettings.h"
+
+// Its item says what it is like when the VI has gone, as the items in class files do.
+void UDClassLibrary::MemberAdded(LibraryItem& item) {
+    const VirtualInstrument* const vi = item.member->GetType() == kClassToMemberVI && item.member->GetRefee()
+                                            ? item.member->GetRefee()->GetVI()
+                                            : nullptr;
+    if (!vi) return;
+    const auto take = [&](const char* name, qxProjectPropType type, auto value) {
+        CProjectDataProperty property(nullptr);
+        property.Set(type, value);
+        item.TakeProperty(name, property);
+    };
+    const VISettingsRecord& settings = vi->Settings();
+    const bool isStatic = FunctionFirstDynamicInput(settings.interfaceType) == 0xFFFF;
+    take("ZD.ClassItem.IsStaticMethod", kBoolProp, int64_t{isStatic});
+    take("ZD.ClassItem.Flags", kIntProp, int64_t{int32_t(vi->flags.GetBits())});
+    take("ZD.ClassItem.ExecutionSystem", kIntProp, int64_t{settings.execSystem});
+    take("ZD.ClassItem.Priority", kIntProp, int64_t{settings.priority});
+    TMTypeList pane;
+    pane.Append(GetMethodPane(item));
+    PersistTDData persist(nullptr, GetIdentity().GetContext(), fileVersion);
+    AutoDSHandle<> types;
+    std::string bytes;
+    MgErr err = FlattenListOfTypes(persist, pane, nullptr, types.Var(), false);
+    if (!err)
+        err = PropertyFromBytes({reinterpret_cast<const char*>(*types), size_t(DSGetHandleSize(types.Get()))}, &bytes);
+    if (!err) take("ZD.ClassItem.ConnectorPane", kBinProp, bytes);
+    if (err) DbgMsg(kDWarn) << "the class " << GetIdentity() << " does not know the terminals of a method: " << err;
+}
+
+MgErr UDClassLibrary::NameChanged() {
+    MgErr result = m_object ? OMUDClassMgr::Get()->RenameUDClass(*m_object, GetIdentity()) : MgErr{kErrNone};
+    const std::vector<UDClassAPILinkObj*> interfaces = m_interfaces;
+    for (UDClassAPILinkObj* const one : interfaces)
+        if (const MgErr err = one->FollowClassName(); !result) result = err;
+    ClassToFinish(*this);  // its methods have other names, too
+    FinishClassLoads(nullptr);
+    return result;
+}
+
+// Who refers to a class above it may have its values, too.
+bool UDClassLibrary::IsUsedByRuns() const {
+    const auto runs = [](const LinkRef* user) {
+        const VirtualInstrument* const vi = user->GetRefer().GetVI();
+        return vi && IsVIInUse(*vi);
+    };
+    for (const UDClassLibrary* const one : ListRelated(&UDClassLibrary::GetParents))
+        for (const UDClassAPILinkObj* const interface : one->m_interfaces)
+            if (std::ranges::any_of(interface->GetReferringLinkRefs(), runs)) return true;
+    return false;
+}
+
+// New class objects for it and for all below it, whose values have its data: all of them, or none.
+MgErr UDClassLibrary::RenewClassObjects() {
+    return TryMgErr([this]() -> MgErr {
+        std::vector<std::pair<size_t, UDClassLibrary*>> family;  // with so many above it: ancestors come first
+        for (const UDClassLibrary* const one : ListRelated(&UDClassLibrary::GetChildren))
+            if (one->m_object)
+                family.emplace_back(one->ListRelated(&UDClassLibrary::GetParents).size(),
+                                    const_cast<UDClassLibrary*>(one));
+        std::stable_sort(family.begin(), family.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+        std::vector<OMUDClassMgr::Change> changes;
+        changes.reserve(family.size());
+        MgErr err = kErrNone;
+        for (size_t i = 0; i < family.size() && !err; i++) {
+            OMUDClassRef made;
+            err = OMUDClassMgr::Get()->MakeUDClass(*family[i].second, family[i].second->m_object.Get(), &made);
+            if (err) break;
+            changes.push_back({family[i].second->m_object, made});
+            family[i].second->m_object = made;  // those below it take it for their parent
+        }
+        if (!err) err = OMUDClassMgr::Get()->ReplaceUDClasses(changes);
+        for (size_t i = 0; i < changes.size(); i++)
+            if (err)
+                family[i].second->m_object = changes[i].former;
+            else
+                ClassToFinish(*family[i].second);
+        if (!err) FinishClassLoads(nullptr);
+        return err;
+    });
+}
+
+void UDClassLibrary::ParentHasCome() {
+    if (!m_object) return MakeClassObject();
+    std::vector<OMUDClass*> parents;
+    if (GetParentClasses(&parents) || IsUsedByRuns()) return;
+    const auto isSame = [](const OMUDClassRef& known, const OMUDClass* now) { return known.Get() == now; };
+    const auto& known = m_object->GetParentRefs();
+    if (std::equal(known.begin(), known.end(), parents.begin(), parents.end(), isSame)) return;
+    if (const MgErr err = RenewClassObjects())
+        DbgMsg(kDWarn) << "the class " << GetIdentity() << " keeps its former parents: " << err;
+}
+
+LinkRef* UDClassLibrary::FindParentClassRef() const {
+    const std::vector<LinkRef*> refs = GetInheritanceRefs();
+    const auto isClass = [](const LinkRef* ref) {
+        return ref->GetRefee() && !static_cast<UDClassLibrary*>(ref->GetRefee())->m_isInterface;
+    };
+    auto found = std::ranges::find_if(refs, isClass);
+    if (found == refs.end()) found = std::ranges::find_if(refs, [](const LinkRef* ref) { return !ref->GetRefee(); });
+    return found == refs.end() ? nullptr : *found;
+}
+
+MgErr UDClassLibrary::SetParentClassObject(OMUDClass& parent) {
+    constexpr MgErr kErrNotWhileRunning = 1073;
+    if (!m_object || m_isInterface || parent.IsInterface() || parent.IsPlaceholder() || &parent == m_object.Get() ||
+        parent.IsDescendantOf(*m_object) || (!parent.IsRoot() && parent.Context() != m_object->Context()))
+        return kErrBadArg;
+    if (IsUsedByRuns()) return kErrNotWhileRunning;
+    if (m_object->GetParentClass() == &parent) return RenewClassObjects();
+    return TryMgErr([&]() -> MgErr {
+        const AutoCloseOperation closing;  // the former parent may be needed again
+        const auto referTo = [this](const LinkIdentity& udClass) {
+            if (LinkRef* const old = FindParentClassRef()) old->Dispose();
+            if (!udClass.IsNull()) (new ClassParentRef(udClass, *this))->Load(nullptr);
+        };
+        const LinkRef* const old = FindParentClassRef();
+        const LinkIdentity former = old ? old->GetIdentity() : LinkIdentity();
+        referTo(parent.IsRoot() ? LinkIdentity() : parent.Identity());
+        const MgErr err = m_object->GetParentClass() == &parent ? MgErr{kErrNone} : RenewClassObjects();
+        if (err) referTo(former);
+        TestBroken();
+        return err;
+    });
+}

@@ -1,0 +1,63 @@
+#include "controls/ArrayBlock.h"
+
+#include <algorithm>
+
+#include "panel/ObjectData.h"
+#include "tdcore/QXDataPtr.h"
+#include "tdcore/TDArray.h"
+
+std::vector<int32_t> ArraySizes(const QXDataPtr& array) {
+    std::vector<int32_t> sizes(size_t(std::max(ArrayNumDims(array.type), 0)));
+    if (const UHandle handle = array.GetHandle()) {
+        const auto* const from = reinterpret_cast<const int32_t*>(*handle);
+        std::transform(from, from + sizes.size(), sizes.begin(), [](int32_t size) { return std::max(size, 0); });
+    }
+    return sizes;
+}
+
+// One dimension after the other: in some there may be more, in others fewer.
+static MgErr Adjust(const QXDataPtr& array, const std::vector<int32_t>& at, const std::vector<int32_t>& by) {
+    for (size_t i = 0; i < by.size(); i++) {
+        if (!by[i]) continue;
+        std::vector<int32_t> place = at, more(by.size());
+        more[i] = by[i];
+        if (const MgErr err = AdjustArray(array.type, static_cast<UHandle*>(array.data), place.data(), more.data()))
+            return err;
+    }
+    return kErrNone;
+}
+
+MgErr KeepArrayBlock(const QXDataPtr& array, const ArrayBlock& block) {
+    const std::vector<int32_t> sizes = ArraySizes(array);
+    std::vector<int32_t> end(sizes.size()), behind(sizes.size()), before(sizes.size());
+    for (size_t i = 0; i < sizes.size(); i++) {
+        end[i] = block.start[i] + block.count[i];
+        behind[i] = end[i] - sizes[i];
+        before[i] = -block.start[i];
+    }
+    const MgErr err = Adjust(array, end, behind);
+    return err ? err : Adjust(array, std::vector<int32_t>(sizes.size()), before);
+}
+MgErr RemoveArrayBlock(const QXDataPtr& array, const ArrayBlock& block) {
+    const bool isAll = block.count == ArraySizes(array);
+    std::vector<int32_t> fewer(block.count.size());
+    for (size_t i = 0; i < fewer.size(); i++)
+        if (isAll || block.count[i] != ArraySizes(array)[i]) fewer[i] = -block.count[i];
+    return Adjust(array, block.start, fewer);
+}
+MgErr ReplaceArrayBlock(const QXDataPtr& array, const ArrayBlock& block, const QXDataPtr& by) {
+    constexpr int64_t kMostEmpty = 1 << 26;  // elements beside those that come, as when a long row meets many columns
+    const std::vector<int32_t> sizes = ArraySizes(array), others = ArraySizes(by);
+    std::vector<int32_t> more(sizes.size());
+    double before = 1, after = 1, given = 1;
+    for (size_t i = 0; i < more.size(); i++) {
+        more[i] = others[i] - block.count[i];
+        before *= sizes[i];
+        after *= double(sizes[i]) + more[i];
+        given *= others[i];
+    }
+    if (after - before - given > kMostEmpty) return kErrNoMemory;
+    if (const MgErr err = Adjust(array, block.start, more)) return err;
+    if (!by.GetHandle() || !array.GetHandle()) return kErrNone;
+    return ReplaceArraySubset(array.type, array.GetHandle(), block.start.data(), by.GetHandle());
+}
