@@ -13,7 +13,9 @@
 #include "execsys/Clumps.h"
 #include "execsys/DataSpace.h"
 #include "execsys/LoadedVI.h"
+#include "execsys/ProxyCaller.h"
 #include "execsys/SelectiveDeallocation.h"
+#include "mgcore/Time.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDBlock.h"
 #include "windows/MainLoop.h"
@@ -70,7 +72,49 @@ int64_t WakeOther(DSHeader*, QE* element, int64_t) {
     return 0;
 }
 
+// 80 parts of 20 ms on the queue that their program runs on, which waits for them.
+constexpr int32_t kParts = 80;
+ProgramWithClumps* gParts;
+std::atomic<int32_t> gPartsDone;
+int64_t Works(DSHeader*, QE*, int64_t) {
+    for (const int64_t end = MonotonicMs() + 20; MonotonicMs() < end;) Keep(end);
+    gPartsDone++;
+    return 0;
+}
+int64_t HasParts(DSHeader*, QE* element, int64_t state) {
+    for (uint32_t i = 0; state == kDiagram && i < kParts; i++) {
+        gParts->Clump(i)->resumeState = 1;
+        EnQOnRunQ(element->context->queue, gParts->Clump(i));
+    }
+    return gPartsDone < kParts ? -(kDiagram + 1) : kEndOfDiagram;
+}
+
 }  // namespace
+
+BENCH(PartsOfAHostsCall, "80 parts of 20 ms in a program that its host calls") {
+    const ExecServices services;
+    GetMainLoopService()->Acquire();
+    {
+        ProgramWithClumps parts(Works, kParts);
+        gParts = &parts;
+        LoadedVI program(HasParts);
+        program.Init();
+        MgErr err = 0;
+        const auto proxy = ProxyCaller::Make(&err, &program.vi);
+        bench.Ours([&] {
+            gPartsDone = 0;
+            std::thread([&] { MustBe(!proxy->Call()); }).join();
+        });
+        bench.Against("the same program when it runs by itself", [&] {
+            static std::atomic<bool> hasEnded;
+            gPartsDone = 0;
+            hasEnded = false;
+            MustBe(!proxy->Start([](ProxyCaller*, MgErr, void*) { hasEnded = true; }, nullptr));
+            while (!hasEnded) ThSleep(1);
+        });
+    }
+    GetMainLoopService()->Release();
+}
 
 BENCH(JoinOfClumps, "64 clumps that one waits for, 500 times, on the threads of one run queue") {
     const ExecServices services;

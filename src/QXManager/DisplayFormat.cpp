@@ -409,7 +409,8 @@ void SetSignificantDigits(DisplayFormat* format, long double* value) {
     }
     // The exponent of the rounded number: 9.996 has four digits in front when three of them count.
     char text[kNumTextSize];
-    const int32_t length = NumToTextEx(value, kNumExtended, ExponentForm(digits), text, sizeof text, '.', nullptr);
+    const int32_t length = RealToText(*value, std::min(digits, kMaxDecimalDigits), ExponentForm(digits), text,
+                                      sizeof text, '.');
     PackedDecimal decimal;
     TextToPackedDecimal(text, length, &decimal, '.');
     *value = PackedDecimalToX87(decimal);
@@ -425,8 +426,8 @@ void SetSignificantDigits(DisplayFormat* format, long double* value) {
         inFront = exponent + 1;
     }
     if (inFront > digits) {
-        // So much that the digits behind those that count cannot make the last of them smaller.
-        *value += std::copysign(5 * std::pow(10.0L, exponent - digits), *value);
+        // So much that the digits behind those that count cannot make the last of them smaller, nor, rounded, larger.
+        *value += std::copysign(2 * std::pow(10.0L, exponent - digits), *value);
         format->precision = 0;
     } else {
         const bool isInteger = format->conversion == 'd' || format->conversion == 'u';

@@ -19,16 +19,15 @@
 #include "vi/VISettings.h"
 
 // Its item says what it is like when the VI has gone, as the items in class files do.
-MgErr UDClassLibrary::MemberAdded(LibraryItem& item) {
+void UDClassLibrary::MemberAdded(LibraryItem& item) {
     const VirtualInstrument* const vi = item.member->GetType() == kClassToMemberVI && item.member->GetRefee()
                                             ? item.member->GetRefee()->GetVI()
                                             : nullptr;
-    if (!vi) return kErrNone;
-    MgErr result = kErrNone;
+    if (!vi) return;
     const auto take = [&](const char* name, qxProjectPropType type, auto value) {
         CProjectDataProperty property(nullptr);
         property.Set(type, value);
-        if (const MgErr err = item.TakeProperty(name, property); !result) result = err;
+        item.TakeProperty(name, property);
     };
     const VISettingsRecord& settings = vi->Settings();
     const bool isStatic = FunctionFirstDynamicInput(settings.interfaceType) == 0xFFFF;
@@ -45,7 +44,7 @@ MgErr UDClassLibrary::MemberAdded(LibraryItem& item) {
     if (!err)
         err = PropertyFromBytes({reinterpret_cast<const char*>(*types), size_t(DSGetHandleSize(types.Get()))}, &bytes);
     if (!err) take("ZD.ClassItem.ConnectorPane", kBinProp, bytes);
-    return result ? result : err;
+    if (err) DbgMsg(kDWarn) << "the class " << GetIdentity() << " does not know the terminals of a method: " << err;
 }
 
 MgErr UDClassLibrary::NameChanged() {
@@ -124,7 +123,7 @@ LinkRef* UDClassLibrary::FindParentClassRef() const {
 MgErr UDClassLibrary::SetParentClassObject(OMUDClass& parent) {
     constexpr MgErr kErrNotWhileRunning = 1073;
     if (!m_object || m_isInterface || parent.IsInterface() || parent.IsPlaceholder() || &parent == m_object.Get() ||
-        parent.IsDescendantOf(*m_object))
+        parent.IsDescendantOf(*m_object) || (!parent.IsRoot() && parent.Context() != m_object->Context()))
         return kErrBadArg;
     if (IsUsedByRuns()) return kErrNotWhileRunning;
     if (m_object->GetParentClass() == &parent) return RenewClassObjects();

@@ -75,9 +75,12 @@ public:
         return change();
     }
     void Add(OMUDClass& udClass) {  // once for all its names that end alike
-        const auto [first, last] = m_classes.equal_range(Hash(udClass.Name()));
         const auto isIt = [&](const auto& entry) { return entry.second == &udClass; };
-        if (std::none_of(first, last, isIt)) m_classes.emplace(Hash(udClass.Name()), &udClass);
+        for (const auto& called : udClass.m_names) {
+            const size_t hash = Hash(called->identity.GetQualifiedName());
+            const auto [first, last] = m_classes.equal_range(hash);
+            if (std::none_of(first, last, isIt)) m_classes.emplace(hash, &udClass);
+        }
     }
     void Remove(const OMUDClass& udClass) {
         for (const auto& called : udClass.m_names) {
@@ -195,12 +198,19 @@ MgErr OMUDClassMgr::ReplacePlaceholdersLocked(const LinkIdentity& identity, cons
 }
 
 MgErr OMUDClassMgr::MakeUDClass(ClassSource& source, const OMUDClass* former, OMUDClassRef* made) {
-    return TryMgErr([&] {
-        made->Assign(new OMUDClass(OMUDClass::kRegular, source.GetClassIdentity(), &source));
+    return TryMgErr([&]() -> MgErr {
+        const LinkIdentity& first = former ? former->FirstIdentity() : source.GetClassIdentity();
+        made->Assign(new OMUDClass(OMUDClass::kRegular, first, &source));
         OMUDClass& udClass = **made;
         if (udClass.IsInterface() && !former && !++m_lastDispatchId) ++m_lastDispatchId;
         if (udClass.IsInterface()) udClass.m_dispatchId = former ? former->m_dispatchId : m_lastDispatchId;
-        return udClass.Init();
+        if (const MgErr err = udClass.Init()) return err;
+        for (size_t i = 1; former && i < former->m_names.size(); i++) {
+            auto called = std::make_unique<OMUDClass::Called>(former->m_names[i]->identity);
+            if (const MgErr err = udClass.Fill(called.get())) return err;
+            udClass.Take(std::move(called));
+        }
+        return kErrNone;
     });
 }
 

@@ -54,7 +54,8 @@ public:
     void MakeClassObject();
 
     // Another class above it, or "Qarnix Object". Its values, and those of the classes below it, keep what data they
-    // still have. 1073: a program runs that uses them; 1: an interface, or a class that descends from this one.
+    // still have. 1073: a program runs that uses them; 1: an interface, a class that descends from this one,
+    // or one of another context.
     MgErr SetParentClassObject(OMUDClass& parent);
     void ParentHasCome();
 
@@ -67,7 +68,7 @@ public:
     void FinishLoading(LoadState& load) override;
     MgErr NameChanged() override;
     void MemberChanged(const LibraryToItemRef& member) override;
-    MgErr MemberAdded(LibraryItem& item) override;
+    void MemberAdded(LibraryItem& item) override;
     ItemScope GetScopeOfMember(const LibraryItem& item) const override;
     MgErr FindMemberError(const VirtualInstrument& vi) const override;
     bool IsKeptForValues() const;

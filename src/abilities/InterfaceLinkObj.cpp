@@ -206,7 +206,12 @@ void XCtlInterfaceLinkObj::MemberChanged(const LibraryToItemRef& member) {
 // What is wrong with it.
 
 bool XCtlInterfaceLinkObj::FindOwnErrors() {
-    return QXLibrary::FindOwnErrors() || (m_isFinished && !Validate(nullptr));
+    if (QXLibrary::FindOwnErrors()) return true;
+    if (!m_isFinished) return false;
+    const std::vector<LinkRef*>& refs = GetHeldLinkRefs();
+    return !Validate(nullptr) || std::any_of(refs.begin(), refs.end(), [](const LinkRef* ref) {
+        return ref->IsKindOf(kInterfaceToVI) && static_cast<const InterfaceMemberRef*>(ref)->IsMissing();
+    });
 }
 
 bool XCtlInterfaceLinkObj::CheckAbilities(AbilityErrors* errors) const {

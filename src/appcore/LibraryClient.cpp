@@ -9,6 +9,7 @@
 #include "appcore/AppTrailer.h"
 #include "context/CompNode.h"
 #include "context/ContextConfig.h"
+#include "context/ContextParts.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "editor/BuiltApplication.h"
@@ -55,7 +56,10 @@ struct LibraryClient::Programs {
         for (VirtualInstrument* const vi : held) SetPurgeability(*vi, true);
         SetBoundFile(context, nullptr);
         if (file) RCloseFile(file);
-        if (QXContext* const its = QXContext::Find(context)) its->ReleaseRef();
+        QXContext* const its = QXContext::Find(context);
+        if (!its) return;
+        its->Parts().entryPoints.clear();
+        its->ReleaseRef();
     }
 };
 // The tables through which glue code finds the terminals of one caller. Each record that is made of them is one of the
@@ -125,6 +129,7 @@ MgErr LibraryClient::OpenEntry(const std::string& name, const std::string& libra
     if (err || !vi) return err ? err : MgErr{kErrNotFound};
     SetPurgeability(*vi, false);
     m_programs->held.push_back(vi);
+    QXContext::Find(m_programs->context)->Parts().entryPoints.push_back(vi);
     if (WaitsForDebugger(m_programs->context)) ExecBehaviorOf(*vi).PauseVI(*vi);
     std::unique_ptr<VIEntryPoint> entry = VIEntryPoint::Make(&err, vi);
     if (!err) m_programs->entries.push_back(std::move(entry));

@@ -59,6 +59,7 @@ void ReadDebugSettings(ConfigManager& from, uint32_t flags, ContextConfig* confi
     from.Read(kTexts, std::string("DebugServerAccess"), &config->debugAccess);
     Read(from, "DebugServerWaitOnLaunch", &config->debugServerWaitsOnLaunch);
     Read(from, "DebugServerUnpauseEntryPoints", &config->debugServerUnpausesEntryPoints);
+    Read(from, "DebugServerOpenEntryPoints", &config->debugServerOpensEntryPoints);
 }
 
 }  // namespace

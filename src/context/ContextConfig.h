@@ -24,7 +24,8 @@ struct ContextConfig {
 
     bool debugServerEnabled = false;
     std::vector<std::string> debugAccess;
-    bool debugServerWaitsOnLaunch = false, debugServerUnpausesEntryPoints = true;
+    bool debugServerWaitsOnLaunch = false, debugServerUnpausesEntryPoints = true,
+         debugServerOpensEntryPoints = true;
 
     const std::string& GetServiceName() const { return serviceName.empty() ? defaultServiceName : serviceName; }
 };

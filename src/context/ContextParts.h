@@ -23,5 +23,6 @@ struct ContextParts {
     QXContextErrors errors;
     MenuRoutes routes;
     bool isDeploying = false;
+    std::vector<const VirtualInstrument*> entryPoints;  // of a built library: what its host calls
     std::unique_ptr<TagDataTable> tags;  // values that programs keep with it; null: none has yet
 };

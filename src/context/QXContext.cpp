@@ -218,9 +218,8 @@ void QXContext::CloseNow() {
 
 MgErr QXContext::SetName(const std::string& name) {
     if (name == m_name) return kErrNone;
-    if (name.empty()) return kErrNoContextName;
     const auto hasIt = [&](const QXContext* one) { return one->m_name == name && one->m_parts->node == m_parts->node; };
-    if (std::any_of(All().begin(), All().end(), hasIt)) return kErrContextNameUsed;
+    if (name.empty() || std::any_of(All().begin(), All().end(), hasIt)) return kErrBadArg;
     const std::string old = std::exchange(m_name, name);
     CToPStr(m_name.c_str(), m_shortName);
     NameDefaultService(m_number);

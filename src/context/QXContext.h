@@ -90,7 +90,7 @@ public:
     uint64_t GetNumber() const { return m_number; }
     const std::string& GetName() const { return m_name; }
     ConstPStr GetShortName() const { return m_shortName; }  // its first 255 bytes
-    MgErr SetName(const std::string& name);                 // 1420 or 1426, as above
+    MgErr SetName(const std::string& name);                 // 1: there is none, or another one has it
     uint32_t GetFlags() const { return __atomic_load_n(&m_flags, __ATOMIC_RELAXED); }
     void TakeNoPartInChanges();  // from now on
     bool IsPrivate() const { return GetFlags() & kPrivateContext; }

@@ -221,15 +221,31 @@ std::string Formatting::FlaggedText(const FormatSpec& spec, const Number& number
     return all;
 }
 
-// The digits of an integer that needs no rounding: the way over a real number would lose some of 64 bits. Empty for others.
+void RoundDigits(std::string* text, size_t kept) {  // the others become zeros; a half goes up
+    const size_t first = text->front() == '-';
+    size_t at = first + kept;
+    const bool up = text->at(at) >= '5';
+    std::fill(text->begin() + int64_t(at), text->end(), '0');
+    if (!up) return;
+    while (at > first && text->at(at - 1) == '9') text->at(--at) = '0';
+    if (at > first)
+        text->at(at - 1)++;
+    else
+        text->insert(first, "1");
+}
+
+// An integer without decimals: the way over a real number would lose some of 64 bits. Empty for others.
 std::string WholeDigits(const FormatSpec& spec, const Number& number, int32_t code, bool isInteger) {
     if (!number.type || !IsIntegerType(number.type) || (!isInteger && code > 0)) return {};
     char text[kNumTextSize];
     const int32_t form = isInteger ? code : int32_t{kDecimalCode};
     const int32_t length = NumToTextEx(number.data, number.type, form, text, sizeof text, '.', nullptr);
-    const int32_t digits = length - (text[0] == '-'), wanted = spec.precision < 0 ? kUsualDigits : spec.precision;
-    const bool fits = !spec.significant || digits == wanted || (digits < wanted && (isInteger || spec.trim));
-    return fits ? std::string(text, static_cast<size_t>(length)) : std::string();
+    const int32_t digits = length - (text[0] == '-');
+    const int32_t wanted = spec.precision < 0 ? kUsualDigits : std::max(spec.precision, 1);
+    if (spec.significant && digits < wanted && !isInteger && !spec.trim) return {};
+    std::string whole(text, static_cast<size_t>(length));
+    if (spec.significant && digits > wanted) RoundDigits(&whole, size_t(wanted));
+    return whole;
 }
 
 std::string Formatting::NumberText(const FormatSpec& spec, const Number& number, int32_t code, int32_t* prefix) const {

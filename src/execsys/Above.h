@@ -31,3 +31,5 @@ size_t MemoryOfValue(const TDImpPtr& type, const void* value);  // with all that
 // none, or its class is not in memory; 42: the class has no such method; 1394 and 1530: none that can run.
 MgErr FindDispatchTargetDataSpace(const VirtualInstrument& method, const void* value, DataSpace** target);
 std::vector<VirtualInstrument*> ListDispatchTargets(const VirtualInstrument& method);  // all that may run; with itself
+
+void TellOfSuspendOnCall(const VirtualInstrument& vi);  // those who have the VI on another machine

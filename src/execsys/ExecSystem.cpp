@@ -425,6 +425,9 @@ int32_t EnqPrRunQ(int32_t index, QE* element) {
     return EnQOnRunQ(RunQFromIndex(index), element);
 }
 
+int32_t UsualThreads() {
+    return gExec->threadsPerQueue == kPerQueue ? std::max(gExec->processors, 4) : gExec->threadsPerQueue;
+}
 RunQ* OwnRunQ(int32_t index) {
     return gExec ? gExec->systems[index].queue.get() : nullptr;
 }

@@ -1,5 +1,6 @@
 #include "execsys/ExtraSystems.h"
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
@@ -9,24 +10,39 @@
 
 #include "execsys/ElementRunner.h"
 #include "execsys/ExecSystemPriv.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Occurrences.h"
 
 namespace {
 
 constexpr int32_t kHostPriority = kThTimeCritical, kOwnPriority = kThVeryHigh;
-constexpr int32_t kMostThreads = 4;  // the one that calls, and helpers
+
+// A thread between two calls, on its own stack.
+struct ParkedThread {
+    ThThread thread;
+    ParkedThread* next;
+    EContext* joins = nullptr;  // the call that it was taken for
+    std::condition_variable isTaken{};
+};
 
 std::mutex gMutex;                // guards the lists; queues stay where they are until all are disposed
 std::condition_variable gIsFree;  // one of them, or there is room again
 int32_t gWaiting;
 struct Systems {
     std::atomic<RunQ*> queues[kExtraQueues] = {};
+    std::atomic<bool> mayJoin[kExtraQueues] = {};  // the calls that still take threads, by the place of their queue
     int32_t made = 0;
-    std::vector<RunQ*> free;
+    std::vector<RunQ*> free;  // no thread is there any more
+    ParkedThread* parked = nullptr;
+    bool end = false;
 };
 Systems& All() {
     static Systems systems;
     return systems;
+}
+
+std::atomic<bool>& MayJoin(const RunQ* queue) {
+    return All().mayJoin[(queue->index & 0xFFFF) - kFirstExtraQueue];
 }
 
 // Null when there are too many, unless the caller waits for one.
@@ -46,7 +62,7 @@ RunQ* TakeQueue(bool waits) try {
     if (!OwnRunQ(0) || all.made == kExtraQueues) return nullptr;
     all.free.reserve(static_cast<size_t>(all.made) + 1);  // giving it back needs no memory
     std::unique_ptr<RunQ> queue = NewRunQueue(kExtraQueueTag | static_cast<uint32_t>(kFirstExtraQueue + all.made),
-                                              kExtraSystem, kHostPriority, 1, kMostThreads);
+                                              kExtraSystem, kHostPriority, 1, std::max(UsualThreads(), 1));
     if (!queue) return nullptr;
     EContext* const context = queue->Context(0);
     context->threadGroup = OccAllocThreadGroup();
@@ -56,44 +72,48 @@ RunQ* TakeQueue(bool waits) try {
 } catch (const std::bad_alloc&) {
     return nullptr;
 }
-void GiveBack(RunQ* queue) {
-    std::unique_lock hold(gMutex);
-    EContext* const first = queue->Context(0);
-    first->threadStarted = 0;  // no more helpers
-    first->thread = nullptr;
-    if (queue->Contexts() > 1) {
-        hold.unlock();
-        EndContexts(queue);
-        for (int32_t i = 1; i < queue->Contexts(); i++) queue->Context(i)->threadStarted = 0;
-        hold.lock();
-    }
-    All().free.push_back(queue);
+// The last thread that leaves gives the queue back.
+void LeaveLocked(EContext* context) {
+    context->thread = nullptr;
+    context->threadStarted = 0;
+    for (int32_t i = 0; i < context->queue->Contexts(); i++)
+        if (context->queue->Context(i)->threadStarted) return;
+    All().free.push_back(context->queue);
     if (gWaiting) gIsFree.notify_one();
 }
-
-// Its thread has not come back since it was asked to, while others wait.
-bool NeedsHelp(const RunQ& queue) {
-    if (!queue.queued.load(std::memory_order_relaxed) || !queue.synchronousRuns) return false;
-    bool isStuck = true;
-    for (int32_t i = 0; i < queue.Contexts(); i++) {
-        EContext& context = *queue.Context(i);
-        if (i && !context.threadStarted) continue;
-        isStuck &= context.executing && context.breakCounter.exchange(0) <= 0;
-    }
-    return isStuck;
+void GiveBack(RunQ* queue) {
+    const std::lock_guard hold(gMutex);
+    MayJoin(queue) = false;
+    LeaveLocked(queue->Context(0));
+    AskContextsToEnd(queue);
 }
-void AddHelper(RunQ* queue) {
-    EContext* const first = queue->Context(0);
-    int32_t place = 1;
-    while (place < queue->Contexts() && queue->Context(place)->threadStarted) place++;
-    if (place == kMostThreads || AddEContexts(queue, kExtraSystem, kOwnPriority, place + 1)) return;
-    EContext* const helper = queue->Context(place);
-    helper->threadGroup = first->threadGroup;
-    helper->active = 1;
-    if (ThThreadCreate(&helper->thread, ExecWorkerMain, helper, "QX_ExtraESysHelper")) return;
-    OccSetThreadGroup(ThThreadGetIndex(helper->thread), helper->threadGroup);
-    helper->threadStarted = 1;
-    while (!helper->threadActive) ThSleep(1);
+
+// Leaves a call, and waits for the next one that needs a thread. Null: the systems end.
+EContext* ParkInCache(EContext* context) {
+    std::unique_lock hold(gMutex);
+    Systems& all = All();
+    if (all.end) return nullptr;
+    ParkedThread self{context->thread, all.parked};
+    all.parked = &self;
+    LeaveLocked(context);
+    self.isTaken.wait(hold, [&] { return self.joins || all.end; });
+    return self.joins;
+}
+ParkedThread* TakeFromCache() {
+    ParkedThread* const parked = All().parked;
+    if (parked) All().parked = parked->next;
+    return parked;
+}
+void ReinitFromCache(ParkedThread* parked, EContext* context) {
+    context->thread = parked->thread;
+    parked->joins = context;
+    parked->isTaken.notify_one();
+}
+void* JoinCalls(void* argument) {
+    { const std::lock_guard isReady(gMutex); }
+    for (auto* context = static_cast<EContext*>(argument); context; context = ParkInCache(context))
+        ExecWorkerMain(context);
+    return nullptr;
 }
 
 }  // namespace
@@ -117,6 +137,7 @@ HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_
     m_context->parent = m_outer;
     m_context->priority = ThThreadGetPriority(thread);
     m_context->threadStarted = 1;
+    MayJoin(m_queue) = m_queue->capacity > 1 && GetSetting("EnableExcursionFreeExecSystems");
     OccSetThreadGroup(ThThreadGetIndex(thread), m_context->threadGroup);
     SetCurrentEContext(m_context);
 }
@@ -132,12 +153,46 @@ HostThreadScope::~HostThreadScope() {
     GiveBack(m_queue);
 }
 
+void RecruitExtraThread(RunQ* queue) {
+    if (!MayJoin(queue)) return;
+    const std::lock_guard hold(gMutex);
+    if (!MayJoin(queue) || All().end) return;  // meanwhile
+    const EContext* const first = queue->Context(0);
+    int32_t place = 1;
+    while (place < queue->Contexts() && queue->Context(place)->threadStarted) place++;
+    if (AddEContexts(queue, kExtraSystem, first->priority, place + 1)) return;
+    EContext* const context = queue->Context(place);
+    if (context->priority != first->priority) context->priority = first->priority;  // others may read it
+    context->threadGroup = first->threadGroup;
+    context->active = context->threadActive = 1;
+    SetRest(queue, context, EContext::kComes);
+    if (ParkedThread* const parked = TakeFromCache()) {
+        ReinitFromCache(parked, context);
+    } else if (ThThreadCreate(&context->thread, JoinCalls, context, "QX_ExtraESysJoins")) {
+        context->threadActive = 0;
+        SetRest(queue, context, EContext::kBusy);
+        return;
+    }
+    OccSetThreadGroup(ThThreadGetIndex(context->thread), context->threadGroup);
+    context->threadStarted = 1;
+    MayJoin(queue) = place + 1 < queue->capacity;
+}
+size_t CountParkedThreads() {
+    const std::lock_guard hold(gMutex);
+    size_t count = 0;
+    for (const ParkedThread* one = All().parked; one; one = one->next) count++;
+    return count;
+}
+
 void CheckExtraSystems() {
     const std::lock_guard hold(gMutex);
     const Systems& all = All();
     if (all.free.size() == static_cast<size_t>(all.made)) return;
-    for (int32_t i = 0; i < all.made; i++)
-        if (RunQ* const queue = all.queues[i]; NeedsHelp(*queue)) AddHelper(queue);
+    for (int32_t i = 0; i < all.made; i++) {
+        const RunQ& queue = *all.queues[i];
+        if (!queue.queued.load(std::memory_order_relaxed) || !queue.synchronousRuns) continue;
+        for (int32_t k = 0; k < queue.Contexts(); k++) queue.Context(k)->breakCounter = 0;
+    }
 }
 
 void ForEachExtraContext(void (*visit)(EContext& context)) {
@@ -153,7 +208,9 @@ RunQ* ExtraRunQ(int32_t index) {
 }
 size_t CountExtraSystems() {
     const std::lock_guard hold(gMutex);
-    return static_cast<size_t>(All().made) - All().free.size();
+    const Systems& all = All();
+    return static_cast<size_t>(std::count_if(all.queues, all.queues + all.made,
+                                             [](const RunQ* queue) { return queue->Context(0)->threadStarted != 0; }));
 }
 
 int32_t StartNewExtraESystem() {
@@ -182,8 +239,19 @@ MgErr StopExtraESystem(int32_t index) {
     return kErrNone;
 }
 
+static void EndParkedThreads() {
+    std::unique_lock hold(gMutex);
+    All().end = true;  // others end where they are
+    while (ParkedThread* const parked = TakeFromCache()) {
+        ThThread thread = parked->thread;
+        parked->isTaken.notify_one();
+        hold.unlock();
+        ThThreadDestroy(thread);
+        hold.lock();
+    }
+}
 bool DisposeExtraSystems(int64_t untilMs) {
-    const std::lock_guard hold(gMutex);
+    EndParkedThreads();
     Systems& all = All();
     bool haveEnded = true;
     for (int32_t i = 0; i < all.made; i++) {
@@ -196,8 +264,10 @@ bool DisposeExtraSystems(int64_t untilMs) {
             haveEnded = false;
         }
     }
+    const std::lock_guard hold(gMutex);
     all.made = 0;
     all.free.clear();
+    all.end = !haveEnded;
     gIsFree.notify_all();
     return haveEnded;
 }

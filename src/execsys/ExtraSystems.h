@@ -1,6 +1,7 @@
 // Execution systems that exist only while somebody needs them: a run queue and a thread of its own. Threads of hosts
-// get one for the time of a call into a program; what the program starts then runs on that thread, unless it asks for
-// another execution system.
+// get one for the time of a call into a program; what the program starts then runs there, unless it asks for another
+// execution system. Threads of the engine join such a call while more is ready than threads are there, and wait for the
+// next call when it has ended.
 #pragma once
 #include "execsys/EContext.h"
 
@@ -24,9 +25,11 @@ private:
     ThThread m_thread = nullptr;  // made known for it
 };
 
-// Helps where a call runs a library that doesn't come back, and its program has more to do. On each tick of the countdown.
+void RecruitExtraThread(RunQ* queue);  // for an element that no thread comes for
+size_t CountParkedThreads();           // that wait for a call to join
+// Where more is ready than threads are there, they take turns. On each tick of the countdown.
 void CheckExtraSystems();
 
 RunQ* ExtraRunQ(int32_t index);                              // null for none
 void ForEachExtraContext(void (*visit)(EContext& context));  // in use or not; any thread
-size_t CountExtraSystems();      // in use
+size_t CountExtraSystems();                                  // in use

@@ -37,7 +37,7 @@ int32_t Test_GetNumOfExtraExecSystems() {
     return static_cast<int32_t>(CountExtraSystems());
 }
 int32_t Test_NumOfThreadsInThreadCache() {
-    return 0;  // threads of extra systems end with them
+    return static_cast<int32_t>(CountParkedThreads());
 }
 int32_t Test_GetCurrentThreadID() {
     return 0;

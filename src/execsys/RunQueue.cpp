@@ -5,7 +5,8 @@
 #include "execsys/DSHeader.h"
 #include "execsys/EContext.h"
 #include "execsys/ElementRunner.h"
-#include "execsys/ExecSystem.h"
+#include "execsys/ExecSystemPriv.h"
+#include "execsys/ExtraSystems.h"
 #include "mgcore/DebugStream.h"
 #include "qxrt/Occurrences.h"
 
@@ -111,14 +112,18 @@ QE* ExecQ::SwapForHigherUnprotected(QE* current, uint32_t key) {
     return nullptr;
 }
 
-namespace {
-
-void SetRestLocked(RunQ* queue, EContext* context, EContext::Rest rest) {
+static void SetRestLocked(RunQ* queue, EContext* context, EContext::Rest rest) {
     const EContext::Rest old = context->rest.load(std::memory_order_relaxed);
     queue->waiting += (rest == EContext::kIdle) - (old == EContext::kIdle);
     queue->coming += (rest == EContext::kComes) - (old == EContext::kComes);
     context->rest.store(rest, std::memory_order_relaxed);
 }
+void SetRest(RunQ* queue, EContext* context, EContext::Rest rest) {
+    const ThMutexScope lock(queue->mutex);
+    SetRestLocked(queue, context, rest);
+}
+
+namespace {
 
 // One that is woken is not idle any more, so that the next who needs one gets another.
 EContext* TakeIdleLocked(RunQ* queue, const EContext* excluded) {
@@ -153,36 +158,51 @@ void WatchQueue(RunQ* queue, EContext* context) {
 }
 
 // For an element that no thread comes for.
-EContext* TakeForElementLocked(RunQ* queue) {
-    return queue->queue.Count() > queue->coming ? TakeIdleLocked(queue, nullptr) : nullptr;
-}
+class ThreadForElement {
+public:
+    explicit ThreadForElement(RunQ* queue) : m_queue(queue) {}
+    void TakeLocked() {
+        if (m_queue->queue.Count() <= m_queue->coming) return;
+        m_idle = TakeIdleLocked(m_queue, nullptr);
+        m_isMissing = !m_idle && m_queue->index >= kExtraQueueTag && !m_queue->Context(0)->SynchronousRunEnded();
+    }
+    void Wake() const {
+        if (m_idle) ThEventSignal(m_idle->wakeEvent);
+        if (m_isMissing) RecruitExtraThread(m_queue);
+    }
+
+private:
+    RunQ* const m_queue;
+    const EContext* m_idle = nullptr;
+    bool m_isMissing = false;
+};
 
 // They may take long: this thread doesn't count as one that comes any more.
 void ServiceHandlers(RunQ* queue, EContext* context) {
-    const EContext* idle = nullptr;
+    ThreadForElement thread(queue);
     {
         const ThMutexScope lock(queue->mutex);
         if (context->rest == EContext::kComes) {
             SetRestLocked(queue, context, EContext::kBusy);
-            idle = TakeForElementLocked(queue);
+            thread.TakeLocked();
         }
     }
-    if (idle) ThEventSignal(idle->wakeEvent);
+    thread.Wake();
     OccServiceGroup(context->threadGroup);
 }
 
 }  // namespace
 
 int32_t EnQOnRunQ(RunQ* queue, QE* element) {
-    const EContext* idle;
+    ThreadForElement thread(queue);
     {
         const ThMutexScope lock(queue->mutex);
         queue->queue.EnQUnprotected(element);  // it may run, and end, when the mutex is free
         queue->queued.store(queue->queue.Count(), std::memory_order_relaxed);
-        idle = TakeForElementLocked(queue);
+        thread.TakeLocked();
     }
     if (void (*const hook)() = queue->wakeHook) hook();
-    if (idle) ThEventSignal(idle->wakeEvent);
+    thread.Wake();
     return 0;
 }
 

@@ -1,5 +1,6 @@
 #include "execsys/SuspendedCalls.h"
 
+#include "execsys/Above.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Resets.h"
@@ -92,8 +93,10 @@ bool IsSuspendOnCall(const VirtualInstrument& vi) {
     return bool(vi.flags & viSuspendOnCall);
 }
 void SetSuspendOnCall(VirtualInstrument& vi, bool on) {
+    const bool isNew = on != IsSuspendOnCall(vi);
     vi.flags = on ? vi.flags | viSuspendOnCall : vi.flags & ~viSuspendOnCall;
     if (DataSpace* const space = vi.Execution().DataBlock()) ApplyVIOptions(space->Header());
     for (VirtualInstrument* clone = vi.HasClones() ? vi.NextClone() : nullptr; clone; clone = clone->NextClone())
         SetSuspendOnCall(*clone, on);
+    if (isNew) TellOfSuspendOnCall(vi);
 }

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <new>
+#include <utility>
 
 #include "data/ChartHistory.h"
 #include "data/DataManager.h"
@@ -157,7 +159,7 @@ StripChartRec* FindChartRecord(const StdGraph* chart) {
         return ChartRecordAt(program, place);
     if (ObjClassId(chart->owner) != kFPDCOClass) return nullptr;
     const auto histories = ChartHistoriesOf(program, static_cast<const FPDCO*>(chart->owner)->GetDCOIndex());
-    return histories.empty() ? nullptr : ChartRecordAt(program, histories.front().offset);
+    return histories.empty() ? chart->ownHistory : ChartRecordAt(program, histories.front().offset);
 }
 
 void EmptyChartHistory(const StdGraph* chart) {
@@ -329,9 +331,8 @@ MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size) {
     if (!err && !IsWaveformKind(type.kind)) added.total += int32_t(std::max<int64_t>(total - present(), 0));
     return err;
 }
-void DropChartRecord(const StdGraph* chart) {
-    StripChartRec* const record = FindChartRecord(chart);
-    if (!record) return;
+static void DropPoints(const StdGraph* chart, StripChartRec* record) {
+    if (!record->shown.buffer && !record->added.buffer) return;
     const EntryType type = TypeOfEntries(chart);
     for (ChartHistoryRing* const ring : {&record->shown, &record->added}) {
         const int64_t size = IsWaveformKind(type.kind) ? EntrySize(*record, *ring, type) : 0;
@@ -340,7 +341,29 @@ void DropChartRecord(const StdGraph* chart) {
         DSDisposeHandle(ring->buffer);
         *ring = {};
     }
-    if (record->mutex) ThMutexDestroy(std::exchange(record->mutex, nullptr));
+}
+void DropChartRecord(const StdGraph* chart) {
+    StripChartRec* const record = FindChartRecord(chart);
+    if (!record) return;
+    DropPoints(chart, record);
+    if (record->mutex && record != chart->ownHistory) ThMutexDestroy(std::exchange(record->mutex, nullptr));
+}
+
+MgErr MakeOwnChartRecord(StdGraph* chart) {
+    auto* const made = new (std::nothrow) StripChartRec{};
+    if (!made || ThMutexCreate(&made->mutex, "StripChart")) {
+        delete made;
+        return kErrNoMemory;
+    }
+    chart->ownHistory = made;
+    return kErrNone;
+}
+void DisposeOwnChartRecord(StdGraph* chart) {
+    StripChartRec* const own = chart->ownHistory;
+    if (!own) return;
+    DropPoints(chart, own);
+    ThMutexDestroy(own->mutex);
+    delete std::exchange(chart->ownHistory, nullptr);
 }
 
 ChartHistory::ChartHistory(const StdGraph* chart) {

@@ -28,6 +28,10 @@ MgErr WriteChartHistory(const StdGraph* chart, const QXDataPtr& values);  // in 
 MgErr AddSentPoints(const StdGraph* chart, const uint8_t* bytes, size_t size);
 void DropChartRecord(const StdGraph* chart);
 
+// The history of a chart whose program has none: when it is on its panel, and when it goes.
+MgErr MakeOwnChartRecord(StdGraph* chart);
+void DisposeOwnChartRecord(StdGraph* chart);
+
 struct ChartSamples {  // y is no number where the line breaks
     std::vector<double> x, y;
 

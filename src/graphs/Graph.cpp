@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "graphs/ChartHistories.h"
 #include "graphs/Charts.h"
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
@@ -73,6 +74,7 @@ SaveLoadErr StdGraph::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sav
 }
 MgErr StdGraph::EndLoadData(HeapLoad& load) {
     if (IsChart()) objFlags |= kGraphIsChart;
+    if (const MgErr err = IsChart() && !ownHistory ? MakeOwnChartRecord(this) : MgErr{kErrNone}) return err;
     if (!(autoScaleDelay >= 0)) autoScaleDelay = 0;
     if (MgErr err = EnsureGraphData(this)) return err;
     DescribeNewScales(this);
@@ -119,6 +121,7 @@ MgErr EnsureIntensityData(StdGraph* graph) {
 MgErr StdGraph::Dispose(int32_t mode) {
     ReleaseGraphPixmap(this);
     DisposeChartPicture(this);
+    DisposeOwnChartRecord(this);
     DisposeRecord(&graphData, kGraphDataType);
     DisposeRecord(&intensity, kIntensityDataType);
     return DDO::Dispose(mode);
@@ -127,6 +130,8 @@ MgErr StdGraph::CompleteCopy(BasicObject* source, int32_t mode) {
     const auto from = static_cast<StdGraph*>(source);
     cachedImage = 0;
     picture = nullptr;
+    ownHistory = nullptr;
+    if (const MgErr err = IsChart() ? MakeOwnChartRecord(this) : MgErr{kErrNone}) return err;
     const MgErr err = CopyRecord(from->graphData, &graphData, kGraphDataType),
                 imageErr = CopyRecord(from->intensity, &intensity, kIntensityDataType);
     if (MgErr baseErr = DDO::CompleteCopy(source, mode)) return baseErr;

@@ -24,7 +24,8 @@ public:
     IntensityData* intensity;     // owned; of graphs that show an image
     int32_t tdOffset;
     int32_t colorTDO;
-    struct ChartPicture* picture;  // owned; of a chart that has been drawn. See graphs/Charts.h
+    struct ChartPicture* picture;      // owned; of a chart that has been drawn. See graphs/Charts.h
+    struct StripChartRec* ownHistory;  // owned; of a chart, for when its program has none
 
     const HeapObjSaveTable& SaveTable() const override;
     SaveLoadErr LoadObjectData(HeapLoad& load, const SLTag& tag, const SaveField& field) override;

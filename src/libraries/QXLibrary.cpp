@@ -178,7 +178,8 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
     *out = &folder.Add(std::move(made));
     if (isLoading || !(*out)->member) return kErrNone;
     (*out)->member->Load(nullptr);
-    return MemberAdded(**out);
+    MemberAdded(**out);
+    return kErrNone;
 }
 void QXLibrary::DeleteItem(LibraryItem& item) {
     if (item.GetParent()) item.GetParent()->Remove(item).reset();
@@ -220,7 +221,7 @@ bool QXLibrary::MayUse(ItemScope scope, const LinkObj* accessor) const {
         case ItemScope::kPrivate:
             return isInside;
         case ItemScope::kProtected:
-            return isInside || (accessor && MayUseProtected(accessor));
+            return accessor && MayUseProtected(accessor);
         case ItemScope::kCommunity:
             if (isInside) return true;
             if (!accessor || !IsFriend(accessor->GetIdentity())) return false;
@@ -269,8 +270,15 @@ bool IsVIAccessDenied(const VirtualInstrument* accessor, const VirtualInstrument
 
 // What its library says of a VI.
 
+static bool IsListedByOtherClass(const LinkObj& object, const LinkObj* owner) {
+    constexpr uint32_t kClassToMethod = FourCC("C2VI");
+    const std::vector<LinkRef*>& all = object.GetReferringLinkRefs();
+    return std::any_of(all.begin(), all.end(), [owner](const LinkRef* one) {
+        return one->GetType() == kClassToMethod && &one->GetRefer() != owner;
+    });
+}
 MgErr FindLibraryError(const VirtualInstrument& vi) {
-    constexpr MgErr kErrNotListed = 7, kErrMissing = 6;
+    constexpr MgErr kErrNotListed = 7, kErrMissing = 6, kErrNotOfItsClass = 21;
     if (vi.IsClone() || !vi.linkObj || GetContextFlags(ContextOfVI(&vi)) & kContextIgnoresLibraries) return kErrNone;
     const LinkRef* ref = nullptr;
     const auto look = [&ref](const LinkObj* object) {
@@ -279,8 +287,9 @@ MgErr FindLibraryError(const VirtualInstrument& vi) {
     };
     look(vi.linkObj);
     for (const LinkObj* const part : vi.linkObj->GetParts()) look(part);
+    const LinkObj* const library = ref ? ref->GetRefee() : nullptr;
+    if ((!ref || library) && IsListedByOtherClass(*vi.linkObj, library)) return kErrNotOfItsClass;
     if (!ref) return kErrNone;
-    const LinkObj* const library = ref->GetRefee();
     if (!library) {
         const LinkObj* const coming = FindMatchingLinkObj(ref->GetIdentity(), kLibraryLink, false);
         return coming && coming->GetFlags() & kLinkObjIncomplete ? MgErr{kErrNone} : kErrMissing;

@@ -66,17 +66,17 @@ public:
     virtual MgErr TakeProperty(const std::string&, const CProjectDataProperty&, bool* isKnown);
     virtual MgErr AddParent(const LinkIdentity&) { return kErrNone; }  // of classes
     virtual LibraryToItemRef* NewMemberRef(const LinkIdentity& identity, LibraryItem& item);
-    virtual void FinishLoading(LoadState&) {}                     // it is in memory, with what it belongs to
-    virtual MgErr NameChanged() { return kErrNone; }              // and those of its members
-    virtual void MemberChanged(const LibraryToItemRef&) {}        // one has come, or gone
-    virtual MgErr MemberAdded(LibraryItem&) { return kErrNone; }  // a new one, which may be in memory
+    virtual void FinishLoading(LoadState&) {}               // it is in memory, with what it belongs to
+    virtual MgErr NameChanged() { return kErrNone; }        // and those of its members
+    virtual void MemberChanged(const LibraryToItemRef&) {}  // one has come, or gone
+    virtual void MemberAdded(LibraryItem&) {}               // a new one, which may be in memory
     virtual ItemScope GetScopeOfMember(const LibraryItem& item) const { return item.GetScope(); }
     virtual MgErr FindMemberError(const VirtualInstrument&) const { return kErrNone; }  // why a member cannot be used
 
 protected:
     ~QXLibrary() override;
     bool FindOwnErrors() override;
-    virtual bool MayUseProtected(const LinkObj*) const { return false; }  // who is not inside
+    virtual bool MayUseProtected(const LinkObj*) const { return false; }  // that is for classes
 
 private:
     std::shared_ptr<CProjectData> m_settings;  // made when somebody asks for it

@@ -14,6 +14,7 @@
 #include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 #include "qxrt/Archives.h"
@@ -175,9 +176,9 @@ MgErr FileLocator::AskUser() {
 
 // What an entry of the search paths stands for in this load.
 static std::vector<PathRef> FoldersOf(const PathRef& entry, const LoadState& load, uint64_t context) {
-    const int32_t symbol = GetPseudoPathType(entry);
-    if (symbol == kPseudoFoundVI) return load.GetFoundFolders();
-    if (symbol != kPseudoTopVI) {
+    if (entry.Depth() && StdStringCaseEqual(entry.ItemAt(0), "<foundvi>"))  // users write it without a slash before it
+        return load.GetFoundFolders();
+    if (GetPseudoPathType(entry) != kPseudoTopVI) {
         std::vector<PathRef> folders = ResolvePseudoFolder(entry, context);
         if (entry.ElementName() == kWithSubfolders)
             for (PathRef& folder : folders) folder = folder.Parent();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "linker/Above.h"
+#include "linker/CloseOperation.h"
 #include "linker/LinkInfo.h"
 #include "linker/LinkSaveInfo.h"
 #include "linker/LoadState.h"
@@ -69,7 +70,9 @@ bool HeapLinkRef::RemoveObject(int32_t uid) {
     for (VirtualInstrument* vi = GetRefee() ? FirstPanel() : nullptr; vi && self.one; vi = NextPanel(*vi))
         if (BasicObject* const object = ObjectOf(*vi, uid)) ReleaseObj(*object);
     if (self.one && !m_objects.empty()) return false;
+    LinkObj* const refee = self.one && KeepsRefee() ? GetRefee() : nullptr;
     if (self.one) Dispose();
+    if (refee) RequestDeferredClose(*refee);  // unless others need it; without memory it stays
     return true;
 }
 

@@ -5,6 +5,7 @@
 
 #include "objmgr/OMClass.h"
 
+class DSTM;
 class IServiceObject;
 IServiceObject* GetObjMgrService();
 
@@ -30,6 +31,14 @@ constexpr bool OMIsGenericKind(uint16_t kind) {  // sessions of kinds that libra
 inline bool OMIsGenericId(const TDOMIdImpPtr& id) {
     return OMIsGenericKind(OMIdKind(id));
 }
+constexpr bool OMIsUserDataKind(uint16_t kind) {
+    return OMIsGenericKind(kind) && kind != kRefnumUserDefined;
+}
+// What ids of sessions have by themselves, when they name no tag; empty for none.
+MgErr OMGetClassMgrDefaultText(const TDOMIdImpPtr& id, std::string* tag);
+TDImpPtr OMGetTagTypeForId(const TDOMIdImpPtr& id);  // of the names of its sessions; null for none
+// A refnum in the types of a program refers to another class from now on. 1 for what is no refnum, or is larger there.
+MgErr OMAdaptRefnumTypeInMap(DSTM& types, uint32_t index, const TDOMIdImpPtr& id);
 bool OMIsEventExemptKind(const TDOMIdImpPtr& id, uint32_t code);
 
 // Class managers, in the order in which they are asked. They stay until the object manager stops.

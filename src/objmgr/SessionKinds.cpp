@@ -14,6 +14,7 @@
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdutils/Above.h"
@@ -123,7 +124,11 @@ bool OMRCGenClass::MatchesId(const TDOMIdImpPtr& id) const {
 }
 
 OMRCGenClassMgr::OMRCGenClassMgr(const TDOMIdImpPtr& id, SesnKindInfo info, bool hasOrderedNames)
-    : props(std::move(info)), m_kind(id->Kind()), m_className(OMIdTypeName(id)), m_hasOrderedNames(hasOrderedNames) {}
+    : props(std::move(info)),
+      m_kind(id->Kind()),
+      m_className(OMIdTypeName(id)),
+      m_usualTag(IOClassName(id) ? IOClassName(id) : ""),
+      m_hasOrderedNames(hasOrderedNames) {}
 
 bool OMRCGenClassMgr::AcceptsId(const TDOMIdImpPtr& id) const {
     const char* const name = OMIdTypeName(id);
@@ -163,6 +168,41 @@ std::string OMClassText(const TDOMIdImpPtr& id) {
 std::string OMKindText(const TDOMIdImpPtr& id) {
     const OMRCGenClassMgr* const manager = FindGenericClassMgr(id);
     return manager ? manager->ClassName() : std::string();
+}
+
+MgErr OMGetClassMgrDefaultText(const TDOMIdImpPtr& id, std::string* tag) {
+    if (!tag) return kErrBadArg;
+    const OMRCGenClassMgr* const manager = FindGenericClassMgr(id);
+    *tag = manager ? manager->UsualTag() : std::string();
+    return kErrNone;
+}
+
+TDImpPtr OMGetTagTypeForId(const TDOMIdImpPtr& id) {
+    return TagTDOf(id);
+}
+MgErr OMAdaptRefnumTypeInMap(DSTM& types, uint32_t index, const TDOMIdImpPtr& id) {
+    DSTMEntry* const entry = types.GetForChange(index);
+    if (!entry || !id || !GetOMIdPtr(entry->type)) return kErrBadArg;
+    const TDImpPtr old = entry->type;
+    TDOMIdImpPtr whole = id;
+    std::string tag;
+    if (OMIsGenericId(id) && !IOClassName(id) && !OMGetClassMgrDefaultText(id, &tag) && !tag.empty())
+        whole = MakeSesnKindId(id->Kind(), OMIdTypeName(id), tag);
+    const TDImpPtr made = NewRefnumTDOfKind(id->Kind());
+    if (!made || !whole || SetOMIdOf(made, whole)) return kErrNoMemory;
+    if (made.IsRCRefnum() && old.IsRCRefnum()) {
+        auto& its = static_cast<TDRCRefnumImp&>(*made);
+        const TDImpPtr tagType = OMGetTagTypeForId(GetOMIdPtr(old));
+        const bool keepsTag = OMIsUserDataKind(id->Kind()) && OMIsUserDataKind(OMIdKind(GetOMIdPtr(old)));
+        MgErr err = keepsTag && tagType && made.IsTagRefnum() ? its.SetTagTD(tagType) : MgErr{kErrNone};
+        const QxVariant* const data = static_cast<const TDRCRefnumImp&>(*old).GetUserData();
+        if (!err && data) err = its.SetUserData(data);
+        if (err) return err;
+    }
+    const TDImpPtr adapted = made.Canonical();
+    if (adapted.DataSize() != old.DataSize()) return kErrBadArg;  // what follows in the program's memory stays there
+    entry->type = adapted;
+    return kErrNone;
 }
 
 // No kind says so of itself; who registers a session may.

@@ -91,13 +91,14 @@ public:
     bool AcceptsKind(uint16_t kind) const override { return kind == m_kind; }
     bool AcceptsId(const TDOMIdImpPtr& id) const override;  // names of kinds differ by case
     const std::string& ClassName() const { return m_className; }
+    const std::string& UsualTag() const { return m_usualTag; }
     bool HasOrderedNames() const { return m_hasOrderedNames; }
     OMRCGenTypeProps props;
 
 private:
     OMClass* NewClass(const TDOMIdImpPtr& id) override;
     const uint16_t m_kind;
-    const std::string m_className;
+    const std::string m_className, m_usualTag;  // the tag of the class that was defined with the kind
     const bool m_hasOrderedNames;
 };
 

@@ -20,9 +20,11 @@
 
 // The file.
 
+static constexpr size_t kLineWidth = 80;
+
 MachineAliasFile::MachineAliasFile() : m_store(IniNew(false)) {
     if (!m_store) ThrowMgErr(kErrNoMemory, "");
-    IniSetWriteOptions(m_store, 80, 0, kIniWriteSafely | kIniWriteBlanks | kIniWriteSync);
+    IniSetWriteOptions(m_store, kLineWidth, 0, kIniWriteSafely | kIniWriteBlanks | kIniWriteSync);
 }
 MachineAliasFile::~MachineAliasFile() {
     IniFree(m_store);
@@ -59,8 +61,15 @@ static bool IsStorable(const std::string& text, bool isName) {
     return !isName || text.empty() || (text[0] != ';' && text[0] != '[');
 }
 
+// The store cuts what is too wide for a line, and each piece has the name and its number: a long name leaves no room.
+static bool HasRoom(const std::string& key, const std::string& value) {
+    constexpr size_t kBetween = 3, kNumber = 12;
+    return value.empty() || key.size() + kBetween + value.size() <= kLineWidth || key.size() + kNumber < kLineWidth;
+}
+
 MgErr MachineAliasFile::SetValue(const std::string& section, const std::string& key, const std::string& value) {
-    if (section.empty() || !IsStorable(section, true) || !IsStorable(key, true) || !IsStorable(value, false)) {
+    if (section.empty() || !IsStorable(section, true) || !IsStorable(key, true) || !IsStorable(value, false) ||
+        !HasRoom(key, value)) {
         DbgMsg(kDWarnInternal) << "An aliases file cannot hold this name or address: " << section.c_str();
         return kErrBadArg;
     }

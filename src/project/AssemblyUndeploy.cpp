@@ -8,6 +8,8 @@
 #include "project/ComObject.h"
 #include "project/InterfaceArray.h"
 #include "project/ItemIdentifiers.h"
+#include "project/Project.h"
+#include "project/ProjectItemUtils.h"
 #include "project/ProjectItemWrapper.h"
 #include "project/ProjectTexts.h"
 #include "qxrt/Files.h"
@@ -81,6 +83,7 @@ static std::string PathComponent(IpzOrvel4* provider, const CZDIM& identity) {
     return TakeWideStr(name) + "__" + GuidToBracedText(identity.type);
 }
 bool IsTargetIM(IpzOrvel4* provider, const CZDIM& identity) {
+    if (IsTargetItem(FindProjectItemByGUID(identity.id))) return true;
     InterfaceRef<IUnknown> face;
     return provider->BindToItem(&identity, face.Var()) >= 0 &&
            InterfaceRef(QueryFor<IqxTargetItemUI>(face.Get(), kIqxTargetItemUIId));

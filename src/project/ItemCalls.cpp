@@ -389,6 +389,11 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
 
 // Machines.
 
+static MgErr GiveSettings(const ItemPropertyCall& call, CProjectItem& target, uint32_t page) {
+    const uint32_t refnum = NewSettingsRefnum(call.application, target, page);
+    call.Give(refnum);
+    return refnum ? kErrNone : MgErr{kErrBadArg};
+}
 MgErr AccessTargetProperty(const ItemPropertyCall& call) {
     CProjectItem* const target = call.item.GetTarget();
     if (!target || !call.IsRead()) return kErrBadArg;
@@ -401,10 +406,12 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
             return refnum ? kErrNone : MgErr{kErrBadArg};
         }
         case 0x6851E802:
-        case 0x6851E805:
         case 0x6851E806:
-        case 0x6851E807:  // the pages of its settings stand in one bag
-            return call.Give(NewTagSetRefnum(call.application, target));
+            return GiveSettings(call, *target, 1);
+        case 0x6851E805:
+            return GiveSettings(call, *target, 2);
+        case 0x6851E807:
+            return GiveSettings(call, *target, 3);
         case 0x6851E803:
             return call.GiveItem(target->GetDependenciesItem());
         case 0x6851E804:

@@ -195,6 +195,13 @@ class IpzProjectItemValidator : public IUnknown {
 public:
     virtual HResult Validate(uint32_t* out) = 0;  // 2: its file is missing
 };
+class IqxProjectCustomItemValidator : public IUnknown {  // of a module that judges its items itself
+public:
+    virtual HResult Slot3() = 0;
+    virtual HResult HasProblem(uint32_t* out) = 0;
+};
+constexpr InterfaceId kIqxProjectCustomItemValidatorId =
+    MakeInterfaceId(0xE01B69D1, 0x21C3, 0x4C8B, 0xAB0E5E94DF5BFFC1);
 class IpzBindable : public IUnknown {
 public:
     virtual HResult GetItemID(CZDIM* out) = 0;  // into a valid record

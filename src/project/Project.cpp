@@ -92,6 +92,8 @@ CProject::~CProject() {
     ForgetProjectGUIDs(*this);
     ReleaseContexts();
     ReleaseOrvel();
+    const std::lock_guard hold(m_lock->mutex);  // other threads may read its properties
+    *m_life = nullptr;
     m_project = nullptr;
 }
 

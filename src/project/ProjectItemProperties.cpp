@@ -26,9 +26,8 @@ static CProjectItem* FindReferredItem(const CProjectItem& item, const QxVariant&
     CProjectItem* const other = GetItemOfRefnum(*static_cast<const uint32_t*>(value.Data()));
     return other && other->GetProject() == item.GetProject() ? other : nullptr;
 }
-static MgErr WriteProperty(const CProjectItem& item, const std::string& name, const QxVariant& value, bool saved,
-                           bool isXml) {
-    CProjectDataItem& element = *item.GetDataItem();
+MgErr WriteProperty(const CProjectItem& item, CProjectDataItem& element, const std::string& name,
+                    const QxVariant& value, bool saved, bool isXml) {
     const QXDataPtr data{value.Type(), value.Data()};
     const auto isWithin = [&](double least, double most) {
         const double number = data.GetDouble();
@@ -73,7 +72,7 @@ MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVaria
                                          : nullptr;
     const MgErr err = TryMgErr([&] {
         const std::lock_guard hold(item.GetProject()->GetLock()->mutex);  // other threads may read them
-        return WriteProperty(item, name, value, saved, isXml);
+        return WriteProperty(item, *element, name, value, saved, isXml);
     });
     if (err) return err;
     std::string address;

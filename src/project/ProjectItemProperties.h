@@ -4,6 +4,7 @@
 
 #include "mgcore/MgTypes.h"
 
+class CProjectDataItem;
 class CProjectItem;
 class QxVariant;
 
@@ -11,3 +12,6 @@ class QxVariant;
 // their own in projects are kept flat. 1: it can't be kept.
 MgErr SetItemProperty(CProjectItem& item, const std::string& name, const QxVariant& value, bool saved,
                       bool isXml = false);
+// The same for an element that nobody sees yet. item: in whose project others are referred to.
+MgErr WriteProperty(const CProjectItem& item, CProjectDataItem& element, const std::string& name,
+                    const QxVariant& value, bool saved, bool isXml);

@@ -247,12 +247,15 @@ public:
     CProjectItem* GetItem() const { return m_life ? *m_life : nullptr; }
     CProjectDataItem::Ref GetElement() const { return m_life && !*m_life ? nullptr : m_element; }
 
-    // A bag of another class is read property by property; after an error this one is as it was.
+    // A bag that keeps its properties otherwise is read one by one; after an error this one is as it was.
     HResult CopyFrom(IqxProjectPropertyBag* source, uint32_t clear) override {
         const auto* const other = dynamic_cast<const CProjectItemPropertyBag*>(source);
         return With(source, [&] {
-            if (other && other->m_element != m_element) m_element->CopyPropertiesFrom(*other->m_element, clear != 0);
-            if (other) return kHResultOK;
+            if (other && other->m_element == m_element) return kHResultOK;
+            if (other && other->HasFlatBytes() == HasFlatBytes()) {
+                m_element->CopyPropertiesFrom(*other->m_element, clear != 0);
+                return kHResultOK;
+            }
             const CProjectDataItem::Ref before = m_element->Clone(false);
             if (clear) m_element->RemoveAllProperties();
             const HResult result = CopyPropertyBag(source, static_cast<IqxProjectPropertyBag3*>(this), true);
@@ -260,6 +263,9 @@ public:
             return result < 0 ? result : kHResultOK;
         });
     }
+
+protected:
+    virtual bool HasFlatBytes() const { return false; }
 
 private:
     template <class Work>
@@ -312,6 +318,7 @@ public:
                                                 FaceOf<Self, IqxProjectPropertyBag3>(kIqxProjectPropertyBagId),
                                                 FaceOf<Self, IqxProjectPropertyBag3>(kIqxProjectPropertyBag2Id),
                                                 FaceOf<Self, IqxProjectPropertyBag3>(kIqxProjectPropertyBag3Id),
+                                                FaceOf<Self, IqxPropertyBagMutable>(kIqxPropertyBagMutableId),
                                                 kNoMoreFaces};
         return map;
     }
@@ -332,6 +339,9 @@ public:
         return CProjectItemPropertyBag::SetBinaryProperty(name, static_cast<uint32_t>(property.size()),
                                                           reinterpret_cast<const uint8_t*>(property.data()), saved);
     }
+
+protected:
+    bool HasFlatBytes() const override { return true; }
 };
 
 // Of a library in memory. What its file doesn't say has a default.

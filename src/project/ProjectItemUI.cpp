@@ -155,7 +155,12 @@ HResult CProjectItemUI::GetIconWithOverlays(uint32_t state, uint64_t* out) {
     const HResult result = GetIcon(state, out);
     if (result < 0) return result;
     uint32_t problem = 0;
-    Validate(&problem);
+    const InterfaceRef ofModule(
+        QueryFor<IqxProjectCustomItemValidator>(static_cast<IpzItemUI5*>(this), kIqxProjectCustomItemValidatorId));
+    if (!ofModule)
+        Validate(&problem);
+    else if (ofModule->HasProblem(&problem) < 0)
+        problem = 0;
     if (CProjectItem* const item = GetItem()) item->isStatusIconBuilt = problem != 0;
     const IconOverlayRecord warning = {L"WarningOverlay.png", !problem};
     SetOverlays(1, &warning);

@@ -33,6 +33,9 @@ constexpr HResult kHResultNothing = 1;
 
 // The object.
 
+CProjectItemWrapper::CProjectItemWrapper(CProjectItem& item)
+    : m_life(item.GetLife()), m_lock(item.GetProject()->GetLock()) {}
+
 const InterfaceMapEntry* CProjectItemWrapper::GetInterfaceMap() {
     using Self = CProjectItemWrapper;
     static const InterfaceMapEntry map[] = {
@@ -182,7 +185,13 @@ HResult CProjectItemWrapper::GetItemUI(uint32_t create, IpzItemUI3** out) {
 }
 HResult CProjectItemWrapper::GetPropertyBag(IqxProjectPropertyBag** out) {
     if (!out) return kHResultNullPointer;
-    return OnItem([&](CProjectItem& item) { return NewItemPropertyBag(item, out); });
+    const std::lock_guard hold(m_lock->mutex);
+    if (IsItemGone()) {
+        DbgMsg(kDWarn) << "stale wrapper";
+        return kHResultBadArg;
+    }
+    HResult result = kHResultOK;
+    return TryMgErr([&] { result = NewItemPropertyBag(**m_life, out); }) ? kHResultNoMemory : result;
 }
 // Programs that register are kept by the document, which nobody asks for them.
 HResult CProjectItemWrapper::RegisterWithProjectData(void*) {

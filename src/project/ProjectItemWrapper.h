@@ -1,11 +1,13 @@
 // The face of a project item that modules outside of the engine hold. It doesn't keep the item: once that has gone, its
-// functions fail. Any thread may add and release references; all else belongs to the UI thread.
+// functions fail. Any thread may add and release references, and get the properties; all else belongs to the UI thread.
 #pragma once
 #include <atomic>
 
 #include "project/ComObject.h"
 #include "project/ProjectItem.h"
 #include "project/ProjectModel.h"
+
+struct ProjectLock;
 
 // For objects with one interface, which NewComObject makes.
 template <class Interface, const InterfaceId& id>
@@ -41,7 +43,7 @@ class CProjectItemWrapper : public IqxProject2,
                             public IqxProjectPersistIDCache,
                             public IqxProjectStatusIconBuilt {
 public:
-    explicit CProjectItemWrapper(CProjectItem& item) : m_life(item.GetLife()) {}
+    explicit CProjectItemWrapper(CProjectItem& item);
     bool IsItemGone() const { return m_isStale || !*m_life; }
     IqxProjectItem* GetItemFace() { return static_cast<IqxProjectItem3*>(this); }
 
@@ -148,6 +150,7 @@ protected:
     HResult OnSettings(HResult none, Work work) const;
 
     const std::shared_ptr<CProjectItem*> m_life;
+    const std::shared_ptr<ProjectLock> m_lock;
     std::atomic<bool> m_isStale = false;
 };
 

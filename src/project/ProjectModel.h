@@ -364,6 +364,7 @@ class IqxTargetItemUI : public IUnknown {
 public:
     virtual HResult Slot3() = 0;
     virtual HResult GetContext(IqxContext** out) = 0;
+    virtual HResult GetSettings(uint32_t page, IqxProjectPropertyBag** out) = 0;  // 1 to 3
 };
 constexpr InterfaceId kIqxTargetItemUIId = MakeInterfaceId(0x124389A0, 0xD809, 0xF1D2, 0x194B004237BF7FC1);
 constexpr InterfaceId kIqxVirtualInstrumentId = MakeInterfaceId(0xD3DB1F9A, 0xB456, 0x4F59, 0xA94CFCACE02471F0);

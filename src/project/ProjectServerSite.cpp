@@ -1,5 +1,6 @@
 #include "project/ProjectServerSite.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 
@@ -31,7 +32,8 @@ struct CProjectServerSite::Notifications {
         std::vector<One> waiting;
         bool isPosted = false;
     };
-    std::mutex mutex;  // guards all; nobody is called under it
+    std::atomic<bool> isOver = false;  // the site has gone: nobody is called any more
+    std::mutex mutex;  // guards the others; nobody is called under it
     Kind kinds[2];
 
     std::vector<One> Take(uint32_t kind) {
@@ -47,7 +49,7 @@ HResult CProjectServerSite::QueueNotification(IqxProjectCallback* callback, uint
         const std::unique_ptr<std::shared_ptr<Notifications>> its(
             reinterpret_cast<std::shared_ptr<Notifications>*>(address));
         for (const auto& [called, argument] : (*its)->Take(static_cast<uint32_t>(whichKind))) {
-            called->Call(argument);
+            if (!(*its)->isOver) called->Call(argument);
             called->Release();
         }
     };
@@ -91,6 +93,7 @@ void CProjectServerSite::End(CProjectServerSite* site) {
     const UserProc end = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
         delete reinterpret_cast<CProjectServerSite*>(address);
     };
+    site->m_notifications->isOver = true;
     const auto address = reinterpret_cast<uintptr_t>(site);
     if (IsUIThreadContext() || PostUserProcEvent(end, address, 0, 0, 0)) delete site;
 }

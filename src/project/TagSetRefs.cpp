@@ -1,12 +1,15 @@
 // References to the properties of an item, by which programs read and write them under their names.
 #include "libraries/ProjectDataBuilder.h"
 #include "project/ProjectItemProperties.h"
+#include "project/ProjectItemPropertyBag.h"
+#include "project/ProjectItemUtils.h"
+#include "project/ProjectModel.h"
 #include "project/ProjectRefsPriv.h"
 #include "tdcore/QxVariant.h"
 
 namespace {
 
-class TagSetRef final : public ProjRef {
+class TagSetRef : public ProjRef {
 public:
     TagSetRef(AppRefCore& application, CProjectItem& item)
         : ProjRef(application, kTagSetRefClass), m_life(item.GetLife()) {}
@@ -16,45 +19,83 @@ public:
         return its && *m_life && *its->m_life == *m_life;
     }
     MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNoSelector; }
-    MgErr DoMethod(MethodRequest& request) override;
+    MgErr DoMethod(MethodRequest& request) final;
+
+protected:
+    CProjectItem& GetItem() const { return **m_life; }
 
 private:
+    virtual CProjectDataItem::Ref GetProperties() const { return GetItem().GetDataItem(); }
+    virtual MgErr Set(const std::string& name, const QxVariant& value, bool saved, bool isXml) const {
+        return SetItemProperty(GetItem(), name, value, saved, isXml);
+    }
+    MgErr SetXML(const MethodParameters& given) const;
+
     const std::shared_ptr<CProjectItem*> m_life;
 };
 
+// A module keeps these properties itself. They take the way over an element, which holds whatever programs write.
+class ModuleTagSetRef final : public TagSetRef {
+public:
+    ModuleTagSetRef(AppRefCore& application, CProjectItem& item, IqxProjectPropertyBag* bag)
+        : TagSetRef(application, item), m_bag(InterfaceRef<IqxProjectPropertyBag>::Share(bag)) {}
+    bool IsSameObject(const ProjRef& other) const override {
+        const auto* const its = dynamic_cast<const ModuleTagSetRef*>(&other);
+        return its && its->m_bag.Get() == m_bag.Get();
+    }
+
+private:
+    CProjectDataItem::Ref GetProperties() const override {
+        const CProjectDataItem::Ref element = NewElement();
+        const HResult result = CopyPropertyBag(m_bag.Get(), BagOf(element).Get(), true);
+        return result < 0 ? NewElement() : element;
+    }
+    MgErr Set(const std::string& name, const QxVariant& value, bool saved, bool isXml) const override {
+        const CProjectDataItem::Ref element = NewElement();
+        if (const MgErr err = WriteProperty(GetItem(), *element, name, value, saved, isXml)) return err;
+        return CopyPropertyBag(BagOf(element).Get(), m_bag.Get(), true) < 0 ? kErrBadArg : kErrNone;
+    }
+    CProjectDataItem::Ref NewElement() const { return GetItem().GetProject()->GetDocument()->CreateItem("", ""); }
+    InterfaceRef<IqxProjectPropertyBag> BagOf(const CProjectDataItem::Ref& element) const {
+        InterfaceRef<IqxProjectPropertyBag> bag;
+        NewElementPropertyBag(GetItem().GetProject()->GetDocument(), element, bag.Var());
+        return bag;
+    }
+
+    const InterfaceRef<IqxProjectPropertyBag> m_bag;
+};
+
 // Text that is kept as XML. What would damage the project's file is refused.
-MgErr SetXML(CProjectItem& item, const MethodParameters& given) {
+MgErr TagSetRef::SetXML(const MethodParameters& given) const {
     const std::string text = given.Text(2);
     if (!given.Has(2) || !IsWellFormedXML("<a>" + text + "</a>")) return kErrBadArg;
     QXLocalValue value(GetStringTDR());
     if (const MgErr err = value.SetString(text)) return err;
     QxVariant variant;
     const MgErr err = variant.SetContents(value.data, value.type);
-    return err ? err : SetItemProperty(item, given.Text(1), variant, given.Bool(3, true), true);
+    return err ? err : Set(given.Text(1), variant, given.Bool(3, true), true);
 }
-MgErr GiveXML(CProjectItem& item, const MethodParameters& given) {
+MgErr GiveXML(CProjectDataItem& element, const MethodParameters& given) {
     constexpr MgErr kErrNotRead = 20;
     std::string text;
     const std::string name = given.Text(1);
-    const CProjectDataItem::Ref& element = item.GetDataItem();
-    if (element->GetPropertyType(name) != kXmlProp || element->GetXml(name, &text)) return kErrBadArg;
+    if (element.GetPropertyType(name) != kXmlProp || element.GetXml(name, &text)) return kErrBadArg;
     given.Give(0, given.Has(2));
     return given.Has(2) ? given.Give(2, text) : kErrNotRead;
 }
 
 MgErr TagSetRef::DoMethod(MethodRequest& request) {
     const MethodParameters given(request);
-    CProjectItem& item = **m_life;
     switch (request.id) {
         case 0x5D1E4400:
-            return given.VariantHolder(2) ? GivePropertyValue(*owner, *item.GetDataItem(), given) : kErrNone;
+            return given.VariantHolder(2) ? GivePropertyValue(*owner, *GetProperties(), given) : kErrNone;
         case 0x5D1E4401:
-            return given.Variant(2) ? SetItemProperty(item, given.Text(1), *given.Variant(2), given.Bool(3, true))
+            return given.Variant(2) ? Set(given.Text(1), *given.Variant(2), given.Bool(3, true), false)
                                     : MgErr{kErrBadArg};
         case 0x5D1E4402:
-            return SetXML(item, given);
+            return SetXML(given);
         case 0x5D1E4403:
-            return GiveXML(item, given);
+            return GiveXML(*GetProperties(), given);
         default:
             return kErrNone;
     }
@@ -64,4 +105,11 @@ MgErr TagSetRef::DoMethod(MethodRequest& request) {
 
 uint32_t NewTagSetRefnum(AppRefCore& application, CProjectItem* item) {
     return item ? MakeProjRef<TagSetRef>(application, *item) : 0;
+}
+uint32_t NewSettingsRefnum(AppRefCore& application, CProjectItem& target, uint32_t page) {
+    const InterfaceRef module(QueryFor<IqxTargetItemUI>(target.GetItemUI(), kIqxTargetItemUIId));
+    if (!module) return NewTagSetRefnum(application, &target);
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    return module->GetSettings(page, bag.Var()) >= 0 && bag ? MakeProjRef<ModuleTagSetRef>(application, target, bag.Get())
+                                                            : 0;
 }

@@ -716,7 +716,8 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
 Held<VIRef> ProxyApp::NewVIRef(const std::string& name, const TDImpPtr& pane, uint32_t options, MgErr* err) {
     VirtualInstrument* vi = nullptr;
     const auto lastOf = [](const std::string& names) { return names.substr(names.find_last_of("/:") + 1); };
-    *err = NewRemoteVI(*this, lastOf(name) + "@" + machine + ":" + lastOf(port), pane, &vi);
+    const std::string hash = std::to_string(TextHash(name, false));  // two folders may have VIs of the same name
+    *err = NewRemoteVI(*this, lastOf(name) + "@" + machine + ":" + lastOf(port) + ":" + hash, pane, &vi);
     if (*err) return {};
     Held<VIRef> ref = NewStandInVIRef(err, *this, *vi, options);
     if (ref && pane) *err = ref->SetReservation(VIRef::kForCalls);

@@ -226,7 +226,7 @@ int64_t RunStandIn(DSHeader* program, QE* element, int64_t state) {
 
 MgErr NewRemoteVI(ProxyApp& application, const std::string& name, const TDImpPtr& pane, VirtualInstrument** out) try {
     QualifiedName qualified;
-    if (const MgErr err = qualified.SetFromString(name)) return err;
+    if (const MgErr err = qualified.Insert(name, 0)) return err;
     auto vi = std::make_unique<PxCalleeVI>(LinkIdentity::Intern(qualified, application.context, nullptr));
     if (!pane) {
         *out = vi.release();

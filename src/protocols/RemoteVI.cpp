@@ -4,21 +4,29 @@
 #include <iterator>
 #include <unordered_map>
 
+#include "data/PanelBytes.h"
 #include "debugger/VIDebugger.h"
+#include "execsys/Above.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/EContext.h"
+#include "execsys/PanelTransfer.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
+#include "panel/Above.h"
+#include "panel/UpdateQueue.h"
+#include "protocols/PanelValues.h"
 #include "protocols/RTTargets.h"
+#include "vi/Above.h"
+#include "vi/FPDCODataInterface.h"
 #include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "windows/EventQueue.h"
 
 namespace {
 
-constexpr uint32_t kMostNumbers = 6;
+constexpr uint32_t kMostNumbers = 6, kAllControls = UINT32_MAX;
 using Numbers = const uint32_t (&)[kMostNumbers];
 
 // The mirror of a VI that runs elsewhere.
@@ -31,6 +39,67 @@ void ShowState(RemoteVIObj& target, Numbers n) {
     IsSuspended(program) = static_cast<uint8_t>(n[5]);
 }
 
+// As long as a program runs for a caller, and the VI has not heard of it.
+void UpdateRunningState(VirtualInstrument& vi) {
+    constexpr uint32_t kIsReserved = 1 << 4 | 1 << 5 | 1 << 6 | 1 << 8 | 1 << 12 | 1 << 13 | 1 << 14;  // a bit for each
+    VIExecutionInterface& execution = vi.Execution();
+    const DSHeader* const program = ProgramOf(&vi);
+    if (!(kIsReserved >> execution.GetExecState() & 1)) return;
+    if (program && program->isBusy)
+        execution.SetExecState(execution.GetExecState() | kVIDataSpaceRuns);
+    else
+        execution.VIIsReserved(true);
+}
+
+void ShowDisplay(RemoteVIObj& target, Numbers n, const FPBytes& data) {
+    constexpr uint64_t kHistory = 12;
+    if (data.empty() || kHistory * n[1] + n[2] > data.size()) return;
+    FPControlDisplay display;
+    display.control = n[0];
+    display.histories = n[1];
+    display.valueSize = n[2];
+    display.bytes = data;
+    FinishScheduleUpdateDCODisplay(*target.vi, display);
+}
+void TakeValue(RemoteVIObj& target, Numbers n, const FPBytes& data) {
+    DSHeader* const program = ProgramOf(target.vi);
+    const auto control = static_cast<int32_t>(n[0]);
+    if (!program || data.empty()) return;
+    if (const MgErr err = SetControlFromBytes(program, control, data.data(), data.size(), kRunningVersion))
+        DbgMsg(kDWarnInternal) << "the value of control " << control << " can't be taken: " << err;
+    else
+        DisplayOperateDataNow(*target.vi, control);
+}
+
+void FollowPanel(VirtualInstrument& vi, bool isThere) {
+    if (isThere)
+        FollowProgram(vi);
+    else if (!VIHasRemoteClients(&vi) && !IsPanelOpen(vi))
+        StopFollowingProgram(vi);
+}
+void SetPanelFlags(VirtualInstrument& vi, uint32_t control, uint32_t set, uint32_t clear) {
+    DSHeader* const program = ProgramOf(&vi);
+    const FPDCOInfo* const info = program ? GetFPDCOInfo(program, static_cast<int32_t>(control)) : nullptr;
+    TransferBuffer* const buffer = info ? GetTransferBuffer(program, *info) : nullptr;
+    if (!buffer) return;
+    const ThMutexScope lock(buffer->mutex);
+    buffer->opFlags = static_cast<uint8_t>((buffer->opFlags & ~clear) | set);
+}
+template <class Do>
+void ForControls(const RemoteVIObj& target, uint32_t control, Do act) {  // the VI may go meanwhile
+    const int32_t count = ProgramOf(target.vi) ? target.vi->FPData().GetCount() : 0;
+    for (int32_t i = 0; i < count && target.vi; i++)
+        if (control == kAllControls || control == static_cast<uint32_t>(i)) act(ProgramOf(target.vi), i);
+}
+void RevertToDefault(DSHeader* program, int32_t control) {
+    FPDCOData* const its = program->vi->FPData().GetDCORecord(control);
+    if (!its || its->operate.CopyFrom(its->defaultValue)) return;
+    WriteDCOTransferData(program, control, its->operate.data, kWriteFromPanel, nullptr, nullptr, false);
+    DisplayOperateDataNow(*program->vi, control);
+}
+
+enum Where : uint8_t { kAnywhere, kOnServer, kOnMirror };  // elsewhere it does nothing
+
 struct Row {
     VIMethodId id;
     uint8_t count;     // of the numbers
@@ -38,6 +107,8 @@ struct Row {
     void (*run)(RemoteVIObj& target, Numbers numbers);
     const char* name;
     const char* texts[kMostNumbers];  // in front of each number
+    Where where = kAnywhere;
+    void (*runWithData)(RemoteVIObj& target, Numbers numbers, const FPBytes& data) = nullptr;  // it has some
 };
 constexpr Row kRows[] = {
     {kSetVIExecStatePrivate,
@@ -89,6 +160,87 @@ constexpr Row kRows[] = {
      },
      "CallResetCleanupProcsPrivate",
      {"m_FromServer = "}},
+    {kGoPrivate, 0, 0, [](RemoteVIObj& target, Numbers) { target.vi->Execution().Go(); }, "GoPrivate", {}, kOnServer},
+    {kVIIsReservedPrivate,
+     2,
+     0b11,
+     [](RemoteVIObj& target, Numbers n) {
+         BroadcastNotification(VINotificationEvent(kVIExecStateReserved, target.vi, n[1], n[0]));
+     },
+     "VIIsReservedPrivate",
+     {"m_running=", ", m_oldExecState = "}},
+    {kVIIsReservedClearPrivate,
+     0,
+     0,
+     [](RemoteVIObj& target, Numbers) {
+         const uint32_t state = target.vi->GetExecState();
+         BroadcastNotification(VINotificationEvent(kVIExecStateClearReserved, target.vi, state));
+     },
+     "VIIsReservedClearPrivate",
+     {}},
+    {kResumePrivate, 0, 0, [](RemoteVIObj& target, Numbers) { Resume(*target.vi); }, "ResumePrivate", {}, kOnServer},
+    {kRetryPrivate, 0, 0, [](RemoteVIObj& target, Numbers) { Retry(*target.vi); }, "RetryPrivate", {}, kOnServer},
+    {kSignalFPActivityPrivate,
+     1,
+     0b1,
+     [](RemoteVIObj& target, Numbers) { SignalFPActivity(ProgramOf(target.vi)); },
+     "SignalFPActivityPrivate",
+     {"m_FromServer = "},
+     kOnServer},
+    {kUpdateRunningStatePrivate,
+     0,
+     0,
+     [](RemoteVIObj& target, Numbers) { UpdateRunningState(*target.vi); },
+     "UpdateRunningStatePrivate",
+     {},
+     kOnServer},
+    {kUpdateDCOFromExecData,
+     4,
+     0b1,
+     nullptr,
+     "UpdateDCOFromExecData",
+     {"m_dcoIdx=", ",m_nExtra= ", ", m_fltSz = ", ", display = "},
+     kOnMirror,
+     ShowDisplay},
+    {kUpdateDCOFromOpData, 1, 0b1, nullptr, "UpdateDCOFromOpData", {"m_dcoIdx="}, kAnywhere, TakeValue},
+    {kSetDSRunningFlagPrivate,
+     1,
+     0b1,
+     [](RemoteVIObj& target, Numbers n) {
+         if (DSHeader* const program = ProgramOf(target.vi)) program->isBusy = static_cast<uint8_t>(n[0]);
+     },
+     "SetDSRunningFlagPrivate",
+     {"mRunning="},
+     kOnMirror},
+    {kSetDSFPHeapStatusPrivate,
+     3,
+     0b11,
+     [](RemoteVIObj& target, Numbers n) { FollowPanel(*target.vi, n[0]); },
+     "SetDSFPHeapStatusPrivate",
+     {"m_fpHPresent=", ", m_recordForThisDSH= ", ", m_FromServer = "},
+     kOnServer},
+    {kFPDCOOpFlagsSetPrivate,
+     4,
+     0b111,
+     [](RemoteVIObj& target, Numbers n) { SetPanelFlags(*target.vi, n[0], n[1], n[2]); },
+     "FPDCOOpFlagsSetPrivate",
+     {"m_dcoIdx=", ", m_setFlags= ", "m_clrFlags = ", ", m_FromServer = "}},
+    // Each machine has windows of its own.
+    {kSetDSWindowStatusPrivate, 1, 0b1, [](RemoteVIObj&, Numbers) {}, "SetDSWindowStatusPrivate", {"m_open="}},
+    {kOpValueUpdatePrivate,
+     2,
+     0b1,
+     [](RemoteVIObj& target, Numbers n) {
+         ForControls(target, n[0], [](DSHeader* program, int32_t i) { DCOExecValueChanged(program, i, true); });
+     },
+     "OpValueUpdatePrivate",
+     {"m_dcoIdx=", ", value = "}},
+    {kSetDefaultValPrivate,
+     2,
+     0b11,
+     [](RemoteVIObj& target, Numbers n) { ForControls(target, n[0], RevertToDefault); },
+     "SetDefaultValPrivate",
+     {"m_dcoIdx=", ", m_dir = "}},
 };
 
 class VIMethod final : public RMethod {
@@ -98,11 +250,18 @@ public:
     uint32_t TargetKind() const override { return RemoteVIObj::kSetsRunState; }
     void Execute(RemoteObj& target) const override {
         auto& its = static_cast<RemoteVIObj&>(target);
-        if (its.vi) m_row.run(its, numbers);
+        if (!its.vi || m_row.where == (its.IsServer() ? kOnMirror : kOnServer)) return;
+        if (m_row.runWithData)
+            m_row.runWithData(its, numbers, data);
+        else
+            m_row.run(its, numbers);
     }
     void Flatten(BinDataWriter& out, const RReceiver& receiver) const override {
         RMethod::Flatten(out, receiver);
         for (uint8_t i = 0; i < m_row.count; i++) out.Write(numbers[i]);
+        if (!m_row.runWithData) return;
+        out.Write(static_cast<uint32_t>(data.size()));
+        out.WriteBytes(data.data(), data.size());
     }
     bool IsEqual(const RMethod& other) const override {
         if (id != other.id) return false;
@@ -117,16 +276,23 @@ public:
         DbgMsg(kDPrintf) << text.c_str() << ")";
     }
     uint32_t numbers[kMostNumbers] = {};
+    FPBytes data;
 
 private:
     const Row& m_row;
 };
 
+std::shared_ptr<const RMethod> ReadMethod(const Row& row, BinDataReader& in, uint32_t flags) {
+    auto method = std::make_shared<VIMethod>(row, flags);
+    for (uint8_t i = 0; i < row.count; i++) method->numbers[i] = in.Read<uint32_t>();
+    if (!row.runWithData) return method;
+    const auto size = in.Read<uint32_t>();
+    if (const uint8_t* const bytes = in.GetBytes(size)) method->data.assign(bytes, bytes + size);
+    return method;
+}
 template <size_t row>
 std::shared_ptr<const RMethod> Read(BinDataReader& in, uint32_t flags) {
-    auto method = std::make_shared<VIMethod>(kRows[row], flags);
-    for (uint8_t i = 0; i < kRows[row].count; i++) method->numbers[i] = in.Read<uint32_t>();
-    return method;
+    return ReadMethod(kRows[row], in, flags);
 }
 template <size_t... rows>
 bool Register(std::index_sequence<rows...>) {
@@ -233,6 +399,11 @@ void RemoteVIObj::Tell(VIMethodId id, uint32_t kind, std::initializer_list<uint3
     std::copy(numbers.begin(), numbers.end(), method.numbers);
     builder.AddMethod(method, kind);
     builder.EndTransaction();
+}
+
+void TellOfSuspendOnCall(const VirtualInstrument& vi) {
+    RemoteVIObj* const object = FindRemoteVIObj(vi);
+    if (object) object->Tell(kSetSuspendOnCallPrivate, kGenericTxID, {IsSuspendOnCall(vi)});
 }
 
 RemoteVIObj* FindRemoteVIObj(const VirtualInstrument& vi) {

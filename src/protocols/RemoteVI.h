@@ -19,8 +19,23 @@ enum VIMethodId : uint32_t {
     kSetSubVINotReservablePrivate = 24,  // on
     kIncDecReservedCountPrivate = 25,    // i16 change, from the server
     kSetSuspendOnCallPrivate = 26,       // on
+    kGoPrivate = 27,
+    kVIIsReservedPrivate = 28,  // whether it runs for a caller, the old state
+    kVIIsReservedClearPrivate = 29,
+    kResumePrivate = 30,
+    kRetryPrivate = 31,
     kCallCleanupProcsPrivate = 32,       // from the server
     kCallResetCleanupProcsPrivate = 33,  // from the server
+    kSignalFPActivityPrivate = 34,       // from the server
+    kUpdateRunningStatePrivate = 35,
+    kUpdateDCOFromExecData = 36,     // control, charts, size of the value, whether to draw it; as FPControlDisplay
+    kUpdateDCOFromOpData = 37,       // control; its value
+    kSetDSRunningFlagPrivate = 38,   // on
+    kSetDSFPHeapStatusPrivate = 39,  // whether there is a panel, whether the program is to know, from the server
+    kFPDCOOpFlagsSetPrivate = 40,    // control, flags to set, flags to clear, from the server
+    kSetDSWindowStatusPrivate = 41,  // whether it is open
+    kOpValueUpdatePrivate = 42,      // control or all, whether unchanged ones count
+    kSetDefaultValPrivate = 43,      // control or all, direction
 };
 
 class VIDebugger;

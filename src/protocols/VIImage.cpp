@@ -1,10 +1,13 @@
 #include "protocols/VIImage.h"
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <string>
 #include <vector>
 
+#include "context/ContextConfig.h"
+#include "context/ContextParts.h"
 #include "context/QXTarget.h"
 #include "data/PanelBytes.h"
 #include "debugger/VIDebugger.h"
@@ -18,6 +21,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
 #include "panel/PanelLoading.h"
+#include "panel/PanelOpening.h"
 #include "panelmenus/MenuFiles.h"
 #include "panelmenus/MenuTrees.h"
 #include "panelmenus/RunTimeMenus.h"
@@ -30,6 +34,7 @@
 #include "vi/VI.h"
 #include "vi/VISettings.h"
 #include "vi/VIState.h"
+#include "windows/EventQueue.h"
 
 namespace {
 
@@ -236,10 +241,26 @@ MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet) {
     return kErrNone;
 }
 
+// Who debugs a library wants to see what its host calls, also on the machine where that happens.
+static void ShowEntryPoint(VirtualInstrument& vi) {
+    const uint64_t number = ContextOfVI(&vi);
+    const QXContext* const context = QXContext::Find(number);
+    const DataSpace* const space = vi.Execution().DataBlock();
+    if (!context || !space || !GetContextConfig(number)->debugServerOpensEntryPoints) return;
+    const std::vector<const VirtualInstrument*>& all = context->Parts().entryPoints;
+    const bool isOpen = space->Header()->tracksPanelTransfer;
+    if (isOpen || std::find(all.begin(), all.end(), &vi) == all.end()) return;
+    const UserProc open = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        OpenFrontPanelHeld(reinterpret_cast<VirtualInstrument*>(address), true);
+    };
+    PostUserProcEvent(open, reinterpret_cast<uintptr_t>(&vi), 0, 0, 0);
+}
+
 MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,
                            uint32_t viKey, AutoDSHandle<>* packet) {
     constexpr MgErr kErrCannotSend = 1348;
     if (!vi) return kErrBadArg;
+    if (connection.isDebugging) ShowEntryPoint(*vi);
     MgErr err = vi->Execution().DataBlock() ? MgErr{kErrNone} : kErrNoCode;
     if (!err) {
         const MgErr failed = TryMgErr([&] {

@@ -101,6 +101,9 @@ void DropOldFlags(VirtualInstrument& vi) {
         else
             vi.flags2 &= ~MakeVIFlags2(m.bits);
     }
+    constexpr uint32_t kSinceSetting = 0x14002266;  // before, a flag alone said it
+    if (VersionShouldMutateToCurrent(version, kSinceSetting))
+        SetInlineSetting(vi, vi.flags2 & vi2AlwaysInline ? kInlineAlways : kInlineAutomatic);
 }
 
 class Loader {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "QXManager/Images.h"
 #include "QXManager/PrintSettings.h"
 #include "QXManager/support.h"
 #include "context/CompNode.h"
@@ -186,6 +187,14 @@ MgErr ContextFlagsOf(const Access& at) {
 MgErr ContextIsPrivate(const Access& at) {
     return at.Give(bool(GetContextFlags(at.application.context) & kPrivateContext));
 }
+// Only a context in which programs may be cloned has it.
+MgErr CloneOption(const Access& at) {
+    constexpr uint32_t kMayClone = 0x800000, kOption = 0x200;
+    const QXContext* const context = at.Context();
+    const bool has = context && context->GetFlags() & kMayClone;
+    const MgErr err = at.Give(has && context->Parts().stateBits & kOption);
+    return has ? err : MgErr{kErrBadArg};
+}
 MgErr ToolWord(const Access& at) {
     const QXContext* const context = at.Context();
     return context ? at.Give(context->Parts().toolWord) : kErrNoAppRef;
@@ -277,6 +286,12 @@ MgErr Processors(const Access& at) {
         sizes.Element(int32_t(level - 1)).SetInt32(int32_t(id == kCacheSizes ? size : line));
     }
     return kErrNone;
+}
+
+// Images that are in use, and those that there is room for.
+MgErr Images(const Access& at) {
+    constexpr uint32_t kInUse = 272;
+    return at.Give(static_cast<uint32_t>(at.entry.id == kInUse ? ICountImagesInUse() : IGetImageTableSize()));
 }
 
 // Printing.
@@ -506,12 +521,15 @@ constexpr Property kProperties[] = {
     {234, True},
     {235, True},
     {238, StaysAsItIs},
+    {253, CloneOption},
     {254, ToolWord},
     {255, Constant},
     {256, True},
     {257, True},
     {264, ReleaseYear},
     {265, ReleaseYear},
+    {272, Images},
+    {276, Images},
     {280, TracesAll},
 };
 constexpr uint16_t kNoProperties[] = {35,  64,  76,  81,  92,  97,  108, 109, 121, 123, 138, 149, 154,

@@ -48,7 +48,8 @@ void DontCloseWithProgram(MgErr (*release)(uint32_t refnum), uint32_t refnum) {
     SetClosing(release, refnum, kCleanRemove);
 }
 static const LeakKind kApplicationKind(QXAppRefRelease, 1, "QX Application Reference"),
-    kVIKind(VIRefRelease, 2, "VI Reference");
+    kVIKind(VIRefRelease, 2, "VI Reference"), kObjectKind(QXObjRefRelease, 3, "QX Object Reference"),
+    kProjectKind(ProjRefRelease, 12, "Project Reference");
 static MgErr ReleaseAll(UHandle refnums, ReleaseProc* release) {
     if (!refnums) return kErrNone;
     int32_t count;

@@ -255,11 +255,14 @@ MgErr LibraryVersion(const Access& at) {
 
 // Its memory.
 
+bool IsExecuting(const DataSpace& space) {
+    const VirtualInstrument* const vi = space.Header()->vi;
+    return vi && vi->GetExecState() > kVIIsIdle;
+}
 MgErr DataSize(const Access& at) {
     size_t bytes = 0;
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) {
-        const VirtualInstrument* const vi = one->Header()->vi;
-        if (vi && vi->GetExecState() > kVIIsIdle) {
+        if (IsExecuting(*one)) {
             at.Give(0u);
             return kErrVIIsBusy;
         }
@@ -269,7 +272,11 @@ MgErr DataSize(const Access& at) {
 }
 MgErr CountDataSpaces(const Access& at) {
     uint32_t count = 0;
-    for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) count++;
+    for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel(), count++)
+        if (IsExecuting(*one)) {
+            at.Give(count);
+            return kErrVIIsBusy;
+        }
     return at.Give(count);
 }
 

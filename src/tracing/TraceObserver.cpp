@@ -87,7 +87,7 @@ static void RecordCall(QE* callee, uint32_t node) {
     KWT::Trace_QEEvent(callee, KWT::kSubVICall, node);
 }
 void TraceObserver::OnSubVICall(EContext* context, QE* caller, QE* callee, uint32_t node) {
-    if (IsProfiled(context)) ProfileVICall(callee->owner, caller ? caller->owner : nullptr);
+    if (IsProfiled(context)) ProfileVICall(callee->owner, caller ? caller->owner : nullptr, node);
     if (IsTraced(context)) TraceToolClumpStop(caller);
     if (IsRecorded(context)) RecordCall(callee, node);
 }

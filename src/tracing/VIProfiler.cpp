@@ -13,6 +13,7 @@
 #include "mgcore/QXExcept.h"
 #include "qxrt/Time.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/TDFunction.h"
 #include "tracing/TraceObserver.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
@@ -23,6 +24,7 @@ struct DSProfile {
     std::atomic<int64_t> running{0}, called{0};           // ns of the call under way
     std::atomic<int64_t> panel[kHandlingMouse + 1] = {};  // by slot, since the last call
     std::atomic<DSHeader*> caller{nullptr};               // of that call
+    std::atomic<uint32_t> node{0};                        // in the caller's diagram
     std::mutex mutex;                                     // guards the rest
     ProfileStats stats;
     struct Callee {
@@ -30,6 +32,11 @@ struct DSProfile {
         ProfileStats stats = {};
     };
     std::vector<Callee> callees;
+    struct Reference {  // a node that calls what a reference names
+        uint32_t node;
+        ProfileStats stats = {};
+    };
+    std::vector<Reference> references;
 };
 
 namespace {
@@ -81,11 +88,22 @@ DSProfile* StatsOf(const DSHeader* program) {
     return space ? space->Header()->profile.load() : nullptr;
 }
 
-// Calls through references, and methods of classes that came later, are new to the caller.
+ProfileStats& StatsOfNode(DSProfile& caller, uint32_t node) {
+    for (DSProfile::Reference& reference : caller.references)
+        if (reference.node == node) return reference.stats;
+    return caller.references.emplace_back(node).stats;
+}
 ProfileStats& StatsOfCallee(DSProfile& caller, VirtualInstrument* vi) {
     for (DSProfile::Callee& callee : caller.callees)
         if (callee.vi == vi) return callee.stats;
     return caller.callees.emplace_back(vi).stats;
+}
+// The linker knows what a program calls, but for the methods of classes that came later.
+ProfileStats& StatsOfCall(DSProfile& caller, VirtualInstrument* vi, uint32_t node) {
+    const bool isKnown = std::any_of(caller.callees.begin(), caller.callees.end(),
+                                     [vi](const DSProfile::Callee& one) { return one.vi == vi; });
+    const bool isMethod = FunctionFirstDynamicInput(vi->Settings().interfaceType) != 0xFFFF;
+    return isKnown || isMethod ? StatsOfCallee(caller, vi) : StatsOfNode(caller, node);
 }
 
 template <class Visit>
@@ -124,10 +142,12 @@ public:
     }
 
 private:
-    void WriteNames(const VirtualInstrument& vi) {
-        const std::string& name = vi.Identity().GetDisplayString();
+    void WriteName(const std::string& name) {
         m_out.Write(static_cast<uint32_t>(name.size()));
         m_out.WriteBytes(name.data(), name.size());
+    }
+    void WriteNames(const VirtualInstrument& vi) {
+        WriteName(vi.Identity().GetDisplayString());
         m_out.WritePStrString(GetVIDisplayName(&vi), 1);
     }
     void WriteStats(const ProfileStats& stats) {
@@ -148,15 +168,26 @@ private:
             MergeProfileStats(its->stats, &sum.stats, m_withMemory, false);
             for (const DSProfile::Callee& callee : its->callees)
                 MergeProfileStats(callee.stats, &StatsOfCallee(sum, callee.vi), m_withMemory, false);
+            for (const DSProfile::Reference& reference : its->references)
+                MergeProfileStats(reference.stats, &StatsOfNode(sum, reference.node), m_withMemory, false);
         }
         std::erase_if(sum.callees, [](const DSProfile::Callee& one) { return !IsValidVI(one.vi); });
         WriteStats(sum.stats);
-        m_out.Write(static_cast<int32_t>(sum.callees.size()));
+        m_out.Write(static_cast<int32_t>(sum.callees.size() + sum.references.size()));
         for (const DSProfile::Callee& callee : sum.callees) {
             m_out.Write(int16_t{0});
             WriteStats(callee.stats);
             WriteNames(*callee.vi);
             m_out.Write(int32_t{0});
+        }
+        int32_t number = 0;
+        for (const DSProfile::Reference& reference : sum.references) {
+            const std::string name = "Call By Ref.#" + std::to_string(++number);
+            m_out.Write(int16_t{1});
+            WriteStats(reference.stats);
+            WriteName(name);
+            m_out.WritePStrString(name, 1);
+            m_out.Write(reference.node);
         }
     }
     void WriteVariables(const VirtualInstrument& vi) {  // nobody counts who reads them
@@ -210,13 +241,14 @@ bool IsProfilerOn() {
 void ProfileStart(const QE* element) {
     Lap(element ? element->owner->profile.load(std::memory_order_acquire) : nullptr);
 }
-void ProfileVICall(DSHeader* program, DSHeader* caller) {
+void ProfileVICall(DSHeader* program, DSHeader* caller, uint32_t node) {
     ProfileStart(nullptr);
     DSProfile* const own = program->profile;
     if (!own) return;
     Take(own->running);
     Take(own->called);
     // A run by itself enters the program from there, too.
+    own->node.store(node, std::memory_order_relaxed);
     own->caller.store(caller == program ? nullptr : caller, std::memory_order_relaxed);
 }
 void ProfileVIExit(DSHeader* program) {
@@ -248,7 +280,8 @@ void ProfileVIExit(DSHeader* program) {
     if (!its) return;
     its->called.fetch_add(call.ns[kWholeTime], std::memory_order_relaxed);
     const std::lock_guard hold(its->mutex);
-    TryMgErr([&] { MergeProfileStats(call, &StatsOfCallee(*its, program->vi->GetMasterVI()), withMemory, false); });
+    TryMgErr(
+        [&] { MergeProfileStats(call, &StatsOfCall(*its, program->vi->GetMasterVI(), own->node), withMemory, false); });
 }
 
 void ProfilePanelTime::Begin() {
@@ -306,6 +339,7 @@ MgErr SetProfilingState(uint64_t context, bool on, bool withMemory) {
             old->caller = nullptr;
             old->stats = {};
             for (DSProfile::Callee& callee : old->callees) callee.stats = {};
+            old->references.clear();
         } else if (!err) {
             err = AllocDSProfile(program);
         }

@@ -4,7 +4,8 @@
 //     u32 0 | u32 seconds | u8 with memory | i32 rows, and for each VI
 //         i16 kind | qualified name | name | figures | f64 average | i32 n, and for each that it calls, or each
 //         variable of a global VI
-//             i16 0: a VI, 2: a variable | figures | f64 average | for a VI both names | i32 the variable
+//             i16 0: a VI, 1: a node that calls what a reference names, 2: a variable | figures | f64 average |
+//             both names, but for a variable | i32 the node or variable
 //     figures   10 times, f64 seconds, see ProfileSlot | with memory 6 u32 | i32 calls
 //
 // Numbers are big-endian; a qualified name has a u32 in front, a name one byte. Switched and read on the UI thread.
@@ -40,9 +41,10 @@ MgErr GatherSnapshotData(uint64_t context, std::vector<uint8_t>* snapshot);  // 
 
 // For the observer, on the threads that run programs.
 bool IsProfilerOn();
-void ProfileStart(const QE* element);                     // it runs here from now on; null: nothing does
-void ProfileVICall(DSHeader* program, DSHeader* caller);  // which stays until the call has ended; null for none
-void ProfileVIExit(DSHeader* program);                    // the call ends here
+void ProfileStart(const QE* element);  // it runs here from now on; null: nothing does
+// caller: stays until the call has ended; null for none. node: in its diagram.
+void ProfileVICall(DSHeader* program, DSHeader* caller, uint32_t node);
+void ProfileVIExit(DSHeader* program);  // the call ends here
 void FreeDSProfile(DSHeader* program);
 
 // The time that the panel of a VI takes, until the end of the scope. On the UI thread.

@@ -5,6 +5,7 @@
 #include "mgcore/QXExcept.h"
 #include "tdcore/StaticTDR.h"
 #include "tdcore/TDArray.h"
+#include "tdcore/TDAttributes.h"
 #include "tdcore/TDOMIdKinds.h"
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
@@ -131,6 +132,17 @@ const QualifiedName& RealMatrixSilverTypedefName() {
 }
 const QualifiedName& ComplexMatrixSilverTypedefName() {
     return gComplexMatrixSilver;
+}
+static bool IsMatrixOf(const TDImpPtr& type, const QualifiedName& name, const QualifiedName& silverName) {
+    if (!type.IsArray() || type.NumDims() != 2 || !type.HasTypedef()) return false;
+    const QualifiedName& its = type.GetTypedef()->Name();
+    return its.Size() && (its == name || its == silverName);
+}
+bool TDIsListedTypedef2DArrayA(const TDImpPtr& type) {
+    return IsMatrixOf(type, gRealMatrix, gRealMatrixSilver);
+}
+bool TDIsListedTypedef2DArrayB(const TDImpPtr& type) {
+    return IsMatrixOf(type, gComplexMatrix, gComplexMatrixSilver);
 }
 
 const TDImpPtr& GetStringUserEventRefnumTDR() {

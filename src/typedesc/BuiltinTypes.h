@@ -17,6 +17,8 @@ const QualifiedName& RealMatrixTypedefName();
 const QualifiedName& ComplexMatrixTypedefName();
 const QualifiedName& RealMatrixSilverTypedefName();
 const QualifiedName& ComplexMatrixSilverTypedefName();
+bool TDIsListedTypedef2DArrayA(const TDImpPtr& type);  // a matrix of real numbers
+bool TDIsListedTypedef2DArrayB(const TDImpPtr& type);  // of complex ones
 
 const TDImpPtr& GetStringUserEventRefnumTDR();
 const TDImpPtr& GetRootClassInstTDR();

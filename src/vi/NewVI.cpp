@@ -1,13 +1,17 @@
 #include "vi/NewVI.h"
 
 #include <memory>
+#include <utility>
 
+#include "context/ContextService.h"
 #include "context/QXContext.h"
 #include "execsys/CodeProcs.h"
 #include "execsys/VIProgram.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/ResourceManager.h"
+#include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDFunction.h"
@@ -106,6 +110,32 @@ VirtualInstrument* NewVICore(uint16_t number, const LinkIdentity& identity) {
     if (!err) return vi.release();
     DbgMsg(kDPrintf) << "NewVICore Failed: " << err;
     return nullptr;
+}
+
+static VirtualInstrument* gClipVI;
+VirtualInstrument* CreateClipboardVI() {
+    constexpr VIFlags kIsClipboard = MakeVIFlags(0x2000);
+    constexpr int32_t kNamesByKind = 301;
+    if (gClipVI) return gClipVI;
+    QualifiedName name;
+    const MgErr err = name.Insert(GetAppIndString(kNamesByKind, kClipboardVI), 0);
+    if (!err) gClipVI = NewVICore(kClipboardVI, LinkIdentity::Intern(name, GetMainContextNumber(), nullptr));
+    if (gClipVI)
+        gClipVI->flags |= kIsClipboard;
+    else
+        DbgMsg(kDWarn) << "Could not create gClipVI";
+    return gClipVI;
+}
+void DisposeClipboardVI() {
+    if (VirtualInstrument* const old = std::exchange(gClipVI, nullptr)) DisposeInstrument(*old);
+}
+MgErr ListSpecialVIs(uint64_t context, std::vector<VirtualInstrument*>* list) {
+    if (!list) {
+        DbgMsg(kDWarn) << "NULL passed to ListSpecialVIsQXClassesHaveToWorryAbout";
+        return kErrGeneric;
+    }
+    if (gClipVI && (!context || ContextOfVI(gClipVI) == context)) list->push_back(gClipVI);
+    return kErrNone;
 }
 
 bool IsTemplateCopy(const VirtualInstrument& vi) {

@@ -1,5 +1,7 @@
 // Makes VIs that come out of no file, with an empty panel. UI thread only.
 #pragma once
+#include <vector>
+
 #include "linker/LinkIdentity.h"
 
 class VirtualInstrument;
@@ -8,6 +10,13 @@ class VirtualInstrument;
 // the VIs of its context. Null when it fails; then nothing stays of it.
 VirtualInstrument* NewVICore(uint16_t kind, const LinkIdentity& identity);
 MgErr MakeNewDataSpace(VirtualInstrument& vi);  // without values
+
+// The hidden VI whose panel has the objects that were copied: one for the process, in the main context, with which it
+// goes.
+VirtualInstrument* CreateClipboardVI();  // or the one that there is; null when it fails
+void DisposeClipboardVI();               // harmless without one
+// VIs in no set, which hold values of classes all the same; in all contexts without one.
+MgErr ListSpecialVIs(uint64_t context, std::vector<VirtualInstrument*>* list);
 
 bool IsTemplateCopy(const VirtualInstrument& vi);
 bool IsNewFromTemplate(const VirtualInstrument& vi);  // which has not got a name of its own yet

@@ -14,6 +14,7 @@
 #include "mgcore/QXExcept.h"
 #include "typedesc/TypeUtilities.h"
 #include "vi/Above.h"
+#include "vi/NewVI.h"
 #include "vi/VI.h"
 #include "vi/VISet.h"
 #include "vi/VISettings.h"
@@ -182,6 +183,9 @@ void PostPurgeTestSet() {
 }
 
 bool CleanUpTestSet(uint64_t context) {
+    std::vector<VirtualInstrument*> special;
+    ListSpecialVIs(context, &special);
+    if (!special.empty()) DisposeClipboardVI();
     std::vector<VirtualInstrument*> all;
     for (TopDownTestSetIterator each(context); VirtualInstrument* const vi = each.Next();)
         if (!vi->IsClone()) all.push_back(vi);

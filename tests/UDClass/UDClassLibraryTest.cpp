@@ -4,6 +4,7 @@
 #include "FuzzTexts.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/ClassReplacement.h"
+#include "UDClass/ClassTypes.h"
 #include "UDClass/SavedClasses.h"
 #include "UDClass/UDClassAPILinkObj.h"
 #include "UDClass/VIToClassRefs.h"
@@ -750,6 +751,8 @@ TEST_F(UDClassLibraryTest, AClassGetsAnotherParent) {
     OMUDClass& animal = *dog->GetParentClassLibrary()->GetClassObject();
     Inst value(*puppy->GetClassObject());
     for (int64_t i = 0; i < 3; i++) value.At<int64_t>(size_t(i * 8)) = i + 1;
+    const TDImpPtr type = dog->GetClassObject()->InstanceTD();
+    ASSERT_EQ(0, dog->RenameTo(Id("Farm.qxlib:Dog.qxclass", "Dog.qxclass")));
 
     EXPECT_EQ(1, dog->SetParentClassObject(*puppy->GetClassObject())) << "it is below the class";
     EXPECT_EQ(1, dog->SetParentClassObject(*dog->GetParents()[1]->GetClassObject())) << "an interface";
@@ -766,6 +769,7 @@ TEST_F(UDClassLibraryTest, AClassGetsAnotherParent) {
         EXPECT_TRUE(puppy->GetClassObject()->IsDescendantOf(c.parent));
         EXPECT_EQ(c.parent.IsRoot() ? 1u : 2u, dog->GetInheritanceRefs().size());
         EXPECT_FALSE(dog->IsBad());
+        EXPECT_TRUE(FindClassOfType(type).Get() == dog->GetClassObject()) << "it has a former name of the class";
         EXPECT_EQ(0, FindAndReplaceDataForUDClass(GetRootUDClassInstTD(), &value, *former));
         ASSERT_EQ(puppy->GetClassObject(), &ClassOf(*value.value));
         EXPECT_EQ(c.first, value.At<int64_t>(c.offset));

@@ -101,6 +101,20 @@ TEST_F(InterfaceLinkObjThreadTest, WhatMakesALibraryUselessIsTold) {
     EXPECT_TRUE(DisposeInstrument(*vi));
 }
 
+TEST_F(InterfaceLinkObjThreadTest, AnAbilityOfALaterVersionMayBeThereButNotMissing) {
+    const std::string later = Item("Later.vi", "Ability VI", SavedProperty("ZD.XItem.Name", "Str", "Dream"));
+    for (const bool isThere : {true, false}) {
+        Save({"Data", "State", "Facade", "Init"}, later);
+        if (isThere) SaveMember("Later.vi");
+        VirtualInstrument* const vi = Load();
+        ASSERT_TRUE(vi);
+        EXPECT_EQ(isThere, !FindXCtlInterfaceLinkObj(Id(kLibrary))->IsBroken());
+        EXPECT_EQ(isThere, vi->GetExecState() != 0);
+        EXPECT_TRUE(DisposeInstrument(*vi));
+        std::filesystem::remove(folder / "Later.vi");
+    }
+}
+
 TEST_F(InterfaceLinkObjThreadTest, ALibraryStaysWhileOneOfItsVIsCannotBeLoaded) {
     Save({"Data", "State", "Facade", "Init"}, Item("Bad.vi", "Method VI", ""));
     const std::string path = folder / kLibrary;

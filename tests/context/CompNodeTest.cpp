@@ -127,7 +127,8 @@ TEST_F(CompNodeTest, NamesAreUniqueOnAMachine) {
     QXContext* const elsewhere = OpenProxy(&err, kMakeRealTime, "box");
     ASSERT_EQ(0, err);
     EXPECT_EQ(0, elsewhere->SetName("Work"));
-    EXPECT_EQ(1426, context->SetName(GetMainContext()->GetName()));
+    EXPECT_EQ(1, context->SetName(GetMainContext()->GetName()));
+    EXPECT_EQ(1, context->SetName(""));
 }
 
 TEST_F(CompNodeTest, SystemsAreNotBelowThemselves) {

@@ -139,7 +139,13 @@ TEST(FormatTest, Numbers) {
     int8_t minus = -1;
     EXPECT_EQ("18446744073709551615 FF -1",
               Args().Add(GetUInt64TDR(), large).Add(GetInt8TDR(), minus).Format("%d %x %2$d"));
-    EXPECT_EQ("18400000000000000000", Args().Add(GetUInt64TDR(), large).Format("%_3d"));
+    EXPECT_EQ("18400000000000000000 18446744073709551620",
+              Args().Add(GetUInt64TDR(), large).Add(GetUInt64TDR(), large).Format("%_3d %_19d"));
+    int64_t near = -1234567890123456749, nines = 99996;
+    double real = 1234567890123456768;
+    EXPECT_EQ("-1234567890123456750 100000 1234567890123456770",
+              Args().Add(GetInt64TDR(), near).Add(GetInt64TDR(), nines).Add(GetFloat64TDR(), real).Format(
+                  "%_18d %_4d %_18f"));
     int64_t exact = -9223372036854775807;
     EXPECT_EQ("-9223372036854775807 -9223372036854775807",
               Args().Add(GetInt64TDR(), exact).Add(GetInt64TDR(), exact).Format("%_19d %#f"));

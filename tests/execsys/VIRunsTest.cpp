@@ -1,5 +1,7 @@
 #include "execsys/VIRuns.h"
 
+#include <mutex>
+#include <set>
 #include <thread>
 
 #include "DebugCapture.h"
@@ -16,6 +18,7 @@
 #include "execsys/RunningVIs.h"
 #include "execsys/VIEntryPoint.h"
 #include "mgcore/MGAppInterface.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 #include "qxrt/ProgramTools.h"
 #include "tdcore/Slices.h"
@@ -419,31 +422,83 @@ TEST_F(VIRunsThreadTest, ACallWithinACallRunsNothingElse) {
     EXPECT_EQ(0u, CountExtraSystems());
 }
 
-// The library that a program calls waits for what another part of it does.
-TEST_F(VIRunsThreadTest, ACallThatIsStuckGetsHelp) {
-    static Program* other;
-    EnableThreadCheck(true);
-    for (int32_t round = 1; round <= 3; round++) {
-        gDone = 0;
-        Program counts({[](DSHeader*, QE*, int64_t) -> int64_t {
-            gDone++;
-            return 0;
-        }});
-        other = &counts;
-        LoadedVI program([](DSHeader*, QE* element, int64_t) -> int64_t {
-            EnQOnRunQ(element->context->queue, &(*other)->topQE);
-            for (const uint32_t start = MilliSecs(); !gDone && MilliSecs() - start < 20000;) ThSleep(1);
-            EXPECT_EQ(1, gDone);
-            return kEndOfDiagram;
-        });
+// Parts of a program that a host calls, on the queue of the call: how many are at work at once, and on which threads.
+struct PartsOfACall {
+    static constexpr int32_t kParts = 3;
+    static std::atomic<int32_t> atWork, most;
+    static std::mutex mutex;
+    static std::set<std::thread::id> threads;
+    static std::vector<std::unique_ptr<Program>>* parts;
+
+    static int64_t Part(DSHeader*, QE*, int64_t) {
+        const int32_t now = ++atWork;
+        {
+            const std::lock_guard hold(mutex);
+            threads.insert(std::this_thread::get_id());
+            most = std::max(most.load(), now);
+        }
+        // Each holds its thread until all are there.
+        const bool joined = GetSetting("EnableExcursionFreeExecSystems") != 0;
+        for (const uint32_t start = MilliSecs(); joined && most < kParts && MilliSecs() - start < 20000;) ThSleep(1);
+        atWork--;
+        gDone++;
+        return 0;
+    }
+    static void Queue(QE* element) {
+        for (const auto& part : *parts) {
+            (*part)->topQE.resumeState = 1;
+            EnQOnRunQ(element->context->queue, &(*part)->topQE);
+        }
+    }
+    // Like a call of a library that waits for all of them.
+    static int64_t Waits(DSHeader*, QE* element, int64_t) {
+        Queue(element);
+        for (const uint32_t start = MilliSecs(); gDone < kParts && MilliSecs() - start < 20000;) ThSleep(1);
+        return kEndOfDiagram;
+    }
+    static int64_t LetsThemRun(DSHeader*, QE* element, int64_t state) {
+        if (state == kDiagram) Queue(element);
+        return gDone < kParts ? -(kDiagram + 1) : kEndOfDiagram;
+    }
+    static std::thread::id Call(Diagram diagram) {
+        std::vector<std::unique_ptr<Program>> all;
+        for (int32_t i = 0; i < kParts; i++) all.push_back(std::make_unique<Program>(std::vector<RunProc>{Part}));
+        parts = &all;
+        gDone = atWork = most = 0;
+        threads.clear();
+        LoadedVI program(diagram);
         program.Init();
         MgErr err = -1;
         const std::unique_ptr<ProxyCaller> proxy = ProxyCaller::Make(&err, &program.vi);
-        ASSERT_EQ(0, err);
+        EXPECT_EQ(0, err);
         std::thread host([&proxy] { EXPECT_EQ(0, proxy->Call()); });
+        const std::thread::id id = host.get_id();
         host.join();
-        EXPECT_EQ(0u, CountExtraSystems());
+        EXPECT_EQ(kParts, gDone);
+        EXPECT_EQ(0, Test_GetNumOfExtraExecSystems());
+        return id;
     }
+};
+std::atomic<int32_t> PartsOfACall::atWork, PartsOfACall::most;
+std::mutex PartsOfACall::mutex;
+std::set<std::thread::id> PartsOfACall::threads;
+std::vector<std::unique_ptr<Program>>* PartsOfACall::parts;
+
+TEST_F(VIRunsThreadTest, ThreadsJoinTheCallOfAHost) {
+    std::set<std::thread::id> first;
+    for (int32_t round = 0; round < 3; round++) {
+        const std::thread::id host = PartsOfACall::Call(PartsOfACall::Waits);
+        EXPECT_EQ(PartsOfACall::kParts, PartsOfACall::most);
+        EXPECT_FALSE(PartsOfACall::threads.contains(host));
+        for (int32_t ms = 0; Test_NumOfThreadsInThreadCache() < PartsOfACall::kParts && ms < 20000; ms++) ThSleep(1);
+        EXPECT_EQ(PartsOfACall::kParts, Test_NumOfThreadsInThreadCache());
+        if (!round) first = PartsOfACall::threads;
+        EXPECT_EQ(first, PartsOfACall::threads) << "they wait for the next call";
+    }
+    SetSetting("EnableExcursionFreeExecSystems", 0);
+    const std::thread::id host = PartsOfACall::Call(PartsOfACall::LetsThemRun);
+    SetSetting("EnableExcursionFreeExecSystems", 1);
+    EXPECT_EQ(std::set{host}, PartsOfACall::threads);
 }
 
 // A program that keeps room for slices is given views of its callers' arrays; its panel gets whole arrays.

@@ -44,6 +44,20 @@ TEST_F(ChartsThreadTest, ARecordLiesWithinTheValuesOfItsProgram) {
     }
 }
 
+TEST_F(ChartsThreadTest, AChartThatItsProgramDoesNotKnowKeepsItsOwnHistory) {
+    AddChart(kStripChart, GetFloat64TDR());
+    graph->histTDOffset = 0;
+    EXPECT_EQ(nullptr, FindChartRecord(graph));
+    ASSERT_EQ(0, MakeOwnChartRecord(graph));  // as when it is loaded
+    for (const double value : {3.0, 5.0}) EXPECT_EQ(0, AddToChartHistory(graph, &value));
+    const QXLocalValue kept(MakeArrayTD(1, GetFloat64TDR()));
+    EXPECT_EQ(0, ReadChartHistory(graph, kept));
+    ASSERT_EQ(2, kept.ArrayElementCount());
+    EXPECT_EQ(5, kept.Element(1).GetDouble());
+    graph->histTDOffset = int32_t(GetFPDCOInfo(Header(), 1)->dataItem);
+    EXPECT_EQ(record, FindChartRecord(graph));
+}
+
 TEST_F(ChartsThreadTest, TheLastNumbersShow) {
     AddChart(kStripChart, GetFloat64TDR());
     const auto write = [&](const std::vector<double>& values) {

@@ -59,6 +59,19 @@ TEST_F(FileLocatorTest, LooksWhereItShouldBeAndThenSearches) {
     EXPECT_EQ(folder / "lib/missing.vi", Found(missing, other, kLocatedElsewhere));
 }
 
+TEST_F(FileLocatorTest, SettingsNameTheFoldersWhereSomethingWasFound) {
+    std::filesystem::create_directories(folder / "lib/deep");
+    folder.Write("lib/moved.vi", "");
+    folder.Write("lib/deep/near.vi", "");
+    for (const char* const found : {"<foundvi>/*", "/<foundvi>/*"}) {
+        Put("[testRT]\n" + GetConfigTokenName(3) + "=\"" + found + ":" + (folder / "lib") + "\"\n");
+        LoadState load(LinkId("top"));
+        const LinkIdentity near = LinkId("near.vi", 1, "/old/near.vi");
+        Found(LinkId("moved.vi", 1, "/old/moved.vi"), load, kLocatedElsewhere);
+        EXPECT_EQ(folder / "lib/deep/near.vi", Found(near, load, kLocatedElsewhere)) << found;
+    }
+}
+
 TEST_F(FileLocatorTest, WhatATopVIUsesMayLieAnywhereBelowIt) {
     std::filesystem::create_directories(folder / "program/parts");
     folder.Write("program/parts/moved.vi", "");

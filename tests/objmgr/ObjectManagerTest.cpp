@@ -8,8 +8,10 @@
 #include "events/ProgramEvents.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
+#include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDQXObjOMId.h"
+#include "tdcore/TDTag.h"
 #include "typedesc/DSTM.h"
 
 namespace {
@@ -41,6 +43,29 @@ TEST_F(ObjectManagerTest, ObjectsDescendAsInTheTable) {
     EXPECT_EQ(0, OMGetParentId(strict, &parent));
     EXPECT_TRUE(OMIsSameClass(parent, id(kControl)));
     EXPECT_NE(NameOf(strict), NameOf(parent));
+}
+
+// The refnum of a control, say, when the user chooses another class for it.
+TEST_F(ObjectManagerTest, ARefnumInAProgramTakesAnotherClass) {
+    constexpr uint16_t kFlattened = kRefnumUserDefinedTagFlatten;
+    Define("Front", kFlattened);
+    const TDImpPtr old = NewRefnumTDOfKind(kRefnumUserDefinedTag);
+    ASSERT_EQ(0, SetOMIdOf(old, MakeSesnKindId(kRefnumUserDefinedTag, "Camera", "Back")));
+    const TDImpPtr tag = MakeUserDefinedTagTD(reinterpret_cast<ConstPStr>("\4Lens"));
+    ASSERT_EQ(0, static_cast<TDRCRefnumImp&>(*old).SetTagTD(tag));
+    DSTM types;
+    uint32_t refnum = 0, number = 0;
+    EXPECT_EQ(0, types.AddTD(old.Canonical(), 0, &refnum));
+    EXPECT_EQ(0, types.AddTD(GetInt32TDR(), 0, &number));
+    const TDOMIdImpPtr unnamed = TDSetOMIdFromKind(kFlattened, "Camera", nullptr);
+    EXPECT_EQ(0, OMAdaptRefnumTypeInMap(types, refnum, unnamed));
+    const TDOMIdImpPtr id = GetOMIdPtr(types.Get(refnum).type);
+    EXPECT_EQ(kFlattened, id->Kind());
+    EXPECT_STREQ("Front", IOClassName(id)) << "that of its kind";
+    EXPECT_TRUE(OMGetTagTypeForId(id).IsSame(tag));
+    EXPECT_EQ(1, OMAdaptRefnumTypeInMap(types, number, unnamed));
+    EXPECT_EQ(1, OMAdaptRefnumTypeInMap(types, refnum, NewOMIdOfKind(kRefnumQueue))) << "it has another size";
+    EXPECT_EQ(kFlattened, GetOMIdPtr(types.Get(refnum).type)->Kind());
 }
 
 TEST_F(ObjectManagerTest, ClassesAreRegisteredOnce) {

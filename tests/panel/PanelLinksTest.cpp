@@ -124,7 +124,9 @@ TEST_F(PanelLinksThreadTest, ObjectsJoinAndLeaveTheirReference) {
     EXPECT_FALSE(ref->RemoveObject(kControl));
     EXPECT_EQ(nullptr, DefinitionOn(*vi));
     EXPECT_FALSE(ref->RemoveObject(kControl)) << "it has left";
+    EXPECT_FALSE(IsDeferredClosePending());
     EXPECT_TRUE(ref->RemoveObject(999));
+    EXPECT_TRUE(IsDeferredClosePending()) << "the panel does not need the definition any more";
     EXPECT_EQ(1u, links.GetHeldLinkRefs().size());
     RemoveLinkObjsOf(definition);
 }

@@ -35,7 +35,19 @@ TEST_F(AliasesTest, NamesStandInAFileThatPeopleCanRead) {
     EXPECT_EQ(0, aliases.SetAddress("old", ""));
     for (const char* name : {"a]b", "a=b", ";a", "[a", "a\nb", ""}) EXPECT_EQ(1, aliases.SetAddress(name, "x")) << name;
     EXPECT_EQ(1, aliases.SetAddress("rig2", "x\n[rig3]\nrig3 = y"));
+    const std::string longName(77, 'n');  // there is no line for it
+    EXPECT_EQ(1, aliases.SetAddress(longName, "x"));
+    EXPECT_EQ(0, aliases.SetAddress(longName, ""));
     EXPECT_EQ("[rig1]\nrig1 = 10.0.0.7\n", Saved(aliases));
+    for (const size_t size : {67, 70, 76}) {
+        MachineAliasFile one;
+        for (const size_t length : {1, 7, 8, 200}) {
+            one.SetAddress(std::string(size, 'n'), std::string(length, 'a'));
+            EXPECT_NO_THROW(Saved(one)) << size << " " << length;
+        }
+        EXPECT_EQ(0, one.SetAddress(std::string(size, 'n'), "a"));
+    }
+    Saved(aliases);
 
     MachineAliasFile again(File("saved.aliases"));
     LongText address;

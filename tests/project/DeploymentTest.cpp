@@ -9,6 +9,7 @@
 #include "heapobjs/PropCall.h"
 #include "libraries/BytesProperty.h"
 #include "libraries/ProjectData.h"
+#include "project/AssemblyUndeploy.h"
 #include "project/DependencyManager.h"
 #include "project/DeployDialog.h"
 #include "project/DeploymentWorld.h"
@@ -172,8 +173,10 @@ class ProjectDeploymentThreadTest : public DeploymentThreadTest {
 protected:
     void SetUp() override {
         ASSERT_NO_FATAL_FAILURE(DeploymentThreadTest::SetUp());
+        Write("Tank.qxlib", "");
         folder.Write("Lab.qxproj", R"(<Project Type="Project" QXVersion="22308000">
-            <Item Name="My Computer" Type="My Computer"><Item Name="Parts" Type="Folder">
+            <Item Name="My Computer" Type="My Computer"><Item Name="Tank.qxlib" Type="Library" URL="../Tank.qxlib"/>
+            <Item Name="Parts" Type="Folder">
             <Item Name="b" Type="Document" URL="../b"/><Item Name="a" Type="Document" URL="../a"/></Item>
             <Item Name="Dependencies" Type="Dependencies"/><Item Name="Build Specifications" Type="Build"/></Item>
             </Project>)");
@@ -237,6 +240,18 @@ TEST_F(ProjectDeploymentThreadTest, RefreshesConflictsAndReportsEachStep) {
     EXPECT_EQ(DeployProjectItems(Request({"a", "b"}, &cancelled)), kHResultAborted);
     EXPECT_EQ(cancelled.text, "4 5 6 8 [Deploying a\nyes] 7 ");
     EXPECT_EQ(World().log, "abort; ");
+}
+
+TEST_F(ProjectDeploymentThreadTest, MachinesKnowItemsByPathsThatBeginWithThem) {
+    const auto pathOf = [&](const char* name) {
+        wchar_t* path = nullptr;
+        const ItemIdentifier item = IdentityOf(name);
+        EXPECT_EQ(GetAssemblyItemPath(project->GetOrvel(), &item, &path), 0);
+        return TakeWideStr(path);
+    };
+    const std::string machine = "{D532FE0C-786E-4EFA-BE34-0CC1692B653A}";
+    EXPECT_EQ(pathOf("My Computer"), machine);
+    EXPECT_EQ(pathOf("Tank.qxlib"), machine + "/:/Tank.qxlib__" + GuidToBracedText(kItemTypeLibrary));
 }
 
 TEST_F(ProjectDeploymentThreadTest, TakesItemsFromTheirMachine) {

@@ -23,6 +23,7 @@
 #include "project/ItemIdentifiers.h"
 #include "project/Project.h"
 #include "project/ProjectContext.h"
+#include "project/ProjectItemPropertyBag.h"
 #include "project/ProjectItemUI.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectRefs.h"
@@ -30,7 +31,9 @@
 #include "project/ProjectTexts.h"
 #include "project/ProjectUtils.h"
 #include "qxrt/References.h"
+#include "server/MethodCalls.h"
 #include "server/ProjectRefs.h"
+#include "tdcore/QXData.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "windows/EventQueue.h"
@@ -70,8 +73,10 @@ struct Heard final : IqxProjectCallback {
     uint32_t Release() override { return --references; }
     HResult Call(uint64_t value) override {
         values += std::to_string(value) + " ";
+        if (value == 6) site->Release();
         return kHResultOK;
     }
+    CProjectServerSite* site = nullptr;
     std::atomic<uint32_t> references = 0;
     std::string values;
 };
@@ -91,6 +96,11 @@ TEST_F(ProjectFrameworkThreadTest, DeliversWhatOtherThreadsTell) {
     EXPECT_EQ(site->QueueNotification(&heard, 5, 0), 0);
     elsewhere([&] { site->Release(); });
     DeliverWhatIsPosted();
+    EXPECT_EQ(heard.values, "1 2 3 ") << "the site has gone";
+    heard.site = CProjectServerSite::New();
+    for (const uint64_t value : {6, 7}) EXPECT_EQ(heard.site->QueueNotification(&heard, value, 0), 0);
+    DeliverWhatIsPosted();
+    EXPECT_EQ(heard.values, "1 2 3 6 ");
     EXPECT_EQ(heard.references, 0u);
 }
 
@@ -129,7 +139,8 @@ TEST_F(ProjectFrameworkThreadTest, OffersServicesToModules) {
     InterfaceRef<IqxProjectItem> wrapper;
     InterfaceRef<IqxProjectPropertyBag> bag;
     ASSERT_EQ(CProjectItem::GetWrapper(item, wrapper.Var()), 0);
-    ASSERT_EQ(wrapper->GetPropertyBag(bag.Var()), 0);
+    std::thread([&] { EXPECT_EQ(wrapper->GetPropertyBag(bag.Var()), 0); }).join();
+    ASSERT_TRUE(bag);
     ASSERT_EQ(services->GetPropertyBagRefnum(bag.Get(), &refnum), 0);
     const Held<ProjRef> properties = ResolveProjRef(refnum);
     EXPECT_TRUE(properties && properties->GetObjectClass() == kTagSetRefClass && properties->HasObject());
@@ -306,17 +317,27 @@ TEST_F(ProjectFrameworkThreadTest, StaysWhenItIsOpenedAgainBeforeItsProgramsHave
 }
 
 // Its module adds a face of its own to that of the engine.
-TEST_F(ProjectFrameworkThreadTest, LearnsTheContextOfAMachineFromItsModule) {
-    struct Machine : IqxTargetItemUI {
+TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
+    struct Machine : IqxTargetItemUI, IqxProjectCustomItemValidator {
         HResult QueryInterface(const InterfaceId& id, void** out) override {
-            if (id != kIqxTargetItemUIId) return engines ? engines->QueryInterface(id, out) : kHResultFail;
-            *out = this;
+            if (id == kIqxTargetItemUIId)
+                *out = static_cast<IqxTargetItemUI*>(this);
+            else if (id == kIqxProjectCustomItemValidatorId)
+                *out = static_cast<IqxProjectCustomItemValidator*>(this);
+            else
+                return engines ? engines->QueryInterface(id, out) : kHResultFail;
             return kHResultOK;
         }
         uint32_t AddRef() override { return 1; }
         uint32_t Release() override { return 1; }
         HResult Slot3() override { return kHResultNotImplemented; }
         HResult GetContext(IqxContext** out) override { return NewContextWrapper(*context, out); }
+        HResult GetSettings(uint32_t page, IqxProjectPropertyBag** out) override {
+            return page == 2 ? NewItemPropertyBag(*keepsSettings, out) : kHResultFail;
+        }
+        CProjectItem* keepsSettings = nullptr;
+        HResult HasProblem(uint32_t* out) override { return *out = isOff, kHResultOK; }
+        uint32_t isOff = 0;
         IUnknown* engines = nullptr;
         QXContext* context = nullptr;
     } machine;
@@ -332,12 +353,40 @@ TEST_F(ProjectFrameworkThreadTest, LearnsTheContextOfAMachineFromItsModule) {
     CpzProvider* const provider = CpzProvider::FindProvider(&identity);
     ASSERT_TRUE(provider);
     item->SetItemUI(nullptr);
-    ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, &machine, &machine.engines), kHResultOK);
-    item->SetItemUI(&machine);
+    auto* const own = static_cast<IqxTargetItemUI*>(&machine);
+    ASSERT_EQ(NewItemUI({identity, nullptr, *provider}, own, &machine.engines), kHResultOK);
+    item->SetItemUI(own);
     machine.context = project->GetContext();
     EXPECT_EQ(project->FindTargetItemUI("Parts", &face), item);
-    EXPECT_EQ(face, &machine);
+    EXPECT_EQ(face, own);
     EXPECT_EQ(project->GetTargetContext(*item), project->GetContext());
+    for (const uint32_t isOff : {1, 0}) {
+        machine.isOff = isOff;
+        uint64_t icon = 0;
+        const InterfaceRef shown(QueryFor<IpzProjectItemUI>(own, kIpzProjectItemUIId));
+        EXPECT_EQ(shown->GetIconWithOverlays(0, &icon), kHResultOK);
+        EXPECT_EQ(item->isStatusIconBuilt, isOff != 0) << "a sign that it needs care";
+    }
+
+    constexpr uint32_t kSetXML = 0x5D1E4402, kGetXML = 0x5D1E4403;
+    machine.keepsSettings = project->FindDescendantByName("Main.vi");
+    const Held<AppRefCore> application = ResolveQXAppRef(UINT32_MAX);
+    EXPECT_EQ(NewSettingsRefnum(*application, *item, 1), 0u);
+    const uint32_t settings = NewSettingsRefnum(*application, *item, 2);
+    QXLocalValue name(GetStringTDR()), text(GetStringTDR());
+    EXPECT_EQ(0, name.SetString("layout"));
+    EXPECT_EQ(0, text.SetString("<b>1</b>"));
+    CalledMethod set(kSetXML, {{{}, nullptr}, {name.type, name.data}, {text.type, text.data}});
+    EXPECT_EQ(0, application->ProjDoMethod(settings, set));
+    std::string kept;
+    EXPECT_EQ(machine.keepsSettings->GetDataItem()->GetXml("layout", &kept), kHResultOK);
+    EXPECT_EQ(kept, "<b>1</b>");
+    EXPECT_EQ(0, text.SetString(""));
+    CalledMethod get(kGetXML, {{{}, nullptr}, {name.type, name.data}, {text.type, text.data}});
+    EXPECT_EQ(0, application->ProjDoMethod(settings, get));
+    EXPECT_EQ(0, text.GetString(&kept));
+    EXPECT_EQ(kept, "<b>1</b>");
+    ProjRefRelease(settings);
     item->SetItemUI(nullptr);
     machine.engines->Release();
     project->EndCreation();

@@ -253,6 +253,20 @@ TEST_F(VariableItemsTest, LibrariesHaveTheirDatabaseAndWhatIsWrittenToThem) {
     EXPECT_EQ(properties->GetBinaryProperty(L"Bytes", &size, &bytes), kHResultOK);
     EXPECT_EQ(std::vector<uint8_t>(bytes, bytes + size), std::vector<uint8_t>(written, std::end(written)));
     std::free(bytes);
+
+    CProjectItem* const machine = Open("");  // whose bytes lie otherwise
+    ASSERT_TRUE(machine);
+    machine->GetDataItem()->SetBin("Bytes", "new", true);
+    InterfaceRef<IqxProjectPropertyBag> ofItem;
+    ASSERT_EQ(NewItemPropertyBag(*machine, ofItem.Var()), kHResultOK);
+    const InterfaceRef copies(QueryFor<IqxPropertyBagMutable>(bag.Get(), kIqxPropertyBagMutableId));
+    ASSERT_TRUE(copies);
+    EXPECT_EQ(copies->CopyFrom(properties.Get(), 1), kHResultOK);
+    EXPECT_EQ(copies->CopyFrom(ofItem.Get(), 0), kHResultOK);
+    ASSERT_EQ(properties->GetBinaryProperty(L"Bytes", &size, &bytes), kHResultOK);
+    EXPECT_EQ(std::string(bytes, bytes + size), "new");
+    std::free(bytes);
+    EXPECT_EQ(properties->HasProperty(L"Alarm Database Computer"), kHResultOK);
 }
 
 // Whole, also with a property of each type; what the destination has stays, unless told otherwise.

@@ -116,6 +116,7 @@ TEST_F(ProxyAppThreadTest, ProgramsReadAndUseAVIThere) {
     request.count = 2;
     request.pending = &pending;
     const Held<VIRef> ref = ResolveVIRef(vi);
+    EXPECT_EQ("Called.vi@127.0.0.1:" + std::to_string(Port()) + ":53165129", ref->VI()->Identity().GetName());
     const MgErr err = ref->owner->VIAttrVector(*ref, request);
     EXPECT_EQ(1028, Await(err, pending));
     std::string text;

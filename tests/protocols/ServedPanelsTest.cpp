@@ -5,6 +5,7 @@
 #include "AppTexts.h"
 #include "DebugCapture.h"
 #include "XServer.h"
+#include "context/ContextParts.h"
 #include "context/ContextService.h"
 #include "controls/Array.h"
 #include "controls/Boolean.h"
@@ -175,6 +176,20 @@ protected:
     uint32_t refnum = 0;
     VirtualInstrument* vi = nullptr;
 };
+
+TEST_F(ServedPanelsThreadTest, WhoDebugsALibrarySeesWhatItsHostCalls) {
+    PanelViewer debugger(PumpFor, true);
+    const auto send = [&] {
+        AutoDSHandle<> packet;
+        EXPECT_EQ(0, FPServerBuildVIImage(*debugger.connection, vi, "loop.vi", refnum, &packet));
+        Pump();
+        return IsPanelOpen(*vi);
+    };
+    EXPECT_FALSE(send()) << "no host calls it";
+    QXContext::Find(ContextOfVI(vi))->Parts().entryPoints = {vi};
+    EXPECT_TRUE(send());
+    QXContext::Find(ContextOfVI(vi))->Parts().entryPoints.clear();
+}
 
 TEST_F(ServedPanelsThreadTest, AViewerTakesControlAndStopsALoop) {
     PanelViewer viewer(PumpFor);

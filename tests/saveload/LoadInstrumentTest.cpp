@@ -350,7 +350,7 @@ TEST_F(LoadInstrumentThreadTest, CodeMayBeCompressedWithAllThatBelongsToIt) {
 TEST_F(LoadInstrumentThreadTest, CodeMayStandInAFileOfItsOwn) {
     Save("a.vi", 42);
     const std::string path = folder / "a.vi", code = TakeOut(path, {"VCDD", "TM8D", "DFDD"});
-    const auto load = [&](const char* version, MgErr expected) {
+    const auto load = [&](const char* version, MgErr expected, bool isOld = false) {
         const std::string objPath = folder / "a.obj";
         std::ofstream(objPath, std::ios::binary) << code;
         uint32_t file = 0, obj = 0;
@@ -358,7 +358,12 @@ TEST_F(LoadInstrumentThreadTest, CodeMayStandInAFileOfItsOwn) {
         EXPECT_EQ(0, ROpenFile(&vi, 1, &file, nullptr, nullptr));
         UHandle record;
         EXPECT_EQ(0, RGet(file, FourCC("QXSR"), 0, &record));
-        Add(objPath, FourCC("LSRO"), 0, BytesOf(record));
+        std::string saved = BytesOf(record);
+        if (isOld) {
+            saved.replace(0, 4, "\x13\0\x80\0", 4)[9] |= 0x2;  // always inline, as a flag alone said then
+            saved[136] = kInlineAutomatic;
+        }
+        Add(objPath, FourCC("LSRO"), 0, saved);
         Add(objPath, FourCC("vers"), 7, std::string(version, 4));
         EXPECT_EQ(0, ROpenFile(&ref, 1, &obj, nullptr, nullptr));
         LoadInstrumentSource* source = nullptr;
@@ -377,6 +382,11 @@ TEST_F(LoadInstrumentThreadTest, CodeMayStandInAFileOfItsOwn) {
     ASSERT_TRUE(vi);
     RunUntilIdle(*vi);
     EXPECT_EQ(42, gFound);
+    EXPECT_TRUE(DisposeInstrument(*vi));
+
+    VirtualInstrument* const old = load("\x22\x30\x80\0", 0, true);
+    ASSERT_TRUE(old);
+    EXPECT_EQ(kInlineAlways, old->Settings().inlineSetting);
 }
 
 // The compiler's list of types counts for what it made, that of the VI for its panel.

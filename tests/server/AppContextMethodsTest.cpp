@@ -2,6 +2,7 @@
 
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
+#include "QXManager/Images.h"
 #include "context/CompNode.h"
 #include "context/ContextConfig.h"
 #include "context/ContextService.h"
@@ -129,11 +130,11 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
     EXPECT_EQ("error 1055", Text(0x5D37C000, ofMachine));
 }
 
-TEST_F(AppContextMethodsTest, ProgramsAskInWhichFormPanelsAreSaved) {
-    const auto ask = [&] {
+TEST_F(AppContextMethodsTest, ProgramsAskForNumbers) {
+    const auto ask = [&](uint32_t id = 137, MgErr expected = kErrNone) {
         int32_t form = 0;
         PropEntry entry;
-        entry.id = 137;
+        entry.id = id;
         entry.flags = PropEntry::kRead;
         entry.type = GetInt32TDR();
         entry.data = &form;
@@ -141,11 +142,22 @@ TEST_F(AppContextMethodsTest, ProgramsAskInWhichFormPanelsAreSaved) {
         request.entries = &entry;
         request.count = 1;
         EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
+        EXPECT_EQ(expected, request.error);
         return form;
     };
     EXPECT_EQ(4, ask());
     Put("BigSavingsFormat=binary3\n");
-    EXPECT_EQ(5, ask());
+    EXPECT_EQ(5, ask()) << "the form in which panels are saved";
+
+    constexpr uint32_t kImages = 272, kPlacesForImages = 276, kCloneOption = 253;
+    ASSERT_EQ(0, InitImageTable(20));
+    const int32_t before = ask(kImages);
+    int32_t image = 0;
+    EXPECT_EQ(0, ICreateIconFamily(&image));
+    EXPECT_EQ(before + 1, ask(kImages));
+    EXPECT_GE(ask(kPlacesForImages), before + 1);
+    IRelease(image);
+    ask(kCloneOption, 1);
 }
 
 TEST_F(AppContextMethodsTest, TextsAndPathsInTheSettingsFileCount) {

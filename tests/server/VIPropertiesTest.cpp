@@ -81,6 +81,22 @@ TEST_F(PlacedPanelTest, APanelIsNeverSmallerThanItsProgramSays) {
     EXPECT_EQ((Sides{40, 60, 290, 210}), now);
 }
 
+TEST_F(PlacedPanelTest, TheMemoryOfARunningProgramIsNotCounted) {
+    constexpr uint32_t kDataSpaces = 695;
+    uint32_t count = 7;
+    PropEntry entry;
+    entry.flags = PropEntry::kRead;
+    entry.id = kDataSpaces;
+    entry.type = GetUInt32TDR();
+    entry.data = &count;
+    program->vi.Execution().SetExecState(kVIRuns);
+    EXPECT_EQ(1000, AccessVIProperty(*open.ref, entry));
+    EXPECT_EQ(0u, count);
+    program->vi.Execution().SetExecState(kVIIsIdle);
+    EXPECT_EQ(0, AccessVIProperty(*open.ref, entry));
+    EXPECT_EQ(1u, count);
+}
+
 TEST_F(PlacedPanelTest, AProgramMayShowIdlePanelsAsRunningOnes) {
     uint8_t edits = 0;
     PropEntry entry;

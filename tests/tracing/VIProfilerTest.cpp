@@ -45,15 +45,23 @@ std::string ReadNames(BinDataReader& in) {
     return name;
 }
 
-using VIProfilerThreadTest = VIRunsThreadTest;
-
+class VIProfilerThreadTest : public VIRunsThreadTest {
+protected:
+    void TellsWhereTheTimeGoes(bool byReference);
+};
 TEST_F(VIProfilerThreadTest, TellsWhereTheTimeGoes) {
+    TellsWhereTheTimeGoes(false);
+}
+TEST_F(VIProfilerThreadTest, CallsThroughReferencesCountForTheirNodes) {
+    TellsWhereTheTimeGoes(true);
+}
+void VIProfilerThreadTest::TellsWhereTheTimeGoes(bool byReference) {
     const TestContext context;
     LoadedVI worker(Works, {}, {}, {}, "Worker.vi", context);
     LoadedVI top(CallsTwice, {}, {&worker}, {}, "Top.vi", context);
     worker.Init();
     top.Init({&worker});
-    top.vi.Settings().callees.Remove(&worker.vi);  // as with calls through references
+    if (byReference) top.vi.Settings().callees.Remove(&worker.vi);
     for (const LoadedVI* const one : {&worker, &top}) EXPECT_EQ(0, TestSetInsert(const_cast<LoadedVI*>(one)->vi));
     std::vector<uint8_t> snapshot;
     EXPECT_EQ(1, GatherSnapshotData(context, &snapshot)) << "it is off";
@@ -94,10 +102,10 @@ TEST_F(VIProfilerThreadTest, TellsWhereTheTimeGoes) {
         EXPECT_GE(all.seconds[kOwnTime], all.seconds[kDrawingPanel]);
         EXPECT_LT(all.seconds[kOwnTime], work.seconds[kOwnTime]);
         ASSERT_EQ(1, in.Read<int32_t>());
-        EXPECT_EQ(0, in.Read<int16_t>());
+        EXPECT_EQ(byReference, in.Read<int16_t>());
         EXPECT_EQ(4, ReadFigures(in, withMemory).count);
-        EXPECT_EQ("Worker.vi", ReadNames(in));
-        EXPECT_EQ(0, in.Read<int32_t>());
+        EXPECT_EQ(byReference ? "Call By Ref.#1" : "Worker.vi", ReadNames(in));
+        EXPECT_EQ(byReference, in.Read<int32_t>());
         EXPECT_EQ(0u, buffer.BytesLeft());
         EXPECT_EQ(0, in.Status());
     }

@@ -158,6 +158,17 @@ TEST(BuiltinTypes, EventDataContinueTheirBase) {
     EXPECT_EQ(16u, gEventDataTDs[28].NumElts());
     EXPECT_TRUE(gEventDataTDs[15].IsSame(gEventDataTDs[32]));
     EXPECT_EQ("RealMatrix.ctl", RealMatrixTypedefName().Last());
+    const TDImpPtr plain = MakeArrayTD(2, GetFloat64TDR());
+    for (const bool isReal : {true, false})
+        for (const QualifiedName& name :
+             isReal ? std::array{RealMatrixTypedefName(), RealMatrixSilverTypedefName()}
+                    : std::array{ComplexMatrixTypedefName(), ComplexMatrixSilverTypedefName()}) {
+            const TDImpPtr matrix = plain.StrippedCopy();
+            matrix.SetTypedefAttr(MakeTypedefAttr(name, 1));
+            EXPECT_EQ(isReal, TDIsListedTypedef2DArrayA(matrix));
+            EXPECT_EQ(!isReal, TDIsListedTypedef2DArrayB(matrix));
+        }
+    EXPECT_FALSE(TDIsListedTypedef2DArrayA(plain));
     ReleaseEventDataTDs();
     EXPECT_EQ(0, RealMatrixTypedefName().Size());
 }

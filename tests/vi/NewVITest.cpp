@@ -11,6 +11,7 @@
 #include "linker/VILinkObj.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/VI.h"
+#include "vi/VIDisposal.h"
 #include "vi/VISet.h"
 
 namespace {
@@ -51,6 +52,27 @@ TEST_F(NewVIThreadTest, EachKindHasWhatItNeeds) {
             EXPECT_TRUE(static_cast<const SuperCluster*>(root)->GetPane());
         }
     }
+}
+
+TEST_F(NewVIThreadTest, ThereIsOneClipboard) {
+    const auto list = [](uint64_t its) {
+        std::vector<VirtualInstrument*> all;
+        EXPECT_EQ(0, ListSpecialVIs(its, &all));
+        return all;
+    };
+    EXPECT_TRUE(list(0).empty());
+    VirtualInstrument* const clipboard = CreateClipboardVI();
+    ASSERT_TRUE(clipboard);
+    EXPECT_EQ(clipboard, CreateClipboardVI());
+    EXPECT_EQ(std::vector{clipboard}, list(0));
+    EXPECT_TRUE(list(context).empty());
+    CleanUpTestSet(context);
+    EXPECT_EQ(std::vector{clipboard}, list(0));
+    DisposeClipboardVI();
+    EXPECT_TRUE(list(0).empty());
+    DisposeClipboardVI();
+    DebugCapture messages;
+    EXPECT_EQ(42, ListSpecialVIs(0, nullptr));
 }
 
 TEST_F(NewVIThreadTest, NothingStaysOfOneThatFails) {
