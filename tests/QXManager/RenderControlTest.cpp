@@ -72,6 +72,21 @@ TEST_F(RenderControlTest, FramesAreStretchedFromTheirMiddle) {
     EXPECT_EQ(0xFFFFFFu, At(50, 69));
 }
 
+TEST_F(RenderControlTest, FramesAreWiderInEnlargedPictures) {
+    const auto width = [](double scale) {
+        const double before = RMSetScaleFactor(scale);
+        RenderRequest request = Request(kPlate, kBox, kRenderTray);
+        RMRenderControl(&request);
+        EXPECT_EQ(scale, RMSetScaleFactor(before));
+        int h = 10;
+        while (At(h, 40) != At(50, 40)) h++;
+        return h - 10;
+    };
+    const int usual = width(1);
+    EXPECT_NEAR(4 * usual, width(4), 1);
+    EXPECT_EQ(usual, width(1)) << "what is kept is so wide, too";
+}
+
 TEST_F(RenderControlTest, CellsAreRepeatedFromBelowWithAGap) {
     RenderRequest request = Request(kCell, kBox, kRenderTray | kRenderTiles);
     RMRenderControl(&request);
