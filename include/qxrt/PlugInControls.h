@@ -106,7 +106,7 @@ typedef struct {                    /* the menu of a right click */
 /* While a panel is edited, the menu of a control whose library has no menu function can show and hide these parts. */
 enum { kPlugInFirstExtraPart = 8020, kPlugInSecondExtraPart = 8021 };
 
-typedef struct { /* a message that goes through the panel */
+typedef struct {               /* a message that goes through the panel */
     int32_t partID, partOrder; /* who has answered it last */
 } PlugInMessage;
 
@@ -142,7 +142,7 @@ typedef struct {
     uint32_t (*menu)(PlugInInstance* instance, PlugInMenu* menu);
     /* 1: it is the library's property, and done; an error goes to the program. 0: the panel's. */
     uint32_t (*property)(PlugInInstance* instance, PlugInValue* value, MgErr* error, uint32_t* reply);
-    /* Of the panel's messages number 82 comes here, after (1) the control has had it. The answer is added to the reply. */
+    /* Of the panel's messages number 82 comes here, after (1) the control has had it. The answer joins its reply. */
     uint32_t (*message)(PlugInInstance* instance, uint32_t after, uint32_t message, PlugInMessage* its, uint32_t reply);
     void (*unused17)(void);
     MgErr (*callOfOlderCode)(PlugInInstance* instance, const uint64_t* values); /* the next without the last value */

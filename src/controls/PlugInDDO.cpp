@@ -438,7 +438,7 @@ uint32_t PlugInDDO::Message(int32_t code, ObjMessage& message) {
 }
 
 MgErr PlugInDDO::CallOfCode(const uint64_t* values) {
-    const auto function = !callbacks               ? nullptr
+    const auto function = !callbacks              ? nullptr
                           : callbacks->callOfCode ? callbacks->callOfCode
                                                   : callbacks->callOfOlderCode;
     if (!function) return kErrNotSupported;
@@ -477,8 +477,7 @@ uint32_t PlugInDDO::MenuOfEditedPanel(ActionRecord& record) {
     const int32_t chosen = ChosenShortcutItem(record);
     if (chosen == kLoadAnother) return ChooseLibrary();
     for (const auto& one : kExtra)
-        if (chosen == one.item && ShowHidePart(this, one.part, !isShown(one.part)))
-            SetHeapDocMod(heap, kPartRestyled);
+        if (chosen == one.item && ShowHidePart(this, one.part, !isShown(one.part))) SetHeapDocMod(heap, kPartRestyled);
     return 0;
 }
 uint32_t PlugInDDO::InternalPopUp(ActionRecord& record) {

@@ -231,7 +231,7 @@ void RoundDigits(std::string* text, size_t kept) {  // the others become zeros; 
     if (at > first)
         text->at(at - 1)++;
     else
-        text->insert(first, "1");
+        text->insert(first, 1, '1');
 }
 
 // An integer without decimals: the way over a real number would lose some of 64 bits. Empty for others.

@@ -152,7 +152,8 @@ private:
         if (err == kErrNoBitfileElement) err = kErrBadBitfileValue;
         if (!err)
             err = TryBitfile([&] {
-                const std::string base = std::string(kCompilationResults) + "/ZdFpga/BaseAddressOnDevice";
+                std::string base = kCompilationResults;
+                base += "/ZdFpga/BaseAddressOnDevice";
                 m_baseAddress = ParseBitfileUnsigned(parser.GetText(base));
             });
         if (err) ThrowMgErr(err, path.c_str());

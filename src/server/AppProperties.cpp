@@ -44,6 +44,7 @@
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 #include "vi/VISet.h"
+#include "windows/ManagerSettings.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -141,6 +142,15 @@ MgErr MenuLauncher(const Access& at) {
     const uint32_t refnum = launcher.context ? QXContextGetThisAppRefnum(launcher.context) : 0;
     at.Give(refnum);
     return refnum ? MgErr{kErrNone} : MgErr{kErrGeneric};
+}
+// Programs that must not stop for them hide alerts with one button, or with two.
+MgErr HidesAlerts(const Access& at) {
+    constexpr uint32_t kWithOneButton = 54;
+    ManagerSettings& settings = gManagerSettings;
+    uint32_t& its = at.entry.id == kWithOneButton ? settings.noOneButtonAlerts : settings.noTwoButtonAlerts;
+    if (at.IsRead()) return at.Give(its);
+    its = static_cast<uint32_t>(at.TakeNumber());
+    return kErrNone;
 }
 // Where dialogs for files begin.
 MgErr DialogFolder(const Access& at) {
@@ -449,6 +459,7 @@ constexpr Property kProperties[] = {
     {51, Web},
     {52, Web},
     {53, Web},
+    {54, HidesAlerts},
     {55, Version},
     {59, EmptyText},
     {60, EmptyText},
@@ -471,6 +482,7 @@ constexpr Property kProperties[] = {
     {93, ServerPort},
     {94, True},
     {99, Language},
+    {100, HidesAlerts},
     {103, False},
     {104, AllApplications},
     {105, AllProjects},
@@ -560,8 +572,8 @@ MgErr AccessAppProperty(ThisApp& application, PropEntry& entry) {
     const Property* const found =
         std::ranges::lower_bound(kProperties, id, {}, [](const Property& one) -> uint32_t { return one.id; });
     if (found == std::end(kProperties) || found->id != id) return kErrNotServed;
-    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 45, 46,  47,  48,  49, 50,
-                                      51, 52, 53, 72, 74, 93, 153, 162, 168, 169};
+    constexpr uint16_t kWritable[] = {26, 27, 32, 39, 40, 45, 46, 47,  48,  49,  50, 51,
+                                      52, 53, 54, 72, 74, 93, 100, 153, 162, 168, 169};
     const bool isWritable = std::binary_search(std::begin(kWritable), std::end(kWritable), id);
     return at.IsRead() || isWritable ? TryMgErr([&] { return found->access(at); }) : kErrReadOnly;
 }

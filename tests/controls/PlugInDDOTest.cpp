@@ -1,8 +1,10 @@
 #include "controls/PlugInDDO.h"
 
+#include "AppTexts.h"
 #include "CompiledLibrary.h"
 #include "DebugCapture.h"
 #include "TestApp.h"
+#include "archives/OpenArchives.h"
 #include "controls/ColorMenu.h"
 #include "controls/ColorPanel.h"
 #include "controls/PlugInLibraries.h"
@@ -196,6 +198,7 @@ TEST_F(PlugInDDOThreadTest, WhatWasSavedWithAControlGoesToItsLibraryAndCopiesGet
 
 TEST_F(PlugInDDOThreadTest, WhoSavesAControlLearnsItsLibraryFromTheProgramOrWhenThePanelOpens) {
     program = std::make_unique<LoadedVI>(nullptr);
+    program->Init();
     const TDImpPtr names = (MakeClusterTD() << GetStringTDR() << GetStringTDR()).Canonical();
     uint32_t item = 0;
     ASSERT_EQ(0, program->space->AddValue(names, 0, &item));
@@ -220,12 +223,15 @@ TEST_F(PlugInDDOThreadTest, NewControlsGetTheTypeOfTheDefinitionOrWhatTheLibrary
     Compile(folder, "PlugInControls/libcount.so",
             "#include \"qxrt/PlugInControls.h\"\n"
             "extern \"C\" MgErr Load(const char*, uint32_t, int32_t, PlugInCallbacks* can, uint32_t) {"
-            "  can->create = [](UHandle type) {" // whole numbers rather than DBL
+            "  can->create = [](UHandle type) {"  // whole numbers rather than DBL
             "    if ((*type)[2] == 10) (*type)[2] = 3;"
             "    return (PlugInInstance*)*type; };"
             "  return 0; }",
             "-I" + (std::filesystem::path(__FILE__).parent_path() / "../../include").string());
     Describe("Count", "PlugInControl\n1\nlibcount.so\nLoad\nCount.ctl");
+    const StartTypes types;
+    const AppTexts texts;
+    ASSERT_EQ(0, GetArchiveService()->Acquire());
     SavedMore definition;
     definition.kind = kControlVI;
     definition.terminals = {{GetUInt16TDR(), false}};
@@ -253,6 +259,30 @@ TEST_F(PlugInDDOThreadTest, NewControlsGetTheTypeOfTheDefinitionOrWhatTheLibrary
     program->Init();
     EXPECT_EQ(kTCFloat64, typeOf(LoadPanel(program->vi, "Count"))) << "its code knows no other type";
     EXPECT_TRUE(log.Has(2, "bad type"));
+    GetArchiveService()->Release();
+}
+
+TEST_F(PlugInDDOThreadTest, EditedPanelsShowWhereItIsAndOfferItsExtraParts) {
+    constexpr uint32_t kWhite = 0xFFFFFF;
+    constexpr int32_t kCosmetic = 9;
+    const AppTexts texts;
+    PlugInDDO* const control = Load("Missing");
+    auto* const extra = AddPart<Cosmetic>(control, kCosmeticClass, kPlugInSecondExtraPart, {0, 0, 10, 10});
+    extra->masterPart = kCosmetic;
+    PlugInCallbacks drawsNothing = {};
+    drawsNothing.mode = [](PlugInInstance*, int32_t, uint32_t* mode) -> MgErr { return *mode = kPlugInNothing, 0; };
+    control->callbacks = &drawsNothing;
+    Open();
+    EXPECT_NE(kWhite, At(50, 90));
+    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
+    oUpdate(control, 0);
+    WindowsFixture::Pump();
+    EXPECT_EQ(kWhite, At(50, 90));
+    control->callbacks = nullptr;
+    ChooseLast(50, 50, 3);
+    EXPECT_TRUE(extra->IsHidden());
+    ChooseLast(50, 50, 3);
+    EXPECT_FALSE(extra->IsHidden());
 }
 
 // Functions of a library that lies in the test.
@@ -358,28 +388,6 @@ TEST_F(PlugInExportsThreadTest, TheLibraryHearsMessagesAndCallsOfCompiledCode) {
     can.callOfCode = [](PlugInInstance*, const uint64_t* values) { return MgErr(values[11]); };
     EXPECT_EQ(12, call(refnum));
     EXPECT_EQ(53, call(0));
-}
-
-TEST_F(PlugInExportsThreadTest, EditedPanelsShowWhereItIsAndOfferItsExtraParts) {
-    constexpr uint32_t kWhite = 0xFFFFFF;
-    AddPart<Cosmetic>(control, kCosmeticClass, 9, {0, 0, 100, 100});
-    auto* const extra = AddPart<Cosmetic>(control, kCosmeticClass, kPlugInSecondExtraPart, {0, 0, 10, 10});
-    extra->masterPart = 9;
-    can.mode = [](PlugInInstance*, int32_t, uint32_t* mode) -> MgErr { return *mode = kPlugInNothing, 0; };
-    Open();
-    const auto look = [&] {
-        oUpdate(control, 0);
-        WindowsFixture::Pump();
-        return WindowsFixture::PixelAt(window, 50, 90);
-    };
-    EXPECT_NE(kWhite, look());
-    vi->SetInstrState(vi->GetInstrState() | viPanelIsEdited);
-    EXPECT_EQ(kWhite, look());
-    can.mode = nullptr;
-    ChooseLast(50, 50, 3);
-    EXPECT_TRUE(extra->IsHidden());
-    ChooseLast(50, 50, 3);
-    EXPECT_FALSE(extra->IsHidden());
 }
 
 TEST_F(PlugInExportsThreadTest, PartsThatAreClustersHaveElements) {

@@ -145,6 +145,18 @@ TEST_F(AppContextMethodsTest, ProgramsAskForNumbers) {
         EXPECT_EQ(expected, request.error);
         return form;
     };
+    const auto set = [&](uint32_t id, int32_t value) {
+        PropEntry entry;
+        entry.id = id;
+        entry.flags = 0;
+        entry.type = GetInt32TDR();
+        entry.data = &value;
+        VectorRequest request;
+        request.entries = &entry;
+        request.count = 1;
+        EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
+        EXPECT_EQ(0, request.error);
+    };
     EXPECT_EQ(4, ask());
     Put("BigSavingsFormat=binary3\n");
     EXPECT_EQ(5, ask()) << "the form in which panels are saved";
@@ -158,6 +170,14 @@ TEST_F(AppContextMethodsTest, ProgramsAskForNumbers) {
     EXPECT_GE(ask(kPlacesForImages), before + 1);
     IRelease(image);
     ask(kCloneOption, 1);
+
+    constexpr uint32_t kHidesAlerts = 54, kHidesQuestions = 100;
+    for (const uint32_t id : {kHidesAlerts, kHidesQuestions}) {
+        EXPECT_EQ(0, ask(id));
+        set(id, 1);
+        EXPECT_EQ(1, ask(id));
+        set(id, 0);
+    }
 }
 
 TEST_F(AppContextMethodsTest, TextsAndPathsInTheSettingsFileCount) {
