@@ -8,7 +8,9 @@
 static constexpr std::string_view kPrefix = "varPersistentID";
 
 static std::string PropertyFor(const QXGuidType& persistent) {
-    return std::string(kPrefix) + ":" + GuidToBracedText(persistent);
+    std::string name(kPrefix);
+    name += ':';
+    return name += GuidToBracedText(persistent);
 }
 
 void CProject::ReadPersistentIDs() {

@@ -99,7 +99,7 @@ public:
         std::string sizes;
         for (int32_t code : td->Dims()) sizes += "[" + std::to_string(TDArrayBaseImp::Limit(code)) + "]";
         std::string line = FillIn(NameOf(td), {std::to_string(td->NumDims()), sizes});
-        if (line.size() >= kMost) line = line.substr(0, kMost - 3) + "...";
+        if (line.size() >= kMost) line.replace(kMost - 3, std::string::npos, "...");
         text += (td.IsArrayInterface() ? "[Interface] " : "") + line;
     }
     void VisitBlock(const TDRead<TDBlockImp>& td) override { text += Name(20) + " " + std::to_string(td.BlockSize()); }

@@ -257,8 +257,7 @@ public:
 
 private:
     static bool IsAboveNetworkBuffer(const Variable& variable, const std::string* size, const char* property) {
-        if (variable.GetVarTypeName() != "Network" || !variable.IsFeaturePackAttributeTrue("Network", "UseBuffering"))
-            return false;
+        if (variable.GetVarTypeName() != "Network" || !variable.IsAttributeTrue("Network:UseBuffering")) return false;
         const std::string* const most = variable.GetFeaturePackAttribute("Network", property);
         return most && Number(size) > Number(most);
     }
