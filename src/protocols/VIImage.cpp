@@ -241,19 +241,19 @@ MgErr FPMakeOperateData(const VirtualInstrument& vi, AutoDSHandle<>* packet) {
     return kErrNone;
 }
 
-// Who debugs a library wants to see what its host calls, also on the machine where that happens.
-static void ShowEntryPoint(VirtualInstrument& vi) {
-    const uint64_t number = ContextOfVI(&vi);
-    const QXContext* const context = QXContext::Find(number);
+// Who debugs a library wants to see what its host calls, also on the machine where that happens. The host may close the
+// library before the event comes.
+static void ShowEntryPoint(const VirtualInstrument& vi) {
     const DataSpace* const space = vi.Execution().DataBlock();
-    if (!context || !space || !GetContextConfig(number)->debugServerOpensEntryPoints) return;
-    const std::vector<const VirtualInstrument*>& all = context->Parts().entryPoints;
-    const bool isOpen = space->Header()->tracksPanelTransfer;
-    if (isOpen || std::find(all.begin(), all.end(), &vi) == all.end()) return;
-    const UserProc open = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
-        OpenFrontPanelHeld(reinterpret_cast<VirtualInstrument*>(address), true);
+    if (!space || space->Header()->tracksPanelTransfer) return;  // it is open
+    const UserProc open = [](uint64_t address, uint64_t number, uint64_t, uint64_t) {
+        auto* const entry = reinterpret_cast<VirtualInstrument*>(address);
+        QXContext* const context = QXContext::Find(number);
+        if (!context || !GetContextConfig(number)->debugServerOpensEntryPoints) return;
+        const std::vector<const VirtualInstrument*>& all = context->Parts().entryPoints;
+        if (std::find(all.begin(), all.end(), entry) != all.end()) OpenFrontPanelHeld(entry, true);
     };
-    PostUserProcEvent(open, reinterpret_cast<uintptr_t>(&vi), 0, 0, 0);
+    PostUserProcEvent(open, reinterpret_cast<uintptr_t>(&vi), ContextOfVI(&vi), 0, 0);
 }
 
 MgErr FPServerBuildVIImage(FPServerConnection& connection, VirtualInstrument* vi, const std::string& qualifiedName,
