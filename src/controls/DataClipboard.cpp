@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "QXManager/TextRecord.h"
 #include "UDClass/ClassDataVisitor.h"
@@ -58,30 +57,35 @@ bool HoldsPassword(const BasicObject* control) {
     return false;
 }
 // A row in each line, with a tab behind each cell; other programs may leave out the last one.
-bool ReadCells(std::string_view text, QXLocalValue* value) {
-    constexpr size_t kMostCells = 1 << 26;  // one long line makes all of them long
-    std::vector<std::vector<std::string>> rows;
-    size_t width = 0;
-    while (!text.empty()) {
+template <class Visitor>
+void VisitCells(std::string_view text, Visitor visit) {
+    for (size_t row = 0; !text.empty(); row++) {
         const size_t end = std::min(text.find('\n'), text.size());
         std::string_view line = text.substr(0, end);
         text.remove_prefix(std::min(end + 1, text.size()));
         if (line.ends_with('\r')) line.remove_suffix(1);
         if (line.ends_with('\t')) line.remove_suffix(1);
-        std::vector<std::string>& cells = rows.emplace_back();
+        size_t col = 0;
         for (size_t tab = 0; tab != line.npos; line.remove_prefix(std::min(tab + 1, line.size())))
-            cells.emplace_back(line.substr(0, tab = line.find('\t')));
-        width = std::max(width, cells.size());
+            visit(row, col++, line.substr(0, tab = line.find('\t')));
     }
-    if (rows.size() * width > kMostCells || value->SetArraySize2D(int32_t(rows.size()), int32_t(width))) return false;
-    QXArrayDataPtr cell = value->ArrayElementPtr();
-    for (const auto& row : rows) {
-        for (size_t i = 0; i < width; i++) {
-            if (i < row.size() && cell.SetString(row[i])) return false;
-            cell.data = static_cast<uint8_t*>(cell.data) + cell.stride;
-        }
-    }
-    return true;
+}
+bool ReadCells(std::string_view text, QXLocalValue* value) {
+    constexpr size_t kMostCells = 1 << 26;  // one long line makes all of them long
+    size_t rows = 0, width = 0;
+    VisitCells(text, [&](size_t row, size_t col, std::string_view) {
+        rows = row + 1;
+        width = std::max(width, col + 1);
+    });
+    if (rows * width > kMostCells || value->SetArraySize2D(int32_t(rows), int32_t(width))) return false;
+    const QXArrayDataPtr first = value->ArrayElementPtr();
+    bool isRead = true;
+    VisitCells(text, [&](size_t row, size_t col, std::string_view its) {
+        QXArrayDataPtr cell = first;
+        cell.data = static_cast<uint8_t*>(first.data) + (row * width + col) * size_t(first.stride);
+        isRead = isRead && !cell.SetString(std::string(its));
+    });
+    return isRead;
 }
 
 // What the text is as a value of the control; false: none.
