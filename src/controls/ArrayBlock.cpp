@@ -15,14 +15,17 @@ std::vector<int32_t> ArraySizes(const QXDataPtr& array) {
     return sizes;
 }
 
-// One dimension after the other: in some there may be more, in others fewer.
+// One dimension after the other: in some there may be more, in others fewer. Those first, or a row that becomes a column
+// would be a huge table meanwhile.
 static MgErr Adjust(const QXDataPtr& array, const std::vector<int32_t>& at, const std::vector<int32_t>& by) {
-    for (size_t i = 0; i < by.size(); i++) {
-        if (!by[i]) continue;
-        std::vector<int32_t> place = at, more(by.size());
-        more[i] = by[i];
-        if (const MgErr err = AdjustArray(array.type, static_cast<UHandle*>(array.data), place.data(), more.data()))
-            return err;
+    for (const bool grows : {false, true}) {
+        for (size_t i = 0; i < by.size(); i++) {
+            if (!by[i] || (by[i] > 0) != grows) continue;
+            std::vector<int32_t> place = at, more(by.size());
+            more[i] = by[i];
+            if (const MgErr err = AdjustArray(array.type, static_cast<UHandle*>(array.data), place.data(), more.data()))
+                return err;
+        }
     }
     return kErrNone;
 }

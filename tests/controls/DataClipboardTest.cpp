@@ -97,6 +97,16 @@ TEST_F(DataClipboardThreadTest, OfArraysItIsWhatIsSelected) {
     EXPECT_EQ("1:23", all()) << "over everything when nothing shows as selected";
 }
 
+TEST_F(DataClipboardThreadTest, ALongRowTakesThePlaceOfALongColumn) {
+    constexpr int32_t kLength = 100000;
+    const TDImpPtr type = MakeArrayTD(2, GetInt32TDR());
+    QXLocalValue column(type), row(type);
+    ASSERT_EQ(0, column.SetArraySize2D(kLength, 1));
+    ASSERT_EQ(0, row.SetArraySize2D(1, kLength));
+    EXPECT_EQ(0, ReplaceArrayBlock(column, {{0, 0}, {kLength, 1}}, row));
+    EXPECT_EQ((std::vector<int32_t>{1, kLength}), ArraySizes(column));
+}
+
 TEST_F(DataClipboardThreadTest, PasswordsStayWhereTheyAre) {
     StdString *const secret = AddString(10, kEditable | kPasswordText), *const to = AddString(40);
     Open();
