@@ -232,6 +232,26 @@ MgErr AddInstancesToSafeJar(UDClassInst** const* values, int32_t count, int32_t 
     }
     return kErrNone;
 }
+MgErr TakeInstanceFromSafeJar(MagicCookie* cookie, bool take, UDClassInst** value) {
+    const MagicCookieJar jar = GetSafeClassJar();
+    if (!jar) return kErrNotSupported;
+    if (!cookie || !value) return kErrBadArg;
+    Value its;
+    {
+        const std::lock_guard hold(gMutex);
+        const MagicCookie wanted = std::exchange(*cookie, 0);
+        UDClassInst** holder = nullptr;
+        if (take ? MCDisposeCookie(jar, wanted, &holder) : MCGetCookieInfo(jar, wanted, &holder)) return kErrBadArg;
+        if (take) {
+            its.inst = *holder;
+            delete holder;
+        } else if (*holder) {
+            if (const MgErr err = AssignUDClassInst(*holder, &its.inst)) return err;
+        }
+    }
+    std::swap(*value, its.inst);
+    return kErrNone;
+}
 MgErr ReleaseSafeJarCookies(CountedCookieHandle cookies) {
     const MagicCookieJar jar = GetSafeClassJar();
     if (!jar) return kErrNotSupported;

@@ -22,5 +22,7 @@ void CreateSafeClassJar();
 void DisposeSafeClassJar();
 // See qxrt/Hosts.h. 53 without that jar.
 MgErr AddInstancesToSafeJar(UDClassInst** const* values, int32_t count, int32_t take, MagicCookie* cookies);
+// The variable gets the value, which leaves the jar then, or a copy of it. The cookie becomes 0.
+MgErr TakeInstanceFromSafeJar(MagicCookie* cookie, bool take, UDClassInst** value);
 MgErr ReleaseSafeJarCookies(CountedCookieHandle cookies);
 MgErr CheckInstanceClass(UDClassInst** value, const TDImpPtr& expected);

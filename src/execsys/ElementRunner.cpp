@@ -245,7 +245,8 @@ int32_t RunElements(EContext* context, bool wait) {
             if (gManager && context->handlesOS) gManager->ProcessOSEvents();
         }
         OccServiceGroup(context->threadGroup);
-        leaves |= !context->active;
+        // The call of a host may end while a subroutine of something else runs here: only this thread can end that.
+        leaves |= !context->active && !(context->subroutineCaller && queue->index >= kExtraQueueTag);
         if (leaves || !context->currentElement) continue;
         if (context->currentElement->callState == kWaitsForCallee) ThSleep(1);
         if (context->subroutineCaller) {

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "BIMG/SavedImage.h"
+#include "UDClass/ClassCookies.h"
 #include "UDClass/SavedClasses.h"
 #include "XServer.h"
 #include "appcore/EngineCore.h"
@@ -283,6 +284,15 @@ TEST_F(LibraryClientThreadTest, AssembliesHoldValuesOfClassesByCookies) {
     EXPECT_EQ(0, host.CheckClassInstance(&own, its));
     EXPECT_EQ(0, host.HoldClassInstances(values, 1, 1, &cookie));
     EXPECT_FALSE(own);
+    for (const bool take : {false, true}) {
+        MagicCookie held = cookie;
+        EXPECT_EQ(0, TakeInstanceFromSafeJar(&held, take, &own));
+        EXPECT_EQ(0u, held);
+        EXPECT_EQ("Pump.qxclass", ClassOfValue(&own));
+        EXPECT_EQ(!take, MCIsACookie(shared, cookie));
+    }
+    EXPECT_EQ(1, TakeInstanceFromSafeJar(&cookie, true, &own)) << "it has gone";
+    EXPECT_EQ(0, host.HoldClassInstances(values, 1, 1, &cookie));
     MagicCookie valve = 0, copy = cookie;
     EXPECT_EQ(0, GetQXClassInstanceRefByCookie(context, shared, &copy, &elsewhere, 0));
     EXPECT_EQ("Pump.qxclass", ClassOfValue(elsewhere));

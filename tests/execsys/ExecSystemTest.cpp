@@ -564,6 +564,42 @@ TEST_F(ExecSystemThreadTest, WhoIsAskedWithinASubroutineLetsGoBehindIt) {
     FinishExec();
 }
 
+// A thread that has joined a host's call is asked to leave when that ends. Nobody else can end its subroutine.
+TEST_F(ExecSystemThreadTest, ASubroutineEndsBehindTheCallThatItsThreadJoined) {
+    Start();
+    static std::atomic<bool> computes;
+    static Program* beside;
+    computes = false;
+    const RunProc subroutine = [](DSHeader*, QE*, int64_t state) -> int64_t {
+        constexpr int64_t kLastPart = 3;
+        computes = true;
+        while (state != kLastPart)
+            if (!GetCurrentEContext()->active) return -kLastPart;
+        gDone++;
+        return ReturnFromSubroutine(Subroutine::entry)->resumeState;
+    };
+    const RunProc calls = [](DSHeader*, QE* element, int64_t) -> int64_t {
+        return gDone ? 0 : CallSubroutine(element, Subroutine::entry) ? 2 : -1;
+    };
+    const RunProc starts = [](DSHeader*, QE* element, int64_t) -> int64_t {
+        (*beside)->dsExecSystemIndex = static_cast<int32_t>(GetCurrentEContext()->queueIndex);
+        EnQRunQ(&(*beside)->topQE);
+        while (!computes) ThSleep(1);
+        element->callState = kNotCalling;
+        return 0;
+    };
+    Program callee({subroutine}, kSubroutinePriority, -1), caller({calls}), target({starts});
+    Subroutine::entry = EntryOf(callee);
+    beside = &caller;
+    target->auxQE.callState = kStarted;
+    std::thread([&target] {
+        const HostThreadScope host;
+        EXPECT_EQ(0, SynchGo(host.Context(), target.Get(), true));
+    }).join();
+    WaitFor(1);
+    FinishExec();
+}
+
 // In a process of its own, which has no other threads when it begins.
 class HangingProgramTest : public ExecSystemThreadTest {};
 TEST_F(HangingProgramTest, AnApplicationEndsWithoutIt) {
