@@ -112,8 +112,8 @@ TEST_F(ObjectManagerTest, EventsAreSortedAndInherited) {
 }
 
 TEST_F(ObjectManagerTest, LibrariesHearThatNobodyWaitsAnyMore) {
-    IServiceObject* const services[] = {GetThThreadService(), GetOccurrenceManagerService(), GetEventService()};
-    for (IServiceObject* const service : services) EXPECT_EQ(0, service->Acquire());
+    for (IServiceObject* const service : {GetThThreadService(), GetOccurrenceManagerService(), GetEventService()})
+        EXPECT_EQ(0, service->Acquire());
     Define("Cam");
     const TDImpPtr type = Type("Cam");
     RefObject* refnums[] = {Named("front", type), Named("back", type)};
@@ -139,7 +139,8 @@ TEST_F(ObjectManagerTest, LibrariesHearThatNobodyWaitsAnyMore) {
     EXPECT_EQ(expected, Calls());
     EXPECT_EQ(1, DynEventFreeRegInfo(nullptr, 1, &registration, 0, 5, 0));
     EXPECT_EQ("", Calls());
-    for (IServiceObject* const service : services) EXPECT_EQ(0, service->Release());
+    for (IServiceObject* const service : {GetEventService(), GetOccurrenceManagerService(), GetThThreadService()})
+        EXPECT_EQ(0, service->Release());
 }
 
 TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {
