@@ -31,7 +31,7 @@ enum {
     kNPClient = 3,
     kUIThreadClient = 4,
     kAssemblyClient = 5,                                  /* a .NET assembly built from programs */
-    kCreateDefaultProjectWhichLoadsProviders = 0x01000000 /* for generic clients; has no effect yet */
+    kCreateDefaultProjectWhichLoadsProviders = 0x01000000 /* the modules that serve projects; for generic clients */
 };
 
 /* Without client (null) the engine only starts; UninitQXClient(NULL) is the counterpart. arguments belongs to the kinds

@@ -7,7 +7,7 @@
 #ifndef QXRT_DATACOPY_H
 #define QXRT_DATACOPY_H
 
-#include "qxrt/MgTypes.h"
+#include "qxrt/Paths.h"
 
 /* A view of a string's bytes. The engine makes views with stride 1 only. */
 typedef struct {
@@ -36,6 +36,7 @@ QX_EXPORT int64_t NSubArrayElts(int32_t nDims, const SubArrayDim* dims, int32_t*
 QX_EXPORT MgErr CopyFlatArray(uint32_t headerBytes, UHandle source, UHandle* destination, int32_t nDims,
                               int32_t elementSize);
 QX_EXPORT MgErr CopyLStr(LStrHandle source, LStrHandle* destination);
+QX_EXPORT MgErr CopyPath(Path source, Path* destination); /* an empty path for null */
 QX_EXPORT MgErr CopySString(const SubStringRec* source, LStrHandle* destination);
 /* Into strings whose type fixes or bounds their length (sizeWord: the length, with the top bit for a fixed one). The
  * destination already has room for it. */

@@ -22,7 +22,7 @@ enum { /* open modes */
        kOpenWriteOnlyTruncate = 3,
        kOpenSynchronous = 4 /* added to one of them: each write reaches the disk before it returns */
 };
-enum { /* deny modes; the lock of the whole file is against other processes, and nobody waits for it */
+enum { /* deny modes; the lock of the whole file is against any other opening, and nobody waits for it */
        kDenyReadWrite = 0,
        kDenyWriteOnly = 1,
        kDenyNeither = 2
@@ -33,7 +33,7 @@ enum { /* where positions count from */
        kFromCurrent = 3
 };
 
-/* Open files. 8 when another process has locked the file, which stays as it is. */
+/* Open files. 8 when another opening has locked the file, which stays as it is. */
 QX_EXPORT MgErr FMOpen(File* file, Path path, uint32_t openMode, uint32_t denyMode);
 /* With exactly these permissions. The group may be null. */
 QX_EXPORT MgErr FCreate(File* file, Path path, uint32_t permissions, uint32_t openMode, uint32_t denyMode,

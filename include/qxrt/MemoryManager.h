@@ -72,6 +72,7 @@ QX_EXPORT MgErr DSMemStats(MemStatsRecord* record);
 QX_EXPORT MgErr DSMemStats2(uint64_t* totFreeSize, uint64_t* maxFreeSize, int64_t* freeBlocks, uint64_t* totAllocSize,
                             uint64_t* maxAllocSize, int64_t* count1, int64_t* count2, int64_t* count3,
                             uint32_t* physHigh, uint32_t* physLow, uint32_t* reserved1, uint32_t* reserved2);
+QX_EXPORT MgErr GetLinuxMemoryInfo(uint64_t* total, uint64_t* available); /* physical memory, in bytes */
 QX_EXPORT MgErr DSMemStatsSlow(uint64_t out[3]); /* zeros */
 QX_EXPORT int64_t DSMaxMem(void);                /* 0 */
 

@@ -1,7 +1,10 @@
 #include "UDClass/ClassRoutines.h"
 
 #include <algorithm>
+#include <memory>
+#include <string>
 
+#include "QXManager/Alerts.h"
 #include "UDClass/ClassDataVisitor.h"
 #include "UDClass/MutationHistory.h"
 #include "UDClass/OMUDClassMgr.h"
@@ -97,10 +100,21 @@ void UDClassInstGetDispatchIndexInterfaceOrClass(UDClassInst* const* value, Cons
     if (word) *word = 0;
 }
 
+// Nobody can call a method of a class that isn't there: the user hears its name, and the run ends.
+static void StopForMissingClass(const OMUDClass& missing, int32_t source, DSHeader* caller) {
+    EndRunOfCallers(caller, source, kErrStopped);
+    const UserProc tell = [](uint64_t name, uint64_t, uint64_t, uint64_t) {
+        const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(name));
+        ErrDialogStd(kErrStopped, *its);  // once, also when several calls fail
+    };
+    auto name = std::make_unique<std::string>(missing.Identity().GetDisplayString());
+    if (!PostUserProcEvent(tell, reinterpret_cast<uintptr_t>(name.get()), 0, 0, 0)) (void)name.release();
+}
+
 static MgErr FailDispatch(const UDClassInst* value, bool isFound, int32_t source, DSHeader* caller) {
     if (!value || !value->udClass->IsPlaceholder()) return isFound ? kErrNotReserved : kErrNoMethod;
     DbgMsg(kDWarn) << "the class " << ClassOf(*value).Identity() << " of a value is not in memory";
-    if (caller) ReportRunError(caller, source, kErrStopped, caller->vi);
+    if (caller) StopForMissingClass(ClassOf(*value), source, caller);
     return kErrStopped;
 }
 MgErr UDClassInstGetDispatchReservedDSHWithDispatchId(UDClassInst* const* value, uint32_t interfaceId, int32_t index,

@@ -301,21 +301,23 @@ static void SetReady(const ClientPtr& client, MgErr status) {
 }
 
 // A library loads its programs on the UI thread, when no dialog is open there.
-static void InitializeLibrary(uint64_t ref, uint64_t, uint64_t, uint64_t) {
+static void InitializeClient(uint64_t ref, uint64_t, uint64_t, uint64_t) {
     ClientPtr client;
     {
         const std::lock_guard hold(gMutex);
         const auto found = Clients().find(reinterpret_cast<QXClientRef>(ref));
         if (found != Clients().end()) client = found->second;
-        if (!client || client->hasEnded || client->isReady || !client->library) return;
+        if (!client || client->hasEnded || client->isReady) return;
     }
-    SetReady(client, client->library->Initialize());
+    if (!client->library) LoadProviders(true);
+    SetReady(client, client->library ? client->library->Initialize() : MgErr{kErrNone});
 }
 
 static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* arguments) {
     const uint32_t kind = kindAndOptions & 0x00FFFFFF;
     uint32_t options = kindAndOptions & 0xFF000000;
-    if (options & kCreateDefaultProjectWhichLoadsProviders) {
+    const bool wantsProviders = options & kCreateDefaultProjectWhichLoadsProviders;
+    if (wantsProviders) {
         if (kind != kGenericClient) {
             DbgMsg(kDWarnInternal) << "Passing kCreateDefaultProjectWhichLoadsProviders into InitQXClient on "
                                       "non-generic client kind.";
@@ -333,15 +335,15 @@ static MgErr MakeClient(QXClientRef* out, uint32_t kindAndOptions, void* argumen
         client->kind = kind;
         if (kind == kLibraryClient || kind == kAssemblyClient)
             client->library = std::make_unique<LibraryClient>(static_cast<const QXLibraryArguments*>(arguments));
-        client->isReady = !client->library;
+        client->isReady = !client->library && !wantsProviders;
         const std::lock_guard hold(gMutex);
         if (!IsRunning()) return kErrShutsDown;
         if (kind == kAssemblyClient) client->values = ShareJarLocked();
         Clients()[client.get()] = client;
         const auto ref = reinterpret_cast<uint64_t>(client.get());
-        const MgErr err = client->library
-                              ? PostUserProcEvent(InitializeLibrary, ref, 0, 0, 0, false, nullptr, LoopKind::kRoot)
-                              : MgErr{kErrNone};
+        const LoopKind loop = client->library ? LoopKind::kRoot : LoopKind::kAny;
+        const MgErr err =
+            client->isReady ? kErrNone : PostUserProcEvent(InitializeClient, ref, 0, 0, 0, false, nullptr, loop);
         if (err)
             Clients().erase(client.get());
         else

@@ -2,22 +2,43 @@
 
 #include <strings.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "mgcore/ApplicationLanguage.h"
 #include "mgcore/CommandLine.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Resources.h"
 
-static constexpr struct {
+static constexpr struct Language {
     uint32_t language;
     const char *name, *code;
 } kLanguages[] = {{kLanguageEnglish, "English", "en"}, {kLanguageFrench, "French", "fr"},
                   {kLanguageGerman, "German", "de"},   {kLanguageJapanese, "Japanese", "ja"},
                   {kLanguageKorean, "Korean", "ko"},   {kLanguageSimplifiedChinese, "ChineseS", "zh-cn"}};
 
+static const Language* FindLanguage(const std::string& name) {
+    for (const Language& one : kLanguages)
+        if (!strcasecmp(one.name, name.c_str())) return &one;
+    DbgMsg(kDWarnInternal) << "Unknown language \"" << name.c_str() << "\" encountered -- defaulting to English";
+    return nullptr;
+}
+
+// Of a built application, from its own file: the usual one, and then those that it can speak.
+static std::vector<std::string> ReadOwnLanguages() {
+    std::vector<std::string> names;
+    uint32_t file = 0;
+    if (ROpenFileOrApp(nullptr, 1, &file)) return names;
+    for (PStr name; !RGetIndPStrPtr(file, &name, 0, int32_t(names.size()) + 1, FourCC("LANG"));)
+        names.push_back(PStrToStdString(name));
+    RCloseFile(file);
+    return names;
+}
 static std::string WantedOnCommandLine() {
     int32_t count = 0;
     char** words = nullptr;
@@ -33,27 +54,33 @@ static std::string WantedInSettings() {
 }
 
 PathRef ChooseLanguage(const PathRef& resources, const char* textsName, char* name) {
-    const PathRef english = PathRef(resources).Append(textsName);
-    strcpy(name, kLanguages[0].name);
-    ApplicationLanguageCode = kLanguageEnglish;
-    for (const std::string& wanted : {WantedOnCommandLine(), WantedInSettings()}) {
-        if (wanted.empty()) continue;
-        bool isKnown = false;
-        for (const auto& one : kLanguages) {
-            if (strcasecmp(one.name, wanted.c_str())) continue;
-            isKnown = true;
-            const PathRef folder = PathRef(resources).Append(one.name), texts = PathRef(folder).Append(textsName);
-            const bool hasTexts = texts.Exists();
-            if (one.language && !hasTexts && !PathRef(folder).Append("vidialogs.rsc").Exists()) continue;
-            strcpy(name, one.name);
-            ApplicationLanguageCode = one.language;
-            return hasTexts ? texts : english;
-        }
-        if (!isKnown)
-            DbgMsg(kDWarnInternal) << "Unknown language \"" << wanted.c_str()
-                                   << "\" encountered -- defaulting to English";
+    const auto find = [&](const Language& one, const char* file) {
+        return (one.language ? PathRef(resources).Append(one.name) : PathRef(resources)).Append(file);
+    };
+    const auto isThere = [&](const Language& one) {
+        return !one.language || find(one, textsName).Exists() || find(one, "vidialogs.rsc").Exists();
+    };
+    const std::vector<std::string> own = ReadOwnLanguages();
+    std::vector<const Language*> supported;
+    for (size_t i = 1; i < own.size(); i++) {
+        const Language* const one = FindLanguage(own[i]);
+        if (!one || !isThere(*one)) break;
+        supported.push_back(one);
     }
-    return english;
+    if (supported.empty())
+        for (const Language& one : kLanguages)
+            if (isThere(one)) supported.push_back(&one);
+    const Language* chosen = nullptr;
+    for (const std::string& wanted : {WantedOnCommandLine(), WantedInSettings(), own.empty() ? "" : own[0]}) {
+        if (chosen || wanted.empty()) continue;
+        const auto found = std::find(supported.begin(), supported.end(), FindLanguage(wanted));
+        if (found != supported.end()) chosen = *found;
+    }
+    if (!chosen) chosen = supported[0];
+    strcpy(name, chosen->name);
+    ApplicationLanguageCode = chosen->language;
+    const PathRef texts = find(*chosen, textsName);
+    return texts.Exists() ? texts : find(kLanguages[0], textsName);
 }
 
 void GetLanguageCode(uint32_t language, PStr code) {

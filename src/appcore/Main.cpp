@@ -45,6 +45,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/TrackedMallocFree.h"
 #include "panelmenus/Above.h"
+#include "project/Project.h"
 #include "qxrt/Files.h"
 #include "qxrt/Main.h"
 #include "vi/VISet.h"
@@ -207,6 +208,14 @@ static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
     PostQuitRequest();
 }
 
+void LoadProviders(bool isWanted) {
+    int32_t loads = isWanted;
+    CfgGetDefault(FourCC("Bool"), "loadProvidersInRunTimeEngine", &loads);
+    if (!loads || GetSetting("skipAllLaunchVIs")) return;
+    if (const MgErr err = TryMgErr([] { return CProject::OpenDefaultProject(); }))
+        DbgMsg(kDWarn) << "The default project cannot be made: " << err;
+}
+
 static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     MgErr err = CheckCodeMemory();
     if (!err) err = CheckTempSpace();
@@ -214,6 +223,7 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     if (!err && isTopLevel) err = TakeLaunchDocuments(&documents);
     if (!err) {
         InstallAppEvents();
+        LoadProviders(false);
         if (isTopLevel) {
             if (gTrailerFlags & kHasPrograms)
                 PostUserProcEvent(OpenOwnPrograms, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);

@@ -14,6 +14,10 @@ EngineState GetEngineState();  // any thread
 // as the engine runs, or with the error that kept it from starting, which is also the result.
 int32_t RunEngine(int32_t count, char** words, const char* prefPath, void (*started)(MgErr err) = nullptr);
 
+// The modules that serve projects, which come with the first one. isWanted: by a host; the setting
+// "loadProvidersInRunTimeEngine" decides when there is one. On the UI thread.
+void LoadProviders(bool isWanted);
+
 // Whoever starts the engine may have closed the standard streams. The first files that programs open would take their
 // places, and get what libraries write to them.
 void OpenMissingStreams();

@@ -1,10 +1,12 @@
 #include "archives/OpenArchives.h"
 
+#include <cstdio>
 #include <map>
 #include <mutex>
 #include <set>
 #include <utility>
 
+#include "archives/Above.h"
 #include "archives/ArchiveDirectory.h"
 #include "archives/DefaultPaths.h"
 #include "archives/QXZip.h"
@@ -18,6 +20,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Execution.h"
 #include "qxrt/Threads.h"
 #include "qxrt/Time.h"
@@ -66,7 +69,7 @@ void RemoveCopy(Path copy) {
 }
 
 // The name of the copy is used again. What could not be written must not go with it.
-void Rescue(Path copy, Path archive) {
+void Rescue(Path copy, Path archive, MgErr why) {
     for (int i = 0; i < 100; i++) {
         AutoPath target;
         *target.Var() = FEmptyPath(nullptr);
@@ -75,12 +78,30 @@ void Rescue(Path copy, Path archive) {
         const MgErr named = i ? target.Get()->AppendName(name) : target.Get()->AppendName(archive->ElementName());
         if (named || FMove(copy, target)) continue;
         DbgMsg(kDWarn) << "The changes of " << *archive << " are in " << *target.Get();
+        TryMgErr([&] { OfferRescuedArchive(PathRef(target.Get()), PathRef(archive), why); });
         return;
     }
 }
 
 FileState StateOf(Path archive) {
     return FileState::Of(PathRef(archive).ToString(PathRefFormatUnix()));
+}
+
+// The copy becomes the archive, and other names of the old file keep that. In one step, as nobody may be killed between
+// two.
+MgErr MoveInPlace(Path copy, Path archive) {
+    AutoPath beside;
+    *beside.Var() = FEmptyPath(nullptr);
+    if (!beside.Get()) return kErrNoMemory;
+    MgErr err = FDirName(archive, beside);
+    if (!err) err = beside.Get()->AppendName(copy->ElementName() + ".new");
+    if (!err) err = FMove(copy, beside);
+    if (err) return err;
+    const auto nameOf = [](Path path) { return PathRef(path).ToString(PathRefFormatUnix()); };
+    if (!rename(nameOf(beside).c_str(), nameOf(archive).c_str())) return kErrNone;
+    err = ErrnoToMgErr(-1);
+    FMove(beside, copy);
+    return err;
 }
 
 // copied: the archive, when the copy was made. 5 when it is another one now, of another process, say.
@@ -95,13 +116,14 @@ MgErr WriteBack(Path copy, Path archive, const FileState& copied) {
         err = kErrFileBusy;
         if (now.hasName && now.IsOtherThan(copied)) break;
         // In one step: whoever is killed leaves the old one or the new one.
-        err = FCopyThenRemoveUnlessChanged(copy, archive, &copied);
+        err = GetSetting("SaveBackIntoOriginalFile") ? FCopyThenRemoveUnlessChanged(copy, archive, &copied)
+                                                     : MoveInPlace(copy, archive);
         if (err == kErrFileBusy && MilliSecs() - start >= kPatienceMs) break;
     } while (++attempt < gArchiveWriteBack.attempts && err);
     if (err || attempt > 1)
         DbgMsg(kDPrintf) << "MoveTmpFileToDestCore " << (err ? "failed" : "succeeded") << " after " << attempt
                          << " attempts on " << *archive;
-    if (err) Rescue(copy, archive);
+    if (err) Rescue(copy, archive, err);
     return err;
 }
 

@@ -158,8 +158,10 @@ private:
 
 }  // namespace
 
-size_t MemoryOfValue(const TDImpPtr& type, const void* value) {
-    return CalcDataSpaceStats(value, type.DataSize(), type).bytes;
+size_t MemoryOfValue(const TDImpPtr& type, const void* value, uint32_t* blocks) {
+    const ValueStats stats = CalcDataSpaceStats(value, type.DataSize(), type);
+    if (blocks) *blocks = static_cast<uint32_t>(stats.handles);
+    return stats.bytes;
 }
 ValueStats CalcDataSpaceStats(const void* data, uint32_t size, const TDImpPtr& type) {
     if (!type.ShapeCode() || type.IsSubArrayOrSubString()) return {0, size};

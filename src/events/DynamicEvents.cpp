@@ -21,9 +21,10 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
 #include "objmgr/RefnumPredicates.h"
+#include "objmgr/Sessions.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
-#include "tdcore/TDOMIdImp.h"
+#include "tdcore/TDRefnumImp.h"
 #include "tracing/DesktopTrace.h"
 #include "typedesc/DSTM.h"
 #include "vi/VI.h"
@@ -95,9 +96,9 @@ public:
         }
         uint64_t ref = 0;
         std::memcpy(&ref, value, std::min<size_t>(type.DataSize(), sizeof ref));
-        return AddRef(ref);
+        return AddRef(ref, type);
     }
-    MgErr AddRef(uint64_t ref) {
+    MgErr AddRef(uint64_t ref, const TDImpPtr& type = {}) {
         EventRegistration change{m_queue,
                                  {m_entry.source, m_entry.type, m_entry.flags, ref},
                                  m_on,
@@ -106,10 +107,14 @@ public:
         MgErr err = m_entry.source == kSourceInterface ? FindSource(&change) : MgErr{kErrNone};
         if (!err && m_on) err = MakeCallback(&change.callback);
         if (err && !m_on) change.kind = InterfaceEvent({nullptr, 0, m_entry.flags}, m_entry.type);
-        if (!err || !m_on) list.push_back(std::move(change));
+        if (!err || !m_on) {
+            types.push_back(type);
+            list.push_back(std::move(change));
+        }
         return err;
     }
     std::vector<EventRegistration> list;
+    std::vector<TDImpPtr> types;  // of its refnums
 
 private:
     static constexpr uint32_t kLocksPanel = 1, kCallsBack = 2;
@@ -278,15 +283,34 @@ EndedRegistrations& Ended() {
     return ended;
 }
 
-MgErr Free(uint32_t refnum) {
+// Libraries that report events of their sessions hear that this registration has ended.
+MgErr TellLibraries(const Registration& its, uint64_t argument) {
+    constexpr uint32_t kCodeOfLibrary = 0x1FFFFFFF;
+    MgErr first = kErrNone;
+    for (int32_t i = 0; i < (*its.record)->count; i++) {
+        const DynEventEntry& entry = (*its.record)->entries[i];
+        if (!OMIsGenericKind(static_cast<uint16_t>(entry.source)) || !entry.value || !entry.typeOfValue) continue;
+        Changes ended(nullptr, its.queue, entry, false);
+        ended.Add(entry.typeOfValue, entry.value);
+        for (size_t k = 0; k < ended.list.size(); k++) {
+            const MgErr err =
+                OMFreeEventReg(GetOMIdPtr(ended.types[k]), ended.list[k].ref, entry.type & kCodeOfLibrary, argument);
+            if (!first) first = err;
+        }
+    }
+    return first;
+}
+
+MgErr Free(uint32_t refnum, uint64_t argument = 0) {
     Registration its = {};
     if (!refnum) return kErrNoRegistration;
     RTSetCleanupProc(FreeWithProgram, ArgumentOf(refnum), kCleanRemove);
     if (gRegistrations.DisposeCookie(refnum, &its)) return kErrBadArg;
     DestroyEventQueue(its.queue);  // with all that leads there
+    const MgErr err = TryMgErr([&] { return TellLibraries(its, argument); });
     if (TryMgErr([&] { Ended().Add(its); })) DisposeRecord(its.record);
     TryMgErr([] { Ended().DisposeUnused(); });  // else the next time
-    return kErrNone;
+    return err;
 }
 
 class EventService final : public RefcountedServiceObject_T<EventService> {
@@ -385,12 +409,12 @@ MgErr DynEventRegister(DSHeader* program, uint32_t refnum, DynEventRegInfo** rec
     return kErrNoMemory;
 }
 
-MgErr DynEventFreeRegInfo(DSHeader* program, int32_t count, const uint32_t* refnums, uint32_t, uint64_t,
+MgErr DynEventFreeRegInfo(DSHeader* program, int32_t count, const uint32_t* refnums, uint32_t, uint64_t argument,
                           uint32_t nodeId) {
     MgErr first = kErrNone;
     for (int32_t i = 0; i < count; i++) {
         TraceUserEvent(program, KWT::kEventsUnregistered, refnums[i], nodeId);
-        const MgErr err = Free(refnums[i]);
+        const MgErr err = Free(refnums[i], argument);
         if (!first) first = err;
     }
     return first;

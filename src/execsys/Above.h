@@ -25,7 +25,8 @@ void KeepValuesIfWanted(VirtualInstrument& vi);  // that pass its points, for pr
 void UnhookAllProbes(DSHeader* program);         // its memory goes
 void UnHookProbe(VirtualInstrument& probe);      // it shows no values of others any more
 
-size_t MemoryOfValue(const TDImpPtr& type, const void* value);  // with all that it owns
+// In bytes, with all that it owns; that is in so many blocks.
+size_t MemoryOfValue(const TDImpPtr& type, const void* value, uint32_t* blocks = nullptr);
 
 // The method that runs for a value of a class, in place of the one that is called; value is the variable. 1393: it has
 // none, or its class is not in memory; 42: the class has no such method; 1394 and 1530: none that can run.

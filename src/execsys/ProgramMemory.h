@@ -3,15 +3,8 @@
 #include "mgcore/MgTypes.h"
 
 class DataSpace;
-class TDImpPtr;
 
-struct MemorySize {
-    uint64_t bytes = 0;
-    uint32_t blocks = 0;
-};
-// Of a value and of all that it owns: the texts, arrays and the like in it.
-MemorySize DeepSizeOf(const TDImpPtr& type, const void* data);
-
+// By what the program's type map says of its entries.
 struct ProgramMemory {
     uint32_t blocks = 0;
     uint64_t stateful = 0;      // kept from one call to the next

@@ -391,13 +391,22 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element) {
     return kStops;
 }
 
-void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
-    constexpr MgErr kErrNotTold = 1393;
-    if (err == kErrNotTold) return;
+static void PostCallEnded(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
     const uint64_t sourceAndError = uint64_t{static_cast<uint32_t>(source)} << 32 | static_cast<uint32_t>(err);
     if (PostUserProcEvent(CallEnded, reinterpret_cast<uintptr_t>(program), reinterpret_cast<uintptr_t>(vi),
                           sourceAndError, program->callCount))
         DbgMsg(kDWarn) << "Error " << err << " in " << GetVIDisplayName(vi).c_str() << " cannot be told";
+}
+void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
+    constexpr MgErr kErrMissingClass = 1393;  // the call of the method has ended the run
+    if (err != kErrMissingClass) PostCallEnded(program, source, err, vi);
+}
+void EndRunOfCallers(DSHeader* program, int32_t source, MgErr err) {
+    VirtualInstrument* const vi = program->vi;
+    const QE* caller = program->caller;
+    for (; caller && caller != &program->topQE && caller != &program->auxQE; caller = program->caller)
+        program = caller->owner;
+    if (caller) PostCallEnded(program, source, err, vi);
 }
 
 void WaitForAbort(QE* element, bool isOutside, const RunError& error) {

@@ -65,6 +65,7 @@ int64_t NormalVIRunProc(DSHeader* program, QE* element);
 // diagram, or minus the index of a control.
 void ReportRunError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi);
 void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi);  // which is at the top
+void EndRunOfCallers(DSHeader* program, int32_t source, MgErr err);  // the same, for one that has been told already
 struct RunError {
     DSHeader* program;
     int32_t source;

@@ -14,6 +14,8 @@
 #include "mgcore/ResourceManager.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
+#include "tdcore/QualifiedName.h"
+#include "vi/BadVI.h"
 #include "vi/VI.h"
 #include "vi/VIHierarchy.h"
 
@@ -33,6 +35,9 @@ enum Reason : int32_t {
     kCallsItself = 10,
     kUnusableLibrary = 11,
     kOtherVersion = 12,
+    kMissingClass = 14,
+    kBrokenClass = 15,
+    kMissingOwner = 16,
 };
 
 // What the lack of something means: 0 when nothing.
@@ -82,6 +87,26 @@ std::vector<std::string> FaultsOfInterface(const XCtlInterfaceLinkObj& library) 
     return lines;
 }
 
+// The library or class of an item.
+std::string OwnerOf(const LinkIdentity& item) {
+    QualifiedName owner;
+    std::string text;
+    if (!owner.PrependNames(item.GetQualifiedName(), 1)) owner.ToString(&text);
+    return text;
+}
+
+// A VI refers to a class as a type, or to a method of it: either is an item of the class. A bad one has methods that
+// cannot run, which go to the list, or its class is broken.
+constexpr uint32_t kItemOfClass = FourCC("UDPI");
+int32_t ReasonOfClass(const LinkRef& ref, std::vector<VirtualInstrument*>* methods) {
+    if (!ref.GetRefee()) return kMissingClass;
+    if (!ref.GetRefee()->IsBad()) return 0;
+    for (const LinkRef* const its : ref.GetRefee()->GetHeldLinkRefs())
+        if (VirtualInstrument* const vi = GetLinkObjVI(its->GetRefee()); vi && !vi->GetExecState())
+            methods->push_back(vi);
+    return methods->empty() ? kBrokenClass : 0;
+}
+
 int32_t OwnReason(VirtualInstrument& vi) {
     constexpr VIFlags kBrokenItself = MakeVIFlags(0x410007);
     if (vi.flags & viNotReservable) return kBrokenSubVI;
@@ -97,6 +122,9 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         if (std::find(lines.begin(), lines.end(), line) == lines.end()) lines.push_back(line);
     };
     const auto addOwnReason = [&add](VirtualInstrument& vi) {
+        constexpr MgErr kNoSuchLibrary = 6;
+        if (FindLibraryError(vi) == kNoSuchLibrary)
+            return add(Line(kMissingOwner, {OwnerOf(vi.Identity()), vi.Identity().GetName()}));
         const int32_t reason = OwnReason(vi);
         char flags[16];
         snprintf(flags, sizeof flags, "0x%x", vi.flags.GetBits());
@@ -108,6 +136,10 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
         VirtualInstrument& vi = *open[i];
         if (vi.GetExecState()) continue;
         bool isExplained = false;
+        const auto visitVI = [&](VirtualInstrument& used) {
+            if (seen.insert(&used).second) open.push_back(&used);
+            isExplained = true;
+        };
         const auto visit = [&](const LinkObj& refer) {
             for (VILinkRefsIterator refs(&refer); refs.More(); refs.Next()) {
                 const LinkRef& ref = *refs.Current();
@@ -123,11 +155,16 @@ std::string ExplainWhyVINotRunnable(VirtualInstrument& root) {
                              {interface->GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
                     for (const std::string& line : FaultsOfInterface(*interface)) add(line);
                     isExplained = true;
+                } else if (ref.GetRefeeType() == kItemOfClass) {
+                    std::vector<VirtualInstrument*> methods;
+                    if (const int32_t reason = ReasonOfClass(ref, &methods)) {
+                        add(Line(reason, {OwnerOf(ref.GetIdentity()), vi.Identity().GetDisplayString()}));
+                        isExplained = true;
+                    }
+                    for (VirtualInstrument* const method : methods) visitVI(*method);
                 } else if (ref.GetRefee()) {
                     VirtualInstrument* const used = GetLinkObjVI(ref.GetRefee());
-                    if (!ref.IsKindOf(FourCC("BSVB")) || !used || used->GetExecState()) continue;
-                    if (seen.insert(used).second) open.push_back(used);
-                    isExplained = true;
+                    if (ref.IsKindOf(FourCC("BSVB")) && used && !used->GetExecState()) visitVI(*used);
                 } else if (const int32_t reason = ReasonOf(ref, refer)) {
                     add(Line(reason, {ref.GetIdentity().GetDisplayString(), vi.Identity().GetDisplayString()}));
                     const PathRef library = UnusableLibraryOf(ref.GetIdentity(), vi);

@@ -145,7 +145,6 @@ void HeapCheckNow();
 void HeapCheckIfEnabled();
 bool HandleGuardChecksEnabled();
 
-MgErr GetLinuxMemoryInfo(uint64_t* total, uint64_t* available);  // physical memory in bytes
 // In kilobytes; the last two may be null.
 MgErr ReadProcMemInfo(double* total, double* available, double* commitLimit, double* commitHeadroom);
 

@@ -6,6 +6,7 @@
 
 #include "events/ProgramEvents.h"
 #include "execsupp/TextResults.h"
+#include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Strings.h"
@@ -123,6 +124,17 @@ MgErr OMEventFired2(uint64_t session, uint16_t kind, const LStrHandle* className
 MgErr OMEventFired(uint64_t session, const LStrHandle* className, const LStrHandle* tagName, uint32_t event,
                    const void* data) {
     return OMEventFired2(session, kRefnumUserDefinedTag, className, tagName, event, data);
+}
+
+MgErr OMFreeEventReg(const TDOMIdImpPtr& id, uint64_t refnum, uint32_t event, uint64_t argument) {
+    using FreeProc = MgErr(uint64_t refnum, uint32_t event, uint64_t argument);
+    if (!id || !OMIsGenericId(id)) return kErrBadArg;
+    const OMRCGenTypeProps* const props = FindSesnProps(id);
+    FreeProc* free;
+    if (!props) return kErrNoClassMgr;
+    if (const MgErr err = props->Resolve(kProcEventFree, &free)) return err;
+    const KeptFloatControls kept;
+    return free ? TryMgErr([&] { return free(refnum, event, argument); }) : MgErr{kErrNone};
 }
 
 // Events reach their queues at once; none waits on the way.

@@ -39,6 +39,10 @@ bool IsMeant(const UserDefinedRefObject& object, const SesnUnregistration& how);
 void GMUnregisterSesn(RefObject* refnum, const SesnUnregistration& how = {},
                       std::vector<RefObjSession>* freed = nullptr);
 
+// The kind's library hears that nobody waits for this event of the refnum any more. argument: what compiled code has
+// for it. 1112 when there is no such kind.
+MgErr OMFreeEventReg(const TDOMIdImpPtr& id, uint64_t refnum, uint32_t event, uint64_t argument);
+
 MgErr GMHandleCleanup(UserDefinedRefObject* object, uint32_t mode);  // the caller holds the mutex
 
 struct SesnToOpen {

@@ -55,7 +55,7 @@ public:
         bool withoutProviders = false;
     };
     static CProject* CreateNewEmptyProject(const LinkIdentity& file, MgErr* err, const EmptyOptions& options);
-    static CProject* CreateDefaultProject(MgErr* err);
+    static MgErr OpenDefaultProject();  // unless it is open already
     static CProject* CreateProjectForContext(QXContext* context, bool withoutProviders, MgErr* err);
     // A library's file, as a project of its own. From the outermost library that it belongs to, unless told otherwise.
     static CProject* OpenLibraryAsProject(const PathRef& path, uint32_t loadFlags, MgErr* err, QXContext* context,

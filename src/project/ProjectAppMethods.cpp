@@ -133,12 +133,7 @@ MgErr FindLibrary(const AppCall& call) {
 // Projects.
 
 MgErr MakeDefaultProject(const AppCall&) {
-    const auto isIt = [](const CProject* project) { return project->IsDefaultProject(); };
-    if (std::ranges::any_of(CProject::All(), isIt)) return kErrNone;
-    MgErr err = kErrNone;
-    CProject* const project = CProject::CreateDefaultProject(&err);
-    if (project) project->StartNormalLifetimeManagement();
-    return project ? kErrNone : err ? err : MgErr{kErrGeneric};
+    return CProject::OpenDefaultProject();
 }
 MgErr GiveContextOfProject(const AppCall& call) {
     if (!call.given.Has(0)) return kErrNone;

@@ -205,10 +205,14 @@ static LinkIdentity NewUntitledIdentity(const char* prefix) {
     } while (CProject::FindByName(name));
     return LinkIdentityForName(name);
 }
-CProject* CProject::CreateDefaultProject(MgErr* err) {
+MgErr CProject::OpenDefaultProject() {
+    if (std::ranges::any_of(All(), &CProject::IsDefaultProject)) return kErrNone;
     EmptyOptions options;
     options.isDefault = true;
-    return CreateNewEmptyProject(NewUntitledIdentity("__Default Project"), err, options);
+    MgErr err = kErrNone;
+    CProject* const project = CreateNewEmptyProject(NewUntitledIdentity("__Default Project"), &err, options);
+    if (project) project->StartNormalLifetimeManagement();
+    return project ? kErrNone : err ? err : MgErr{kErrGeneric};
 }
 CProject* CProject::CreateProjectForContext(QXContext* context, bool withoutProviders, MgErr* err) {
     EmptyOptions options;

@@ -33,6 +33,7 @@ enum RTOpCode : uint32_t {
     kOpTurnProfileOff = 70,
     kOpHQXReqProfileData = 71,
     kOpRequestLog = 82,
+    // 99 to 101 are for a statechart of a VI, by the text of its instance: see server/StatechartSessions.h.
     // The target's.
     kOpAnswer = 1102,
     kOpRQXRetProfileData = 1196,

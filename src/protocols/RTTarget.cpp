@@ -31,6 +31,7 @@
 #include "qxrt/Time.h"
 #include "server/AccessLists.h"
 #include "server/References.h"
+#include "server/StatechartSessions.h"
 #include "tdcore/QXData.h"
 #include "tracing/VIProfiler.h"
 #include "vi/VISet.h"
@@ -228,6 +229,7 @@ uint32_t RTEmbConnection::MostData(uint32_t opCode) const {
 // What runs for a host that has gone ends, and nothing of it stays.
 void RTEmbConnection::CloseSelf(MgErr) {
     SetProfilingState(context, false, false);
+    DisconnectAllStatechartSessions();
     if (const Held<FPServerConnection> its = std::exchange(panels, Held<FPServerConnection>()))
         its->CloseNow(kNCClosed);
     UnloadAll();
@@ -268,6 +270,7 @@ RTMessage RTEmbConnection::OpenVI(const std::string& name) {
         m_log.push_back({DownloadLogKind::kError, err, TimeInSecs(), request.errorText});
         return answer;
     }
+    ReconnectStatechartSessions(context);
     constexpr size_t kRoom = 1024;
     HandleOutputBuf buffer(kRoom);
     BinDataWriter out(&buffer, GetSwappingEndianizer());
@@ -353,6 +356,14 @@ void RTEmbConnection::CommandAction(const RTMessage& message) {
             break;
         case kOpResetAll:
             UnloadAll();
+            break;
+        case kStatechartFire:
+        case kStatechartConnect:
+        case kStatechartDisconnect:
+            if (const VirtualInstrument* const vi = FindVIOfRemoteObj(message.words[RTMessage::kVI], context))
+                HandleStatechartRTOp(vi->Identity(), {message.data.begin(), message.data.end()}, message.OpCode());
+            else
+                answer.words[RTMessage::kError] = kErrVINotInMemory;
             break;
         case kOpTurnProfileOn:
             answer.words[RTMessage::kError] =

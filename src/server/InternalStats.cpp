@@ -7,6 +7,7 @@
 #include "dataformats/JSONTree.h"
 #include "debugger/MemoryReports.h"
 #include "execsupp/UniversalEscapeHatch.h"
+#include "execsys/Above.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/DataSpace.h"
 #include "execsys/Debuggee.h"
@@ -64,14 +65,15 @@ void GiveDeepSizes(const Subject& its, JSONGenerator& out, uint32_t table) {
     for (uint32_t i = 0; i < count; i++) {
         const DSTMEntry& entry = types->Get(i | table);
         const uint8_t* const value = entry.flags & DSTMEntry::kTakesNoSpace ? nullptr : its.space->Value(i | table);
-        const MemorySize deep = value && entry.type ? DeepSizeOf(entry.type, value) : MemorySize();
+        uint32_t blocks = 0;
+        const size_t bytes = value && entry.type ? MemoryOfValue(entry.type, value, &blocks) : 0;
         out.OpenMap();
         out.String("top");
         out.Integer(entry.type ? entry.type.DataSize() : 0);
         out.String("deep");
-        out.Integer(int64_t(deep.bytes));
+        out.Integer(int64_t(bytes));
         out.String("n");
-        out.Integer(deep.blocks);
+        out.Integer(blocks);
         out.CloseMap();
     }
     out.CloseArray();

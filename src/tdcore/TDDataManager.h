@@ -14,7 +14,6 @@ size_t LeastSavedSize(const TDImpPtr& type, const QXDataReader& reader);  // of 
 // Where the elements of an array lie, row after row.
 void LayOutRows(const int32_t* sizes, int32_t nDims, size_t elementSize, SubArrayDim* dims);
 bool IsContiguousSubArray(const SubArrayDim* dims, int32_t nDims, int64_t elementSize);
-MgErr CopyPath(Path source, Path* destination);  // an empty path for null
 
 bool IsNonComplexNumericCode(uint16_t typeCode);
 const uint8_t* GetNumericSizeIndexTable();  // by type code, 32 entries: the rank by width among numbers of its class

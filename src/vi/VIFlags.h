@@ -57,12 +57,7 @@ constexpr VIFlags2 vi2AlwaysInline = MakeVIFlags2(0x20000);
 constexpr VIFlags2 vi2IsInstance = MakeVIFlags2(0x10000000);  // made from another one, and saved in its file
 
 constexpr VIFlags3 vi3DisposingVI = MakeVIFlags3(0x80);
-constexpr VIFlags3 vi3KeptInMemory = MakeVIFlags3(0x1000);
 constexpr VIFlags3 vi3Clone = MakeVIFlags3(0x40000);
-
-constexpr VIFlags4 vi4CallHasEnded = MakeVIFlags4(0x4000000);  // of a proxy
-
-constexpr VIFlags5 vi5KeptForPanel = MakeVIFlags5(0x80000);
 
 constexpr VIFlags6 vi6LeavesMemory = MakeVIFlags6(0x10);
 

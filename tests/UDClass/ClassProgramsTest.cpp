@@ -6,6 +6,7 @@
 
 #include "BIMG/BIMGLoaderManager.h"
 #include "BIMG/SavedImage.h"
+#include "DebugCapture.h"
 #include "Fuzz.h"
 #include "UDClass/ClassReplacement.h"
 #include "UDClass/SavedClasses.h"
@@ -13,6 +14,7 @@
 #include "archives/OpenArchives.h"
 #include "archives/ProgramZip.h"
 #include "context/Contexts.h"
+#include "debugger/ErrorTools.h"
 #include "execsys/LoadingPrograms.h"
 #include "execsys/ProxyCaller.h"
 #include "execsys/Reservations.h"
@@ -110,6 +112,34 @@ TEST_F(ClassProgramsThreadTest, TheMethodOfTheValuesOwnClassRuns) {
     EXPECT_EQ(1394, UDClassInstGetDispatchReservedDSH(&value, 99, &method, 1, nullptr));
     EXPECT_EQ(0, UDClassInstGetDispatchReservedDSH(&value, 1, &method, 1, nullptr));
     EXPECT_EQ(bark.space.get(), method);
+}
+
+// It never ends by itself.
+int64_t AsksForever(DSHeader* program, QE*, int64_t state) {
+    if (state != kDiagram) return -state;
+    int32_t index;
+    DataSpace* method = nullptr;
+    UDClassInstGetDispatchIndex(gAnimal, kSpeak, &index, nullptr);
+    for (int i = 0; i < 2; i++) EXPECT_EQ(1393, UDClassInstGetDispatchReservedDSH(gAnimal, index, &method, 1, program));
+    gHeard++;
+    return kDiagram + 1;
+}
+TEST_F(ClassProgramsThreadTest, TheRunEndsAndTheUserHearsWhichClassIsMissing) {
+    OMUDClassRef missing;
+    ASSERT_EQ(0, OMUDClassMgr::Get()->FindUDClassByName(LinkId("Lost.qxclass").GetQualifiedName(), 1,
+                                                        IUDClassMgr::kLoad, &missing));
+    Inst value(*missing);
+    gAnimal = &value;
+    LoadedVI caller(AsksForever);
+    caller.Init();
+    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
+    const DebugCapture messages;
+    RunUntilIdle(caller.vi);
+    gDebugSwitches.unattended = isUnattended;
+    EXPECT_EQ(1, gHeard);
+    EXPECT_TRUE(std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& one) {
+        return one.text.starts_with("gUnattended: (") && one.text.find("Lost.qxclass") != one.text.npos;
+    }));
 }
 
 // Shape {Draw, Move} as an interface; Circle has both, Ring below it draws by itself.

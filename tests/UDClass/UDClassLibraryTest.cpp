@@ -1,5 +1,6 @@
 #include "UDClass/UDClassLibrary.h"
 
+#include "AppTexts.h"
 #include "DebugCapture.h"
 #include "FuzzTexts.h"
 #include "UDClass/ClassDataVisitor.h"
@@ -13,6 +14,7 @@
 #include "heapobjs/ObjTrees.h"
 #include "help/OnlineHelp.h"
 #include "libraries/LibraryLoading.h"
+#include "linker/ExplainVI.h"
 #include "linker/LinkInfo.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
@@ -477,6 +479,27 @@ TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
         EXPECT_EQ(c.hears, bool(vi.vi.flags & (viCodeReleased | viBadVILibrary)));
         const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
         for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
+        RemoveLinkObjsOf(vi.vi);
+        TearDown();
+    }
+}
+
+TEST_F(UDClassLibraryTest, UsersReadWhichClassAVILacks) {
+    const AppTexts texts;
+    SaveClass(folder, "Dog", {.parents = {"Animal.qxclass"}});  // which nobody has
+    for (const auto& [udClass, text] :
+         {std::pair("Cat.qxclass", "The class Cat.qxclass, which x.vi uses, is missing."),
+          std::pair("Dog.qxclass", "The class Dog.qxclass, which x.vi uses, is broken.")}) {
+        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+        MgErr err;
+        VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+        ASSERT_EQ(0, err);
+        UDClassVIAPISaveInfo saved;
+        saved.refee = Id(udClass + std::string(":\x07"), udClass);
+        LoadState load(object->GetIdentity(), kLoadSearchesNot);
+        (new VIToUDClassAPILinkRef(saved, *object, FourCC("VIPI")))->Load(&load);
+        object->TestBroken();
+        EXPECT_EQ(text, ExplainWhyVINotRunnable(vi.vi));
         RemoveLinkObjsOf(vi.vi);
         TearDown();
     }

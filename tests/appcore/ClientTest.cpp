@@ -1,17 +1,21 @@
 #include "qxrt/Client.h"
 
+#include <algorithm>
 #include <thread>
 
+#include "TempFolder.h"
 #include "Texts.h"
 #include "appcore/EngineCore.h"
 #include "context/ContextService.h"
 #include "controls/DataClipboard.h"
 #include "data/DataComponent.h"
 #include "data/IXMLData.h"
+#include "execsys/UIThreadCall.h"
 #include "mgcore/CPUInformation.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "project/Project.h"
 #include "qxrt/MemoryManager.h"
 #include "qxrt/Time.h"
 #include "server/MethodCalls.h"
@@ -69,6 +73,31 @@ TEST(ClientThreadTest, TheLastClientEndsTheEngine) {
     EXPECT_EQ(0, UninitQXClient(nullptr));
     EXPECT_TRUE(WaitQXShuttingDown(0));
     EXPECT_EQ(nullptr, MGApp());
+}
+
+// The modules that serve projects come with the default project.
+TEST(ClientThreadTest, HostsAndSettingsLoadWhatServesProjects) {
+    const TempFolder folder;
+    const struct {
+        const char* setting;
+        uint32_t options;
+        bool loads;
+    } cases[] = {{"", 0, false},
+                 {"", kCreateDefaultProjectWhichLoadsProviders, true},
+                 {"loadProvidersInRunTimeEngine=True\n", 0, true},
+                 {"loadProvidersInRunTimeEngine=False\n", kCreateDefaultProjectWhichLoadsProviders, false}};
+    for (const auto& c : cases) {
+        folder.Write("my.conf", std::string("[QXRT]\n") + c.setting);
+        QXClientRef client = nullptr;
+        ASSERT_EQ(0, InitQXClient2(&client, kGenericClient | c.options, nullptr, (folder / "my.conf").c_str()));
+        EXPECT_EQ(0, WaitQXClientReady(client));
+        const MgErr found = CallOnUIThread([] {
+            return std::ranges::any_of(CProject::All(), &CProject::IsDefaultProject) ? 0 : int32_t{kErrNotFound};
+        });
+        EXPECT_EQ(c.loads ? 0 : int32_t{kErrNotFound}, found) << c.setting << c.options;
+        EXPECT_EQ(0, UninitQXClientNoDelay(client));
+        EXPECT_TRUE(WaitQXShuttingDown(0));
+    }
 }
 
 TEST(ClientThreadTest, RefusesWhatItDoesNotKnowAndLeavesNothingRunning) {

@@ -23,6 +23,7 @@
 #include "mgcore/ResFiles.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/Strings.h"
 
 using namespace std::string_literals;
@@ -371,6 +372,24 @@ TEST_F(ArchivesTest, RescuesWhatCannotBeWritten) {
     copy.Append(name);
     EXPECT_EQ(0, FileInArchive(&copy, ShortText("f"), nullptr));
     EXPECT_EQ(0, FRemove(&copy));
+}
+
+// Or the changed one takes the archive's place: other names of the old file keep that.
+TEST_F(ArchivesTest, WritesIntoTheOriginalFileOrReplacesIt) {
+    std::filesystem::create_symlink(m_folder / "a.vpk", m_folder / "link.vpk");
+    const std::string before = m_folder.Read("a.vpk");
+    m_path = P(m_folder / "link.vpk");
+    SetSetting("SaveBackIntoOriginalFile", 0);
+    AddNow("f", "new");
+    EXPECT_FALSE(std::filesystem::is_symlink(m_folder / "link.vpk"));
+    EXPECT_TRUE(before == m_folder.Read("a.vpk"));
+    EXPECT_EQ(0, FileInArchive(&m_path, ShortText("f"), nullptr));
+    SetSetting("SaveBackIntoOriginalFile", 1);
+    std::filesystem::remove(m_folder / "link.vpk");
+    std::filesystem::create_symlink(m_folder / "a.vpk", m_folder / "link.vpk");
+    AddNow("f", "new");
+    EXPECT_TRUE(std::filesystem::is_symlink(m_folder / "link.vpk"));
+    EXPECT_FALSE(before == m_folder.Read("a.vpk"));
 }
 
 // Two processes add to an archive: what the second one writes has to hold what the first one wrote.

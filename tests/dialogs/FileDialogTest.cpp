@@ -5,6 +5,7 @@
 #include "ConfigFixture.h"
 #include "Fuzz.h"
 #include "TempFolder.h"
+#include "archives/Above.h"
 #include "dialogs/DialogService.h"
 #include "dialogs/DialogUser.h"
 #include "dialogs/Dialogs.h"
@@ -100,6 +101,33 @@ TEST_F(FileDialogThreadTest, WhatMayNotBeChosenIsRefused) {
     request.start = PathRef(folder / "none", PathRefFormatUnix());
     Choose({}, kFileDialogCancelled);
     EXPECT_FALSE(FileDialogIsOpen());
+}
+
+// The user reads that an archive cannot be written, and chooses this folder for it; or nothing, and reads where it is.
+TEST_F(FileDialogThreadTest, AnArchiveThatCannotBeWrittenGoesWhereTheUserWants) {
+    const auto pathOf = [&](const char* name) { return PathRef(folder / name, PathRefFormatUnix()); };
+    for (const bool chooses : {true, false}) {
+        folder.Write("sub/tarc.vpk", "precious");
+        std::filesystem::remove(folder / "a.vpk");
+        std::vector<WindHandle> windows;
+        OfferRescuedArchive(pathOf("sub/tarc.vpk"), pathOf("a.vpk"), kErrNoPermission);
+        AnswerNext(nullptr, [&](WindHandle alert) {
+            windows.push_back(alert);
+            AnswerNext(alert, [&](WindHandle dialog) {
+                windows.push_back(dialog);
+                if (!chooses)
+                    AnswerNext(dialog, [&](WindHandle last) {
+                        windows.push_back(last);
+                        Press(last, vkReturn, '\r');
+                    });
+                Press(dialog, chooses ? vkReturn : vkEscape, chooses ? '\r' : 0);
+            });
+            Press(alert, vkReturn, '\r');
+        });
+        EXPECT_TRUE(
+            WindowsFixture::PumpUntil([&] { return windows.size() == (chooses ? 2u : 3u) && !FileDialogIsOpen(); }));
+        EXPECT_EQ("precious", folder.Read(chooses ? "a.vpk" : "sub/tarc.vpk"));
+    }
 }
 
 TEST_F(FileDialogThreadTest, APathToElsewhereIsNoNameInThisFolder) {

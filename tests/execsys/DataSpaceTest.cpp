@@ -3,17 +3,26 @@
 #include <gtest/gtest.h>
 
 #include "Texts.h"
+#include "data/TDComponentService.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
+#include "execsys/ProgramMemory.h"
 #include "execsys/SelectiveDeallocation.h"
 #include "mgcore/DataBuffers.h"
+#include "mgcore/ServiceRegistry.h"
 #include "mgcore/Strings.h"
+#include "qxrt/Arrays.h"
 #include "tdcore/QXData.h"
+#include "tdcore/QXDataPtr.h"
 #include "tdcore/QualifiedName.h"
+#include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDBlock.h"
 #include "tdcore/TDContainer.h"
+#include "tdcore/TDMeasureData.h"
+#include "tdcore/TDMeasureDataImp.h"
 #include "typedesc/DSTM.h"
+#include "typedesc/Table.h"
 #include "vi/VIKinds.h"
 
 using namespace std::string_literals;
@@ -51,6 +60,43 @@ TEST_F(DataSpaceTest, ValuesLieBehindTheHeader) {
     EXPECT_LT(0, space->Deflate());
     EXPECT_EQ("(null)", String(*space, text));
     SetString(*space, text, "released with the data space");
+}
+
+TEST_F(DataSpaceTest, AllThatValuesOwnIsCountedWhereTheMapPutsThem) {
+    const struct Components {
+        Components() {
+            MGSetAppPath((BuiltFolder() + "qxrt").c_str());
+            EXPECT_EQ(0, GetTDComponentService()->Acquire());
+        }
+        ~Components() {
+            EXPECT_EQ(0, GetTDComponentService()->Release());
+            MGSetAppPath(nullptr);
+        }
+    } components;
+    const uint32_t waveform = Add(MakeFloat64WaveformTD(), 0), text = Add(GetStringTDR(), 0x4C000),
+                   variant = Add(GetVariantTDR(), 0x20000);
+    Add(GetInt32TDR(), 0x80000);
+    Add(GetInt64TDR(), 0x40000);
+    const auto space = DataSpace::Create(&err, nullptr, &types, nullptr);
+    ASSERT_EQ(0, err);
+    const ProgramMemory before = GetProgramMemory(*space, true);
+    EXPECT_EQ(8u, before.structured);
+    EXPECT_EQ(4u, before.padding);
+    QXDataPtr its{MeasureElementTD(types.Get(waveform).type), space->Value(waveform)};
+    constexpr int32_t kDouble = 10, kSamples = 2;
+    EXPECT_EQ(0, NumericArrayResize(kDouble, 1, static_cast<UHandle*>(its.Element(kSamples).data), 10000));
+    SetString(*space, text, "12345");
+    QXLocalValue held(GetStringTDR());
+    EXPECT_EQ(0, held.SetString(std::string(1000, 'x')));
+    QxVariant*& changed = *reinterpret_cast<QxVariant**>(space->Value(variant));
+    if (!changed) changed = QxVariant::Create();
+    EXPECT_EQ(0, changed->SetContents(held.data, held.type));
+    const ProgramMemory after = GetProgramMemory(*space, true);
+    EXPECT_LE(80000u, after.stateful - before.stateful);
+    EXPECT_EQ(9u, after.unstructured - before.unstructured);
+    EXPECT_LE(1000u, after.invariant - before.invariant);
+    EXPECT_EQ(8u, after.structured);
+    EXPECT_LE(before.blocks + 2, after.blocks);
 }
 
 // Calls on which values are looked at: each one costs as much as there are values.

@@ -45,6 +45,13 @@ EXPORT int32_t CamDuplicate(uint64_t session, uint64_t* copy) {
     *copy = session + 1000;
     return 0;
 }
+/* Nobody waits for the event any more. */
+EXPORT int32_t CamForget(uint64_t refnum, uint32_t event, uint64_t argument) {
+    char what[64];
+    snprintf(what, sizeof what, "forget[%u, %u]", event, (unsigned)argument);
+    Note(what, refnum);
+    return 0;
+}
 
 /* Of a chain of classes: with the class that the leaf function found. */
 EXPORT int32_t ChainOpen(Text* name, Text leafClass, Text second, uint64_t* session) {

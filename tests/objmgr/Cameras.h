@@ -50,6 +50,7 @@ protected:
         info.SetLibrary(Library());
         info.procs[kProcOpen] = "CamOpen";
         info.procs[kProcClose] = "CamClose";
+        info.procs[kProcEventFree] = "CamForget";
         info.procs[kProcDuplicate] = "CamDuplicate";
         info.procs[kProcFlatten] = "CamFlatten";
         info.procs[kProcUnflatten] = "CamUnflatten";

@@ -5,9 +5,12 @@
 #include <thread>
 
 #include "Cameras.h"
+#include "events/DynamicEvents.h"
 #include "events/ProgramEvents.h"
+#include "events/UserEvents.h"
 #include "mgcore/OccurrenceManager.h"
 #include "mgcore/ThThread.h"
+#include "tdcore/TDContainer.h"
 #include "tdcore/TDOMIdRefnum.h"
 #include "tdcore/TDOther.h"
 #include "tdcore/TDQXObjOMId.h"
@@ -106,6 +109,37 @@ TEST_F(ObjectManagerTest, EventsAreSortedAndInherited) {
     EXPECT_EQ(1113, OMEventFired(5, LongText("Cam").Var(), LongText("Base").Var(), 7, nullptr));
     EXPECT_EQ(42, OMEventFired(5, LongText("Camera").Var(), LongText("Base").Var(), 8, nullptr));
     EXPECT_EQ(1, OMEventFired(5, LongText("Camera").Var(), LongText("Base").Var(), 7, nullptr));  // nobody waits
+}
+
+TEST_F(ObjectManagerTest, LibrariesHearThatNobodyWaitsAnyMore) {
+    IServiceObject* const services[] = {GetThThreadService(), GetOccurrenceManagerService(), GetEventService()};
+    for (IServiceObject* const service : services) EXPECT_EQ(0, service->Acquire());
+    Define("Cam");
+    const TDImpPtr type = Type("Cam");
+    RefObject* refnums[] = {Named("front", type), Named("back", type)};
+    DSTM types;
+    uint32_t index, registration = 0;
+    ASSERT_EQ(0, types.AddTD(GetVoidTDR(), 0, &index));
+    ASSERT_EQ(0, types.AddTD((MakeClusterTD() << type << type).Canonical(), 0, &index));
+    DynEventRegInfo** const record = DynEventAllocRegInfo(1, 0, &registration);
+    ASSERT_TRUE(record);
+    DynEventEntry& entry = (*record)->entries[0];
+    entry.type = 0x40000007;
+    entry.source = kRefnumUserDefinedTag;
+    entry.types = &types;
+    entry.valueType = int32_t(index);
+    entry.parameterType = -1;
+    entry.value = refnums;
+    EXPECT_EQ(0, DynEventRegister(nullptr, registration, record, 1, 0));
+    EXPECT_EQ("", Calls());
+    EXPECT_EQ(0, DynEventFreeRegInfo(nullptr, 1, &registration, 0, 5, 0));
+    std::string expected;
+    for (RefObject* const refnum : refnums)
+        expected += "forget[7, 5] " + std::to_string(uint32_t(reinterpret_cast<uintptr_t>(refnum))) + ";";
+    EXPECT_EQ(expected, Calls());
+    EXPECT_EQ(1, DynEventFreeRegInfo(nullptr, 1, &registration, 0, 5, 0));
+    EXPECT_EQ("", Calls());
+    for (IServiceObject* const service : services) EXPECT_EQ(0, service->Release());
 }
 
 TEST_F(ObjectManagerTest, ProgramsHearOfASessionsEvents) {

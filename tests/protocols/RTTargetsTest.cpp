@@ -22,6 +22,7 @@
 #include "debugger/ErrorTools.h"
 #include "debugger/VIDebugger.h"
 #include "dialogs/DialogService.h"
+#include "events/Above.h"
 #include "events/EventRecords.h"
 #include "execsupp/TextResults.h"
 #include "execsys/LoadingPrograms.h"
@@ -36,9 +37,13 @@
 #include "protocols/RTLines.h"
 #include "protocols/RTLog.h"
 #include "protocols/Relay.h"
+#include "protocols/RemoteVI.h"
 #include "protocols/ServedVIs.h"
+#include "qxrt/Occurrences.h"
 #include "qxrt/References.h"
+#include "qxrt/Statecharts.h"
 #include "saveload/SavedVI.h"
+#include "server/StatechartSessions.h"
 #include "server/WebServer.h"
 #include "typedesc/Table.h"
 #include "vi/Above.h"
@@ -63,6 +68,29 @@ int64_t Counts(DSHeader* program, QE* element, int64_t state) {
     text.SetString(wanted == kStop ? "stopped by " + std::to_string(getpid()) : std::to_string(++count));
     WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
     return wanted == kStop || element->rAction ? kEndOfDiagram : -state;
+}
+
+// A statechart that enters a state, and waits until its host lets it go on.
+constexpr char kChart[] = "00000001-0000-0000-0000-000000000000";
+int64_t WaitsForItsHost(DSHeader* program, QE* element, int64_t state) {
+    constexpr int64_t kWaits = kDiagram + 1;
+    if (state != kDiagram && state != kWaits) return LoadedVI::Run(program, element, state);
+    static std::atomic<bool> goesOn;
+    const bool hasWaited = state == kWaits;
+    if (!hasWaited) {
+        static constexpr uint8_t kInstance[16] = {1};
+        const uint32_t itself = RefOfPanelObject(program->vi, 0);
+        uint32_t wait;
+        MagicCookie occurrence = 0;
+        SCDbgNotify(&itself, kInstance, 7, 1, &wait, &occurrence);
+        OnOccurrence(AllocOccurHdlr(
+                         occurrence, [](void*) { goesOn = true; }, nullptr),
+                     1);
+    }
+    QXLocalValue text(GetStringTDR());
+    text.SetString(goesOn ? "goes on" : "waits");
+    WriteDCOTransferData(program, 1, text.data, kWriteFromDiagramAlways, nullptr, nullptr, 0);
+    return goesOn || element->rAction ? kEndOfDiagram : -kWaits;
 }
 
 constexpr uint32_t kNumber = 11;  // the UID of the control
@@ -247,6 +275,29 @@ TEST_F(RTTargetsTest, AContextIsOnlineAsLongAsItsMachineIsThere) {
     KillTarget();
     EXPECT_TRUE(PumpFor([&] { return BindingState() == kCntxtOffline; }));
     EXPECT_EQ(nullptr, GetRTLink(target->GetNumber()));
+}
+
+TEST_F(RTTargetsTest, TheHostLetsAStatechartGoOn) {
+    SaveVI<WaitsForItsHost>(folder, "chart.vi", 1, nullptr, 0, true);
+    ASSERT_NO_FATAL_FAILURE(GoOnline());
+    const Held<VIRef> opened = OpenThere("chart.vi");
+    ASSERT_TRUE(opened);
+    VirtualInstrument& vi = *opened->VI();
+    const auto shows = [&vi](const std::string& wanted) {
+        return PumpFor([&] {
+            std::string text;
+            return !vi.FPData().GetDCORecord(1)->operate.GetString(&text) && text == wanted;
+        });
+    };
+    ASSERT_EQ(0, ExecBehaviorOf(vi).RunVI(vi, false));
+    EXPECT_TRUE(shows("waits"));
+    RTMessage fire(kStatechartFire), answer;
+    fire.data.assign(kChart, kChart + sizeof kChart - 1);
+    EXPECT_EQ(1004, GetRTLink(target->GetNumber())->Ask(fire, &answer)) << "of which VI?";
+    fire.words[RTMessage::kVI] = FindRemoteVIObj(vi)->ServerRef();
+    EXPECT_EQ(0, GetRTLink(target->GetNumber())->Ask(fire, &answer));
+    EXPECT_TRUE(shows("goes on"));
+    EXPECT_TRUE(PumpFor([&] { return vi.GetExecState() == kVIIsIdle; }));
 }
 
 TEST_F(RTTargetsTest, AProgramIsSentRunsThereAndShowsHere) {

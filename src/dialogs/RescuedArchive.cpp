@@ -1,0 +1,47 @@
+// What becomes of an archive whose changes cannot be written back to it: the user chooses.
+#include <memory>
+
+#include "QXManager/Alerts.h"
+#include "archives/Above.h"
+#include "debugger/ErrorTools.h"
+#include "dialogs/FileDialog.h"
+#include "mgcore/ResourceManager.h"
+#include "windows/EventQueue.h"
+
+namespace {
+
+struct Rescued {
+    PathRef file, archive;
+    MgErr why;
+};
+
+constexpr int32_t kTexts = 14549, kNotWritten = 1, kPrompt = 2, kStaysThere = 3;
+
+void SaveElsewhere(const Rescued& rescued) {
+    MgErr err = rescued.why;
+    PathRef folder;
+    do {
+        ErrDialogStd(err, GetPathMessage(kTexts, kNotWritten, rescued.archive));
+        FileDialogRequest request;
+        request.options = kChoosesFolders | kChangesFolder | kMakesFolders | kMustExist;
+        request.prompt = GetAppIndString(kTexts, kPrompt);
+        request.start = PathRef(rescued.archive).Parent();
+        request.opensOverOthers = true;
+        if (FileDialogSinglePath(request, &folder)) {
+            PathMessageAlertStd(kTexts, kStaysThere, rescued.file, true, {}, {}, 1);
+            return;
+        }
+        err = FMove(AutoPath(rescued.file), AutoPath(folder.Append(rescued.archive.ElementName())));
+    } while (err);
+}
+
+}  // namespace
+
+void OfferRescuedArchive(const PathRef& rescued, const PathRef& archive, MgErr why) {
+    if (gDebugSwitches.unattended) return;
+    auto offered = std::make_unique<Rescued>(Rescued{rescued, archive, why});
+    const UserProc offer = [](uint64_t address, uint64_t, uint64_t, uint64_t) {
+        SaveElsewhere(*std::unique_ptr<Rescued>(reinterpret_cast<Rescued*>(address)));
+    };
+    if (!PostUserProcEvent(offer, reinterpret_cast<uintptr_t>(offered.get()), 0, 0, 0)) (void)offered.release();
+}
