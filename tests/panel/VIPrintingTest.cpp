@@ -102,7 +102,6 @@ TEST_F(VIPrintingThreadTest, RenderedPartsKeepTheirShades) {
     button->image = GetGlyphImage(kRaisedField);
     button->fgColor = button->bgColor = 0x4080C0;
     Open();
-    ASSERT_EQ(0, SetPrintWord(*vi, &PrintRecord::options, kPageHeaders, 0));  // their icon may have colors
     ASSERT_EQ(0, VIDataPrint(vi.get(), window, false, nullptr, false));
     EXPECT_EQ(1, Count(" colorimage")) << "all else is drawn by the printer";
     EXPECT_EQ(1, Count("(7.5)"));
