@@ -111,9 +111,9 @@ TEST_F(RingThreadTest, PicturesStandInASquare) {
         EXPECT_EQ("zero", PStrToStdString(menu->items[0]->GetName()));
     };
     WhileMenuIsOpen(readName);
-    constexpr KeySym kBelow[] = {XK_Down, XK_Down, XK_Right, XK_Return};
+    constexpr KeySym kBelow[] = {XK_End, XK_Down, XK_Right, XK_Return};
     ChooseInMenu(kBelow, 50, 20);
-    EXPECT_EQ(2, Value(ring)) << "the keys begin at the mouse, the sixth, and go round in its column and row";
+    EXPECT_EQ(2, Value(ring)) << "from the last one the keys go round in its column";
     constexpr KeySym kTyped[] = {XK_s, XK_e, XK_Return};
     ChooseInMenu(kTyped, 50, 20);
     EXPECT_EQ(7, Value(ring)) << "its name";
