@@ -51,8 +51,9 @@ MgErr LoadVIDescriptiveResources(VirtualInstrument& vi, RFReader& file, int32_t 
 // White, with a frame.
 static int32_t GetDefaultVIIcon() {
     constexpr size_t kRows = 32, kRowBytes = 4;
+    constexpr int32_t kTag = 128;  // another image may have got its number since
     static int32_t icon;
-    if (IIsImageInUse(icon)) return icon;
+    if (IIsImageInUse(icon) && IGetImageTag(icon) == kTag) return icon;
     UHandle bits = DSNewHClr(kRows * kRowBytes);
     if (!bits) return 0;
     uint8_t* const rows = *bits;
@@ -63,6 +64,7 @@ static int32_t GetDefaultVIIcon() {
     std::memset(rows, 0xFF, kRowBytes);
     std::memset(rows + (kRows - 1) * kRowBytes, 0xFF, kRowBytes);
     if (ICreateDataImage(kIcon1, bits, &icon)) DSDisposeHandle(bits);
+    if (icon) ISetImageTag(icon, kTag);
     return icon;
 }
 
