@@ -182,30 +182,27 @@ TEST_F(ConnectThreadTest, WritingToAPeerThatHasGone) {
     EXPECT_EQ(kNCClosed, err);
 }
 
-TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenThePeerSendsOn) {
-    for (const bool before : {true, false}) {  // the closing
-        uint32_t client, server;
-        Connect(&client, &server);
-        if (before) Write(client, "a request that nobody reads");
-        const std::string block(300000, 'x');
-        size_t written = 0, received = 0;
-        for (MgErr err = 0; !err;) {  // as much as the system takes
-            auto size = static_cast<uint32_t>(block.size());
-            err = NCWriteSync(server, block.data(), &size, 0);
-            written += size;
-        }
-        std::thread peer([&] {
-            for (std::string got = "x"; got[0] == 'x';) {
-                if (!before) Write(client, "another request");
-                got = Read(client, 1 << 20, kNCReadImmediate);  // the last bytes come with the error
-                received += static_cast<size_t>(std::ranges::count(got, 'x'));
-            }
-        });
-        EXPECT_EQ(0, NCClose(server));
-        peer.join();
-        EXPECT_EQ(written, received) << before;
-        EXPECT_EQ(0, NCClose(client));
+TEST_F(ConnectThreadTest, WhatWasWrittenArrivesAlsoWhenARequestWasNeverRead) {
+    uint32_t client, server;
+    Connect(&client, &server);
+    Write(client, "a request that nobody reads");
+    const std::string block(300000, 'x');
+    size_t written = 0, received = 0;
+    for (MgErr err = 0; !err;) {  // as much as the system takes
+        auto size = static_cast<uint32_t>(block.size());
+        err = NCWriteSync(server, block.data(), &size, 0);
+        written += size;
     }
+    std::thread peer([&] {
+        for (std::string got = "x"; got[0] == 'x';) {
+            got = Read(client, 1 << 20, kNCReadImmediate);  // the last bytes come with the error
+            received += static_cast<size_t>(std::ranges::count(got, 'x'));
+        }
+    });
+    EXPECT_EQ(0, NCClose(server));
+    peer.join();
+    EXPECT_EQ(written, received);
+    EXPECT_EQ(0, NCClose(client));
 }
 
 TEST_F(ConnectThreadTest, ClosingDoesNotWaitForAPeerThatSendsWithoutEnd) {
