@@ -408,6 +408,14 @@ bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols) {
     };
     return move(&index->row, at.row, rows) & move(&index->col, at.col, cols);
 }
+void MoveRows(std::vector<int32_t>* rows, int32_t at, int32_t count) {
+    std::erase_if(*rows, [&](int32_t& row) {
+        CellIndex cell = {row, 0};
+        const bool stays = MoveCellIndex(&cell, {at, 0}, count, 0);
+        row = cell.row;
+        return !stays;
+    });
+}
 void CellLooks::Move(CellIndex at, int32_t rows, int32_t cols) {
     constexpr size_t kGone = SIZE_MAX;
     std::vector<size_t> places(m_list.size());  // of those that stay

@@ -102,3 +102,4 @@ private:
 
 // The same for a single place; whether it is still there.
 bool MoveCellIndex(CellIndex* index, CellIndex at, int32_t rows, int32_t cols);
+void MoveRows(std::vector<int32_t>* rows, int32_t at, int32_t count);  // of a list, which loses those that go

@@ -219,18 +219,9 @@ uint32_t Listbox::MoveItems(int32_t at, int32_t count) {
         GetGrid()->labelPosRow = ToGrid(edited).row;
         stays ? GetGrid()->FitEditor() : GetGrid()->EndEdit();
     }
-    const auto moved = [&](std::vector<int32_t> rows) {
-        std::erase_if(rows, [&](int32_t& row) {
-            CellIndex cell = {row, 0};
-            const bool stays = MoveCellIndex(&cell, {at, 0}, count, 0);
-            row = cell.row;
-            return !stays;
-        });
-        return rows;
-    };
-    const std::vector<int32_t> selected = moved(SelectedRows());
-    Data().disabled = moved(Data().disabled);
-    if (std::vector<int32_t>* const dragged = ItemsThatGo()) *dragged = moved(*dragged);
+    std::vector<int32_t> selected = SelectedRows();
+    for (std::vector<int32_t>* const rows : {&selected, &Data().disabled, ItemsThatGo()})
+        if (rows) MoveRows(rows, at, count);
     for (int32_t* const row : {&focusRow, &lastSelRow, &Data().doubleClickedRow}) {
         CellIndex cell = {*row, 0};
         *row = *row < 0 || MoveCellIndex(&cell, {at, 0}, count, 0) ? cell.row : -1;

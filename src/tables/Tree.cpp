@@ -132,13 +132,7 @@ public:
             const int32_t none = item == &m_edited ? kNoIndex : item == &m_clicked ? kEveryIndex : -1;
             *item = MoveCellIndex(&place, {at.row, 0}, count, 0) ? place.row : none;
         }
-        if (std::vector<int32_t>* const dragged = m_tree->ItemsThatGo())
-            std::erase_if(*dragged, [&](int32_t& item) {
-                CellIndex place = {item, 0};
-                const bool stays = MoveCellIndex(&place, {at.row, 0}, count, 0);
-                item = place.row;
-                return !stays;
-            });
+        if (std::vector<int32_t>* const dragged = m_tree->ItemsThatGo()) MoveRows(dragged, at.row, count);
         m_tree->Cells().looks.Move(at, count, 0);
         if (!MoveCellIndex(&m_tree->activeCell, at, count, 0)) m_tree->activeCell.row = kNoIndex;
     }
