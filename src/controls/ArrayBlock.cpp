@@ -15,9 +15,18 @@ std::vector<int32_t> ArraySizes(const QXDataPtr& array) {
     return sizes;
 }
 
-// One dimension after the other: in some there may be more, in others fewer. Those first, or a row that becomes a column
-// would be a huge table meanwhile.
-static MgErr Adjust(const QXDataPtr& array, const std::vector<int32_t>& at, const std::vector<int32_t>& by) {
+// One dimension after the other: in some there may be more, in others fewer. Those first, or a row that becomes a
+// column would be a huge table meanwhile.
+MgErr ResizeArrayAt(const QXDataPtr& array, const std::vector<int32_t>& at, const std::vector<int32_t>& by,
+                    double given) {
+    constexpr int64_t kMostEmpty = 1 << 26;
+    const std::vector<int32_t> sizes = ArraySizes(array);
+    double before = 1, after = 1;
+    for (size_t i = 0; i < by.size(); i++) {
+        before *= sizes[i];
+        after *= double(sizes[i]) + by[i];
+    }
+    if (after - before - given > kMostEmpty) return kErrNoMemory;
     for (const bool grows : {false, true}) {
         for (size_t i = 0; i < by.size(); i++) {
             if (!by[i] || (by[i] > 0) != grows) continue;
@@ -38,29 +47,26 @@ MgErr KeepArrayBlock(const QXDataPtr& array, const ArrayBlock& block) {
         behind[i] = end[i] - sizes[i];
         before[i] = -block.start[i];
     }
-    const MgErr err = Adjust(array, end, behind);
-    return err ? err : Adjust(array, std::vector<int32_t>(sizes.size()), before);
+    const MgErr err = ResizeArrayAt(array, end, behind);
+    return err ? err : ResizeArrayAt(array, std::vector<int32_t>(sizes.size()), before);
 }
 MgErr RemoveArrayBlock(const QXDataPtr& array, const ArrayBlock& block) {
-    const bool isAll = block.count == ArraySizes(array);
-    std::vector<int32_t> fewer(block.count.size());
+    const std::vector<int32_t> sizes = ArraySizes(array);
+    const bool isAll = block.count == sizes;
+    std::vector<int32_t> fewer(sizes.size());
     for (size_t i = 0; i < fewer.size(); i++)
-        if (isAll || block.count[i] != ArraySizes(array)[i]) fewer[i] = -block.count[i];
-    return Adjust(array, block.start, fewer);
+        if (isAll || block.count[i] != sizes[i]) fewer[i] = -block.count[i];
+    return ResizeArrayAt(array, block.start, fewer);
 }
 MgErr ReplaceArrayBlock(const QXDataPtr& array, const ArrayBlock& block, const QXDataPtr& by) {
-    constexpr int64_t kMostEmpty = 1 << 26;  // elements beside those that come, as when a long row meets many columns
-    const std::vector<int32_t> sizes = ArraySizes(array), others = ArraySizes(by);
-    std::vector<int32_t> more(sizes.size());
-    double before = 1, after = 1, given = 1;
+    const std::vector<int32_t> others = ArraySizes(by);
+    std::vector<int32_t> more(others.size());
+    double given = 1;
     for (size_t i = 0; i < more.size(); i++) {
         more[i] = others[i] - block.count[i];
-        before *= sizes[i];
-        after *= double(sizes[i]) + more[i];
         given *= others[i];
     }
-    if (after - before - given > kMostEmpty) return kErrNoMemory;
-    if (const MgErr err = Adjust(array, block.start, more)) return err;
+    if (const MgErr err = ResizeArrayAt(array, block.start, more, given)) return err;
     if (!by.GetHandle() || !array.GetHandle()) return kErrNone;
     return ReplaceArraySubset(array.type, array.GetHandle(), block.start.data(), by.GetHandle());
 }

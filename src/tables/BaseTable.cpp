@@ -363,11 +363,11 @@ void BaseTable::SetCellLook(const CellLook& look) {
     Cells().looks.Set(look);
     oUpdate(this, 0);
 }
-int32_t BaseTable::RoomForText(int32_t row, const std::string& text, int32_t col) {
-    const bool isAboveDoubleLine = row == kHeaderIndex && IsKindOf(kTableControlClass);
+int32_t BaseTable::RoomForText(CellIndex cell, const std::string& text) {
+    const bool isAboveDoubleLine = cell.row == kHeaderIndex && IsKindOf(kTableControlClass);
     const int32_t margin = (tableFlags & kNoRowLines ? 1 : 3 + isAboveDoubleLine) + 2 * isAboveDoubleLine;
     const auto* const bytes = reinterpret_cast<const uint8_t*>(text.data());
-    const int32_t font = Cells().looks.At(ItemOfCell({row, col})).font;
+    const int32_t font = Cells().looks.At(ItemOfCell(cell)).font;
     return std::max(MeasureCellText(bytes, int32_t(text.size()), font).v, LeastTextHeight()) + margin;
 }
 void BaseTable::SetRowHeight(int32_t item, int32_t height) {
@@ -383,7 +383,7 @@ void BaseTable::FitRow(int32_t row) {
     const CellLooks& looks = Cells().looks;
     int32_t height = 0;
     const auto raise = [&](CellIndex cell, const std::string& text) {
-        height = std::max(height, RoomForText(cell.row, text, cell.col));
+        height = std::max(height, RoomForText(cell, text));
     };
     const int32_t item = ItemOfCell({row, 0}).row;
     for (const CellLook& look : looks.List())

@@ -93,7 +93,7 @@ public:
     // Rows become as high as their texts need, where the user wants that.
     void FitRow(int32_t row);
     void FitAllRows();
-    int32_t RoomForText(int32_t row, const std::string& text, int32_t col);
+    int32_t RoomForText(CellIndex cell, const std::string& text);
     void SetRowHeight(int32_t item, int32_t height);
     void SetCellLook(const CellLook& look);
     void FillPlainCell(BasicCell& cell, CellIndex index) const;  // all but its text
@@ -108,7 +108,7 @@ protected:
     virtual bool CanEditCell(CellIndex cell) const;
     virtual bool NextCell(uint16_t key, CellIndex* cell) const;  // for Tab and Return; false: the key is for the text
     virtual const void* DataOfIndexDisplay(const Part*) const { return nullptr; }
-    virtual uint32_t TrackCells(ActionRecord& record);    // the mouse is held on a cell; this one moves lines
+    virtual uint32_t TrackCells(ActionRecord& record);  // the mouse is held on a cell; this one moves lines
     // Those that Shift gives the same size as this row, or column. kEveryIndex: all.
     struct SizedLines {
         int32_t first, last;

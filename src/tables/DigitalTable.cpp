@@ -24,7 +24,6 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/NumToText.h"
-#include "panel/UpdateQueue.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
@@ -32,7 +31,6 @@
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
-#include "windows/Selections.h"
 
 static HeapClassRegistration<DigitalTable> gClass(kDigitalTableClass, "Digital Table", kBaseTableClass, "DDO ");
 
@@ -343,7 +341,7 @@ DigitalTable::Lines DigitalTable::LinesOf(const Block& block, int32_t lineCount)
 // Whole rows, or whole lines.
 uint32_t DigitalTable::CutSelected() {
     const DigitalView view(this);
-    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    const Block block = SelectedOrAll(true);
     const Lines lines = LinesOf(block, view.lines);
     if (!block.rows || !lines.count) return kReplyFailed;
     DigitalChange change(view);

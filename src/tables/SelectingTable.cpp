@@ -19,7 +19,6 @@
 #include "qxrt/Time.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
-#include "tdcore/SharedTDs.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 #include "windows/Selections.h"
@@ -180,9 +179,9 @@ SelectingTable::Block SelectingTable::Selected() const {
     range(minDataSel.col, maxDataSel.col, DataSize(false), &out.col, &out.cols);
     return out;
 }
-SelectingTable::Block SelectingTable::SelectedOrAll() const {
-    const Block block = objFlags & kShowsSelection ? Selected() : Block();
-    return block.rows && block.cols ? block : Block{0, 0, DataSize(true), DataSize(false)};
+SelectingTable::Block SelectingTable::SelectedOrAll(bool orPlace) const {
+    const Block all = {0, 0, DataSize(true), DataSize(false)}, block = objFlags & kShowsSelection ? Selected() : all;
+    return orPlace || (block.rows && block.cols) ? block : all;
 }
 void SelectingTable::SelectNothing() {
     maxDataSel = {kNoIndex, kNoIndex};

@@ -20,12 +20,10 @@
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectQueries.h"
-#include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/KeyFocus.h"
-#include "panel/ObjectData.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
 #include "tables/Grid.h"
@@ -36,14 +34,13 @@
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
-#include "windows/Selections.h"
 
 static HeapClassRegistration<TableControl> gClass(kTableControlClass, "Table Control", kBaseTableClass, "DDO ");
 static constexpr uint32_t kDDOKind = FourCC("DDO ");
 
 MgErr TableControl::EndLoadData(HeapLoad& load) {
     if (!Cells().looks.HasSavedHeight())
-        for (const int32_t row : {kEveryIndex, kHeaderIndex}) SetRowHeight(row, RoomForText(row, {}, 0));
+        for (const int32_t row : {kEveryIndex, kHeaderIndex}) SetRowHeight(row, RoomForText({row, 0}, {}));
     return SelectingTable::EndLoadData(load);
 }
 BasicObject* TableControl::Init(Point place, int16_t templateId) {
@@ -100,19 +97,6 @@ uint32_t TableControl::ChangeValue(const std::function<MgErr(UHandle* value, con
     oUpdate(this, 0);
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
 }
-static MgErr Resize(UHandle* value, const TDImpPtr& type, CellIndex at, int32_t rows, int32_t cols) {
-    constexpr int64_t kMostNewCells = 1 << 26;  // one text far beyond the value, or one long line that is pasted
-    const TextTable* const table = TableIn(*value);
-    const int64_t oldRows = table ? table->rows : 0, oldCols = table ? table->cols : 0;
-    if ((oldRows + std::max(rows, 0)) * (oldCols + std::max(cols, 0)) - oldRows * oldCols > kMostNewCells)
-        return kErrNoMemory;
-    for (const bool byRows : {true, false}) {
-        int32_t place[] = {at.row, at.col}, deltas[] = {byRows ? rows : 0, byRows ? 0 : cols};
-        if (!deltas[0] && !deltas[1]) continue;
-        if (const MgErr err = AdjustArray(type, value, place, deltas)) return err;
-    }
-    return kErrNone;
-}
 static MgErr SetText(UHandle value, CellIndex cell, const std::string& text) {
     TextTable* const table = TableIn(value);
     if (!table || cell.row >= table->rows || cell.col >= table->cols) return kErrBadArg;
@@ -139,7 +123,7 @@ uint32_t TableControl::StoreCellText(CellIndex cell, const std::string& text) {
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
         const int32_t rows = std::max(cell.row + 1 - DataSize(true), 0),
                       cols = std::max(cell.col + 1 - DataSize(false), 0);
-        if (const MgErr err = Resize(value, type, {DataSize(true), DataSize(false)}, rows, cols)) return err;
+        if (const MgErr err = ResizeArrayAt({type, value}, {DataSize(true), DataSize(false)}, {rows, cols})) return err;
         return SetText(*value, cell, text);
     });
     if (!(reply & kReplyFailed)) FitRow(cell.row);
@@ -274,21 +258,21 @@ uint32_t TableControl::LeaveIndexDisplay(int32_t order, uint32_t reply, ActionRe
 
 // Cut, copy and paste.
 
-static ArrayBlock ArrayBlockOf(int32_t row, int32_t col, int32_t rows, int32_t cols) {
-    return {{row, col}, {rows, cols}};
+static ArrayBlock ArrayBlockOf(const auto& block) {
+    return {{block.row, block.col}, {block.rows, block.cols}};
 }
 MgErr TableControl::KeepSelected(const QXDataPtr& copy, std::string* text) const {
     if (!IsArrayOfTexts(copy.type, 2)) return kErrBadArg;
     const Block block = SelectedOrAll();
     *text = TextOfCells(block);
-    return KeepArrayBlock(copy, ArrayBlockOf(block.row, block.col, block.rows, block.cols));
+    return KeepArrayBlock(copy, ArrayBlockOf(block));
 }
 // Of whole rows the table loses or gets some, of whole columns too; of other blocks both change.
 uint32_t TableControl::CutSelected() {
-    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    const Block block = SelectedOrAll(true);
     if (!block.rows || !block.cols) return 0;
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
-        return RemoveArrayBlock({type, value}, ArrayBlockOf(block.row, block.col, block.rows, block.cols));
+        return RemoveArrayBlock({type, value}, ArrayBlockOf(block));
     });
     SelectNothing();
     FitAllRows();
@@ -297,9 +281,9 @@ uint32_t TableControl::CutSelected() {
 uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
     const QXLocalValue cells(ObjGetTDR(this));
     if (!IsArrayOfTexts(cells.type, 2) || QXDataPtr(cells).CopyFrom(pasted)) return kReplyFailed;
-    const Block block = objFlags & kShowsSelection ? Selected() : SelectedOrAll();
+    const Block block = SelectedOrAll(true);
     const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
-        return ReplaceArrayBlock({type, value}, ArrayBlockOf(block.row, block.col, block.rows, block.cols), cells);
+        return ReplaceArrayBlock({type, value}, ArrayBlockOf(block), cells);
     });
     FitAllRows();
     if (reply & kReplyFailed) return reply;
@@ -313,8 +297,9 @@ uint32_t TableControl::PasteOverSelected(const QXDataPtr& pasted) {
 
 uint32_t TableControl::ChangeLines(CellIndex at, int32_t rows, int32_t cols) {
     KeepForUndo(this);
-    const uint32_t reply =
-        ChangeValue([&](UHandle* value, const TDImpPtr& type) { return Resize(value, type, at, rows, cols); });
+    const uint32_t reply = ChangeValue([&](UHandle* value, const TDImpPtr& type) {
+        return ResizeArrayAt({type, value}, {at.row, at.col}, {rows, cols});
+    });
     if (reply & kReplyFailed) return reply;
     std::vector<std::string>& headers = rows ? Cells().rowHeaders : Cells().columnHeaders;
     const auto place = headers.begin() + std::min<ptrdiff_t>(rows ? at.row : at.col, ptrdiff_t(headers.size()));
