@@ -30,6 +30,7 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Display.h"
+#include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
 #include "typedesc/OldTD.h"
@@ -122,16 +123,12 @@ SaveLoadErr PlugInDDO::LoadObjectData(HeapLoad& load, const SLTag& tag, const Sa
     return kSLDone;
 }
 
-static uint64_t ContextOf(const ObjectHeap* heap) {
-    const VirtualInstrument* const vi = HeapGetVI(heap);
-    return vi ? ContextOfVI(vi) : 0;
-}
 PathRef PlugInDDO::FolderOfLibraries() const {
-    return ResolvePseudoPath(CreatePseudoPath(kPseudoResource, "PlugInControls"), ContextOf(heap));
+    return ResolvePseudoPath(CreatePseudoPath(kPseudoResource, "PlugInControls"), ContextOfVI(HeapGetVI(heap)));
 }
 MgErr PlugInDDO::LoadLibrary(const PathRef& description) {
     const PlugInLibrary* library = nullptr;
-    const MgErr err = LoadPlugInLibrary(description, ContextOf(heap), &library);
+    const MgErr err = LoadPlugInLibrary(description, ContextOfVI(HeapGetVI(heap)), &library);
     callbacks = library ? &library->callbacks : nullptr;
     return err;
 }
@@ -161,12 +158,11 @@ void PlugInDDO::MakeInstance() {
         instance = Call(&PlugInCallbacks::load, reinterpret_cast<UHandle>(plugInData));
         return;
     }
-    constexpr uint32_t kVersion = 0x22308000;
     if (!callbacks->create) return;
     const TDImpPtr type = ObjGetTDR(this);
-    const size_t size = type ? CalcOldTDSize(type, kVersion) : 0;
+    const size_t size = type ? CalcOldTDSize(type, kRunningVersion) : 0;
     const AutoDSHandle<> record(DSNewHandle(size));
-    if (!record || (size && FlattenTDRToOldTD(*record, size, type, kVersion))) return;
+    if (!record || (size && FlattenTDRToOldTD(*record, size, type, kRunningVersion))) return;
     const auto bytes = [&] {
         return std::string(reinterpret_cast<const char*>(*record), size_t(DSGetHandleSize(record.Get())));
     };
@@ -176,7 +172,9 @@ void PlugInDDO::MakeInstance() {
         instance = callbacks->create(record.Get());
     }
     const std::string wanted = bytes();
-    if (wanted != given && ChangeType(ConvertOldTDToTDR(wanted.data(), ContextOf(heap), kVersion, wanted.size())))
+    if (wanted == given) return;
+    const uint64_t context = ContextOfVI(HeapGetVI(heap));
+    if (ChangeType(ConvertOldTDToTDR(wanted.data(), context, kRunningVersion, wanted.size())))
         DbgMsg(kDWarnInternal) << "bad type";
 }
 static void ReportUnusable(LStrHandle name, MgErr err) {
@@ -232,11 +230,20 @@ void PlugInDDO::DisposeAuxData(void* pair) {
     DSDisposeHandleVar(&handles[1]);
 }
 
+// How the library knows a part; the control itself is 0 and 0.
+struct PartNumber {
+    int32_t id = 0, order = 0;
+};
+static PartNumber NumberOf(const BasicObject* part, const PlugInDDO* control) {
+    if (part == control || !ObjIsKindOf(part, kPartClass)) return {};
+    const auto* const its = static_cast<const Part*>(part);
+    return {its->partID, its->partOrder};
+}
+
 void* PlugInDDO::DataPtr(BasicObject* part, int32_t mode) {
     if (!callbacks || !callbacks->data) return DDO::DataPtr(part, mode);
     void* value = owner ? owner->DataPtr(this, mode) : nullptr;
-    const Part* const its = ObjIsKindOf(part, kPartClass) && part != this ? static_cast<Part*>(part) : nullptr;
-    const int32_t id = its ? its->partID : 0, order = its ? its->partOrder : 0;
+    const auto [id, order] = NumberOf(part, this);
     return value && !Call(&PlugInCallbacks::data, id, order, mode, &value) ? value : nullptr;
 }
 
@@ -253,7 +260,7 @@ PlugInPort CurrentPlugInPort() {
 void PlugInDDO::DrawByLibrary(const Part& part, uint32_t mode, const void* value, int32_t state) {
     constexpr ColorPair kBlackOnWhite = uint64_t{0xFFFFFF} << 32;
     if (!callbacks || !callbacks->draw) return;
-    const bool isWhole = &part == this;
+    const auto [id, order] = NumberOf(&part, this);
     const Rect place = part.bounds;
     int32_t image = 0;
     if (mode & kPlugInBuffered && gPort.image && ICreatePixmap(gCurWind, &place, 0, &image, 0)) image = 0;
@@ -261,8 +268,7 @@ void PlugInDDO::DrawByLibrary(const Part& part, uint32_t mode, const void* value
         std::optional<ImagePort> inImage;
         if (image) inImage.emplace(image);
         const PlugInPort port = CurrentPlugInPort();
-        Call(&PlugInCallbacks::draw, isWhole ? 0 : int32_t{part.partID}, isWhole ? 0 : int32_t{part.partOrder}, mode,
-             value, state, &place, &port);
+        Call(&PlugInCallbacks::draw, id, order, mode, value, state, &place, &port);
     }
     if (image) {
         IDraw(image, &place, &place, kBlackOnWhite, kBlackOnWhite);
@@ -356,8 +362,7 @@ uint32_t PlugInDDO::DisplayVal(const void* old, const void* value, int32_t) {
 // What the user does.
 
 uint32_t PlugInDDO::ActionAt(const Part& part, uint32_t mode, const ToolRecord& tool, ActionRecord& record) {
-    const bool isWhole = &part == this;
-    const int32_t id = isWhole ? 0 : part.partID, order = isWhole ? 0 : part.partOrder;
+    const auto [id, order] = NumberOf(&part, this);
     const Rect place = part.bounds;
     PlugInEvent event = {record.event.what, tool.where, tool.modifiers, 0, 0, 0, id, order, record.cursor};
     uint32_t action = kNoAction;

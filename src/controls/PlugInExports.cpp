@@ -111,7 +111,7 @@ MgErr IsPIClientPanel(PlugInInstance* instance, int32_t which, uint32_t* answer)
         DbgMsg(kDWarn) << "PlugIn confused, because we can't get the heap VI";
         return kErrBadArg;
     }
-    const QXContext* const context = QXContext::Find(vi->Identity().GetContext());
+    const QXContext* const context = QXContext::Find(ContextOfVI(vi));
     const QXContextBinding* const binding = context ? context->Parts().binding.get() : nullptr;
     *answer = which < kKinds && binding && binding->GetState() == kCntxtHostSide;
     return kErrNone;

@@ -13,6 +13,7 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Images.h"
 #include "saveload/ConPaneFromFile.h"
+#include "tdcore/QXData.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
@@ -74,9 +75,8 @@ struct FirstCall {
     PlugInCallbacks callbacks;
 };
 MgErr CallFirst(void* data) {
-    constexpr uint32_t kVersion = 0x22308000;
     auto& call = *static_cast<FirstCall*>(data);
-    return call.function("Qarnix", kVersion, call.number, &call.callbacks, sizeof call.callbacks);
+    return call.function("Qarnix", kRunningVersion, call.number, &call.callbacks, sizeof call.callbacks);
 }
 
 TDImpPtr TypeInFile(const PathRef& typeDefinition, uint64_t context) {
