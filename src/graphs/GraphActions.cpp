@@ -236,13 +236,10 @@ uint32_t StdGraph::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
         if (IsMarkStep(kind)) return DoitMark(this, GraphStep(kind), int32_t(next->index), action, record);
     }
     const bool isKey = record.event.what == weKey || record.event.what == weKeyRepeat;
-    if (action == kEventAction && isKey && at && at->part == kObjectItself && HasSelectedCursor(this)) {
+    if (action == kEventAction && isKey && at && at->part == kObjectItself) {
         const uint16_t key = record.event.input.virtualKey;
         const Point by = {int16_t((key == vkDown) - (key == vkUp)), int16_t((key == vkRight) - (key == vkLeft))};
-        if (by.h || by.v) {
-            NudgeSelectedCursors(this, by);
-            return kReplyTrackOn;
-        }
+        if (NudgeSelectedCursors(this, by)) return kReplyTrackOn;
     }
     std::optional<ScaleRangeEvents> ranges;  // an end may be typed
     std::optional<CursorLegendEdit> cursors;

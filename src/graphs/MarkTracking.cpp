@@ -325,7 +325,7 @@ uint32_t DoitMark(StdGraph* graph, GraphStep step, int32_t index, uint32_t actio
 
 // Moving the selected ones by keys and buttons.
 
-bool HasSelectedCursor(const StdGraph* graph) {
+static bool HasSelectedCursor(const StdGraph* graph) {
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
     for (int32_t i = 0; i < ItemCount(cursors); i++)
         if ((*cursors)->items[i].active) return true;
@@ -357,8 +357,8 @@ static void NudgeOnPlot(StdGraph* graph, GraphTypeObject* plots, CursorData* mar
     mark->z = value.z;
     UpdateMarkPixels(graph, mark);
 }
-void NudgeSelectedCursors(StdGraph* graph, Point by) {
-    if ((!by.h && !by.v) || !HasSelectedCursor(graph)) return;
+bool NudgeSelectedCursors(StdGraph* graph, Point by) {
+    if ((!by.h && !by.v) || !HasSelectedCursor(graph)) return false;
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
     MarkRedraw places(graph);
     const GraphList<CursorData> cursors = MarksOf(graph, kCursorMarks);
@@ -374,6 +374,7 @@ void NudgeSelectedCursors(StdGraph* graph, Point by) {
         UpdateCursorLegend(graph, i, plots.get());
     }
     places.Draw();
+    return true;
 }
 
 uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
@@ -383,8 +384,6 @@ uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record) {
     const int32_t step = record.event.input.modifiers & kFarther ? 2 : 1;
     const Point by = {int16_t((!!pressed.down - !!pressed.up) * step),
                       int16_t((!!pressed.right - !!pressed.left) * step)};
-    if ((!by.h && !by.v) || !HasSelectedCursor(graph)) return 0;
-    NudgeSelectedCursors(graph, by);
-    RaiseCursorMove(graph, graph->graphData->activeCursor);
+    if (NudgeSelectedCursors(graph, by)) RaiseCursorMove(graph, graph->graphData->activeCursor);
     return 0;
 }

@@ -17,5 +17,4 @@ uint32_t DoitMark(StdGraph* graph, GraphStep step, int32_t index, uint32_t actio
 void RaiseCursorMove(StdGraph* graph, int32_t cursor);              // tells programs that the user has moved it
 uint32_t PressCursorButton(StdGraph* graph, ActionRecord& record);  // one of four, which move the selected cursors
 // By pixels, or along the points of their plots: sideways to the next point, up to the next plot.
-void NudgeSelectedCursors(StdGraph* graph, Point by);
-bool HasSelectedCursor(const StdGraph* graph);
+bool NudgeSelectedCursors(StdGraph* graph, Point by);  // false: none is selected, or it goes nowhere
