@@ -165,6 +165,10 @@ uint32_t CutDataOf(DDO* control) {
     const uint32_t reply = PartIsOperable(control) ? CopyDataOf(control) : uint32_t{kReplyFailed};
     return reply || !lives ? reply : CutSelected(control);
 }
+bool CanCutDataOf(const DDO* control) {
+    return ObjIsKindOf(control, kArrayClass) ? !static_cast<const IndexArray*>(control)->HasFixedSize()
+                                             : CanSelectCells(control);
+}
 void ForgetCopiedData() {
     gCopied = {};
 }

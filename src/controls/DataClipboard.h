@@ -11,6 +11,7 @@ class QXLocalValue;
 uint32_t CutDataOf(DDO* control);
 uint32_t CopyDataOf(DDO* control);
 uint32_t PasteDataInto(DDO* control);
+bool CanCutDataOf(const DDO* control);
 bool CanPasteDataInto(DDO* control);
 uint32_t EditDataOf(DDO* control, int32_t command);  // one of these: kCutCommand and so on
 void KeepCopiedData(std::unique_ptr<QXLocalValue> value);

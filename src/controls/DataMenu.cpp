@@ -1,6 +1,5 @@
 #include "controls/DataMenu.h"
 
-#include "controls/Array.h"
 #include "controls/DataClipboard.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsupp/qxerrors.h"
@@ -21,10 +20,6 @@
 
 enum : int32_t { kExplainError = 312, kExplainWarning = 313 };
 
-static bool CanCutData(const DDO* control) {
-    if (ObjIsKindOf(control, kArrayClass)) return !static_cast<const IndexArray*>(control)->HasFixedSize();
-    return ObjIsKindOf(control, kTableControlClass) || ObjIsKindOf(control, kDigitalTableClass);
-}
 static void ShowText(const DDO* control, const std::string& text) {
     uint8_t name[256] = {};
     ObjGetLabelText(control, name);
@@ -70,7 +65,7 @@ static void OfferValueItems(DDO* control, ActionRecord& record) {
     if (isControl) {
         AddShortcutItem(record, kReinitializeItem);
         AddShortcutSeparator(record);
-        AddShortcutItem(record, kCutDataItem, CanCutData(control));
+        AddShortcutItem(record, kCutDataItem, CanCutDataOf(control));
     }
     AddShortcutItem(record, kCopyDataItem);
     if (isControl) AddShortcutItem(record, kPasteDataItem, CanPasteDataInto(control));
