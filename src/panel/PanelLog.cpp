@@ -11,7 +11,6 @@
 #include "execsupp/Datalog.h"
 #include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
-#include "execsys/EContext.h"
 #include "execsys/PanelTransfer.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FPDCO.h"
@@ -42,7 +41,6 @@
 #include "vi/VISettings.h"
 #include "windows/Windows.h"
 
-constexpr MgErr kErrCancelled = 43;
 namespace {
 
 enum class LogUse {
@@ -295,7 +293,7 @@ MgErr ChooseLogFile(VirtualInstrument& vi) {
     const AskedVI asked(vi);
     MgErr err = ChooseFileForLog(prompt, name, folder, &chosen);
     while (!err && asked && !MayBecomeLog(chosen)) err = ChooseFileForLog(prompt, name, folder, &chosen);
-    if (!asked) return kErrCancelled;
+    if (!asked) return kNoLogWanted;
     return err ? err : SetLogPath(vi, AutoPath(chosen));
 }
 
@@ -331,7 +329,7 @@ void LogForUser(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return OneButtonAlertStd(GetAppIndString(kLogTexts, kHasNoValues), {}, {});
     const AskedVI asked(vi);
     const MgErr err = LogFrontPanelData(vi, false);
-    if (err && err != kErrCancelled && asked) TellOfLostRecord(vi, err);
+    if (err && err != kNoLogWanted && asked) TellOfLostRecord(vi, err);
 }
 void LogAtCompletion(VirtualInstrument& vi) {
     if (PanelValues(vi).Count() < 1) return;

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "QXManager/Alerts.h"
-#include "QXManager/Colors.h"
 #include "context/ExecBehaviors.h"
 #include "debugger/VIDebugger.h"
+#include "execsupp/ErrorClusters.h"
 #include "execsys/DataSpace.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
@@ -225,11 +225,8 @@ bool TrackButton(ObjectHeap* heap, Button button) {
 
 void TellWhyItCannotRun(VirtualInstrument& vi) {
     constexpr int32_t kReasons = 14200, kOutOfRange = 13;
-    if (const std::string name = FindControlOutOfRange(vi.GetFPHeap()); vi.GetExecState() && !name.empty()) {
-        std::string text = GetAppIndString(kReasons, kOutOfRange);
-        if (const size_t at = text.find("%s"); at != text.npos) text.replace(at, 2, name);
-        return OneButtonAlertStd(text, {}, {});
-    }
+    if (const std::string name = FindControlOutOfRange(vi.GetFPHeap()); vi.GetExecState() && !name.empty())
+        return OneButtonAlertStd(FillText(GetAppIndString(kReasons, kOutOfRange), {name}), {}, {});
     if (!ExecBehaviorOf(vi).RunsLocally()) return;  // the other machine knows
     if (const std::string why = ExplainWhyVINotRunnable(vi); !why.empty()) OneButtonAlertStd(why, {}, {});
 }

@@ -383,8 +383,8 @@ MgErr PrintPanel(VirtualInstrument& vi, PrintRecordHandle record, bool visibleAr
     return kErrNone;
 }
 
-void ReportPrintError() {
-    if (PError()) ErrDialogStd(PError(), GetAppIndString(kPrintTexts, kPrintFailed));
+void ReportPrintError(MgErr err) {
+    if (err) ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
 }
 
 }  // namespace
@@ -495,15 +495,14 @@ int32_t PrintWindow(VirtualInstrument* vi, ObjectHeap* heap, uint32_t destinatio
             }
         }
     }
-    ReportPrintError();
+    ReportPrintError(PError());
     return 0;
 }
 
 void PrintForUser(VirtualInstrument& vi) {
     const ObjectHeap* const heap = vi.GetFPHeap();
-    const MgErr err =
-        VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false);
-    if (err) ErrDialogStd(err, GetAppIndString(kPrintTexts, kPrintFailed));
+    ReportPrintError(
+        VIDataPrint(&vi, heap ? HeapGetWindow(HeapGetTop(vi.GetFPHeap())) : nullptr, false, nullptr, false));
 }
 
 static MgErr PrintIntoFile(VirtualInstrument* vi, bool entirePanel, File file) {
