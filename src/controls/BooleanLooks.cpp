@@ -3,7 +3,6 @@
 #include "QXManager/Pens.h"
 #include "QXManager/TextRecord.h"
 #include "controls/Boolean.h"
-#include "dialogs/Dialogs.h"
 #include "heapobjs/Blinking.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"

@@ -39,7 +39,6 @@
 #include "tdcore/TDRefnumImp.h"
 #include "tdcore/TDTag.h"
 #include "vi/VI.h"
-#include "windows/EventQueue.h"
 #include "windows/Input.h"
 
 enum Command : int32_t {  // of those who know the names

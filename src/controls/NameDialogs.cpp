@@ -14,7 +14,6 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
-#include "mgcore/StringUtils.h"
 #include "qxrt/Archives.h"
 #include "qxrt/FileIO.h"
 #include "tdcore/SharedTDs.h"

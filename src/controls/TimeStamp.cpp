@@ -26,7 +26,6 @@
 #include "heapobjs/TypedValues.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
-#include "windows/EventQueue.h"
 
 static HeapClassRegistration<StdAbsTime> gClass(kTimeStampClass, "Time Stamp", kDDOClass, "DDO ");
 

@@ -25,7 +25,6 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/Invalidation.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectState.h"

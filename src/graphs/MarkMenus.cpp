@@ -23,7 +23,6 @@
 #include "menus/LinePictMenus.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
-#include "panel/KeyFocus.h"
 #include "panelmenus/AppMenus.h"
 #include "qxrt/Strings.h"
 #include "tables/Tree.h"

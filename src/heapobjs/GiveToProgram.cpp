@@ -4,7 +4,6 @@
 #include "execsys/DataSpace.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FPDCO.h"
-#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
 #include "qxrt/PanelData.h"
 #include "vi/Notifications.h"

@@ -4,7 +4,6 @@
 
 #include "heapobjs/Cluster.h"
 #include "heapobjs/FindPart.h"
-#include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectQueries.h"
 #include "panes/Pane.h"
 

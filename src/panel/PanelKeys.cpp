@@ -8,7 +8,6 @@
 #include "mgcore/Settings.h"
 #include "panel/Above.h"
 #include "panel/DebugKeys.h"
-#include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/Retrieval.h"
 #include "panelmenus/Above.h"
