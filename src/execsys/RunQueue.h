@@ -65,8 +65,7 @@ struct alignas(64) RunQ {
 };
 
 int32_t EnQOnRunQ(RunQ* queue, QE* element);
-// Wakes threads that are idle, one or all. False: there was none.
-bool WakeIdleContexts(RunQ* queue, bool all, const EContext* excluded);
+void WakeIdleContext(RunQ* queue, const EContext* excluded);  // one thread, if any is idle
 // Wakes those whose synchronous run has ended on another thread.
 void WakeEndedRuns(RunQ* queue);
 QE* DeqExecQ(RunQ* queue, bool wait, EContext* context);
