@@ -55,6 +55,7 @@ struct alignas(64) RunQ {
     std::atomic<EContext*> watching[2] = {};
     BriefWatch watch;
     std::atomic<int32_t> synchronousRuns{0};
+    std::atomic<bool> mayJoin{false};  // it serves the call of a host, which still takes threads
     // The contexts never move: there is room for as many as there may be.
     int32_t capacity = 0;
     std::atomic<int32_t> nContexts{0};
