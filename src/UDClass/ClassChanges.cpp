@@ -24,17 +24,13 @@ void UDClassLibrary::MemberAdded(LibraryItem& item) {
                                             ? item.member->GetRefee()->GetVI()
                                             : nullptr;
     if (!vi) return;
-    const auto take = [&](const char* name, qxProjectPropType type, auto value) {
-        CProjectDataProperty property(nullptr);
-        property.Set(type, value);
-        item.TakeProperty(name, property);
-    };
+    CProjectDataItem& bag = *item.GetBag();
     const VISettingsRecord& settings = vi->Settings();
     const bool isStatic = FunctionFirstDynamicInput(settings.interfaceType) == 0xFFFF;
-    take("ZD.ClassItem.IsStaticMethod", kBoolProp, int64_t{isStatic});
-    take("ZD.ClassItem.Flags", kIntProp, int64_t{int32_t(vi->flags.GetBits())});
-    take("ZD.ClassItem.ExecutionSystem", kIntProp, int64_t{settings.execSystem});
-    take("ZD.ClassItem.Priority", kIntProp, int64_t{settings.priority});
+    bag.SetBool("ZD.ClassItem.IsStaticMethod", isStatic, true);
+    bag.SetInt("ZD.ClassItem.Flags", int32_t(vi->flags.GetBits()), true);
+    bag.SetInt("ZD.ClassItem.ExecutionSystem", settings.execSystem, true);
+    bag.SetInt("ZD.ClassItem.Priority", settings.priority, true);
     TMTypeList pane;
     pane.Append(GetMethodPane(item));
     PersistTDData persist(nullptr, GetIdentity().GetContext(), fileVersion);
@@ -43,7 +39,7 @@ void UDClassLibrary::MemberAdded(LibraryItem& item) {
     MgErr err = FlattenListOfTypes(persist, pane, nullptr, types.Var(), false);
     if (!err)
         err = PropertyFromBytes({reinterpret_cast<const char*>(*types), size_t(DSGetHandleSize(types.Get()))}, &bytes);
-    if (!err) take("ZD.ClassItem.ConnectorPane", kBinProp, bytes);
+    if (!err) bag.SetBin("ZD.ClassItem.ConnectorPane", bytes, true);
     if (err) DbgMsg(kDWarn) << "the class " << GetIdentity() << " does not know the terminals of a method: " << err;
 }
 

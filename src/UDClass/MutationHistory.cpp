@@ -252,17 +252,14 @@ std::shared_ptr<const MutationHistory> MutationHistory::Make(const std::string& 
 
 MgErr MutationHistory::MutateToPresent(const MutationRecord& record, const void* value, const TDImpPtr& type,
                                        void* now) const {
-    struct Step : QXDataPtr {
-        ~Step() { Dispose(); }
-    };
-    std::unique_ptr<Step> last;  // holds the value
+    std::unique_ptr<QXLocalValue> last;  // holds the value
     const MutationRecord *at = &record, *const present = &m_records.back();
     while (at != present) {
         at++;
         if (at == present && m_endsAsClass) return at->Mutate(value, now);
-        auto next = std::make_unique<Step>();
-        next->type = at->type;
-        MgErr err = next->Allocate();
+        MgErr err;
+        auto next = std::make_unique<QXLocalValue>(at->type, &err);
+        if (!err) err = next->InitDefault();
         if (!err) err = at->Mutate(value, next->data);
         if (err) return err;
         last = std::move(next);

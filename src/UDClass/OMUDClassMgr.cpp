@@ -31,23 +31,18 @@ static bool IsRootName(const QualifiedName& name) {
 class OMUDClassMgr::Names {
 public:
     OMUDClass* Find(const QualifiedName& name, uint64_t context) const {  // the caller reads or writes
-        const auto [first, last] = m_classes.equal_range(Hash(name));
-        for (auto at = first; at != last; ++at)
-            if ((!context || at->second->Context() == context) && at->second->Name() == name) return at->second;
-        return nullptr;
+        return First(name, [&](const OMUDClass& one) {
+            return (!context || one.Context() == context) && one.Name() == name;
+        });
     }
     OMUDClass* FindByAnyName(const QualifiedName& name, uint64_t context) const {
         if (OMUDClass* const present = Find(name, context)) return present;
-        const auto [first, last] = m_classes.equal_range(Hash(name));
-        for (auto at = first; at != last; ++at)
-            if ((!context || at->second->Context() == context) && at->second->WasCalled(name)) return at->second;
-        return nullptr;
+        return First(name, [&](const OMUDClass& one) {
+            return (!context || one.Context() == context) && one.WasCalled(name);
+        });
     }
     OMUDClass* FindOfNoContext(const QualifiedName& name) const {  // a placeholder for data that say none
-        const auto [first, last] = m_classes.equal_range(Hash(name));
-        for (auto at = first; at != last; ++at)
-            if (!at->second->Context() && at->second->Name() == name) return at->second;
-        return nullptr;
+        return First(name, [&](const OMUDClass& one) { return !one.Context() && one.Name() == name; });
     }
     template <class Look>
     void Read(Look look) const {
@@ -92,6 +87,12 @@ public:
     mutable std::mutex mutex;  // of who changes something; readers take it while somebody does
 
 private:
+    template <class Fits>
+    OMUDClass* First(const QualifiedName& name, Fits fits) const {
+        const auto [first, last] = m_classes.equal_range(Hash(name));
+        const auto found = std::find_if(first, last, [&](const auto& entry) { return fits(*entry.second); });
+        return found == last ? nullptr : found->second;
+    }
     static size_t Hash(const QualifiedName& name) { return std::hash<std::string>()(name.Last()); }
     static size_t MySlot() {
         static std::atomic<size_t> last;

@@ -9,7 +9,6 @@
 #include "UDClass/UDClassInst.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
@@ -18,18 +17,6 @@ static constexpr MgErr kErrCancelled = 43, kErrOtherClass = 1400, kErrNewer = 14
                        kErrCorrupt = 1403;
 
 namespace {
-
-class OwnValue : public QXDataPtr {
-public:
-    explicit OwnValue(const TDImpPtr& itsType) : QXDataPtr{itsType, nullptr} {}
-    MgErr Copy(const void* value) {
-        data = DSNewPClr(type.DataSize());
-        return data ? type.CopyData(value, data) : MgErr{kErrNoMemory};
-    }
-    ~OwnValue() { Dispose(); }
-    OwnValue(const OwnValue&) = delete;
-    OwnValue& operator=(const OwnValue&) = delete;
-};
 
 // What becomes of the saved blocks, in their order, for the classes of today, the root-most first.
 struct Step {
@@ -231,12 +218,13 @@ private:
     MgErr ReadOldBlock(const Step& step, UDClassInst** value) {
         const OMUDClass& udClass = *step.udClass;
         const MutationRecord* const record = step.record;
-        OwnValue old(record->type);
+        MgErr err;
+        const QXLocalValue old(record->type, &err);
+        if (err) return err;
         bool isThere = false;
-        MgErr err = ReadNext(record->type, &isThere, [&](void** data) {
-            const MgErr none = old.Copy(record->defaults.data);  // text says only what is different
+        err = ReadNext(record->type, &isThere, [&](void** data) {
             *data = old.data;
-            return none;
+            return record->type.CopyData(record->defaults.data, old.data);  // text says only what is different
         });
         if (err || !isThere || udClass.LevelIndex() < 0) return err;
         void* level = nullptr;

@@ -222,10 +222,7 @@ HeapToUDClassAPILinkRef* CreateClassTypeRefFromHeap(MgErr* err, uint32_t type, L
     }
     *err = TryMgErr([&] {
         ref = new HeapToUDClassAPILinkRef(made, panel, type);
-        const LinkRefWalk self(ref);
-        const LoadStateScope load(made.refee, kLoadQuietly | kLoadSearchesNot);
-        ref->Load(&load.Get());
-        ref = static_cast<HeapToUDClassAPILinkRef*>(self.one);
+        if (!LoadNewRef(*ref)) ref = nullptr;
     });
     return *err ? nullptr : ref;
 }

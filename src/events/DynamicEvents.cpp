@@ -74,31 +74,45 @@ MgErr CopyValue(const TDImpPtr& type, void** value) {
     return kErrNone;
 }
 
-// The refnums in a value, each of which is registered.
+// Visits the refnums in a value, with their types; the first error, after all of them.
+template <class Visit>
+MgErr ForEachRefnum(const TDImpPtr& type, const void* value, const Visit& visit) {
+    MgErr first = kErrNone;
+    const auto note = [&first](MgErr err) {
+        if (!first) first = err;
+    };
+    if (const TDRead<TDArrayImp> array(type); array) {
+        if (array->NumDims() != 1) {
+            DbgMsg(kDWarn) << "bad event reg array dims";
+            return kErrBadArg;
+        }
+        UHandle handle;
+        std::memcpy(&handle, value, sizeof handle);
+        const int32_t count = handle ? *reinterpret_cast<const int32_t*>(*handle) : 0;
+        const uint8_t* element = ArrayElts(type, handle);
+        for (int32_t i = 0; i < count; i++, element += array->Elt().DataSize())
+            note(ForEachRefnum(array->Elt(), element, visit));
+    } else if (const TDRCluster cluster(type); cluster) {
+        for (uint32_t i = 0; i < cluster->NumElts(); i++)
+            note(ForEachRefnum(cluster->EltAt(i), ValueAt(value, cluster->EltOffset(i, nullptr)), visit));
+    } else if (type.TypeCode() == kTCRefnum) {
+        uint64_t ref = 0;
+        std::memcpy(&ref, value, std::min<size_t>(type.DataSize(), sizeof ref));
+        return visit(type, ref);
+    } else {
+        DbgMsg(kDWarn) << "bad event reginfo";
+        return kErrBadArg;
+    }
+    return first;
+}
+
+// Of the refnums that are registered, or are so no more.
 class Changes {
 public:
     // caller: the VI that registers.
     Changes(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& entry, bool on)
         : m_caller(caller), m_queue(queue), m_entry(entry), m_on(on) {}
-    MgErr Add(const TDImpPtr& type, const void* value) {
-        if (const TDRead<TDArrayImp> array(type); array) return AddElements(*array.Get(), type, value);
-        if (const TDRCluster cluster(type); cluster) {
-            MgErr first = kErrNone;
-            for (uint32_t i = 0; i < cluster->NumElts(); i++) {
-                const MgErr err = Add(cluster->EltAt(i), ValueAt(value, cluster->EltOffset(i, nullptr)));
-                if (!first) first = err;
-            }
-            return first;
-        }
-        if (type.TypeCode() != kTCRefnum) {
-            DbgMsg(kDWarn) << "bad event reginfo";
-            return kErrBadArg;
-        }
-        uint64_t ref = 0;
-        std::memcpy(&ref, value, std::min<size_t>(type.DataSize(), sizeof ref));
-        return AddRef(ref, type);
-    }
-    MgErr AddRef(uint64_t ref, const TDImpPtr& type = {}) {
+    MgErr Add(uint64_t ref) {
         EventRegistration change{m_queue,
                                  {m_entry.source, m_entry.type, m_entry.flags, ref},
                                  m_on,
@@ -107,14 +121,10 @@ public:
         MgErr err = m_entry.source == kSourceInterface ? FindSource(&change) : MgErr{kErrNone};
         if (!err && m_on) err = MakeCallback(&change.callback);
         if (err && !m_on) change.kind = InterfaceEvent({nullptr, 0, m_entry.flags}, m_entry.type);
-        if (!err || !m_on) {
-            types.push_back(type);
-            list.push_back(std::move(change));
-        }
+        if (!err || !m_on) list.push_back(std::move(change));
         return err;
     }
     std::vector<EventRegistration> list;
-    std::vector<TDImpPtr> types;  // of its refnums
 
 private:
     static constexpr uint32_t kLocksPanel = 1, kCallsBack = 2;
@@ -154,22 +164,6 @@ private:
         *callback = EventCallback::Make(&err, vi, m_entry.typeOfParameter, m_entry.parameter);
         return err;
     }
-    MgErr AddElements(const TDArrayImp& array, const TDImpPtr& type, const void* value) {
-        if (array.NumDims() != 1) {
-            DbgMsg(kDWarn) << "bad event reg array dims";
-            return kErrBadArg;
-        }
-        UHandle handle;
-        std::memcpy(&handle, value, sizeof handle);
-        MgErr first = kErrNone;
-        const int32_t count = handle ? *reinterpret_cast<const int32_t*>(*handle) : 0;
-        const uint8_t* element = ArrayElts(type, handle);
-        for (int32_t i = 0; i < count; i++, element += array.Elt().DataSize()) {
-            const MgErr err = Add(array.Elt(), element);
-            if (!first) first = err;
-        }
-        return first;
-    }
     static constexpr uint32_t kThisOne = 0xFFFFFFFF;  // the calling VI, its application
 
     VirtualInstrument* const m_caller;
@@ -182,8 +176,9 @@ MgErr Change(VirtualInstrument* caller, uint32_t queue, const DynEventEntry& ent
     const auto change = [&]() -> MgErr {
         try {
             Changes changes(caller, queue, entry, on);
-            const MgErr found = entry.typeOfValue ? changes.Add(entry.typeOfValue, value)
-                                                  : changes.AddRef(reinterpret_cast<uintptr_t>(value));
+            const auto add = [&changes](const TDImpPtr&, uint64_t ref) { return changes.Add(ref); };
+            const MgErr found = entry.typeOfValue ? ForEachRefnum(entry.typeOfValue, value, add)
+                                                  : changes.Add(reinterpret_cast<uintptr_t>(value));
             const MgErr err = ChangeEventRegistrations(changes.list);
             return err ? err : found;
         } catch (const std::bad_alloc&) {
@@ -290,13 +285,11 @@ MgErr TellLibraries(const Registration& its, uint64_t argument) {
     for (int32_t i = 0; i < (*its.record)->count; i++) {
         const DynEventEntry& entry = (*its.record)->entries[i];
         if (!OMIsGenericKind(static_cast<uint16_t>(entry.source)) || !entry.value || !entry.typeOfValue) continue;
-        Changes ended(nullptr, its.queue, entry, false);
-        ended.Add(entry.typeOfValue, entry.value);
-        for (size_t k = 0; k < ended.list.size(); k++) {
-            const MgErr err =
-                OMFreeEventReg(GetOMIdPtr(ended.types[k]), ended.list[k].ref, entry.type & kCodeOfLibrary, argument);
+        ForEachRefnum(entry.typeOfValue, entry.value, [&](const TDImpPtr& type, uint64_t ref) {
+            const MgErr err = OMFreeEventReg(GetOMIdPtr(type), ref, entry.type & kCodeOfLibrary, argument);
             if (!first) first = err;
-        }
+            return err;
+        });
     }
     return first;
 }

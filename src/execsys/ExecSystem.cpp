@@ -139,7 +139,7 @@ std::string ThreadName(int32_t index, int32_t slot) {
 void GroupWakeProc(void* queue, uint32_t) {
     auto* runQ = static_cast<RunQ*>(queue);
     if (void (*const hook)() = runQ->wakeHook) hook();
-    WakeIdleContexts(runQ, false, nullptr);
+    WakeIdleContext(runQ, nullptr);
 }
 
 static void DeleteContext(EContext* context) {

@@ -30,7 +30,6 @@ std::condition_variable gIsFree;  // one of them, or there is room again
 int32_t gWaiting;
 struct Systems {
     std::atomic<RunQ*> queues[kExtraQueues] = {};
-    std::atomic<bool> mayJoin[kExtraQueues] = {};  // the calls that still take threads, by the place of their queue
     int32_t made = 0;
     std::vector<RunQ*> free;  // no thread is there any more
     ParkedThread* parked = nullptr;
@@ -39,10 +38,6 @@ struct Systems {
 Systems& All() {
     static Systems systems;
     return systems;
-}
-
-std::atomic<bool>& MayJoin(const RunQ* queue) {
-    return All().mayJoin[(queue->index & 0xFFFF) - kFirstExtraQueue];
 }
 
 // Null when there are too many, unless the caller waits for one.
@@ -83,7 +78,7 @@ void LeaveLocked(EContext* context) {
 }
 void GiveBack(RunQ* queue) {
     const std::lock_guard hold(gMutex);
-    MayJoin(queue) = false;
+    queue->mayJoin = false;
     LeaveLocked(queue->Context(0));
     AskContextsToEnd(queue);
 }
@@ -137,7 +132,7 @@ HostThreadScope::HostThreadScope() : m_context(GetCurrentEContext()), m_outer(m_
     m_context->parent = m_outer;
     m_context->priority = ThThreadGetPriority(thread);
     m_context->threadStarted = 1;
-    MayJoin(m_queue) = m_queue->capacity > 1 && GetSetting("EnableExcursionFreeExecSystems");
+    m_queue->mayJoin = m_queue->capacity > 1 && GetSetting("EnableExcursionFreeExecSystems");
     OccSetThreadGroup(ThThreadGetIndex(thread), m_context->threadGroup);
     SetCurrentEContext(m_context);
 }
@@ -154,9 +149,9 @@ HostThreadScope::~HostThreadScope() {
 }
 
 void RecruitExtraThread(RunQ* queue) {
-    if (!MayJoin(queue)) return;
+    if (!queue->mayJoin) return;
     const std::lock_guard hold(gMutex);
-    if (!MayJoin(queue) || All().end) return;  // meanwhile
+    if (!queue->mayJoin || All().end) return;  // meanwhile
     const EContext* const first = queue->Context(0);
     int32_t place = 1;
     while (place < queue->Contexts() && queue->Context(place)->threadStarted) place++;
@@ -175,7 +170,7 @@ void RecruitExtraThread(RunQ* queue) {
     }
     OccSetThreadGroup(ThThreadGetIndex(context->thread), context->threadGroup);
     context->threadStarted = 1;
-    MayJoin(queue) = place + 1 < queue->capacity;
+    queue->mayJoin = place + 1 < queue->capacity;
 }
 size_t CountParkedThreads() {
     const std::lock_guard hold(gMutex);

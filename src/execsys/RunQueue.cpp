@@ -206,19 +206,13 @@ int32_t EnQOnRunQ(RunQ* queue, QE* element) {
     return 0;
 }
 
-bool WakeIdleContexts(RunQ* queue, bool all, const EContext* excluded) {
-    bool woken = false;
-    do {
-        const EContext* idle;
-        {
-            const ThMutexScope lock(queue->mutex);
-            idle = TakeIdleLocked(queue, excluded);
-        }
-        if (!idle) break;
-        ThEventSignal(idle->wakeEvent);
-        woken = true;
-    } while (all);
-    return woken;
+void WakeIdleContext(RunQ* queue, const EContext* excluded) {
+    const EContext* idle;
+    {
+        const ThMutexScope lock(queue->mutex);
+        idle = TakeIdleLocked(queue, excluded);
+    }
+    if (idle) ThEventSignal(idle->wakeEvent);
 }
 
 void WakeEndedRuns(RunQ* queue) {
@@ -245,7 +239,7 @@ QE* DeqExecQ(RunQ* queue, bool wait, EContext* context) {
             leavesWork = ends && !element && queue->waiting && (hasHandlers || queue->queue.Count());
         }
         // It may have been woken for what it leaves.
-        if (leavesWork) WakeIdleContexts(queue, false, context);
+        if (leavesWork) WakeIdleContext(queue, context);
         if (ends) return element;
         if (isIdle) WatchQueue(queue, context);
         if (isIdle) WaitForExecEvent(context->wakeEvent, context->handlesOS != 0);

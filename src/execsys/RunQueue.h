@@ -55,6 +55,7 @@ struct alignas(64) RunQ {
     std::atomic<EContext*> watching[2] = {};
     BriefWatch watch;
     std::atomic<int32_t> synchronousRuns{0};
+    std::atomic<bool> mayJoin{false};  // it serves the call of a host, which still takes threads
     // The contexts never move: there is room for as many as there may be.
     int32_t capacity = 0;
     std::atomic<int32_t> nContexts{0};
@@ -65,8 +66,7 @@ struct alignas(64) RunQ {
 };
 
 int32_t EnQOnRunQ(RunQ* queue, QE* element);
-// Wakes threads that are idle, one or all. False: there was none.
-bool WakeIdleContexts(RunQ* queue, bool all, const EContext* excluded);
+void WakeIdleContext(RunQ* queue, const EContext* excluded);  // one thread, if any is idle
 // Wakes those whose synchronous run has ended on another thread.
 void WakeEndedRuns(RunQ* queue);
 QE* DeqExecQ(RunQ* queue, bool wait, EContext* context);

@@ -109,6 +109,13 @@ void HeapLinkRef::MergeFrom(LinkRef& other) {
     AddObjects(std::move(theirs));
 }
 
+bool LoadNewRef(HeapLinkRef& made) {
+    const LinkRefWalk self(&made);
+    const LoadStateScope load(made.GetIdentity(), kLoadQuietly | kLoadSearchesNot);
+    made.Load(&load.Get());
+    return self.one;
+}
+
 HeapLinkRef* FindObjLinkRef(const LinkObj& panel, uint32_t type, int32_t object) {
     for (LinkRef* const ref : panel.GetHeldLinkRefs())
         if (ref->IsKindOf(type) && ref->IsKindOf(kHeapToAnything) &&
@@ -161,10 +168,7 @@ TypeDefToCCLinkRef* FindOrAddTypeDefRef(MgErr* err, const LinkIdentity& definiti
     }
     *err = TryMgErr([&] {
         ref = new TypeDefToCCLinkRef(definition, panel, {object});
-        const LinkRefWalk self(ref);
-        const LoadStateScope load(definition, kLoadQuietly | kLoadSearchesNot);
-        ref->Load(&load.Get());
-        ref = static_cast<TypeDefToCCLinkRef*>(self.one);
+        if (!LoadNewRef(*ref)) ref = nullptr;
     });
     return *err ? nullptr : ref;
 }

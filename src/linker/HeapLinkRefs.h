@@ -49,6 +49,9 @@ private:
     std::vector<int32_t> m_objects;
 };
 
+// Loads what a new one refers to, if that is where it should be. False: the reference has gone meanwhile.
+bool LoadNewRef(HeapLinkRef& made);
+
 // Controls that come from a type definition, and the control VI that defines it.
 class TypeDefToCCLinkRef final : public HeapLinkRef {
 public:

@@ -389,8 +389,7 @@ MgErr DoItemMethod(const ItemMethodCall& call) {
 
 // Machines.
 
-static MgErr GiveSettings(const ItemPropertyCall& call, CProjectItem& target, uint32_t page) {
-    const uint32_t refnum = NewSettingsRefnum(call.application, target, page);
+static MgErr GiveRefnum(const ItemPropertyCall& call, uint32_t refnum) {
     call.Give(refnum);
     return refnum ? kErrNone : MgErr{kErrBadArg};
 }
@@ -400,18 +399,15 @@ MgErr AccessTargetProperty(const ItemPropertyCall& call) {
     switch (call.entry.id) {
         case 0x6851E801: {
             const QXContext* const its = target->GetProject()->GetTargetContext(*target);
-            const QXContext* const context = its ? its : target->GetItemAppContext();
-            const uint32_t refnum = NewContextRefnum(context);
-            call.Give(refnum);
-            return refnum ? kErrNone : MgErr{kErrBadArg};
+            return GiveRefnum(call, NewContextRefnum(its ? its : target->GetItemAppContext()));
         }
         case 0x6851E802:
         case 0x6851E806:
-            return GiveSettings(call, *target, 1);
+            return GiveRefnum(call, NewSettingsRefnum(call.application, *target, 1));
         case 0x6851E805:
-            return GiveSettings(call, *target, 2);
+            return GiveRefnum(call, NewSettingsRefnum(call.application, *target, 2));
         case 0x6851E807:
-            return GiveSettings(call, *target, 3);
+            return GiveRefnum(call, NewSettingsRefnum(call.application, *target, 3));
         case 0x6851E803:
             return call.GiveItem(target->GetDependenciesItem());
         case 0x6851E804:

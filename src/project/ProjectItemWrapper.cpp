@@ -74,7 +74,10 @@ static bool CheckUIThread() {
 }
 template <class Work>
 HResult CProjectItemWrapper::OnItem(Work work) const {
-    if (!CheckUIThread()) return kHResultFail;
+    return CheckUIThread() ? OnItemFromAnyThread(work) : kHResultFail;
+}
+template <class Work>
+HResult CProjectItemWrapper::OnItemFromAnyThread(Work work) const {
     if (IsItemGone()) {
         DbgMsg(kDWarn) << "stale wrapper";
         return kHResultBadArg;
@@ -186,12 +189,7 @@ HResult CProjectItemWrapper::GetItemUI(uint32_t create, IpzItemUI3** out) {
 HResult CProjectItemWrapper::GetPropertyBag(IqxProjectPropertyBag** out) {
     if (!out) return kHResultNullPointer;
     const std::lock_guard hold(m_lock->mutex);
-    if (IsItemGone()) {
-        DbgMsg(kDWarn) << "stale wrapper";
-        return kHResultBadArg;
-    }
-    HResult result = kHResultOK;
-    return TryMgErr([&] { result = NewItemPropertyBag(**m_life, out); }) ? kHResultNoMemory : result;
+    return OnItemFromAnyThread([&](CProjectItem& item) { return NewItemPropertyBag(item, out); });
 }
 // Programs that register are kept by the document, which nobody asks for them.
 HResult CProjectItemWrapper::RegisterWithProjectData(void*) {

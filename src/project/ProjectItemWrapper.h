@@ -147,6 +147,8 @@ protected:
     template <class Work>
     HResult OnItem(Work work) const;
     template <class Work>
+    HResult OnItemFromAnyThread(Work work) const;
+    template <class Work>
     HResult OnSettings(HResult none, Work work) const;
 
     const std::shared_ptr<CProjectItem*> m_life;

@@ -1,4 +1,6 @@
 // References to the properties of an item, by which programs read and write them under their names.
+#include <typeinfo>
+
 #include "libraries/ProjectDataBuilder.h"
 #include "project/ProjectItemProperties.h"
 #include "project/ProjectItemPropertyBag.h"
@@ -16,7 +18,7 @@ public:
     bool HasObject() const override { return *m_life; }
     bool IsSameObject(const ProjRef& other) const override {
         const auto* const its = dynamic_cast<const TagSetRef*>(&other);
-        return its && *m_life && *its->m_life == *m_life;
+        return its && typeid(*its) == typeid(*this) && *m_life && *its->m_life == *m_life;
     }
     MgErr AccessProperty(VectorRequest&, PropEntry&) override { return kErrNoSelector; }
     MgErr DoMethod(MethodRequest& request) final;

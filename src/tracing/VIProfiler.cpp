@@ -100,10 +100,10 @@ ProfileStats& StatsOfCallee(DSProfile& caller, VirtualInstrument* vi) {
 }
 // The linker knows what a program calls, but for the methods of classes that came later.
 ProfileStats& StatsOfCall(DSProfile& caller, VirtualInstrument* vi, uint32_t node) {
-    const bool isKnown = std::any_of(caller.callees.begin(), caller.callees.end(),
-                                     [vi](const DSProfile::Callee& one) { return one.vi == vi; });
+    for (DSProfile::Callee& callee : caller.callees)
+        if (callee.vi == vi) return callee.stats;
     const bool isMethod = FunctionFirstDynamicInput(vi->Settings().interfaceType) != 0xFFFF;
-    return isKnown || isMethod ? StatsOfCallee(caller, vi) : StatsOfNode(caller, node);
+    return isMethod ? caller.callees.emplace_back(vi).stats : StatsOfNode(caller, node);
 }
 
 template <class Visit>

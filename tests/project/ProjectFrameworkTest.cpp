@@ -386,6 +386,10 @@ TEST_F(ProjectFrameworkThreadTest, LearnsOfAMachineFromItsModule) {
     EXPECT_EQ(0, application->ProjDoMethod(settings, get));
     EXPECT_EQ(0, text.GetString(&kept));
     EXPECT_EQ(kept, "<b>1</b>");
+    const uint32_t properties = NewTagSetRefnum(*application, item);
+    EXPECT_FALSE(CompareProjRefs(properties, settings)) << "those are kept elsewhere";
+    EXPECT_FALSE(CompareProjRefs(settings, properties));
+    ProjRefRelease(properties);
     ProjRefRelease(settings);
     item->SetItemUI(nullptr);
     machine.engines->Release();
