@@ -67,10 +67,7 @@ void CloseGpibBoards() {
         boards.swap(Boards());
     }
     const bool withBoard = gClosesBoards.Get();
-    for (const auto& [number, record] : boards) {
-        record->TakeOffLine(withBoard);
-        SetUnitAccessActive(record->unit, false);
-    }
+    for (const auto& [number, record] : boards) record->Close(withBoard);
 }
 
 MgErr GPIBCloseDevOrUnit(int32_t board, uint16_t address) {
@@ -250,17 +247,16 @@ void GPIBBoardRecord::CloseDevice(uint16_t address) {
     }
 }
 void GPIBBoardRecord::Close(bool withBoard) {
-    TakeOffLine(withBoard);
+    {
+        const std::lock_guard hold(m_mutex);
+        for (const GpibTransfer& transfer : m_transfers) GpibCall(&GpibFunctions::ibstop, transfer.descriptor);
+        for (const Device& device : m_devices)
+            if (device.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, device.descriptor, 0);
+        if (withBoard && m_board.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, m_board.descriptor, 0);
+        m_devices.clear();
+        m_board = {};
+    }
     SetUnitAccessActive(unit, false);  // wakes who waits
-}
-void GPIBBoardRecord::TakeOffLine(bool withBoard) {
-    const std::lock_guard hold(m_mutex);
-    for (const GpibTransfer& transfer : m_transfers) GpibCall(&GpibFunctions::ibstop, transfer.descriptor);
-    for (const Device& device : m_devices)
-        if (device.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, device.descriptor, 0);
-    if (withBoard && m_board.descriptor >= 0) GpibCall(&GpibFunctions::ibonl, m_board.descriptor, 0);
-    m_devices.clear();
-    m_board = {};
 }
 
 void GPIBBoardRecord::AddTransfer(GpibTransfer transfer) {

@@ -39,7 +39,6 @@ public:
     bool HasDefaultTimeout();  // and is open
     void CloseDevice(uint16_t address);
     void Close(bool withBoard);
-    void TakeOffLine(bool withBoard);  // the driver's part of it
     void ForgetDescriptor();  // the board was taken off line
     void ClearInterface();    // and takes the remote-enable line, when that is wanted
 

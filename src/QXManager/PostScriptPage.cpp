@@ -1,7 +1,6 @@
 // How documents and pages begin and end, and what holds for all that is drawn on them.
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 
 #include "QXManager/DrawProcs.h"
 #include "QXManager/ImagesPriv.h"

@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cmath>
 #include <string>
 #include <utility>
 
@@ -69,7 +68,9 @@ MgErr NewFile(const std::string& path, File* file) {
     return err;
 }
 
+// Not after a failure, nor for pages that go into a file of the user's.
 void Run(const std::string& command) {
+    if (gError || gPSUserFile) return;
     SystemCommandResult result;
     // What it leaves running may keep its outputs open.
     const bool hasFailed = SystemExec({"(" + command + "\n) >/dev/null 2>&1"}, &result);
@@ -140,13 +141,11 @@ void PrintBitmaps() {
     if (file) FMClose(file);
     for (int32_t page = 0; page < gJob.pages; page++) {
         const std::string path = PagePath(page);
-        if (!gError && !gPSUserFile) {
-            Run("xpr " + settings.xprOptions.Value() + (gLandscape ? " -landscape " : " -portrait ") +
-                (page ? "-append " : "-output ") + printFile + ' ' + path);
-        }
+        Run("xpr " + settings.xprOptions.Value() + (gLandscape ? " -landscape " : " -portrait ") +
+            (page ? "-append " : "-output ") + printFile + ' ' + path);
         unlink(path.c_str());
     }
-    if (!gError && !gPSUserFile && gJob.pages) Run(settings.command.Value() + " < " + printFile);
+    if (gJob.pages) Run(settings.command.Value() + " < " + printFile);
     if (file) unlink(printFile.c_str());
 }
 
@@ -306,7 +305,7 @@ void PCloseDoc(PrintRecordHandle, const WSetupSave* save) {
         if (const MgErr err = FMClose(gJob.file)) NoteFailure(err);
         IRelease(gJob.image);
         const std::string path = PagePath(0);
-        if (!gError && !gPSUserFile) Run(PrintConfig().command.Value() + " < " + path);
+        Run(PrintConfig().command.Value() + " < " + path);
         unlink(path.c_str());
     } else if (!UsesPostScript()) {
         PrintBitmaps();

@@ -1,7 +1,5 @@
 // The caret, the selection on the screen, and the text that has the keyboard. What is selected is inverted: each show
 // needs its hide, and the record knows which was last.
-#include <algorithm>
-
 #include "QXManager/Colors.h"
 #include "QXManager/TextRecordPriv.h"
 #include "mgcore/DebugStream.h"

@@ -1,6 +1,4 @@
 // Where dialogs are on the screen, and their items in them.
-#include <algorithm>
-
 #include "dialogs/Above.h"
 #include "dialogs/Dialogs.h"
 #include "heapobjs/FPDCO.h"

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cstddef>
 #include <cstring>
-#include <memory>
 
 #include "UDClass/ClassCookies.h"
 #include "context/ContextService.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "context/ContextIds.h"
 #include "context/UserProcTimer.h"
 #include "events/Above.h"
 #include "heapobjs/KeptObjects.h"

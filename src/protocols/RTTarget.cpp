@@ -2,7 +2,6 @@
 //
 // Whoever is let in may run anything here. A host has one line, and a second one for panels, which shows that it is his
 // by the key that he got over the first.
-#include <algorithm>
 #include <cstring>
 #include <new>
 

@@ -1,7 +1,5 @@
 // Nodes of programs that open, cast and close references. Programs post them from any thread; here they run on the UI
 // thread.
-#include <cstddef>
-
 #include "execsys/CleanupProcs.h"
 #include "execsys/PostedProcedures.h"
 #include "mgcore/DebugStream.h"

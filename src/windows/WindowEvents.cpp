@@ -132,17 +132,16 @@ int32_t WSendEvent(WEvent* event) {
     const WSetupScope setup(window);
     return w.handler(event, w.refCon, &w);
 }
-bool WDispatchEvent(WEvent* event) {
+void WDispatchEvent(WEvent* event) {
     const WindHandle window = event->window = WRealWind(event->window);
     const HeldWindow held(window);
     if (event->what != weUserProc) {
-        if (!window || (*window)->disposing) return false;
+        if (!window || (*window)->disposing) return;
         if ((event->what == weMouseDown || event->what == wePopupClick) && (*window)->style != kTipStyle)
             WSetFocus(window);
-        if (FilterCycleKey(*event)) return true;
-        if (held.IsGone()) return false;
+        if (FilterCycleKey(*event) || held.IsGone()) return;
     }
-    return WSendEvent(event) != 0;
+    WSendEvent(event);
 }
 
 // The keys go to one window.

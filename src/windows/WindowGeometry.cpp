@@ -1,7 +1,6 @@
 // Where windows are, how large, and whether they are maximized or minimized. The engine asks the window manager for a
 // change; what that really did comes back as notifications, from which the windows learn of it.
 #include <algorithm>
-#include <cstdlib>
 #include <vector>
 
 #include "mgcore/ConfigManager.h"

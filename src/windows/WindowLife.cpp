@@ -1,6 +1,5 @@
 // Making, showing, hiding and destroying windows. A destroyed window's record stays until its weWMDestroy comes out of
 // the queue, so that the code that is handling an event of it does not touch freed memory.
-#include <algorithm>
 #include <vector>
 
 #include "QXManager/Images.h"

@@ -116,7 +116,7 @@ void DestroyAllWindows();
 void WSetPort(WindHandle window);  // null: none
 void WReleaseLeftover();
 
-bool WDispatchEvent(WEvent* event);  // its result is not 0
+void WDispatchEvent(WEvent* event);
 WEvent MakeEvent(int32_t what, WindHandle window);
 int32_t SendNotice(int32_t what, WindHandle window);
 void WForceSetFocus(WindHandle window);

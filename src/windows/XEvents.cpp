@@ -1,6 +1,5 @@
 // The display's events, one at a time, so that other work gets its turn between any two of them.
 #include <deque>
-#include <vector>
 
 #include "mgcore/DebugStream.h"
 #include "qxrt/Time.h"
