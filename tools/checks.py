@@ -10,18 +10,13 @@ ROOT = Path(__file__).resolve().parent.parent
 SOURCES = ROOT / "src"
 
 
-def component(path):
-    """The folders of a header's path below src/: "wuq_shared/zd/pemso" for "wuq_shared/Url.h"."""
-    return str(Path(path).parent)
-
-
 def private_headers():
-    """A header that ends in Priv.h serves only the sources of its own component."""
+    """A header that ends in Priv.h serves only the sources of its own folder."""
     for source in sorted(SOURCES.rglob("*.[ch]*")):
-        own = component(source.relative_to(SOURCES))
+        own = source.relative_to(SOURCES).parent
         for number, line in enumerate(source.read_text(errors="replace").splitlines(), 1):
             included = re.match(r'\s*#\s*include\s*"([^"]+Priv\.h)"', line)
-            if included and component(included[1]) != own:
+            if included and Path(included[1]).parent != own:
                 yield f"{source.relative_to(ROOT)}:{number}: includes the private header {included[1]}"
 
 

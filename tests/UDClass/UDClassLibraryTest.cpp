@@ -34,6 +34,27 @@
 
 namespace {
 
+// A VI that refers to classes and their methods, as long as it lives.
+struct LinkedVI : LoadedVI {
+    explicit LinkedVI(const LinkIdentity& identity) : LoadedVI(nullptr, {}, {}, {}, "x.vi") {
+        MgErr err;
+        object = CreateVILinkObj(&err, vi, kVILink, identity, nullptr);
+        EXPECT_EQ(0, err);
+    }
+    ~LinkedVI() {
+        const std::vector<VirtualInstrument*> methods = vi.Settings().callees.All();
+        for (VirtualInstrument* const method : methods) RemoveCallerLink(vi, *method);
+        RemoveLinkObjsOf(vi);
+    }
+    LinkRef* Use(const UDClassVIAPISaveInfo& saved, uint32_t kind = FourCC("VIPI")) const {
+        LoadState load(object->GetIdentity(), kLoadSearchesNot);
+        LinkRef* const ref = new VIToUDClassAPILinkRef(saved, *object, kind);
+        ref->Load(&load);
+        return ref;
+    }
+    VILinkObj* object;
+};
+
 class UDClassLibraryTest : public testing::Test {
 protected:
     UDClassLibraryTest() {
@@ -463,23 +484,16 @@ TEST_F(UDClassLibraryTest, ProgramsHearThatAClassIsAnotherOneNow) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.accessor) + " > " + c.item);
-        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
-        MgErr err;
-        VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id(c.accessor, "x.vi"), nullptr);
-        ASSERT_EQ(0, err);
         UDClassVIAPISaveInfo saved;
         saved.refee = Id(c.item, std::string(c.item).substr(0, std::string(c.item).find(':')));
         saved.version = c.version;
         saved.type = c.type;
-        LoadState load(object->GetIdentity(), kLoadSearchesNot);
-        LinkRef* const ref = new VIToUDClassAPILinkRef(saved, *object, c.kind);
-        ref->Load(&load);
-        EXPECT_TRUE(ref->GetRefee());
-        object->TestBroken();
-        EXPECT_EQ(c.hears, bool(vi.vi.flags & (viCodeReleased | viBadVILibrary)));
-        const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
-        for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
-        RemoveLinkObjsOf(vi.vi);
+        {
+            const LinkedVI vi(Id(c.accessor, "x.vi"));
+            EXPECT_TRUE(vi.Use(saved, c.kind)->GetRefee());
+            vi.object->TestBroken();
+            EXPECT_EQ(c.hears, bool(vi.vi.flags & (viCodeReleased | viBadVILibrary)));
+        }
         TearDown();
     }
 }
@@ -490,17 +504,14 @@ TEST_F(UDClassLibraryTest, UsersReadWhichClassAVILacks) {
     for (const auto& [udClass, text] :
          {std::pair("Cat.qxclass", "The class Cat.qxclass, which x.vi uses, is missing."),
           std::pair("Dog.qxclass", "The class Dog.qxclass, which x.vi uses, is broken.")}) {
-        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
-        MgErr err;
-        VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
-        ASSERT_EQ(0, err);
         UDClassVIAPISaveInfo saved;
         saved.refee = Id(udClass + std::string(":\x07"), udClass);
-        LoadState load(object->GetIdentity(), kLoadSearchesNot);
-        (new VIToUDClassAPILinkRef(saved, *object, FourCC("VIPI")))->Load(&load);
-        object->TestBroken();
-        EXPECT_EQ(text, ExplainWhyVINotRunnable(vi.vi));
-        RemoveLinkObjsOf(vi.vi);
+        {
+            const LinkedVI vi(Id("x.vi", "x.vi"));
+            vi.Use(saved);
+            vi.object->TestBroken();
+            EXPECT_EQ(text, ExplainWhyVINotRunnable(vi.vi));
+        }
         TearDown();
     }
 }
@@ -513,12 +524,7 @@ TEST_F(UDClassLibraryTest, ProtectedMethodsAreForTheClassesBelow) {
     ASSERT_TRUE(dog && stone);
     const UDClassLibrary& animal = *dog->GetParents()[0];
     const auto mayUse = [&](const char* accessor) {
-        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
-        MgErr err;
-        const LinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id(accessor, "x.vi"), nullptr);
-        const bool may = animal.MayUse(ItemScope::kProtected, object);
-        RemoveLinkObjsOf(vi.vi);
-        return may;
+        return animal.MayUse(ItemScope::kProtected, LinkedVI(Id(accessor, "x.vi")).object);
     };
     EXPECT_TRUE(mayUse("Animal.qxclass:x.vi"));
     EXPECT_TRUE(mayUse("Dog.qxclass:x.vi"));
@@ -571,14 +577,12 @@ std::string SavedReference(const LinkIdentity& refee, uint32_t typeSize, const s
 }
 
 TEST_F(UDClassLibraryTest, APanelHasOneReferenceToAClassForAllItsObjects) {
-    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
-    MgErr err;
-    VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+    const LinkedVI vi(Id("x.vi", "x.vi"));
     const LinkIdentity animal = Id("Animal.qxclass:\x07", "Animal.qxclass");
     const auto read = [&](const std::string& bytes) {
         MemInputBuf in(bytes.data(), bytes.size());
         QXDataReader reader(&in, kRunningVersion, *context, GetSwappingEndianizer());
-        return LookupLinkRefCreator(FourCC("FPPI"))(reader, 0, *object, nullptr);
+        return LookupLinkRefCreator(FourCC("FPPI"))(reader, 0, *vi.object, nullptr);
     };
     const DebugCapture capture;
     EXPECT_EQ(0, read(SavedReference(animal, 0, {3, 5})));
@@ -586,10 +590,9 @@ TEST_F(UDClassLibraryTest, APanelHasOneReferenceToAClassForAllItsObjects) {
     EXPECT_NE(0, read(SavedReference(animal, 0x10000, {1}))) << "its type claims to be longer than the data";
     const std::string whole = SavedReference(animal, 0, {3, 5});
     EXPECT_NE(0, read(whole.substr(0, whole.size() - 4)));
-    ASSERT_EQ(1u, object->GetHeldLinkRefs().size());
+    ASSERT_EQ(1u, vi.object->GetHeldLinkRefs().size());
     EXPECT_EQ((std::vector<int32_t>{3, 5, 9}),
-              static_cast<HeapToUDClassAPILinkRef*>(object->GetHeldLinkRefs()[0])->GetObjects());
-    RemoveLinkObjsOf(vi.vi);
+              static_cast<HeapToUDClassAPILinkRef*>(vi.object->GetHeldLinkRefs()[0])->GetObjects());
 }
 
 // Controls come and go while the panel is loaded.
@@ -598,9 +601,9 @@ TEST_F(UDClassLibraryTest, ControlsJoinThePanelsReferenceToTheirClass) {
     const UDClassLibrary* const animal = Load("Animal");
     ASSERT_TRUE(animal && animal->GetClassObject());
     const OMUDClass& udClass = *animal->GetClassObject();
-    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
+    const LinkedVI vi(Id("x.vi", "x.vi"));
+    VILinkObj* const object = vi.object;
     MgErr err;
-    VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
     HeapToUDClassAPILinkRef* const ref = CreateClassTypeRefFromHeap(&err, FourCC("FPPI"), *object, 3, udClass);
     ASSERT_TRUE(ref) << err;
     EXPECT_TRUE(ref->GetRefee());
@@ -614,7 +617,6 @@ TEST_F(UDClassLibraryTest, ControlsJoinThePanelsReferenceToTheirClass) {
     EXPECT_FALSE(ref->RemoveObject(3));
     EXPECT_TRUE(ref->RemoveObject(9));
     EXPECT_EQ(1u, object->GetHeldLinkRefs().size());
-    RemoveLinkObjsOf(vi.vi);
 }
 
 TEST_F(UDClassLibraryTest, ACopyOfAControlNeedsItsClass) {
@@ -653,22 +655,17 @@ TEST_F(UDClassLibraryTest, SomeCallsRunNoMethodOfTheClassesBelow) {
     ASSERT_TRUE(dog);
     VirtualInstrument* const own = dog->GetParentClassLibrary()->FindMemberVILinkRef("Eat.vi")->GetRefee()->GetVI();
     for (const auto mode : {UDClassVIAPISaveInfo::kAnyUse, UDClassVIAPISaveInfo::kNoOverrides}) {
-        LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
-        MgErr err;
-        VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+        const LinkedVI vi(Id("x.vi", "x.vi"));
         UDClassVIAPISaveInfo saved;
         saved.refee =
             Id("Animal.qxclass:\x01\x06"
                "Eat.vi",
                "Animal.qxclass");
         saved.mode = mode;
-        LoadState load(object->GetIdentity(), kLoadSearchesNot);
-        (new VIToUDClassAPILinkRef(saved, *object, FourCC("VIPI")))->Load(&load);
+        vi.Use(saved);
         const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
         EXPECT_EQ(mode ? 1u : 2u, methods.size());
         EXPECT_NE(methods.end(), std::find(methods.begin(), methods.end(), own));
-        for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
-        RemoveLinkObjsOf(vi.vi);
     }
 }
 
@@ -712,14 +709,10 @@ TEST_F(UDClassLibraryTest, AClassInMemoryGetsAnotherName) {
     Inst value(*dog->GetClassObject());
     value.At<int64_t>(0) = 7;
     const std::string saved = Saved(type, &value);
-    LoadedVI vi(nullptr, {}, {}, {}, "x.vi");
-    MgErr err;
-    VILinkObj* const object = CreateVILinkObj(&err, vi.vi, kVILink, Id("x.vi", "x.vi"), nullptr);
+    const LinkedVI vi(Id("x.vi", "x.vi"));
     UDClassVIAPISaveInfo use;
     use.refee = bark;
-    LoadState load(old, kLoadSearchesNot);
-    LinkRef* const ref = new VIToUDClassAPILinkRef(use, *object, FourCC("VIPI"));
-    ref->Load(&load);
+    const LinkRef* const ref = vi.Use(use);
     ASSERT_TRUE(ref->GetRefee());
     EXPECT_FALSE(vi.vi.flags & viCodeReleased);
     OMUDClassRef early;  // somebody has data of a class of the new name
@@ -739,6 +732,8 @@ TEST_F(UDClassLibraryTest, AClassInMemoryGetsAnotherName) {
         "Farm.qxlib:Dog.qxclass:\x01\x07"
         "Bark.vi",
         ref->GetIdentity().GetDisplayString());
+    MgErr err;
+    LoadState load(old, kLoadSearchesNot);
     EXPECT_EQ(ref->GetRefee(), LoadUDClassAPILinkObj(&err, ref->GetIdentity(), load)) << "there is only one";
     EXPECT_EQ(std::vector{dog->FindMemberVILinkRef("Bark.vi")->GetRefee()->GetVI()},
               static_cast<UDClassAPILinkObj*>(ref->GetRefee())->GetImplementations());
@@ -757,9 +752,6 @@ TEST_F(UDClassLibraryTest, AClassInMemoryGetsAnotherName) {
     ASSERT_TRUE(other && other != dog && other->GetClassObject());
     EXPECT_EQ(other->GetClassObject(), find(old)) << "that is its name now";
     EXPECT_EQ(dog->GetClassObject(), find(now));
-    const std::vector<VirtualInstrument*> methods = vi.vi.Settings().callees.All();
-    for (VirtualInstrument* const method : methods) RemoveCallerLink(vi.vi, *method);
-    RemoveLinkObjsOf(vi.vi);
 }
 
 TEST_F(UDClassLibraryTest, AClassGetsAnotherParent) {

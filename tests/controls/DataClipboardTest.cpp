@@ -16,10 +16,6 @@
 namespace {
 
 struct DataClipboardThreadTest : TextOnPanelTest {
-    void TearDown() override {
-        ForgetCopiedData();
-        TextOnPanelTest::TearDown();
-    }
     StdString* AddString(int16_t top, uint32_t flags = kEditable) {
         const Rect place = {top, 10, int16_t(top + 20), 110};
         auto* const box = AddControl<StdString>(panel, kStringClass, GetStringTDR(), place);

@@ -307,6 +307,11 @@ protected:
         gAsk = nullptr;
         TextOnPanelTest::TearDown();
     }
+    void LeaveClicksToThePanel() {
+        can.mode = [](PlugInInstance*, int32_t, uint32_t* mode) -> MgErr { return *mode = kPlugInItself, 0; };
+        can.mouse = [](PlugInInstance*, int32_t, int32_t, uint32_t, const Rect*, PlugInEvent*,
+                       uint32_t* action) -> MgErr { return *action = kPlugInNoAction, 0; };
+    }
     void WhileCalled(std::function<void(PlugInInstance*)> ask) {
         gAsk = std::move(ask);
         PropRequest(GetInt32TDR()).Read(control, {kOwnProperty});
@@ -476,10 +481,7 @@ BaseMenu* gSpeeds;
 int32_t gSubMenu;
 
 TEST_F(PlugInExportsThreadTest, TheLibraryAddsToTheControlsMenuAndHearsWhatWasChosen) {
-    can.mode = [](PlugInInstance*, int32_t, uint32_t* mode) -> MgErr { return *mode = kPlugInItself, 0; };
-    can.mouse = [](PlugInInstance*, int32_t, int32_t, uint32_t, const Rect*, PlugInEvent*, uint32_t* action) -> MgErr {
-        return *action = kPlugInNoAction, 0;
-    };
+    LeaveClicksToThePanel();
     can.menu = [](PlugInInstance* instance, PlugInMenu* menu) -> uint32_t {
         if (!menu->menu) {
             gChosen.push_back({menu->chosenMenu, menu->chosenItem});
@@ -513,10 +515,7 @@ std::vector<uint32_t> gPicked;
 uint32_t gSince;  // when the colors were not to be seen
 
 TEST_F(PlugInExportsThreadTest, UsersPickColorsInTheControlsMenu) {
-    can.mode = [](PlugInInstance*, int32_t, uint32_t* mode) -> MgErr { return *mode = kPlugInItself, 0; };
-    can.mouse = [](PlugInInstance*, int32_t, int32_t, uint32_t, const Rect*, PlugInEvent*, uint32_t* action) -> MgErr {
-        return *action = kPlugInNoAction, 0;
-    };
+    LeaveClicksToThePanel();
     can.menu = [](PlugInInstance* instance, PlugInMenu* menu) -> uint32_t {
         const auto pick = [](uint32_t fore, uint32_t, uint32_t flags, void*) -> int32_t {
             if (flags & kColorFinal) gPicked.push_back(fore);

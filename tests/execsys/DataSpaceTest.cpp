@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "Texts.h"
-#include "data/TDComponentService.h"
 #include "execsys/EContext.h"
 #include "execsys/ExecContext.h"
 #include "execsys/ProgramMemory.h"
@@ -63,16 +62,7 @@ TEST_F(DataSpaceTest, ValuesLieBehindTheHeader) {
 }
 
 TEST_F(DataSpaceTest, AllThatValuesOwnIsCountedWhereTheMapPutsThem) {
-    const struct Components {
-        Components() {
-            MGSetAppPath((BuiltFolder() + "qxrt").c_str());
-            EXPECT_EQ(0, GetTDComponentService()->Acquire());
-        }
-        ~Components() {
-            EXPECT_EQ(0, GetTDComponentService()->Release());
-            MGSetAppPath(nullptr);
-        }
-    } components;
+    const OpenTable table;
     const uint32_t waveform = Add(MakeFloat64WaveformTD(), 0), text = Add(GetStringTDR(), 0x4C000),
                    variant = Add(GetVariantTDR(), 0x20000);
     Add(GetInt32TDR(), 0x80000);

@@ -7,6 +7,7 @@
 #include "QXManager/TextRecord.h"
 #include "Texts.h"
 #include "actions/RunningPanel.h"
+#include "controls/DataClipboard.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
@@ -33,6 +34,7 @@ protected:
         panel = MakeFullPanel(*vi);
     }
     void TearDown() override {
+        ForgetCopiedData();
         vi.reset();
         PanelProgramsTest::TearDown();
     }

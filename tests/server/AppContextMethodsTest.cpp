@@ -131,37 +131,28 @@ TEST_F(AppContextMethodsTest, ProgramsAskForTheirMachine) {
 }
 
 TEST_F(AppContextMethodsTest, ProgramsAskForNumbers) {
-    const auto ask = [&](uint32_t id = 137, MgErr expected = kErrNone) {
-        int32_t form = 0;
+    const auto access = [&](uint32_t id, uint32_t flags, int32_t value) {
         PropEntry entry;
         entry.id = id;
-        entry.flags = PropEntry::kRead;
-        entry.type = GetInt32TDR();
-        entry.data = &form;
-        VectorRequest request;
-        request.entries = &entry;
-        request.count = 1;
-        EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
-        EXPECT_EQ(expected, request.error);
-        return form;
-    };
-    const auto set = [&](uint32_t id, int32_t value) {
-        PropEntry entry;
-        entry.id = id;
-        entry.flags = 0;
+        entry.flags = flags;
         entry.type = GetInt32TDR();
         entry.data = &value;
         VectorRequest request;
         request.entries = &entry;
         request.count = 1;
         EXPECT_EQ(0, application->AppAttrVector(application->selfRefnum, request));
-        EXPECT_EQ(0, request.error);
+        return std::pair(request.error, value);
     };
-    EXPECT_EQ(4, ask());
+    const auto ask = [&](uint32_t id) {
+        const auto [err, value] = access(id, PropEntry::kRead, 0);
+        EXPECT_EQ(0, err) << id;
+        return value;
+    };
+    constexpr uint32_t kFormat = 137, kImages = 272, kPlacesForImages = 276, kCloneOption = 253;
+    EXPECT_EQ(4, ask(kFormat));
     Put("BigSavingsFormat=binary3\n");
-    EXPECT_EQ(5, ask()) << "the form in which panels are saved";
+    EXPECT_EQ(5, ask(kFormat)) << "the form in which panels are saved";
 
-    constexpr uint32_t kImages = 272, kPlacesForImages = 276, kCloneOption = 253;
     ASSERT_EQ(0, InitImageTable(20));
     const int32_t before = ask(kImages);
     int32_t image = 0;
@@ -169,14 +160,15 @@ TEST_F(AppContextMethodsTest, ProgramsAskForNumbers) {
     EXPECT_EQ(before + 1, ask(kImages));
     EXPECT_GE(ask(kPlacesForImages), before + 1);
     IRelease(image);
-    ask(kCloneOption, 1);
+    EXPECT_EQ(1, access(kCloneOption, PropEntry::kRead, 0).first);
 
     constexpr uint32_t kHidesAlerts = 54, kHidesQuestions = 100;
     for (const uint32_t id : {kHidesAlerts, kHidesQuestions}) {
         EXPECT_EQ(0, ask(id));
-        set(id, 1);
-        EXPECT_EQ(1, ask(id));
-        set(id, 0);
+        for (const int32_t hides : {1, 0}) {
+            EXPECT_EQ(0, access(id, 0, hides).first);
+            EXPECT_EQ(hides, ask(id));
+        }
     }
 }
 

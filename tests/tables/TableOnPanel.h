@@ -1,6 +1,5 @@
 // A table on a panel that shows, with three columns and as many rows as fit.
 #pragma once
-#include "controls/DataClipboard.h"
 #include "panel/TextOnPanel.h"
 #include "tables/Grid.h"
 #include "tables/TableControl.h"
@@ -45,10 +44,6 @@ protected:
         look.width = kColumnWidth;
         look.height = kRowHeight;
         table->Cells().looks.Set(look);
-    }
-    void TearDown() override {
-        ForgetCopiedData();
-        TextOnPanelTest::TearDown();
     }
     void Fill(int32_t rows, int32_t cols) {
         QXDataPtr value = Value();
