@@ -7,23 +7,47 @@
 #include "execsys/EContext.h"
 #include "execsys/Reservations.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/PathRef.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelUnloading.h"
 #include "qxrt/References.h"
+#include "saveload/VIFileInfo.h"
 #include "server/Above.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
+#include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
+#include "vi/VISet.h"
 #include "windows/MainLoop.h"
 
-uint32_t GetVIServerClass(const VirtualInstrument& vi) {
+static uint32_t ServerClassOfKind(uint16_t kind) {
     constexpr uint32_t kVI = 2, kSubsystem = 62, kFacade = 79, kMethod = 87, kPolymorphic = 101;
-    if (vi.IsMethodVI()) return kMethod;
-    if (vi.IsFacadeVI()) return kFacade;
-    return vi.GetKind() == kUnsupportedVI ? kPolymorphic : vi.GetKind() == kSubSystemVI ? kSubsystem : kVI;
+    switch (kind) {
+        case kMethodVI:
+            return kMethod;
+        case kFacadeVI:
+            return kFacade;
+        case kUnsupportedVI:
+            return kPolymorphic;
+        case kSubSystemVI:
+            return kSubsystem;
+        default:
+            return kVI;
+    }
+}
+uint32_t GetVIServerClass(const VirtualInstrument& vi) {
+    return ServerClassOfKind(vi.GetKind());
+}
+uint32_t GetVIServerClassOfFile(uint64_t context, Path path) {
+    QualifiedName name;
+    uint16_t kind = kStandardVI;
+    if (!path || name.Insert(path->ElementName(), 0)) return ServerClassOfKind(kind);
+    const VirtualInstrument* const vi = FindVIByIdentity(LinkIdentity::Intern(name, context, path));
+    if (vi && PathRef(vi->Identity().GetPath()).Compare(PathRef(path), PathRef::kExact)) return GetVIServerClass(*vi);
+    return ServerClassOfKind(ReadVIKind(path, &kind) ? uint16_t{kStandardVI} : kind);
 }
 
 VIRef::VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32_t options, uint32_t itsClass)
@@ -185,6 +209,12 @@ MgErr VIRefs::GiveUp(VIRef& ref) {
     TakeDown(*vi, std::move(calls));
     TellDebuggerOfClones(context);
     return kErrNone;
+}
+
+MgErr VIRefCheckLoadOptions(const VIRef& ref) {
+    constexpr MgErr kErrMayShowDialogs = 1388, kErrNotLoadable = 1040;
+    if (!(ref.Options() & kOpenNoDialogsAtAll)) return kErrMayShowDialogs;
+    return ref.Options() & kOpenStatic ? MgErr{kErrBadArg} : kErrNotLoadable;
 }
 
 static void AbortStartedRun(const VIRef& ref) {
