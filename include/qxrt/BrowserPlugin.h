@@ -1,8 +1,15 @@
 /* Panels in windows of a browser, or of any other X11 program. The engine runs in its process.
  *
- *     BrowserWindow window = {.window = (void*)xWindow, .width = 640, .height = 480};
- *     PluginInstance panel = {.browserWindow = &window, .viName = "Lab.vi", .server = "lab7", .port = 8000,
- *                             .flags = kPluginMakesWindow | kPluginOwnsInstance};
+ *     char server[] = "lab7";
+ *     BrowserWindow window = {0};
+ *     window.window = (void*)0x2400001; // its number in X11
+ *     window.width = window.height = 400;
+ *     PluginInstance panel = {0};
+ *     panel.browserWindow = &window;
+ *     strcpy(panel.viName, "Pump.vi");
+ *     panel.server = server;
+ *     panel.port = 8000;
+ *     panel.flags = kPluginMakesWindow | kPluginOwnsInstance;
  *     NPThreadFunc(&panel, 0);
  *     PostUserEvent((WindHandle)-2, kCreatePluginPanel, (uint64_t)&panel, 0, 0, 0, 0, 0, 0, -1, 0, 0, 0);
  *     NPThreadFunc(&panel, 1); // until the panel has been asked for
@@ -13,6 +20,7 @@
 #ifndef QXRT_BROWSERPLUGIN_H
 #define QXRT_BROWSERPLUGIN_H
 
+#include "qxrt/Main.h"
 #include "qxrt/Paths.h"
 #include "qxrt/Strings.h"
 #include "qxrt/Threads.h"
