@@ -1,6 +1,7 @@
 // VIs of this machine that a page in a browser shows. A page may be anybody's: nothing of the VI is loaded, let alone
 // run, before the settings allow it and the user trusts the server.
 #include <algorithm>
+#include <cstring>
 
 #include "QXManager/Alerts.h"
 #include "archives/DefaultPaths.h"
@@ -54,7 +55,7 @@ MgErr LoadAndShow(PluginInstance& instance, const std::string& viName) {
     const uint64_t flags = instance.flags & kPluginLoadsFromPath ? uint64_t{kLoadSearchesNot} : 0;
     VirtualInstrument* const vi = err ? nullptr : LoadVIByIdentity(identity, flags, &err);
     if (!vi) {
-        context->Release();
+        context->ReleaseRef();
         return err ? err : MgErr{kErrNotFound};
     }
     err = ShowInPluginWindow(instance, *vi);
