@@ -20,6 +20,7 @@
 #include "tdcore/NamedTypes.h"
 #include "tdcore/QualifiedName.h"
 #include "variable/VariableManager.h"
+#include "vi/Above.h"
 #include "vi/VIDisposal.h"
 
 namespace {
@@ -242,13 +243,14 @@ TEST_F(HiddenLibraryTest, UsersNameNewProperties) {
     EXPECT_EQ(7, library->NewProperty(&name, &direction, 255)) << "the dialog isn't installed";
     PathRef path;
     ASSERT_EQ(0, FResDir(&path));
-    const InstalledVI dialog(NamesProperty,
-                             {{Named(GetStringTDR(), "Prop Name In"), false},
-                              {Named(GetBooleanTDR(), "canceled?"), true},
-                              {Named(GetUInt16TDR(), "Prop Dir"), true},
-                              {Named(GetStringTDR(), "Prop Name Out"), true}},
-                             path.Append("plugins").Append("xinterface").Append("New Property Dialog.vi"),
-                             GetMainContextNumber());
+    InstalledVI dialog(NamesProperty,
+                       {{Named(GetStringTDR(), "Prop Name In"), false},
+                        {Named(GetBooleanTDR(), "canceled?"), true},
+                        {Named(GetUInt16TDR(), "Prop Dir"), true},
+                        {Named(GetStringTDR(), "Prop Name Out"), true}},
+                       path.Append("plugins").Append("xinterface").Append("New Property Dialog.vi"),
+                       GetMainContextNumber());
+    ASSERT_EQ(0, MakeEmptyPanel(dialog.GetVI(), 0));
     gIsCancelled = 1;
     EXPECT_EQ(43, library->NewProperty(&name, &direction, 255));
     EXPECT_EQ("before", name);

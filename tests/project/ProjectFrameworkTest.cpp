@@ -251,7 +251,7 @@ TEST_F(ProjectFrameworkThreadTest, MakesManyFacesAtOnce) {
 
 TEST_F(ProjectFrameworkThreadTest, TellsWhenTheStateOfAPlaceholdersCommandChanges) {
     static constexpr CommandIdentity kWhy = {MakeGuid(0xD5775679, 0xC9C6, 0x419C, 0x82873B07DC7D4649), 0};
-    struct : IpzProviderHost {
+    static struct : IpzProviderHost {  // the provider keeps it as long as the engine runs
         HResult QueryInterface(const InterfaceId&, void**) override { return kHResultNoInterface; }
         uint32_t AddRef() override { return ++references; }
         uint32_t Release() override { return --references; }

@@ -288,6 +288,16 @@ TEST_F(ProjectVIsTest, StandBelowTheLibraryThatTheyBelongTo) {
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
 }
 
+void PressEscape(uint64_t, uint64_t, uint64_t, uint64_t) {  // as soon as somebody asks
+    WEvent event = {};
+    event.what = weKey;
+    event.window = WActiveDocWind(0);
+    event.input.virtualKey = vkEscape;
+    if (event.window)
+        WSendEvent(&event);
+    else
+        PostUserProcAfterDelay(20, PressEscape, 0);
+}
 TEST_F(ProjectVIsTest, TheUserIsAskedAboutFilesOfOtherLibraries) {
     SaveVI<Counts>(folder, "foreign.vi", 1);
     uint32_t opened = 0;
@@ -304,19 +314,12 @@ TEST_F(ProjectVIsTest, TheUserIsAskedAboutFilesOfOtherLibraries) {
     const AddFilesBindingMap bindings(machine);
     CProjectItem* item = nullptr;
     gDebugSwitches.unattended = 0;
-    const auto refuse = [](uint64_t, uint64_t, uint64_t, uint64_t) {
-        WEvent event = {};
-        event.what = weKey;
-        event.window = WActiveDocWind(0);
-        event.input.virtualKey = vkEscape;
-        if (event.window) WSendEvent(&event);
-    };
-    PostUserProcAfterDelay(100, refuse, 0);
+    PostUserProcAfterDelay(20, PressEscape, 0);
     EXPECT_EQ(AddFile(machine, P(folder / "foreign.vi"), bindings, &item), 43);
     EXPECT_EQ(item, nullptr);
     gDebugSwitches.unattended = 1;
     EXPECT_EQ(AddFile(machine, P(folder / "foreign.vi"), bindings, &item), 0);
-    EXPECT_EQ(NamesBelow(&machine), "foreign.vi Dependencies Build Specifications ");
+    EXPECT_EQ(project->FindDescendantByName("foreign.vi"), item);
     EXPECT_EQ(AddFile(machine, P(folder / "Outer.qxlib"), bindings, &item), 0)
         << "nobody can say where the lost one is";
     EXPECT_EQ(NamesBelow(item), "Inner.qxlib Lost.qxlib ");
