@@ -20,6 +20,8 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/LabelEditing.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjRecipe.h"
+#include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
@@ -28,7 +30,6 @@
 #include "heapobjs/TrackedObject.h"
 #include "heapobjs/Traversal.h"
 #include "heapobjs/TypedValues.h"
-#include "panel/ObjectData.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
@@ -179,24 +180,11 @@ int64_t IndexArray::IndexInCell(int32_t dimension, Point at) const {
     if (last == 0) return first + (at.v ? at.v : at.h);
     return first + (dimension == last ? at.h : dimension == last - 1 ? at.v : 0);
 }
-template <class IndexOf>
-static void* FindElement(const TDImpPtr& type, const void* array, IndexOf indexOf) {
-    const UHandle value = array && type.IsArray() ? *static_cast<const UHandle*>(array) : nullptr;
-    if (!value) return nullptr;
-    const auto* const sizes = reinterpret_cast<const int32_t*>(*value);
-    int64_t place = 0;
-    for (int32_t i = 0; i < ArrayNumDims(type); i++) {
-        const int64_t index = indexOf(i);
-        if (index < 0 || index >= sizes[i]) return nullptr;
-        place = place * sizes[i] + index;
-    }
-    return ArrayElts(type, value) + place * int64_t(GetEltTDRFromContainer(type).DataSize());
-}
 void* IndexArray::ElementInCell(const void* array, Point at) const {
-    return FindElement(ObjGetTDR(this), array, [&](int32_t dimension) { return IndexInCell(dimension, at); });
+    return FindArrayElement(ObjGetTDR(this), array, [&](int32_t dimension) { return IndexInCell(dimension, at); });
 }
 void* IndexArray::ElementAt(const void* array, const std::vector<int64_t>& indices) const {
-    return FindElement(ObjGetTDR(this), array, [&](int32_t dimension) { return indices[size_t(dimension)]; });
+    return FindArrayElement(ObjGetTDR(this), array, [&](int32_t dimension) { return indices[size_t(dimension)]; });
 }
 std::vector<int64_t> IndexArray::PlaceInCell(Point at) const {
     std::vector<int64_t> place;
@@ -207,11 +195,21 @@ const std::vector<int64_t>* IndexArray::ActionPlace() const {
     const bool isInAction = view && !gPanelState.arrayElement && view->actionPlace.size() == size_t(Dimensions());
     return isInAction && !view->actionPlace.empty() ? &view->actionPlace : nullptr;
 }
+std::vector<int64_t> IndexArray::GetElementOffset() const {
+    return ActionPlace() ? *ActionPlace() : PlaceInCell(cell);
+}
+MgErr IndexArray::BuildRecipe(BasicObject* object, ObjRecipe& recipe) {
+    if (const MgErr err = DDO::BuildRecipe(object, recipe)) return err;
+    if (object != element) return kErrNone;
+    const std::vector<int64_t> place = GetElementOffset();
+    recipe.indices.insert(recipe.indices.end(), place.begin(), place.end());
+    return kErrNone;
+}
 // The one that the element stands for. The array becomes so large that it has that.
 void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
     if (FindOwningCollection(this)) return nullptr;  // it shows a copy
     const int32_t dimensions = Dimensions();
-    const std::vector<int64_t> place = ActionPlace() ? *ActionPlace() : PlaceInCell(cell);
+    const std::vector<int64_t> place = GetElementOffset();
     std::vector<int32_t> positions(size_t(dimensions), 0), more(size_t(dimensions), 0);
     auto* const value = static_cast<UHandle*>(array);
     for (int32_t i = 0; i < dimensions; i++) {
@@ -222,7 +220,8 @@ void* IndexArray::GrownElement(const TDImpPtr& type, void* array) {
         positions[size_t(i)] = size;
         more[size_t(i)] = int32_t(std::max<int64_t>(missing, 0));
     }
-    if (BkUpBeforeGrowth(this) || AdjustArray(type, value, positions.data(), more.data(), DefaultElement()))
+    if (BkUpBeforeGrowth(element, more, DefaultElement()) ||
+        AdjustArray(type, value, positions.data(), more.data(), DefaultElement()))
         return nullptr;
     objFlags |= kMark10000;
     return ElementAt(array, place);

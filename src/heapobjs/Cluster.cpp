@@ -7,6 +7,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
+#include "heapobjs/ObjRecipe.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
@@ -49,6 +50,12 @@ TDImpPtr StdCluster::ValueType() const {
     return type.IsMeasureData() ? MeasureElementTD(type) : type;
 }
 
+MgErr StdCluster::BuildRecipe(BasicObject* element, ObjRecipe& recipe) {
+    if (const MgErr err = DDO::BuildRecipe(element, recipe)) return err;
+    const int32_t index = IndexOf(element);
+    if (index >= 0 && ValueType().IsCluster()) recipe.indices.push_back(index);
+    return kErrNone;
+}
 void* StdCluster::DataPtr(BasicObject* element, int32_t mode) {
     void* value = DDO::DataPtr(this, mode);
     const int32_t index = value && element && element != this ? IndexOf(element) : -1;

@@ -36,6 +36,7 @@ public:
     const HeapObjSaveTable& SaveTable() const override { return Table(); }
     static const HeapObjSaveTable& Table();
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    MgErr BuildRecipe(BasicObject* element, ObjRecipe& recipe) override;
     void* DataPtr(BasicObject* element, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t OffsetBy(Point offset) override;

@@ -43,6 +43,7 @@ public:
     MgErr ShareData();
     TDImpPtr GetTDR() const;
 
+    MgErr BuildRecipe(BasicObject*, ObjRecipe&) override { return kErrNone; }  // it begins here
     void* DataPtr(BasicObject* object, int32_t mode) override;
     uint32_t OffsetBy(Point offset) override { return ddo ? ddo->OffsetBy(offset) : 0; }
     uint32_t Size(const Rect* r, int32_t changedPart) override { return ddo ? ddo->Size(r, changedPart) : 0; }

@@ -145,6 +145,9 @@ bool MayShareValue(const BasicObject* control, const BasicObject* part) {
     const TDImpPtr own = ObjGetTDR(control), its = ObjGetTDR(part);
     return !own || (its && HasSameLayout(its, own));
 }
+MgErr Grouper::BuildRecipe(BasicObject* part, ObjRecipe& recipe) {
+    return owner ? owner->BuildRecipe(IsKindOf(kDDOClass) ? this : part, recipe) : MgErr{kErrBadArg};
+}
 void* Grouper::DataPtr(BasicObject* object, int32_t mode) {
     return owner && MayShareValue(this, object) ? owner->DataPtr(object, mode) : nullptr;
 }

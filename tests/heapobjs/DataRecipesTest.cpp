@@ -1,4 +1,4 @@
-#include "panel/DataRecipes.h"
+#include "heapobjs/DataRecipes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "panel/DataRecipes.h"
+#include "heapobjs/DataRecipes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -7,9 +7,9 @@
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjectData.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/UnitLabels.h"
-#include "panel/ObjectData.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
