@@ -14,6 +14,7 @@
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/DataManager.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapLoad.h"
@@ -265,6 +266,48 @@ void* IndexArray::DataPtr(BasicObject* object, int32_t mode) {
     if (!found && array && mode == kWritten) found = GrownElement(type, array);
     if (found || mode == kIfThere) return found;
     return mode == kWritten ? UnplacedElement() : const_cast<void*>(DefaultElement());
+}
+// As many elements as the source has, each with its value.
+DataManagerRecipe* IndexArray::OpDefDataRecipe(RecipeKind kind) {
+    BasicObject* source = nullptr;
+    if (!Element() || !HasSource(GetOpDefCopyParameters(this, &source))) return DDO::OpDefDataRecipe(kind);
+    const TDImpPtr type = ObjGetTDR(this), sourceType = ObjGetTDR(source);
+    if (!type.IsArray() || !sourceType.IsArray()) return DDO::OpDefDataRecipe(kind);
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    if (type.NumDims() != sourceType.NumDims()) {
+        recipe->Add<CallAdjArrDimsSrcToDst_DMInstruction>(sourceType, type.NumDims());
+    } else {
+        const bool isThere = GetTransactInfo(element).source == ContentOfContainer(source);
+        auto loop = std::make_unique<LoopOfSourceNumElts_DMRecipe>(sourceType, type);
+        AddRecipeOf(loop.get(), element, kind, isThere);
+        loop->Add<BumpSourceDestPtrs_DMInstruction>(int32_t(GetEltTDRFromContainer(sourceType).DataSize()),
+                                                    int32_t(GetEltTDRFromContainer(type).DataSize()));
+        recipe->Add<SzDstHFrSrcNElts_DMInstruction>(type);
+        recipe->Call(loop.release());
+    }
+    if (kind == kOperateData) recipe->Add<UpdateDDOFromData_DMInstruction>(this);
+    return recipe.release();
+}
+DataManagerRecipe* IndexArray::PrivateDataRecipe() {
+    std::unique_ptr<DataManagerRecipe> recipe(DDO::PrivateDataRecipe());
+    if (Element()) recipe->Call(element->PrivateDataRecipe());
+    return recipe.release();
+}
+// The indices keep their places from the last dimension on.
+MgErr IndexArray::CopyPrivateData(DDO* source) {
+    if (!source->IsKindOf(kArrayClass)) return kErrNone;
+    auto* const from = static_cast<IndexArray*>(source);
+    const auto copy = [](const std::vector<int32_t>& its, std::vector<int32_t>& own) {
+        const auto both = std::min(its.size(), own.size());
+        std::copy(its.end() - ptrdiff_t(both), its.end(), own.end() - ptrdiff_t(both));
+    };
+    copy(from->View().first, View().first);
+    copy(from->View().selectionStart, view->selectionStart);
+    copy(from->View().selectionEnd, view->selectionEnd);
+    if (!from->DefaultElement() || !DefaultElement()) return kErrNone;
+    const QXLocalValue& its = *from->view->defaultElement;
+    return its.type.CmpTD(view->defaultElement->type, kCmpIgnoreTypedefs) ? MgErr{kErrNone}
+                                                                          : view->defaultElement->CopyFrom(its);
 }
 uint32_t IndexArray::DisplayVal(const void* old, const void* value, int32_t) {
     if (!value) {

@@ -54,6 +54,8 @@ public:
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     MgErr BuildRecipe(BasicObject* object, ObjRecipe& recipe) override;
+    DataManagerRecipe* PrivateDataRecipe() override;
+    MgErr CopyPrivateData(DDO* source) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t OffsetBy(Point offset) override;
@@ -76,6 +78,9 @@ public:
     MgErr KeepSelected(const QXDataPtr& copy) const;
     uint32_t CutSelected();
     uint32_t PasteOverSelected(const QXDataPtr& value);
+
+protected:
+    DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
 
 private:
     struct Span {

@@ -64,6 +64,7 @@ public:
     uint32_t Size(const Rect* r, int32_t changedPart) override;
     MgErr BuildRecipe(BasicObject* part, ObjRecipe& recipe) override;  // those of a control share its value
     void* DataPtr(BasicObject* object, int32_t mode) override;
+    DataManagerRecipe* PrivateDataRecipe() override;  // of the controls among its parts
     uint32_t SetIndicator(bool indicator) override;
     void Draw(void* data, int32_t mode) override;
     void RedirectToScratch() override;
