@@ -14,7 +14,7 @@
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/Cosmetic.h"
-#include "heapobjs/DataManager.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapLoad.h"

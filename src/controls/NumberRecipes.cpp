@@ -5,7 +5,7 @@
 
 #include "controls/DataRanges.h"
 #include "controls/Slide.h"
-#include "heapobjs/DataManager.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/UnitLabels.h"
 #include "qxrt/Numerics.h"

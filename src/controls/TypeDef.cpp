@@ -2,7 +2,7 @@
 
 #include "heapobjs/Above.h"
 #include "heapobjs/Blinking.h"
-#include "heapobjs/DataManager.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapLoad.h"

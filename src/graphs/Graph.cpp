@@ -8,6 +8,7 @@
 #include "graphs/GraphDrawing.h"
 #include "graphs/GraphRecords.h"
 #include "graphs/GraphScales.h"
+#include "graphs/GraphSupport.h"
 #include "graphs/PlotAreas.h"
 #include "graphs/Scale.h"
 #include "graphs/ScaleAttributes.h"

@@ -4,7 +4,7 @@
 
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
-#include "heapobjs/DataManager.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"

@@ -5,7 +5,7 @@
 
 #include "QXManager/Pens.h"
 #include "heapobjs/Above.h"
-#include "heapobjs/DataManager.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"

@@ -92,7 +92,7 @@ public:
     virtual MgErr CopyPrivateData(DDO*) { return kErrNone; }
 
 protected:
-    // For its value, or the default one: see heapobjs/DataManager.h. Null: that stays as it is.
+    // For its value, or the default one: see heapobjs/PreserveData.h. Null: that stays as it is.
     virtual DataManagerRecipe* OpDefDataRecipe(RecipeKind kind);
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
     MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name

@@ -5,7 +5,7 @@
 #include "heapobjs/Actions.h"
 #include "heapobjs/Cluster.h"
 #include "heapobjs/DDO.h"
-#include "heapobjs/DataManager.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GiveToProgram.h"
 #include "heapobjs/HeapLoad.h"

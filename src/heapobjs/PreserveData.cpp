@@ -1,4 +1,4 @@
-#include "heapobjs/DataManager.h"
+#include "heapobjs/PreserveData.h"
 
 #include <algorithm>
 #include <set>
