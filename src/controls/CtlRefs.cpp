@@ -31,9 +31,10 @@ bool IsStrictCtlObject(const BasicObject* control) {
 }
 
 bool CtlRefUsesPlainClass(const BasicObject* control) {
-    static constexpr int32_t kPlain[] = {kStringClass, kPathClass, kColorBoxClass, kPictureClass, kTagClass, 171,
-                                         kActiveXContainerClass, kComboBoxClass, 194, 215, kDigitalTableClass,
-                                         kPaneClass, kSplitterClass};
+    static constexpr int32_t kPlain[] = {kStringClass,  kPathClass, kColorBoxClass,         kPictureClass,
+                                         kTagClass,     171,        kActiveXContainerClass, kComboBoxClass,
+                                         194,           215,        kDigitalTableClass,     kPaneClass,
+                                         kSplitterClass};
     if (IsStrictCtlObject(control)) return true;
     if (ObjIsKindOf(control, kTypeDefClass)) control = GetWrappedDDO(control);
     if (!control) return false;

@@ -5,8 +5,8 @@
 
 #include "controls/DataRanges.h"
 #include "controls/Slide.h"
-#include "heapobjs/PreserveData.h"
 #include "heapobjs/FindPart.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/UnitLabels.h"
 #include "qxrt/Numerics.h"
 #include "tdcore/TDContainer.h"

@@ -150,7 +150,6 @@ MgErr StdNumeric::CopyRange(const StdNumeric& source) {
     return DSSetHandleFromBytes(&minMaxInc, *source.minMaxInc, size_t(DSGetHandleSize(source.minMaxInc)));
 }
 
-
 // 0 u16 type | 2 u16 how it is shown, a KCode
 BasicObject* StdNumeric::Init(Point place, int16_t templateId) {
     constexpr uint32_t kTemplates = FourCC("SNUM");

@@ -157,7 +157,8 @@ uint32_t StdRefNum::ToggleStyle(int16_t iconWidth) {
             main->DisplayVal(nullptr, &other, 0);
         }
     }
-    for (const int32_t id : {kContentPart, kRefnumGlyphPart, kClassIconPart, kIconFramePart, kBoundingPart})
+    for (const int32_t id :
+         std::initializer_list<int32_t>{kContentPart, kRefnumGlyphPart, kClassIconPart, kIconFramePart, kBoundingPart})
         if (Part* const part = FindPart(this, id)) part->objFlags ^= kObjHidden;
     if (DDO* const its = TypeDisplay()) its->objFlags ^= kOfType;
     SetHeapDocMod(heap, kLooksChanged);

@@ -165,7 +165,8 @@ MgErr StdGraph::CopyPrivateData(DDO* source) {
             return err;
     }
     if (from->intensity && intensity)
-        if (const MgErr err = LazyInitTDRTableEntry(kIntensityDataType).CopyData(from->intensity, intensity)) return err;
+        if (const MgErr err = LazyInitTDRTableEntry(kIntensityDataType).CopyData(from->intensity, intensity))
+            return err;
     PinGraphRecords(this);
     UpdateScaleLayouts(this);
     return from->IsChart() && IsChart() ? CopyChartHistory(from, this) : MgErr{kErrNone};

@@ -4,7 +4,6 @@
 
 #include "heapobjs/Blinking.h"
 #include "heapobjs/CoordSystems.h"
-#include "heapobjs/PreserveData.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/HeapLoad.h"
 #include "heapobjs/HeapObjSaveTable.h"
@@ -14,6 +13,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/Traversal.h"
 #include "panes/Pane.h"
 #include "tdcore/TDContainer.h"

@@ -5,7 +5,6 @@
 
 #include "QXManager/Pens.h"
 #include "heapobjs/Above.h"
-#include "heapobjs/PreserveData.h"
 #include "heapobjs/DocMods.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
@@ -19,6 +18,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
@@ -125,8 +125,8 @@ DataManagerRecipe* DDO::OpDefDataRecipe(RecipeKind kind) {
     else if (how == DDOCopy::kDefault)
         recipe->Add<AllocDefDst_DMInstruction>(type);
     else
-        recipe->Add<CopySourceToDest_DMInstruction>(
-            type, how == DDOCopy::kValueToContext ? ContextOfVI(HeapGetVI(heap)) : 0);
+        recipe->Add<CopySourceToDest_DMInstruction>(type,
+                                                    how == DDOCopy::kValueToContext ? ContextOfVI(HeapGetVI(heap)) : 0);
     if (kind == kOperateData) recipe->Add<UpdateDDOFromData_DMInstruction>(this);
     return recipe.release();
 }

@@ -12,7 +12,7 @@
 #include "heapobjs/Part.h"
 #include "tdcore/TDImpPtr.h"
 
-class Scale;        // graphs/Scale.h
+class Scale;  // graphs/Scale.h
 enum RecipeKind : int32_t { kDefaultData = 0, kOperateData = 1 };
 struct ValueRange;  // controls/DataRanges.h
 

@@ -135,8 +135,7 @@ struct TextToNum_DMInstruction final : DataManagerRecipeInstruction {
     BasicObject* const control;
     const TDImpPtr sourceType, destinationType;
 };
-struct CopyPrivateData_DMInstruction final
-    : DataManagerRecipeInstruction {  // what the control keeps beside its value
+struct CopyPrivateData_DMInstruction final : DataManagerRecipeInstruction {  // what the control keeps beside its value
     CopyPrivateData_DMInstruction(DDO* to, DDO* from) : control(to), source(from) {}
     MgErr Interpret(DataManagerRecipe& recipe) override;
     DDO *const control, *const source;

@@ -38,8 +38,8 @@ public:
     BasicObject* BindDDO(BasicObject* control) override;
     MgErr InspectState() override;
     MgErr BuildDataRecipes() override;  // and has its control's value made by them, where the control is marked
-    MgErr AllocData();            // the type's default value
-    int32_t GetDCOIndex() const;  // its place among the panel's controllers, and in the VI's table; -1 for none
+    MgErr AllocData();                  // the type's default value
+    int32_t GetDCOIndex() const;        // its place among the panel's controllers, and in the VI's table; -1 for none
     // Takes the VI's record of it, which keeps its values, or gives the VI its own when there is none.
     MgErr ShareData();
     TDImpPtr GetTDR() const;

@@ -73,7 +73,8 @@ TransactInfo GetTransactInfo(const BasicObject* object) {
 }
 bool IsTransactSourceHeap(const ObjectHeap* heap) {
     const std::vector<Note>& notes = Notes();
-    return heap && std::any_of(notes.begin(), notes.end(), [&](const Note& one) { return one.sourceHeap.Get() == heap; });
+    return heap &&
+           std::any_of(notes.begin(), notes.end(), [&](const Note& one) { return one.sourceHeap.Get() == heap; });
 }
 MgErr ProcessTransactions(const VirtualInstrument* vi, const ObjectHeap* heap, const BasicObject* object) {
     if (!vi && !heap && !object) return kErrBadArg;

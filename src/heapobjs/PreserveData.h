@@ -12,11 +12,11 @@
 #include "heapobjs/DataRecipes.h"
 
 enum TransactFlags : uint32_t {
-    kNoTransact = 0x2,       // an answer: nothing is noted for the object
-    kDataSource = 0x4,       // it gets the value of the source,
-    kReplacement = 0x8,      // or none: what is noted later for the object doesn't count
-    kSourceDefault = 0x10,   // the source's default value is its current one, too
-    kNewType = 0x20,         // it has another type now; the source is what it was
+    kNoTransact = 0x2,             // an answer: nothing is noted for the object
+    kDataSource = 0x4,             // it gets the value of the source,
+    kReplacement = 0x8,            // or none: what is noted later for the object doesn't count
+    kSourceDefault = 0x10,         // the source's default value is its current one, too
+    kNewType = 0x20,               // it has another type now; the source is what it was
     kOwnsSourceHeap = 0x80000000,  // which goes with the last note that names it
 };
 struct TransactInfo {
@@ -43,7 +43,9 @@ DDOCopy DDOGetCopyParameters(BasicObject* object, BasicObject** source);
 enum class OpDefCopy { kUnknown = 0, kValue = 1, kUnfit = 2, kNewType = 3, kNoSource = 4, kNoTransact = 5 };
 // The source is the control itself, where a type definition wraps it.
 OpDefCopy GetOpDefCopyParameters(BasicObject* object, BasicObject** source);
-inline bool HasSource(OpDefCopy code) { return code == OpDefCopy::kValue || code == OpDefCopy::kNewType; }
+inline bool HasSource(OpDefCopy code) {
+    return code == OpDefCopy::kValue || code == OpDefCopy::kNewType;
+}
 void* SourceValue(const BasicObject* object, RecipeKind kind);  // null when it has no source, or that no value
 // The recipe for the value of what lies in a control. isThere: the source's pointer leads to that of its source.
 void AddRecipeOf(DataManagerRecipe* recipe, BasicObject* object, RecipeKind kind, bool isThere);

@@ -35,8 +35,8 @@
 #include "tdcore/TDUDClassInst.h"
 #include "typedesc/BuiltinTypes.h"
 #include "typedesc/Table.h"
-#include "wuq_shared/TextEncoding.h"
 #include "vi/VIFactory.h"
+#include "wuq_shared/TextEncoding.h"
 
 namespace {
 

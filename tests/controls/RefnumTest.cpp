@@ -73,7 +73,7 @@ TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
     ASSERT_EQ(0, GetObjMgrService()->Acquire());
     const auto elementOf = [](BasicObject* control) -> TDImpPtr {
         const TDOMIdImpPtr id = GetCtlRefClassId(control);
-        return id ? id->GetElementTD() : TDImpPtr();
+        return id ? static_cast<const TDContainerOMIdBaseImp*>(id.Get())->GetElementTD() : TDImpPtr();
     };
     auto* const number = AddControl<StdNumeric>(panel, kNumericClass, GetInt16TDR(), {});
     EXPECT_EQ(kTCInt16, elementOf(number).TypeCode());
