@@ -4,11 +4,14 @@
 #include "controls/Numeric.h"
 #include "heapobjs/Cosmetic.h"
 #include "heapobjs/OHExtension.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/Selection.h"
 #include "panel/KeyMap.h"
 #include "panel/TextOnPanel.h"
+#include "qxrt/Images.h"
 #include "vi/NewVI.h"
+#include "windows/Input.h"
 #include "windows/Selections.h"
 
 namespace {
