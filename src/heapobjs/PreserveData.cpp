@@ -57,7 +57,7 @@ MgErr AddTransactInfo(const BasicObject* object, BasicObject* source, uint32_t f
 TransactInfo GetTransactInfo(const BasicObject* object) {
     TransactInfo info;
     for (const Note& note : Notes()) {
-        if (note.object.Get() != object) continue;
+        if (!object || note.object.Get() != object) continue;
         if (note.extra) info.extra = note.extra;
         info.isFound |= note.extra != 0;
         if (note.flags & kReplacement) return info;
