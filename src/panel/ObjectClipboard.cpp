@@ -27,8 +27,10 @@
 #include "qxrt/Images.h"
 #include "qxrt/Windows.h"
 #include "tdcore/QXDataPtr.h"
+#include "typedesc/InstrTypes.h"
 #include "vi/NewVI.h"
 #include "vi/VI.h"
+#include "vi/VISettings.h"
 #include "windows/Selections.h"
 
 static struct {
@@ -54,6 +56,8 @@ VirtualInstrument* ClearClipboard(uint64_t context) {
     VirtualInstrument* const vi = MakeClipboardVI(context);
     ObjectHeap* const heap = vi ? vi->GetFPHeap() : nullptr;
     if (heap) HeapExtension(heap)->selection = NewObjList(heap, 0);
+    if (heap && !gTypeManager->HasInstrTypeRec(vi->Settings()) && gTypeManager->NewInstrTypeRec(vi->Settings()))
+        return nullptr;
     return heap && HeapExtension(heap)->selection ? vi : nullptr;
 }
 

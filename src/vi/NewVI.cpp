@@ -90,7 +90,7 @@ MgErr MakeNewDataSpace(VirtualInstrument& vi) {
         uint32_t index;
         MgErr err = program->types.AddTD(GetVoidTDR(), 0, &index);  // the header
         if (!err) err = program->types.AddTD(MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), 0, &index);
-        program->code = NewCProcs(0);
+        program->code = NewCProcs(1);
         if (!err && !program->code) err = kErrNoMemory;
         if (!err) program->space = DataSpace::Create(&err, &vi, &program->types, program->code.get());
         if (!err) err = InitDataSpace(program->space.get());

@@ -31,6 +31,7 @@
 #include "tdcore/TDTag.h"
 #include "tdcore/TDUtility.h"
 #include "tdcore/TDVariant.h"
+#include "typedesc/Table.h"
 #include "windows/Input.h"
 
 namespace {
@@ -70,6 +71,7 @@ TEST_F(RefnumThreadTest, ItShowsAnIconInPlaceOfItsType) {
 }
 
 TEST_F(RefnumThreadTest, ReferencesToControlsTellTheTypeOfItsValue) {
+    const OpenTable table;
     ASSERT_EQ(0, GetObjMgrService()->Acquire());
     const auto elementOf = [](BasicObject* control) -> TDImpPtr {
         const TDOMIdImpPtr id = GetCtlRefClassId(control);

@@ -66,13 +66,13 @@ TEST_F(ChartsThreadTest, AnotherTakesOverItsPlotsAndItsHistory) {
         EXPECT_EQ(0, MakeOwnChartRecord(chart));
     };
     makeOwn(old);
-    ItemAt(old->graphData->plots, 0)->lineStyle = 3;
+    old->graphData->minPlots = 3;
     for (const double value : {3.0, 5.0}) EXPECT_EQ(0, AddToChartHistory(old, &value));
     AddGraph(kStripChart, GetFloat64TDR());
     ASSERT_NE(old, graph);
     makeOwn(graph);
     EXPECT_EQ(0, graph->CopyPrivateData(old));
-    EXPECT_EQ(3, ItemAt(graph->graphData->plots, 0)->lineStyle);
+    EXPECT_EQ(3, graph->graphData->minPlots);
     const QXLocalValue kept(MakeArrayTD(1, GetFloat64TDR()));
     EXPECT_EQ(0, ReadChartHistory(graph, kept));
     ASSERT_EQ(2, kept.ArrayElementCount());

@@ -110,7 +110,7 @@ TEST_F(PreserveDataThreadTest, ArraysKeepTheirElements) {
     old->SetFirstIndices({3, 4});
     Note(now, old);
     Note(now->Element(), old->Element());
-    Note(row, old);
+    Note(row, old, kNewType);
     EXPECT_EQ(0, PreserveData(vi.get()));
     ASSERT_EQ(4, Value(now).ArrayElementCount());
     EXPECT_EQ(4, static_cast<double*>(Value(now).ArrayElementPtr().data)[3]);
