@@ -166,17 +166,20 @@ unsigned long WCreateHostWindow(const Rect& global, ConstPStr title, uint32_t st
 
 void WListenToXWindow(unsigned long xWindow) {
     const IgnoreXErrors ignore;
+    const auto queue = [&](int type) {  // what the server doesn't say again
+        XEvent event = {};
+        event.type = type;
+        event.xmap.display = gDisplay;
+        event.xmap.event = event.xmap.window = xWindow;  // where xdestroywindow has them, too
+        XPutBackEvent(gDisplay, &event);
+    };
     XWindowAttributes now = {};
-    if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return;
+    if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return queue(DestroyNotify);
     const long wanted = now.your_event_mask | kEventMask;
     XSelectInput(gDisplay, xWindow, wanted & ~ButtonPressMask);
     XSelectInput(gDisplay, xWindow, wanted);  // refused when another client takes the buttons
-    if (now.map_state == IsUnmapped) return;
-    XEvent shows = {};  // the server doesn't say so again
-    shows.xmap.type = MapNotify;
-    shows.xmap.display = gDisplay;
-    shows.xmap.event = shows.xmap.window = xWindow;
-    XPutBackEvent(gDisplay, &shows);
+    if (!XGetWindowAttributes(gDisplay, xWindow, &now)) return queue(DestroyNotify);  // before it was listened to
+    if (now.map_state != IsUnmapped) queue(MapNotify);
 }
 
 // How far in front it is.

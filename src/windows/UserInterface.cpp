@@ -29,6 +29,7 @@
 
 Atoms gAtoms;
 bool gSupportsNetState, gSupportsWinState;
+int32_t gAdoptedWindows;
 
 namespace {
 
@@ -68,7 +69,8 @@ void DetectProtocols() {
 }
 
 int32_t gIgnoreScopes;
-unsigned long gLastIgnored;                    // the last request of such a scope: its errors may come later
+bool gHasLostAdopted;        // what the display couldn't make for it fails whenever it is used and freed
+unsigned long gLastIgnored;  // the last request of such a scope: its errors may come later
 XErrorHandler gPreviousHandler, gHostHandler;  // the latter null for that of the X library, which ends the process
 
 bool gLacksMemory;  // the display did, for a pixmap
@@ -85,7 +87,9 @@ int HandleXError(Display* display, XErrorEvent* error) {
         const bool isAboutGone = error->error_code == BadWindow || error->error_code == BadDrawable ||
                                  error->error_code == BadGC ||  // of a context that couldn't be made for it
                                  (error->error_code == BadMatch && error->request_code == kSetInputFocus);
-        if (isAboutGone && (gIgnoreScopes || error->serial <= gLastIgnored)) return 0;
+        if (isAboutGone && gAdoptedWindows) gHasLostAdopted = true;
+        if (isAboutGone && (gIgnoreScopes || gAdoptedWindows || error->serial <= gLastIgnored)) return 0;
+        if (gHasLostAdopted && (error->error_code == BadGC || error->error_code >= FirstExtensionError)) return 0;
         // A display without memory refuses whatever is drawn on what it lacks. That must not fill the disk.
         constexpr uint32_t kMostTold = 200;
         static uint32_t told;
@@ -149,6 +153,7 @@ void CloseUserInterface() {
     XSetErrorHandler(gPreviousHandler);
     gPreviousHandler = gHostHandler = nullptr;
     gLastIgnored = 0;
+    gHasLostAdopted = false;
     WCloseDisplay();
     ForgetScreens();
     gAtoms = {};

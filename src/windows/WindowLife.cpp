@@ -85,6 +85,7 @@ void MakeXWindow(WindHandle window, ConstPStr title, Rect global, WindHandle beh
     if (const unsigned long cursor = HostCursor(w)) XDefineCursor(gDisplay, w.xWindow, cursor);
     CreateInputContext(w);
     if (!adopted) return;
+    gAdoptedWindows++;
     WListenToXWindow(adopted);
     WInvalRect(window, nullptr);
     WAssimilatedWindowAttached(window, adopted);
@@ -340,9 +341,11 @@ void DestroyInternals(WindHandle window) {
     for (Region* region :
          {&w.idleRegion, &w.visibleRegion, &w.drawingRegion, &w.clipRegion, &w.updateClip, &w.updateRegion})
         DestroyRegion(*region);
-    if (w.assimilated)
+    if (w.assimilated) {
+        const IgnoreXErrors late;
+        gAdoptedWindows--;
         WAssimilatedWindowDetached(window);
-    else if (w.xWindow && gDisplay)
+    } else if (w.xWindow && gDisplay)
         DestroyXWindow(w.xWindow);
     while (WKillTimer(window, -1)) continue;
     w = {};

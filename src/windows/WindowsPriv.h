@@ -45,6 +45,9 @@ struct Atoms {
 extern Atoms gAtoms;
 extern bool gSupportsNetState, gSupportsWinState;  // which the window manager understands
 
+// Windows of others that the engine draws in. They go when their owner likes, also in the middle of a picture.
+extern int32_t gAdoptedWindows;
+
 class IgnoreXErrors {  // about windows that are gone
 public:
     IgnoreXErrors();
@@ -127,7 +130,7 @@ unsigned long XFocus();    // the X window that has the keys
 bool IsNobodys(unsigned long focus);
 void FocusXWindow(const Wind_t& w, unsigned long time = 0);  // when it can be seen
 void PostAfter(uint32_t delayMs, UserProc function, uint64_t argument);
-void GiveWantedKeys(unsigned long xWindow);                  // it has come to the screen
+void GiveWantedKeys(unsigned long xWindow);  // it has come to the screen
 void WHandleFocus(bool in, unsigned long xWindow, bool tracking);
 void WHandleClientMessage(_XEvent* event);
 void StopCycler();
