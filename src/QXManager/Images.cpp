@@ -150,9 +150,9 @@ MgErr IRelease(int32_t image) {
         DbgMsg(kDWarn) << "bad image in IRelease";
         return kErrBadArg;
     }
-    if (found->usedInQXPict > 0 && !gReleasingAll) {
-        DbgMsg(kDWarnInternal) << "Releasing an image used in an QXPict";
-        return kErrBadArg;
+    if (found->usedInQXPict > 0 && !gReleasingAll) {  // it goes with the last picture that draws it
+        found->flags |= kOwnedByPicture;
+        return kErrNone;
     }
     if (found->kind == kCursorImage) WForgetCursor(image);
     ReleaseIconPixmap(image);
