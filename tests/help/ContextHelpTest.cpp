@@ -59,6 +59,14 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     RefreshContextHelp(boolean);
     WGetRect(help, &before);
     EXPECT_LT(before.bottom, after.bottom) << "there is less to say now";
+    std::string lines;
+    for (int i = 0; i < 200; i++) lines += "line\n";
+    Describe(lines);
+    RefreshContextHelp(boolean);
+    WGetRect(help, &after);
+    Rect screen;
+    WGetScreenRect({0, 0}, &screen);
+    EXPECT_GE(std::max(screen.bottom / 3, 100) + 40, int32_t{after.bottom}) << "the rest is scrolled";
     Describe(std::string(400, 'x'));
     RefreshContextHelp(boolean);
     Rect covered, moved, both;
@@ -69,8 +77,6 @@ TEST_F(ContextHelpThreadTest, ExplainsWhatTheMousePointsAt) {
     WGetContentRect(help, &moved);
     EXPECT_FALSE(DSectRect(&covered, &moved, &both));
     WDestroy(dialog);
-    Rect screen;
-    WGetScreenRect({0, 0}, &screen);
     const WindHandle large = WCreateEx(kModalStyle | kDecoratedStyle, nullptr, nullptr, &screen, 0, 1, 0, 0);
     WindowsFixture::Pump();
     MakeRoomForDialog(large);
