@@ -9,3 +9,5 @@ constexpr MgErr kErrInvalidUTF8Lead = 1675;  // the byte begins no character
 
 // Length of the character at text in the locale's encoding; 1 for what is none.
 size_t MBCharLength(const char* text, size_t available);
+size_t MBCutLength(const char* text, size_t length,
+                   size_t most);  // of the whole characters that fit into so many bytes
