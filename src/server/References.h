@@ -369,4 +369,4 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller);
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
 uint32_t GetVIServerClass(const VirtualInstrument& vi);  // of references to it: see typedesc/ObjectClasses.h
-bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory
+bool VIHasReferences(const VirtualInstrument& vi, int64_t besides = 0);  // more than those, which keep it in memory
