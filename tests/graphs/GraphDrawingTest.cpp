@@ -263,19 +263,18 @@ TEST_F(GraphDrawingThreadTest, ItsLegendHasASampleOfEachPlot) {
 TEST_F(GraphDrawingThreadTest, BarsWithoutGapsEndHalfWayToTheNext) {
     constexpr uint16_t kNoGaps = 0x1B;
     AddGraph(kWaveformGraph, MakeArrayTD(1, GetFloat64TDR()));
-    const double values[] = {10, 1, 1, 1};
-    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 4));
+    const double values[] = {10, 1, 1, 1, 1, 1, 1, 1, 1};
+    ASSERT_EQ(0, Value().SetNumericArray(kTCFloat64, values, 9));
     ASSERT_EQ(0, SetNumPlots(graph, 1));
     (*graph->graphData->plots)->items[0].fillStyle = kNoGaps;
-    (*graph->graphData->plots)->items[0].fillColor = 0x00FF00;
     Show();
     const double places[] = {0, 1};
     int32_t pixels[2];
     ScaleMapValuesToPixels32(x->map, kTCFloat64, places, 8, 2, pixels, 4);
     const int32_t distance = pixels[1] - pixels[0], half = pixels[0] + distance / 2;
     ASSERT_EQ(1, distance % 2);
-    EXPECT_EQ(0x00FF00u, ColorAt(half, 60));
-    EXPECT_NE(0x00FF00u, ColorAt(half + 1, 60));
+    EXPECT_EQ(kWhite, ColorAt(half, 90));
+    EXPECT_EQ(kBlack, ColorAt(half + 1, 90));
 }
 
 // What the user types behind the last plot makes a row in the legend's value, as any array does.
