@@ -150,15 +150,23 @@ MgErr IRelease(int32_t image) {
         DbgMsg(kDWarn) << "bad image in IRelease";
         return kErrBadArg;
     }
-    if (found->usedInQXPict > 0 && !gReleasingAll) {  // it goes with the last picture that draws it
-        found->flags |= kOwnedByPicture;
-        return kErrNone;
+    if (found->usedInQXPict > 0 && !gReleasingAll) {
+        DbgMsg(kDWarnInternal) << "Releasing an image used in an QXPict";
+        return kErrBadArg;
     }
     if (found->kind == kCursorImage) WForgetCursor(image);
     ReleaseIconPixmap(image);
     const MgErr err = ReleaseContents(Image(*found));
     IFreeImageRecord(image);
     return err;
+}
+
+void IReleaseDrawn(int32_t image) {
+    Image* const found = FindImage(image);
+    if (found && found->usedInQXPict)
+        found->flags |= kOwnedByPicture;
+    else
+        IRelease(image);
 }
 
 void IFreeHostPixmap(unsigned long pixmap) {

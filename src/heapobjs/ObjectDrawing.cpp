@@ -7,6 +7,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Fades.h"
 #include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
 #include "heapobjs/Above.h"
@@ -27,7 +28,6 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
-#include "qxrt/Images.h"
 #include "undo/Transactions.h"
 #include "windows/MemFullNotice.h"
 #include "windows/Windows.h"
@@ -245,7 +245,7 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
     const int32_t mask = greyOut && gCurWind ? NewMaskOfEveryOtherPixel(r) : 0;
     if (greyOut && !mask) return DGrayOutRect(&r, kCanvasColor);
     IDrawMasked(image, nullptr, &r, kPlain, kPlain, mask);
-    if (mask) IRelease(mask);
+    IReleaseDrawn(mask);
 }
 
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r) {
