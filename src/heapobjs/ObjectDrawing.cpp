@@ -28,6 +28,7 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
+#include "qxrt/Images.h"
 #include "undo/Transactions.h"
 #include "windows/MemFullNotice.h"
 #include "windows/Windows.h"

@@ -19,11 +19,9 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/WizardData.h"
 #include "linker/HeapLinkRefs.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -60,7 +58,7 @@ enum ControlProperty : uint32_t {
     kTipStrip = 0x6332014,
     kFirstBinding = 0x6332015,
     kLastBinding = 0x6332018,
-    kWizardData = 0x6332019,
+    kStyle = 0x6332019,
     kTypeDefStatus = 0x633201A,
     kTypeDefPath = 0x633201B,
     kIsLinkedToTypeDef = 0x633201C,
@@ -107,7 +105,7 @@ static constexpr PropRow kControlRows[] = {
     {kValue, kDefaultValue, kPropAnyType, kPropRefFlags},
     {kTipStrip, kTipStrip, kPropString, kPropLookFlags},
     {kFirstBinding, kLastBinding, kPropAnyType, kPropStateFlags},
-    {kWizardData, kTypeDefStatus, kPropAnyType, kPropLookFlags},
+    {kStyle, kTypeDefStatus, kPropAnyType, kPropLookFlags},
     {kTypeDefPath, kTypeDefPath, kPropPathType, kPropLookFlags},
     {kIsLinkedToTypeDef, kIsLinkedToTypeDef, kPropBool, kPropStateFlags},
     {kTypeClass, kTypeClass, kPropU32, kPropLookFlags},
@@ -344,18 +342,6 @@ static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
     return definition ? call.Fail(kErrNotLinked) : 0;
 }
 
-// Three numbers and a text, when a wizard has made it.
-static uint32_t GiveWizardData(const DDO* control, PropCall& call) {
-    const Annex* const annex = FindAnnex(control);
-    if (!annex || !ObjIsKindOf(annex->wizData, kWizardDataClass) || !call.prop->data) return 0;
-    const auto& its = *static_cast<const WizardData*>(annex->wizData);
-    const QXDataPtr value = call.Value();
-    if (!value.type.IsCluster() || value.ArrayElementCount() != 4) return call.Fail(kErrBadArg);
-    const int32_t numbers[] = {its.wizID, its.wizVersion, its.wizDataID};
-    for (int32_t i = 0; i < 3; i++) value.Element(i).SetInt32(numbers[i]);
-    return call.Fail(value.Element(3).SetString(LStrHandleToStdString(its.wizDataH)));
-}
-
 // Only a control made of panels has a size of its own that programs may change so.
 static uint32_t XControlSizeProperty(DDO* control, PropPair which, PropCall& call) {
     if (ObjClassId(control) != kDIderedaClass) return call.Fail(kErrBadArg);
@@ -497,8 +483,8 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
             return PlaceAmongControls(control, call);
         case kHiddenText:
             return call.IsRead() ? call.Fail(kPropNotReadable) : HandleObjectProperty(object, call);
-        case kWizardData:
-            return call.IsRead() ? GiveWizardData(control, call) : call.Fail(kPropNotReadable);
+        case kStyle:
+            return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropNotReadable});
         case kHasTypeFlag:
             return call.IsRead() ? call.Give(ObjGetTDR(control).HasFlag13()) : call.Fail(kPropNotReadable);
         case kStyleNumber: {

@@ -133,7 +133,7 @@ void ForgetObserversOf(const VirtualInstrument* vi) {
 bool MayClosePanelForViewers(VirtualInstrument& vi) {
     constexpr int32_t kCloseForAll = 44;
     if (vi.flags7 & vi7ShowsRemoteVI) return true;  // who observes it is the machine that runs it
-    const bool isInUse = !vi.Settings().callers.All().empty() || VIHasReferences(vi, CountViewers(vi));
+    const bool isInUse = !vi.Settings().callers.All().empty() || CountVIReferences(vi) > CountViewers(vi);
     const bool isAsked = VIHasRemoteClients(&vi) && !isInUse && !gDebugSwitches.unattended;
     return !isAsked || FPConfirmCloseRemotePanels(vi, kCloseForAll);
 }

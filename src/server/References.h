@@ -361,6 +361,7 @@ void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 
 // Whatever it stands for. Any thread; 1 for none.
 MgErr ReleaseServerRef(uint32_t refnum);
+int64_t CountVIReferences(const VirtualInstrument& vi);  // which keep it in memory
 
 // A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
 // application.
@@ -369,4 +370,4 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller);
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
 uint32_t GetVIServerClass(const VirtualInstrument& vi);  // of references to it: see typedesc/ObjectClasses.h
-bool VIHasReferences(const VirtualInstrument& vi, int64_t besides = 0);  // more than those, which keep it in memory
+bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory

@@ -432,8 +432,7 @@ TEST_F(ServedPanelsThreadTest, APanelOfAProgramThatIsInUseClosesWithoutAQuestion
     PanelViewer viewer(PumpFor);
     Attach(viewer);
     ASSERT_TRUE(VIHasRemoteClients(vi));
-    EXPECT_TRUE(VIHasReferences(*vi, CountViewers(*vi))) << "the program's own";
-    EXPECT_FALSE(VIHasReferences(*vi, CountViewers(*vi) + 1));
+    EXPECT_EQ(CountViewers(*vi) + 1, CountVIReferences(*vi)) << "the program's own is there, too";
     EXPECT_TRUE(MayClosePanelForViewers(*vi));
 }
 

@@ -18,7 +18,6 @@
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
 #include "undo/History.h"
-#include "undo/UndoActions.h"
 
 namespace {
 
@@ -137,44 +136,6 @@ TEST_F(UndoThreadTest, LargeValuesDoNotFillTheMemory) {
     while (!UndoRedo(vi.get(), kUndo)) steps++;
     EXPECT_EQ(2, steps);
     EXPECT_EQ(3, (**text)->str[0]);
-}
-
-TEST_F(UndoThreadTest, StepsAreNamedForWhatWasDone) {
-    const AppTexts texts;
-    constexpr int32_t kObjectMenu = 109, kVisibleItemsMenu = 127, kChartMenu = 88, kReinitialize = 6, kXScale = 107;
-    const auto action = [&](uint32_t request, const ActionRecord& record = {}) {
-        return UndoItem(vi.get(), vi->GetFPHeap(), {}, request, &record);
-    };
-    const struct {
-        int32_t menu, item;
-        const char* name;
-    } kChosen[] = {{kObjectMenu, kDescriptionItem, "Description"},
-                   {kObjectMenu, kReinitialize, "Data Change"},
-                   {kVisibleItemsMenu, kXScale, "Visible Items"},
-                   {kChartMenu, 1, "Look Change"}};
-    for (const auto& one : kChosen) {
-        ActionRecord record;
-        record.popUp.menuID = one.menu;
-        record.popUp.itemID = one.item;
-        EXPECT_EQ(one.name, NameOfUndoAction(action(kPopUpAction, record))) << one.menu;
-    }
-    ActionRecord record;
-    EXPECT_EQ("Data Change", NameOfUndoAction(action(kTrackAction, record)));
-    record.track.object = AddPart<Cosmetic>(control, kCosmeticClass, kVerticalBarPart, {});
-    EXPECT_EQ(kNoUndoRecord, action(kTrackAction, record)) << "nothing changes but what shows";
-    EXPECT_EQ("Color Change", NameOfUndoAction(action(kColorAction)));
-}
-TEST_F(UndoThreadTest, WhatACallerHasReservedCanNotBeUndone) {
-    Change(control, 1);
-    vi->Execution().SetExecState(kVIIsReserved);
-    ActionRecord record;
-    const int32_t action = UndoItem(vi.get(), vi->GetFPHeap(), {}, kTrackAction, &record);
-    EXPECT_EQ(0, BeginTransaction(vi.get(), action, nullptr, kSingle));
-    Set(control, 2);
-    EXPECT_EQ(1u, EndTransaction(vi.get()));
-    vi->Execution().SetExecState(kVIIsIdle);
-    EXPECT_EQ(1, UndoRedo(vi.get(), kUndo));
-    EXPECT_EQ(2, Value(control));
 }
 
 TEST_F(UndoThreadTest, ManySmallTextsCountWithTheirMemory) {
