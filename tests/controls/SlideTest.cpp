@@ -469,9 +469,11 @@ TEST_F(SlideThreadTest, AScaleStaysWithinItsDial) {
     StdKnob* const knob = AddKnob(GetFloat64TDR());
     Scale* const scale = knob->GetScale();
     Part* const dial = FindPart(knob, kHousingPart);
+    ObjListBringToFront(knob->partsList, scale);
+    static_cast<Cosmetic*>(dial)->fgColor = 0x80C0FF;
     dial->bounds = {0, 0, 200, 200};
     scale->map.arcCentre = {100, 100};
-    scale->map.radius = 70;
+    scale->map.radius = 75;
     scale->masterPart = kHousingPart;
     Open();
     ScaleCalcBounds(scale);
