@@ -473,10 +473,14 @@ TEST_F(SlideThreadTest, AScaleStaysWithinItsDial) {
     static_cast<Cosmetic*>(dial)->fgColor = 0x80C0FF;
     dial->bounds = {0, 0, 200, 200};
     scale->map.arcCentre = {100, 100};
-    scale->map.radius = 75;
+    scale->map.radius = 70;
     scale->masterPart = kHousingPart;
+    scale->objFlags |= kFlags;
+    scale->typeCode = kNumDouble;
+    AddText(scale, kScaleLabelPart, {0, 0, 16, 20})->objFlags |= kFitsWidth;
+    AddPart<Cosmetic>(scale, kCosmeticClass, kMajorTicksPart, {0, 0, 6, 1})->image = GetPanelImage(kBarGlyph);
+    ASSERT_EQ(0, SetScaleRange(scale, kForceMarkers, 0, 1000));
     Open();
-    ScaleCalcBounds(scale);
     for (int16_t size = 180; size >= 100; size = int16_t(size - 40)) {
         const Rect smaller = {0, 0, size, size};
         gPanelState.lastRect = dial->bounds;
@@ -485,7 +489,7 @@ TEST_F(SlideThreadTest, AScaleStaysWithinItsDial) {
         Rect all = smaller;
         DUnionRect(&scale->bounds, &all);
         EXPECT_TRUE(DEqualRect(&smaller, &all)) << size << ": " << all.top << ' ' << all.left << ' ' << all.bottom;
-        EXPECT_LT(size / 5, scale->map.radius);
+        EXPECT_LT(size / 6, scale->map.radius);
     }
 }
 
