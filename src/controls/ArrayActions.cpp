@@ -19,7 +19,6 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/KeyFocus.h"
 #include "tdcore/TDArray.h"
@@ -358,9 +357,6 @@ uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
 
 // Properties.
 
-static constexpr PropRow kRows[] = {{0x6338C07, 0x6338C07, kPropControlRef, kPropRefFlags}};
-static const PropRows gProperties(14, kRows);
-
 uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     enum Which { kFirst, kSelectionStart, kSelectionSize };
     ArrayView& its = View();
@@ -389,92 +385,75 @@ uint32_t IndexArray::IndicesProperty(uint32_t which, PropCall& call) {
     oUpdate(this, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
-uint32_t IndexArray::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kColumns = 0x6338C01,
-        kRows,
-        kShowsIndices,
-        kIndices,
-        kSelectionStart,
-        kSelectionSize,
-        kElement,
-        kDimensions,
-        kDeclaredSizes,
-        kVerticalBar,
-        kHorizontalBar,
-        kIndexPlace,
-        kBarsByArray,
-    };
-    const uint32_t id = call.Id();
-    if (!call.IsRead() && id >= kColumns && id <= kSelectionSize && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
-    const auto showIndices = [&](bool show) -> uint32_t {
-        bool changes = false;
-        ForEachPart([&](BasicObject* object) {
-            const int32_t itsId = object->IsKindOf(kPartClass) ? static_cast<Part*>(object)->partID : 0;
-            if ((itsId != kIndexAreaPart && itsId != kIndexDisplayPart) || object->IsHidden() != show) return;
-            oUpdate(object, 0);
-            object->objFlags ^= kObjHidden;
-            changes = true;
-        });
-        if (!changes) return 0;
-        bounds = UnionOfPartRects(this);
-        oUpdate(this, 0);
-        return kReplyLookChanged | kReplyRedrawn | kReplyResized;
-    };
-    switch (id) {
-        case kColumns:
-        case kRows: {
-            const bool rows = id == kRows;
-            if (call.IsRead()) return call.Give((rows ? lastCell.v : lastCell.h) + 1);
-            constexpr int32_t kAsItIs = -1;
-            const int32_t count = call.TakeInt32();
-            // One dimension goes on in the direction that it shows; a single cell can grow either way.
-            const bool isAcross = Dimensions() == 1 && (rows ? lastCell.h > lastCell.v : lastCell.v > lastCell.h);
-            if (count == kAsItIs || isAcross) return 0;
-            return ShowCells(this, rows ? count : lastCell.v + 1, rows ? lastCell.h + 1 : count);
-        }
-        case kShowsIndices: {
-            const Part* const display = FindPart(this, kIndexDisplayPart);
-            if (!display) return call.Fail(kPropNoPart);
-            return call.IsRead() ? call.Give(!display->IsHidden()) : showIndices(call.TakeBool());
-        }
-        case kIndices:
-        case kSelectionStart:
-        case kSelectionSize:
-            return IndicesProperty(id - kIndices, call);
-        case kElement:
-            return call.IsRead() || !call.GoesOn() || !element ? PropertyOfSubObject(element, 0, call)
-                                                               : WriteThroughElement(call);
-        case kDimensions:
-            return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kPropNotReadable);
-        case kDeclaredSizes: {  // of a dimension that isn't fixed below 0
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            std::vector<int32_t> sizes;
-            for (int32_t i = 0; i < Dimensions(); i++) sizes.push_back(ObjGetTDR(this).DimSize(uint32_t(i)));
-            const MgErr err = call.Value().SetNumericArray(kTCInt32, sizes.data(), int32_t(sizes.size()));
-            return err ? call.Fail(err) : 0;
-        }
-        case kVerticalBar:
-        case kHorizontalBar: {
-            const bool vertical = id == kVerticalBar;
-            const Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
-            if (!bar) return call.Fail(kPropNoPart);
-            return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(this, vertical, call.TakeBool());
-        }
-        case kIndexPlace: {
-            const Part* const area = FindPart(this, kIndexAreaPart);
-            if (!area) return call.Fail(kPropNoPart);
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
-            Rect place = area->bounds;
-            ObjRectToOutermostPane(this, &place);
-            return GivePair(call, kWholePair, place.left, place.top);
-        }
-        case kBarsByArray:
-            if (call.IsRead()) return call.Give(!(objFlags & kHidesBarsItself));
-            objFlags = call.TakeBool() ? objFlags & ~uint32_t{kHidesBarsItself} : objFlags | kHidesBarsItself;
-            return 0;
-        default:
-            return DDO::Property(call);
-    }
+uint32_t IndexArray::ElementProperty(PropCall& call) {
+    return call.IsRead() || !call.GoesOn() || !element ? PropertyOfSubObject(element, 0, call)
+                                                       : WriteThroughElement(call);
 }
+static uint32_t CellsInView(IndexArray* array, bool rows, PropCall& call) {
+    const Point last = array->lastCell;
+    if (call.IsRead()) return call.Give((rows ? last.v : last.h) + 1);
+    constexpr int32_t kAsItIs = -1;
+    const int32_t count = call.TakeInt32();
+    // One dimension goes on in the direction that it shows; a single cell can grow either way.
+    const bool isAcross = array->Dimensions() == 1 && (rows ? last.h > last.v : last.v > last.h);
+    if (count == kAsItIs || isAcross) return 0;
+    return ShowCells(array, rows ? count : last.v + 1, rows ? last.h + 1 : count);
+}
+static uint32_t ShowsIndices(IndexArray* array, PropCall& call) {
+    const Part* const display = FindPart(array, kIndexDisplayPart);
+    if (!display) return call.Fail(kPropNoPart);
+    if (call.IsRead()) return call.Give(!display->IsHidden());
+    bool changes = false;
+    array->ForEachPart([&](BasicObject* object) {
+        const int32_t itsId = object->IsKindOf(kPartClass) ? static_cast<Part*>(object)->partID : 0;
+        if (itsId != kIndexAreaPart && itsId != kIndexDisplayPart) return;
+        if (object->IsHidden() != call.TakeBool()) return;
+        oUpdate(object, 0);
+        object->objFlags ^= kObjHidden;
+        changes = true;
+    });
+    if (!changes) return 0;
+    array->bounds = UnionOfPartRects(array);
+    oUpdate(array, 0);
+    return kReplyLookChanged | kReplyRedrawn | kReplyResized;
+}
+static uint32_t DimensionsOf(IndexArray* array, PropCall& call) {
+    return call.Give(array->Dimensions());
+}
+static uint32_t DeclaredSizes(IndexArray* array, PropCall& call) {  // of a dimension that isn't fixed below 0
+    std::vector<int32_t> sizes;
+    for (int32_t i = 0; i < array->Dimensions(); i++) sizes.push_back(ObjGetTDR(array).DimSize(uint32_t(i)));
+    return call.Fail(call.Value().SetNumericArray(kTCInt32, sizes.data(), int32_t(sizes.size())));
+}
+static uint32_t BarShows(IndexArray* array, bool vertical, PropCall& call) {
+    const Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
+    if (!bar) return call.Fail(kPropNoPart);
+    return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(array, vertical, call.TakeBool());
+}
+static uint32_t IndexPlace(IndexArray* array, PropCall& call) {
+    const Part* const area = FindPart(array, kIndexAreaPart);
+    if (!area) return call.Fail(kPropNoPart);
+    Rect place = area->bounds;
+    ObjRectToOutermostPane(array, &place);
+    return GivePair(call, kWholePair, place.left, place.top);
+}
+static uint32_t BarsByArray(IndexArray* array, PropCall& call) {
+    constexpr uint32_t kHides = IndexArray::kHidesBarsItself;
+    if (call.IsRead()) return call.Give(!(array->objFlags & kHides));
+    array->objFlags = call.TakeBool() ? array->objFlags & ~kHides : array->objFlags | kHides;
+    return 0;
+}
+
+static constexpr PropRow kRows[] = {
+    {0x6338C01, 0x6338C02, By<CellsInView>},
+    {0x6338C03, By<ShowsIndices>},
+    {0x6338C04, 0x6338C06, By<&IndexArray::IndicesProperty>},
+    {0x6338C07, By<&IndexArray::ElementProperty>, kPropControlRef, kPropRefFlags},
+    {0x6338C08, By<DimensionsOf>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x6338C09, By<DeclaredSizes>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x6338C0A, By<BarShows, true>},
+    {0x6338C0B, By<BarShows, false>},
+    {0x6338C0C, By<IndexPlace>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6338C0D, By<BarsByArray>},
+};
+static const PropRows gProperties(14, kRows);

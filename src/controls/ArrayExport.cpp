@@ -9,7 +9,7 @@
 #include "heapobjs/DisplayText.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
-#include "heapobjs/PropCall.h"
+#include "heapobjs/ObjectProperties.h"
 #include "tdcore/TDArray.h"
 #include "windows/Selections.h"
 
@@ -76,9 +76,8 @@ MgErr IndexArray::CopyDataAsText() {
     return err ? err : CopyTextToClipboard(text.empty() ? "\n" : text);
 }
 
-uint32_t IndexArray::Method(MethodCall& call) {
-    enum : uint32_t { kToClipboard = 0x6338800, kToSpreadsheet };
-    if (call.id != kToClipboard && call.id != kToSpreadsheet) return DDO::Method(call);
-    const MgErr err = call.id == kToClipboard ? CopyDataAsText() : kNoSpreadsheet;
-    return err ? call.Fail(err) : 0;
+static uint32_t ToClipboard(IndexArray* array, MethodCall& call) {
+    return call.Fail(array->CopyDataAsText());
 }
+static constexpr MethodRow kMethods[] = {{0x6338800, By<ToClipboard>}, {0x6338801, RefuseCall<kNoSpreadsheet>}};
+static const MethodRows gMethods(14, kMethods);

@@ -16,7 +16,6 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/Templates.h"
 #include "saveload/ObjectLoaders.h"
 #include "tables/Listbox.h"
@@ -303,32 +302,13 @@ uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-static constexpr PropRow kRows[] = {{0x6347000, 0x6347007, kPropAnyType, kPropLookFlags}};
+static constexpr PropRow kRows[] = {
+    {0x6347000, By<PropertyAs, kControlValue>, kPropAnyType, kPropStateFlags},
+    {0x6347001, By<PropertyAs, kControlDefaultValue>, kPropAnyType, kPropStateFlags},
+    {0x6347002, By<&StdComboBox::OptionProperty, kTakesOtherTexts>},
+    {0x6347003, 0x6347004, By<&StdComboBox::ItemsProperty>},
+    {0x6347005, By<PropertyAs, kControlSignalValue>, kPropAnyType, kPropStateFlags},
+    {0x6347006, By<&StdComboBox::OptionProperty, kMatchesCase>},
+    {0x6347007, By<&StdComboBox::OptionProperty, kTakesFirstMatch>},
+};
 static const PropRows gProperties(29, kRows);
-
-uint32_t StdComboBox::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kTakesOthers = 0x6347002,
-        kNames,
-        kNamesAndValues,
-        kUnused,
-        kCase,
-        kFirst,
-    };
-    const uint32_t id = call.Id();
-    if (id < kTakesOthers || id > kFirst || id == kUnused) return StdString::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kNames:
-        case kNamesAndValues:
-            return ItemsProperty(id == kNamesAndValues, call);
-        case kCase:
-            return OptionProperty(kMatchesCase, call);
-        case kFirst:
-            return OptionProperty(kTakesFirstMatch, call);
-        default:
-            return OptionProperty(kTakesOtherTexts, call);
-    }
-}

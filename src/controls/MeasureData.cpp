@@ -6,11 +6,11 @@
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "windows/EventQueue.h"
@@ -111,11 +111,11 @@ uint32_t StdMeasureData::InternalPopUp(ActionRecord& record) {
     return self && reply ? DDOCheckReply(this, kWrappedValuePart, reply) : reply;
 }
 
-uint32_t StdMeasureData::Property(PropCall& call) {
-    constexpr uint32_t kFields = 0x7D3D4400;
+static uint32_t FieldsOf(StdMeasureData* data, PropCall& call) {
     constexpr MgErr kHasNoFields = 1048;
-    if (call.Id() != kFields) return DDO::Property(call);
-    if (!call.IsRead()) return call.Fail(StrictTypeDefBlocksWrite(this, call) ? kPropInStrictTypeDef : kPropReadOnly);
-    DDO* const fields = Fields();
+    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    DDO* const fields = data->Fields();
     return fields ? PropertyOfSubObject(fields, 5, call) : call.Fail(kHasNoFields);
 }
+static constexpr PropRow kRows[] = {{0x7D3D4400, By<FieldsOf>}};
+static const PropRows gProperties(47, kRows);

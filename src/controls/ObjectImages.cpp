@@ -71,7 +71,7 @@ static void Hand(UHandle* from, const QXDataPtr& to) {
     auto* const target = static_cast<UHandle*>(to.data);
     std::swap(*from, *target);
 }
-uint32_t HandleImageMethod(BasicObject* control, MethodCall& call) {
+uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call) {
     const ObjWatcher lives(control);
     ShowNewestValue(control);  // the panel may be closed
     if (!lives) return call.Fail(kErrBadArg);
@@ -84,7 +84,7 @@ uint32_t HandleImageMethod(BasicObject* control, MethodCall& call) {
     if (depth != 1 && depth != 4 && depth != 8) depth = kFullDepth;
     const uint32_t ground = given(2).data ? uint32_t(given(2).GetInt32()) : kUsualGround;
     const QXDataPtr first = given(3);
-    if (call.id == kGetImage) {
+    if (asRecord) {
         if (!first.data) return 0;
         if (!first.type.IsCluster() || first.type.DataSize() != sizeof(ImageData)) return call.Fail(kErrBadArg);
         auto* const record = static_cast<ImageData*>(first.data);
@@ -262,7 +262,7 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
     return err;
 }
 
-uint32_t HandleExportMethod(BasicObject* control, MethodCall& call) {
+uint32_t ExportMethod(BasicObject* control, MethodCall& call) {
     constexpr MgErr kNoSuchType = 1088;
     constexpr uint32_t kWithPaper = 4;  // types that differ only in how lines are recorded
     constexpr uint32_t kDrawing = 1;

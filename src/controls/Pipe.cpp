@@ -13,11 +13,11 @@
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
@@ -242,22 +242,24 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     return kReplyRecolored | kReplyRedrawn | kReplyLookChanged;
 }
 
-uint32_t MultiSegmentPipe::Property(PropCall& call) {
-    enum Id : uint32_t { kSize1 = 0x311C4C00, kSize2, kDepth1, kDepth2, kWidth, kColors };
-    const uint32_t id = call.Id();
-    if (id < kSize1 || id > kColors) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (id == kColors) return ColorsProperty(call);
+uint32_t MultiSegmentPipe::SizesProperty(int32_t which, PropCall& call) {
+    enum { kSize1, kSize2, kDepth1, kDepth2, kWidth };
     const uint32_t fields[] = {multiSegPipeFlange1Size, multiSegPipeFlange2Size, multiSegPipeFlange1Depth,
                                multiSegPipeFlange2Depth, multiSegPipeWidth};
-    if (call.IsRead()) return call.Give(int32_t(fields[id - kSize1]));
+    if (call.IsRead()) return call.Give(int32_t(fields[which]));
     const int32_t wanted = call.TakeInt32();
     oUpdate(this, 0);
-    const MgErr err = id == kWidth    ? SetPipeWidth(wanted)
-                      : id >= kDepth1 ? SetFlangeDepth(id == kDepth2, wanted)
-                                      : SetFlangeSize(id == kSize2, wanted);
+    const MgErr err = which == kWidth    ? SetPipeWidth(wanted)
+                      : which >= kDepth1 ? SetFlangeDepth(which == kDepth2, wanted)
+                                         : SetFlangeSize(which == kSize2, wanted);
     if (err) return call.Fail(err);
     Size(nullptr, 0);
     oUpdate(this, 0);
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
+
+static constexpr PropRow kRows[] = {
+    {0x311C4C00, 0x311C4C04, By<&MultiSegmentPipe::SizesProperty>},
+    {0x311C4C05, By<&MultiSegmentPipe::ColorsProperty>},
+};
+static const PropRows gProperties(130, kRows);

@@ -20,10 +20,10 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
+#include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
@@ -511,6 +511,11 @@ static PlugInValue ForLibrary(const PropEntry& entry, uint32_t id) {
     const uint32_t isRead = entry.flags & PropEntry::kRead;
     return {isRead, 0, id, {}, entry.type ? entry.type.TypeCode() : 0, 0, entry.data};
 }
+static constexpr PropRow kRows[] = {{0x47814000, Refuse<kPropUnknown>}};
+static constexpr MethodRow kMethods[] = {{0x47813C00, RefuseCall<kErrNotSupported>}};
+static const PropRows gProperties(70, kRows);
+static const MethodRows gMethods(70, kMethods);
+
 uint32_t PlugInDDO::Property(PropCall& call) {
     constexpr uint32_t kFirst = 0x47814000;
     if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);

@@ -17,7 +17,6 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "heapobjs/PropCall.h"
 #include "panel/KeyFocus.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
@@ -186,12 +185,11 @@ uint32_t RadioCluster::Doit(DoitStep at, uint32_t action, ActionRecord& record) 
     return taken & kReplyFailed ? (reply & ~uint32_t{kReplyValueChanged}) | taken : reply | taken;
 }
 
-static constexpr PropRow kRows[] = {{0x57ec2c00, 0x57ec2c00, kPropBool, kPropLookFlags}};
-static const PropRows gProperties(72, kRows);
-
-uint32_t RadioCluster::Property(PropCall& call) {
-    constexpr uint32_t kNoneAllowed = 0x57ec2c00, kOfEditor = 0x57ec2c01;
-    const uint32_t id = call.Id();
-    if (id == kNoneAllowed && call.IsRead()) return call.Give(bool(objFlags & kMayHaveNone));
-    return id == kNoneAllowed || id == kOfEditor ? call.Fail(kPropNotReadable) : StdCluster::Property(call);
+static uint32_t MayHaveNone(RadioCluster* buttons, PropCall& call) {
+    return call.Give(bool(buttons->objFlags & RadioCluster::kMayHaveNone));
 }
+static constexpr PropRow kRows[] = {
+    {0x57EC2C00, By<MayHaveNone>, kPropBool, kPropLookFlags | kPropOfEditors},
+    {0x57EC2C01, Refuse<kPropNotReadable>},
+};
+static const PropRows gProperties(72, kRows);

@@ -44,12 +44,13 @@ public:
     uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) override;
     uint32_t Doit(DoitStep at, uint32_t action, ActionRecord& record) override;
     uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
-private:
+    // What programs ask, see heapobjs/ObjectProperties.h.
     uint32_t SetClass(uint16_t kind, MethodCall& call);
+
+private:
     DoitStep GoToNamePart(DoitStep at);
     uint32_t FitContent();
 };

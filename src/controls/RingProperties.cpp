@@ -309,92 +309,45 @@ uint32_t StdRing::OtherValuesProperty(PropCall& call) {
     return 0;
 }
 
-static constexpr PropRow kNamedRows[] = {
-    {0x633C800, 0x633C811, kPropAnyType, kPropLookFlags},
-    {0x633C812, 0x633C812, kPropTextRef, kPropRefFlags},
-    {0x633C813, 0x633C814, kPropBool, kPropLookFlags},
-};
-static constexpr PropRow kRingRows[] = {{0x633E000, 0x633E008, kPropAnyType, kPropLookFlags}};
-static const PropRows gNamedProperties(32, kNamedRows), gRingProperties(34, kRingRows);
-
-uint32_t StdRing::Property(PropCall& call) {
-    enum Id : uint32_t {
-        kSize = 0x633C800,
-        kWidth,
-        kHeight,
-        kTextColors,
-        kTextColor,
-        kTextBackground,
-        kNumberText,
-        kStrings,
-        kDisabledItems,
-        kItemCount,
-        kFontFirst,
-        kFontLast = 0x633C811,
-        kItemTextReference,
-        kArrowsVisible,
-        kUndefinedLast,
-        kOtherValues = 0x633E000,
-        kValues,
-        kSameValues = 0x633E003,
-        kStringsAndValues,
-        kSameStringsAndValues,
-        kForm,
-        kPicturesEqual,
-        kSameUndefinedLast,
-    };
-    constexpr uint32_t kTextClass = 5;
-    const uint32_t id = call.Id();
-    const bool isOwn = (id >= kSize && id <= kUndefinedLast) || (id >= kOtherValues && id <= kSameUndefinedLast &&
-                                                                 id != 0x633E002 && (id != kForm || call.IsRead()));
-    if (!isOwn) return StdNumeric::Property(call);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    const auto flag = [&](uint32_t bit) {
-        if (call.IsRead()) return call.Give((objFlags & bit) != 0);
-        objFlags = call.TakeBool() ? objFlags | bit : objFlags & ~bit;
-        return uint32_t{kReplyLookChanged};
-    };
-    switch (id) {
-        case kSize:
-        case kWidth:
-        case kHeight:
-            return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
-        case kTextColors:
-        case kTextColor:
-        case kTextBackground:
-            return PartTextColorsProperty(this, kRingTextPart, 0, PropPair(id - kTextColors), call);
-        case kNumberText:
-            return PropertyOfSubObject(FindPart(this, kNumberTextPart), kTextClass, call);
-        case kItemTextReference:
-            return PropertyOfSubObject(ItemText(), kTextClass, call);
-        case kStrings:
-            return StringsProperty(call);
-        case kDisabledItems:
-            return DisabledItemsProperty(call);
-        case kItemCount:
-            return call.IsRead() ? call.Give(RingItemCount()) : call.Fail(kPropReadOnly);
-        case kArrowsVisible:
-            return IncDecVisibleProperty(this, call);
-        case kUndefinedLast:
-        case kSameUndefinedLast:
-            return flag(kLastIsUndefined);
-        case kPicturesEqual:
-            return flag(kEqualPictures);
-        case kOtherValues:
-            return OtherValuesProperty(call);
-        case kValues:
-        case kSameValues:
-            return ValuesProperty(call);
-        case kStringsAndValues:
-        case kSameStringsAndValues:
-            return StringsAndValuesProperty(call);
-        case kForm:
-            return call.Give(int32_t{GetRingForm()});
-        default: {
-            MultiLabel* const text = ItemText();
-            return text ? TextFontProperty(text, int32_t(id - kFontFirst), call) : call.Fail(kPropNoPart);
-        }
-    }
+static uint32_t ItemCount(StdRing* ring, PropCall& call) {
+    return call.Give(ring->RingItemCount());
 }
+static uint32_t Font(StdRing* ring, int32_t attribute, PropCall& call) {
+    MultiLabel* const text = ring->ItemText();
+    return text ? TextFontProperty(text, attribute, call) : call.Fail(kPropNoPart);
+}
+static uint32_t TextOfItems(StdRing* ring, PropCall& call) {
+    constexpr uint32_t kTextClass = 5;
+    return PropertyOfSubObject(ring->ItemText(), kTextClass, call);
+}
+static uint32_t Flag(StdRing* ring, uint32_t bit, PropCall& call) {
+    if (call.IsRead()) return call.Give((ring->objFlags & bit) != 0);
+    ring->objFlags = call.TakeBool() ? ring->objFlags | bit : ring->objFlags & ~bit;
+    return kReplyLookChanged;
+}
+static uint32_t Form(StdRing* ring, PropCall& call) {
+    return call.Give(int32_t{ring->GetRingForm()});
+}
+
+static constexpr PropRow kNamedRows[] = {
+    {0x633C800, 0x633C802, By<PartSizeProperty, kMainPart, 0>},
+    {0x633C803, 0x633C805, By<PartTextColorsProperty, kRingTextPart, 0>},
+    {0x633C806, By<PropertyOfPart, kNumberTextPart, 5u>},
+    {0x633C807, By<&StdRing::StringsProperty>},
+    {0x633C808, By<&StdRing::DisabledItemsProperty>},
+    {0x633C809, By<ItemCount>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x633C80A, 0x633C811, By<Font>},
+    {0x633C812, By<TextOfItems>, kPropTextRef, kPropRefFlags},
+    {0x633C813, By<IncDecVisibleProperty>, kPropBool},
+    {0x633C814, By<Flag, StdRing::kLastIsUndefined>, kPropBool},
+};
+static constexpr PropRow kRingRows[] = {
+    {0x633E000, By<&StdRing::OtherValuesProperty>},
+    {0x633E001, By<&StdRing::ValuesProperty>},
+    {0x633E003, By<&StdRing::ValuesProperty>},
+    {0x633E004, 0x633E005, By<&StdRing::StringsAndValuesProperty>},
+    {0x633E006, By<Form>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x633E007, By<Flag, StdRing::kEqualPictures>},
+    {0x633E008, By<Flag, StdRing::kLastIsUndefined>},
+};
+static const PropRows gNamedProperties(32, kNamedRows), gRingProperties(34, kRingRows);

@@ -18,7 +18,6 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
-#include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/ControlProperties.h"
@@ -146,9 +145,6 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // Properties.
 
-static constexpr PropRow kRows[] = {{0x33AFA005, 0x33AFA005, kPropTextRef, kPropRefFlags}};
-static const PropRows gProperties(123, kRows);
-
 // One for all states, or one for each, and then for each while it is pressed.
 uint32_t Ternary::TextsProperty(PropCall& call) {
     constexpr MgErr kWrongCount = 1523;
@@ -187,26 +183,22 @@ uint32_t Ternary::TextsProperty(PropCall& call) {
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 
-uint32_t Ternary::Property(PropCall& call) {
-    enum Id : uint32_t { kTexts = 0x33AFA000, kThreeStates, kBoxSize, kBoxWidth, kBoxHeight, kText, kKeyBinding };
-    constexpr MgErr kHasFixedSize = 1487;
-    const uint32_t id = call.Id();
-    if (id < kTexts || id > kKeyBinding) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    switch (id) {
-        case kTexts:
-            return TextsProperty(call);
-        case kThreeStates:
-            if (call.IsRead()) return call.Give(!(objFlags & kHasTwoStates));
-            objFlags = call.TakeBool() ? objFlags & ~kHasTwoStates : objFlags | kHasTwoStates;
-            SetHeapDocMod(heap, kLooksChanged);
-            return kReplyLookChanged;
-        case kText:
-            return PropertyOfSubObject(Text(), 0, call);
-        case kKeyBinding:
-            return KeyBindingProperty(this, KeyAction::Toggle, call);
-        default:
-            return call.IsRead() ? PartSizeProperty(this, kCheckBoxPart, 0, PropPair(id - kBoxSize), call)
-                                 : call.Fail(kHasFixedSize);
-    }
+static uint32_t HasThreeStates(Ternary* box, PropCall& call) {
+    if (call.IsRead()) return call.Give(!(box->objFlags & Ternary::kHasTwoStates));
+    box->objFlags = call.TakeBool() ? box->objFlags & ~Ternary::kHasTwoStates : box->objFlags | Ternary::kHasTwoStates;
+    SetHeapDocMod(box->heap, kLooksChanged);
+    return kReplyLookChanged;
 }
+static uint32_t BoxSize(Ternary* box, PropPair which, PropCall& call) {
+    constexpr MgErr kHasFixedSize = 1487;
+    return call.IsRead() ? PartSizeProperty(box, Ternary::kCheckBoxPart, 0, which, call) : call.Fail(kHasFixedSize);
+}
+
+static constexpr PropRow kRows[] = {
+    {0x33AFA000, By<&Ternary::TextsProperty>},
+    {0x33AFA001, By<HasThreeStates>},
+    {0x33AFA002, 0x33AFA004, By<BoxSize>},
+    {0x33AFA005, By<PropertyOfPart, Ternary::kCheckTextPart, 0u>, kPropTextRef, kPropRefFlags},
+    {0x33AFA006, By<KeyBindingProperty, KeyAction::Toggle>},
+};
+static const PropRows gProperties(123, kRows);

@@ -50,8 +50,8 @@ uint32_t RedrawWhole(StdGraph* graph) {
     return kReplyRedrawn | kReplyLookChanged;
 }
 
-uint32_t FlagProperty(StdGraph* graph, uint32_t flag, PropCall& call, bool inverted, bool redraws) {
-    const bool isSet = (graph->objFlags & flag) != 0, value = isSet != inverted;
+uint32_t FlagProperty(StdGraph* graph, uint32_t flag, bool isInverted, bool redraws, PropCall& call) {
+    const bool value = bool(graph->objFlags & flag) != isInverted;
     if (call.IsRead()) return call.Give(value);
     if (call.TakeBool() == value) return 0;
     graph->objFlags ^= flag;
@@ -77,11 +77,9 @@ uint32_t PlotRefProperty(StdGraph* graph, int32_t plot, PropCall& call) {
     return SubObjectProperty(graph, kPlotClass, 1, plot, call);
 }
 uint32_t BusRefProperty(StdGraph* graph, PropCall& call) {
-    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
     return SubObjectProperty(graph, kBusClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false), call);
 }
 uint32_t CursorRefProperty(StdGraph* graph, PropCall& call) {
-    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
     return SubObjectProperty(graph, kCursorClass, 2, graph->graphData->activeCursor, call);
 }
 
@@ -121,7 +119,6 @@ uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
 uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) {
     const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
     if (!area) return call.Fail(kPropNoPart);
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
     return GivePair(call, which, area->bounds.left, area->bounds.top);
 }
 
@@ -286,91 +283,71 @@ uint32_t FrameColorProperty(StdGraph* graph, PropCall& call) {
     return RedrawWhole(graph) | kReplyRecolored;
 }
 
-uint32_t WithColors(uint32_t reply, StdGraph* graph) {
+uint32_t PlotAreaColors(StdGraph* graph, PropPair which, PropCall& call) {
+    const uint32_t reply = PartColorsProperty(graph, kContentPart, CurrentPlotArea(graph), which, call);
     if (!reply) return 0;
     graph->objFlags |= kGraphRedrawAll;
     for (const int32_t legend : {kPlotLegendPart, kTreeLegendPart})  // their samples have the same ground
         for (int32_t i = 0; Part* const part = FindPart(graph, legend, i); i++) oUpdate(part, 0);
     return reply;
 }
+uint32_t PaletteShows(StdGraph* graph, PropCall& call) {
+    return call.IsRead() ? call.Give(!PartIsHidden(graph, kPalettePart)) : ShowGraphPalette(graph, call.TakeBool());
+}
+uint32_t ActiveScaleRef(StdGraph* graph, int32_t scaleKind, PropCall& call) {
+    return ScaleRefProperty(graph, scaleKind, scaleKind == kXScalePart ? graph->activeXScale : graph->activeYScale,
+                            call);
+}
+uint32_t ActiveScale(StdGraph* graph, int32_t scaleKind, PropCall& call) {
+    return IndexProperty(scaleKind == kXScalePart ? &graph->activeXScale : &graph->activeYScale,
+                         ScaleCount(graph, scaleKind), call);
+}
+uint32_t ScaleLegendShows(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) return call.Give(!PartIsHidden(graph, kScaleLegendPart));
+    return ShowGraphLegendPart(graph, kScaleLegendItem, call.TakeBool());
+}
+uint32_t PlotKind(StdGraph* graph, PropCall& call) {
+    return call.Give(PlotKindOf(graph));
+}
+uint32_t AutoScaleDelay(StdGraph* graph, PropCall& call) {
+    if (call.IsRead()) return call.Value().SetFloat32(graph->autoScaleDelay), 0;
+    graph->autoScaleDelay = std::max(0.0f, call.Value().GetFloat32());  // and of no number 0
+    return 0;
+}
 
-constexpr uint32_t kFirstChartProp = 0x6341C00;
+constexpr int16_t kFloat32Type = 9;
 constexpr PropRow kRows[] = {
-    {0x6341C00, 0x6341C00, kPropAnyType, kPropLookFlags},  {0x6341C01, 0x6341C02, kPropU32, kPropLookFlags},
-    {0x6341C03, 0x6341C04, kPropBool, kPropStateFlags},    {0x6341C05, 0x6341C05, kPropAnyType, kPropLookFlags},
-    {0x6341C06, 0x6341C07, kPropU32, kPropLookFlags},      {0x6341C08, 0x6341C08, kPropAnyType, kPropLookFlags},
-    {0x6341C09, 0x6341C0A, kPropU32, kPropLookFlags},      {0x6341C0B, 0x6341C0C, kPropGraphScaleRef, kPropRefFlags},
-    {0x6341C0D, 0x6341C0E, kPropAnyType, kPropStateFlags}, {0x6341C0F, 0x6341C11, kPropI32, kPropStateFlags},
-    {0x6341C12, 0x6341C14, kPropBool, kPropStateFlags},    {0x6341C15, 0x6341C15, kPropI32, kPropLookFlags},
-    {0x6341C16, 0x6341C16, kPropAnyType, kPropLookFlags},  {0x6341C17, 0x6341C18, kPropI32, kPropLookFlags},
-    {0x6341C19, 0x6341C19, kPropAnyType, kPropLookFlags},  {0x6341C1A, 0x6341C1A, 9, kPropLookFlags},
-    {0x6341C1B, 0x6341C1B, kPropU32, kPropLookFlags},
+    {0x6341C00, By<PlotAreaSizeProperty, kWholePair>},
+    {0x6341C01, By<PlotAreaSizeProperty, kFirstOfPair>, kPropU32},
+    {0x6341C02, By<PlotAreaSizeProperty, kSecondOfPair>, kPropU32},
+    {0x6341C03, By<PaletteShows>, kPropBool, kPropStateFlags},
+    {0x6341C04, By<TransposedProperty>, kPropBool, kPropStateFlags},
+    {0x6341C05, By<PlotAreaColors, kWholePair>},
+    {0x6341C06, By<PlotAreaColors, kFirstOfPair>, kPropU32},
+    {0x6341C07, By<PlotAreaColors, kSecondOfPair>, kPropU32},
+    {0x6341C08, By<GridColorsProperty, kWholePair>},
+    {0x6341C09, By<GridColorsProperty, kFirstOfPair>, kPropU32},
+    {0x6341C0A, By<GridColorsProperty, kSecondOfPair>, kPropU32},
+    {0x6341C0B, By<ActiveScaleRef, kXScalePart>, kPropGraphScaleRef, kPropRefFlags},
+    {0x6341C0C, By<ActiveScaleRef, kYScalePart>, kPropGraphScaleRef, kPropRefFlags},
+    {0x6341C0D, By<ScaleSettingsProperty, kXScalePart>, kPropAnyType, kPropStateFlags},
+    {0x6341C0E, By<ScaleSettingsProperty, kYScalePart>, kPropAnyType, kPropStateFlags},
+    {0x6341C0F, By<ToolProperty>, kPropI32, kPropStateFlags},
+    {0x6341C10, By<ActiveScale, kXScalePart>, kPropI32, kPropStateFlags},
+    {0x6341C11, By<ActiveScale, kYScalePart>, kPropI32, kPropStateFlags},
+    {0x6341C12, By<ScaleLegendShows>, kPropBool, kPropStateFlags},
+    {0x6341C14, By<PartShowsProperty, kHorizontalBarPart>, kPropBool, kPropStateFlags},
+    {0x6341C15, By<PlotKind>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C16, By<PlotAreaPlaceProperty, kWholePair>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C17, By<PlotAreaPlaceProperty, kFirstOfPair>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C18, By<PlotAreaPlaceProperty, kSecondOfPair>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
+    {0x6341C19, By<PlotAreaBoundsProperty>},
+    {0x6341C1A, By<AutoScaleDelay>, kFloat32Type},
+    {0x6341C1B, By<FrameColorProperty>, kPropU32},
 };
 const PropRows gProperties(kGraphChartClass, kRows);
 
 }  // namespace
-
-uint32_t GraphChartProperty(StdGraph* graph, PropCall& call) {
-    const uint32_t id = call.Id();
-    if (id < kFirstChartProp || id > 0x6341C1B) return graph->DDO::Property(call);
-    if (!graph->graphData) return FailWithoutData("Missing multi plot private data", call);
-    switch (id - kFirstChartProp) {
-        case 0x00:
-        case 0x01:
-        case 0x02:
-            return PlotAreaSizeProperty(graph, PropPair(id - kFirstChartProp), call);
-        case 0x03:
-            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kPalettePart));
-            return ShowGraphPalette(graph, call.TakeBool());
-        case 0x04:
-            return TransposedProperty(graph, call);
-        case 0x05:
-        case 0x06:
-        case 0x07:
-            return WithColors(PartColorsProperty(graph, kContentPart, CurrentPlotArea(graph),
-                                                 PropPair(id - kFirstChartProp - 0x05), call),
-                              graph);
-        case 0x08:
-        case 0x09:
-        case 0x0A:
-            return GridColorsProperty(graph, PropPair(id - kFirstChartProp - 0x08), call);
-        case 0x0B:
-            return ScaleRefProperty(graph, kXScalePart, graph->activeXScale, call);
-        case 0x0C:
-            return ScaleRefProperty(graph, kYScalePart, graph->activeYScale, call);
-        case 0x0D:
-            return ScaleSettingsProperty(graph, kXScalePart, call);
-        case 0x0E:
-            return ScaleSettingsProperty(graph, kYScalePart, call);
-        case 0x0F:
-            return ToolProperty(graph, call);
-        case 0x10:
-            return IndexProperty(&graph->activeXScale, ScaleCount(graph, kXScalePart), call);
-        case 0x11:
-            return IndexProperty(&graph->activeYScale, ScaleCount(graph, kYScalePart), call);
-        case 0x12:
-            if (call.IsRead()) return call.Give(!PartIsHidden(graph, kScaleLegendPart));
-            return ShowGraphLegendPart(graph, kScaleLegendItem, call.TakeBool());
-        case 0x14:
-            return PartShowsProperty(graph, kHorizontalBarPart, call);
-        case 0x15:
-            return call.IsRead() ? call.Give(PlotKindOf(graph)) : call.Fail(kPropReadOnly);
-        case 0x16:
-        case 0x17:
-        case 0x18:
-            return PlotAreaPlaceProperty(graph, PropPair(id - kFirstChartProp - 0x16), call);
-        case 0x19:
-            return PlotAreaBoundsProperty(graph, call);
-        case 0x1A:
-            if (call.IsRead()) return call.Value().SetFloat32(graph->autoScaleDelay), 0;
-            graph->autoScaleDelay = std::max(0.0f, call.Value().GetFloat32());  // and of no number 0
-            return 0;
-        case 0x1B:
-            return FrameColorProperty(graph, call);
-        default:
-            return call.Fail(kPropUnknown);
-    }
-}
 
 int32_t StdGraph::RefClass() const {
     if (IsIntensityChartType(graphType)) return kIntensityChartClass;
@@ -409,21 +386,9 @@ bool TakeNewestValue(StdGraph* graph) {
 }
 
 uint32_t StdGraph::Property(PropCall& call) {
+    constexpr int32_t kControlClass = 6;
     if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (IsPlotProperty(call.Id())) return PlotProperty(this, call);
-    if (IsCursorProperty(call.Id())) return HandleCursorProperty(this, call);
-    if (!call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
-    switch (RefClass()) {
-        case kWaveformChartClass:
-            return WaveformChartProperty(this, call);
-        case kIntensityChartClass:
-            return IntensityChartProperty(this, call);
-        case kIntensityGraphClass:
-            return IntensityGraphProperty(this, call);
-        default:
-            return WaveformGraphProperty(this, call);
-    }
+    if (!graphData && !QXObjClassPropertyInfo(kControlClass, call.Id()))
+        return FailWithoutData("Missing graph private data", call);
+    return DDO::Property(call);
 }

@@ -23,15 +23,6 @@ namespace {
 constexpr MgErr kErrFixedSize = 1483;
 constexpr int32_t kNameElement = 0, kSampleElement = 1, kBoxElement = 2;
 
-// By a property that it has as an object or as an array.
-uint32_t Forward(BasicObject* legend, uint32_t id, PropCall& call) {
-    const uint32_t own = call.Id();
-    call.SetId(id);
-    const uint32_t reply = legend->Property(call);
-    call.SetId(own);
-    return reply;
-}
-
 StdCluster* RowOf(const IndexArray* legend) {
     DDO* const row = legend->Element();
     return ObjIsKindOf(row, kClusterClass) ? static_cast<StdCluster*>(row) : nullptr;
@@ -80,7 +71,7 @@ bool SetRowWidth(IndexArray* legend, int32_t width) {
 // As many rows as fit into the height, or the width of them.
 uint32_t SizeProperty(StdGraph* graph, IndexArray* legend, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 5, kMost = 16000;
-    if (call.IsRead()) return Forward(legend, 0x632A803 + uint32_t(which), call);
+    if (call.IsRead()) return PropertyAs(legend, 0x632A803, uint32_t(which), call);
     if (which != kSecondOfPair && graph->objFlags & kGraphLegendFitsNames) return call.Fail(kErrFixedSize);
     if (IsHorizontal(legend)) return call.Fail(kErrFixedSize);
     const Point cell = legend->CellSize();
@@ -182,7 +173,6 @@ bool FitPlotLegend(StdGraph* graph) {
 
 uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     constexpr uint32_t kPlace = 0x632A800, kVerticalBar = 0x6338C0A, kHorizontalBar = 0x6338C0B;
-    if (!graph->graphData) return FailWithoutData("Missing graph private data", call);
     const bool hasRows = which == LegendProp::Checkboxes || which == LegendProp::Color;
     if (graph->graphType == kDigitalGraph && HasTreeLegend(graph) && !hasRows)
         return TreeLegendProperty(graph, which, call);
@@ -196,7 +186,7 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
         case LegendProp::ColumnsOrRows:
             return RowsProperty(graph, legend, false, call);
         case LegendProp::FitsNames: {
-            const uint32_t reply = FlagProperty(graph, kGraphLegendFitsNames, call);
+            const uint32_t reply = FlagProperty(graph, kGraphLegendFitsNames, false, false, call);
             if (!call.IsRead()) FitPlotLegend(graph);
             return reply;
         }
@@ -209,7 +199,7 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
         case LegendProp::PlotCount:
             return PlotCountProperty(graph, legend, call);
         case LegendProp::ScrollBar:
-            return Forward(legend, IsHorizontal(legend) ? kHorizontalBar : kVerticalBar, call);
+            return PropertyAs(legend, IsHorizontal(legend) ? kHorizontalBar : kVerticalBar, 0, call);
         case LegendProp::Checkboxes:
             return BoxesProperty(legend, call);
         case LegendProp::Color:
@@ -217,8 +207,8 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
         default:
             break;
     }
-    const int32_t place = int32_t(which) - int32_t(LegendProp::FirstOfPlace),
-                  size = int32_t(which) - int32_t(LegendProp::FirstOfSize);
+    const int32_t place = int32_t(which) - int32_t(LegendProp::Place),
+                  size = int32_t(which) - int32_t(LegendProp::Size);
     return size >= 0 ? SizeProperty(graph, legend, PropPair(size), call)
-                     : Forward(legend, kPlace + uint32_t(place), call);
+                     : PropertyAs(legend, kPlace, uint32_t(place), call);
 }

@@ -307,8 +307,8 @@ uint32_t TreeLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     constexpr int32_t kLeast = 5, kMost = 16000;
     Part* const frame = FindPart(graph, kLegendFramePart);
     if (!frame) return call.Fail(kPropNoPart);
-    const int32_t place = int32_t(which) - int32_t(LegendProp::FirstOfPlace),
-                  size = int32_t(which) - int32_t(LegendProp::FirstOfSize);
+    const int32_t place = int32_t(which) - int32_t(LegendProp::Place),
+                  size = int32_t(which) - int32_t(LegendProp::Size);
     if (which == LegendProp::Visible) {
         if (call.IsRead()) return call.Give(!frame->IsHidden());
         return ShowDigitalLegend(graph, call.TakeBool()) ? uint32_t{kReplyRedrawn | kReplyLookChanged | kReplyResized}
@@ -323,10 +323,7 @@ uint32_t TreeLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     }
     if (which >= LegendProp::Rows) return call.Fail(kErrNoRows);
     if (size < 0) {
-        const uint32_t own = call.Id();
-        call.SetId(kPlace + uint32_t(place));
-        const uint32_t reply = frame->Property(call);
-        call.SetId(own);
+        const uint32_t reply = PropertyAs(frame, kPlace, uint32_t(place), call);
         if (!call.IsRead()) SettlePlotAreas(graph);
         return reply;
     }

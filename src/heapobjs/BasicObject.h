@@ -125,7 +125,7 @@ public:
     virtual void* DataPtr(BasicObject*, int32_t) { return nullptr; }
     virtual uint32_t LocateObject(ObjRecipe&) { return 0; }  // brings it into view. 1: it is the one, 2: and selected
     virtual bool Help() { return false; }                    // whether it made a picture for the help window
-    virtual uint32_t Method(MethodCall&) { return 0; }
+    virtual uint32_t Method(MethodCall& call);  // reply bits: see heapobjs/ObjectProperties.h, as for properties
     virtual Region RegionOfObject() { return nullptr; }  // the caller's
     // Sets or clears the flags of what meets the rectangle within the region, and takes that from the region.
     virtual uint32_t MarkIfInRect(const Rect&, Region, uint32_t) { return 0; }
@@ -133,7 +133,7 @@ public:
     virtual uint32_t PrintBegin() { return 0; }
     virtual uint32_t PrintRect(const Rect&, Region, int32_t) { return 0; }  // page
     virtual int32_t PrivateDataOffset(int32_t id);
-    virtual uint32_t Property(PropCall&) { return 0; }
+    virtual uint32_t Property(PropCall& call);
     virtual MgErr BuildDataRecipes() { return kErrNone; }
     virtual DataManagerRecipe* PrivateDataRecipe() { return nullptr; }  // the caller's, as the next two
     virtual DataManagerRecipe* OperateDataRecipe() { return nullptr; }

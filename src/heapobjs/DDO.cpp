@@ -186,30 +186,6 @@ void DDO::Draw(void*, int32_t mode) {
     DrawMarks();
 }
 
-// Strings, combo boxes and paths have numbers of their own for the value, the default value, and the value that
-// programs are told of.
-static uint32_t GeneralProperty(uint32_t id) {
-    static constexpr uint32_t kGeneral[] = {0x6332012, 0x6332013, 0x6332024};
-    static constexpr uint32_t kOwn[][3] = {
-        {0x6345800, 0x6345809, 0x634580C}, {0x6347000, 0x6347001, 0x6347005}, {0x6336800, 0x6336801, 0x633680E}};
-    for (const auto& own : kOwn)
-        for (size_t i = 0; i < std::size(kGeneral); i++)
-            if (own[i] == id) return kGeneral[i];
-    return id;
-}
-uint32_t DDO::Property(PropCall& call) {
-    call.partID = partID;
-    call.partOrder = partOrder;
-    if (heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
-    const uint32_t id = call.Id();
-    call.SetId(GeneralProperty(id));
-    const uint32_t reply = HandleControlProperty(this, call);
-    call.SetId(id);
-    return reply;
-}
-uint32_t DDO::Method(MethodCall& call) {
-    return heap->kind == kPanelHeap ? HandleControlMethod(this, call) : call.Fail(kPropNotReadable);
-}
 uint32_t DDO::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
     DbgMsg(kDWarn) << "DDOOAdopt in runtime";
     return 3;

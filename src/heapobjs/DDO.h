@@ -60,8 +60,6 @@ public:
     uint32_t ShowHide(int32_t partID, int32_t mode, ActionRecord& record, int32_t* status) override;
     bool GetLabelRect(Rect* out) override;
     uint32_t Message(int32_t code, ObjMessage& message) override;
-    uint32_t Property(PropCall& call) override;
-    uint32_t Method(MethodCall& call) override;
     uint32_t Adopt(BasicObject* child, int32_t argument, int32_t mode, BasicObject** adopted) override;
     void RedirectToScratch() override;
     CLStrObj* GetDescription() const override;

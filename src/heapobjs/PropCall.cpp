@@ -89,6 +89,18 @@ uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& ca
     return err ? call.Fail(err) : 0;
 }
 
+uint32_t PropertyOfPart(BasicObject* object, int32_t partID, uint32_t partClass, PropCall& call) {
+    return PropertyOfSubObject(FindPart(object, partID), partClass, call);
+}
+
+uint32_t PropertyAs(BasicObject* object, uint32_t first, uint32_t place, PropCall& call) {
+    const uint32_t own = call.Id();
+    call.SetId(first + place);
+    const uint32_t reply = object->Property(call);
+    call.SetId(own);
+    return reply;
+}
+
 // A control's name and caption may change in any case.
 static bool GoesThroughTexts(const PropCall& call) {
     constexpr uint32_t kCaptionOfControl = 0x6332004, kLabelOfControl = 0x6332005;
@@ -102,6 +114,6 @@ bool StrictTypeDefBlocksWrite(const BasicObject* object, const PropCall& call) {
     const PropEntry& prop = *call.prop;
     if (prop.flags & PropEntry::kHasOwnFlags) return !(prop.descFlags & kPropInStrictTypeDefs);
     const bool hasPath = prop.flags & PropEntry::kHasPath && prop.path && prop.path->count > 0;
-    const PropRow* const row = QXObjFindPropertyInfoById(hasPath ? prop.path->ids[prop.path->count - 1] : prop.id);
+    const PropInfo* const row = QXObjFindPropertyInfoById(hasPath ? prop.path->ids[prop.path->count - 1] : prop.id);
     return row && !(row->flags & kPropInStrictTypeDefs);
 }

@@ -115,10 +115,7 @@ uint32_t SuperCluster::Property(PropCall& call) {
         ConnectorPane* const terminals = FindConnectorPane(heap);
         return terminals ? terminals->Property(call) : call.Fail(kNoConnectorPane);
     }
-    return HandlePanelProperty(this, call);
-}
-uint32_t SuperCluster::Method(MethodCall& call) {
-    return HandlePanelMethod(this, call);
+    return StdCluster::Property(call);
 }
 
 uint32_t SuperCluster::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record) {

@@ -1,5 +1,5 @@
-// The types that properties and methods of VIs, of projects and of the application have, for who has no program that tells them.
-// Their numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
+// The types that properties and methods of VIs, of projects and of the application have, for who has no program that
+// tells them. Their numbers are those of typedesc/CompatibilityTypes.h; -1 stands for any type.
 #include <algorithm>
 #include <cstdlib>
 #include <iterator>
@@ -179,7 +179,7 @@ TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path
     if (QXObjClassIsA(classId, kApplicationClass)) return TypeOfNumber(TypeOf(kOfApplications, id));
     if (QXObjClassIsA(classId, kVIClass)) return TypeOfNumber(TypeOf(kOfVIs, id));
     if (IsOfProject(classId)) return TypeOfNumber(TypeOf(kOfProjects, id));
-    const PropRow* const row = QXObjClassPropertyInfo(classId, id, path);
+    const PropInfo* const row = QXObjClassPropertyInfo(classId, id, path);
     return row ? TypeOfNumber(row->type) : TDImpPtr();
 }
 

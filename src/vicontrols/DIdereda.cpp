@@ -427,12 +427,6 @@ uint32_t DIdereda::Property(PropCall& call) {
     PathStringStripExtension(&name);
     return call.Fail(call.Value().SetString(name));
 }
-// Programs put nothing else there.
-uint32_t DIdereda::Method(MethodCall& call) {
-    constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
-    return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
-}
-
 int32_t DIderedaDDOGenCodeCallBack() {
     return 0;
 }
