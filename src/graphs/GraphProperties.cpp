@@ -315,7 +315,6 @@ uint32_t AutoScaleDelay(StdGraph* graph, PropCall& call) {
     return 0;
 }
 
-constexpr int16_t kFloat32Type = 9;
 constexpr PropRow kRows[] = {
     {0x6341C00, By<PlotAreaSizeProperty, kWholePair>},
     {0x6341C01, By<PlotAreaSizeProperty, kFirstOfPair>, kPropU32},
@@ -342,7 +341,7 @@ constexpr PropRow kRows[] = {
     {0x6341C17, By<PlotAreaPlaceProperty, kFirstOfPair>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
     {0x6341C18, By<PlotAreaPlaceProperty, kSecondOfPair>, kPropI32, kPropLookFlags | kPropReadOnlyFlag},
     {0x6341C19, By<PlotAreaBoundsProperty>},
-    {0x6341C1A, By<AutoScaleDelay>, kFloat32Type},
+    {0x6341C1A, By<AutoScaleDelay>, kPropFloat},
     {0x6341C1B, By<FrameColorProperty>, kPropU32},
 };
 const PropRows gProperties(kGraphChartClass, kRows);

@@ -1,15 +1,8 @@
 // How programs read and write the properties of panel objects and call their methods. A request names a property by its
 // id, or by a path of them: each but the last leads from the object to one of its parts.
 //
-// A class answers the ids of its own, and hands the others to the class that it derives from:
-//
-//     uint32_t StdBool::Property(PropCall& call) {
-//         switch (call.Id()) {
-//             case kBoolIsPressed:
-//                 return call.IsRead() ? call.Give(IsBoolTracked(this)) : DDO::Property(call);
-//             ...
-//
-// The replies are those of ObjReply: what has changed. For the UI thread.
+// The functions that answer one stand in rows: see heapobjs/ObjectProperties.h. They reply as ObjReply tells: what has
+// changed. For the UI thread.
 #pragma once
 #include "heapobjs/BasicObject.h"
 #include "tdcore/QXDataPtr.h"
