@@ -21,6 +21,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"

@@ -13,8 +13,6 @@
 #include "tdcore/TDArray.h"
 #include "windows/Selections.h"
 
-constexpr MgErr kNoSpreadsheet = 1568, kHasNoText = 1570;
-
 IndexArray::Span IndexArray::ShownSpan(int32_t dimension, int32_t size) {
     const ArrayView& its = View();
     if (!(objFlags & kShowsSelection)) return {0, size};
@@ -35,9 +33,9 @@ MgErr IndexArray::DataAsText(std::string* out) {
     const TDImpPtr type = ObjGetTDR(this), elementType = GetEltTDRFromContainer(type);
     const DDO* const its = Element();
     const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
-    if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kHasNoText;
+    if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kErrDataHaveNoText;
     const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
-    if (text && TGetFlags(text->textRec) & kPasswordText) return kHasNoText;
+    if (text && TGetFlags(text->textRec) & kPasswordText) return kErrDataHaveNoText;
     const bool isNumber = elementType.IsNumeric();
     const std::string format(isNumber ? FormatOfNumbers(its, elementType) : "");
     const UHandle array = value ? *static_cast<const UHandle*>(value) : nullptr;

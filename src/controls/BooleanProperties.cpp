@@ -17,6 +17,7 @@
 #include "mgcore/Strings.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 
 static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed
@@ -51,7 +52,7 @@ uint32_t StdBool::TextsHaveChanged(MultiLabel* text, PropCall& call) {
 
 uint32_t StdBool::TextsProperty(PropCall& call) {
     MultiLabel* const text = ButtonText();
-    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    if (!text || !text->TextCount()) return call.Fail(kErrNoText);
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (call.IsRead()) {
@@ -84,7 +85,7 @@ uint32_t StdBool::TextsProperty(PropCall& call) {
 
 uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
     MultiLabel* const text = ButtonText();
-    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    if (!text || !text->TextCount()) return call.Fail(kErrNoText);
     const bool hasSeveral = text->TextCount() != 1;
     if (call.IsRead()) return call.Give(hasSeveral);
     if (call.TakeBool() == hasSeveral) return 0;
@@ -104,9 +105,9 @@ uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
 
 uint32_t StdBool::ColorsProperty(PropCall& call) {
     constexpr uint32_t kBoth = 0x300;
-    if (!call.IsRead() && BooleanSystemLook(this) != kOwnLook) return call.Fail(kPropNoColors);
+    if (!call.IsRead() && BooleanSystemLook(this) != kOwnLook) return call.Fail(kErrNoColors);
     MultiCosmetic* const button = Button();
-    if (!button) return call.Fail(kPropNoPart);
+    if (!button) return call.Fail(kErrNoPart);
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (GetEltTDRFromContainer(value.type).NumElts() != 2) return call.Fail(kErrBadArg);
@@ -124,7 +125,7 @@ uint32_t StdBool::ColorsProperty(PropCall& call) {
     const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), faces));
     for (int32_t i = 0; i < given; i++) {
         if (!IsPenColor(uint32_t(colorAt(i, 0).GetInt32())) || !IsPenColor(uint32_t(colorAt(i, 1).GetInt32())))
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
     }
     const bool pressedToo = given == 2 && faces == kFourTexts;  // the same colours as when it isn't pressed
     uint32_t reply = 0;
@@ -142,7 +143,7 @@ uint32_t StdBool::LockTextProperty(PropCall& call) {
     constexpr uint32_t kLocked = 0x10;
     constexpr uint16_t kInTheMiddle = 15, kKeepsAway = 4096;
     Part* const text = FindPart(this, kButtonTextPart);
-    if (!text) return call.Fail(kPropNoText);
+    if (!text) return call.Fail(kErrNoText);
     const bool isLocked = text->objFlags & kLocked;
     if (call.IsRead()) return call.Give(isLocked);
     if (call.TakeBool() == isLocked) return 0;

@@ -23,6 +23,7 @@
 #include "heapobjs/PanelState.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUDClassInst.h"
 #include "vi/VI.h"
 

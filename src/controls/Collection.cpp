@@ -23,6 +23,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"

@@ -28,6 +28,7 @@
 #include "heapobjs/PartProperties.h"
 #include "menus/Menus.h"
 #include "panelmenus/AppMenus.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"

@@ -17,6 +17,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/Templates.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tables/Listbox.h"
 #include "tdcore/SharedTDs.h"
@@ -274,13 +275,12 @@ uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
 }
 uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues,
                                PropCall& call) {
-    constexpr MgErr kSameValueTwice = 1129;
     Listbox* const list = ItemList();
     if (!list && !ownValues) ownValues = &names;
     if (ownValues) {
         std::vector<std::string> sorted = *ownValues;
         std::sort(sorted.begin(), sorted.end());
-        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kSameValueTwice);
+        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kErrSameValueTwice);
         const auto count = int32_t(ownValues->size());
         LStrArrayHandle made = nullptr;
         MgErr err = LStrArraySetSize(&made, count);

@@ -19,6 +19,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 
 static HeapClassRegistration<StdContainer> gClass(kActiveXContainerClass, "ActiveX Container", kDDOClass, "DDO ");

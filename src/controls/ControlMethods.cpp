@@ -15,12 +15,11 @@
 
 // It has its default value again. Its program gets that without an event.
 static uint32_t Reinitialize(DDO* control, MethodCall& call) {
-    constexpr MgErr kInCollection = 1681, kNoValue = 1043;
-    if (FindOwningCollection(control)) return call.Fail(kInCollection);
+    if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     BasicObject* const owner = control->owner;
     const TDImpPtr type = ObjGetTDR(control);
     void* const value = owner && type ? owner->DataPtr(control, 0) : nullptr;
-    if (!value) return call.Fail(kNoValue);
+    if (!value) return call.Fail(kErrNotServed);
     const void* const before = owner->DataPtr(control, 1);
     const QXLocalValue empty(type);
     if (const MgErr err = type.CopyData(before ? before : empty.data, value)) return call.Fail(err);

@@ -23,11 +23,10 @@
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
 #include "undo/Backups.h"
-
-static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
     const ObjWatcher lives(text);
@@ -79,7 +78,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     if (!value.data) return 0;
     const bool isCluster = which == kAllActions;
     if (isCluster && (!value.type.IsCluster() || value.ArrayElementCount() != int64_t{std::size(actions)}))
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     for (int32_t i = 0; i < int32_t(std::size(actions)); i++) {
         if (!isCluster && kItemOf[which] != i) continue;
         QXDataPtr item = isCluster ? value.Element(i) : value;
@@ -90,7 +89,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     }
     if (call.IsRead()) return 0;
     if (uint32_t(actions[0]) > 1 || uint32_t(actions[1]) > 1 || uint32_t(actions[2]) > 3)
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     const auto bits =
         uint16_t((actions[0] ? kRaisesToLeast : 0) | (actions[1] ? kLowersToMost : 0) | kIncrementBits[actions[2]]);
     if (bits == (control->dsw & DDO::kRangeBits)) return 0;
@@ -104,7 +103,7 @@ uint32_t EmptyNumberProperty(DDO* control, PropCall& call) {
     NumericLabel* const text = NumberTextOf(control);
     if (!text) {
         if (call.IsRead()) call.Give(false);
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     if (call.IsRead()) return call.Give((text->objFlags & kStaysEmpty) != 0);
     text->objFlags &= ~kStaysEmpty;
@@ -124,14 +123,14 @@ uint32_t IncDecVisibleProperty(DDO* control, PropCall& call) {
         call.Give(visible);
         return err ? call.Fail(err) : 0;
     }
-    if (control->objFlags & kObjIndicator) return call.Fail(kOfIndicator);
+    if (control->objFlags & kObjIndicator) return call.Fail(kErrIsIndicator);
     if (err) return call.Fail(err);
     return call.TakeBool() == visible ? 0 : SetNumIncDecVisible(control, call.TakeBool());
 }
 
 static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall& call) {
     const Part* const part = FindPart(control, partID);
-    if (!call.IsRead() || !part) return call.Fail(kPropNoPart);
+    if (!call.IsRead() || !part) return call.Fail(kErrNoPart);
     return call.Give(!part->IsHidden());
 }
 
@@ -190,10 +189,10 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
 static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
     if (!call.IsRead() && !TakeNewestValue(number)) return 0;
     DisplayedRange old;
-    if (!GetNumDataRange(number, &old)) return call.Fail(kNoRange);
+    if (!GetNumDataRange(number, &old)) return call.Fail(kErrNoRange);
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     DisplayedRange range = old;
     for (int32_t i = 0; i < 3; i++) {
         if (which && which != i + 1) continue;
@@ -209,7 +208,7 @@ static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call)
 static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t{(number->dsw & DDO::kRangeBits) != 0});
     const int32_t on = call.TakeInt32();
-    if (on != 0 && on != 1) return call.Fail(kPropBadValue);
+    if (on != 0 && on != 1) return call.Fail(kErrBadValue);
     const auto dsw = uint16_t((number->dsw & ~DDO::kRangeBits) | (on ? DDO::kRangeBits : 0));
     if (dsw == number->dsw) return 0;
     number->dsw = dsw;
@@ -293,7 +292,7 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all 
     if (!call.IsRead() && !TakeNewestValue(this)) return 0;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     ATime128 limits[] = {absTime_min, absTime_max};
     double increment = absTime_inc;
     for (uint32_t i = 0; i < 3; i++) {

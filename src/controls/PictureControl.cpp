@@ -27,6 +27,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDDataType.h"
@@ -307,7 +308,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     enum Mode : int32_t { kNever, kNow, kAlways };
     if (call.IsRead()) return call.Give(objFlags & kPictureErases ? kAlways : kNever);
     const int32_t mode = call.TakeInt32();
-    if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
+    if (mode < kNever || mode > kAlways) return call.Fail(kErrBadValue);
     if (mode == kNow) {
         const ObjWatcher lives(this);
         ShowNewestValue(this);  // it would come back

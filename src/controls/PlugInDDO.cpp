@@ -30,6 +30,7 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Display.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -518,7 +519,7 @@ static const MethodRows gMethods(70, kMethods);
 
 uint32_t PlugInDDO::Property(PropCall& call) {
     constexpr uint32_t kFirst = 0x47814000;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     call.partID = partID;
     call.partOrder = partOrder;
     const ObjWatcher self(this);

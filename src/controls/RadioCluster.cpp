@@ -18,6 +18,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"

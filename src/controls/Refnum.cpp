@@ -25,6 +25,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
@@ -341,7 +342,7 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     const std::string text = LStrHandleToStdString(name);
     if (text.size() > kLongestName || text.find('\0') != std::string::npos) return call.Fail(kErrBadArg);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     const TDOMIdImpPtr id = MakeCanonicalIOOMId(kind, text.c_str());
     const TDImpPtr type = id ? MakeCanonicalRefnumTD(id) : TDImpPtr();
     if (!type) return call.Fail(kErrNoMemory);

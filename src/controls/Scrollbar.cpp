@@ -23,6 +23,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDDataType.h"

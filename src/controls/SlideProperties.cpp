@@ -13,6 +13,7 @@
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
                          (fill->objFlags & StdSlide::kFillsToNextThumb ? 2 : 0));
     }
     const int32_t mode = call.TakeInt32();
-    if (mode < 0 || mode > 4) return call.Fail(kPropBadValue);
+    if (mode < 0 || mode > 4) return call.Fail(kErrBadValue);
     if (!fill) return 0;
     oUpdate(fill, 0);
     fill->objFlags &= ~(uint32_t{kObjHidden} | StdSlide::kFillsToMaximum | StdSlide::kFillsToNextThumb);
@@ -50,7 +51,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
     if (call.IsRead()) return call.Give(hasFill ? int32_t(fill->bgColor) : 0);
     const auto color = uint32_t(call.TakeInt32());
     if (!hasFill) return 0;
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (!fill->SetColors(0, 0, color, color, 0x300)) return 0;
     slide->MoveThumbs(ShownNumber(slide), true);  // the ends of the track may be filled, too
     return kReplyRecolored | kReplyRedrawn;
@@ -58,7 +59,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
 
 uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
     Scale* const scale = slide->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     const uint32_t reply = PropertyOfSubObject(scale, scaleClass, call);
     if (!call.IsRead() && !call.error) oUpdate(slide, 0);  // its thumbs stand elsewhere now
     return reply;
@@ -68,8 +69,8 @@ uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
 uint32_t ItemsProperty(StdSlide* slide, PropCall& call) {
     Part* const display = FindPart(slide, kValueDisplayPart);
     StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
-    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kPropNoPart);
-    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kErrNoPart);
+    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     return ring->StringsProperty(call);
 }
 uint32_t DisplaysProperty(StdSlide* slide, PropCall& call) {

@@ -19,17 +19,16 @@
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kOnlyForStrings = 1, kNoSuchLine = 1088, kIsBeingEdited = 1190, kNotInThisLook = 1362;
 static constexpr uint32_t kShownAnew = kReplyRedrawn | kReplyLookChanged;
 
 uint32_t StdString::DisplayProperty(PropCall& call) {
     const Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(GetStringDisplayStyle()));
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kErrBadValue);
     if (StringDisplay(wanted) == GetStringDisplayStyle()) return 0;
-    if (LabelIsEdited(text)) return call.Fail(kIsBeingEdited);
+    if (LabelIsEdited(text)) return call.Fail(kErrIsBeingEdited);
     SetStringDisplayStyle(StringDisplay(wanted));
     return kShownAnew;
 }
@@ -37,7 +36,7 @@ uint32_t StdString::DisplayProperty(PropCall& call) {
 // Digits and codes are no text while they are being typed.
 uint32_t StdString::UpdatesAtOnceProperty(PropCall& call) {
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((text->objFlags & kUpdatesAtOnce) != 0);
     if (call.TakeBool() == bool(text->objFlags & kUpdatesAtOnce)) return 0;
     const StringDisplay display = GetStringDisplayStyle();
@@ -54,7 +53,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
     const bool wraps = text && (flags & kTextLayout) != kUnwrapped;
     if (call.IsRead()) return call.Give(wraps);
     if (!text || ObjClassId(this) != kStringClass || GetStringDisplayStyle() != StringDisplay::kNormal)
-        return call.Fail(kNotInThisLook);
+        return call.Fail(kErrNotInThisLook);
     if (call.TakeBool() == wraps) return 0;
     const uint32_t others = flags & ~uint32_t{kTextLayout | kHorizontalBar};
     TSetFlags(text->textRec, wraps ? others | kUnwrapped : others | kWrapWords, false);
@@ -66,7 +65,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
 // What shows how the text is to be read, and chooses it.
 uint32_t StdString::GlyphProperty(PropCall& call) {
     Part* const glyph = FindPart(this, kFormatPart);
-    if (!glyph) return call.Fail(kPropNoPart);
+    if (!glyph) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!glyph->IsHidden());
     if (call.TakeBool() != glyph->IsHidden()) return 0;
     ShiftTextForRadix(this, glyph, kTextPart);
@@ -133,7 +132,7 @@ uint32_t StdString::GetLine(MethodCall& call) {
     const int32_t line = value(1).GetInt32();
     int32_t start, end;
     if (line < 0 || line >= TGetLineCount(text->textRec) || !TGetLineRange(text->textRec, line, &start, &end))
-        return call.Fail(kNoSuchLine);
+        return call.Fail(kErrBadMethodArg);
     const LStr& all = **text->GetText();
     const std::string shown(reinterpret_cast<const char*>(all.str) + start, size_t(end - start));
     if (call.parameters[2].data)
@@ -168,7 +167,7 @@ uint32_t StdString::AppendText(MethodCall& call) {
     if (!more || !(*more)->cnt) return 0;
     const TDImpPtr type = ObjGetTDR(this);
     if (!type.IsString() || StringKind(type) != TDStringBaseImp::kVariable || ObjClassId(this) == kComboBoxClass)
-        return call.Fail(kPropNotReadable);
+        return call.Fail(kErrNotServed);
     auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);

@@ -18,6 +18,7 @@
 #include "heapobjs/TextProperties.h"
 #include "panel/KeyFocus.h"
 #include "panes/PaneObjects.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDAttributes.h"
 
 static uint32_t ChangeFlag(BasicObject* shown, uint32_t* flags, uint32_t bit, bool meansClear, PropCall& call) {
@@ -32,7 +33,7 @@ static uint32_t ChangeFlag(BasicObject* shown, uint32_t* flags, uint32_t bit, bo
 static uint32_t ChangeColor(BasicObject* shown, uint32_t* color, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(*color));
     const auto wanted = uint32_t(call.TakeInt32());
-    if (!IsPenColor(wanted)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(wanted)) return call.Fail(kErrBadValue);
     if (wanted == *color) return 0;
     *color = wanted;
     oUpdate(shown, 0);
@@ -42,7 +43,7 @@ static uint32_t ChangeColors(BasicObject* shown, uint32_t* fore, uint32_t* back,
     auto newFore = int32_t(*fore), newBack = int32_t(*back);
     if (call.IsRead()) return GivePair(call, kWholePair, newFore, newBack);
     TakePair(call, kWholePair, &newFore, &newBack);
-    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (uint32_t(newFore) == *fore && uint32_t(newBack) == *back) return 0;
     *fore = uint32_t(newFore);
     *back = uint32_t(newBack);
@@ -206,11 +207,11 @@ static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call
     const bool isLevel = row->objFlags & TabArray::kLevel;
     int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
     if (call.IsRead()) return GivePair(call, which, length, thick);
-    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kPropBadValue);
+    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kErrBadValue);
     length = row->tabWidth;  // they may show longer, where they fill the row
     TakePair(call, which, &length, &thick);
     const int32_t room = isLevel ? RectWidth(&row->frontRow) : RectHeight(&row->frontRow);
-    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kPropBadValue);
+    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kErrBadValue);
     oUpdate(tabs, 0);
     row->tabWidth = std::min(length, room);
     Rect& place = row->frontRow;

@@ -22,6 +22,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -147,11 +148,10 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // One for all states, or one for each, and then for each while it is pressed.
 uint32_t Ternary::TextsProperty(PropCall& call) {
-    constexpr MgErr kWrongCount = 1523;
     constexpr int32_t kTexts = 2 * kStates;
     MultiLabel* const text = Text();
     QXDataPtr value = call.Value();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (!value.data || !value.type.IsArray()) return 0;
     if (call.IsRead()) {
         if (const MgErr err = value.SetArraySize(text->TextCount())) return call.Fail(err);
@@ -163,7 +163,7 @@ uint32_t Ternary::TextsProperty(PropCall& call) {
         return 0;
     }
     const int64_t given = value.ArrayElementCount();
-    if (given != 1 && given < kTexts) return call.Fail(kWrongCount);
+    if (given != 1 && given < kTexts) return call.Fail(kErrWrongTextCount);
     std::vector<std::string> texts(given == 1 ? 1 : kTexts);
     for (size_t i = 0; i < texts.size(); i++)
         if (const MgErr err = value.Element(int32_t(i)).GetString(&texts[i])) return call.Fail(err);

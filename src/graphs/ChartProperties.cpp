@@ -18,6 +18,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -75,7 +76,7 @@ uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
 }
 uint32_t DisplaysShowProperty(StdGraph* chart, PropCall& call) {
     if (call.IsRead()) return call.Give(!PartIsHidden(chart, kValueDisplayPart));
-    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kPropNoPart);
+    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kErrNoPart);
     return ShowChartDisplays(chart, call.TakeBool());
 }
 

@@ -19,6 +19,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
@@ -156,7 +157,7 @@ uint32_t ShowsBuses(StdGraph* graph, PropCall& call) {
 uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 10, kMost = 16000;
     const Part* const viewport = FindPart(graph, kViewportPart);
-    if (!viewport) return call.Fail(kPropNoPart);
+    if (!viewport) return call.Fail(kErrNoPart);
     const int32_t oldWidth = RectWidth(&viewport->bounds), oldHeight = RectHeight(&viewport->bounds);
     int32_t width = oldWidth, height = oldHeight;
     if (call.IsRead()) return GivePair(call, which, width, height);

@@ -17,8 +17,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoSuchScale = 1088, kErrNoSpreadsheet = 1568;
-
 QXDataPtr Given(const MethodCall& call, int32_t i) {
     return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
 }
@@ -56,7 +54,7 @@ uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
     if (!IsPair(point)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
-    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    if (!x || !y) return call.Fail(kErrBadMethodArg);
     const Point where = PointOf(graph, point);
     const int32_t pixels[] = {where.h, where.v};
     for (int32_t i = 0; i < 2 && IsPair(values); i++) {
@@ -72,7 +70,7 @@ uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
     if (!IsPair(values)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
-    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    if (!x || !y) return call.Fail(kErrBadMethodArg);
     int32_t pixels[2];
     for (int32_t i = 0; i < 2; i++) {
         const double value = values.Element(i).GetDouble();

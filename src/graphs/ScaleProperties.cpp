@@ -23,13 +23,13 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
 
 constexpr uint32_t kRangeChanged = kReplyRedrawn | kReplyNewRange;
 constexpr int32_t kScaleBackup = -1004;
-constexpr MgErr kBadOwner = 1086;
 
 enum ScaleClass : int32_t {  // by which programs know them
     kPlainScale = 40,
@@ -48,16 +48,16 @@ uint32_t Redrawn(Scale* scale, const PropCall& call) {
 
 uint32_t TickColorProperty(Scale* scale, int32_t partID, PropCall& call) {
     auto* const tick = static_cast<Cosmetic*>(PartOfKind(scale, partID, kCosmeticClass));
-    if (!tick) return call.Fail(kPropNoPart);
+    if (!tick) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(tick->fgColor));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     tick->fgColor = color;
     return Redrawn(scale, call) | kReplyRecolored;
 }
 
 uint32_t TextColorsProperty(Scale* scale, PropPair which, PropCall& call) {
-    if (!PartOfKind(scale, kScaleLabelPart, kLabelClass)) return call.Fail(kPropNoPart);
+    if (!PartOfKind(scale, kScaleLabelPart, kLabelClass)) return call.Fail(kErrNoPart);
     const uint32_t reply = PartTextColorsProperty(scale, kScaleLabelPart, 0, which, call);
     return call.IsRead() || call.error ? reply : reply | Redrawn(scale, call);
 }
@@ -89,10 +89,10 @@ uint32_t FormatStringProperty(Scale* scale, PropCall& call) {
     if (!isNumber && code != kTimeStampCode) {
         DbgMsg(kDPrintf)
             << "HandleScaleProperty (kSclFormatStringAttr) : Need to handle format string validity for type " << code;
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     }
     const TDImpPtr type = isNumber ? MakeNumericTD(uint16_t(code & 0xF)) : GetTimestampTDR();
-    if (format != scale->Format() && !FormatSuitsType(format, type)) return call.Fail(kPropBadValue);
+    if (format != scale->Format() && !FormatSuitsType(format, type)) return call.Fail(kErrBadValue);
     return UseScaleFormat(scale, format, call.suppressDraw);
 }
 
@@ -119,13 +119,13 @@ uint32_t Store(Scale* scale, double* place, double value, PropCall& call) {
 uint32_t SetMinorIncrement(Scale* scale, double value, PropCall& call) {
     ScaleMap& map = scale->map;
     if (map.mappingMode != kLogarithmicMapping) value /= std::fabs(map.multiplier);
-    if (!std::isfinite(value) || value <= 0) return call.Fail(kPropBadValue);
+    if (!std::isfinite(value) || value <= 0) return call.Fail(kErrBadValue);
     return value < map.increment && value != map.minorIncrement ? Store(scale, &map.minorIncrement, value, call) : 0;
 }
 
 uint32_t SetStart(Scale* scale, double value, PropCall& call) {
     ScaleMap& map = scale->map;
-    if (!std::isfinite(value)) return call.Fail(kPropBadValue);
+    if (!std::isfinite(value)) return call.Fail(kErrBadValue);
     const bool isLog = map.mappingMode == kLogarithmicMapping;
     if (!isLog) value = (value - map.offset) / map.multiplier;
     if (value == map.start) return 0;
@@ -155,7 +155,7 @@ uint32_t MarkerRangeProperty(Scale* scale, int32_t which, PropCall& call) {
     for (int32_t i = 0; i < 5; i++)
         if (isMeant(i)) wanted.values[i] = place(i).GetDouble();
     for (int32_t i = 0; i < 3; i++)
-        if (!std::isfinite(wanted.values[i])) return call.Fail(kPropBadValue);
+        if (!std::isfinite(wanted.values[i])) return call.Fail(kErrBadValue);
     double& lower = wanted.values[0];
     double& upper = wanted.values[1];
     if (!(lower < upper) && which == kMinimum) upper = lower == 0 ? 1 : lower + std::fabs(lower * 0.1);
@@ -205,7 +205,7 @@ uint32_t MarkerListProperty(Scale* scale, PropCall& call) {
 uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
     Part* const ramp = FindPart(scale, kColorRampPart);
     if (call.IsRead()) return call.Give(ramp && !ramp->IsHidden());
-    if (!ramp) return call.Fail(kPropNoPart);
+    if (!ramp) return call.Fail(kErrNoPart);
     uint32_t reply = SetPartVisibleProperty(scale, kColorRampPart, call.TakeBool());
     if (scale->IsCircular()) return reply | Redrawn(scale, call);
     for (const int32_t id : {kColorBelowPart, kColorAbovePart})
@@ -215,7 +215,7 @@ uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
 
 uint32_t ColorAttrProperty(Scale* scale, int32_t which, PropCall& call) {
     if (call.IsRead()) return GetColorScaleAttr(scale, which, call.Value());
-    if (which == int32_t(ColorScaleAttr::Markers) && !FindPart(scale, kColorRampPart)) return call.Fail(kPropNoPart);
+    if (which == int32_t(ColorScaleAttr::Markers) && !FindPart(scale, kColorRampPart)) return call.Fail(kErrNoPart);
     return SetColorScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
 }
 
@@ -251,8 +251,8 @@ uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // 0: both, its sta
             arc[i] = place(i).GetDouble();
     }
     if (call.IsRead()) return 0;
-    if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kPropBadValue);
-    if (OwnerIsRendered(scale)) return call.Fail(kBadOwner);
+    if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kErrBadValue);
+    if (OwnerIsRendered(scale)) return call.Fail(kErrControlKind);
     if (arc[0] == map.arcStart && arc[1] == map.arcSpan) return 0;
     if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return call.Fail(MgErr(refused));
     oUpdate(scale, 0);
@@ -301,7 +301,7 @@ uint32_t GridColorsProperty(Scale* scale, PropPair which, PropCall& call) {
     auto major = int32_t(entry->gridMaxColor), minor = int32_t(entry->gridMinColor);
     if (call.IsRead()) return GivePair(call, which, major, minor);
     TakePair(call, which, &major, &minor);
-    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kErrBadValue);
     if (uint32_t(major) == entry->gridMaxColor && uint32_t(minor) == entry->gridMinColor) return 0;
     entry->gridMaxColor = uint32_t(major);
     entry->gridMinColor = uint32_t(minor);

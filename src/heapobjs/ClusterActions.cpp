@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
 #include "panes/Pane.h"
+#include "qxrt/Errors.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"

@@ -15,6 +15,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"

@@ -19,6 +19,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"

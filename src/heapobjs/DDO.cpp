@@ -22,6 +22,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/Traversal.h"
+#include "qxrt/Errors.h"
 #include "typedesc/InstrTypes.h"
 #include "undo/Backups.h"
 #include "vi/VI.h"

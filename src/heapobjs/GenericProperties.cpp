@@ -17,6 +17,7 @@
 #include "heapobjs/Selection.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "typedesc/ObjectClasses.h"
 
 enum MoveErr : MgErr { kErrCannotMove = 1090, kErrNoRootPane = 1431, kErrNoClassName = 1055 };
@@ -78,7 +79,7 @@ static uint32_t MoveTo(BasicObject* object, PropPair which, PropCall& call) {
     top = std::clamp(top, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectHeight(&place), 0, int32_t{INT16_MAX}));
     const Point by = {int16_t(top - place.top), int16_t(left - place.left)};
     if (!by.h && !by.v) return 0;
-    if (object->heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
+    if (object->heap->kind != kPanelHeap) return call.Fail(kErrNotServed);
     if (!call.suppressDraw) RedrawForMove(object);
     if (IsPane(object))
         MovePaneObjects(static_cast<Pane*>(object), by);
@@ -155,7 +156,7 @@ static uint32_t ClassName(BasicObject* object, PropCall& call) {
 }
 static uint32_t Name(BasicObject* object, PropCall& call) {
     if (ObjClassId(object) == kGrouperClass) {
-        if (!object->owner) return call.Fail(kErrNoClassName);
+        if (!object->owner) return call.Fail(kErrNoObject);
         BasicObject* const definition = FindOwningTypeDef(object);
         const Part* const text = FindPart(definition ? definition : object, kLabelPart);
         uint8_t label[256];

@@ -86,7 +86,7 @@ static uint32_t Disabled(DDO* control, PropCall& call) {
     const int32_t before = SavedDisabledState(target);
     if (call.IsRead()) return call.Give(before);
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kErrBadValue);
     if (wanted == before) return 0;
     const ObjWatcher lives(target);
     const OHExtension* const extension = HeapExtension(target->heap);
@@ -212,13 +212,13 @@ static uint32_t TypeDefPath(DDO* control, PropCall& call) {
         OMUDClassRef its;
         if (id) OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &its);
         GivePath(its ? its->Identity().GetPath() : nullptr, call);
-        return its ? 0 : call.Fail(kErrNotLinked);
+        return its ? 0 : call.Fail(kErrNotFound);
     }
     if (!definition) return GivePath(nullptr, call), 0;
     const VirtualInstrument* const vi = definition->GetReferencedVI();
     const LinkIdentity identity = vi ? vi->Identity() : DefinitionOf(definition);
     GivePath(identity.GetPath(), call);
-    return identity.IsNull() ? call.Fail(kErrNotLinked) : 0;
+    return identity.IsNull() ? call.Fail(kErrNotFound) : 0;
 }
 static uint32_t IsLinkedToTypeDef(DDO* control, PropCall& call) {
     constexpr uint32_t kIsCutOff = 0x20000;
@@ -242,7 +242,7 @@ static uint32_t TypeDefVI(DDO* control, PropCall& call) {
     *refnum = 0;
     VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
     if (vi) return call.Fail(GetRefOfVI(vi, call.objRef, refnum));
-    return definition ? call.Fail(kErrNotLinked) : 0;
+    return definition ? call.Fail(kErrNotFound) : 0;
 }
 
 // Only a control made of panels has a size of its own that programs may change so.
@@ -264,7 +264,7 @@ static uint32_t WheelMode(DDO* control, PropCall& call) {
     if (call.IsRead()) return call.Give(control->mouseWheelSupport);
     const int32_t mode = call.TakeInt32();
     if (mode < 0 || mode >= kModes)
-        call.Fail(kPropBadValue);
+        call.Fail(kErrBadValue);
     else
         control->mouseWheelSupport = mode;
     SetHeapDocMod(control->heap, kLooksChanged);

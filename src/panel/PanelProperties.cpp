@@ -16,6 +16,7 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/Splitter.h"
+#include "qxrt/Errors.h"
 
 // The first pane has it.
 static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {

@@ -20,6 +20,7 @@
 #include "panes/PaneMap.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tdcore/QXDataPtr.h"
 
@@ -73,7 +74,7 @@ static uint32_t Minimum(Pane* pane, PropCall& call) {
     int32_t width = pane->minPaneSize.h, height = pane->minPaneSize.v;
     if (call.IsRead()) return GivePair(call, kWholePair, width, height);
     TakePair(call, kWholePair, &width, &height);
-    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kTooSmall);
+    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kErrPaneTooSmall);
     pane->minPaneSize = {int16_t(height), int16_t(width)};
     UpdatePanelWindowLimits(pane->heap);
     return 0;
@@ -98,7 +99,7 @@ static uint32_t ScrollOrigin(Pane* pane, PropCall& call) {
 static uint32_t Color(Pane* pane, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kErrBadValue);
     SetPaneColor(pane, color);
     return kReplyRedrawn;
 }

@@ -20,6 +20,7 @@
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -161,12 +162,12 @@ static uint32_t Position(Splitter* splitter, PropCall& call) {
     constexpr MgErr kNoRoom = 1358;
     Rect bar = {};
     GetPartRect(splitter, kSplitterBarPart, &bar, 1);
-    if (DEmptyRect(&bar)) return call.Fail(kPropNoPart);
+    if (DEmptyRect(&bar)) return call.Fail(kErrNoPart);
     const Rect panel = HeapExtension(splitter->heap)->pBounds;
     const int32_t now = splitter->IsVertical() ? bar.left - panel.left : bar.top - panel.top;
     if (call.IsRead()) return call.Give(now);
     const int32_t distance = std::clamp(call.TakeInt32(), -INT16_MAX, INT16_MAX) - now;
-    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kNoRoom);
+    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kErrNoRoom);
     return distance ? MoveSplitter(splitter, distance) | kReplyRedrawn : 0;
 }
 static uint32_t IsVertical(Splitter* splitter, PropCall& call) {

@@ -85,7 +85,7 @@ static constexpr uint32_t kMouseMode = 0x50F27404, kDrawMode = 0x50F27405;
 uint32_t SceneGraph::ViewProperty(PropCall& call) {
     SceneGraphDisplayPart* const display = Display();
     SceneView* const view = display ? display->View() : nullptr;
-    if (!view) return call.Fail(kPropNoPart);
+    if (!view) return call.Fail(kErrNoPart);
     const uint32_t id = call.Id();
     const bool isKept = !call.IsRead() && (id == kMouseMode || id == kDrawMode);
     PropEntry entry = *call.prop;
@@ -146,7 +146,7 @@ static const PropRows gProperties(100, kRows);
 MgErr SceneGraph::GetImage(MethodCall& call) {
     SceneGraphDisplayPart* const display = Display();
     const PropEntry* const answer = call.count && call.parameters[0].data ? call.parameters : nullptr;
-    if (!display || !display->View()) return kPropNoPart;
+    if (!display || !display->View()) return kErrNoPart;
     if (!answer) return kErrNone;
     if (!IsImageDataType(answer->type)) return kErrBadArg;
     auto* const data = static_cast<ImageData*>(answer->data);
@@ -174,7 +174,7 @@ uint32_t SceneGraph::ViewMethod(MethodCall& call) {
     if (showsNow) {  // what the program has written last
         VirtualInstrument* const vi = HeapGetVI(heap);
         if (vi && vi->Execution().DataBlock()) ProcessUpdateQueue(vi->Execution().DataBlock()->Header());
-        if (!self) return call.Fail(kErrNoObjRef);
+        if (!self) return call.Fail(kErrNoObject);
         if (SceneGraphDisplayPart* const display = Display()) display->Attach(RefnumOf(this, ShownValueOf(this)));
     }
     MgErr err;

@@ -12,6 +12,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TextProperties.h"
+#include "qxrt/Errors.h"
 #include "tables/BaseTable.h"
 #include "tables/DigitalTable.h"
 #include "tables/Grid.h"
@@ -45,7 +46,7 @@ uint32_t BaseTable::CountInViewProperty(bool rows, PropCall& call) {
 // Where the text is typed, or would be.
 uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     Grid* const grid = GetGrid();
-    if (!grid) return call.Fail(kPropNoPart);
+    if (!grid) return call.Fail(kErrNoPart);
     if (call.IsRead()) {
         const CellIndex none = {kEveryIndex, kEveryIndex};
         CellToValue(onlyNow && !IsCellEdited() ? none : EditedCell(), call.Value());

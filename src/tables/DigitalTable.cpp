@@ -25,6 +25,7 @@
 #include "heapobjs/PartProperties.h"
 #include "mgcore/NumToText.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDMeasureData.h"

@@ -11,6 +11,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tables/Listbox.h"
 #include "tables/TableRows.h"
@@ -18,13 +19,11 @@
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kNotOfIndicators = 1157, kMissingParameter = 1038, kNoSuchSymbol = 1088;
-
 uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     const bool now = (listboxFlags & bits) == bits;
     if (call.IsRead()) return call.Give(now);
     if (call.TakeBool() && bits & (kDragsItems | kTakesDrops) && objFlags & kObjIndicator)
-        return call.Fail(kNotOfIndicators);
+        return call.Fail(kErrIsIndicator);
     const uint32_t wanted = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
     if (wanted == listboxFlags) return 0;
     listboxFlags = wanted;
@@ -240,7 +239,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     if (call.IsRead()) return GiveNumbers(Data().disabled, call);
     std::vector<int32_t> disabled = NumbersIn(call.Value());
     for (const int32_t row : disabled)
-        if (row < 0 || row >= ItemCount()) return call.Fail(kPropBadValue);
+        if (row < 0 || row >= ItemCount()) return call.Fail(kErrBadValue);
     return DisableItems(std::move(disabled));
 }
 

@@ -26,6 +26,7 @@
 #include "panel/KeyFocus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"

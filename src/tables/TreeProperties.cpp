@@ -9,18 +9,12 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 
-enum TreeErr : MgErr {
-    kBadPosition = 1088,
-    kNotOfThisRow = 1135,
-    kNoSuchTag = 1136,
-    kNoSuchItem = 1137,
-    kHasNoChildren = 1146,  // and may not get any
-};
 static const char kHeaderTag[] = "TREE_COLUMN_HEADERS", kAllRowsTag[] = "TREE_ALL_ROWS";
 
 static std::string TextIn(const QXDataPtr& value) {
@@ -312,7 +306,7 @@ static uint32_t AddMany(Tree* tree, MethodCall& call) {
         Record record = read(items.Element(int32_t(i)));
         const auto end = int32_t(levels.size());
         if (record.position == -1) record.position = end;
-        if (record.position < 0 || record.position > end) return call.Fail(kBadPosition);
+        if (record.position < 0 || record.position > end) return call.Fail(kErrBadMethodArg);
         if (record.position == end) levels.push_back(0);
         levels[size_t(record.position)] = record.item.level;
         records.push_back(std::move(record));
@@ -323,7 +317,7 @@ static uint32_t AddMany(Tree* tree, MethodCall& call) {
         };
         const int64_t deepest = i ? int64_t{levels[i - 1]} + 1 : 0;
         const bool wasSo = i && isAsBefore(i) && isAsBefore(i - 1);  // programs may have changed single levels
-        if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kBadPosition);
+        if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kErrBadMethodArg);
     }
     std::vector<std::string> given;
     for (const Record& record : records) {

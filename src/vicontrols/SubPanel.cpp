@@ -163,24 +163,22 @@ void FollowRuns() {
 }  // namespace
 
 static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument& vi) {
-    constexpr MgErr kIsAround = 1042, kIsOpen = 1144, kIsInOther = 1145, kHasNoPanel = 1147, kIsControl = 1632;
     for (const BasicObject* host = subPanel; host; host = HeapGetHost(host->heap))
-        if (HeapGetVI(host->heap) == &vi) return kIsAround;
-    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kHasNoPanel;
-    if (vi.GetKind() == kControlVI) return kIsControl;
+        if (HeapGetVI(host->heap) == &vi) return kErrRecursiveReference;
+    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kErrHasNoPanel;
+    if (vi.GetKind() == kControlVI) return kErrIsControl;
     ObjectHeap* const panel = vi.GetFPHeap();
     if (!panel) return kErrNone;
-    if (HeapGetHost(panel)) return kIsInOther;
-    return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
+    if (HeapGetHost(panel)) return kErrIsInSubPanel;
+    return HeapGetWindow(panel) ? kErrIsInWindow : MgErr{kErrNone};
 }
 
 MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
-    constexpr MgErr kNotShown = 1307;
     if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
     const VIHold hold(vi);
     const ObjWatcher self(this);
     Remove();
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
     request.open = kOpenTrusted | kOpenAnyVI | kOpenInternal | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
@@ -191,10 +189,10 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     PanelOpenOptions options;
     options.show = options.openWindow = false;
     ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
         LetGo();
-        return kNotShown;
+        return kErrSubPanelIsEmpty;
     }
     savedBounds = HeapExtension(panel)->pBounds;
     origin = {int16_t(-savedBounds.top), int16_t(-savedBounds.left)};
@@ -391,8 +389,6 @@ static constexpr PropRow kRows[] = {
     {0x6332041, Refuse<kPropUnknown>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
 };
 static const PropRows gProperties(66, kRows);
-
-static constexpr MgErr kOwnerIsIdle = 1319;
 
 bool StdSubPanel::IsOfIdleVI() const {
     const VirtualInstrument* const own = HeapGetVI(heap);
