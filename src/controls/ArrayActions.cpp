@@ -402,7 +402,7 @@ static uint32_t CellsInView(IndexArray* array, bool rows, PropCall& call) {
 }
 static uint32_t ShowsIndices(IndexArray* array, PropCall& call) {
     const Part* const display = FindPart(array, kIndexDisplayPart);
-    if (!display) return call.Fail(kPropNoPart);
+    if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!display->IsHidden());
     bool changes = false;
     array->ForEachPart([&](BasicObject* object) {
@@ -428,12 +428,12 @@ static uint32_t DeclaredSizes(IndexArray* array, PropCall& call) {  // of a dime
 }
 static uint32_t BarShows(IndexArray* array, bool vertical, PropCall& call) {
     const Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
-    if (!bar) return call.Fail(kPropNoPart);
+    if (!bar) return call.Fail(kErrNoPart);
     return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(array, vertical, call.TakeBool());
 }
 static uint32_t IndexPlace(IndexArray* array, PropCall& call) {
     const Part* const area = FindPart(array, kIndexAreaPart);
-    if (!area) return call.Fail(kPropNoPart);
+    if (!area) return call.Fail(kErrNoPart);
     Rect place = area->bounds;
     ObjRectToOutermostPane(array, &place);
     return GivePair(call, kWholePair, place.left, place.top);

@@ -10,6 +10,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/Label.h"
 #include "heapobjs/ObjectProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "windows/Selections.h"
 
@@ -77,5 +78,5 @@ MgErr IndexArray::CopyDataAsText() {
 static uint32_t ToClipboard(IndexArray* array, MethodCall& call) {
     return call.Fail(array->CopyDataAsText());
 }
-static constexpr MethodRow kMethods[] = {{0x6338800, By<ToClipboard>}, {0x6338801, RefuseCall<kNoSpreadsheet>}};
+static constexpr MethodRow kMethods[] = {{0x6338800, By<ToClipboard>}, {0x6338801, RefuseCall<kErrNoSpreadsheet>}};
 static const MethodRows gMethods(14, kMethods);

@@ -167,8 +167,7 @@ uint32_t StdBool::LockTextProperty(PropCall& call) {
 
 static uint32_t ButtonSize(StdBool* control, PropPair which, PropCall& call) {
     constexpr uint32_t kSizedByOwner = 0x20;
-    constexpr MgErr kCannotBeSized = 1487;
-    if (!call.IsRead() && control->objFlags & kSizedByOwner) return call.Fail(kCannotBeSized);
+    if (!call.IsRead() && control->objFlags & kSizedByOwner) return call.Fail(kErrFixedSizeOfButton);
     return PartSizeProperty(control, kButtonPart, 0, which, call);
 }
 static uint32_t IsPressed(StdBool* control, PropCall& call) {
@@ -177,7 +176,7 @@ static uint32_t IsPressed(StdBool* control, PropCall& call) {
 static uint32_t GlyphStretches(StdBool* control, PropCall& call) {
     constexpr uint16_t kStretches = 0xF0, kKeepsItsSize = 0x0F;
     Part* const glyph = FindPart(control, kButtonGrowPart);
-    if (!glyph) return call.Fail(kPropNoPart);
+    if (!glyph) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((glyph->howGrow & kStretches) != 0);
     glyph->howGrow = call.TakeBool() ? kStretches : kKeepsItsSize;
     return 0;
@@ -189,7 +188,7 @@ static constexpr PropRow kRows[] = {
     {0x6333805, By<&StdBool::ColorsProperty>},
     {0x6333806, By<PropertyOfPart, kButtonTextPart, 0u>, kPropTextRef, kPropRefFlags},
     {0x6333807, By<&StdBool::LockTextProperty>, kPropBool},
-    {0x6333808, Refuse<kPropNotReadable>, kPropBool},
+    {0x6333808, Refuse<kErrNotServed>, kPropBool},
     {0x6333809, By<IsPressed>, kPropBool, kPropLookFlags | kPropReadOnlyFlag},
     {0x633380A, By<&StdBool::SeveralTextsProperty>, kPropBool},
     {0x633380B, By<KeyBindingProperty, KeyAction::Toggle>, kPropAnyType, kPropStateFlags},

@@ -99,7 +99,7 @@ uint32_t UDClassDDO::DisplayVal(const void*, const void* value, int32_t) {
 }
 
 static constexpr PropRow kRows[] = {
-    {0x250F9C00, 0x250F9C01, Refuse<kPropNotReadable>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x250F9C00, 0x250F9C01, Refuse<kErrNotServed>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
 static constexpr MethodRow kMethods[] = {{0x250F9800, RefuseCall<kErrNotSupported>}};
 static const PropRows gProperties(102, kRows);

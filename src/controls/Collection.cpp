@@ -302,7 +302,7 @@ uint32_t CollectionDDO::BarShowsProperty(bool isVertical, PropCall& call) {
     IndexArray* const list = List();
     if (!list) return 0;
     const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
-    if (!FindPart(list, bar)) return call.Fail(kPropNoPart);
+    if (!FindPart(list, bar)) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
     const uint32_t reply = ShowArrayBar(list, isVertical, call.TakeBool());
     if (reply) FitFrame();

@@ -246,7 +246,7 @@ static uint32_t ScaleOfRamp(StdRamp* ramp, PropCall& call) {
 static uint32_t Colors(StdRamp* ramp, PropCall& call) {
     constexpr auto kMarkers = int32_t(ColorScaleAttr::Markers);
     Scale* const scale = ramp->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     return call.IsRead() ? GetColorScaleAttr(scale, kMarkers, call.Value())
                          : SetColorScaleAttr(scale, kMarkers, call.Value(), call.suppressDraw, &call.error);
 }

@@ -10,6 +10,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDImp.h"
 
@@ -42,16 +43,15 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
     return call.Fail(StartDrag(control->heap, control, *static_cast<UHandle*>(data.data), operations));
 }
 
-static constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043;
 static constexpr MethodRow kRows[] = {
     {0x6331C00, By<Reinitialize>},
-    {0x6331C01, 0x6331C04, RefuseCall<kNotWhileRunning>},
+    {0x6331C01, 0x6331C04, RefuseCall<kErrNotWhileRunning>},
     {0x6331C05, By<ImageMethod, false>},
     {0x6331C06, 0x6331C07, RefuseCall<kErrNotSupported>},
-    {0x6331C08, RefuseCall<kNotServed>},
-    {0x6331C0B, RefuseCall<kNotServed>},
+    {0x6331C08, RefuseCall<kErrNotServed>},
+    {0x6331C0B, RefuseCall<kErrNotServed>},
     {0x6331C0C, By<ImageMethod, true>},
-    {0x6331C0D, RefuseCall<kNotServed>},
+    {0x6331C0D, RefuseCall<kErrNotServed>},
     {0x6331C0E, By<StartDragOf>},
     {0x6331C0F, RefuseCall<kErrNotSupported>},
     {0x6331C11, 0x6331C15, RefuseCall<kErrNotSupported>},

@@ -260,7 +260,7 @@ static uint32_t DefaultName(StdTag* control, PropCall& call) {
 }
 uint32_t StdTag::NameTextProperty(PropCall& call) {
     constexpr uint32_t kTextOfLabel = 0x632D800;  // which it brings up to date first
-    if (call.IsRead()) return TextPart() ? PropertyAs(TextPart(), kTextOfLabel, 0, call) : call.Fail(kPropNoPart);
+    if (call.IsRead()) return TextPart() ? PropertyAs(TextPart(), kTextOfLabel, 0, call) : call.Fail(kErrNoPart);
     const LStrHandle* const name = call.String();
     return TakeText(name ? LStrHandleToStdString(*name) : std::string());
 }

@@ -218,7 +218,7 @@ static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
 
 static uint32_t Representation(StdNumeric* number, PropCall& call) {
     const TDImpPtr type = SingleNumberType(number);
-    return type ? call.Give(NumericRepresentation(type)) : call.Fail(kPropBadValue);
+    return type ? call.Give(NumericRepresentation(type)) : call.Fail(kErrBadValue);
 }
 static uint32_t Unit(StdNumeric* number, PropCall& call) {
     constexpr uint32_t kTextClass = 5;
@@ -233,7 +233,7 @@ static uint32_t Unit(StdNumeric* number, PropCall& call) {
 }
 static uint32_t FixedPoint(StdNumeric* number, uint32_t which, PropCall& call) {
     const TDImpPtr type = SingleNumberType(number);
-    if (!type.IsFixedPoint()) return call.Fail(kNotFixedPoint);
+    if (!type.IsFixedPoint()) return call.Fail(kErrControlKind);
     if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
     return 0;
 }
@@ -249,13 +249,13 @@ static uint32_t TextWidth(StdNumeric* number, PropCall& call) {
 static constexpr uint32_t kNumericTextClass = 39;
 // The limits of its value, and its keys, are no looks.
 static constexpr PropRow kNumericRows[] = {
-    {0x633B000, 0x633B002, By<NumberPrecisionProperty, kWithoutPart>},
+    {0x633B000, 0x633B002, By<NumberPrecisionProperty, kErrTypeNotSupported>},
     {0x633B003, By<Representation>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x633B004, 0x633B007, By<RangeProperty>, kPropAnyType, kPropStateFlags},
     {0x633B008, By<CoerceProperty>, kPropAnyType, kPropStateFlags},
     {0x633B00A, By<Unit>, kPropTextRef, kPropRefFlags},
     {0x633B00B, 0x633B00E, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
-    {0x633B00F, By<NumberFormatProperty, kWithoutPart>, kPropString},
+    {0x633B00F, By<NumberFormatProperty, kErrTypeNotSupported>, kPropString},
     {0x633B010, By<KeyBindingProperty, KeyAction::Increment>, kPropAnyType, kPropStateFlags},
     {0x633B011, By<KeyBindingProperty, KeyAction::Decrement>, kPropAnyType, kPropStateFlags},
     {0x633B012, 0x633B01D, By<FixedPoint>, kPropAnyType, kPropLookFlags | kPropOfEditors},
@@ -268,18 +268,18 @@ static constexpr PropRow kDigitalRows[] = {
     {0x633BC02, By<PartVisibleProperty, kFormatPart>},
     {0x633BC03, By<PropertyOfPart, kNumberTextPart, kNumericTextClass>, kPropNumericTextRef, kPropRefFlags},
     {0x633BC04, By<IncDecVisibleProperty>},
-    {0x633BC05, By<NumberFormatProperty, kPropNoPart>},
-    {0x633BC06, 0x633BC08, By<NumberPrecisionProperty, kWithoutPart>},
+    {0x633BC05, By<NumberFormatProperty, kErrNoPart>},
+    {0x633BC06, 0x633BC08, By<NumberPrecisionProperty, kErrTypeNotSupported>},
     {0x633BC09, By<EmptyNumberProperty>},
 };
 
 static uint32_t PrecisionOfText(NumericLabel* text, PropPair which, PropCall& call) {
-    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kPropUnknown);
-    return NumberPrecisionProperty(static_cast<DDO*>(text->owner), kWithoutPart, which, call);
+    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kErrNoObjectProperty);
+    return NumberPrecisionProperty(static_cast<DDO*>(text->owner), kErrTypeNotSupported, which, call);
 }
 static uint32_t FormatOfText(NumericLabel* text, PropCall& call) {
-    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kPropUnknown);
-    return NumberFormatProperty(static_cast<DDO*>(text->owner), kPropUnknown, call);
+    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kErrNoObjectProperty);
+    return NumberFormatProperty(static_cast<DDO*>(text->owner), kErrNoObjectProperty, call);
 }
 static constexpr PropRow kNumericTextRows[] = {
     {0x632E400, 0x632E402, By<PrecisionOfText>},
@@ -323,7 +323,7 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all 
 }
 
 static constexpr PropRow kTimeRows[] = {
-    {0x2C7A800, By<NumberFormatProperty, kPropUnknown>, kPropString},
+    {0x2C7A800, By<NumberFormatProperty, kErrNoObjectProperty>, kPropString},
     {0x2C7A801, 0x2C7A804, By<&StdAbsTime::RangeProperty>, kPropAnyType, kPropStateFlags},
     {0x2C7A805, 0x2C7A808, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
     {0x2C7A809, By<PropertyOfPart, kNumberTextPart, kNumericTextClass>, kPropNumericTextRef, kPropRefFlags},

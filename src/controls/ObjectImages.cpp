@@ -264,7 +264,6 @@ MgErr ExportObject(BasicObject* control, const ObjectExport& request) {
 }
 
 uint32_t ExportMethod(BasicObject* control, MethodCall& call) {
-    constexpr MgErr kNoSuchType = 1088;
     constexpr uint32_t kWithPaper = 4;  // types that differ only in how lines are recorded
     constexpr uint32_t kDrawing = 1;
     const auto given = [&](int32_t i) {

@@ -327,7 +327,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
 
 // {column, row} in the picture, and then whether a button, Shift, the menu key and a second click were with it.
 uint32_t StdPicture::MousePlaceProperty(PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const QXDataPtr value = call.Value();
     if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 2) return 0;
     const QXDataPtr place = value.Element(0), keys = value.Element(1);

@@ -512,7 +512,7 @@ static PlugInValue ForLibrary(const PropEntry& entry, uint32_t id) {
     const uint32_t isRead = entry.flags & PropEntry::kRead;
     return {isRead, 0, id, {}, entry.type ? entry.type.TypeCode() : 0, 0, entry.data};
 }
-static constexpr PropRow kRows[] = {{0x47814000, Refuse<kPropUnknown>}};
+static constexpr PropRow kRows[] = {{0x47814000, Refuse<kErrNoObjectProperty>}};
 static constexpr MethodRow kMethods[] = {{0x47813C00, RefuseCall<kErrNotSupported>}};
 static const PropRows gProperties(70, kRows);
 static const MethodRows gMethods(70, kMethods);

@@ -191,6 +191,6 @@ static uint32_t MayHaveNone(RadioCluster* buttons, PropCall& call) {
 }
 static constexpr PropRow kRows[] = {
     {0x57EC2C00, By<MayHaveNone>, kPropBool, kPropLookFlags | kPropOfEditors},
-    {0x57EC2C01, Refuse<kPropNotReadable>},
+    {0x57EC2C01, Refuse<kErrNotServed>},
 };
 static const PropRows gProperties(72, kRows);

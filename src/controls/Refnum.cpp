@@ -289,18 +289,16 @@ static uint32_t IsStrictVI(StdRefNum* refnum, PropCall& call) {
     return call.Give(ObjGetTDR(refnum).QXObjRefnumOMIdQuery());
 }
 static uint32_t ClassName(StdRefNum* refnum, PropCall& call) {
-    constexpr MgErr kIsNoRefnum = 1072;
     const TDImpPtr type = ObjGetTDR(refnum);
-    if (!type.IsRefnum()) return call.Fail(kIsNoRefnum);
+    if (!type.IsRefnum()) return call.Fail(kErrTypeNotSupported);
     const char* const name = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
     return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
 }
 static uint32_t IsExternal(StdRefNum* refnum, PropCall& call) {
-    constexpr MgErr kIsNoDataValue = 1055;
     const TDImpPtr type = ObjGetTDR(refnum);
     if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
     DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
-    return call.Fail(kIsNoDataValue);
+    return call.Fail(kErrNoObject);
 }
 
 // Programs know some by a second id, too.
@@ -325,7 +323,7 @@ uint32_t StdRefNum::Property(PropCall& call) {
     constexpr uint32_t kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
     const uint32_t id = call.Id();
     if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return BaseRefNum::Property(call);
-    return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
+    return NamePart() ? NamePart()->Property(call) : call.Fail(kErrNoPart);
 }
 
 // Methods.
@@ -333,7 +331,6 @@ uint32_t StdRefNum::Property(PropCall& call) {
 // Which instruments it names. The values of all classes are alike, so that its own stays.
 uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     if (RefnumKindOf(ObjGetTDR(this)) != kind) return call.Fail(kErrNotSupported);
-    constexpr MgErr kNotWhileRunning = 1073;
     constexpr int32_t kLongestName = 253;  // as types are saved
     const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
     const LStrHandle name =

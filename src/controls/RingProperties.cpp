@@ -314,7 +314,7 @@ static uint32_t ItemCount(StdRing* ring, PropCall& call) {
 }
 static uint32_t Font(StdRing* ring, int32_t attribute, PropCall& call) {
     MultiLabel* const text = ring->ItemText();
-    return text ? TextFontProperty(text, attribute, call) : call.Fail(kPropNoPart);
+    return text ? TextFontProperty(text, attribute, call) : call.Fail(kErrNoPart);
 }
 static uint32_t TextOfItems(StdRing* ring, PropCall& call) {
     constexpr uint32_t kTextClass = 5;

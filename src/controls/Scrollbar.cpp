@@ -292,7 +292,7 @@ uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     const bool isStep = field == &StdScroll::scrollbarInc || field == &StdScroll::scrollbarVis;
     double wanted = value.GetDouble();
     if (isStep) wanted = StepOr1(wanted);
-    if (!std::isfinite(wanted)) return call.Fail(kPropBadValue);
+    if (!std::isfinite(wanted)) return call.Fail(kErrBadValue);
     if (wanted == this->*field) return 0;
     const ObjWatcher lives(this);
     ShowNewestValue(this);  // the new range may change it

@@ -86,7 +86,7 @@ uint32_t FormatOfItsOwn(StdSlide*, PropCall&) {  // its scale and its displays h
 uint32_t ActiveThumb(StdSlide* slide, PropCall& call) {
     if (call.IsRead()) return call.Give(slide->activeThumb);
     const int32_t thumb = call.TakeInt32();
-    if (thumb < 0 || thumb >= slide->ThumbCount()) return call.Fail(kPropBadValue);
+    if (thumb < 0 || thumb >= slide->ThumbCount()) return call.Fail(kErrBadValue);
     if (thumb == slide->activeThumb) return 0;
     slide->activeThumb = thumb;
     oUpdate(slide, 0);
@@ -99,11 +99,11 @@ uint32_t ThumbCount(StdSlide* slide, PropCall& call) {
     return call.Give(slide->ThumbCount());
 }
 uint32_t HasItems(StdSlide* slide, PropCall& call) {
-    return call.IsRead() ? call.Give((slide->objFlags & StdSlide::kShowsItems) != 0) : call.Fail(kPropNoPart);
+    return call.IsRead() ? call.Give((slide->objFlags & StdSlide::kShowsItems) != 0) : call.Fail(kErrNoPart);
 }
 uint32_t ScaleSettings(StdSlide* slide, PropCall& call) {
     Scale* const scale = slide->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     if (call.IsRead()) return GetScaleAttr(scale, ScaleAttr::All, call.Value()), 0;
     if (slide->objFlags & StdSlide::kShowsItems) return 0;
     const uint32_t reply = SetScaleAttr(scale, ScaleAttr::All, call.Value(), &call.error, call.suppressDraw);
@@ -165,5 +165,5 @@ static bool IsFixedByDesktop(const StdSlide* slide, uint32_t id) {
 
 uint32_t StdSlide::Property(PropCall& call) {
     const bool isFixed = !call.IsRead() && ObjClassId(this) == kSlideClass && IsFixedByDesktop(this, call.Id());
-    return isFixed ? call.Fail(kPropNoColors) : StdNumeric::Property(call);
+    return isFixed ? call.Fail(kErrNoColors) : StdNumeric::Property(call);
 }

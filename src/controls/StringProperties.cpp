@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
@@ -92,7 +93,7 @@ uint32_t StdString::Method(MethodCall& call) {
     constexpr uint32_t kFirstOfShown = 0x6345400, kLastOfShown = 0x6345402;
     if (call.id < kFirstOfShown || call.id > kLastOfShown) return DDO::Method(call);
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     const PanelStateScope everything(gPanelState.drawEverything, true);
     text->ShowText(NameOfValue(ShownValue(ShownValueOf(this))));
     return DDO::Method(call);
@@ -183,7 +184,7 @@ uint32_t StdString::AppendText(MethodCall& call) {
 
 static uint32_t ReturnEndsEntry(StdString* control, PropCall& call) {
     Label* const text = control->TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((text->objFlags & kReturnEnds) != 0);
     if (call.TakeBool() == bool(text->objFlags & kReturnEnds)) return 0;
     text->objFlags ^= kReturnEnds;
@@ -193,7 +194,7 @@ static uint32_t ReturnEndsEntry(StdString* control, PropCall& call) {
 }
 static uint32_t IsUnicode(StdString* control, PropCall& call) {
     Label* const text = control->TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     const uint32_t flags = TGetFlags(text->textRec);
     if (call.IsRead()) return call.Give((flags & kUTF16Text) != 0);
     if (call.TakeBool() == bool(flags & kUTF16Text)) return 0;
@@ -210,12 +211,12 @@ static uint32_t HorizontalBar(StdString* control, PropCall& call) {
     Label* const text = control->TextPart();
     const uint32_t flags = text ? TGetFlags(text->textRec) : 0;
     if (call.IsRead()) return call.Give((flags & kHorizontalBar) != 0);
-    if (!text || ObjClassId(control) != kStringClass) return call.Fail(kPropNoPart);
-    if (!(flags & kUnwrapped)) return call.Fail(kNotInThisLook);  // there is nothing beside it
+    if (!text || ObjClassId(control) != kStringClass) return call.Fail(kErrNoPart);
+    if (!(flags & kUnwrapped)) return call.Fail(kErrNotInThisLook);  // there is nothing beside it
     return SetTextHScrollbar(text, call.TakeBool());
 }
 static uint32_t Dragging(StdString* control, uint32_t option, PropCall& call) {
-    return ObjClassId(control) == kStringClass ? DragOptionProperty(control, option, call) : call.Fail(kOnlyForStrings);
+    return ObjClassId(control) == kStringClass ? DragOptionProperty(control, option, call) : call.Fail(kErrBadArg);
 }
 
 static constexpr PropRow kRows[] = {

@@ -91,7 +91,7 @@ static uint32_t EnabledState(Page* page, PropCall& call) {
     const uint32_t now = its.flags & (PageInfo::kDisabled | PageInfo::kGreyed);
     if (call.IsRead()) return call.Give(now & PageInfo::kGreyed ? 2 : now ? 1 : 0);
     const int32_t state = call.TakeInt32();
-    if (state < 0 || state > 2) return call.Fail(kPropBadValue);
+    if (state < 0 || state > 2) return call.Fail(kErrBadValue);
     if (kStates[state] == now) return 0;
     const ObjWatcher lives(page);
     const BasicObject* const focus = HeapExtension(page->heap)->keyFocus;
@@ -125,7 +125,7 @@ static uint32_t Caption(Page* page, PropCall& call) {
     PageInfo& its = InfoOf(page);
     if (call.IsRead()) return GiveText(its.caption, call);
     std::string caption;
-    if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kPropBadValue);
+    if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kErrBadValue);
     if (const MgErr err = call.Value().GetString(&caption)) return call.Fail(err);
     if (caption == its.caption) return 0;
     its.caption = caption;
@@ -177,10 +177,10 @@ static const PropRows gPageProperties(54, kPageRows);
 static const MethodRows gPageMethods(54, kPageMethods);
 
 uint32_t Page::Property(PropCall& call) {
-    constexpr MgErr kRefusesChange = 1035;
-    if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && IndexOf(this) < 0) return call.Fail(kPropUnknown);
+    if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && IndexOf(this) < 0)
+        return call.Fail(kErrNoObjectProperty);
     const uint32_t reply = BasicObject::Property(call);
-    if (call.error == kPropInStrictTypeDef) call.error = kRefusesChange;
+    if (call.error == kErrInStrictTypeDef) call.error = kErrVIKind;
     return reply;
 }
 
@@ -202,7 +202,7 @@ static uint32_t OneOfFlagsProperty(const TabArray* row, const uint32_t (&flags)[
 // Only tabs that all have one size can get another one.
 static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     const Point size = row->SizeOfTab(tabs->CurrentPage());
     const bool isLevel = row->objFlags & TabArray::kLevel;
     int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
@@ -243,7 +243,7 @@ static uint32_t Pages(TabControl* tabs, PropCall& call) {
 }
 static uint32_t ShowsTabs(TabControl* tabs, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(row->ShowsTabs());
     if (call.TakeBool() == row->ShowsTabs()) return 0;
     row->ShowTabs(call.TakeBool());
@@ -252,11 +252,11 @@ static uint32_t ShowsTabs(TabControl* tabs, PropCall& call) {
 static uint32_t Sizing(TabControl* tabs, PropCall& call) {
     constexpr uint32_t kModes[] = {0, TabArray::kWidestTab, TabArray::kFixedTabs};
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     const uint32_t now = row->objFlags & (TabArray::kWidestTab | TabArray::kFixedTabs);
     if (call.IsRead()) return call.Give(now & TabArray::kFixedTabs ? 2 : now ? 1 : 0);
     const int32_t mode = call.TakeInt32();
-    if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
+    if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
     if (kModes[mode] == now) return 0;
     const uint32_t others = row->objFlags & ~now;
     if (mode == 2) {  // at first as long as the longest one
@@ -270,21 +270,21 @@ static uint32_t Sizing(TabControl* tabs, PropCall& call) {
 }
 static uint32_t RowFlag(TabControl* tabs, uint32_t bit, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    return row ? ChangeFlag(tabs, &row->objFlags, bit, false, call) : call.Fail(kPropNoPart);
+    return row ? ChangeFlag(tabs, &row->objFlags, bit, false, call) : call.Fail(kErrNoPart);
 }
 static uint32_t ContentSize(TabControl* tabs, PropPair which, PropCall& call) {
     const TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
-    if (PageWouldBeTooSmall(row, which, call)) return call.Fail(kPropBadValue);
+    if (!row) return call.Fail(kErrNoPart);
+    if (PageWouldBeTooSmall(row, which, call)) return call.Fail(kErrBadValue);
     return PartSizeProperty(tabs, kContentPart, 0, which, call);
 }
 static uint32_t RowColors(TabControl* tabs, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    return row ? ChangeColors(tabs, &row->tabArrayFg, &row->tabArrayBg, call) : call.Fail(kPropNoPart);
+    return row ? ChangeColors(tabs, &row->tabArrayFg, &row->tabArrayBg, call) : call.Fail(kErrNoPart);
 }
 static uint32_t RowColor(TabControl* tabs, uint32_t TabArray::*color, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    return row ? ChangeColor(tabs, &(row->*color), call) : call.Fail(kPropNoPart);
+    return row ? ChangeColor(tabs, &(row->*color), call) : call.Fail(kErrNoPart);
 }
 static uint32_t FitsContent(TabControl* tabs, PropCall& call) {
     const uint32_t reply = ChangeFlag(tabs, &tabs->objFlags, TabControl::kFitsPages, false, call);
@@ -295,7 +295,7 @@ static uint32_t PassesFocus(TabControl* tabs, PropCall& call) {
 }
 static uint32_t ShowsValue(TabControl* tabs, PropCall& call) {
     const Part* const display = FindPart(tabs, kValueDisplayPart);
-    if (!display) return call.Fail(kPropNoPart);
+    if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!display->IsHidden());
     return SetPartVisibleProperty(tabs, kValueDisplayPart, call.TakeBool());
 }
@@ -303,7 +303,7 @@ static uint32_t TabContents(TabControl* tabs, PropCall& call) {
     constexpr uint32_t kModes[] = {TabArray::kCaptionsOnly, TabArray::kImagesOnly, TabArray::kImageBehind,
                                    TabArray::kImageBefore};
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     return OneOfFlagsProperty(row, kModes, call, [row](uint32_t mode) {
         row->SetFlags((row->objFlags & ~uint32_t{TabArray::kContents}) | mode);
         row->FitThickness();
@@ -312,7 +312,7 @@ static uint32_t TabContents(TabControl* tabs, PropCall& call) {
 static uint32_t Side(TabControl* tabs, PropCall& call) {
     constexpr uint32_t kSides[] = {TabArray::kOnTop, TabArray::kAtBottom, TabArray::kAtLeft, TabArray::kAtRight};
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     return OneOfFlagsProperty(row, kSides, call, [row](uint32_t side) { row->MoveTo(side); });
 }
 

@@ -190,8 +190,8 @@ static uint32_t HasThreeStates(Ternary* box, PropCall& call) {
     return kReplyLookChanged;
 }
 static uint32_t BoxSize(Ternary* box, PropPair which, PropCall& call) {
-    constexpr MgErr kHasFixedSize = 1487;
-    return call.IsRead() ? PartSizeProperty(box, Ternary::kCheckBoxPart, 0, which, call) : call.Fail(kHasFixedSize);
+    return call.IsRead() ? PartSizeProperty(box, Ternary::kCheckBoxPart, 0, which, call)
+                         : call.Fail(kErrFixedSizeOfButton);
 }
 
 static constexpr PropRow kRows[] = {

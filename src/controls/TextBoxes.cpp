@@ -126,5 +126,5 @@ uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call) {
 uint32_t TextBarProperty(DDO* control, PropCall& call) {
     Label* const text = TextOfBox(control);
     if (call.IsRead()) return call.Give(text && TGetFlags(text->textRec) & kVerticalBar);
-    return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kPropNoPart);
+    return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kErrNoPart);
 }

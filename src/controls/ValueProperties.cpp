@@ -25,13 +25,6 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 
-enum ValueErr : MgErr {
-    kErrNoValue = 1,
-    kErrRefusesValues = 1157,
-    kErrLatchedWhileRunning = 1193,
-    kErrInCollection = 1681,
-};
-
 namespace {
 
 enum ValueOption : uint32_t {
@@ -163,9 +156,9 @@ bool IsLatchedWhileRunning(const DDO* control) {
 }
 
 uint32_t Value(DDO* control, uint32_t options, PropCall& call) {
-    if (!(options & kOfLatched) && IsLatchedWhileRunning(control)) return call.Fail(kErrLatchedWhileRunning);
+    if (!(options & kOfLatched) && IsLatchedWhileRunning(control)) return call.Fail(kErrLatched);
     if (!call.IsRead()) return WriteValue(control, options, call);
-    return options & kReads ? ReadValue(control, options, call) : call.Fail(kPropUnknown);
+    return options & kReads ? ReadValue(control, options, call) : call.Fail(kErrNoObjectProperty);
 }
 
 constexpr PropRow kRows[] = {

@@ -176,7 +176,7 @@ uint32_t LegendAreaShows(StdGraph* graph, PropCall& call) {
 }
 uint32_t TreesDisabled(StdGraph* graph, PropCall& call) {
     Part* const first = FindPart(graph, kTreeLegendPart);
-    if (!first) return call.Fail(kPropNoPart);
+    if (!first) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((first->objFlags & kObjDisabled) != 0);
     for (int32_t i = 0; Part* const tree = FindPart(graph, kTreeLegendPart, i); i++)
         tree->objFlags = call.TakeBool() ? tree->objFlags | kObjDisabled : tree->objFlags & ~kObjDisabled;

@@ -12,6 +12,7 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartIds.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDKinds.h"
 #include "windows/Selections.h"
 
@@ -147,5 +148,5 @@ const MethodRows gMethods[] = {{kGraphChartClass, kRows},
 }  // namespace
 
 uint32_t StdGraph::Method(MethodCall& call) {
-    return TakeNewestValue(this) ? DDO::Method(call) : call.Fail(kPropNoObject);
+    return TakeNewestValue(this) ? DDO::Method(call) : call.Fail(kErrNoObject);
 }

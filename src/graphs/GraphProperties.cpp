@@ -117,7 +117,7 @@ uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
 
 uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) {
     const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
-    if (!area) return call.Fail(kPropNoPart);
+    if (!area) return call.Fail(kErrNoPart);
     return GivePair(call, which, area->bounds.left, area->bounds.top);
 }
 
@@ -385,7 +385,7 @@ bool TakeNewestValue(StdGraph* graph) {
 
 uint32_t StdGraph::Property(PropCall& call) {
     constexpr int32_t kControlClass = 6;
-    if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
+    if (!TakeNewestValue(this)) return call.Fail(kErrNoObject);
     if (!graphData && !QXObjClassPropertyInfo(kControlClass, call.Id()))
         return FailWithoutData("Missing graph private data", call);
     return DDO::Property(call);

@@ -296,14 +296,12 @@ uint32_t FixedPointProperty(const PlotTarget& target, PropCall& call) {
 
 template <auto kProperty>
 uint32_t OfPlot(StdGraph* graph, bool isBus, PropCall& call) {
-    constexpr MgErr kErrNoPlot = 1055;
     const PlotTarget target = FindTarget(graph, isBus, call);
-    return target.plot ? kProperty(target, call) : call.Fail(kErrNoPlot);
+    return target.plot ? kProperty(target, call) : call.Fail(kErrNoObject);
 }
 uint32_t Number(StdGraph* graph, bool isBus, uint32_t first, uint32_t place, PropCall& call) {
-    constexpr MgErr kErrNoPlot = 1055;
     const PlotTarget target = FindTarget(graph, isBus, call);
-    return target.plot ? NumberProperty(target, first + place, call) : call.Fail(kErrNoPlot);
+    return target.plot ? NumberProperty(target, first + place, call) : call.Fail(kErrNoObject);
 }
 
 constexpr PropRow kPlotRows[] = {

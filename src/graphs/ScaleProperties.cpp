@@ -183,13 +183,13 @@ uint32_t Inverted(Scale* scale, PropCall& call) {
 uint32_t Text(Scale* scale, PropCall& call) {
     constexpr uint32_t kTextClass = 5;
     BasicObject* const text = PartOfKind(scale, kScaleLabelPart, kLabelClass);
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     const uint32_t reply = PropertyOfSubObject(text, kTextClass, call);
     return call.IsRead() || call.error || call.suppressDraw ? reply : ScaleFollowsText(scale, reply);
 }
 uint32_t FitMargin(Scale* scale, PropCall& call) {
     if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
-    if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
+    if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kErrBadValue);
     scale->autoscalePadding = call.Value().GetDouble();
     return 0;
 }
@@ -342,7 +342,7 @@ uint32_t LinesApart(Scale* scale, PropCall& call) {
     StdGraph* const graph = GraphOfScale(scale);
     ScaleAttrEntry* entry = nullptr;
     if (graph) FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
-    if (!entry) return call.Fail(kPropNoPart);
+    if (!entry) return call.Fail(kErrNoPart);
     const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
     if (call.IsRead()) return call.Give(isApart);
     if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
@@ -396,7 +396,7 @@ constexpr PropRow kGraphRows[] = {
     {0x6330803, By<GraphAttr, 4>, kPropDouble, kPropStateFlags},
     {0x6330804, By<LooseFitProperty>, kPropBool, kPropStateFlags},
     {0x6330805, By<MarkerListProperty>},
-    {0x6330806, By<NameLabelProperty, kPropNoText>, kPropTextRef, kPropRefFlags},
+    {0x6330806, By<NameLabelProperty, kErrNoText>, kPropTextRef, kPropRefFlags},
     {0x6330807, By<GridColorsProperty, kWholePair>},
     {0x6330808, By<GridColorsProperty, kFirstOfPair>, kPropU32},
     {0x6330809, By<GridColorsProperty, kSecondOfPair>, kPropU32},
@@ -414,7 +414,7 @@ constexpr PropRow kColorGraphRows[] = {
     {0x6331407, By<ColorAttrProperty, 3>, kPropU32},
     {0x6331408, By<ColorAttrProperty, 4>},
     {0x6331409, By<RampVisibleProperty>, kPropBool, kPropStateFlags},
-    {0x633140A, By<NameLabelProperty, kPropNoPart>, kPropTextRef, kPropRefFlags},
+    {0x633140A, By<NameLabelProperty, kErrNoPart>, kPropTextRef, kPropRefFlags},
     {0x633140B, By<UnitLabel>, kPropTextRef, kPropRefFlags},
 };
 const PropRows gProperties[] = {
@@ -459,8 +459,8 @@ static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
 }
 uint32_t Scale::Property(PropCall& call) {
     StdGraph* const graph = GraphOfScale(this);
-    if (graph && !TakeNewestValue(graph)) return call.Fail(kPropNoObject);
-    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
+    if (graph && !TakeNewestValue(graph)) return call.Fail(kErrNoObject);
+    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kErrNoColors);
     const Rect before = bounds;
     const ScaleMap old = map;
     const uint32_t reply = Grouper::Property(call);

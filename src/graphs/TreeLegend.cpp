@@ -306,7 +306,7 @@ uint32_t TreeLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
     constexpr uint32_t kPlace = 0x632A800, kSizeChanged = 0x80000040;
     constexpr int32_t kLeast = 5, kMost = 16000;
     Part* const frame = FindPart(graph, kLegendFramePart);
-    if (!frame) return call.Fail(kPropNoPart);
+    if (!frame) return call.Fail(kErrNoPart);
     const int32_t place = int32_t(which) - int32_t(LegendProp::Place),
                   size = int32_t(which) - int32_t(LegendProp::Size);
     if (which == LegendProp::Visible) {

@@ -152,10 +152,10 @@ uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
 
 static uint32_t Color(StdCluster* cluster, PropCall& call) {
     Pane* const pane = cluster->GetPane();
-    if (!pane) return call.Fail(kPropNoPart);
+    if (!pane) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (color == GetPaneColor(pane)) return 0;
     SetPaneColor(pane, color);
     oUpdate(cluster, 0);
@@ -178,7 +178,7 @@ static uint32_t Sizing(StdCluster* cluster, PropCall& call) {
 static uint32_t BarShows(StdCluster* cluster, bool isVertical, PropCall& call) {
     Pane* const pane = cluster->GetPane();
     Part* const bar = pane ? pane->Bar(isVertical) : nullptr;
-    if (!bar) return call.Fail(kPropNoPart);
+    if (!bar) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!bar->IsHidden());
     cluster->objFlags &= ~(StdCluster::kArranges | StdCluster::kFitsWidth);
     SetPaneScrollbarMode(pane, call.TakeBool() ? kBarAlways : kBarNever, isVertical);

@@ -321,9 +321,9 @@ static constexpr PropRow kRows[] = {
     {0x239A8402, By<IsLocked>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x239A8403, By<Controls>, kPropAnyType, kPropLookFlags | kPropNotWritten},
     {0x239A8404, By<Cells>, kPropAnyType, kPropLookFlags | kPropNotWritten},
-    {0x239A8405, Refuse<kPropNotReadable>},
+    {0x239A8405, Refuse<kErrNotServed>},
 };
-static constexpr MethodRow kMethods[] = {{0x239A8000, 0x239A8007, RefuseCall<kPropNotReadable>}};
+static constexpr MethodRow kMethods[] = {{0x239A8000, 0x239A8007, RefuseCall<kErrNotServed>}};
 static const PropRows gProperties(56, kRows);
 static const MethodRows gMethods(56, kMethods);
 

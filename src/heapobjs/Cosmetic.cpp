@@ -193,7 +193,7 @@ static uint32_t Size(Cosmetic* cosmetic, PropPair which, PropCall& call) {
     return ObjSizeProperty(cosmetic, cosmetic, {1, 1}, which, call);
 }
 static uint32_t Colors(Cosmetic* cosmetic, PropPair which, PropCall& call) {
-    if (!call.IsRead() && !CosmeticIsOperablePart(cosmetic)) return call.Fail(kPropNoColors);
+    if (!call.IsRead() && !CosmeticIsOperablePart(cosmetic)) return call.Fail(kErrNoColors);
     return CosmeticColorsProperty(cosmetic, which, call);
 }
 uint32_t CosmeticVisibleProperty(Cosmetic* cosmetic, PropCall& call) {
@@ -207,7 +207,7 @@ uint32_t CosmeticVisibleProperty(Cosmetic* cosmetic, PropCall& call) {
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 static uint32_t OwningPane(Cosmetic* cosmetic, PropCall& call) {
-    return call.IsRead() ? PropertyOfSubObject(FindOwningPane(cosmetic), 0, call) : call.Fail(kPropReadOnly);
+    return call.IsRead() ? PropertyOfSubObject(FindOwningPane(cosmetic), 0, call) : call.Fail(kErrReadOnly);
 }
 
 static constexpr PropRow kRows[] = {

@@ -20,8 +20,6 @@
 #include "qxrt/Errors.h"
 #include "typedesc/ObjectClasses.h"
 
-enum MoveErr : MgErr { kErrCannotMove = 1090, kErrNoRootPane = 1431, kErrNoClassName = 1055 };
-
 static bool IsTypeDefInnerControl(const BasicObject* object) {
     return ObjIsKindOf(object, kDDOClass) && static_cast<const Part*>(object)->partID == kTypeDefControlPart;
 }
@@ -94,7 +92,7 @@ static uint32_t Position(BasicObject* object, PropPair which, PropCall& call) {
     object = Subject(object);
     if (ObjClassId(object) == kFrontPanelClass && !(object = GetHeapRootPane(object->heap)))
         return call.Fail(kErrNoRootPane);
-    if (!call.IsRead()) return isFixed ? call.Fail(kPropReadOnly) : MoveTo(object, which, call);
+    if (!call.IsRead()) return isFixed ? call.Fail(kErrReadOnly) : MoveTo(object, which, call);
     const Rect place = PlaceOnPanel(object);
     return GivePair(call, which, place.left, place.top);
 }
@@ -179,7 +177,7 @@ static constexpr PropRow kObjectRows[] = {
     {0x632A803, By<Size, kWholePair>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x632A804, By<Size, kFirstOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},
     {0x632A805, By<Size, kSecondOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},
-    {0x632A806, 0x632A808, Refuse<kPropNotReadable>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x632A806, 0x632A808, Refuse<kErrNotServed>, kPropAnyType, kPropLookFlags | kPropNotWritten},
     {0x632A809, By<Selected>, kPropBool, kPropStateFlags},
     {0x632A80A, 0x632A80B, By<Bounds>, kPropAnyType, kPropLookFlags | kPropNotWritten},
     {0x632A80C, By<Flags>, kPropU32},

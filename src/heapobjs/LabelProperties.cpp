@@ -166,7 +166,7 @@ uint32_t PointsAt(const Label* label, PropCall& call) {
     return 0;
 }
 uint32_t HasLinks(Label* label, PropCall& call) {
-    if (!TakesLinks(label)) return call.Fail(kPropBadValue);
+    if (!TakesLinks(label)) return call.Fail(kErrBadValue);
     if (call.IsRead()) return call.Give((label->objFlags & kOpensLinks) != 0);
     label->objFlags = call.TakeBool() ? label->objFlags | kOpensLinks : label->objFlags & ~uint32_t{kOpensLinks};
     return Redrawn(label, call, kReplyLookChanged);
@@ -190,13 +190,13 @@ uint32_t SizeOfText(Label* label, PropPair which, PropCall& call) {
     return GivePair(call, which, TGetMaxLineWidth(label->textRec), RectHeight(&content));
 }
 uint32_t NameFlag(Label* label, PropCall& call) {
-    if (!IsName(label)) return call.Fail(kPropReadOnly);
+    if (!IsName(label)) return call.Fail(kErrReadOnly);
     if (call.IsRead()) return call.Give((label->objFlags & kNameMark) != 0);
     label->objFlags = call.TakeBool() ? label->objFlags | kNameMark : label->objFlags & ~kNameMark;
     return 0;
 }
 uint32_t FontOfWholeText(Label* label, PropCall& call) {
-    if (call.IsRead()) return call.Fail(kPropUnknown);
+    if (call.IsRead()) return call.Fail(kErrNoObjectProperty);
     TSetRangeFont(label->textRec, call.TakeInt32(), 0, INT32_MAX, kChangeAll, false);
     return Redrawn(label, call, 0);
 }
@@ -206,7 +206,7 @@ uint32_t Visible(Label* label, PropCall& call) {
         int32_t status = 0;
         const int32_t wanted = call.TakeBool() ? kShowHideShown : kShowHideHidden;
         const uint32_t reply = label->owner->ShowHide(label->partID, wanted, record, &status);
-        if (status == 1) return call.Fail(kNotHere);
+        if (status == 1) return call.Fail(kErrPartStays);
         if (status) return status == kShowHideNothing ? 0 : reply | kReplyLookChanged;
     }
     return CosmeticVisibleProperty(label, call);
@@ -238,8 +238,8 @@ const PropRows gProperties(5, kRows);
 
 uint32_t Label::Property(PropCall& call) {
     if (call.Id() >= kFirstOfText && call.Id() <= kLastOfText) {
-        if (!textRec) return call.Fail(kPropNoText);
-        if (!BringUpToDate(this)) return call.Fail(kPropNoObject);
+        if (!textRec) return call.Fail(kErrNoText);
+        if (!BringUpToDate(this)) return call.Fail(kErrNoObject);
     }
     return Cosmetic::Property(call);
 }

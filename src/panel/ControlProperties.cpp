@@ -37,8 +37,6 @@
 #include "windows/Input.h"
 #include "windows/Windows.h"
 
-enum ControlErr : MgErr { kErrNotOnPanel = 1629, kErrNotLinked = 7 };
-
 BasicObject* TypeDefOrControl(BasicObject* control) {
     BasicObject* const owner = control->owner;
     return owner && ObjClassId(owner) == kTypeDefClass ? owner : control;
@@ -138,7 +136,7 @@ static uint32_t KeyFocus(DDO* control, PropCall& call) {
 
 static uint32_t TextOfPart(DDO* control, int32_t partID, PropCall& call) {
     Part* const part = FindPart(TypeDefOrControl(control), partID);
-    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kPropNoText);
+    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kErrNoText);
     constexpr uint32_t kTextClass = 5;
     return PropertyOfSubObject(part, kTextClass, call);
 }
@@ -321,8 +319,7 @@ static uint32_t TypeWords(DDO* control, PropCall& call) {
 
 // Which data on the network a control follows. Panels come without any, and only whoever edits them binds controls.
 static uint32_t Binding(const DDO* control, PropCall& call) {
-    constexpr MgErr kCannotBeBound = 1086, kIsNotBound = 1087;
-    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kIsNotBound : kCannotBeBound);
+    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kErrNotBound : kErrControlKind);
     QXDataPtr value = call.Value();
     return value.data ? call.Fail(value.type.ResetToDefaultData(value.data)) : 0;
 }
@@ -354,7 +351,7 @@ static constexpr PropRow kRows[] = {
     {0x6332021, By<SkipsTab>, kPropBool, kPropStateFlags},
     {0x6332022, By<HasCaption>, kPropBool, kReadState},
     {0x6332025, By<TypeDefVI>, kPropVIRef, kPropRefFlags | kPropNotWritten},
-    {0x6332026, Refuse<kPropNotReadable>, kPropString, kOnlyReadLook},
+    {0x6332026, Refuse<kErrNotServed>, kPropString, kOnlyReadLook},
     {0x6332027, By<TypeWords>, kPropAnyType, kReadState},
     {0x6332028, 0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
     {0x633202F, By<GrowInfo, 0>, kPropAnyType, kReadLook},

@@ -22,7 +22,7 @@
 static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {
     constexpr uint32_t kColorOfPane = 0x18166800;
     Pane* const pane = GetTopLeftPane(panel->heap);
-    if (!pane) return call.Fail(kPropNoPart);
+    if (!pane) return call.Fail(kErrNoPart);
     const uint32_t own = call.Id();
     call.SetId(kColorOfPane);
     const uint32_t reply = pane->Property(call);

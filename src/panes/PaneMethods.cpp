@@ -91,7 +91,7 @@ static uint32_t Reorder(Pane* pane, MethodCall& call) {
 }
 
 static constexpr MethodRow kMethods[] = {
-    {0x64AFA402, 0x64AFA407, RefuseCall<kPropNotReadable>},
+    {0x64AFA402, 0x64AFA407, RefuseCall<kErrNotServed>},
     {0x64AFA408, By<SetScaling>},
     {0x64AFA409, By<GetScaling>},
     {0x64AFA40A, By<ConvertPoint, true>},

@@ -70,7 +70,6 @@ static uint32_t Origin(Pane* pane, PropCall& call) {
     return kReplyRedrawn;
 }
 static uint32_t Minimum(Pane* pane, PropCall& call) {
-    constexpr MgErr kTooSmall = 1442;
     int32_t width = pane->minPaneSize.h, height = pane->minPaneSize.v;
     if (call.IsRead()) return GivePair(call, kWholePair, width, height);
     TakePair(call, kWholePair, &width, &height);
@@ -137,7 +136,7 @@ static uint32_t BarMode(Pane* pane, bool isVertical, PropCall& call) {
 static uint32_t ImagePlace(Pane* pane, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(GetPaneOption(pane)));
     const int32_t mode = call.TakeInt32();
-    if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kPropBadValue);
+    if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kErrBadValue);
     SetPaneOption(pane, PaneImageMode(mode));
     return kReplyRedrawn;
 }

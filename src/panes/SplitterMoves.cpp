@@ -159,7 +159,6 @@ uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
 // Properties.
 
 static uint32_t Position(Splitter* splitter, PropCall& call) {
-    constexpr MgErr kNoRoom = 1358;
     Rect bar = {};
     GetPartRect(splitter, kSplitterBarPart, &bar, 1);
     if (DEmptyRect(&bar)) return call.Fail(kErrNoPart);
@@ -187,10 +186,9 @@ static uint32_t Sizing(Splitter* splitter, PropCall& call) {
     return 0;
 }
 uint32_t LabelOfPaneProperty(Part* owner, PropCall& call) {
-    constexpr MgErr kNoLabel = 2;
     if (Part* const label = FindPart(owner, kLabelPart)) return PropertyOfSubObject(label, 0, call);
     DbgMsg(kDWarnInternal) << "Panes and splitters should always have a label.";
-    return call.Fail(kNoLabel);
+    return call.Fail(kErrNoMemory);
 }
 
 static constexpr PropRow kRows[] = {

@@ -122,12 +122,12 @@ uint32_t SceneGraph::ViewProperty(PropCall& call) {
 }
 static uint32_t AreaPlace(SceneGraph* graph, PropPair which, PropCall& call) {
     const Part* const area = FindPart(graph, kScenePart);
-    return area ? GivePair(call, which, area->bounds.left, area->bounds.top) : call.Fail(kPropNoPart);
+    return area ? GivePair(call, which, area->bounds.left, area->bounds.top) : call.Fail(kErrNoPart);
 }
 static uint32_t RedrawsWhileTurned(SceneGraph* graph, PropCall& call) {
     constexpr uint32_t kStays = SceneGraphDisplayPart::kStaysWhileTurned;
     SceneGraphDisplayPart* const display = graph->Display();
-    if (!display) return call.Fail(kPropNoPart);
+    if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!(display->objFlags & kStays));
     display->objFlags = call.TakeBool() ? display->objFlags & ~kStays : display->objFlags | kStays;
     return 0;

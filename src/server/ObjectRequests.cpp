@@ -295,7 +295,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
         classId = GetQXObjClass(object, ref.GetObjSubKind());
         row = QXObjClassMethodInfo(classId, request.id);
     }
-    if (!row) return kMethodUnknown;
+    if (!row) return kErrNoObjectMethod;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel

@@ -616,7 +616,7 @@ static uint32_t Selection(DigitalTable* table, bool isSize, PropCall& call) {
 static uint32_t ShownFormatOf(DigitalTable* table, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(table->ShownFormat()));
     const int32_t format = call.TakeInt32();
-    if (format < DigitalTable::kBinary || format > DigitalTable::kDecimal) return call.Fail(kPropBadValue);
+    if (format < DigitalTable::kBinary || format > DigitalTable::kDecimal) return call.Fail(kErrBadValue);
     return table->UseFormat(DigitalTable::Format(format));
 }
 

@@ -404,10 +404,9 @@ static uint32_t ShowsIndices(TableControl* table, PropCall& call) {
     return isNew ? uint32_t{kReplyLookChanged | kReplyRedrawn} : 0;
 }
 static uint32_t SetCell(TableControl* table, MethodCall& call) {
-    constexpr MgErr kInCollection = 1681;
     const auto value = [&](int32_t i) { return QXDataPtr{call.parameters[i].type, call.parameters[i].data}; };
     if (call.count < 4 || !value(1).data || !value(2).data || !value(3).data) return call.Fail(kErrBadArg);
-    if (FindOwningCollection(table)) return call.Fail(kInCollection);
+    if (FindOwningCollection(table)) return call.Fail(kErrInCollection);
     const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
     std::string text;
     if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)

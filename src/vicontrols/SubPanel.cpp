@@ -364,7 +364,6 @@ static uint32_t Reference(StdSubPanel* control, PropCall& call) {
 }
 
 static constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag;
-static constexpr MgErr kHasNoValue = 1086;
 static constexpr PropRow kRows[] = {
     {0x72584000, By<No>, kPropBool},
     {0x72584002, By<&StdSubPanel::FlagProperty, StdSubPanel::kTransparent>, kPropBool},
@@ -378,15 +377,15 @@ static constexpr PropRow kRows[] = {
     {0x7258400F, By<Reference>, kPropU32, kReadLook},
     // What other controls say of their values.
     {0x6332007, By<No>, kPropBool},
-    {0x6332008, Refuse<kHasNoValue>, kPropBool},
-    {0x633200A, Refuse<kHasNoValue>},
+    {0x6332008, Refuse<kErrControlKind>, kPropBool},
+    {0x633200A, Refuse<kErrControlKind>},
     {0x633200D, By<No>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
     {0x6332012, By<Nothing>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
-    {0x6332013, Refuse<kHasNoValue>, kPropAnyType, kPropRefFlags},
-    {0x6332020, Refuse<kHasNoValue>, kPropBool, kPropStateFlags},
-    {0x6332023, Refuse<kPropUnknown>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
-    {0x6332024, Refuse<kPropUnknown>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
-    {0x6332041, Refuse<kPropUnknown>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332013, Refuse<kErrControlKind>, kPropAnyType, kPropRefFlags},
+    {0x6332020, Refuse<kErrControlKind>, kPropBool, kPropStateFlags},
+    {0x6332023, Refuse<kErrNoObjectProperty>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332024, Refuse<kErrNoObjectProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332041, Refuse<kErrNoObjectProperty>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
 };
 static const PropRows gProperties(66, kRows);
 
@@ -396,14 +395,14 @@ bool StdSubPanel::IsOfIdleVI() const {
 }
 // It may end later.
 uint32_t StdSubPanel::InsertFromElsewhereMethod(MethodCall& call) {
-    if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
+    if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
     if (!call.request) return call.Fail(kErrNotSupported);
     const MethodParameters given(*call.request);
     const PanelElsewhere panel{given.Text(1), given.Text(3), given.Number(2, PanelElsewhere::kUsualPort)};
     return call.Fail(FPRequestRemotePanel(panel, true, call.request->pending, this));
 }
 uint32_t StdSubPanel::InsertMethod(MethodCall& call) {
-    if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
+    if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
     if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
     const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
     VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
@@ -421,7 +420,7 @@ static constexpr MethodRow kMethods[] = {
     {0x72583C01, By<&StdSubPanel::RemoveMethod>, kPropNoData, kMethodFlags},
     {0x72583C02, RefuseCall<1012>, kPropNoData, kMethodFlags},
     {0x72583C03, By<&StdSubPanel::InsertFromElsewhereMethod>, kPropNoData, kMethodFlags},
-    {0x6331C00, RefuseCall<kHasNoValue>},
-    {0x6331C02, RefuseCall<kHasNoValue>},
+    {0x6331C00, RefuseCall<kErrControlKind>},
+    {0x6331C02, RefuseCall<kErrControlKind>},
 };
 static const MethodRows gMethods(66, kMethods);
