@@ -64,8 +64,7 @@ static void CheckMethod(const LibraryItem& item, VirtualInstrument& vi) {
         !differs("ZD.ClassItem.ExecutionSystem", vi.Settings().execSystem) &&
         !differs("ZD.ClassItem.Priority", vi.Settings().priority) && hasPane)
         return;
-    constexpr VIFlags5 kOtherThanItsClassSays = MakeVIFlags5(0x8000000);
-    vi.flags5 |= kOtherThanItsClassSays;
+    vi.flags5 |= vi5OtherThanClassSays;
     NotifyVIOfChangedLink(vi, "UDClassLibToMemberVILinkRef::SyncItemSettingsToVI", item.library.GetIdentity());
 }
 static void CheckMethods(const UDClassLibrary& library) {

@@ -436,8 +436,7 @@ LinkObj* UDClassLibrary::LoadPrivateData(const LinkIdentity& identity, MgErr* er
     if (!vi && !*err) *err = kErrPastEnd;
     if (!vi) DbgMsg(kDWarn) << "the private data of " << GetIdentity() << " cannot be loaded: " << *err;
     if (!vi) return nullptr;
-    constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);
-    vi->flags2 |= kIsPrivateData;
+    vi->flags2 |= vi2PrivateData;
     return vi->linkObj;
 }
 

@@ -115,8 +115,7 @@ bool QXLibpIdentityIsNotExported(const LinkIdentity& identity) {
     return LacksExport(QXLibpGetPackedLibraryOfIdentity(identity), identity);
 }
 bool QXLibpVIIsNotExported(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kStandsForLibrary = MakeVIFlags2(0x8000000);
-    const QXLibrary* const owner = vi.flags2 & kStandsForLibrary ? GetOwningLibrary(vi) : nullptr;
+    const QXLibrary* const owner = vi.flags2 & vi2PrivateData ? GetOwningLibrary(vi) : nullptr;
     return LacksExport(QXLibpGetOwningPackedLibraryOfVI(vi), owner ? owner->GetIdentity() : vi.Identity());
 }
 std::string QXLibpGetItemDisplayName(const LinkIdentity& identity, bool* isExported) {

@@ -76,9 +76,8 @@ int32_t StdRing::RingItemCount() const {
     return CountOf(itemFlags);
 }
 int32_t StdRing::SelectableCount() const {
-    constexpr VIFlags kShowsUndefinedItems = MakeVIFlags(0x80000);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    const bool isHidden = objFlags & kLastIsUndefined && !(vi && vi->flags & kShowsUndefinedItems);
+    const bool isHidden = objFlags & kLastIsUndefined && !(vi && vi->flags & viNeedsCompile);
     return std::max(RingItemCount() - isHidden, 0);
 }
 MgErr StdRing::SyncRingItemCount() {

@@ -80,9 +80,8 @@ void SetTypeDefinition(BasicObject& control, VirtualInstrument* definition) {
 }
 bool ShowTypeDefinition(BasicObject& control, const VirtualInstrument& definition) {
     constexpr uint32_t kFollowsLater = 0x20000000;
-    constexpr VIFlags kIsChanging = MakeVIFlags(0x800000);
     if (!ObjIsHidden(&control, true)) oUpdate(&control, 0);
-    if (control.objFlags & kFollowsLater && definition.flags & kIsChanging) return true;
+    if (control.objFlags & kFollowsLater && definition.flags & viIsChanging) return true;
     const TDImpPtr own = control.objFlags & TypeDef::kShowsGreyed ? TDImpPtr() : ObjGetTDR(&control);
     const TDImpPtr& its = definition.Settings().conPaneType;
     return own && its ? !own.CmpTD(its, kCmpTypedefAloneIsFine) : !own && !its;

@@ -145,7 +145,7 @@ bool MayClearLog(ObjectHeap* heap) {
 // What follows each run of the VI: bits of its state.
 constexpr uint32_t kPrintItem = 739, kLogItem = 740, kRetrieveItem = 844;
 constexpr uint64_t CompletionBit(uint32_t item) {
-    return item == kPrintItem ? 0x8000 : 0x20;
+    return item == kPrintItem ? viPrintsAtCompletion : viLogsAtCompletion;
 }
 bool MayToggleCompletion(ObjectHeap* heap) {
     if (!heap || !HeapGetVI(heap)) return false;

@@ -112,9 +112,8 @@ bool DDO::IsTypeCompatible(const TDImpPtr& type) {
     return !(ObjGetTDR(this).CmpTD(type, kCmpTellLosses) & ~kHarmless);
 }
 bool DDO::QueryFlag40000() const {
-    constexpr VIFlags kShowsAllMarks = MakeVIFlags(0x100000);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (vi && vi->IsControlVI() && vi->flags & kShowsAllMarks) return false;
+    if (vi && vi->IsControlVI() && vi->flags & viTypeDef) return false;
     return objFlags & kObjIndicator && objFlags & kMark40000;
 }
 

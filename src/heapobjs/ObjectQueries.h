@@ -7,8 +7,6 @@ class DataSpace;
 class Part;
 
 // Bits of a VI's instrument state.
-constexpr uint64_t viShowsLoggedData = 0x800;
-constexpr uint64_t viPanelIsEdited = 0x80000;
 
 // Neither it nor what contains it is hidden, up to the window, and all pages that it is on are those that show.
 bool ObjIsShown(const BasicObject* object);

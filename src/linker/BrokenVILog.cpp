@@ -89,7 +89,7 @@ bool IsLeaving(const VirtualInstrument& vi) {
     return vi.linkObj && vi.linkObj->GetFlags() & kLinkObjIsRemoved;
 }
 bool IsMalleable(const VirtualInstrument& vi) {
-    return vi.GetKind() == kStandardVI && vi.flags2 & MakeVIFlags2(0x20);
+    return vi.GetKind() == kStandardVI && vi.flags2 & vi2Malleable;
 }
 
 // Up to a program that nobody calls.

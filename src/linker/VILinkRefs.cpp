@@ -36,8 +36,7 @@ void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, con
 }
 
 bool ShouldInline(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kMayBeInlined = MakeVIFlags2(0x200), kIsSmall = MakeVIFlags2(0x800);
-    return vi.flags2 & kMayBeInlined && vi.flags2 & (vi2AlwaysInline | kIsSmall) && CanInline(vi);
+    return vi.flags2 & vi2MayBeInlined && vi.flags2 & (vi2AlwaysInline | vi2Small) && CanInline(vi);
 }
 
 VILinkRefsIterator::VILinkRefsIterator(const LinkObj* object) {
@@ -76,8 +75,6 @@ void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee
         if (!mayRecur(*vi) && !(vi->flags & viCodeReleased))
             NotifyVIOfChangedLink(*vi, "InstInstPatch: illegal recursion", refee);
 }
-
-constexpr VIFlags7 kIsMalleableInstance = MakeVIFlags7(0x8000000);
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -241,7 +238,7 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
         if (saved.isInlined) ref->SetInlined();
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
         if (VirtualInstrument* const made = ref->GetFlags() & kLinkRefToMalleableVI ? refer.GetVI() : nullptr)
-            made->flags7 |= kIsMalleableInstance;
+            made->flags7 |= vi7MalleableInstance;
         ref->Load(load);
     });
 }

@@ -197,8 +197,6 @@ void SetHeapPanelBounds(ObjectHeap* heap, const Rect& content) {
     if (panel) extension->pBounds = content;  // of a panel that can't be laid out, too
 }
 
-static constexpr VIFlags6 vi6LaysOutPanes = MakeVIFlags6(0x2000000);
-
 PaneLayoutGuard::PaneLayoutGuard(ObjectHeap* heap) : m_operation(heap) {
     VirtualInstrument* const vi = HeapGetVI(heap);
     m_isOutermost = vi && !(vi->flags6 & vi6LaysOutPanes);

@@ -25,7 +25,6 @@
 namespace {
 
 constexpr uint32_t kClassLink = FourCC("QXXC"), kPackedLink = FourCC("LIBP");
-constexpr VIFlags2 vi2NotForDebuggers = MakeVIFlags2(0x8000000);
 
 // First packed libraries, then the others, then what is in none.
 class BottomUp {
@@ -45,7 +44,7 @@ public:
         for (LinkObj* const one : refees)
             if (one->GetVI() || (one->IsKindOf(kLibraryLink) && !static_cast<QXLibrary*>(one)->isHidden)) Collect(one);
         const VirtualInstrument* const vi = object->GetVI();
-        if (!object->IsKindOf(kClassLink) && !(vi && vi->flags2 & vi2NotForDebuggers)) Append(object);
+        if (!object->IsKindOf(kClassLink) && !(vi && vi->flags2 & vi2PrivateData)) Append(object);
         for (LinkObj* const one : classes) Append(one);
     }
     std::vector<LinkObj*> packed, libraries, others;

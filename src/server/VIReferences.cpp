@@ -105,8 +105,7 @@ static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
         if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     }
-    constexpr uint64_t kNotReservable = 0x400800;
-    if (vi.GetInstrState() & kNotReservable) return kErrNotInThisState;
+    if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
     if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrNotExecutable;
     const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsReserved)) == kVIRuns;  // not suspended in a call
     return runsByItself && !vi.IsReentrant() ? MgErr{kErrNotInThisState} : MgErr{kErrNone};
