@@ -291,7 +291,7 @@ uint32_t TypeDef::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t TypeDef::Message(int32_t code, ObjMessage& message) {
-    if (code != 60) return DDO::Message(code, message);
+    if (code != kValuesMessage) return DDO::Message(code, message);
     if (DDO* const inner = Inner()) return oMessage(inner, code, message);
     DbgMsg(kDWarn) << "TypeDef has no ddo";
     return kReplyFailed;

@@ -650,7 +650,7 @@ void MapChart(StdGraph* chart) {
 }
 
 QXDataPtr LastValueOfPlot(StdGraph* graph, int32_t plot) {
-    QXDataPtr value = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr};
+    QXDataPtr value = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr};
     if (!value.data) return {};
     if (value.type.IsArray()) {
         if (value.type.NumDims() != 1 || value.ArrayElementCount() < 1) return {};

@@ -276,7 +276,7 @@ MgErr RedrawGraph(StdGraph* graph, const GraphRedraw& what) {
     graph->objFlags &= ~(onlyX ? uint32_t{kGraphFitX} : uint32_t{kGraphFitAll});
     graph->objFlags |= kGraphNewXRange | kGraphRedrawAll;
     if (what.draw) {
-        const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+        const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
         if (data && HeapGetWindow(graph->heap) && !(before & kGraphDisplayPending)) {
             const ObjCoordSystemScope port(graph);
             reply |= DrawGraphData(graph, data, false, ObjBlinkDrawState(graph, kDrawAll), kMayFitScales);

@@ -56,7 +56,7 @@ static bool IsPressedRadioButton(const DDO* control) {
     if (ObjClassId(control) != kBooleanClass || !control->owner) return false;
     const BasicObject* const cluster = FindOwningRadioCluster(control);
     if (!cluster || cluster->objFlags & kNoneMayBePressed) return false;
-    const void* const value = control->owner->DataPtr(const_cast<DDO*>(control), 3);
+    const void* const value = control->owner->DataPtr(const_cast<DDO*>(control), kDataIfThere);
     return value && *static_cast<const uint8_t*>(value);
 }
 

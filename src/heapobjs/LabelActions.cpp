@@ -63,8 +63,7 @@ uint32_t Label::Method(MethodCall& call) {
 }
 
 uint32_t Label::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kRefit = 21;  // the fonts have changed
-    if (code != kRefit) return Cosmetic::Message(code, message);
+    if (code != kFontsMessage) return Cosmetic::Message(code, message);
     const Rect before = bounds;
     oUpdate(this, 0);
     if (Size(nullptr, 0)) return kReplyFailed;

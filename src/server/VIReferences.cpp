@@ -13,6 +13,7 @@
 #include "server/Above.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
+#include "typedesc/ObjectClasses.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
@@ -20,10 +21,10 @@
 #include "windows/MainLoop.h"
 
 uint32_t GetVIServerClass(const VirtualInstrument& vi) {
-    constexpr uint32_t kVI = 2, kSubsystem = 62, kFacade = 79, kMethod = 87, kPolymorphic = 101;
-    if (vi.IsMethodVI()) return kMethod;
-    if (vi.IsFacadeVI()) return kFacade;
-    return vi.GetKind() == kUnsupportedVI ? kPolymorphic : vi.GetKind() == kSubSystemVI ? kSubsystem : kVI;
+    if (vi.IsMethodVI()) return kMethodVIRefClass;
+    if (vi.IsFacadeVI()) return kFacadeVIRefClass;
+    if (vi.GetKind() == kUnsupportedVI) return kPolymorphicVIRefClass;
+    return vi.GetKind() == kSubSystemVI ? kSubsystemVIRefClass : kVIRefClass;
 }
 
 VIRef::VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32_t options, uint32_t itsClass)
