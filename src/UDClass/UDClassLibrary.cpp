@@ -244,7 +244,8 @@ ItemScope UDClassLibrary::GetScopeOfMember(const LibraryItem& item) const {
 
 // Calls go by what the first declaration has: so all methods that they may run have the same.
 MgErr UDClassLibrary::FindMemberError(const VirtualInstrument& vi) const {
-    constexpr uint32_t kSameForCallers = kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
+    constexpr uint32_t kSameForCallers =
+        kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | kCmpUserRefnums;
     const LibraryItem* const item = FindMember(*vi.linkObj);
     if (vi.GetKind() != kStandardVI || !item || IsStatic(*item)) return kErrNone;
     const VISettingsRecord& mine = vi.Settings();

@@ -136,7 +136,8 @@ TDImpPtr VIToVILinkRef::GetRefeeTD() const {
 uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     const VirtualInstrument *const vi = GetRefer().GetVI(), *const refee = GetLinkObjVI(GetRefee());
     const bool adapts = vi && refee && QXLibpDoesCallerAdapt(*vi, *refee);
-    const uint32_t always = kCmpGeneric | 0x400200 | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
+    const uint32_t always =
+        kCmpGeneric | kCmpClassesMayDiffer | kCmpUserRefnums | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
     if (vi && vi->flags & viLoadedToRun) return always | kCmpTypedefAloneIsFine;
     return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
@@ -196,7 +197,8 @@ LinkObj* VIToStaticVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
 
 uint32_t VIToStaticVILinkRef::CompareOptions(bool) const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
-    return 0x81000020 | (vi && vi->flags & viLoadedToRun ? 0x20000008 : 0);
+    const uint32_t always = kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreHeldTypes;
+    return vi && vi->flags & viLoadedToRun ? always | kCmpTypedefAloneIsFine | kCmpIgnoreThralls : always;
 }
 
 MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
