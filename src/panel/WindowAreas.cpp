@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
 #include "heapobjs/Above.h"
@@ -39,9 +40,6 @@ int32_t ToolbarHeight(uint32_t flags) {
     return isTall ? kTallBandHeight : kBandHeight;
 }
 
-int16_t Pinned(int32_t coordinate) {
-    return static_cast<int16_t>(std::clamp(coordinate, -INT16_MAX, int32_t{INT16_MAX}));
-}
 Rect MakeRect(int32_t top, int32_t left, int32_t bottom, int32_t right) {
     return {Pinned(top), Pinned(left), Pinned(bottom), Pinned(right)};
 }
