@@ -176,14 +176,6 @@ uint32_t StdBool::TakeKey(const ActionRecord& record) {
 // the size that the user gave it.
 constexpr int32_t kMarginWidth = 8, kMarginHeight = 4;
 
-Part* BoolTextInButton(const StdBool* object) {
-    constexpr uint16_t kInTheMiddle = kMoveWithLeft | kMoveWithRight | kMoveWithTop | kMoveWithBottom;
-    constexpr uint32_t kLocked = 0x10;
-    Part* const text = FindPart(object, kButtonTextPart);
-    return text && text->masterPart == kButtonPart && text->howGrow == kInTheMiddle && text->objFlags & kLocked
-               ? text
-               : nullptr;
-}
 static int32_t Width(const Rect& r) {
     return r.right - r.left;
 }

@@ -55,6 +55,3 @@ private:
     uint32_t SeveralTextsProperty(PropCall& call);
     uint32_t TextsHaveChanged(MultiLabel* text, PropCall& call);
 };
-
-// A text that lies in the middle of its button, and sizes it; null when it lies elsewhere.
-Part* BoolTextInButton(const StdBool* boolean);
