@@ -18,7 +18,7 @@
 #include "glyphs/Glyphs.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Endianizer.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "qxrt/MemoryManager.h"
 
 namespace {
@@ -270,7 +270,6 @@ void PiccLineUpdateRect(Rect* r, uint32_t key, const Line& line, bool flat) {
 }
 
 void DrawLine(const Rect* r, uint32_t key, Line line, uint32_t color, bool flat) {  // null: where it lies
-    static LazyConfigValue_Bool32 smoothLines("SmoothLineDrawing", 1, 1);
     const PenScope pen;
     if (key & kChiseled) return DrawChiseledLine(PackPoint(line.from), PackPoint(line.to), key, color);
     if (color == kNoColor) return;
@@ -280,7 +279,7 @@ void DrawLine(const Rect* r, uint32_t key, Line line, uint32_t color, bool flat)
     PolyListBounds(&own, list);
     if (r && !DEqualRect(&own, r)) MapPolyList(&list, own, *r, &line.from, &line.to);
     DSelectNormPen(color, 0);
-    const bool smooth = smoothLines.Get() || key & kSmooth;
+    const bool smooth = GetSetting("SmoothLineDrawing") || key & kSmooth;
     if (width == 1) {
         const Point ends[] = {line.from, line.to};
         (smooth ? DSmoothPolyLine : DPolyLine)(ends, 1);

@@ -23,7 +23,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
@@ -459,8 +459,7 @@ uint32_t oDisplayVal(BasicObject* object, const void* old, const void* value, in
     const uint32_t reply =
         isSeen ? ShowNewValue(object, window, old, value, form) : DisplayObjNow(object, old, value, form);
     // The main loop sends what is drawn before it waits; sending each value on its own takes ten times as long.
-    static LazyConfigValue_Bool32 flushes("flushAfterDisplay", 0, 1);
-    if (isSeen && flushes.Get()) DFlush();
+    if (isSeen && GetSetting("flushAfterDisplay")) DFlush();
     if (reply & kReplyFailed) {
         DbgMsg(kDPrintf) << "!!! not enough memory for oDisplayVal to complete";
         ClearMemFullNotice();

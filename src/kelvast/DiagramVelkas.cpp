@@ -11,7 +11,6 @@
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/OccurrenceManager.h"
-#include "mgcore/Settings.h"
 #include "objmgr/RefnumPredicates.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/QxVariant.h"

@@ -37,7 +37,10 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "UseGeneratedCopyProcsForUDClasses UseSelectiveDeallocationForAsynchronousCallByRef "
      "UseQXTracingEnvoyToGenerateKWOTEvent SuppressIntermediateBuildContextTypeProp AllowAsyncCBRChannels "
      "DisconnectPrivateTypedefsInPPLs AllowMarshalToNamedTuple #38 #57 #242 DbgSkipAssertIdentsAndVIsMatch #86 #42 "
-     "enableAutoScales enableMultiScales SaveBackIntoOriginalFile honorOffScreenSettings #245 skipSVNFolders"},
+     "enableAutoScales enableMultiScales SaveBackIntoOriginalFile honorOffScreenSettings #245 skipSVNFolders "
+     "FeatureToggle.Editor.EnableChmToUrlTransformation GarbageCollectOnVIDispose "
+     "GVariantTDR.AllowVariantsWithPlaceholders InplacerFindArraySlices SmoothLineDrawing UnloadDebugInfoOnDetach "
+     "useDesktopColorPicker"},
     {SettingType::kBool, 0,
      "#35 #65 #34 #52 #56 #165 #193 #276 ExecHiliteTracing #320 #236 #238 suppressPopups #138 #225 #226 #200 "
      "coerceFromVariant #264 allowOpenFPOfInstanceVIs allowStaticVIRefInstanceDragDrop showFullPathOfInstanceVIs "
@@ -67,7 +70,14 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "EnableInheritanceLinkRefSanityCheck ModernBD PPLLoadInCompatibleQXVersionDefaultValue "
      "Treat2016AsBinaryCompatible ShowConsoleForPythonNode AllowFreezingTypePropInBuildContext "
      "ShowCommandWindowForMATLABNode #23 #241 #30 #41 #83 #116 #117 #111 #112 #113 #274 #341 unattended #203 #74 "
-     "sourceOnlyEnvironment skipAllLaunchVIs LoadBinaryCompatibleCodeWithoutRecompile #561=0xFFD742"},
+     "sourceOnlyEnvironment skipAllLaunchVIs LoadBinaryCompatibleCodeWithoutRecompile #561=0xFFD742 "
+     "AsyncRefs.Debug BrokenVI.DisableLogging BrokenVI.ShouldDWarn ButtonBar.SuppressContinuousRunButton "
+     "checkFontSize customizeFPPopupMenus drawGraphsOffScreen EnableVerboseProgressOutput fadeEphemeralWires "
+     "flashInvalidRects flushAfterDisplay FPProtocol.EnableMessageLog FPProtocolSuppressPutUpDialog "
+     "GarbageCollectionAtVIClose GPIBCloseBoard hideRemotePopupMenus Invert3DPictImage keepIntensityBitmaps "
+     "KWOT.DumpInformationalMessages KWT.useCPUID Linker.NotifyOnMissingExtFunc "
+     "RefObject.CheckRefObjListSortedAndLog RefObject.ValidityChecker.LogOnly RelaxQualifiedNameMatching "
+     "scrollChartsDirectly silentDatalogConvert VILoad.LocationLogging"},
     {SettingType::kNumber, 0,
      "#105=1000 #168 #265=41 #368=50 #329=10000 #330=10000 FindSpaceCreateZone=150 compileOptimizeFlags "
      "numStatusItemsToLog disableCrossLinkWarningDlgs projectInternalOptions=192 #421 #422 PlotHitThreshold=2 "
@@ -111,11 +121,14 @@ public:
         });
         if (index < 0) throw "there is no such setting";
     }
+    constexpr explicit Setting(int32_t place) : index(place) {}
     int32_t index = -1;
 };
 
 int32_t GetSetting(Setting setting);              // 0 or 1; a number; a color
 void SetSetting(Setting setting, int32_t value);  // until the process ends, but for those that SaveSettings keeps
+
+Setting FindSwitch(const std::string& name);  // a Boolean one by its name in the file; index -1: there is none
 
 void LoadSettings();  // after the settings file and the application's texts have been opened
 void SaveSettings();  // what the user has changed since; a standard value leaves the file

@@ -14,7 +14,7 @@
 #include "execsys/PanelTransfer.h"
 #include "linker/CloseOperation.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "panel/PanelUnloading.h"
 #include "protocols/DebuggedVIs.h"
 #include "protocols/DynamicPanels.h"
@@ -105,9 +105,8 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
     return kErrNone;
 }
 
-static LazyConfigValue_Bool32 gForgetsMarks("UnloadDebugInfoOnDetach", 1, 1);
 bool KeepsDebugInfo(const FPServerConnection& connection) {
-    return !gForgetsMarks.Get() && CountDebuggers(connection.GetAppContext()) > 1;
+    return !GetSetting("UnloadDebugInfoOnDetach") && CountDebuggers(connection.GetAppContext()) > 1;
 }
 void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
     if (!connection.isDebugging) return;
@@ -117,7 +116,7 @@ void MirrorDebugger(FPConnection& connection, VirtualInstrument& vi, bool on) {
         debugger->AddObserver(&connection.Channel());
         return;
     }
-    if (debugger->RemoveObserver(&connection.Channel()) || !gForgetsMarks.Get()) return;
+    if (debugger->RemoveObserver(&connection.Channel()) || !GetSetting("UnloadDebugInfoOnDetach")) return;
     debugger->EndHiliting();
     debugger->ChangeNodeFlag(-1, 0xFF, false);  // nobody would let the program go on
     if (!debugger->StandsStill() && !debugger->state.IsPendingQueueEmpty()) debugger->FireAllPending();
