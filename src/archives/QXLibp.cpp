@@ -13,7 +13,6 @@
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/FileLocator.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
@@ -269,11 +268,11 @@ MgErr QXLibpFindItemPath(const PathRef& library, const std::string& qualifiedNam
 }
 
 bool QXLibpCheckCrossLink(const LinkIdentity& referenced, const LinkIdentity& refer) {
-    int32_t reports = 0;
-    CfgGetDefault(FourCC("Bool"), "ReportExtLibCrossLink", &reports);
     const QXLibrary* const inMemory = QXLibpGetPackedLibraryOfIdentity(refer);
     PathRef library;
-    if (reports || !inMemory || QXLibpDivideQXLibpPath(PathRef(referenced.GetPath()), &library, nullptr)) return true;
+    if (GetSetting("ReportExtLibCrossLink") || !inMemory ||
+        QXLibpDivideQXLibpPath(PathRef(referenced.GetPath()), &library, nullptr))
+        return true;
     if (library.Compare(PathRef(inMemory->GetIdentity().GetPath()), PathRef::kExact)) return false;
     const BIMGLoaderManagerUser user;  // it may have been moved
     std::shared_ptr<BIMGLoader> image;

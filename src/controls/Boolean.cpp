@@ -18,7 +18,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -138,9 +138,7 @@ uint32_t StdBool::Press(int32_t event, Point where, int32_t partID) {
 
 // Enter presses what has the focus. Some want that only of buttons.
 static bool EnterToggles(const StdBool* object) {
-    int32_t onlyButtons = 0;
-    CfgGetDefault(FourCC("Bool"), "enterTogglesOnlyButtons", &onlyButtons);
-    const BooleanLook look = onlyButtons ? BooleanSystemLook(object) : kOwnLook;
+    const BooleanLook look = GetSetting("enterTogglesOnlyButtons") ? BooleanSystemLook(object) : kOwnLook;
     return look != kSystemRadioButton && look != kSystemCheckBox;
 }
 uint32_t StdBool::TakeKey(const ActionRecord& record) {

@@ -18,9 +18,9 @@
 #include "help/ContextHelp.h"
 #include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
@@ -179,9 +179,7 @@ bool CanTakeBack(ObjectHeap* heap) {
 }
 
 void ToggleContextHelp(ObjectHeap*) {
-    int32_t isDisabled = 0;
-    CfgGetDefault(FourCC("Bool"), "DisableContextHelp", &isDisabled);
-    if (!isDisabled) ShowContextHelp(!IsContextHelpShown());
+    if (!GetSetting("DisableContextHelp")) ShowContextHelp(!IsContextHelpShown());
 }
 void ToggleHelpLock(ObjectHeap*) {
     LockContextHelp(!IsContextHelpLocked());

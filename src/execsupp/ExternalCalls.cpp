@@ -9,12 +9,12 @@
 #include "execsys/EContext.h"
 #include "extcode/LibraryNames.h"
 #include "linker/ExtFuncLinks.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/FloatControls.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/StringUtilsLocaleCache.h"
 #include "qxrt/Execution.h"
@@ -28,12 +28,7 @@ size_t GuardSize(int32_t elementSize) {
 }
 
 bool CatchesExceptions() {
-    static const bool catches = [] {
-        int32_t mode = 1;
-        CfgGetDefault(FourCC("I32 "), "extFuncCatching", &mode);
-        return mode != 0;
-    }();
-    return catches;
+    return GetSetting("extFuncCatching");
 }
 
 // What the external code throws is the caller's error, unless it is to end the process.

@@ -15,6 +15,7 @@
 #include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
@@ -142,9 +143,7 @@ bool ClonePool::IsTooDeep(const QE& caller) const {
     for (const QE* one = &caller; one;) {
         const DSHeader* const program = one->owner;
         if (program->parallelOwner == m_master && ++depth > deepest) {
-            int32_t isAllowed = 0;
-            CfgGetDefault(FourCC("Bool"), "AllowDeepRecursion", &isAllowed);
-            return !isAllowed;
+            return !GetSetting("AllowDeepRecursion");
         }
         const QE* const next = program->caller;
         one = next == one || !next || next->owner == program ? nullptr : next;

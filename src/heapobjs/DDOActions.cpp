@@ -14,7 +14,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PropCall.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "panes/BarTracking.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -181,12 +181,7 @@ uint32_t DDO::GiveUpFocus(uint32_t reply) {
     return reply;
 }
 static bool ClicksGiveFocus() {
-    static const bool give = [] {
-        int32_t on = 1;
-        CfgGetDefault(FourCC("Bool"), "dialogClickFocus", &on);
-        return on != 0;
-    }();
-    return give;
+    return GetSetting("dialogClickFocus");
 }
 void DDO::TakeFocusAfterClick() {
     if (PanelFocusOnClick(heap) && ClicksGiveFocus()) TakeFocus();

@@ -40,7 +40,10 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "enableAutoScales enableMultiScales SaveBackIntoOriginalFile honorOffScreenSettings #245 skipSVNFolders "
      "FeatureToggle.Editor.EnableChmToUrlTransformation GarbageCollectOnVIDispose "
      "GVariantTDR.AllowVariantsWithPlaceholders InplacerFindArraySlices SmoothLineDrawing UnloadDebugInfoOnDetach "
-     "useDesktopColorPicker"},
+     "useDesktopColorPicker "
+     "animateImages dialogClickFocus EnableSSEOptimization FPProtocol.PrintContextOnConnect "
+     "FPProtocol.Server.SendPPLsInBottomUpOrder loadAlwaysSearches LoadFromBIMGIfPresent menuBarsInWindows "
+     "panels.keepAlive QXAddons.Enabled"},
     {SettingType::kBool, 0,
      "#35 #65 #34 #52 #56 #165 #193 #276 ExecHiliteTracing #320 #236 #238 suppressPopups #138 #225 #226 #200 "
      "coerceFromVariant #264 allowOpenFPOfInstanceVIs allowStaticVIRefInstanceDragDrop showFullPathOfInstanceVIs "
@@ -77,7 +80,12 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "GarbageCollectionAtVIClose GPIBCloseBoard hideRemotePopupMenus Invert3DPictImage keepIntensityBitmaps "
      "KWOT.DumpInformationalMessages KWT.useCPUID Linker.NotifyOnMissingExtFunc "
      "RefObject.CheckRefObjListSortedAndLog RefObject.ValidityChecker.LogOnly RelaxQualifiedNameMatching "
-     "scrollChartsDirectly silentDatalogConvert VILoad.LocationLogging"},
+     "scrollChartsDirectly silentDatalogConvert VILoad.LocationLogging "
+     "AllowDeepRecursion alwaysAllocateL1CacheBlocks beVerboseInBlocker ClipboardDebugOutput DisableContextHelp "
+     "DoBIMGAppLoadSanityChecks DWarnForUnreservedOrUnClonedVI enterTogglesOnlyButtons FilterExec "
+     "ObjCacheNextToDist pretendToUseCyrillicScript readAllOpDataInLoadProc ReportExtLibCrossLink "
+     "reportsAllOfDownloads RTEHasObjCacheAccess ServiceLocator.LazyInit shareDefaultsAmongClones "
+     "simpleCloneSuffixes VisaCloseSessionsOnIdle"},
     {SettingType::kNumber, 0,
      "#105=1000 #168 #265=41 #368=50 #329=10000 #330=10000 FindSpaceCreateZone=150 compileOptimizeFlags "
      "numStatusItemsToLog disableCrossLinkWarningDlgs projectInternalOptions=192 #421 #422 PlotHitThreshold=2 "
@@ -85,7 +93,8 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "#573=5 #576 #577 #578 Bookending.MinThreshold=20 Bookending.Step1Threshold=50 Bookending.Step2Threshold=100 "
      "Bookending.MaxThreshold=250 Bookending.WaitCoefficient=100 DefaultNewControlVIType=1 "
      "SelectiveDeallocation.LargeBufferThreshold=65536 VisaSelectionIndex=1 extFuncCatching=1 #480=16000 #284 "
-     "#167=99 #593 sourceOnlyTransactionFrequency=1 asynchWiresEnabled=1"},
+     "#167=99 #593 sourceOnlyTransactionFrequency=1 asynchWiresEnabled=1 "
+     "blinkInterval=1000 CIntSimulatedFlags ForceCodePageMapping graphRepeatIntervalMs=100 MaxCPUsSystemPool"},
     {SettingType::kColor, 0,
      "#4=0xE2E2E2 #11 #12=0x01000030 #106=0xFFFF00 #107=0xFF0000 #519 #520=0x0000FF #521 #522=0x0000FF "
      "#523=0x0000FF #524=0x842AFF #525=0x969696 #526=0x009999 #527=0xC80061 #528=0x208900 #580 #32=0x01000031 "

@@ -13,7 +13,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuManager.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "panel/Toolbar.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
@@ -23,12 +23,7 @@ namespace {
 constexpr int32_t kIconPaneWidth = 35, kIconSize = 32, kBandHeight = 24, kTallBandHeight = 35;
 
 bool HasMenuBarsInWindows() {
-    static const bool has = [] {
-        int32_t isOn = 1;
-        CfgGetDefault(FourCC("Bool"), "menuBarsInWindows", &isOn);
-        return isOn != 0;
-    }();
-    return has;
+    return GetSetting("menuBarsInWindows");
 }
 int32_t MenuBarHeight(uint32_t flags) {
     return flags & kFrameMenuBar && HasMenuBarsInWindows() ? GetMenuBarHeight() : 0;

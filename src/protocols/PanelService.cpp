@@ -38,9 +38,7 @@ MgErr ProtocolGlobals::Init() {
 
 MgErr FPProtocolGlobals::Init() {
     ProtocolGlobals::Init();
-    int32_t keeps = 1;
-    CfgGetDefault(FourCC("Bool"), "panels.keepAlive", &keeps);
-    keepsAlive = keeps != 0;
+    keepsAlive = GetSetting("panels.keepAlive") != 0;
     ReadNumber("panels.keepAlivePeriod", &keepAlivePeriodMs);
     ReadNumber("panels.keepAliveLimit", &keepAliveLimitMs);
     return kErrNone;
