@@ -22,6 +22,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Texts.h"
 

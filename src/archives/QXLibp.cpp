@@ -20,6 +20,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Arrays.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"

@@ -7,6 +7,7 @@
 #include "linker/LinkObj.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"

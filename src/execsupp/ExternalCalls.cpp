@@ -17,6 +17,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/StringUtilsLocaleCache.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Execution.h"
 #include "typedesc/DSTM.h"
 

@@ -25,6 +25,7 @@
 #include "mgcore/MGSingleton.h"
 #include "mgcore/QuietLock.h"
 #include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 
 namespace {
 

@@ -26,6 +26,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Errors.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"

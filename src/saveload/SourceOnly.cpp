@@ -4,6 +4,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
