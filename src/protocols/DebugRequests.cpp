@@ -53,7 +53,7 @@ MgErr SetVIState(VirtualInstrument* vi, const FPPair& state) {
 
 MgErr GoOn(DSHeader* program, const FPBytes& request) {
     constexpr size_t kElement = 20;
-    if (!program) return 42;
+    if (!program) return kErrGeneric;
     return request.size() < kElement + 4 ? MgErr{kErrBadArg}
                                          : Debuggee::Start(program, __builtin_bswap32(WordAt(request, kElement)));
 }
@@ -88,7 +88,7 @@ MgErr DetachDSNodeFlags(VirtualInstrument& vi, const FPBytes& flags) {
     if (!program) return kErrBadArg;
     if (flags.size() != SizeOfNodeFlags(program)) {
         DbgMsg(kDWarn) << "# of NodeFlag/nextNodeIndexToRun not correct!";
-        return 42;
+        return kErrGeneric;
     }
     const std::shared_ptr<VIDebugger> debugger = GetVIDebugger(&vi);
     for (int32_t i = 1; i < program->nHiliteTableEntries; i++) {
