@@ -21,16 +21,6 @@
 #include "vi/VI.h"
 #include "windows/MainLoop.h"
 
-namespace {
-
-int32_t Setting(const char* name, int32_t usual) {
-    int32_t value = usual;
-    CfgGetDefault(FourCC("I32 "), name, &value);
-    return value;
-}
-
-}  // namespace
-
 // Where each VI calls the next ones twice, there are twice as many clones on each floor. Such programs are refused
 // before they take all memory.
 static constexpr uint32_t kMostClones = 250000;
@@ -138,7 +128,7 @@ MgErr ClonePool::CloneCallees() {
 }
 
 bool ClonePool::IsTooDeep(const QE& caller) const {
-    static const int32_t deepest = Setting("DeepestAllowableRecursion", 10000);
+    const int32_t deepest = GetSetting("DeepestAllowableRecursion");
     int32_t depth = 0;
     for (const QE* one = &caller; one;) {
         const DSHeader* const program = one->owner;
@@ -249,7 +239,7 @@ MgErr AllocateClonePool(DataSpace* master) try {
                                              : "Already have a clone pool.");
         return kErrBadArg;
     }
-    const int32_t first = Setting("initialClonePoolSize", 1);
+    const int32_t first = GetSetting("initialClonePoolSize");
     std::unique_ptr<ClonePool> pool(new ClonePool(master));
     if (const MgErr err = pool->Fill(first < 0 ? 1 : static_cast<uint32_t>(std::min(first, kMost)))) return err;
     program->clonePool = pool.release();
