@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/SystemDirs.h"
 #include "qxrt/Files.h"
 

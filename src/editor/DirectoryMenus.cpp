@@ -19,6 +19,7 @@
 #include "menus/MenuManager.h"
 #include "mgcore/ConfigManager.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuTrees.h"

@@ -202,7 +202,7 @@ MgErr ExtFuncParamSrcCheckGuardWrapper(UHandle buffer, int32_t dimensions, int32
     if (!count && buffer && IsText(kind)) count = 1;
     if (!count) return kErrNone;
     return IsGuarded(buffer, static_cast<size_t>(offset) + count * static_cast<size_t>(elementSize), elementSize)
-               ? kErrNone
+               ? MgErr{kErrNone}
                : kErrGuardDamaged;
 }
 

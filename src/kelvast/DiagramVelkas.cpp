@@ -11,6 +11,7 @@
 #include "mgcore/CookieManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/OccurrenceManager.h"
+#include "mgcore/Settings.h"
 #include "objmgr/RefnumPredicates.h"
 #include "tdcore/FlexData.h"
 #include "tdcore/QxVariant.h"

@@ -12,6 +12,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Files.h"
 
 std::vector<std::string> ListNamesIn(const std::string& place) {

@@ -8,6 +8,7 @@
 #include "heapobjs/DocMods.h"
 #include "linker/Above.h"
 #include "linker/LinkIdentity.h"
+#include "mgcore/Settings.h"
 #include "project/FileMonitor.h"
 #include "project/Project.h"
 #include "project/ProjectItemFiles.h"

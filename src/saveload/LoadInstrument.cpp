@@ -29,6 +29,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "qxrt/Errors.h"
