@@ -102,7 +102,7 @@ TEST_F(VariablesTest, PacksCheckTheirSettings) {
     EXPECT_TRUE(Manager().GetFeaturePack("Real-Time Features").validateAttributes(array, &code));
     array.SetVarTypeName("Network");
     EXPECT_FALSE(Manager().GetFeaturePack("Real-Time Features").validateAttributes(array, &code));
-    EXPECT_EQ(VariableError(0x39), code);
+    EXPECT_EQ(kErrLargerThanNetworkBuffer, code);
 }
 
 TEST_F(VariablesTest, SettingsOfOldFilesKeepTheirValue) {
