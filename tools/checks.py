@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Checks of the tree that no compiler makes: private-headers, floors, errors, exports and examples."""
+"""Checks of the tree that no compiler makes: private-headers, floors, errors, flags, exports and examples."""
 import argparse
 import re
 import subprocess
@@ -59,6 +59,16 @@ def errors():
         for name, code in re.findall(r"(\w+) = (-?\d+|kErr\w+)", " ".join(map("".join, constants))):
             known = names.get(code, code if code.startswith("k") else "a name there")
             yield f"{source.relative_to(ROOT)}: {name}: error codes stand in qxrt/Errors.h; {code} needs {known}"
+
+
+def flags():
+    """A flag of VIs has one name, in src/vi/VIFlags.h."""
+    names = {}
+    for source in [SOURCES / "vi/VIFlags.h", *sorted(SOURCES.rglob("*.[ch]*"))]:
+        for constants in re.findall(r"\bVIFlags\d? ([^;()]*=\s*MakeVIFlags[^;]*);", source.read_text(errors="replace")):
+            for name, flag in re.findall(r"(\w+)\s*=\s*(MakeVIFlags\d?\(\w+\))(?=,|$)", constants):
+                if names.setdefault(flag, name) != name or source.name != "VIFlags.h":
+                    yield f"{source.relative_to(ROOT)}: {name}: src/vi/VIFlags.h has the flag as {names[flag]}"
 
 
 def declared_functions():
@@ -150,8 +160,8 @@ def examples():
 
 
 def main():
-    checks = {"private-headers": private_headers, "floors": floors, "errors": errors, "exports": exports,
-              "examples": examples}
+    checks = {"private-headers": private_headers, "floors": floors, "errors": errors, "flags": flags,
+              "exports": exports, "examples": examples}
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("check", nargs="?", choices=checks, help="without it, all; exports needs the release build")
     wanted = parser.parse_args().check

@@ -26,7 +26,7 @@ public:
         data = std::move(copy);
         return kErrNone;
     }
-    MgErr SetAttrs(uint32_t) override { return 8; }
+    MgErr SetAttrs(uint32_t) override { return kErrNoPermission; }
     MgErr Size(uint32_t* size) override {
         *size = DataSize();
         return kErrNone;

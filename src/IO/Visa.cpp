@@ -12,12 +12,12 @@
 #include "execsupp/RsrcObjNames.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/EContext.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/HandlesAtEnd.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/RefnumPredicates.h"
 #include "objmgr/Sessions.h"
@@ -466,9 +466,7 @@ static int64_t VIsOpenSesnRefnum(int64_t, int64_t refnum, int64_t) {
 }
 
 MgErr VisaMgrInit() {
-    int32_t closes = 0;
-    CfgGetDefault(FourCC("Bool"), "VisaCloseSessionsOnIdle", &closes);
-    gClosesOnIdle = closes != 0;
+    gClosesOnIdle = GetSetting("VisaCloseSessionsOnIdle") != 0;
     for (const SessionKind kind : {kVisaSessions, kIVISessions})
         if (const MgErr err = RegisterIsARefnumFunction(kind, VIsOpenSesnRefnum)) return err;
     return kErrNone;

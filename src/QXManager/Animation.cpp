@@ -5,14 +5,10 @@
 #include "QXManager/AnimationPriv.h"
 #include "QXManager/Pixels.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 
 bool AnimationsAreOn() {
-    static const bool on = [] {
-        int32_t read = 1;
-        CfgGetDefault(FourCC("Bool"), "animateImages", &read);
-        return read != 0;
-    }();
-    return on;
+    return GetSetting("animateImages");
 }
 int32_t LeastFrameDelay() {
     constexpr int32_t kUsual = 100, kLeast = 10;

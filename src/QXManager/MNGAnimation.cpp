@@ -13,6 +13,7 @@
 
 #include "QXManager/AnimationPriv.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Time.h"
 
 namespace {
@@ -68,17 +69,17 @@ public:
     MNGAnimation& operator=(const MNGAnimation&) = delete;
 
     MgErr Read() {
-        if (!HasOnlyFrames(m_file)) return 6;
+        if (!HasOnlyFrames(m_file)) return kErrIO;
         s_current = this;
         m_mng = mng_initialize(this, Allocate, Free, nullptr);
-        if (!m_mng) return 17;
+        if (!m_mng) return kErrCannotDraw;
         const bool isReady = !mng_setcb_openstream(m_mng, Accept) && !mng_setcb_closestream(m_mng, Accept) &&
                              !mng_setcb_readdata(m_mng, ReadData) && !mng_setcb_errorproc(m_mng, Report) &&
                              !mng_setcb_gettickcount(m_mng, Now) && !mng_setcb_getcanvasline(m_mng, Line) &&
                              !mng_setcb_refresh(m_mng, Refresh) && !mng_setcb_processheader(m_mng, Header) &&
                              !mng_setcb_settimer(m_mng, SetTimer);
-        if (!isReady) return 17;
-        if (Work(mng_read) || m_canvas.empty()) return 6;
+        if (!isReady) return kErrCannotDraw;
+        if (Work(mng_read) || m_canvas.empty()) return kErrIO;
         Show(mng_display);  // the first frame
         return kErrNone;
     }

@@ -123,7 +123,7 @@ void ForgetPixmapBits(int32_t image) {
 
 MgErr IGetHostBits(int32_t image, int32_t, int32_t* depth, Rect* r, uint32_t* rowBytes, uint32_t* size, uint8_t* bits,
                    uint32_t* colors) {
-    if (!image) return 16;
+    if (!image) return kErrUnusable;
     const Image* found = FindPixmap(image);
     if (!found) return kErrBadArg;
     const Rect bounds = found->pixmap.record->bounds;
@@ -192,7 +192,7 @@ MgErr IPutHostBits(int32_t image, int32_t, int32_t depth, const Rect* r, uint32_
 MgErr IResizePixmap(int32_t image, WindHandle window, const Rect* bounds, int32_t depth, int32_t keep) {
     Image* found = FindPixmap(image);
     if (!found) return kErrBadArg;
-    if (!window) return 26;
+    if (!window) return kErrNoWindow;
     PixmapRecord& record = *found->pixmap.record;
     const int32_t settled = depth == -1 ? record.depth : depth ? depth : gPort.image ? gPort.depth : WGetDepth(nullptr);
     if (found->pixmap.hostPixmap && settled == record.depth && DEqualRect(bounds, &record.bounds)) return kErrNone;

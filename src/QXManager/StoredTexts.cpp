@@ -17,11 +17,12 @@
 #include "QXManager/TextRecordPriv.h"
 #include "QXManager/support.h"
 #include "mgcore/BinData.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "qxrt/Texts.h"
 
@@ -66,14 +67,10 @@ struct FontMap {
 } gFontMapTable;
 
 int32_t ForcedCodePage() {
-    int32_t page = 0;
-    CfgGetDefault(FourCC("I32 "), "ForceCodePageMapping", &page);
-    return page;
+    return GetSetting("ForceCodePageMapping");
 }
 bool PretendsCyrillic() {
-    int32_t on = 0;
-    CfgGetDefault(FourCC("Bool"), "pretendToUseCyrillicScript", &on);
-    return on != 0;
+    return GetSetting("pretendToUseCyrillicScript") != 0;
 }
 
 MgErr ReadFontTable(uint32_t file, StoredTable* table) {

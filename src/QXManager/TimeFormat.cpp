@@ -20,9 +20,6 @@ namespace {
 constexpr char kCodes[] = "%ABDMSUWXYZabcdjmpuwxyzHI";
 constexpr int32_t kMostFractionDigits = 63;
 
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 bool IsLetter(char c) {
     return (c | 0x20) >= 'a' && (c | 0x20) <= 'z';
 }

@@ -244,7 +244,8 @@ ItemScope UDClassLibrary::GetScopeOfMember(const LibraryItem& item) const {
 
 // Calls go by what the first declaration has: so all methods that they may run have the same.
 MgErr UDClassLibrary::FindMemberError(const VirtualInstrument& vi) const {
-    constexpr uint32_t kSameForCallers = kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | 0x200;
+    constexpr uint32_t kSameForCallers =
+        kCmpDispatchMayDiffer | kCmpTerminalsOnly | kCmpTypedefAloneIsFine | kCmpUserRefnums;
     const LibraryItem* const item = FindMember(*vi.linkObj);
     if (vi.GetKind() != kStandardVI || !item || IsStatic(*item)) return kErrNone;
     const VISettingsRecord& mine = vi.Settings();
@@ -436,8 +437,7 @@ LinkObj* UDClassLibrary::LoadPrivateData(const LinkIdentity& identity, MgErr* er
     if (!vi && !*err) *err = kErrPastEnd;
     if (!vi) DbgMsg(kDWarn) << "the private data of " << GetIdentity() << " cannot be loaded: " << *err;
     if (!vi) return nullptr;
-    constexpr VIFlags2 kIsPrivateData = MakeVIFlags2(0x8000000);
-    vi->flags2 |= kIsPrivateData;
+    vi->flags2 |= vi2PrivateData;
     return vi->linkObj;
 }
 

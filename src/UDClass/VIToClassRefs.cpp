@@ -66,7 +66,7 @@ bool ClassUse::Update(const UDClassAPILinkObj& interface) {
 
     const TDImpPtr type = member ? member->Settings().interfaceType : TDImpPtr();
     if (!type) return hasChanged;
-    constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | 0x200;
+    constexpr uint32_t kSameTerminals = kCmpDispatchMayDiffer | kCmpIgnoreTypedefTimes | kCmpUserRefnums;
     const uint32_t detail = interface.GetIdentity().IsInPackedLibrary() ? kCmpTerminalsOnly : kCmpNames;
     const TDImpPtr compiledFor = std::exchange(m_referType, type);
     return (compiledFor && compiledFor.CmpTD(type, kSameTerminals | detail)) || hasChanged;

@@ -13,7 +13,6 @@
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
 #include "linker/FileLocator.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
@@ -21,6 +20,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Arrays.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
@@ -115,8 +115,7 @@ bool QXLibpIdentityIsNotExported(const LinkIdentity& identity) {
     return LacksExport(QXLibpGetPackedLibraryOfIdentity(identity), identity);
 }
 bool QXLibpVIIsNotExported(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kStandsForLibrary = MakeVIFlags2(0x8000000);
-    const QXLibrary* const owner = vi.flags2 & kStandsForLibrary ? GetOwningLibrary(vi) : nullptr;
+    const QXLibrary* const owner = vi.flags2 & vi2PrivateData ? GetOwningLibrary(vi) : nullptr;
     return LacksExport(QXLibpGetOwningPackedLibraryOfVI(vi), owner ? owner->GetIdentity() : vi.Identity());
 }
 std::string QXLibpGetItemDisplayName(const LinkIdentity& identity, bool* isExported) {
@@ -270,11 +269,11 @@ MgErr QXLibpFindItemPath(const PathRef& library, const std::string& qualifiedNam
 }
 
 bool QXLibpCheckCrossLink(const LinkIdentity& referenced, const LinkIdentity& refer) {
-    int32_t reports = 0;
-    CfgGetDefault(FourCC("Bool"), "ReportExtLibCrossLink", &reports);
     const QXLibrary* const inMemory = QXLibpGetPackedLibraryOfIdentity(refer);
     PathRef library;
-    if (reports || !inMemory || QXLibpDivideQXLibpPath(PathRef(referenced.GetPath()), &library, nullptr)) return true;
+    if (GetSetting("ReportExtLibCrossLink") || !inMemory ||
+        QXLibpDivideQXLibpPath(PathRef(referenced.GetPath()), &library, nullptr))
+        return true;
     if (library.Compare(PathRef(inMemory->GetIdentity().GetPath()), PathRef::kExact)) return false;
     const BIMGLoaderManagerUser user;  // it may have been moved
     std::shared_ptr<BIMGLoader> image;

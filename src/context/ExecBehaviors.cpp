@@ -75,9 +75,8 @@ MgErr DefaultExecBehavior::DownloadApp(VirtualInstrument&) {
 }
 
 MgErr DefaultExecBehavior::CheckRunCommand(VirtualInstrument& vi) {
-    constexpr uint64_t kShowsRecords = 0x400800;  // it is used to look at old data
     if (IsIn(vi, Bits({2, 4, 6, 8, 14, 15}))) return Refuse(vi, " can not be run. eState=", kErrNotInThisState);
-    if (vi.GetInstrState() & kShowsRecords) return kErrNotInThisState;
+    if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
     const DataSpace* const space = vi.Execution().DataBlock();
     const bool isPooled = space && space->Header()->sharesInvariant && vi.GetMasterVI()->flags & viUsesClonePool;
     if (isPooled && vi.GetExecState() != kVIRunsTopLevel) return kErrVIKind;

@@ -142,7 +142,7 @@ MgErr QXRTTarget::GoOnline(uint64_t context, bool hostSide) {
     if (!binding) return kErrNoContext;
     const uint32_t state = binding->GetState();
     if (state == kCntxtBadState) return kErrNotInThisState;
-    if (state == (hostSide ? kCntxtHostSide : kCntxtTargetSide)) return 55;
+    if (state == (hostSide ? kCntxtHostSide : kCntxtTargetSide)) return kErrInProgress;
     if (state == (hostSide ? kCntxtLocal : kCntxtOffline)) return kErrNone;
     // The user may close it while it waits for the line.
     found->AddRef();

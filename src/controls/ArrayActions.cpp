@@ -40,7 +40,7 @@ bool IndexArray::EnterCell(Point to) {
     if (!self) return false;
     GoToCell(to);
     DDO* const its = Element();
-    const void* const value = its ? DataPtr(its, 2) : nullptr;
+    const void* const value = its ? DataPtr(its, kDataShown) : nullptr;
     if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
     return bool(self);
 }
@@ -138,14 +138,15 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
         const uint32_t done = DoKey(record, &isDone);
         if (isDone) return done;
     }
-    const bool wasThere = DataPtr(element, 3), changesAll = ChangesAllCells(next, action, record);
+    const bool wasThere = DataPtr(element, kDataIfThere), changesAll = ChangesAllCells(next, action, record);
     uint32_t reply;
     {
         const ElementScope place(this);
         reply = element->Doit(next, action, record);
     }
     if (!self || reply & kReplyFailed) return reply;
-    const bool isNew = !wasThere && (DataPtr(element, 3) || record.event.what == weMouseDown);  // no longer grey
+    const bool isNew =
+        !wasThere && (DataPtr(element, kDataIfThere) || record.event.what == weMouseDown);  // no longer grey
     if (changesAll || isNew) oUpdate(this, 0);
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     return self ? FollowElement(this, reply) : reply;
@@ -226,7 +227,7 @@ BarState IndexArray::StateOfBar(bool vertical) {
     const bool isSingle = Dimensions() == 1;
     const int32_t visible = 1 + (isSingle ? std::max(lastCell.v, lastCell.h) : vertical ? lastCell.v : lastCell.h);
     const int32_t first = View().first[size_t(dimension)];
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const UHandle array = value && ObjGetTDR(this).IsArray() ? *static_cast<const UHandle*>(value) : nullptr;
     const int64_t size = array ? reinterpret_cast<const int32_t*>(*array)[dimension] : 0;
     const bool grows = !(objFlags & kObjIndicator) && !HasFixedSize();
@@ -331,18 +332,18 @@ void IndexArray::TellElementsOfValues(ObjMessage& message) {
             const UHandle value = *static_cast<const UHandle*>(array);
             values.operate = ArrayElts(type, value) + size_t(i) * width;
             values.defaultValue = nullptr;
-            oMessage(element, ValuesMessage::kCode, values);
+            oMessage(element, kValuesMessage, values);
         }
     }
     if (self) {
         values.operate = nullptr;
         values.defaultValue = const_cast<void*>(DefaultElement());
-        oMessage(element, ValuesMessage::kCode, values);
+        oMessage(element, kValuesMessage, values);
     }
     values = whole;
 }
 uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         if (Element()) TellElementsOfValues(message);
         return 0;
     }

@@ -33,7 +33,7 @@ MgErr IndexArray::DataAsText(std::string* out) {
     out->clear();
     const TDImpPtr type = ObjGetTDR(this), elementType = GetEltTDRFromContainer(type);
     const DDO* const its = Element();
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     if (!its || !type.IsArray() || (!elementType.IsNumeric() && !elementType.IsString())) return kErrDataHaveNoText;
     const Label* const text = elementType.IsString() ? TextOfBox(its) : nullptr;
     if (text && TGetFlags(text->textRec) & kPasswordText) return kErrDataHaveNoText;

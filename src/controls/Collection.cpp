@@ -236,7 +236,7 @@ uint32_t CollectionDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord&
 }
 
 uint32_t CollectionDDO::MakeEmpty() {
-    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     if (!value.data || !value.type.IsCollection() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     value.Deflate();
     const MgErr err = value.InitDefault();

@@ -98,7 +98,7 @@ uint32_t StdColor::DisplayVal(const void* old, const void* value, int32_t) {
 
 uint32_t StdColor::SetColor(uint32_t color) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !type.IsNumeric() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     StoreNumber(type, color, data);
     return ShowNewNumber(this);
@@ -157,7 +157,7 @@ uint32_t StdColor::TransparentProperty(PropCall& call) {
     if (call.TakeBool() == bool(objFlags & kAllowsTransparent)) return 0;
     objFlags ^= kAllowsTransparent;
     if (objFlags & kAllowsTransparent) return 0;
-    void* const standard = owner ? owner->DataPtr(this, 1) : nullptr;
+    void* const standard = owner ? owner->DataPtr(this, kDataDefault) : nullptr;
     if (standard && ColorOf(standard) == kNoColor) StoreNumber(ObjGetTDR(this), 0, standard);
     return ColorOf(ShownValueOf(this)) == kNoColor ? SetColor(0) : 0;
 }
@@ -213,7 +213,7 @@ uint32_t StdRamp::ValueAtPointer(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const Scale* const scale = GetScale();
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (event == weMouseUp || event == weAbortTrack) return 0;
     if (!scale || !data || !type.IsNumeric() || type.IsComplex()) return kReplyFailed;
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle) return kReplyTrackOn;

@@ -151,7 +151,7 @@ uint32_t StdComboBox::TakeItem(int32_t index, const std::vector<TextItem>& items
     currentItem = index;
     if (StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()))) return kReplyFailed;
     if (Label* text = TextPart()) SetTextHasChanged(text, false);
-    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }
 uint32_t StdComboBox::Step(int32_t by) {
     const std::vector<TextItem> items = GetComboItems();

@@ -19,9 +19,9 @@ static uint32_t Reinitialize(DDO* control, MethodCall& call) {
     if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     BasicObject* const owner = control->owner;
     const TDImpPtr type = ObjGetTDR(control);
-    void* const value = owner && type ? owner->DataPtr(control, 0) : nullptr;
+    void* const value = owner && type ? owner->DataPtr(control, kDataWritten) : nullptr;
     if (!value) return call.Fail(kErrNotServed);
-    const void* const before = owner->DataPtr(control, 1);
+    const void* const before = owner->DataPtr(control, kDataDefault);
     const QXLocalValue empty(type);
     if (const MgErr err = type.CopyData(before ? before : empty.data, value)) return call.Fail(err);
     return kReplyValueChanged | oDisplayVal(control, nullptr, value, 0);

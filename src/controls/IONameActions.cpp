@@ -322,7 +322,7 @@ uint32_t StdTag::TakeText(const std::string& whole) {
     if (StoreTyped(reinterpret_cast<const uint8_t*>(whole.data()), int32_t(whole.size()))) return kReplyFailed;
     SetTextHasChanged(label, false);
     StdRefNum* const refnum = OwningRefnum();
-    const void* const value = refnum ? nullptr : owner->DataPtr(this, 0);
+    const void* const value = refnum ? nullptr : owner->DataPtr(this, kDataWritten);
     return kReplyValueChanged | (refnum ? DisplayVal(nullptr, value, 0) : DisplayObjNow(this, nullptr, value, 0));
 }
 

@@ -95,7 +95,7 @@ uint32_t StdMeasureData::Doit(DoitStep at, uint32_t action, ActionRecord& record
     return !self || reply & kReplyFailed ? reply : DDOCheckReply(this, kWrappedValuePart, reply);
 }
 uint32_t StdMeasureData::Message(int32_t code, ObjMessage& message) {
-    if (code != ValuesMessage::kCode) return DDO::Message(code, message);
+    if (code != kValuesMessage) return DDO::Message(code, message);
     DDO* const fields = Fields();
     return fields && FieldsFit(fields) ? oMessage(fields, code, message) : 0;
 }

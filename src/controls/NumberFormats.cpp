@@ -121,7 +121,7 @@ MgErr SetNumLabelFormat(NumericLabel* label, std::string_view format, uint32_t* 
     if (MgErr err = LStrFromPtr(&label->format, int32_t(format.size()), bytes)) return err;
     oUpdate(label, 0);
     const Rect before = label->bounds;
-    const void* const value = control->DataPtr(label, 2);
+    const void* const value = control->DataPtr(label, kDataShown);
     if (value) label->DisplayVal(nullptr, value, 0);
     label->Size(nullptr, 0);
     oUpdate(label, 0);

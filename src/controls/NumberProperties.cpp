@@ -179,7 +179,7 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
     }
     SetHeapDocMod(number->heap, kDataRangeChanged);
     if (!(number->dsw & DDO::kRangeBits)) return kReplyRedraw;
-    void* const value = number->owner ? number->owner->DataPtr(number, 0) : nullptr;
+    void* const value = number->owner ? number->owner->DataPtr(number, kDataWritten) : nullptr;
     if (!value || BkUpDSObject(number->heap, number, 0)) return call.Fail(kErrBadArg) | kReplyFailed;
     const uint32_t reply = ShowNewNumber(number);
     return kReplyRedraw |

@@ -40,7 +40,7 @@ static void DrawObject(const Rect& place, BasicObject* object, uint32_t ground) 
     }
     const PanelStateScope imaging(gPanelState.imagingMode, 1);
     const ObjCoordSystemScope coordinates(object, kUseCurrentPort | kKeepClip);
-    object->Draw(object->owner ? object->owner->DataPtr(object, 2) : nullptr, kDrawAll);
+    object->Draw(object->owner ? object->owner->DataPtr(object, kDataShown) : nullptr, kDrawAll);
 }
 // A pixmap, whose bounds are those of the object in its window.
 static MgErr RenderObject(BasicObject* object, uint32_t ground, int32_t* image) {

@@ -314,7 +314,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
         ShowNewestValue(this);  // it would come back
         if (!lives) return 0;
         const TDImpPtr type = ObjGetTDR(this);
-        void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, 0) : nullptr;
+        void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, kDataWritten) : nullptr;
         if (!value || BkUpDSObject(heap, this, 0) || LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr))
             return call.Fail(kErrNoMemory);
         return Redraw();

@@ -186,7 +186,7 @@ uint32_t MultiSegmentPipe::DisplayVal(const void* old, const void* value, int32_
     return kReplyRedrawn;
 }
 uint32_t MultiSegmentPipe::Toggle() {
-    void* const value = owner && ObjGetTDR(this).IsBoolean() ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner && ObjGetTDR(this).IsBoolean() ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     *static_cast<uint8_t*>(value) = !Flows(value);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, value, 0);

@@ -427,15 +427,14 @@ uint32_t PlugInDDO::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 }
 
 uint32_t PlugInDDO::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kPanelOpens = 55, kOfLibraries = 82;
     constexpr uint32_t kEnds = kReplyFailed | kReplyReplace;
     const PlugInLibrary* const library =
-        code == kPanelOpens ? FindPlugInLibrary(LStrHandleToStdString(className)) : nullptr;
+        code == kPanelOpensMessage ? FindPlugInLibrary(LStrHandleToStdString(className)) : nullptr;
     if (library && !libraryFile && StdStringToLStrHandleSafe(library->file, &libraryFile)) return kReplyFailed;
     if (library && !function && StdStringToLStrHandleSafe(library->function, &function)) return kReplyFailed;
     const ObjWatcher self(this);
     const uint32_t reply = DDO::Message(code, message);
-    if (!self || reply & kEnds || code != kOfLibraries || message.options) return reply;
+    if (!self || reply & kEnds || code != kLibrariesMessage || message.options) return reply;
     PlugInMessage its = {message.partID, message.partOrder};
     const uint32_t answer = Call(&PlugInCallbacks::message, 1, code, &its, reply);
     message.partID = int16_t(its.partID);

@@ -163,7 +163,7 @@ LStrHandle StdRefNum::CopyName(const void* value) const {
 }
 MgErr StdRefNum::StoreName(const uint8_t* name, int32_t length) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || !type.IsTagRefnum()) return kErrBadArg;
     if (const MgErr err = BkUpDSObject(heap, this, 0)) return err;
     LStrHandle text = nullptr;

@@ -185,7 +185,7 @@ uint32_t StdScroll::DisplayVal(const void* old, const void* value, int32_t) {
 
 uint32_t StdScroll::SetValue(long double wanted) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
     alignas(16) uint8_t value[16] = {};
     StoreNumber(type, wanted, value);
@@ -197,7 +197,7 @@ uint32_t StdScroll::SetValue(long double wanted) {
 // forward: to the lower or right end of the bar. Where the range doesn't bind the value, arrows go on beyond it.
 uint32_t StdScroll::Step(bool forward, bool byPage) {
     const TDImpPtr type = ObjGetTDR(this);
-    const void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    const void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
     ValueRange range;
     GetValueRange(&range);
@@ -299,7 +299,7 @@ uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     if (!lives) return 0;
     this->*field = wanted;
     oUpdate(this, 0);
-    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const uint32_t status = data ? CoerceVal(this, data) : 0;
     return kReplyRedrawn | kReplyLookChanged | (status & kCoerced ? uint32_t{kReplyValueChanged} : 0);
 }

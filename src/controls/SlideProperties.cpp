@@ -41,7 +41,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
     if (mode && mode % 2 == 0) fill->objFlags |= StdSlide::kFillsToMaximum;
     if (mode > 2) fill->objFlags |= StdSlide::kFillsToNextThumb;
     // Its new place may lie outside the old one of the slide.
-    if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, 0), true);
+    if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, kDataWritten), true);
     oUpdate(slide, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }

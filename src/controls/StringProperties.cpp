@@ -169,7 +169,8 @@ uint32_t StdString::AppendText(MethodCall& call) {
     const TDImpPtr type = ObjGetTDR(this);
     if (!type.IsString() || StringKind(type) != TDStringBaseImp::kVariable || ObjClassId(this) == kComboBoxClass)
         return call.Fail(kErrNotServed);
-    auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
+    auto* const value =
+        HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);
     const int32_t before = *value ? (**value)->cnt : 0;

@@ -99,7 +99,7 @@ uint32_t Ternary::ResetPartSize() {
 // What the user does.
 
 uint32_t Ternary::Advance() {
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const TDImpPtr type = ObjGetTDR(this);
     if (!data || !type.IsInteger() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const int32_t state = StateOf(data);

@@ -21,7 +21,7 @@ Label* TextOfBox(const DDO* control) {
     return label && label->textRec ? label : nullptr;
 }
 const void* ShownValueOf(const DDO* control) {
-    return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), 2) : nullptr;
+    return control->owner ? control->owner->DataPtr(const_cast<DDO*>(control), kDataShown) : nullptr;
 }
 
 bool IsBrowseButton(const BasicObject* part) {

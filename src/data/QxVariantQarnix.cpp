@@ -20,7 +20,7 @@
 
 namespace {
 
-const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) {
+const TDImpPtr& TypeOrVariant(const DSTM* types, uint32_t index) {
     return types ? DSTMGetTD(*types, index)->type : GetVariantTDR();
 }
 const QxVariant& OrEmpty(const QxVariant* variant) {
@@ -56,16 +56,16 @@ MgErr ReadFlatValue(LStrHandle data, const TDImpPtr& type, uint64_t context, QxV
 }  // namespace
 
 MgErr ConvertGDataToQxVariantExec(const void* data, const DSTM* types, uint32_t index, QxVariant** holder) {
-    return QxVariantSetContents(holder, data, &TypeAt(types, index));
+    return QxVariantSetContents(holder, data, &TypeOrVariant(types, index));
 }
 MgErr SwapGDataWithQxVariant(void* data, const DSTM* types, uint32_t index, QxVariant** holder) {
-    return QxVariantSwapContents(holder, data, &TypeAt(types, index));
+    return QxVariantSwapContents(holder, data, &TypeOrVariant(types, index));
 }
 MgErr ConvertQxVariantToGDataExec(const QxVariant* variant, void* data, const DSTM* types, uint32_t index) {
-    return QxVariantGetContents(variant, data, &TypeAt(types, index));
+    return QxVariantGetContents(variant, data, &TypeOrVariant(types, index));
 }
 MgErr SwapQxVariantWithGData(const QxVariant* variant, void* data, const DSTM* types, uint32_t index) {
-    const TDImpPtr& type = TypeAt(types, index);
+    const TDImpPtr& type = TypeOrVariant(types, index);
     const MgErr err = OrEmpty(variant).GetContents(data, type, false, true);
     if (err && data) type.ResetToDefaultData(data);
     return err;
@@ -73,7 +73,7 @@ MgErr SwapQxVariantWithGData(const QxVariant* variant, void* data, const DSTM* t
 
 MgErr GetVariantPtrIfValid(const QxVariant* variant, const void** data, const void* fallback, void* copy, const DSTM* types,
                            uint32_t index) {
-    const TDImpPtr& type = TypeAt(types, index);
+    const TDImpPtr& type = TypeOrVariant(types, index);
     if (variant && variant->Data() && !(variant->Type().CmpTD(type) & ~kTDTypedefsDiffer) && HasSameLayout(variant->Type(), type)) {
         *data = variant->Data();
         return kErrNone;
@@ -88,7 +88,8 @@ MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* val
                             uint8_t* replaced) {
     return TryMgErr([&] {
         bool known = false;
-        const MgErr err = QxVariant::SetAttributeInHolder(holder, Text(name), value, TypeAt(types, index), &known);
+        const MgErr err =
+            QxVariant::SetAttributeInHolder(holder, Text(name), value, TypeOrVariant(types, index), &known);
         if (replaced) *replaced = known;
         return err;
     });
@@ -96,7 +97,7 @@ MgErr QxVariantSetAttribute(QxVariant** holder, LStrHandle name, const void* val
 MgErr QxVariantGetAttribute(const QxVariant* variant, LStrHandle name, void* value, const DSTM* types, uint32_t index,
                             uint8_t* found) {
     return TryMgErr([&] {
-        const MgErr err = OrEmpty(variant).GetAttribute(Text(name), value, TypeAt(types, index));
+        const MgErr err = OrEmpty(variant).GetAttribute(Text(name), value, TypeOrVariant(types, index));
         if (found) *found = !err;
         return err;
     });

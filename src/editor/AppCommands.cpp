@@ -18,9 +18,9 @@
 #include "help/ContextHelp.h"
 #include "help/OnlineHelp.h"
 #include "menus/MenuItems.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "panel/KeyFocus.h"
 #include "panel/PanelLog.h"
@@ -145,7 +145,7 @@ bool MayClearLog(ObjectHeap* heap) {
 // What follows each run of the VI: bits of its state.
 constexpr uint32_t kPrintItem = 739, kLogItem = 740, kRetrieveItem = 844;
 constexpr uint64_t CompletionBit(uint32_t item) {
-    return item == kPrintItem ? 0x8000 : 0x20;
+    return item == kPrintItem ? viPrintsAtCompletion : viLogsAtCompletion;
 }
 bool MayToggleCompletion(ObjectHeap* heap) {
     if (!heap || !HeapGetVI(heap)) return false;
@@ -179,9 +179,7 @@ bool CanTakeBack(ObjectHeap* heap) {
 }
 
 void ToggleContextHelp(ObjectHeap*) {
-    int32_t isDisabled = 0;
-    CfgGetDefault(FourCC("Bool"), "DisableContextHelp", &isDisabled);
-    if (!isDisabled) ShowContextHelp(!IsContextHelpShown());
+    if (!GetSetting("DisableContextHelp")) ShowContextHelp(!IsContextHelpShown());
 }
 void ToggleHelpLock(ObjectHeap*) {
     LockContextHelp(!IsContextHelpLocked());

@@ -92,9 +92,8 @@ static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
 
 // 1003 for a program that can't run and shows no panel either: there is nothing left to wait for.
 static MgErr RunOpened(VirtualInstrument& vi, LoadState& load) {
-    constexpr VIFlags kRunsWhenOpened = MakeVIFlags(0x4000);
     const uint64_t flags = load.flags;
-    const bool runsByItself = vi.flags & kRunsWhenOpened && !(flags & kLoadPrints);
+    const bool runsByItself = vi.flags & viRunsWhenOpened && !(flags & kLoadPrints);
     if (flags & kOpenRunsNot || !(flags & kOpenRuns || runsByItself)) return WaitForUser(vi, load);
     if (!vi.GetExecState()) {
         TellUserAfterLoad(kErrNotExecutable, ExplainWhyVINotRunnable(vi), load);

@@ -14,7 +14,6 @@
 #include "linker/LinkIdentity.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/ResourceManager.h"
@@ -27,8 +26,6 @@
 #include "windows/Windows.h"
 
 namespace {
-
-LazyConfigValue_Bool32 gIsVerbose("EnableVerboseProgressOutput", 0, 1);
 
 struct {
     ProgressProc procedure = nullptr;
@@ -122,7 +119,7 @@ int32_t LoadProgress::Post(LoadStep step, const LinkIdentity& item, const PathRe
     if (step == kLoadsProjectItem) m_items++;
     const std::string text = path.Depth() ? path.ToString(PathRefFormatUnix()) : item.GetName();
     if (step != kSearchesFile) m_item = text;
-    if (gIsVerbose.Get())
+    if (GetSetting("EnableVerboseProgressOutput"))
         DbgMsg(kDPrintf) << MonotonicMs() << (step == kSearchesFile ? "PROG::Searching(" : "PROG::Loading(")
                          << text.c_str() << ")";
     if (step == kSearchesFile && !m_dialog) Open();

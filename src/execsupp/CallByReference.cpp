@@ -8,7 +8,7 @@
 #include "execsys/PanelTransfer.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
 #include "qxrt/References.h"
 #include "tdcore/QXData.h"
@@ -29,8 +29,7 @@ struct Callee {
     explicit Callee(DataSpace* const* dataSpace) : program((*dataSpace)->Header()) {
         const TDImpPtr& pane = program->vi->Settings().conPaneType;
         count = std::min(FunctionPtabEntries(pane, flags, kMostTerminals), kMostTerminals);
-        static LazyConfigValue_Bool32 usesSlices("InplacerFindArraySlices", 1, 0);
-        slices = usesSlices.Get();
+        slices = GetSetting("InplacerFindArraySlices");
     }
     bool Is(uint32_t terminal, uint32_t flag) const { return flags[terminal] & flag; }
     uint32_t Partner(uint32_t terminal) const { return (flags[terminal] & 0x1F) | (flags[terminal] >> 13 & 0x1E0); }

@@ -15,11 +15,11 @@
 #include "execsys/UIThreadCall.h"
 #include "mgcore/FileManager.h"
 #include "mgcore/FileReplacement.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "qxrt/Errors.h"
 #include "saveload/SaveVersions.h"
 #include "tdcore/TD80ReadWrite.h"
@@ -35,8 +35,6 @@ constexpr uint32_t kCompareStored = kCmpTypedefAloneIsFine | kCmpTerminalsOnly |
 constexpr uint32_t kRecordDifferences = kTDTypedefsDiffer | kTDServes | kTDConverts | kTDLoses;
 constexpr uint32_t kRecordsInBlock = 128;
 constexpr int32_t kConversionTexts = 701, kConversionPrompt = 8, kConversionButton = 12;
-
-LazyConfigValue_Bool32 gSilentConversion("silentDatalogConvert", 0, 0);
 
 MgErr TypeSurvives(const TDImpPtr& type, uint32_t version, bool* survives) {
     PersistTDData persist(version);
@@ -184,7 +182,7 @@ MgErr MayConvert(Path path) {
 bool GetDatalogConversionQuestion(const PathRef& log, DatalogConversion* question, bool* answer) {
     *question = {GetAppIndString(kConversionTexts, kConversionPrompt),
                  GetAppIndString(kConversionTexts, kConversionButton)};
-    *answer = gSilentConversion.Get();
+    *answer = GetSetting("silentDatalogConvert");
     if (*answer || question->question.empty() || question->button.empty()) return false;
     const size_t place = question->question.find("%z");
     if (place != std::string::npos) question->question.replace(place, 2, log.ToString());

@@ -306,7 +306,6 @@ void MarkNode(DSHeader* program, int32_t node, int32_t slot, bool on) {
 }  // namespace
 
 MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32_t slot) {
-    constexpr uint64_t kShowsOldData = 0x2000;
     const bool isCustom = probe.GetKind() == kStandardVI;
     if ((!isCustom && probe.GetKind() != kProbeVI) || GetProbedDataSpace(probe)) return kErrBadArg;
     if (!probed.Header()->isInitialised) return kErrBadArg;
@@ -337,7 +336,7 @@ MgErr HookProbe(VirtualInstrument& probe, DataSpace& probed, int32_t node, int32
         if (isCustom) ReserveProbe(probe, false);
         return err;
     }
-    if (!(probed.Header()->vi->GetInstrState() & kShowsOldData)) MarkNode(probed.Header(), node, slot, true);
+    if (!(probed.Header()->vi->GetInstrState() & viRunning)) MarkNode(probed.Header(), node, slot, true);
     return kErrNone;
 }
 
@@ -506,11 +505,9 @@ MgErr EnableAfterProbes(VirtualInstrument& probed) {
     return kErrNone;
 }
 void KeepValuesIfWanted(VirtualInstrument& vi) {
-    constexpr uint64_t kKeepsAll = 1;  // of the instrument state
-    constexpr VIFlags3 kAlwaysKeepsAll = MakeVIFlags3(0x10000);
-    const bool isWanted = vi.GetInstrState() & kKeepsAll || vi.flags3 & kAlwaysKeepsAll;
+    const bool isWanted = vi.GetInstrState() & viKeepsValues || vi.flags3 & vi3IsDebuggedElsewhere;
     if (isWanted && CountSlots(vi.Execution().DataBlock()->Header()) && EnableAfterProbes(vi))
-        vi.SetInstrState(vi.GetInstrState() & ~kKeepsAll);
+        vi.SetInstrState(vi.GetInstrState() & ~viKeepsValues);
 }
 void DisableAfterProbes(VirtualInstrument& probed) {
     DataSpace* const space = probed.Execution().DataBlock();

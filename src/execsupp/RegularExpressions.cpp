@@ -15,6 +15,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/StringUtils.h"
+#include "mgcore/Strings.h"
 #include "qxrt/TextFunctions.h"
 
 namespace {
@@ -201,10 +202,6 @@ MgErr MatchRegExpEfficient(LStrHandle pattern, LStrHandle subject, int32_t casel
 // ---- replacing
 
 namespace {
-
-bool IsDigit(char c) {
-    return c >= '0' && c <= '9';
-}
 
 // $1 and ${12} become the text of a group; what names none stays. A backslash takes the meaning from what follows.
 std::string ExpandRegExpReplacement(std::string_view text, const std::vector<std::string_view>& groups) {

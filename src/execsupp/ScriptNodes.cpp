@@ -54,7 +54,7 @@ MgErr MoveValue(DSHeader* program, const ScriptNodeTable& node, const ScriptTerm
                : plain  ? plain(node.instance, data, terminal.name, type.Get())
                         : 0;
     });
-    return isDone ? kErrNone : isOutput ? kErrScriptOutput : kErrScriptInput;
+    return isDone ? MgErr{kErrNone} : isOutput ? kErrScriptOutput : kErrScriptInput;
 }
 MgErr MoveValues(DSHeader* program, const ScriptNodeTable& node, bool outputs, Failure& failure) {
     const ScriptTerminal* const first = node.terminals;

@@ -51,7 +51,7 @@ int64_t runtime_ueh(int32_t selector, uint64_t a, uint64_t b, uint64_t c) {
             const std::lock_guard hold(gMutex);
             if (const auto found = Functions().find(selector); found != Functions().end()) function = found->second;
         }
-        return function ? function(a, b, c) : kErrTypeNotSupported;
+        return function ? function(a, b, c) : int64_t{kErrTypeNotSupported};
     } catch (const std::exception&) {
         return kErrTypeNotSupported;
     }

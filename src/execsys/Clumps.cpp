@@ -21,10 +21,11 @@
 #include "execsys/Resets.h"
 #include "execsys/SelectiveDeallocation.h"
 #include "execsys/VIRuns.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/MGSingleton.h"
 #include "mgcore/QuietLock.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -55,9 +56,7 @@ private:
 };
 
 void LogUnreserved(const char* what) {
-    int32_t isFault = 0;
-    CfgGetDefault(FourCC("Bool"), "DWarnForUnreservedOrUnClonedVI", &isFault);
-    DbgMsg(isFault ? kDWarn : kDPrintf) << what;
+    DbgMsg(GetSetting("DWarnForUnreservedOrUnClonedVI") ? kDWarn : kDPrintf) << what;
 }
 
 bool StartsRun(const DSHeader& header, const QE* element) {

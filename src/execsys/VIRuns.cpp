@@ -23,9 +23,10 @@
 #include "execsys/Reservations.h"
 #include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Errors.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 #include "vi/VISettings.h"
@@ -328,9 +329,7 @@ MgErr NormalVILoadProc(DSHeader* program) {
         if (!result) result = err;
     }
     ForgetPanelInput(program);
-    int32_t readsAll = 0;
-    CfgGetDefault(FourCC("Bool"), "readAllOpDataInLoadProc", &readsAll);
-    for (int32_t i = 0; readsAll && GetFPDCOInfo(program, i); i++)
+    for (int32_t i = 0; GetSetting("readAllOpDataInLoadProc") && GetFPDCOInfo(program, i); i++)
         if (FPDCOData* const shown = program->vi ? program->vi->FPData().GetDCORecord(i) : nullptr)
             ReadDCOTransferData(program, i, shown->operate.data, kReadForPanel, nullptr, nullptr);
     return result;

@@ -16,7 +16,7 @@ MgErr AutoOpen(const DSTM* types, uint32_t type, void*, uint32_t, uint32_t) {
 }
 
 static MgErr CloseRefnums(const TDImpPtr& type, const void* value) {
-    const auto close = [](const TDImpPtr& kind, const void* refnum) {
+    const auto close = [](const TDImpPtr& kind, const void* refnum) -> MgErr {
         uint32_t cookie;
         std::memcpy(&cookie, refnum, sizeof cookie);
         if (kind.IsPythonObjectRefnum()) return ReleasePythonObject(cookie);

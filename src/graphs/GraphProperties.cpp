@@ -244,7 +244,7 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
         if (call.IsRead()) return call.Give(value);
         if (call.TakeBool() == value) return 0;
         data.flags ^= GraphPrivateData::kTransposed;
-        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr};
+        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr};
         ClearChart(graph);
         if (shown.data) WriteChartHistory(graph, shown);
         RedrawWhole(graph);
@@ -373,7 +373,7 @@ bool TakeNewestValue(StdGraph* graph) {
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
     const int32_t count = plots ? plots->PlotCount() : 0;
     if (count > ItemCount(graph->graphData->plots)) SetNumPlots(graph, count);
-    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (data && graph->objFlags & kGraphFitAll) FitGraphToData(graph, data);
     if (!lives) return false;
     if (plots && plots->HasData() && HasMarksThatFollowData(graph)) {  // which look for their points by pixels

@@ -160,7 +160,7 @@ uint32_t RedrawGraphAfterAttr(StdGraph* graph, const PropCall& call, bool rememb
         if (remembers) graph->objFlags |= kGraphDisplayPending;
         return kReplyLookChanged;
     }
-    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (call.layoutFlag && !call.useUpdate && data && HeapGetWindow(graph->heap)) {
         const ObjCoordSystemScope port(graph);
         const uint32_t options = remembers ? uint32_t{kMayFitScales} : 0;

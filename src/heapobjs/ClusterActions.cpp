@@ -123,18 +123,17 @@ void StdCluster::TellElementsOfValues(ObjMessage& message) {
         const auto at = [offset](void* value) { return value ? static_cast<uint8_t*>(value) + offset : nullptr; };
         values.operate = at(whole.operate);
         values.defaultValue = at(whole.defaultValue);
-        oMessage(element, ValuesMessage::kCode, values);
+        oMessage(element, kValuesMessage, values);
     }
     values = whole;
 }
 
 uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kTextsChange = 52, kTextsHaveChanged = 53, kFontChanges = 21;
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         TellElementsOfValues(message);
         return 0;
     }
-    if ((code == kTextsChange || code == kTextsHaveChanged) && ObjIsKindOf(owner, kGraphClass)) return 0;
+    if ((code == kExportStringsMessage || code == kImportStringsMessage) && ObjIsKindOf(owner, kGraphClass)) return 0;
     const ObjWatcher self(this);
     uint32_t reply = DDO::Message(code, message);
     Pane* const pane = self && !(reply & kReplyEndsMessage) ? GetPane() : nullptr;
@@ -144,7 +143,7 @@ uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
     message.partID = partID;
     message.partOrder = partOrder;
     reply |= inside & ~uint32_t{kReplyResized};
-    const bool isResized = inside & kReplyResized && ClusterAutosize(this, code == kFontChanges);
+    const bool isResized = inside & kReplyResized && ClusterAutosize(this, code == kFontsMessage);
     return isResized ? reply | kReplyResized : reply;
 }
 

@@ -112,9 +112,8 @@ bool DDO::IsTypeCompatible(const TDImpPtr& type) {
     return !(ObjGetTDR(this).CmpTD(type, kCmpTellLosses) & ~kHarmless);
 }
 bool DDO::QueryFlag40000() const {
-    constexpr VIFlags kShowsAllMarks = MakeVIFlags(0x100000);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (vi && vi->IsControlVI() && vi->flags & kShowsAllMarks) return false;
+    if (vi && vi->IsControlVI() && vi->flags & viTypeDef) return false;
     return objFlags & kObjIndicator && objFlags & kMark40000;
 }
 
@@ -256,19 +255,18 @@ uint32_t DDO::TakeValue(const TDImpPtr& type, const void* value) {
         WBeep();
         return 0;
     }
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || BkUpDSObject(heap, this, 0) || type.CopyDataConvert(own, value, data)) return kReplyFailed;
     if (IsKindOf(kNumericClass) || IsKindOf(kTimeStampClass)) return ShowEnteredNumber(this);
     return kReplyValueChanged | DisplayObjNow(this, nullptr, data, 0);
 }
 
 uint32_t DDO::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kForWholeControls = 60, kResetSizes = 140;
-    if (code == kForWholeControls) return 0;
-    if (code == NewValueMessage::kCode && HeapSelectionContains(heap, this)) {
+    if (code == kValuesMessage) return 0;
+    if (code == kNewValueMessage && HeapSelectionContains(heap, this)) {
         const auto& given = static_cast<const NewValueMessage&>(message);
         return TakeValue(given.type, given.data);
     }
-    const uint32_t reply = code == kResetSizes ? ResetPartSize() : 0;
+    const uint32_t reply = code == kResetSizesMessage ? ResetPartSize() : 0;
     return reply & kReplyEndsMessage ? reply : reply | Grouper::Message(code, message);
 }

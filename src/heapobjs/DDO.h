@@ -4,7 +4,7 @@
 //
 //     actions      Doit first hands them to this class, which finds the part that they are for and lays out the others
 //                  when it has another size. Then the control does what the action means for its value:
-//                  BkUpDSObject, the new value through DataPtr(this, 0), DisplayObjNow, kReplyValueChanged.
+//                  BkUpDSObject, the new value through DataPtr(this, kDataWritten), DisplayObjNow, kReplyValueChanged.
 //     drawing      the parts, each with its piece of the value, and DrawMarks at the end.
 //     properties   its own ids; heapobjs/PropCall.h says more.
 #pragma once
@@ -15,9 +15,7 @@
 class Scale;        // graphs/Scale.h
 struct ValueRange;  // controls/DataRanges.h
 
-// Message 26: a value for the control that is selected, pasted or dropped there.
 struct NewValueMessage : ObjMessage {
-    static constexpr int32_t kCode = 26;
     TDImpPtr type;
     const void* data = nullptr;
 };

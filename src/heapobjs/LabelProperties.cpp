@@ -48,7 +48,7 @@ bool BringUpToDate(Label* label) {
     ShowNewestValue(control);
     if (!lives) return false;
     const PanelStateScope anyway(gPanelState.displayHidden, true);
-    if (const void* value = control->owner->DataPtr(control, 2)) control->DisplayVal(nullptr, value, 0);
+    if (const void* value = control->owner->DataPtr(control, kDataShown)) control->DisplayVal(nullptr, value, 0);
     return bool(lives);
 }
 

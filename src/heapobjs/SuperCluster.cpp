@@ -92,7 +92,7 @@ static void ForEachController(const SuperCluster* panel, const Function& functio
 uint32_t SuperCluster::DisplayVal(const void*, const void*, int32_t form) {
     uint32_t reply = 0;
     ForEachController(this, [&](FPDCO* one) {
-        if (void* const value = one->DataPtr(one->ddo, 0)) reply |= DisplayObjNow(one, nullptr, value, form);
+        if (void* const value = one->DataPtr(one->ddo, kDataWritten)) reply |= DisplayObjNow(one, nullptr, value, form);
     });
     return reply;
 }

@@ -18,9 +18,9 @@
 #include "hosts/HostBridge.h"
 #include "hosts/HostRequests.h"
 #include "linker/ExplainVI.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 #include "panel/Above.h"
@@ -210,8 +210,7 @@ static uint32_t SiteFlagsOf(uint32_t options, const VirtualInstrument& vi) {
     constexpr uint32_t kIsOpenedWith = 1 << 19, kCloses = 1 << 22, kClosesIfClosed = 1 << 23, kIsModal = 1 << 24,
                        kSuspends = 1 << 28, kKeepsFocus = 1 << 29, kShowsPanel = 1u << 31;
     static const uint32_t simulated = [] {
-        int32_t flags = 0;
-        CfgGetDefault(FourCC("I32 "), "CIntSimulatedFlags", &flags);
+        const int32_t flags = GetSetting("CIntSimulatedFlags");
         if (flags) DbgMsg(kDPrintf) << "gSimulatedCIntFlags: " << DbgFmtHex("0x%08x", uint32_t(flags) & 0xFFF);
         return uint32_t(flags) & 0xFFF;
     }();

@@ -1,11 +1,8 @@
 // Libraries come into memory from their files, as soon as something that belongs to them does. For the UI thread.
 #pragma once
 #include "linker/LoadState.h"
-#include "vi/VIFlags.h"
 
 class QXLibrary;
-
-constexpr VIFlags6 vi6HasHiddenLibrary = MakeVIFlags6(0x400);  // its file has one
 
 // The one in memory, or loaded with those that it belongs to. Its members are loaded when somebody needs them. 7 when
 // there is no such file, or it is another library; 74 for a damaged one; 89 when it was changed by hand although that

@@ -109,7 +109,7 @@ int32_t ReasonOfClass(const LinkRef& ref, std::vector<VirtualInstrument*>* metho
 }
 
 int32_t OwnReason(VirtualInstrument& vi) {
-    constexpr VIFlags kBrokenItself = MakeVIFlags(0x410007);
+    constexpr VIFlags kBrokenItself = viHasErrors | viMissesSomething | viCodeReleased;
     if (vi.flags & viNotReservable) return kBrokenSubVI;
     if (vi.flags & viCodeReleased && !vi.IsReentrant() && CallsLeadTo(vi, vi)) return kCallsItself;
     return vi.flags & kBrokenItself ? kIsBroken : kOtherReason;

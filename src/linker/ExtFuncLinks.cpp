@@ -12,10 +12,10 @@
 #include "linker/LoadState.h"
 #include "linker/VILinkRefs.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "qxrt/Errors.h"
 #include "saveload/LoadFailure.h"
@@ -217,8 +217,7 @@ static MgErr ReadDSToExtFunc(QXDataReader& reader, uint32_t, LinkObj& refer, Loa
             known->AddOffsets(saved.offsets);
         else
             (new DSToExtFuncLinkRef(function, refer, saved.offsets))->Load(load);
-        static LazyConfigValue_Bool32 breaks("Linker.NotifyOnMissingExtFunc", 0, 1);
-        const LinkRef* const ref = breaks.Get() ? FindCallOf(refer, function) : nullptr;
+        const LinkRef* const ref = GetSetting("Linker.NotifyOnMissingExtFunc") ? FindCallOf(refer, function) : nullptr;
         const auto* const found = ref ? static_cast<const ExtFuncLinkObj*>(ref->GetRefee()) : nullptr;
         if (ref && !(found && found->GetFunction()) && refer.GetVI())
             NotifyVIOfChangedLink(*refer.GetVI(), "DSToExtFuncLinkRef::UnFlatten", function);

@@ -11,9 +11,9 @@
 #include "linker/InstanceVIs.h"
 #include "linker/LinkObj.h"
 #include "linker/SearchIndex.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
@@ -247,7 +247,6 @@ ResFileLocator::~ResFileLocator() {
 }
 
 MgErr ResFileLocator::CheckFile(bool isSearching) {
-    static LazyConfigValue_Bool32 relaxed("RelaxQualifiedNameMatching", 0, 1);
     uint32_t file = 0;
     if (const MgErr err = FileLocator::CheckFile(isSearching)) return err;
     if (const MgErr err = OpenVIResFile(m_found.GetPath(), &file))
@@ -258,8 +257,9 @@ MgErr ResFileLocator::CheckFile(bool isSearching) {
     LinkIdentity saved = m_found.WithQualifiedName(name);
     if (!err && saved.IsNull()) err = kErrNoMemory;
     if (!err) err = QXLibpQualifyIdentity(&saved);
-    const bool takesOthers = !isSearching && (m_isChosen || m_found.GetQualifiedName().Size() == 1 ||
-                                              m_load.flags & kLoadLooksAgain || relaxed.Get());
+    const bool takesOthers =
+        !isSearching && (m_isChosen || m_found.GetQualifiedName().Size() == 1 || m_load.flags & kLoadLooksAgain ||
+                         GetSetting("RelaxQualifiedNameMatching"));
     if (!err && !saved.Matches(m_found) && !takesOthers) err = kErrNotFound;
     if (err) {
         CloseArchive(file, 0);

@@ -21,12 +21,6 @@
 
 namespace {
 
-constexpr VIFlags3 kHasNewName = MakeVIFlags3(0x2000), kKeepsLinkNames = MakeVIFlags3(0x10000);
-constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000), kIsTemplateCopy = MakeVIFlags7(0x4000000);
-constexpr VIFlags6 kWasRenamed = MakeVIFlags6(0x400000);
-constexpr VIFlags4 kIsNewTemplateCopy = MakeVIFlags4(0x1000);
-constexpr VIFlags2 kIsMalleable = MakeVIFlags2(0x20);
-
 // The numbers of clones are kept by the names of those that call them.
 void TellCallees(const VirtualInstrument& vi, const LinkIdentity& old) {
     for (VirtualInstrument* const callee : vi.Settings().callees.All())
@@ -48,9 +42,9 @@ MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
         const auto keep = [&result](MgErr err) {
             if (!result) result = err;
         };
-        vi.flags6 |= kWasRenamed;
-        if (hasNewName) vi.flags3 |= kHasNewName;
-        const bool linksFollow = !(vi.flags7 & kLoadedWithoutSubVIs) && !(vi.flags3 & kKeepsLinkNames);
+        vi.flags6 |= vi6WasRenamed;
+        if (hasNewName) vi.flags3 |= vi3HasNewName;
+        const bool linksFollow = !(vi.flags7 & vi7ShowsRemoteVI) && !(vi.flags3 & vi3IsDebuggedElsewhere);
         const std::vector<LinkObj*> links = linksFollow ? ListLinkObjsOf(vi) : std::vector<LinkObj*>();
         vi.SetIdentity(identity);
         for (LinkObj* const link : links) keep(link->UpdateName(identity, true));
@@ -62,7 +56,7 @@ MgErr ChangeVIName(VirtualInstrument& vi, const LinkIdentity& identity) {
             }
             TellCallees(vi, old);
             const bool isMalleable = PathStringTypeFromExtension(identity.GetName()) == FourCC("VIMA");
-            vi.flags2 = isMalleable ? vi.flags2 | kIsMalleable : vi.flags2 & ~kIsMalleable;
+            vi.flags2 = isMalleable ? vi.flags2 | vi2Malleable : vi.flags2 & ~vi2Malleable;
         }
         UpdateVIWindowTitle(&vi);
         return result;
@@ -82,8 +76,8 @@ MgErr ChangeVINameFromString(VirtualInstrument& vi, const std::string& name, Pat
 }
 
 MgErr NameNewTemplateCopy(VirtualInstrument& vi) {
-    vi.flags4 |= kIsNewTemplateCopy;
-    vi.flags7 |= kIsTemplateCopy;
+    vi.flags4 |= vi4HasTemplatesName;
+    vi.flags7 |= vi7TemplateCopy;
     return RenameTemplates(ContextOfVI(&vi));
 }
 MgErr RenameTemplates(uint64_t context) {
@@ -99,8 +93,8 @@ MgErr RenameTemplates(uint64_t context) {
     last++;
     MgErr result = kErrNone;
     const auto unmark = [](VirtualInstrument& vi) {
-        vi.flags4 &= ~kIsNewTemplateCopy;
-        vi.flags7 &= ~kIsTemplateCopy;
+        vi.flags4 &= ~vi4HasTemplatesName;
+        vi.flags7 &= ~vi7TemplateCopy;
     };
     for (VirtualInstrument* const vi : copies) {
         if (vi->IsClone()) {

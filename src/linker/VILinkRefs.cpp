@@ -36,8 +36,7 @@ void NotifyVIOfBadLink(VirtualInstrument& vi, VIFlags why, const char* site, con
 }
 
 bool ShouldInline(const VirtualInstrument& vi) {
-    constexpr VIFlags2 kMayBeInlined = MakeVIFlags2(0x200), kIsSmall = MakeVIFlags2(0x800);
-    return vi.flags2 & kMayBeInlined && vi.flags2 & (vi2AlwaysInline | kIsSmall) && CanInline(vi);
+    return vi.flags2 & vi2MayBeInlined && vi.flags2 & (vi2AlwaysInline | vi2Small) && CanInline(vi);
 }
 
 VILinkRefsIterator::VILinkRefsIterator(const LinkObj* object) {
@@ -76,8 +75,6 @@ void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee
         if (!mayRecur(*vi) && !(vi->flags & viCodeReleased))
             NotifyVIOfChangedLink(*vi, "InstInstPatch: illegal recursion", refee);
 }
-
-constexpr VIFlags7 kIsMalleableInstance = MakeVIFlags7(0x8000000);
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
     return type == FourCC("BSVB") || type == kVIToAnything || LinkRef::IsKindOf(type);
@@ -139,7 +136,8 @@ TDImpPtr VIToVILinkRef::GetRefeeTD() const {
 uint32_t VIToVILinkRef::CompareOptions(bool isFunction) const {
     const VirtualInstrument *const vi = GetRefer().GetVI(), *const refee = GetLinkObjVI(GetRefee());
     const bool adapts = vi && refee && QXLibpDoesCallerAdapt(*vi, *refee);
-    const uint32_t always = kCmpGeneric | 0x400200 | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
+    const uint32_t always =
+        kCmpGeneric | kCmpClassesMayDiffer | kCmpUserRefnums | (adapts ? uint32_t{kCmpTerminalsOnly} : 0);
     if (vi && vi->flags & viLoadedToRun) return always | kCmpTypedefAloneIsFine;
     return always | kCmpNames | (isFunction ? uint32_t{kCmpIgnoreTypedefTimes} : 0);
 }
@@ -199,7 +197,8 @@ LinkObj* VIToStaticVILinkRef::LoadRefee(LoadState& load, MgErr* err) {
 
 uint32_t VIToStaticVILinkRef::CompareOptions(bool) const {
     const VirtualInstrument* const vi = GetRefer().GetVI();
-    return 0x81000020 | (vi && vi->flags & viLoadedToRun ? 0x20000008 : 0);
+    const uint32_t always = kCmpTerminalsOnly | kCmpTerminalLengthsMayDiffer | kCmpIgnoreHeldTypes;
+    return vi && vi->flags & viLoadedToRun ? always | kCmpTypedefAloneIsFine | kCmpIgnoreThralls : always;
 }
 
 MgErr VIToStaticVILinkRef::AfterPatch(LinkObj*) {
@@ -241,7 +240,7 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
         if (saved.isInlined) ref->SetInlined();
         ref->SetFlags(saved.flags & kLinkRefSavedFlags);
         if (VirtualInstrument* const made = ref->GetFlags() & kLinkRefToMalleableVI ? refer.GetVI() : nullptr)
-            made->flags7 |= kIsMalleableInstance;
+            made->flags7 |= vi7MalleableInstance;
         ref->Load(load);
     });
 }

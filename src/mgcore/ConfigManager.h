@@ -1,7 +1,8 @@
-// The settings of the engine and its programs. Code that only reads some calls CfgGetDefault:
+// The settings of the engine and its programs. The engine reads its switches and numbers by GetSetting (Settings.h), and
+// texts, paths and lists by CfgGetDefault:
 //
-//     int32_t limit = 100;
-//     CfgGetDefault(FourCC("I32 "), "MaxWarningsLogged", &limit);
+//     std::string language;
+//     CfgGetDefault(FourCC("NStr"), "AppLanguage", &language);
 #pragma once
 #include <iosfwd>
 

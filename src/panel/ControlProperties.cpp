@@ -66,7 +66,7 @@ static uint32_t Visible(DDO* control, PropCall& call) {
     target->objFlags ^= kObjHidden;
     if (shows) {
         // Hidden controls don't follow their values.
-        if (void* const value = target->owner ? target->owner->DataPtr(target, 0) : nullptr)
+        if (void* const value = target->owner ? target->owner->DataPtr(target, kDataWritten) : nullptr)
             DisplayObjNow(target, nullptr, value, 0);
         if (!lives) return 0;
         oUpdate(target, 0);

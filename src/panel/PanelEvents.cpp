@@ -137,7 +137,7 @@ bool RaiseValueChange(BasicObject* control) {
     return isRaised;
 }
 static void RaiseSameValue(BasicObject* control) {
-    const void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    const void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     if (value) RaiseEvent<ValueChangedD>(EventsOfControl(control), kValueChangeEvent, value, value, ObjGetTDR(control));
 }
 void RaiseRepeatedValue(BasicObject* part) {

@@ -22,10 +22,10 @@
 #include "linker/VILoad.h"
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ZUncompress.h"
 #include "panel/PanelLinks.h"
 #include "panel/PanelOpening.h"
@@ -124,14 +124,12 @@ static MgErr LoadObjectTags(VirtualInstrument& vi, RFReader& file, int32_t id) {
 
 // Texts take other room here than where the panel was saved when the fonts differ.
 static void FitTextsToFonts(RFReader& file, ObjectHeap* heap) {
-    constexpr int32_t kFontsHaveChanged = 21;
-    static LazyConfigValue_Bool32 always("checkFontSize", 0, 0);
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     BasicObject* const root = HeapExtension(heap)->root;
     if (!root || !TIsValidFont(standard[0]) || TCheckStoredFonts(file.GetRefNum(), standard, 3)) return;
-    if (!gTextErr && !always.Get()) return;
+    if (!gTextErr && !GetSetting("checkFontSize")) return;
     ObjMessage message{};
-    oMessage(root, kFontsHaveChanged, message);
+    oMessage(root, kFontsMessage, message);
 }
 
 // Panels are loaded when somebody needs them. By then the file can hold another version of the VI, with other types and

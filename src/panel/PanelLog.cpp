@@ -340,8 +340,7 @@ void LogAtCompletion(VirtualInstrument& vi) {
 }
 
 static bool LogsAtCompletion(const VirtualInstrument& vi) {
-    constexpr uint64_t kLogs = 0x20;
-    return IsStandardLikeVI(vi.GetKind()) && vi.GetInstrState() & kLogs;
+    return IsStandardLikeVI(vi.GetKind()) && vi.GetInstrState() & viLogsAtCompletion;
 }
 static MgErr CheckLogPath(VirtualInstrument& vi, bool mayAsk) {
     AutoPath bound;

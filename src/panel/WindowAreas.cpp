@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "QXManager/Rectangles.h"
 #include "QXManager/ScrollBars.h"
 #include "actions/Requests.h"
 #include "heapobjs/Above.h"
@@ -12,7 +13,7 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/SuperCluster.h"
 #include "menus/MenuManager.h"
-#include "mgcore/ConfigManager.h"
+#include "mgcore/Settings.h"
 #include "panel/Toolbar.h"
 #include "vi/VI.h"
 #include "windows/Windows.h"
@@ -22,12 +23,7 @@ namespace {
 constexpr int32_t kIconPaneWidth = 35, kIconSize = 32, kBandHeight = 24, kTallBandHeight = 35;
 
 bool HasMenuBarsInWindows() {
-    static const bool has = [] {
-        int32_t isOn = 1;
-        CfgGetDefault(FourCC("Bool"), "menuBarsInWindows", &isOn);
-        return isOn != 0;
-    }();
-    return has;
+    return GetSetting("menuBarsInWindows");
 }
 int32_t MenuBarHeight(uint32_t flags) {
     return flags & kFrameMenuBar && HasMenuBarsInWindows() ? GetMenuBarHeight() : 0;
@@ -39,9 +35,6 @@ int32_t ToolbarHeight(uint32_t flags) {
     return isTall ? kTallBandHeight : kBandHeight;
 }
 
-int16_t Pinned(int32_t coordinate) {
-    return static_cast<int16_t>(std::clamp(coordinate, -INT16_MAX, int32_t{INT16_MAX}));
-}
 Rect MakeRect(int32_t top, int32_t left, int32_t bottom, int32_t right) {
     return {Pinned(top), Pinned(left), Pinned(bottom), Pinned(right)};
 }
@@ -196,8 +189,6 @@ void SetHeapPanelBounds(ObjectHeap* heap, const Rect& content) {
     }
     if (panel) extension->pBounds = content;  // of a panel that can't be laid out, too
 }
-
-static constexpr VIFlags6 vi6LaysOutPanes = MakeVIFlags6(0x2000000);
 
 PaneLayoutGuard::PaneLayoutGuard(ObjectHeap* heap) : m_operation(heap) {
     VirtualInstrument* const vi = HeapGetVI(heap);

@@ -11,7 +11,6 @@
 #include "linker/LinkIdentity.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
-#include "mgcore/Settings.h"
 #include "project/Aliases.h"
 #include "project/LibraryProjectItem.h"
 #include "project/PluginModel.h"

@@ -269,7 +269,7 @@ QXContext* CProjectItem::GetItemAppContext() const {
 MgErr CProject::GetAllContextsForProject(std::vector<QXContext*>* out) {
     if (!out) {
         DbgMsg(kDWarn) << "Do not pass NULL to CProject::GetAllContextsForProject";
-        return 42;
+        return kErrGeneric;
     }
     for (const ItemContext& one : m_contexts) {
         QXContext* const context = FindContext(one.context);

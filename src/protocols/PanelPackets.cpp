@@ -59,8 +59,7 @@ FPBytes BytesOf(Write write, MgErr* err) {
 
 // The points of its charts that the viewer has already don't go again.
 MgErr BuildDisplay(FPServerVIRecord* record, const KeyedVI& of, FPMsgInfo* message, AutoDSHandle<>* packet) {
-    constexpr VIFlags5 kShowsNoUpdates = MakeVIFlags5(0x1);
-    if (!of.program || of.vi->flags5 & kShowsNoUpdates) return kErrGeneric;
+    if (!of.program || of.vi->flags5 & vi5ShowsNoUpdates) return kErrGeneric;
     const auto control = static_cast<int32_t>(message->control);
     TakeOverChartPoints(*of.vi, control);
     DisplayPayload payload;
@@ -83,10 +82,9 @@ uint8_t DataSpaceFlag(const DSHeader* program, uint32_t index) {
 }
 
 void SayState(const KeyedVI& of, bool isDebugging, FPMsgInfo* message) {
-    constexpr uint32_t kOnlyHere = 0x13000, kOnlyForDebuggers = 0x200;
     auto& state = Say<FPVIState>(message);
-    const uint32_t hidden = isDebugging ? kOnlyHere : kOnlyHere | kOnlyForDebuggers;
-    state.execFlags = static_cast<uint32_t>(of.vi->GetInstrState()) & ~hidden;
+    const uint64_t hidden = isDebugging ? viReserved : viReserved | viDebugCapable;
+    state.execFlags = static_cast<uint32_t>(of.vi->GetInstrState() & ~hidden);
     state.runState = of.vi->GetExecState() & 15;
     if (of.program) state.dataSpaceFlag = DataSpaceFlag(of.program, 4);
 }

@@ -4,18 +4,16 @@
 #include "context/Bindings.h"
 #include "context/ContextService.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/ServiceRegistry.h"
+#include "mgcore/Settings.h"
 #include "network/connect.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/RTTargets.h"
 #include "server/WebServer.h"
 #include "windows/MainLoop.h"
 
-static LazyConfigValue_Bool32 gLogsMessages("FPProtocol.EnableMessageLog", 0, 1);
-
 bool LogsFPMessages() {
-    return gLogsMessages.Get();
+    return GetSetting("FPProtocol.EnableMessageLog");
 }
 TCPAccessList PanelTCPAccess() {
     return GetWebServerSettings()->tcpAccess;
@@ -40,9 +38,7 @@ MgErr ProtocolGlobals::Init() {
 
 MgErr FPProtocolGlobals::Init() {
     ProtocolGlobals::Init();
-    int32_t keeps = 1;
-    CfgGetDefault(FourCC("Bool"), "panels.keepAlive", &keeps);
-    keepsAlive = keeps != 0;
+    keepsAlive = GetSetting("panels.keepAlive") != 0;
     ReadNumber("panels.keepAlivePeriod", &keepAlivePeriodMs);
     ReadNumber("panels.keepAliveLimit", &keepAliveLimitMs);
     return kErrNone;

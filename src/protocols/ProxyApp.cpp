@@ -26,8 +26,6 @@
 
 namespace {
 
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
-
 // Applications elsewhere, by machine and port. On the UI thread.
 std::vector<Held<ProxyApp>>& KnownApps() {
     static std::vector<Held<ProxyApp>>& known = *new std::vector<Held<ProxyApp>>;
@@ -490,7 +488,7 @@ namespace {
 MgErr CopyForThere(const ProxyApp& application, const TDImpPtr& type, const void* value, QXLocalValue* copy) {
     const RefnumVisitor translate = [](uint32_t* refnum, const TDImpPtr& of, void* argument) -> MgErr {
         const auto& its = *static_cast<const ProxyApp*>(argument);
-        const bool isItself = QXObjClassIsA(of.OMIdKind(), kApplicationClass) && its.IsOwnRefnum(*refnum);
+        const bool isItself = QXObjClassIsA(of.OMIdKind(), kApplicationRefClass) && its.IsOwnRefnum(*refnum);
         *refnum = its.ThereOf(*refnum);
         return *refnum || isItself ? kErrNone : MgErr{kErrNoObject};
     };
@@ -535,7 +533,7 @@ bool ProxyApp::IsOwnRefnum(uint32_t refnum) const {
 MgErr ProxyApp::SendVector(uint32_t message, uint32_t refnum, int32_t classId, VectorRequest& request) {
     if (const MgErr err = Check()) return err;
     if (!request.pending) return kErrNotSupported;
-    const bool isItself = classId == kApplicationClass;
+    const bool isItself = classId == kApplicationRefClass;
     const uint32_t there = ThereOf(refnum);
     if (!there && !isItself) return kErrNoObject;
     const auto made = Held<RemoteRequest>::Adopt(new PropAsyncRef(*this, request));
@@ -555,8 +553,8 @@ MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, M
     if (const MgErr err = Check()) return err;
     if (!request.pending) return kErrNotSupported;
     const uint32_t there = ThereOf(refnum);
-    if (!there && classId != kApplicationClass) return kErrNoObject;
-    const uint32_t runVI = classId == kVIClass && IsRunThatClosesRef(request) ? refnum : 0;
+    if (!there && classId != kApplicationRefClass) return kErrNoObject;
+    const uint32_t runVI = classId == kVIRefClass && IsRunThatClosesRef(request) ? refnum : 0;
     const auto made = Held<RemoteRequest>::Adopt(new ProxyAppMethAsyncRef(*this, request, runVI));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(message, uID, PeerVersion());
@@ -572,22 +570,22 @@ MgErr ProxyApp::SendMethod(uint32_t message, uint32_t refnum, int32_t classId, M
 }
 void ProxyApp::PutAddressee(TCPServerPacket& packet, uint32_t there, int32_t classId) {
     const bool isNew = packet.PeerVersion() >= kTSWithClasses;
-    const bool isItself = classId == kApplicationClass;
+    const bool isItself = classId == kApplicationRefClass;
     if (isNew || !isItself) packet.PutLong(there);
-    if (!isItself && (isNew || classId != kVIClass)) packet.PutLong(static_cast<uint32_t>(classId));
+    if (!isItself && (isNew || classId != kVIRefClass)) packet.PutLong(static_cast<uint32_t>(classId));
 }
 
 MgErr ProxyApp::VIAttrVector(VIRef& ref, VectorRequest& request) {
-    return SendVector(kTSVIAttrVectorSend, ref.refnum, kVIClass, request);
+    return SendVector(kTSVIAttrVectorSend, ref.refnum, kVIRefClass, request);
 }
 MgErr ProxyApp::AppAttrVector(uint32_t refnum, VectorRequest& request) {
-    return SendVector(kTSAppAttrVectorSend, refnum, kApplicationClass, request);
+    return SendVector(kTSAppAttrVectorSend, refnum, kApplicationRefClass, request);
 }
 MgErr ProxyApp::ObjAttrVector(QXObjRef& ref, VectorRequest& request) {
     return SendVector(kTSObjAttrVectorSend, ref.refnum, ref.GetClassId(), request);
 }
 MgErr ProxyApp::VIDoMethod(VIRef& ref, MethodRequest& request) {
-    return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIClass, request);
+    return SendMethod(kTSVIDoMethodSend, ref.refnum, kVIRefClass, request);
 }
 MgErr ProxyApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     return SendMethod(kTSObjDoMethodSend, ref.refnum, ref.GetClassId(), request);
@@ -601,10 +599,10 @@ MgErr ProxyApp::ProjDoMethod(uint32_t refnum, MethodRequest& request) {
     return ref ? SendMethod(kTSProjMethSend, refnum, ref->classId, request) : MgErr{kErrNoObject};
 }
 MgErr ProxyApp::TargetAttrVector(uint32_t refnum, VectorRequest& request) {
-    return SendVector(kTSQXTargetAttrVectorSend, refnum, kTargetClass, request);
+    return SendVector(kTSQXTargetAttrVectorSend, refnum, kMachineRefClass, request);
 }
 MgErr ProxyApp::TargetDoMethod(uint32_t refnum, MethodRequest& request) {
-    return SendMethod(kTSQXTargetMethSend, refnum, kTargetClass, request);
+    return SendMethod(kTSQXTargetMethSend, refnum, kMachineRefClass, request);
 }
 MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
     constexpr uint32_t kCheckConnection = 2039, kSetConnectionCheck = 2040;
@@ -634,7 +632,7 @@ MgErr ProxyApp::AppDoMethod(uint32_t refnum, MethodRequest& request) {
         if (err != kErrConnectionClosed) BeginChecks();
         return err;
     }
-    return SendMethod(kTSAppDoMethodSend, refnum, kApplicationClass, request);
+    return SendMethod(kTSAppDoMethodSend, refnum, kApplicationRefClass, request);
 }
 
 MgErr ProxyApp::SendCast(uint32_t message, uint32_t refnum, CastRequest& request) {
@@ -688,7 +686,7 @@ MgErr ProxyApp::OpenVIRef(const QualifiedName* name, Path path, OpenRequest& req
     MgErr err = kErrNone;
     const Held<VIRef> ref = NewVIRef(text, pane, request.open & kOpenDirect, &err);
     if (err) return err;
-    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum, kVIClass));
+    const auto made = Held<RemoteRequest>::Adopt(new OpenAsyncRef(*this, ref->refnum, kVIRefClass));
     const uint32_t uID = Enter(made);
     TCPServerPacket packet(kTSGetVIRefSend, uID, PeerVersion());
     const bool isNew = packet.PeerVersion() >= kTSWithClasses;
@@ -801,9 +799,9 @@ uint32_t ProxyApp::ThereOf(uint32_t refnum) const {
     return found == m_there.end() ? 0 : static_cast<uint32_t>(found->second);
 }
 uint64_t ProxyApp::KeyOf(uint32_t there, int32_t classId) {
-    const uint64_t kind = QXObjClassIsA(classId, kApplicationClass) ? 1
-                          : QXObjClassIsA(classId, kVIClass)        ? 2
-                          : QXObjClassIsA(classId, kTargetClass)    ? 3
+    const uint64_t kind = QXObjClassIsA(classId, kApplicationRefClass) ? 1
+                          : QXObjClassIsA(classId, kVIRefClass)        ? 2
+                          : QXObjClassIsA(classId, kMachineRefClass)    ? 3
                           : IsProjRefClass(classId)                 ? 4
                                                                     : 5;
     return kind << 32 | there;
@@ -824,7 +822,7 @@ uint32_t ProxyApp::Unpair(uint32_t refnum) {
     return static_cast<uint32_t>(key);
 }
 uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
-    if (!QXObjClassIsA(type.OMIdKind(), kVIClass)) {
+    if (!QXObjClassIsA(type.OMIdKind(), kVIRefClass)) {
         const uint64_t key = KeyOf(there, type.OMIdKind());
         const std::lock_guard lock(m_mutex);
         if (const auto found = m_here.find(key); found != m_here.end()) return found->second;
@@ -835,13 +833,13 @@ uint32_t ProxyApp::HereOf(uint32_t there, const TDImpPtr& type) {
 }
 uint32_t ProxyApp::NewRefFor(const TDImpPtr& type) {
     const int32_t classId = type.OMIdKind();
-    if (QXObjClassIsA(classId, kApplicationClass)) return NewServerRefNumber(*this);
-    if (QXObjClassIsA(classId, kVIClass)) {
+    if (QXObjClassIsA(classId, kApplicationRefClass)) return NewServerRefNumber(*this);
+    if (QXObjClassIsA(classId, kVIRefClass)) {
         MgErr err = kErrNone;
         const Held<VIRef> ref = NewVIRef("px", {}, 0, &err);
         return ref ? ref->refnum : 0;
     }
-    if (QXObjClassIsA(classId, kTargetClass)) {
+    if (QXObjClassIsA(classId, kMachineRefClass)) {
         const auto made = Held<TargetRef>::Adopt(new TargetRef(this, {}));
         return made->refnum = NewServerRefNumber(*made);
     }

@@ -197,7 +197,7 @@ MgErr StartRemoteDebugServer(uint64_t context, bool force) {
     constexpr int32_t kTexts = 5501;
     const QXContext* const its = QXContext::Find(context);
     if (!its) return kErrNoContext;
-    if (!force && !ContextSupportsTracing(context)) return 58;
+    if (!force && !ContextSupportsTracing(context)) return kErrNoSuchProtocol;
     if (const Server server = Find(context); server && server->listener) return kErrNone;
     StopRemoteDebugServer(context);  // one whose listener has failed
     const auto server = std::make_shared<RDProtocolGlobals>(context);

@@ -76,13 +76,12 @@ private:
             SendErrorReply(err, m_request.errorText);
             return true;
         }
-        constexpr VIFlags kReentrant = MakeVIFlags(0x1000020);
         const uint32_t refnum = m_request.ref->refnum;
         const VirtualInstrument* const vi = m_request.ref->VI();
         m_connection->GiveRef(refnum, true);
         TCPServerPacket reply(ReplyId(), m_header.uID, m_connection->PeerVersion());
         reply.PutLong(refnum);
-        reply.PutLong(vi && vi->flags & kReentrant);
+        reply.PutLong(vi && vi->flags & viReentrant);
         if (m_connection->SendPacket(reply)) m_connection->ReleaseRef(refnum, true);
         return true;
     }

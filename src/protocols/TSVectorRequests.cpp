@@ -9,6 +9,7 @@
 #include "server/AppRequests.h"
 #include "server/VIMethods.h"
 #include "server/VisitRefnums.h"
+#include "typedesc/ObjectClasses.h"
 
 namespace {
 
@@ -52,10 +53,10 @@ protected:
             if (const Held<QXObjRef> ref = ResolveQXObjRef(m_refnum)) m_classId = ref->GetClassId();
     }
     bool HasInfoWord(const TCPPacketInflateHelper& body) const {
-        constexpr int32_t kOfPlugIns = 71;
         return m_header.message == kTSObjDoMethodSendForPlugInObject ||
                m_header.message == kTSObjDoExternalMethodSend ||
-               (m_addressee == Addressee::kObject && m_classId == kOfPlugIns && body.PeerVersion() >= kTSWithClasses);
+               (m_addressee == Addressee::kObject && m_classId == kPlugInContainerRefClass &&
+                body.PeerVersion() >= kTSWithClasses);
     }
 
     // References that the client sends are those that it has been given; it has no others.

@@ -14,8 +14,8 @@
 #include "heapobjs/OHExtension.h"
 #include "linker/LoadState.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "network/connect.h"
 #include "panel/Above.h"
@@ -372,8 +372,8 @@ void ShowAlert(FPClientConnection& connection, const FPMsgInfo& message) {
 
 // Panels close here, and their user hasn't asked for it.
 void FPPutUpClientAlert(const FPClientConnection& connection, PanelText text, const std::string& vis) {
-    static LazyConfigValue_Bool32 isSuppressed("FPProtocolSuppressPutUpDialog", 0, 1);
-    if (isSuppressed.Get() || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors()) return;
+    if (GetSetting("FPProtocolSuppressPutUpDialog") || GetFPProtocolGlobals().isShuttingDown || !UserSeesErrors())
+        return;
     const auto show = [](uint64_t posted, uint64_t, uint64_t, uint64_t) {
         const std::unique_ptr<std::string> its(reinterpret_cast<std::string*>(posted));
         OneButtonAlertStd(*its, {}, {});

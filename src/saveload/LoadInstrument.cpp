@@ -29,6 +29,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
 #include "qxrt/Errors.h"
@@ -53,10 +54,6 @@
 #include "vi/VISet.h"
 
 namespace {
-
-constexpr uint64_t kDebugCode = 0x40000000, kNeedsCompile = 0x2000;
-constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000);
-constexpr VIFlags2 kNamedByLibrary = MakeVIFlags2(0x8000000);  // the control with the data of a class
 
 // Ends a load. Other exceptions do, too, but leave the code of the step open.
 struct StepFailure {
@@ -84,23 +81,14 @@ LoadError Run(Steps steps) {
 
 // Bits of the flag words that meant something else before, or nothing, in VIs saved by versions older than these.
 void DropOldFlags(VirtualInstrument& vi) {
-    constexpr struct {
-        uint32_t since;
-        int word;
-        uint32_t bits;
-    } kMeanings[] = {{0x10002223, 2, 0x20000},
-                     {0x10002230, 2, 0x200},
-                     {0x10002275, 2, 0x800},
-                     {0x14008000, 2, 0x4000},
-                     {0x13002111, 1, 0x20000000}};
+    constexpr std::pair<uint32_t, VIFlags2> kMeanings[] = {{0x10002223, vi2AlwaysInline},
+                                                           {0x10002230, vi2MayBeInlined},
+                                                           {0x10002275, vi2Small},
+                                                           {0x14008000, vi2FreesAfterCalls}};
     const uint32_t version = vi.Settings().savedVersion;
-    for (const auto& m : kMeanings) {
-        if (!VersionShouldMutateToCurrent(version, m.since)) continue;
-        if (m.word == 1)
-            vi.flags &= ~MakeVIFlags(m.bits);
-        else
-            vi.flags2 &= ~MakeVIFlags2(m.bits);
-    }
+    for (const auto& [since, flag] : kMeanings)
+        if (VersionShouldMutateToCurrent(version, since)) vi.flags2 &= ~flag;
+    if (VersionShouldMutateToCurrent(version, 0x13002111)) vi.flags &= ~viReportsErrors;
     constexpr uint32_t kSinceSetting = 0x14002266;  // before, a flag alone said it
     if (VersionShouldMutateToCurrent(version, kSinceSetting))
         SetInlineSetting(vi, vi.flags2 & vi2AlwaysInline ? kInlineAlways : kInlineAutomatic);
@@ -243,10 +231,10 @@ private:
         bool isReady = false;
         if (!m_source.QueryPreloadedData(kPreloadedPassword, 0, &password, &isReady) && isReady)
             m_vi->Settings().digest = *static_cast<const MD5Bytes*>(password);
-        if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= kNamedByLibrary;
+        if (m_load.flags & kLoadPrivateData) m_vi->flags2 |= vi2PrivateData;
         m_isClassData = m_load.flags & kLoadPrivateData && m_source.ResourceExists(FourCC("TM8D"), 0);
         m_load.flags &= ~uint64_t{kLoadPrivateData};  // the types that it uses have files of their own
-        m_vi->flags2 &= ~MakeVIFlags2(0x1000);
+        m_vi->flags2 &= ~vi2AbortRuns;
     }
 
     // Some flags depend on this load, and hold for the VI alone, not for what it uses.
@@ -258,44 +246,44 @@ private:
             return isOn;
         };
         vi.flags6 |= vi6IsBeingLoaded;
-        if (take(kLoadMarksVI4)) vi.flags4 |= MakeVIFlags4(0x2000000);
+        if (take(kLoadMarksVI4)) vi.flags4 |= vi4LoadMark;
         if (take(kLoadMarksVI5And6)) {
-            vi.flags5 |= MakeVIFlags5(0x1);
-            vi.flags6 |= MakeVIFlags6(0x80000000);
+            vi.flags5 |= vi5ShowsNoUpdates;
+            vi.flags6 |= vi6IgnoresLibrary;
         }
         if (m_load.flags & kLoadWithoutSubVIs)
-            vi.flags7 |= kLoadedWithoutSubVIs;
+            vi.flags7 |= vi7ShowsRemoteVI;
         else if (m_load.flags & kLoadInstancesOnly)
-            vi.flags3 |= MakeVIFlags3(0x10000);
-        if (m_load.flags & kLoadMarksVI5) vi.flags5 |= MakeVIFlags5(0x10000000);
-        if (m_load.flags & kLoadMarksVI6) vi.flags6 |= MakeVIFlags6(0x2000000);
+            vi.flags3 |= vi3IsDebuggedElsewhere;
+        if (m_load.flags & kLoadMarksVI5) vi.flags5 |= vi5IgnoresFile;
+        if (m_load.flags & kLoadMarksVI6) vi.flags6 |= vi6LaysOutPanes;
         if (m_load.flags & kLoadSourceOnly || IsTemplateFile(vi.Identity().GetName()))
-            vi.flags7 |= MakeVIFlags7(0x4000000);
+            vi.flags7 |= vi7TemplateCopy;
 
         uint32_t date = 0;
         const bool hasDate = m_load.flags & kLoadSaysSourceDate  ? m_load.flags & kLoadHasSourceDate
                              : FIsAPath(vi.Identity().GetPath()) ? !m_source.GetSourceModDate(&date) && date
                                                                  : false;
-        if (hasDate) vi.flags6 |= MakeVIFlags6(0x8000000);
+        if (hasDate) vi.flags6 |= vi6HasSourceDate;
         if (m_source.ResourceExists(FourCC("HIDL"), 0)) vi.flags6 |= vi6HasHiddenLibrary;
-        vi.flags3 |= MakeVIFlags3(0x400000);
+        vi.flags3 |= vi3InRequest;
     }
 
     // Some of what a VI was saved with says what happened to it in memory then.
     void SettleFlags() {
         VirtualInstrument& vi = *m_vi;
-        vi.flags |= viLoadedToRun | MakeVIFlags(0x2000);
-        vi.flags &= ~(MakeVIFlags(0x40000000) | viNotReservable | viUsesBadVI);
+        vi.flags |= viLoadedToRun | viIsLocked;
+        vi.flags &= ~(viSavesLinks | viNotReservable | viUsesBadVI);
         if (m_load.flags & kLoadWithoutSubVIs)
             vi.flags &= ~viReentrant;
         else if (vi.flags & viCallsRunInClones)
             vi.flags = (vi.flags & ~viCallsRunInClones) | viHasClones;
-        vi.flags2 &= ~MakeVIFlags2(0x400);
+        vi.flags2 &= ~vi2CodeIsApart;
         DropOldFlags(vi);
-        vi.flags3 &= ~MakeVIFlags3(0x1E80E681);
-        uint64_t state = (vi.GetInstrState() | 0x800000) & ~uint64_t{0x20000000 | 0x884A4803};
-        if (!(state & kDebugCode)) state &= ~viDebugCapable;
-        if (state & 0x20) vi.flags |= MakeVIFlags(0x40000);
+        vi.flags3 &= ~vi3OfThisProcess;
+        uint64_t state = (vi.GetInstrState() | viIsClosed) & ~viStateOfThisProcess;
+        if (!(state & viHasDebugCode)) state &= ~viDebugCapable;
+        if (state & viLogsAtCompletion) vi.flags |= viNeedsPanelData;
         vi.SetInstrState(state);
         vi.SetExecState(0);  // until it can run
     }
@@ -322,7 +310,7 @@ private:
         }
         PersistTDData types = TypesOfData();
         const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), 0, &settings.conPaneType);
-        if (err != kErrNotInFile || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
+        if (err != kErrNotInFile || !(m_vi->GetInstrState() & viRunning)) Check(err, kLoadConnectorPane);
         TDImpPtr seenByCallers;  // of methods; images of built applications have none
         const MgErr none = m_source.GetTypeResource(types, FourCC("CPC2"), 0, &seenByCallers);
         if (none != kErrNotInFile) Check(none, kLoadConnectorPane);
@@ -343,10 +331,10 @@ private:
         Check(LoadVITagsIntoVI(*m_vi, m_source), kLoadTags);
         bool isKnown;
         if (GetSourceOnlyTag(GetVITagTable(*m_vi), &isKnown))
-            m_vi->flags2 |= MakeVIFlags2(0x400);
+            m_vi->flags2 |= vi2CodeIsApart;
         else if (isKnown)
-            m_vi->flags7 |= MakeVIFlags7(0x20);
-        if (m_vi->flags2 & MakeVIFlags2(0x400)) RefuseWithoutCode();
+            m_vi->flags7 |= vi7HasItsCode;
+        if (m_vi->flags2 & vi2CodeIsApart) RefuseWithoutCode();
         UHandle data;
         if (!m_source.GetResource(FourCC("RTSG"), 0, &data)) {  // what the code was made for
             QXGuidType signature;
@@ -375,7 +363,7 @@ private:
 
     // Its code was never put into the file, and nobody here can make it.
     void RefuseWithoutCode() const {
-        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & kNamedByLibrary);
+        const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & vi2PrivateData);
         if (needsNone || m_source.HasObjFile() || RTEHasObjCacheAccess()) return;
         if (m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode)) return;
         if (!m_source.ResourceExists(FourCC("VCDD"), 0) && !m_source.ResourceExists(FourCC("VICD"), 0))
@@ -524,7 +512,6 @@ private:
 
 // Some VIs want their panels to open wherever they are loaded from. Whoever opens one with its panel does that himself.
 void ShowWhenAllIsLoaded(const VirtualInstrument& vi, const LoadState& load) {
-    constexpr VIFlags kShowsPanelWhenLoaded = MakeVIFlags(0x400);
     constexpr uint64_t kWithoutPanel =
         kLoadOpensPanel | kLoadWithoutLinks | kLoadWithoutCode | kLoadWithoutSubVIs | kLoadWithoutAll;
     struct Showing final : DeferredAction {
@@ -534,7 +521,7 @@ void ShowWhenAllIsLoaded(const VirtualInstrument& vi, const LoadState& load) {
         }
         const VirtualInstrument* const vi;
     };
-    if (vi.flags & kShowsPanelWhenLoaded && IsStandardLikeVI(vi.GetKind()) && !(load.flags & kWithoutPanel))
+    if (vi.flags & viShowsPanelWhenLoaded && IsStandardLikeVI(vi.GetKind()) && !(load.flags & kWithoutPanel))
         TryMgErr([&] { QueueDeferredAction(new Showing(vi)); });
 }
 

@@ -9,9 +9,9 @@
 #include "linker/InstanceVIs.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StackLeft.h"
 #include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
@@ -277,8 +277,7 @@ MgErr LocateVISource(LinkIdentity* identity, uint32_t fileType, LoadState& load,
     if (!err) err = LoadInstrumentSource::Create(source, found, file, true, IsInstanceVIIdentity(found));
     if (err) return err;
     *identity = found;
-    static LazyConfigValue_Bool32 tells("VILoad.LocationLogging", 0, 1);
-    if (tells.Get()) {
+    if (GetSetting("VILoad.LocationLogging")) {
         const char* from = "ALL___DISK ";
         int32_t records = 0;
         if ((*source)->HasObjFile())

@@ -1,9 +1,10 @@
 #include "saveload/SourceOnly.h"
 
-#include "mgcore/ConfigManager.h"
 #include "mgcore/DataBuffers.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
@@ -17,9 +18,7 @@ bool GetSourceOnlyTag(const TagDataTable* tags, bool* present) {
     const TagDataTable::Tag* const tag = tags ? tags->Find("ZD.QX.All.SourceOnly") : nullptr;
     *present = tag && !tag->value->GetContents(&value, GetBooleanTDR());
     if (*present) return value;
-    int32_t usual = 0;
-    CfgGetDefault(FourCC("Bool"), "sourceOnlyEnvironment", &usual);
-    return usual;
+    return GetSetting("sourceOnlyEnvironment");
 }
 
 MgErr LoadVITagsIntoVI(VirtualInstrument& vi, LoadInstrumentSource& source) {

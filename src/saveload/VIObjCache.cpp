@@ -192,9 +192,7 @@ PathRef UserFolder() {
 PathRef DatabaseOfUser() {
     const AutoPath set(PathRef(PathRef::kNotAPath)), program(PathRef(PathRef::kNotAPath));
     PathRef folder;
-    int32_t isBeside = 0;
-    CfgGetDefault(FourCC("Bool"), "ObjCacheNextToDist", &isBeside);
-    if (isBeside && !FAppExePath(program))
+    if (GetSetting("ObjCacheNextToDist") && !FAppExePath(program))
         folder = FolderOfVersion(PathRef(program.Get()).Parent().Parent());
     else if (!CfgGetDefault(FourCC("Path"), "CompiledObjCacheRoot", set.Get()) && set.Get()->Depth())
         folder = PathRef(set.Get()).Append(VersionToString(kRunningVersion, kVersionComplete));
@@ -286,9 +284,7 @@ bool KeepsCodeApart() {
     return GetSetting("sourceOnlyEnabled");
 }
 bool RTEHasObjCacheAccess() {
-    int32_t has = 0;
-    CfgGetDefault(FourCC("Bool"), "RTEHasObjCacheAccess", &has);
-    return has;
+    return GetSetting("RTEHasObjCacheAccess");
 }
 
 MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* sourceDate) {

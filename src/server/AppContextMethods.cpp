@@ -5,7 +5,7 @@
 #include "context/ContextService.h"
 #include "extcode/RuntimeManager.h"
 #include "mgcore/ConfigManager.h"
-#include "mgcore/LazyConfigValue.h"
+#include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "server/AppCalls.h"
 #include "server/Application.h"
@@ -142,16 +142,16 @@ MgErr AccessItsSetting(const AppCall& call) {
 
 // Switches of the engine, which hold until it ends.
 MgErr GetSwitch(const AppCall& call) {
-    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
-    if (!found) return kErrBadArg;
-    call.given.Give(0, found->Get());
+    const Setting found = FindSwitch(call.given.Text(1));
+    if (found.index < 0) return kErrBadArg;
+    call.given.Give(0, GetSetting(found) != 0);
     return kErrNone;
 }
 MgErr SetSwitch(const AppCall& call) {
-    LazyConfigValue_Bool32* const found = FindLazyConfigValue(call.given.Text(1).c_str());
-    if (!found) return kErrBadArg;
-    call.given.Give(3, found->Get());
-    found->SetValue(call.given.Bool(2));
+    const Setting found = FindSwitch(call.given.Text(1));
+    if (found.index < 0) return kErrBadArg;
+    call.given.Give(3, GetSetting(found) != 0);
+    SetSetting(found, call.given.Bool(2));
     return kErrNone;
 }
 

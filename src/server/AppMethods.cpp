@@ -75,7 +75,7 @@ MgErr OpenVIByPath(const Call& call) {
     OpenRequest open;
     open.open = kOpenNoDialogsAtAll | static_cast<uint32_t>(call.given.Number(2));
     const MgErr err = call.application.OpenVIRefByPath(path, open);
-    if (!err && call.request.id == kAsTool) open.ref->VI()->flags2 |= vi2ApartFromCallers;
+    if (!err && call.request.id == kAsTool) open.ref->VI()->flags2 |= vi2PartOfApplication;
     return GiveVIRef(call, err, open);
 }
 MgErr OpenVIByName(const Call& call) {

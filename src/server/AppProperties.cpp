@@ -223,7 +223,6 @@ MgErr AllApplications(const Access& at) {
 }
 MgErr VIsInMemory(const Access& at) {
     constexpr uint32_t kAll = 8, kOutsideHierarchies = 30;
-    constexpr VIFlags kNotListed = MakeVIFlags(0x40000);
     const bool wantsFlagged = at.entry.id != kOutsideHierarchies;
     UpdateVIInUseMarks();
     std::vector<std::string> names;
@@ -232,7 +231,7 @@ MgErr VIsInMemory(const Access& at) {
         const bool isListed =
             IsStandardLikeVI(kind) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI;
         const bool isFlagged = bool(vi->flags2 & vi2InFlaggedHierarchy);
-        if (!isListed || vi->IsClone() || vi->flags & kNotListed || isFlagged != wantsFlagged) continue;
+        if (!isListed || vi->IsClone() || vi->flags & viNeedsPanelData || isFlagged != wantsFlagged) continue;
         const std::string name = GetVIDisplayName(vi);
         if (at.entry.id == kAll || IsExportedVI(at.application.context, name, vi->Identity().GetPath()))
             names.push_back(name);

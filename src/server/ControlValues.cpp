@@ -42,8 +42,7 @@ struct {
 }  // namespace
 
 bool PanelHasValues(const VirtualInstrument& vi) {
-    constexpr uint64_t kValuesOutsideProgram = 0x40000;
-    return vi.GetInstrState() & kValuesOutsideProgram && vi.FPData().IsInitialised();
+    return vi.GetInstrState() & viValuesOutsideProgram && vi.FPData().IsInitialised();
 }
 
 MgErr NamedControl::Find(DSHeader* program, int32_t index) {

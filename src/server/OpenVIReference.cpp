@@ -26,8 +26,6 @@
 
 namespace {
 
-constexpr VIFlags7 vi7NeedsAnyVIOption = MakeVIFlags7(0x4000000);
-
 MgErr CheckOptions(const VirtualInstrument& vi, uint32_t options) {
     const uint32_t background = options & kOpenRunsInBackground;
     if (background == kOpenRunsInBackground) return kErrForgetAndCollect;
@@ -146,7 +144,7 @@ MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request) {
 }
 
 static MgErr OpenInMemory(VirtualInstrument& vi, OpenRequest& request) {
-    if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7NeedsAnyVIOption) return kErrNotOpenable;
+    if (!(request.open & kOpenAnyVI) && vi.flags7 & vi7TemplateCopy) return kErrNotOpenable;
     return OpenVIRefCore(vi, request);
 }
 

@@ -11,10 +11,9 @@
 #include "windows/EventQueue.h"
 
 bool IsProjRefClass(int32_t classId) {
-    constexpr int32_t kProject = 73, kItem = 74, kVariable = 81, kTagSet = 82, kProvider = 93, kCopyOperation = 94,
-                      kItemType = 96, kCopyItem = 97, kCopyConflict = 98, kCopyExpert = 99, kFilesViewItem = 133;
-    for (const int32_t one : {kProject, kItem, kVariable, kTagSet, kProvider, kCopyOperation, kItemType, kCopyItem,
-                              kCopyConflict, kCopyExpert, kFilesViewItem})
+    for (const int32_t one : {kProjectRefClass, kItemRefClass, kVariableRefClass, kTagSetRefClass, kProviderRefClass,
+                              kCopyOperationRefClass, kItemTypeRefClass, kCopyItemRefClass, kCopyConflictRefClass,
+                              kCopyExpertRefClass, kFilesViewRefClass})
         if (QXObjClassIsA(classId, one)) return true;
     return IsSceneRefClass(classId);
 }

@@ -24,20 +24,18 @@ static_assert(sizeof(NodeParameter) == sizeof(PropEntry) && offsetof(NodeParamet
 
 namespace {
 
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
-
 MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
     VirtualInstrument* const vi = node.program->vi;
     const bool isImplicit = node.refnum == kImplicitRefnum;
-    if (QXObjClassIsA(node.classId, kVIClass)) {
+    if (QXObjClassIsA(node.classId, kVIRefClass)) {
         const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
         return ref && ref->IsOpen() && ref->owner ? ref->owner->VIAttrVector(*ref, request) : MgErr{kErrNoVIRef};
     }
-    if (QXObjClassIsA(node.classId, kApplicationClass)) {
+    if (QXObjClassIsA(node.classId, kApplicationRefClass)) {
         const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
         return ref ? ref->AppAttrVector(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
     }
-    if (QXObjClassIsA(node.classId, kTargetClass)) {
+    if (QXObjClassIsA(node.classId, kMachineRefClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
         return ref ? ref->owner->TargetAttrVector(node.refnum, request) : MgErr{kErrNoObject};
     }
@@ -51,15 +49,15 @@ MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
 MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     VirtualInstrument* const vi = node.program->vi;
     const bool isImplicit = node.refnum == kImplicitRefnum;
-    if (QXObjClassIsA(node.classId, kVIClass)) {
+    if (QXObjClassIsA(node.classId, kVIRefClass)) {
         const Held<VIRef> ref = isImplicit ? VIRefs::OwnRef(vi) : ResolveVIRef(node.refnum);
         return ref && ref->IsOpen() && ref->owner ? ref->owner->VIDoMethod(*ref, request) : MgErr{kErrNoVIRef};
     }
-    if (QXObjClassIsA(node.classId, kApplicationClass)) {
+    if (QXObjClassIsA(node.classId, kApplicationRefClass)) {
         const Held<AppRefCore> ref = isImplicit ? ApplicationOf(ContextOfVI(vi)) : ResolveQXAppRef(node.refnum);
         return ref ? ref->AppDoMethod(isImplicit ? ref->selfRefnum : node.refnum, request) : MgErr{kErrNoAppRef};
     }
-    if (QXObjClassIsA(node.classId, kTargetClass)) {
+    if (QXObjClassIsA(node.classId, kMachineRefClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
         return ref ? ref->owner->TargetDoMethod(node.refnum, request) : MgErr{kErrNoObject};
     }

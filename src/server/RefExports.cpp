@@ -176,9 +176,8 @@ MgErr ReleaseServerRef(uint32_t refnum) {
 
 int32_t RTSetCleanupProcForVIRefs(const DSTM* types, uint32_t index, const void* value) {
     const RefnumVisitor closeWithProgram = [](uint32_t* refnum, const TDImpPtr& type, void*) -> MgErr {
-        constexpr int32_t kVI = 2;
         const int32_t classId = type.OMIdKind();
-        if (QXObjClassIsA(classId, kVI))
+        if (QXObjClassIsA(classId, kVIRefClass))
             SetClosing(VIRefRelease, *refnum, kCleanOnIdle);
         else if (IsProjRefClass(classId))
             SetClosing(ProjRefRelease, *refnum, kCleanOnIdle);

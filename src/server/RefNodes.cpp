@@ -25,8 +25,6 @@
 
 namespace {
 
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
-
 VirtualInstrument* CallerOf(const NodeCallBlock& call) {
     return call.posted.caller && call.posted.caller->owner ? call.posted.caller->owner->vi : nullptr;
 }
@@ -172,13 +170,13 @@ uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
     request.input = node.types->Get(node.sourceIndex).type;
     const int32_t classId = request.target.OMIdKind();
     MgErr err;
-    if (QXObjClassIsA(classId, kApplicationClass)) {
+    if (QXObjClassIsA(classId, kApplicationRefClass)) {
         DbgMsg(kDWarnInternal) << "TypeCastObjRefEventProc : App Ref typecasting not done yet";
         err = kErrGeneric;
-    } else if (QXObjClassIsA(classId, kVIClass)) {
+    } else if (QXObjClassIsA(classId, kVIRefClass)) {
         const Held<VIRef> ref = ResolveVIRef(node.refnum);
         err = ref && ref->IsOpen() && ref->owner ? ref->owner->VIRefTypeCast(*ref, request) : MgErr{kErrNoVIRef};
-    } else if (QXObjClassIsA(classId, kTargetClass)) {
+    } else if (QXObjClassIsA(classId, kMachineRefClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
         err = ref ? ref->owner->TargetRefTypeCast(node.refnum, request) : MgErr{kErrNoObject};
     } else if (IsProjRefClass(classId)) {
@@ -202,11 +200,11 @@ uint32_t CloseRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<CloseNode*>(block);
     const PostedProcRecord* const record = block->record;
     MgErr err;
-    if (QXObjClassIsA(node.classId, kVIClass))
+    if (QXObjClassIsA(node.classId, kVIRefClass))
         err = node.isArray ? VIRefArrayRelease(node.refnums) : VIRefRelease(node.refnum);
-    else if (QXObjClassIsA(node.classId, kApplicationClass))
+    else if (QXObjClassIsA(node.classId, kApplicationRefClass))
         err = node.isArray ? QXAppRefArrayRelease(node.refnums) : QXAppRefRelease(node.refnum);
-    else if (QXObjClassIsA(node.classId, kTargetClass))
+    else if (QXObjClassIsA(node.classId, kMachineRefClass))
         err = node.isArray ? CloseTargetRefs(node.refnums) : CloseTargetRef(node.refnum);
     else if (IsProjRefClass(node.classId))
         err = node.isArray ? ProjRefArrayRelease(node.refnums) : ProjRefRelease(node.refnum);

@@ -193,7 +193,7 @@ MgErr ThisApp::TargetRefTypeCast(uint32_t refnum, CastRequest& request) {
     enum Mode : uint32_t { kMakesNewRef = 0x4 };
     request.refnum = 0;
     if (!NodeOf(refnum)) return kErrNoObject;
-    const int32_t row = QXObjClassTableIndex(kTargetClass);
+    const int32_t row = QXObjClassTableIndex(kMachineRefClass);
     if (row < 0) return kErrNoVIRef;
     if (!TypeCastCompatible(request.target, QXObjClassType(row))) return kErrCannotCast;
     request.refnum = request.mode & kMakesNewRef ? NewTargetRef(*this) : refnum;

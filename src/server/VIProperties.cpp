@@ -142,9 +142,8 @@ MgErr Kind(const Access& at) {
     return at.Give(uint32_t{kind < kVITypes ? kKinds[kind] : uint8_t{0}});
 }
 MgErr ControlKind(const Access& at) {
-    constexpr VIFlags kStrictTypeDef = MakeVIFlags(0x200000), kTypeDef = MakeVIFlags(0x100000);
     if (at.vi.GetKind() != kControlVI) return at.Give(0u);
-    return at.Give(at.vi.flags & kStrictTypeDef ? 3u : at.vi.flags & kTypeDef ? 2u : 1u);
+    return at.Give(at.vi.flags & viStrictTypeDef ? 3u : at.vi.flags & viTypeDef ? 2u : 1u);
 }
 MgErr Priority(const Access& at) {
     const uint16_t priority = at.vi.Settings().priority;

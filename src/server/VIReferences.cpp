@@ -13,6 +13,7 @@
 #include "server/Above.h"
 #include "server/CallVI.h"
 #include "server/ReferencesPriv.h"
+#include "typedesc/ObjectClasses.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
 #include "vi/VI.h"
@@ -20,10 +21,10 @@
 #include "windows/MainLoop.h"
 
 uint32_t GetVIServerClass(const VirtualInstrument& vi) {
-    constexpr uint32_t kVI = 2, kSubsystem = 62, kFacade = 79, kMethod = 87, kPolymorphic = 101;
-    if (vi.IsMethodVI()) return kMethod;
-    if (vi.IsFacadeVI()) return kFacade;
-    return vi.GetKind() == kUnsupportedVI ? kPolymorphic : vi.GetKind() == kSubSystemVI ? kSubsystem : kVI;
+    if (vi.IsMethodVI()) return kMethodVIRefClass;
+    if (vi.IsFacadeVI()) return kFacadeVIRefClass;
+    if (vi.GetKind() == kUnsupportedVI) return kPolymorphicVIRefClass;
+    return vi.GetKind() == kSubSystemVI ? kSubsystemVIRefClass : kVIRefClass;
 }
 
 VIRef::VIRef(AppRefCore* itsOwner, VirtualInstrument* vi, uint32_t flags, uint32_t options, uint32_t itsClass)
@@ -105,8 +106,7 @@ static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
         if (ref.GetFlags() & VIRef::kIsRefused) return kErrNoAccess;
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     }
-    constexpr uint64_t kNotReservable = 0x400800;
-    if (vi.GetInstrState() & kNotReservable) return kErrNotInThisState;
+    if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
     if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrNotExecutable;
     const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsReserved)) == kVIRuns;  // not suspended in a call
     return runsByItself && !vi.IsReentrant() ? MgErr{kErrNotInThisState} : MgErr{kErrNone};

@@ -23,9 +23,8 @@
 #include "windows/Windows.h"
 
 MgErr ResetToDefaults(VIRef& ref, MethodRequest&) {
-    constexpr uint64_t kNotChangeable = 0x400800;  // the panel shows something else than the program's values
     VirtualInstrument& vi = *ref.TargetVI();
-    if (vi.GetInstrState() & kNotChangeable) return kErrNotInThisState;
+    if (vi.GetInstrState() & viShowsOtherValues) return kErrNotInThisState;
     return RevertPanelToDefaults(vi.GetFPHeap(), false) & kReplyFailed ? MgErr{kErrNoMemory} : MgErr{kErrNone};
 }
 

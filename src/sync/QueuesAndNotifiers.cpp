@@ -43,9 +43,6 @@ struct SeqCountMap {
 
 namespace {
 
-const TDImpPtr& TypeAt(const DSTM* types, int32_t index) {
-    return types && index >= 0 ? types->Get(static_cast<uint32_t>(index)).type : GetNullTDR();
-}
 uint64_t ContextOf(const QE* clump) {
     return clump ? DataSpaceContext(clump->owner) : 0;
 }

@@ -164,7 +164,7 @@ struct DigitalChange {  // a copy, which then takes the place of the value
 }  // namespace
 
 static uint32_t StoreChange(DigitalTable* table, DigitalChange&& change) {
-    const QXDataPtr value = {ObjGetTDR(table), table->owner ? table->owner->DataPtr(table, 0) : nullptr};
+    const QXDataPtr value = {ObjGetTDR(table), table->owner ? table->owner->DataPtr(table, kDataWritten) : nullptr};
     if (!value.data || !value.type.IsDigitalTable() || BkUpDSObject(table->heap, table, 0)) return kReplyFailed;
     const MgErr err = change.Store(value);
     oUpdate(table, 0);

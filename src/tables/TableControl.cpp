@@ -91,7 +91,7 @@ std::string TableControl::CellText(CellIndex cell) const {
 }
 
 uint32_t TableControl::ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change) {
-    auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, 0)) : nullptr;
+    auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     const TDImpPtr type = ObjGetTDR(this);
     if (!value || !IsArrayOfTexts(type, 2) || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const MgErr err = change(value, type);

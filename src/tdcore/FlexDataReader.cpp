@@ -548,11 +548,11 @@ MgErr UnFlattenFromVIFlexData(TDImpPtr* type, void** data, const void* buffer, i
     return TryMgErr([&] {
         int64_t reads, valueReads;
         Cursor cursor = Framed(buffer, length, &reads);
-        if (cursor.failed) return kErrGeneric;
+        if (cursor.failed) return MgErr{kErrGeneric};
         Cursor values = cursor;
         if (options.values) {  // with a length of their own in front
             values = Framed(static_cast<const uint8_t*>(options.values) - 4, options.valuesLength + 4, &valueReads);
-            if (values.failed) return kErrGeneric;
+            if (values.failed) return MgErr{kErrGeneric};
         }
         TDImpPtr read;
         void* block = nullptr;

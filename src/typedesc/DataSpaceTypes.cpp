@@ -4,10 +4,10 @@
 #include <string>
 
 #include "mgcore/Endianizer.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFile.h"
+#include "mgcore/Settings.h"
 #include "mgcore/ZUncompress.h"
 #include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
@@ -155,7 +155,6 @@ TDImpPtr MakeParameterTableTD(uint32_t terminals) {
 
 std::unique_ptr<DSTM> BuildCallByRefTypeList(const TDImpPtr& connectorPane) {
     constexpr uint32_t kOwnsValue = 2, kUnused = kPtabInPlace;
-    static LazyConfigValue_Bool32 findSlices("InplacerFindArraySlices", 1, 1);
     std::unique_ptr<DSTM> map;
     const MgErr err = TryMgErr([&] {
         map = std::make_unique<DSTM>();
@@ -173,7 +172,7 @@ std::unique_ptr<DSTM> BuildCallByRefTypeList(const TDImpPtr& connectorPane) {
         add(parameters, 0);
         add(parameters, 0);
         add(terminals.Canonical(), kOwnsValue);
-        for (uint32_t i = 0; i < count && findSlices.Get(); i++)
+        for (uint32_t i = 0; i < count && GetSetting("InplacerFindArraySlices"); i++)
             if (FunctionEltHas(connectorPane, i, kPtabSlice)) add(GetSliceTDR(GetEltTDR(connectorPane, i)), kOwnsValue);
     });
     return err ? nullptr : std::move(map);

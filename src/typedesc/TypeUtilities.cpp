@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
@@ -32,7 +31,6 @@ namespace {
 constexpr uint32_t kMostNested = 64;                                              // in texts
 constexpr uint32_t kFirstWithList = 0x08602039, kFirstWithObjTypes = 0x22308000;  // versions
 
-LazyConfigValue_Bool32 gCollects("GarbageCollectOnVIDispose", 1, 1);
 bool gCollectionHeld, gCollectionPending;
 
 // The element, once *left elements have been passed.
@@ -201,7 +199,7 @@ void DbgPrintTDR(const TDImpPtr& type) {
 }
 
 void GarbageCollectTypesOnVIDispose() {
-    if (!gCollects.Get()) return;
+    if (!GetSetting("GarbageCollectOnVIDispose")) return;
     gCollectionPending = gCollectionHeld;
     if (!gCollectionHeld) GarbageCollectTypes();
 }

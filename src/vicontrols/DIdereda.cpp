@@ -268,7 +268,7 @@ void CallFacade(const KeptObject& kept) {
     const uint32_t changes = std::exchange(its.changes, 0);  // also when it can't be called: nobody tries for ever
     const Held<VIRef> ref = ResolveVIRef(control->viRefnum);
     const TDImpPtr type = ObjGetTDR(control);
-    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     ObjectHeap* const facade = SubPanelGetVIHeap(control);
     if (!ref || !type || !value || !facade) return;
     GAbility ability(kXCtlFacade);

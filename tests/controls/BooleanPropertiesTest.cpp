@@ -2,6 +2,7 @@
 #include "controls/Boolean.h"
 #include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/MultiLabel.h"
+#include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelImages.h"
 #include "heapobjs/PropCallHelper.h"
 #include "qxrt/Errors.h"

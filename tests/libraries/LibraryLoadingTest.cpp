@@ -143,7 +143,7 @@ TEST_F(LibraryLoadingTest, MalleableVIsUseTheirLibraryWhereverTheyAreCalled) {
         kept(Id("L.qxlib:kept.vi", "kept.vi"), owner), caller(Id("caller.vi", "caller.vi"), {});
     for (const Member* const origin : {&any, &hidden}) {
         Member made(Id("caller.vi:Instance:made.vim", "caller.vi/made.vim"), {});
-        made.program.vi.flags7 |= MakeVIFlags7(0x8000000);
+        made.program.vi.flags7 |= vi7MalleableInstance;
         for (const Member* const used : {origin, &kept}) {
             auto* const ref = new VIToVILinkRef(used->object->GetIdentity(), *made.object, FourCC("VIVI"), TDImpPtr());
             if (used == origin) ref->SetFlags(kLinkRefToMalleableVI);

@@ -286,8 +286,7 @@ TEST_F(WindowStateThreadTest, TheRunButtonTellsWhyAProgramIsBroken) {
 
 // A dialog: its panel shows as long as its caller waits for it.
 TEST_F(WindowStateThreadTest, APanelOpensForTheCallAndClosesAfterIt) {
-    constexpr VIFlags kOpensForCalls = MakeVIFlags(0x8000), kClosesAfterwards = MakeVIFlags(0x40);
-    program->vi.flags |= kOpensForCalls | kClosesAfterwards;
+    program->vi.flags |= viShowsWhenCalled | viClosesAfterCall;
     ApplyVIOptions(program->vi.Execution().DataBlock()->Header());
     const Diagram calls = [](DSHeader* own, QE* element, int64_t state) -> int64_t {
         if (state != kDiagram) return kEndOfDiagram;

@@ -781,7 +781,7 @@ TEST_F(ProxyAppThreadTest, ProjectsAndMachinesAreAskedThere) {
     EXPECT_EQ(0, ProjRefRelease(project));
     EXPECT_FALSE(ResolveProjRef(project));
 
-    const uint32_t machine = its.HereOf(78, MakeQXObjRefnumTDWithType(kTargetClass, {}, "").Canonical());
+    const uint32_t machine = its.HereOf(78, MakeQXObjRefnumTDWithType(kMachineRefClass, {}, "").Canonical());
     ASSERT_TRUE(ResolveTargetRef(machine));
     MethodRequest method;
     method.pending = &pending;

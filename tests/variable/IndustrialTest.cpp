@@ -252,7 +252,7 @@ TEST_F(IndustrialThreadTest, ProgramsFindPointsByURL) {
     const uintptr_t force[] = {reinterpret_cast<uintptr_t>(&word), reinterpret_cast<uintptr_t>(&code)};
     EXPECT_EQ(1, zd_variable_dynamic_IOVariable_Force(point, 0, force));  // the library forces only AI0
     EXPECT_EQ(1, code);
-    EXPECT_EQ(VariableError(0x4E), zd_variable_dynamic_IOVariable_Unforce(module, 0, force + 1));
+    EXPECT_EQ(kErrNotByVariable, zd_variable_dynamic_IOVariable_Unforce(module, 0, force + 1));
     EXPECT_EQ(1055, zd_variable_dynamic_IOVariable_Unforce(99, 0, force + 1));
     for (const uint32_t one : {top, point, module}) EXPECT_EQ(0, zd_variable_dynamic_VariableObject_TagClose(one));
 }
@@ -325,7 +325,7 @@ TEST_F(IndustrialThreadTest, SettingsOfPointsAndAliases) {
         int32_t code;
     };
     for (const auto& [mode, binding, path, code] :
-         {Case{"0", "False", "", 42}, {"2", "True", "", VariableError(0x1D)}, {"2", "True", "My/Point", 0}}) {
+         {Case{"0", "False", "", 42}, {"2", "True", "", kErrBadBinding}, {"2", "True", "My/Point", 0}}) {
         Variable variable = point;
         variable.SetAttribute("Industrial:Mode", mode);
         variable.SetAttribute("Network:ProjectBinding", binding);

@@ -28,8 +28,7 @@ namespace {
 
 // Borrowed: copies would make the threads that move data wait for each other's counts.
 const TDImpPtr& TypeAt(DSHeader* dataSpace, uint32_t index) {
-    static const TDImpPtr none;
-    return dataSpace && dataSpace->typeMap ? dataSpace->typeMap->Get(index).type : none;
+    return TypeAt(dataSpace ? dataSpace->typeMap : nullptr, index);
 }
 
 // Streams have codes of their own.

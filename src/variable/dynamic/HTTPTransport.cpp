@@ -86,7 +86,7 @@ MgErr CodeOf(int32_t result) {
             return kErrNotSupported;
         case 3:
         case 6:
-            return 54;
+            return kErrBadAddress;
         case 7:
         case 28:
             return kErrControllerUnreachable;
