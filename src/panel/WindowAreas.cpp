@@ -35,8 +35,11 @@ int32_t ToolbarHeight(uint32_t flags) {
     return isTall ? kTallBandHeight : kBandHeight;
 }
 
+int16_t Coordinate(int32_t value) {  // its negative is one, too
+    return Pinned(std::max<int32_t>(value, -INT16_MAX));
+}
 Rect MakeRect(int32_t top, int32_t left, int32_t bottom, int32_t right) {
-    return {Pinned(top), Pinned(left), Pinned(bottom), Pinned(right)};
+    return {Coordinate(top), Coordinate(left), Coordinate(bottom), Coordinate(right)};
 }
 Rect Grown(const Rect& r, uint32_t flags, bool noBars, int32_t sign) {
     const int32_t above = MenuBarHeight(flags) + ToolbarHeight(flags);
@@ -78,7 +81,7 @@ Rect WindowToContentRect(uint16_t flags, const Rect& window, bool noBars) {
     return Grown(window, flags, noBars, -1);
 }
 static FrameSize SizeOf(const Rect& r) {
-    const auto extent = [](int32_t from, int32_t to) { return Pinned(std::max(to - from, 0)); };
+    const auto extent = [](int32_t from, int32_t to) { return Coordinate(std::max(to - from, 0)); };
     return {extent(r.top, r.bottom), extent(r.left, r.right)};
 }
 FrameSize ContentToWindowSize(uint16_t flags, FrameSize size, bool noBars) {
@@ -108,8 +111,8 @@ bool GetStatePanelRect(ObjectHeap* heap, Rect* out, Rect* band) {
     *band = *out;
     const int32_t middle = (out->top + out->bottom) / 2;
     if (out->bottom - out->top > kBandHeight) {
-        band->top = Pinned(middle - kBandHeight / 2);
-        band->bottom = Pinned(middle + kBandHeight / 2);
+        band->top = Coordinate(middle - kBandHeight / 2);
+        band->bottom = Coordinate(middle + kBandHeight / 2);
     }
     return isThere;
 }
