@@ -121,13 +121,17 @@ ItemScope LibraryItem::GetScope() const {
     const ItemScope scope = ScopeOfFolders();
     return scope == ItemScope::kNone ? ItemScope::kPublic : scope;
 }
+static void NotifyUsersOfScope(const LibraryItem& item) {
+    item.library.ScopeChanged(item);
+    for (const auto& child : item.GetChildren()) NotifyUsersOfScope(*child);
+}
 MgErr LibraryItem::SetScope(ItemScope scope) {
     constexpr MgErr kErrOfFolder = 1000, kNoSuchScope = 1088;
     if (HasInheritedScope()) return kErrOfFolder;
     if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kNoSuchScope;
     if (scope == ItemScope::kNone && m_scope != scope)  // they keep what it said
         for (const auto& child : m_children) child->m_scope = m_scope;
-    m_scope = scope;
+    if (std::exchange(m_scope, scope) != scope) NotifyUsersOfScope(*this);
     return kErrNone;
 }
 
