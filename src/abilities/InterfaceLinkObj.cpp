@@ -235,8 +235,8 @@ MgErr XCtlInterfaceLinkObj::BuildMethodInfo(const LibraryItem& item, Method* out
             if (parameter.name.empty()) parameter.name = parameter.label;
         }
         if (parameter.name.empty() && pair.output >= 0) parameter.name = labelOf(pair.output);
-        const uint32_t use = pair.input < 0 ? uint32_t{kPtabRequired}
-                                            : FunctionPtabEntry(pane, static_cast<uint32_t>(pair.input));
+        const uint32_t use =
+            pair.input < 0 ? uint32_t{kPtabRequired} : FunctionPtabEntry(pane, static_cast<uint32_t>(pair.input));
         if (out->optionalCount || !(use & (kPtabRequired | kPtabRecommended))) out->optionalCount++;
     }
     return kErrNone;

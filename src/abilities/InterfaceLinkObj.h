@@ -106,7 +106,7 @@ private:
     bool CheckAbilities(AbilityErrors* errors) const;
     bool CheckProperty(const LibraryItem& folder, AbilityErrors* errors) const;
 
-    bool m_isFinished = false;              // its members have been loaded
+    bool m_isFinished = false;               // its members have been loaded
     std::shared_ptr<const OMClass> m_class;  // of references to its controls; null for none
 };
 XCtlInterfaceLinkObj* AsXCtlLibrary(LinkObj* object);                          // null for others, and for null

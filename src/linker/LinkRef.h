@@ -23,8 +23,8 @@ public:
     virtual uint32_t GetRefeeType() const = 0;  // the kind of link object that it can refer to
     virtual bool IsKindOf(uint32_t type) const { return type == kAnyLinkKind || type == GetType(); }
     virtual bool MayReferTo(const LinkObj& object) const { return object.IsKindOf(GetRefeeType()); }
-    virtual bool IsFriendRef() const { return false; }          // it neither keeps the refee in memory nor misses it
-    virtual bool KeepsRefee() const { return !IsFriendRef(); }  // some do that although they don't miss it
+    virtual bool IsFriendRef() const { return false; }            // it neither keeps the refee in memory nor misses it
+    virtual bool KeepsRefee() const { return !IsFriendRef(); }    // some do that although they don't miss it
     virtual bool IsDeploymentDependency() const { return true; }  // the refee goes with the refer to other machines
 
     const LinkIdentity& GetIdentity() const { return m_identity; }  // of what it refers to, in memory or not

@@ -22,7 +22,7 @@ public:
 private:
     struct PackedLibrary {
         uint32_t place;
-        bool isRead = false;                       // it is when somebody looks there
+        bool isRead = false;                            // it is when somebody looks there
         std::map<std::string, std::string> items = {};  // their paths
     };
     std::vector<std::string> m_places;  // folders and archives, in the order of the search

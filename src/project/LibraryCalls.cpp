@@ -189,7 +189,9 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
             const auto sides = said ? static_cast<uint32_t>(said->GetInteger()) : UINT32_MAX;
             Point size = {static_cast<int16_t>(sides >> 16), static_cast<int16_t>(sides)};
             const auto* const controls = dynamic_cast<const XCtlInterfaceLinkObj*>(library);
-            const MgErr unknown = controls ? GetInitialDropSize(*controls, &size) : said ? MgErr{kErrNone} : MgErr{kErrBadArg};
+            const MgErr unknown = controls ? GetInitialDropSize(*controls, &size)
+                                  : said   ? MgErr{kErrNone}
+                                           : MgErr{kErrBadArg};
             const MgErr err = call.Give({size.h, size.v});
             return err ? err : unknown;
         }

@@ -22,7 +22,7 @@ private:
     void IdentityChanged() override;
     bool AffectsRefer() const override { return false; }
     MgErr MutateTypedefUses(const TDImpPtr& type);  // in the variable's type
-    TDImpPtr m_type;  // as the variable has it
+    TDImpPtr m_type;                                // as the variable has it
 };
 
 // As many as its type has definitions today, and those loaded.

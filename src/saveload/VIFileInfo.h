@@ -27,9 +27,9 @@ MgErr ReadVIDocumentation(Path path, const VIDocumentation& out);
 MgErr ReadVIDocumentation(uint32_t file, const VIDocumentation& out);  // of one that is open
 MgErr ReadVIMenuPath(Path path, Path* menu);      // of the menus that it shows while it runs; may be relative to the VI
 MgErr ReadVITags(Path path, TagDataTable* tags);  // the values with names that programs keep with it
-MgErr ReadSavedPanelValue(Path path, Rect* bounds);  // of its panel
 MgErr ReadVIIcon(Path path, int32_t* image);      // the caller's; 0 for none
 MgErr ReadVIRevision(Path path, uint32_t* revision);                            // 42 for a history of another form
 MgErr ReadSavedVersionAndText(Path path, uint32_t* version, LStrHandle* text);  // the text as users know versions
 MgErr ReadVIQualifiedNameText(Path path, LStrHandle* name);                     // with its libraries
 MgErr ReadVISignatures(Path path, uint8_t (*signature0)[16], uint8_t (*signature1)[16]);
+MgErr ReadSavedPanelValue(Path path, Rect* bounds);  // the rectangle that its panel had

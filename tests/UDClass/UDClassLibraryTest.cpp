@@ -685,8 +685,9 @@ TEST_F(UDClassLibraryTest, CallersOfAMethodAreKnownWhicheverClassTheyName) {
     };
     const LinkedVI any(Id("any.vi", "any.vi")), own(Id("own.vi", "own.vi")), dogs(Id("dogs.vi", "dogs.vi"));
     UDClassVIAPISaveInfo saved;
-    const std::string eat = ":\x01\x06"
-                            "Eat.vi";
+    const std::string eat =
+        ":\x01\x06"
+        "Eat.vi";
     saved.refee = Id("Animal.qxclass" + eat, "Animal.qxclass");
     any.Use(saved);
     saved.mode = UDClassVIAPISaveInfo::kNoOverrides;

@@ -582,9 +582,8 @@ TEST(VILinkRefsTest, AFileOfAProgramMayBeAnotherOneNow) {
         links.writer.Align(4);
         links.writer.WriteUInt32(c.date);
         LoadState load(vi->Identity(), kLoadSearchesNot);
-        ASSERT_EQ(0, links.ReadWith([&](QXDataReader& reader) {
-            return UnflattenLinkRefs(*vi.object, reader, {}, &load);
-        }));
+        ASSERT_EQ(
+            0, links.ReadWith([&](QXDataReader& reader) { return UnflattenLinkRefs(*vi.object, reader, {}, &load); }));
         ASSERT_EQ(1u, vi.object->GetHeldLinkRefs().size());
         auto* const ref = static_cast<VIToFileLinkRef*>(vi.object->GetHeldLinkRefs()[0]);
         EXPECT_EQ("as it is named", ref->GetFileText());
