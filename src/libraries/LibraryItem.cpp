@@ -131,7 +131,8 @@ MgErr LibraryItem::SetScope(ItemScope scope) {
     if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kNoSuchScope;
     if (scope == ItemScope::kNone && m_scope != scope)  // they keep what it said
         for (const auto& child : m_children) child->m_scope = m_scope;
-    if (std::exchange(m_scope, scope) != scope) NotifyUsersOfScope(*this);
+    const bool isNew = std::exchange(m_scope, scope) != scope;
+    if (isNew && !(library.GetFlags() & kLinkObjIncomplete)) NotifyUsersOfScope(*this);
     return kErrNone;
 }
 

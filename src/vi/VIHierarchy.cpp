@@ -64,25 +64,26 @@ bool CallsLeadTo(VirtualInstrument& from, VirtualInstrument& to) {
 }
 
 // What the VI uses, or upward what uses it.
-static std::vector<VirtualInstrument*> ListNext(const VirtualInstrument& vi, uint32_t options, bool upward) {
-    std::vector<VirtualInstrument*> next;
-    if (options & kFollowSubVIs) next = (upward ? vi.Settings().callers : vi.Settings().callees).All();
-    if (!(options & kFollowStaticRefs) || !vi.linkObj) return next;
+template <class Visit>
+static void ForEachNext(const VirtualInstrument& vi, uint32_t options, bool upward, Visit visit) {
+    if (options & kFollowSubVIs)
+        for (VirtualInstrument* const next : (upward ? vi.Settings().callers : vi.Settings().callees).All())
+            visit(*next);
+    if (!(options & kFollowStaticRefs) || !vi.linkObj) return;
     for (const LinkRef* const ref : upward ? vi.linkObj->GetReferringLinkRefs() : vi.linkObj->GetHeldLinkRefs()) {
         const LinkObj* const other = upward ? &ref->GetRefer() : ref->GetRefee();
-        if (ref->GetType() == FourCC("BSVR") && other && other->GetVI()) next.push_back(other->GetVI());
+        if (ref->GetType() == FourCC("BSVR") && other && other->GetVI()) visit(*other->GetVI());
     }
-    return next;
 }
 std::vector<VirtualInstrument*> FindRecursiveCycle(VirtualInstrument& vi, uint32_t options, const LinkObj* method) {
     const uint64_t isBelow = TakeWalkMarks(2), isInCycle = isBelow + 1;
     const auto goOn = [&](std::vector<VirtualInstrument*>* found, bool upward, uint64_t from, uint64_t to) {
         for (size_t i = 0; i < found->size(); i++)
-            for (VirtualInstrument* const next : ListNext(*(*found)[i], options, upward)) {
-                if (upward ? next->walkMark != from : next->walkMark == to) continue;
-                next->walkMark = to;
-                found->push_back(next);
-            }
+            ForEachNext(*(*found)[i], options, upward, [&](VirtualInstrument& next) {
+                if (upward ? next.walkMark != from : next.walkMark == to) return;
+                next.walkMark = to;
+                found->push_back(&next);
+            });
     };
     std::vector<VirtualInstrument*> below{&vi}, ends{&vi}, cycle;
     goOn(&below, false, 0, isBelow);
