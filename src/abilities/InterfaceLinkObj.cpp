@@ -11,6 +11,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadScope.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"

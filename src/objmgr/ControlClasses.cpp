@@ -6,13 +6,14 @@
 #include "linker/LinkIdentity.h"
 #include "mgcore/QXExcept.h"
 #include "objmgr/ObjectManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDQXObjOMId.h"
 
 static constexpr uint16_t kControl = 6;
 
 static MgErr MakeClass(OMClassMgr& manager, const TDOMIdImpPtr& id, const std::string& name) {
     OMClass* const parent = manager.FindClassById(MakeCanonicalQXObjOMId(kControl, {}));
-    if (!parent) return kErrNoClass;
+    if (!parent) return kErrNoRefnumClass;
     const MgErr err = manager.RegisterClass(id, {name, name, name});
     return err ? err : manager.AddParentForClass(manager.FindClassById(id), parent, 0);
 }

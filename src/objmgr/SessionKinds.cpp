@@ -432,7 +432,6 @@ const GMRCClassDefinition* FindClassDef(const GMRCClassDefinition& tree, std::st
     return FindBelow(tree, [&](const GMRCClassDefinition& node) { return node.Text(node.tagName) == tagName; });
 }
 MgErr GMCheckClassTreeLoaded(const GMRCClassDefinition& node) {
-    constexpr MgErr kErrNotLoaded = -315010;
     const auto isMissing = [](const GMRCClassDefinition& one) {
         return !FindGenericClass(
             MakeSesnKindId(static_cast<uint16_t>(one.kind), one.Text(one.className), one.Text(one.tagName)));

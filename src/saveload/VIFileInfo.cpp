@@ -183,7 +183,7 @@ MgErr ReadSavedPanelValue(Path path, Rect* bounds) {
     UHandle data;
     *bounds = {};
     if (const MgErr err = file.error ? file.error : file.Get("FPRT", &data)) return err;
-    if (!data) return kErrResNotFound;
+    if (!data) return kErrNotInFile;
     MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
     QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
     for (int16_t* const side : {&bounds->top, &bounds->left, &bounds->bottom, &bounds->right})
