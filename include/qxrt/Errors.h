@@ -106,6 +106,7 @@ enum {
     kErrControllerUnreachable = -356005,
     kErrNotByController = -356004,
     kErrControllerProtocol = -356001,
+    kErrNotLoaded = -315010,
     kErrStreamAccess = -314352,
     kErrStreamNotSupported = -314351,
     kErrStreamOtherType = -314245,

@@ -44,6 +44,14 @@ void UDClassLibrary::MemberAdded(LibraryItem& item) {
     if (err) DbgMsg(kDWarn) << "the class " << GetIdentity() << " does not know the terminals of a method: " << err;
 }
 
+// It holds for the methods of the classes below, too.
+void UDClassLibrary::ScopeChanged(const LibraryItem& item) {
+    QXLibrary::ScopeChanged(item);
+    for (const UDClassLibrary* const one : ListRelated(&UDClassLibrary::GetChildren))
+        for (UDClassAPILinkObj* const interface : std::vector<UDClassAPILinkObj*>(one->m_interfaces))
+            if (interface->GetItemName() == item.GetName()) interface->NotifyAccessScopeChanged();
+}
+
 MgErr UDClassLibrary::NameChanged() {
     MgErr result = m_object ? OMUDClassMgr::Get()->RenameUDClass(*m_object, GetIdentity()) : MgErr{kErrNone};
     const std::vector<UDClassAPILinkObj*> interfaces = m_interfaces;

@@ -167,8 +167,7 @@ MgErr VIToUDClassAPILinkRef::RefeeChanged() {
     const std::vector<VirtualInstrument*> methods = interface->GetImplementations();
     if (std::find(methods.begin(), methods.end(), &vi) != methods.end()) return kErrNone;  // it calls its like
     for (VirtualInstrument* const method : methods)
-        if (m_mode != UDClassVIAPISaveInfo::kNoOverrides || method == interface->GetMemberVI())
-            AddCallee(vi, *method, GetIdentity());
+        if (CallsOverrides() || method == interface->GetMemberVI()) AddCallee(vi, *method, GetIdentity());
     return kErrNone;
 }
 

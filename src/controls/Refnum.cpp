@@ -5,6 +5,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "controls/IOName.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Cosmetic.h"
@@ -22,7 +23,10 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Traversal.h"
+#include "linker/HeapLinkRefs.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
 #include "qxrt/Errors.h"
@@ -30,6 +34,7 @@
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/ObjectClasses.h"
 #include "undo/Backups.h"
@@ -187,10 +192,36 @@ void DrawKindName(const Part& part, std::string_view name) {
                     uint64_t{kNoColor} << 32);
 }
 
+const HeapLinkRef* FindXCtlHeapRef(const BasicObject& object, bool isExact) {
+    const VirtualInstrument* const vi = HeapGetVI(object.heap);
+    const LinkObj* const panel = vi ? FindHeapLinkObj(*vi->GetMasterVI(), kPanelLink) : nullptr;
+    if (!panel) return nullptr;
+    for (const LinkRef* const ref : panel->GetHeldLinkRefs())
+        if (isExact ? ref->GetType() == kPanelToXCtl : ref->IsKindOf(kPanelToXCtl))
+            if (static_cast<const HeapLinkRef*>(ref)->HasObject(int32_t(object.uid)))
+                return static_cast<const HeapLinkRef*>(ref);
+    return nullptr;
+}
+const HeapLinkRef* FindXCtlRefForRefnum(const BasicObject& refnum, uint32_t libraryKind) {
+    return libraryKind == kXCtlLink ? FindXCtlHeapRef(refnum, false) : nullptr;
+}
+
+// Of the library that makes the objects, or of their class; empty for other references.
+static std::string KindNameOf(const BasicObject& refnum, const TDImpPtr& type) {
+    const TDOMIdRead<TDQXObjOMIdImp> id(type.IsQXObjRefnum() ? GetOMIdPtr(type) : TDOMIdImpPtr());
+    if (!id) return {};
+    if (const HeapLinkRef* const library = FindXCtlRefForRefnum(refnum, id->LibraryCode())) {
+        std::string name = library->GetIdentity().GetName();
+        PathStringStripExtension(&name);
+        return name;
+    }
+    const char* const name = QXObjClassName(id->ClassID());
+    return name ? name : "";
+}
+
 void StdRefNum::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const TDImpPtr type = ObjGetTDR(this);
-    const char* const kindName = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : nullptr;
+    const std::string kindName = KindNameOf(*this, ObjGetTDR(this));
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
@@ -207,7 +238,7 @@ void StdRefNum::Draw(void*, int32_t mode) {
         }
         const bool isPlain =
             part->IsKindOf(kCosmeticClass) && !part->IsKindOf(kLabelClass) && !static_cast<Cosmetic*>(part)->image;
-        if ((id == kRefnumGlyphPart || isPlain) && kindName) DrawKindName(*part, kindName);
+        if ((id == kRefnumGlyphPart || isPlain) && !kindName.empty()) DrawKindName(*part, kindName);
     });
     DrawMarks();
 }

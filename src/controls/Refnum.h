@@ -5,8 +5,16 @@
 
 #include "heapobjs/DDO.h"
 
+class HeapLinkRef;
+
 // In the place of a picture: what kind of object it is about.
 void DrawKindName(const Part& part, std::string_view name);
+
+// The panel's reference to the library that makes controls of an object's class. isExact: of one that only names the
+// class. Null for none.
+const HeapLinkRef* FindXCtlHeapRef(const BasicObject& object, bool isExact);
+// The same for a reference to objects of a class that a library of the kind defines: only QXXC makes controls.
+const HeapLinkRef* FindXCtlRefForRefnum(const BasicObject& refnum, uint32_t libraryKind);
 
 class BaseRefNum : public DDO {
 public:

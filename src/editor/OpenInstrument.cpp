@@ -25,6 +25,7 @@
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/BadVI.h"
+#include "vi/NewVI.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
 #include "vi/VISet.h"
@@ -136,8 +137,11 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
         return err;
     }
     MgErr err = kErrNone;
-    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err);
+    bool wasInMemory = false;
+    VirtualInstrument* const vi = LoadVIByIdentity(identity, flags, &err, &wasInMemory);
     if (err || !vi) return err ? err : MgErr{kErrNotFound};
+    if (wasInMemory && IsTemplateCopy(*vi) && flags & kLoadOpensPanel && !(flags & kLoadQuietly))
+        OneButtonAlertStd(GetAppIndString(14545, 13), {}, {});
     const VIHold hold(*vi);
     if (HidesOtherFile(vi->Identity(), path)) {
         if (!(flags & kLoadQuietly)) ErrDialog(kErrNameIsTaken, &path);

@@ -122,12 +122,17 @@ ItemScope LibraryItem::GetScope() const {
     const ItemScope scope = ScopeOfFolders();
     return scope == ItemScope::kNone ? ItemScope::kPublic : scope;
 }
+static void NotifyUsersOfScope(const LibraryItem& item) {
+    item.library.ScopeChanged(item);
+    for (const auto& child : item.GetChildren()) NotifyUsersOfScope(*child);
+}
 MgErr LibraryItem::SetScope(ItemScope scope) {
     if (HasInheritedScope()) return kErrNotInThisState;
     if (scope > ItemScope::kCommunity || (scope == ItemScope::kNone && !IsFolder())) return kErrBadMethodArg;
     if (scope == ItemScope::kNone && m_scope != scope)  // they keep what it said
         for (const auto& child : m_children) child->m_scope = m_scope;
-    m_scope = scope;
+    const bool isNew = std::exchange(m_scope, scope) != scope;
+    if (isNew && !(library.GetFlags() & kLinkObjIncomplete)) NotifyUsersOfScope(*this);
     return kErrNone;
 }
 

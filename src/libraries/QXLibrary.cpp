@@ -182,6 +182,9 @@ MgErr QXLibrary::AddItem(LibraryItem& folder, const QXGuidType& type, const std:
     MemberAdded(**out);
     return kErrNone;
 }
+void QXLibrary::ScopeChanged(const LibraryItem& item) {
+    if (item.member && item.member->GetRefee()) item.member->GetRefee()->NotifyAccessScopeChanged();
+}
 void QXLibrary::DeleteItem(LibraryItem& item) {
     if (item.GetParent()) item.GetParent()->Remove(item).reset();
 }

@@ -30,6 +30,17 @@ PathRef RealPath(const PathRef& path, uint64_t context) {
     return ResolvePseudoPath(path, context);
 }
 
+MgErr FindVIFileInFolder(const LinkIdentity& folder, LinkIdentity* vi) {
+    return TryMgErr([&]() -> MgErr {
+        const PathRef place = RealPath(folder);
+        const std::vector<std::string> names = ListNamesIn(place.ToString(PathRefFormatUnix()));
+        const auto found = std::ranges::find(names, vi->GetName());
+        if (found == names.end()) return kErrNotFound;
+        *vi = vi->WithPath(AutoPath(PathRef(place).Append(*found)));
+        return vi->IsNull() ? MgErr{kErrNoMemory} : MgErr{kErrNone};
+    });
+}
+
 MgErr FileLocator::CheckFile(bool) {
     return FExistsUseContainer(m_found.GetPath(), nullptr, 0) == 1 ? kErrNone : kErrNotFound;
 }
@@ -237,7 +248,7 @@ MgErr FileLocator::SearchFolder(const PathRef& folder) {
             return !stopped;
         });
     if (!index) return stopped;
-    for (const std::string& path : index->Find(m_wanted.GetName()))
+    for (const std::string& path : index->Find(m_wanted.GetName(), m_wanted))
         if (const MgErr err = Try(PathRef(path, PathRefFormatUnix()), true); err != kErrNotFound) return err;
     return kErrNotFound;
 }

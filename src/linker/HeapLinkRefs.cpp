@@ -149,6 +149,10 @@ void TypeDefToCCLinkRef::IdentityChanged() {
     if (vi && vi->flags2 & vi2PrivateData) NotifyVIOfChangedLink(*vi, "HeapToVILinkRef::UpdateNameCore", GetIdentity());
 }
 
+bool TypeDefToCCLinkRef::IsDeploymentDependency() const {
+    return DeploysTypedefs();
+}
+
 MgErr TypeDefToCCLinkRef::RefeeChanged() {
     const VirtualInstrument* const definition = GetRefee() ? GetRefee()->GetVI() : nullptr;
     if (!definition) return kErrNone;

@@ -52,7 +52,12 @@ LinkRef::~LinkRef() {
     RemoveLast(m_refer.m_held, this);
 }
 
+MgErr LinkRef::RefeeAccessScopeChanged() {
+    return TryMgErr([this] { m_refer.TestBroken(); });
+}
+
 void LinkRef::Dispose() {
+    m_flags |= kLinkRefIsDisposed;
     Patch(nullptr);
     delete this;
 }

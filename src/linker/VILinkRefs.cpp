@@ -11,6 +11,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
@@ -68,12 +69,19 @@ void RemoveCallerLink(VirtualInstrument& caller, VirtualInstrument& callee) {
 }
 
 // A call that comes back to its caller finds another clone, if there are any.
+bool CauseTypePropForRecursiveCycles(VirtualInstrument& vi, uint32_t options, const LinkIdentity& refee,
+                                     const LinkObj* method) {
+    bool waitsForItself = false;
+    for (VirtualInstrument* const member : FindRecursiveCycle(vi, kFollowSubVIs, method)) {
+        if (member->IsReentrant() && member->flags & viUsesClonePool) continue;
+        waitsForItself |= member == &vi;
+        if (options & (member == &vi ? kPropSelf : kPropOthers) && !(member->flags & viCodeReleased))
+            NotifyVIOfChangedLink(*member, "InstInstPatch: illegal recursion", refee);
+    }
+    return waitsForItself;
+}
 void RefuseIllegalRecursion(VirtualInstrument& caller, VirtualInstrument& callee, const LinkIdentity& refee) {
-    const auto mayRecur = [](const VirtualInstrument& vi) { return vi.IsReentrant() && vi.flags & viUsesClonePool; };
-    if (!CallsLeadTo(callee, caller)) return;
-    for (VirtualInstrument* const vi : FindRecursiveCycle(caller))
-        if (!mayRecur(*vi) && !(vi->flags & viCodeReleased))
-            NotifyVIOfChangedLink(*vi, "InstInstPatch: illegal recursion", refee);
+    if (CallsLeadTo(callee, caller)) CauseTypePropForRecursiveCycles(caller, kPropSelf | kPropOthers, refee);
 }
 
 bool VIToVIBaseLinkRef::IsKindOf(uint32_t type) const {
@@ -148,8 +156,9 @@ bool VIToVILinkRef::IsOtherRefToRefee(const LinkObj& refee) const {
     const VirtualInstrument* const caller = GetRefer().GetVI();
     const auto hasOther = [&](const std::vector<LinkRef*>& refs) {
         return std::ranges::any_of(refs, [&](const LinkRef* ref) {
-            return ref != this && ref->GetRefee() == &refee && ref->IsKindOf(FourCC("BSVB")) &&
-                   ref->GetType() != FourCC("BSVR") && ref->GetRefer().GetVI() == caller;
+            const bool isCall =
+                ref->IsKindOf(FourCC("BSVB")) && ref->GetType() != FourCC("BSVR") && ref->GetType() != FourCC("VTVN");
+            return ref != this && ref->GetRefee() == &refee && isCall && ref->GetRefer().GetVI() == caller;
         });
     };
     const LinkObj* const whole = GetRefer().GetRealLinkObj();
@@ -183,6 +192,27 @@ MgErr VIToVILinkRef::AfterPatch(LinkObj* old) {
         NotifyVIOfChangedLink(*caller, "InstInstPatch: not a subroutine", GetIdentity());
     TakeRefee("VIToVILinkRef::PatchCore");
     return kErrNone;
+}
+
+// Of polymorphic VIs callers have the one chosen.
+bool VIToVILinkRef::IsDeploymentDependency() const {
+    return m_type != FourCC("VIPV") && (m_type != FourCC("VICC") || DeploysTypedefs());
+}
+bool DeploysTypedefs() {
+    static LazyConfigValue_Bool32 isOn("RT.DeployTypedefs", 1, 1);
+    return isOn.Get();
+}
+
+bool VIToVINamedLinkRef::IsDeploymentDependency() const {
+    const VirtualInstrument* const vi = GetRefee() ? GetRefee()->GetVI() : nullptr;
+    return vi && vi->GetKind() != kUnsupportedVI;
+}
+VIToVINamedLinkRef* FindNamedLinkRef(const LinkObj& refer, const LinkIdentity& identity, const std::string& name) {
+    for (LinkRef* const ref : refer.GetHeldLinkRefs())
+        if (ref->GetType() == FourCC("VTVN") && ref->GetIdentity().Matches(identity) &&
+            static_cast<VIToVINamedLinkRef*>(ref)->GetName() == name)
+            return static_cast<VIToVINamedLinkRef*>(ref);
+    return nullptr;
 }
 
 bool VIToStaticVILinkRef::IsOptional() const {
@@ -245,6 +275,26 @@ MgErr ReadVIToVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load
     });
 }
 
+// What every reference with a type has | the name | its id, as text
+MgErr ReadVIToVINamed(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
+    TypedLinkSaveInfo saved;
+    if (const MgErr err = saved.Read(reader, refer)) return err;
+    return TryMgErr([&]() -> MgErr {
+        std::string name;
+        QXGuidType guid;
+        reader.ReadLStrString(name);
+        if (const MgErr err = ReadGuid(reader, &guid)) return err;
+        const VirtualInstrument* const vi = refer.GetVI();
+        if (vi && vi->flags & viLoadedToRun) return kErrNone;
+        VIToVINamedLinkRef* ref = FindNamedLinkRef(refer, saved.refee, name);
+        const bool isKnown = ref;
+        if (!isKnown) ref = new VIToVINamedLinkRef(saved.refee, refer, saved.type, name);
+        ref->SetGUID(guid);
+        if (!isKnown) ref->Load(load);
+        return kErrNone;
+    });
+}
+
 MgErr ReadVIToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState* load) {
     StaticLinkSaveInfo saved;
     if (const MgErr err = saved.Read(reader, refer)) return err;
@@ -260,6 +310,6 @@ MgErr ReadVIToStaticVI(QXDataReader& reader, uint32_t, LinkObj& refer, LoadState
 const LinkRefTypeRegistration gCalls(FourCC("VIVI"), ReadVIToVI<'V', 'I'>), gPR(FourCC("VIPR"), ReadVIToVI<'P', 'R'>),
     gPolymorphic(FourCC("VIPV"), ReadVIToVI<'P', 'V'>), gControls(FourCC("VICC"), ReadVIToVI<'C', 'C'>),
     gAV(FourCC("VIAV"), ReadVIToVI<'A', 'V'>), gMade(FourCC("VIIV"), ReadVIToVI<'I', 'V'>),
-    gStatic(FourCC("BSVR"), ReadVIToStaticVI);
+    gStatic(FourCC("BSVR"), ReadVIToStaticVI), gNamed(FourCC("VTVN"), ReadVIToVINamed);
 
 }  // namespace

@@ -288,6 +288,10 @@ MgErr OpenClaimed(const SesnToOpen& what, RefObject* refnum) {
         if (opening.isChain) {
             OMRCGenClass* leaf;
             if (const MgErr found = FindLeafClass(what, refnum, &opening, &leaf)) return found;
+            const char* const tagName = IOClassName(leaf->Id());
+            const GMRCClassDefinition* const served =
+                opening.isProxied && what.tree && tagName ? FindClassDef(*what.tree, tagName) : nullptr;
+            if (const MgErr missing = served ? GMCheckClassTreeLoaded(*served) : MgErr{kErrNone}) return missing;
             opening.ids = ClassesByLibrary(leaf);
         } else {
             opening.ids = {what.id};

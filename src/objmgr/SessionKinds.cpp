@@ -421,6 +421,24 @@ MgErr GMRegisterClassDefTree(GMRCClassDefinition* node) {
     return err ? err : RegisterDescendants(*node);
 }
 
+template <class Visit>
+static const GMRCClassDefinition* FindBelow(const GMRCClassDefinition& node, const Visit& isIt) {
+    if (isIt(node)) return &node;
+    for (const GMRCClassDefinition* child = node.Node(node.firstChild); child; child = child->Node(child->sibling))
+        if (const GMRCClassDefinition* const found = FindBelow(*child, isIt)) return found;
+    return nullptr;
+}
+const GMRCClassDefinition* FindClassDef(const GMRCClassDefinition& tree, std::string_view tagName) {
+    return FindBelow(tree, [&](const GMRCClassDefinition& node) { return node.Text(node.tagName) == tagName; });
+}
+MgErr GMCheckClassTreeLoaded(const GMRCClassDefinition& node) {
+    const auto isMissing = [](const GMRCClassDefinition& one) {
+        return !FindGenericClass(
+            MakeSesnKindId(static_cast<uint16_t>(one.kind), one.Text(one.className), one.Text(one.tagName)));
+    };
+    return FindBelow(node, isMissing) ? kErrNotLoaded : MgErr{kErrNone};
+}
+
 // Events.
 
 static TDImpPtr FieldType(const GMEventField& field, const DSTM* types) {

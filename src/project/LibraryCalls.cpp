@@ -5,6 +5,7 @@
 #include "BIMG/BIMGLoader.h"
 #include "QXManager/Port.h"
 #include "QXManager/TextRecord.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "context/QXContext.h"
 #include "libraries/LibraryLinkRefs.h"
 #include "libraries/ProjectXMLFormat.h"
@@ -29,6 +30,7 @@
 #include "tdcore/QualifiedName.h"
 #include "tdcore/QxVariant.h"
 #include "typedesc/TDTable.h"
+#include "vicontrols/DIdereda.h"
 #include "windows/Windows.h"
 
 // Libraries and their items.
@@ -181,10 +183,15 @@ MgErr AccessXLibraryProperty(const ItemPropertyCall& call) {
     if (!library || !isOne) return kErrBadArg;
     switch (call.entry.id) {
         case 0x06F2F000: {  // width and height, in one number
-            const CProjectDataProperty* const size = FindSetting(library->root, "ZD.XItem.InitialDropSize");
-            const auto sides = size ? static_cast<uint32_t>(size->GetInteger()) : UINT32_MAX;
-            const MgErr err = call.Give({static_cast<int16_t>(sides), static_cast<int16_t>(sides >> 16)});
-            return err || size ? err : MgErr{kErrBadArg};
+            const CProjectDataProperty* const said = FindSetting(library->root, "ZD.XItem.InitialDropSize");
+            const auto sides = said ? static_cast<uint32_t>(said->GetInteger()) : UINT32_MAX;
+            Point size = {static_cast<int16_t>(sides >> 16), static_cast<int16_t>(sides)};
+            const auto* const controls = dynamic_cast<const XCtlInterfaceLinkObj*>(library);
+            const MgErr unknown = controls ? GetInitialDropSize(*controls, &size)
+                                  : said   ? MgErr{kErrNone}
+                                           : MgErr{kErrBadArg};
+            const MgErr err = call.Give({size.h, size.v});
+            return err ? err : unknown;
         }
         case 0x06F2F002:
             return call.Give(IsSettingOn(library->root, "ZD.XItem.DeclaredLeakProof"));

@@ -178,6 +178,18 @@ MgErr ReadVITags(Path path, TagDataTable* tags) {
         return tags->Read(reader);
     });
 }
+MgErr ReadSavedPanelValue(Path path, Rect* bounds) {
+    const VIFile file(path);
+    UHandle data;
+    *bounds = {};
+    if (const MgErr err = file.error ? file.error : file.Get("FPRT", &data)) return err;
+    if (!data) return kErrNotInFile;
+    MemInputBuf in(*data, static_cast<size_t>(DSGetHandleSize(data)));
+    QXDataReader reader(&in, kRunningVersion, 0, GetSwappingEndianizer());
+    for (int16_t* const side : {&bounds->top, &bounds->left, &bounds->bottom, &bounds->right})
+        *side = reader.ReadInt16();
+    return reader.Status();
+}
 MgErr ReadVIIcon(Path path, int32_t* image) {
     *image = 0;
     const VIFile file(path);

@@ -120,6 +120,21 @@ TEST_F(OpenInstrumentThreadTest, TheUserHearsOfAPanelThatCannotOpen) {
     }));
 }
 
+TEST_F(OpenInstrumentThreadTest, TheUserHearsThatATemplateIsOpenAlready) {
+    const AppTexts texts;
+    SaveVI<Counts>(folder, "a.vit", 1, nullptr, 0, true);
+    const bool isUnattended = std::exchange(gDebugSwitches.unattended, true);  // nobody answers alerts
+    for (const bool isAgain : {false, true}) {
+        VirtualInstrument* vi = nullptr;
+        const DebugCapture messages;
+        EXPECT_EQ(0, Open("a.vit", &vi, kLoadOpensPanel));
+        EXPECT_EQ(isAgain, std::ranges::any_of(DebugCapture::Messages(), [](const DebugCapture::Message& message) {
+                      return message.text.starts_with("gUnattended: (");
+                  }));
+    }
+    gDebugSwitches.unattended = isUnattended;
+}
+
 TEST_F(OpenInstrumentThreadTest, TheUserHearsOfALostPanelThatACallWouldShow) {
     constexpr uint8_t kShows = 0x1;
     const AppTexts texts;

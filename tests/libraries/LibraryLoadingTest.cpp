@@ -177,6 +177,34 @@ TEST_F(LibraryLoadingTest, WhatWasPrivateStaysSoWhenItsFolderSaysItNoMore) {
     EXPECT_EQ(ItemScope::kPrivate, inner.FindChild(LibraryItemKind::kVI, "c.vi")->GetScope());
 }
 
+TEST_F(LibraryLoadingTest, UsersFollowWhenAnItemBecomesPrivate) {
+    const StartTypes types;
+    folder.Write("Inner.qxlib", Lib(VI("deep.vi")));
+    folder.Write("L.qxlib", Lib("<Item Name=\"F\" Type=\"Folder\">" + VI("a.vi") + "</Item>" +
+                                "<Item Name=\"Inner.qxlib\" Type=\"Library\" URL=\"../Inner.qxlib\"/>"));
+    QXLibrary* const library = Load("L.qxlib", "L.qxlib");
+    ASSERT_TRUE(library);
+    QXLibrary* const inner = Load("L.qxlib:Inner.qxlib", "Inner.qxlib");
+    ASSERT_TRUE(inner);
+    const Member a(Id("L.qxlib:a.vi", "a.vi"), library->GetIdentity()),
+        deep(Id("L.qxlib:Inner.qxlib:deep.vi", "deep.vi"), inner->GetIdentity()), user(Id("user.vi", "user.vi"), {}),
+        other(Id("other.vi", "other.vi"), {});
+    const auto use = [](const Member& from, const Member& to) {
+        (new VIToVILinkRef(to.object->GetIdentity(), *from.object, FourCC("VIVI"), TDImpPtr()))->Load(nullptr);
+    };
+    use(user, a);
+    use(other, deep);
+    const std::pair<const Member*, LibraryItem*> cases[] = {
+        {&user, library->root.FindChild(LibraryItemKind::kFolder, "F")},
+        {&other, library->root.FindChild(LibraryItemKind::kLibrary, "Inner.qxlib")}};
+    for (const auto& [its, item] : cases)
+        for (const ItemScope scope : {ItemScope::kPrivate, ItemScope::kPublic}) {
+            ASSERT_TRUE(item);
+            ASSERT_EQ(kErrNone, item->SetScope(scope));
+            EXPECT_EQ(scope == ItemScope::kPrivate, bool(its->program.vi.flags & viBadVILibrary)) << item->GetName();
+        }
+}
+
 TEST_F(LibraryLoadingTest, LibrariesOfApplicationsLieInAZip) {
     const StartTypes types;
     MakeZip(folder, {{"Lab/L.qxlib", Lib(VI("a.vi"))}});

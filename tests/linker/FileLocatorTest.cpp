@@ -142,6 +142,16 @@ TEST_F(FileLocatorTest, FilesSayWhichLibraryTheyBelongTo) {
     EXPECT_EQ(0, GetResourceManagerService()->Release());
 }
 
+TEST_F(FileLocatorTest, AVIOfAFolderIsFoundByItsName) {
+    folder.Write("a.vi", "");
+    LinkIdentity vi = LinkId("L:a.vi", 1, nullptr), none = LinkId("b.vi", 1, nullptr);
+    const LinkIdentity place = LinkId("folder", 1, folder.Path().c_str());
+    EXPECT_EQ(0, FindVIFileInFolder(place, &vi));
+    EXPECT_EQ("L:a.vi", vi.GetDisplayString());
+    EXPECT_EQ(folder / "a.vi", PathRef(vi.GetPath()).ToString(PathRefFormatUnix()));
+    EXPECT_EQ(7, FindVIFileInFolder(place, &none));
+}
+
 TEST_F(FileLocatorTest, StatechartsDescribeThemselvesWithin) {
     EXPECT_EQ(0, GetResourceManagerService()->Acquire());
     SetExtensionLists(HandleOf(std::string("\1\0\0\0QXSCqxsc\0\0\0\0", 16)), nullptr);

@@ -156,6 +156,15 @@ TEST_F(VariableItemsTest, TheirTypesFollowTypeDefinitions) {
     control->Settings().conPaneType = GetInt32TDR();
     EXPECT_EQ(0, control->linkObj->NotifyRefersOfChange());
     EXPECT_EQ(GetInt32TDR().PlainCode(), type().PlainCode());
+
+    ASSERT_EQ(0, name.SetFromString("Most.ctl"));
+    EXPECT_EQ(0, control->linkObj->UpdateName(identity.WithQualifiedName(name), true));
+    EXPECT_EQ(name, type().GetTypedef()->Name()) << "it is found by that the next time";
+    EXPECT_EQ("most", PStrToStdString(type().GetName()));
+    item->SetName("limit");
+    const LinkObj* const variable = LookupLinkObj(item->GetLinkIdentity(), kVariableLink);
+    ASSERT_TRUE(variable && variable->GetHeldLinkRefs().size() == 1);
+    EXPECT_EQ(control->linkObj, variable->GetHeldLinkRefs()[0]->GetRefee());
     RemoveLinkObjsOf(*control);
 }
 

@@ -595,6 +595,14 @@ TEST_F(LoadInstrumentThreadTest, AFileSaysHowItsVIIsCalled) {
     EXPECT_EQ(pane.Get(), GetVIConPaneTDRFromFile(*context, &path).Get());
     PathRef none = P(folder / "none.vi");
     EXPECT_FALSE(GetVIConPaneTDRFromFile(*context, &none));
+
+    // As callers see it, where that differs.
+    Add(folder / "a.vi", FourCC("CPC2"), 0, "\0\1"s);
+    EXPECT_TRUE(DisposeInstrument(*vi));
+    const TDImpPtr usual = GetVIConPaneTDRFromFile(*context, &path),
+                   seen = GetVIConPaneTDRFromFile(*context, &path, true);
+    EXPECT_TRUE(usual.IsFunction());
+    EXPECT_TRUE(seen && !seen.IsFunction());
 }
 
 TEST_F(LoadInstrumentThreadTest, VIsLieInArchives) {

@@ -1,9 +1,12 @@
 #include "vi/VIHierarchy.h"
 
+#include <set>
+
 #include "ConfigFixture.h"
 #include "DebugCapture.h"
 #include "context/Contexts.h"
 #include "execsys/LoadedVI.h"
+#include "linker/AppMarks.h"
 #include "linker/VILinkObj.h"
 #include "linker/VILinkRefs.h"
 #include "vi/InUseMarks.h"
@@ -72,6 +75,32 @@ TEST_F(VIHierarchyTest, MarksEachMemberOnce) {
     EXPECT_EQ(0u, MarkTreeMembers(below, kMark, 0, false, false));
     EXPECT_TRUE(messages.Has(kDWarnInternal, "MarkTreeMembers: NULL"));
     vis.erase(std::find(vis.begin(), vis.end(), &below));
+}
+
+TEST_F(VIHierarchyTest, MarksWhatUsesAnItem) {
+    VirtualInstrument &top = New("top"), &left = New("left"), &right = New("right"), &below = New("below"),
+                      &alone = New("alone");
+    Call(top, left);
+    Call(left, below);
+    Call(right, below);
+    Call(below, top);
+    Call(below, alone);
+    EXPECT_EQ(4u, MarkAppRefers({below.linkObj}, kMark));
+    EXPECT_EQ("tlrb", Marked());
+    EXPECT_EQ(5u, MarkAppRefers({alone.linkObj, below.linkObj}, kMark));
+    EXPECT_EQ("tlrba", Marked());
+}
+
+TEST_F(VIHierarchyTest, CirclesMayLeadThroughReferences) {
+    VirtualInstrument &a = New("a"), &b = New("b"), &c = New("c"), &beside = New("d");
+    Call(a, b);
+    (new VIToStaticVILinkRef(c.Identity(), *b.linkObj, TDImpPtr(), 0))->Load(nullptr);
+    Call(c, a);
+    Call(a, beside);
+    EXPECT_TRUE(FindRecursiveCycle(a).empty());
+    EXPECT_TRUE(FindRecursiveCycle(a, kFollowStaticRefs).empty());
+    const std::vector<VirtualInstrument*> cycle = FindRecursiveCycle(a, kFollowSubVIs | kFollowStaticRefs);
+    EXPECT_EQ((std::set<VirtualInstrument*>{&a, &b, &c}), std::set<VirtualInstrument*>(cycle.begin(), cycle.end()));
 }
 
 TEST_F(VIHierarchyTest, MayStayWithinAContext) {
