@@ -9,7 +9,7 @@
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/EventContexts.h"
 #include "heapobjs/FindPart.h"
-#include "panel/ObjectData.h"
+#include "heapobjs/ObjectData.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"

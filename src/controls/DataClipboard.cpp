@@ -22,6 +22,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/Above.h"
+#include "panel/ObjectClipboard.h"
 #include "tables/SelectingTable.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
@@ -35,10 +36,6 @@ struct CopiedData {
 };
 CopiedData& gCopied = *new CopiedData;  // types may go before the process ends
 
-std::string TextOnClipboard() {
-    const AutoDSHandle<LStrHandle> text(reinterpret_cast<LStrHandle>(DSNewHClr(sizeof(int32_t))));
-    return text && !TGetClipboard(text.Get()) ? std::string(TextOf(text.Get())) : std::string();
-}
 // A text that was copied later, here or in another program, counts before the value.
 bool IsLatest(const std::string& text) {
     return gCopied.value && gCopied.text == text;

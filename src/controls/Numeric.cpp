@@ -142,10 +142,12 @@ MgErr StdNumeric::Dispose(int32_t) {
 }
 MgErr StdNumeric::CompleteCopy(BasicObject* source, int32_t mode) {
     minMaxInc = nullptr;
-    if (MgErr err = DDO::CompleteCopy(source, mode)) return err;
-    const auto* const from = static_cast<const StdNumeric*>(source);
-    if (!from->minMaxInc) return kErrNone;
-    return DSSetHandleFromBytes(&minMaxInc, *from->minMaxInc, size_t(DSGetHandleSize(from->minMaxInc)));
+    const MgErr err = DDO::CompleteCopy(source, mode);
+    return err ? err : CopyRange(*static_cast<const StdNumeric*>(source));
+}
+MgErr StdNumeric::CopyRange(const StdNumeric& source) {
+    if (!source.minMaxInc) return StdNumeric::Dispose(0);  // only the range: a ring keeps its items
+    return DSSetHandleFromBytes(&minMaxInc, *source.minMaxInc, size_t(DSGetHandleSize(source.minMaxInc)));
 }
 
 // 0 u16 type | 2 u16 how it is shown, a KCode

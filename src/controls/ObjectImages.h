@@ -10,8 +10,6 @@ struct MethodCall;
 // record must be valid or all zeros; its rectangle begins at (0, 0). 1: there is nothing to see.
 MgErr GetObjectImage(BasicObject* object, int32_t depth, uint32_t ground, ImageData* data);
 
-MgErr CopyImageToClipboard(BasicObject* object, bool besideText);  // for other programs, also the text that is there
-
 // The method by which programs ask for that: as one record, or in parts.
 uint32_t ImageMethod(BasicObject* control, bool asRecord, MethodCall& call);
 

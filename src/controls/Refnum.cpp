@@ -9,11 +9,13 @@
 #include "controls/IOName.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -124,9 +126,17 @@ uint32_t StdRefNum::Size(const Rect* r, int32_t changedPart) {
     if (changedPart == kTextPart || changedPart == kRefnumTextPart) changedPart = AdjustMaster(this, changedPart);
     return DDO::Size(r, changedPart);
 }
+static constexpr uint32_t kFitsType = 0x10000;  // of its flags: it shows that control, else an icon
+uint32_t StdRefNum::SizeFrame(Part* frame, Rect place) {
+    const Rect before = frame->bounds;
+    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
+    gPanelState.lastRect = before;
+    const uint32_t reply = Size(nullptr, kFramePart);
+    oUpdate(this, 0);
+    return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
+}
 // Around the control that shows the type.
 uint32_t StdRefNum::FitContent() {
-    constexpr uint32_t kFitsType = 0x10000;
     constexpr int16_t kMargin = 5;
     DDO* const its = TypeDisplay();
     Part *const content = FindPart(this, kContentPart), *const frame = FindPart(this, kFramePart);
@@ -135,14 +145,32 @@ uint32_t StdRefNum::FitContent() {
         return 0;
     }
     oUpdate(this, 0);
-    const Rect before = frame->bounds;
     Rect place = its->bounds;
     DInsetRect(&place, -kMargin, -kMargin);
-    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
-    gPanelState.lastRect = before;
-    const uint32_t reply = Size(nullptr, kFramePart);
+    return SizeFrame(frame, place);
+}
+uint32_t StdRefNum::ToggleStyle(int16_t iconWidth) {
+    constexpr int16_t kIconHeight = 48;
+    constexpr int32_t kClassIconPart = 97, kIconFramePart = 98;
+    constexpr uint32_t kOfMain = 0x20, kOfType = kObjHidden | kObjNotHit | 0x20;
     oUpdate(this, 0);
-    return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
+    objFlags ^= kFitsType;
+    if (Part* const main = FindPart(this, kMainPart)) {
+        main->objFlags ^= kOfMain;
+        if (main->IsKindOf(kMultiCosmeticClass)) {
+            const auto other = int16_t(!static_cast<const MultiCosmetic*>(main)->index);
+            main->DisplayVal(nullptr, &other, 0);
+        }
+    }
+    for (const int32_t id :
+         std::initializer_list<int32_t>{kContentPart, kRefnumGlyphPart, kClassIconPart, kIconFramePart, kBoundingPart})
+        if (Part* const part = FindPart(this, id)) part->objFlags ^= kObjHidden;
+    if (DDO* const its = TypeDisplay()) its->objFlags ^= kOfType;
+    SetHeapDocMod(heap, kLooksChanged);
+    Part* const frame = FindPart(this, kFramePart);
+    if (objFlags & kFitsType || !frame) return FitContent();
+    const Rect& now = frame->bounds;
+    return SizeFrame(frame, {now.top, now.left, PinnedAdd16(now.top, kIconHeight), PinnedAdd16(now.left, iconWidth)});
 }
 uint32_t StdRefNum::SetIndicator(bool indicator) {
     DDO* const its = TypeDisplay();

@@ -35,6 +35,7 @@ public:
     StdTag* NamePart() const;                      // null when it shows no name
     LStrHandle CopyName(const void* value) const;  // the caller's; null without a name
     MgErr UseTypeOfNames(const TDImpPtr& type) { return UseType(type); }
+    uint32_t ToggleStyle(int16_t iconWidth);               // shows the control of its type, or an icon in its place
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -61,4 +62,5 @@ public:
 private:
     DoitStep GoToNamePart(DoitStep at);
     uint32_t FitContent();
+    uint32_t SizeFrame(Part* frame, Rect place);
 };

@@ -370,6 +370,19 @@ double StdSlide::MostAtEnd(double end, int32_t thumb, const void* data) const {
     return value.GetDouble();
 }
 
+double StdSlide::ValueAtPoint(Point where) const {
+    const Scale* const scale = GetScale();
+    if (!scale) return 0;
+    double value, angle;
+    if (scale->IsCircular()) {
+        ScaleMapPointToAngle(scale->map, where, &angle);
+        ScaleMapAngleToValue(scale->map, kNumDouble, &value, angle);
+    } else {
+        int16_t pixel = objFlags & kIsHorizontal ? where.h : where.v;
+        ScaleMapPinnedPixelToValue(scale->map, kNumDouble, &pixel, &value);
+    }
+    return ValueOfPlace(this, value);
+}
 bool StdSlide::ValueAtPointer(Point where, bool isPress, int32_t thumb, const void* data, double* value) const {
     const Scale* const scale = GetScale();
     if (!scale) return false;

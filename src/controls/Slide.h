@@ -39,6 +39,7 @@ public:
     Scale* GetScale() const;  // null for a damaged one
     int32_t ThumbCount() const;
     QXDataPtr ThumbValue(const void* data, int32_t thumb) const;  // within its value; no data without one
+    double ValueAtPoint(Point where) const;                       // of the panel, along the scale
     StdRing* ItemRing() const;                                    // whose items stand along the scale; null: numbers do
     uint32_t StepItem(ActionRecord& record);  // of the active thumb to the next one; see controls/IncDec.h
     // Thumbs and fills go to where the value is. draw: the panel shows them there.

@@ -13,6 +13,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "linker/Above.h"
@@ -101,6 +102,13 @@ void* TypeDef::DataPtr(BasicObject* object, int32_t mode) {
     // A damaged panel can have more than one.
     if (isControl && (object != Inner() || !object->TypeDescIndex())) return nullptr;
     return owner ? owner->DataPtr(this, mode) : nullptr;
+}
+DataManagerRecipe* TypeDef::OpDefDataRecipe(RecipeKind kind) {
+    BasicObject* source = nullptr;
+    const OpDefCopy how = GetOpDefCopyParameters(this, &source);
+    const bool isInner = how != OpDefCopy::kUnknown && how != OpDefCopy::kNoSource;
+    if (!isInner || !Inner()) return DDO::OpDefDataRecipe(kind);
+    return kind == kOperateData ? Inner()->OperateDataRecipe() : Inner()->DefaultDataRecipe();
 }
 uint32_t TypeDef::DisplayVal(const void* old, const void* value, int32_t form) {
     constexpr uint16_t kIsOutOfRange = 0x2000, kRangeState = 0xC;

@@ -23,7 +23,7 @@ struct BasicCell;  // of a grid: its height, width and attributes
 struct DragData;
 struct GrowRecord;
 struct MethodCall;
-struct ObjRecipe;  // names a place in an object's value or text, for undo
+struct ObjRecipe;  // where an object has its value: heapobjs/ObjRecipe.h
 struct ObjSearch;
 struct PropCall;
 struct SaveField;
@@ -128,7 +128,8 @@ public:
     // Whether the event at that place is the object's: the action that it calls for, 0 for none. The object fills in
     // its step of the path that leads to it, and what it hands on to a part the next one.
     virtual uint32_t Mouse(const ToolRecord& tool, DoitStep at, ActionRecord& record);
-    virtual MgErr BuildRecipe(BasicObject* element, int32_t position, int32_t* count, ObjRecipe& recipe);
+    // Adds the way to where an object within it has its value. 1: there is none.
+    virtual MgErr BuildRecipe(BasicObject* element, ObjRecipe& recipe);
     virtual MgErr BuildTextRecipe(BasicObject* part, ObjRecipe& recipe);
     // Copies it, with what belongs to it, unless it has a counterpart there already. MgErr or another answer of a
     // class.

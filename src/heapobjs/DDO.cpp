@@ -18,6 +18,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
@@ -106,6 +107,29 @@ uint32_t DDO::SetIndicator(bool indicator) {
     if (indicator == bool(objFlags & kObjIndicator)) return 0;
     objFlags ^= kObjIndicator;
     return 1;
+}
+DataManagerRecipe* DDO::PrivateDataRecipe() {
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    recipe->Call(Grouper::PrivateDataRecipe());
+    BasicObject* const source = GetTransactInfo(this).source;
+    if (ObjIsKindOf(source, kDDOClass)) recipe->Add<CopyPrivateData_DMInstruction>(this, static_cast<DDO*>(source));
+    return recipe.release();
+}
+DataManagerRecipe* DDO::OpDefDataRecipe(RecipeKind kind) {
+    BasicObject* source = nullptr;
+    const DDOCopy how = DDOGetCopyParameters(this, &source);
+    if (how == DDOCopy::kNothing) return nullptr;
+    auto recipe = std::make_unique<DataManagerRecipe>();
+    const TDImpPtr type = ObjGetTDR(this);
+    if (how == DDOCopy::kDefault && HasSource(GetOpDefCopyParameters(this, &source)))
+        recipe->Add<CopyConvertNum_DMInstruction>(ObjGetTDR(source), type);
+    else if (how == DDOCopy::kDefault)
+        recipe->Add<AllocDefDst_DMInstruction>(type);
+    else
+        recipe->Add<CopySourceToDest_DMInstruction>(type,
+                                                    how == DDOCopy::kValueToContext ? ContextOfVI(HeapGetVI(heap)) : 0);
+    if (kind == kOperateData) recipe->Add<UpdateDDOFromData_DMInstruction>(this);
+    return recipe.release();
 }
 bool DDO::IsTypeCompatible(const TDImpPtr& type) {
     constexpr uint32_t kHarmless = ~0xFFF7E766u;

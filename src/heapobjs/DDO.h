@@ -12,7 +12,8 @@
 #include "heapobjs/Part.h"
 #include "tdcore/TDImpPtr.h"
 
-class Scale;        // graphs/Scale.h
+class Scale;  // graphs/Scale.h
+enum RecipeKind : int32_t { kDefaultData = 0, kOperateData = 1 };
 struct ValueRange;  // controls/DataRanges.h
 
 struct NewValueMessage : ObjMessage {
@@ -44,6 +45,9 @@ public:
     BasicObject* Init(Point place, int16_t templateId) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
     uint32_t TypeDescIndex() const override { return typeDesc; }
+    DataManagerRecipe* PrivateDataRecipe() override;
+    DataManagerRecipe* OperateDataRecipe() override { return OpDefDataRecipe(kOperateData); }
+    DataManagerRecipe* DefaultDataRecipe() override { return OpDefDataRecipe(kDefaultData); }
     bool IsTypeCompatible(const TDImpPtr& type) override;  // a value of that type can be its own without a loss
     uint32_t SetIndicator(bool indicator) override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;  // its parts follow its main one
@@ -80,7 +84,12 @@ public:
     // Of a scale whose markers stand for the control's items: the text of one, whose value it may change. -1 only asks.
     virtual bool HasItemScale(const Scale*, int32_t, std::string*, double*) const { return false; }
 
+    // Takes over what another one keeps beside its value, as far as it has the same: ranges, say.
+    virtual MgErr CopyPrivateData(DDO*) { return kErrNone; }
+
 protected:
+    // For its value, or the default one: see heapobjs/PreserveData.h. Null: that stays as it is.
+    virtual DataManagerRecipe* OpDefDataRecipe(RecipeKind kind);
     void DrawMarks();  // what lies over a control that has drawn itself: the frame of the focus, grey when disabled
     MgErr UseType(TDImpPtr type);  // a new control has values of it, and is their name
 

@@ -11,6 +11,7 @@
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/Traversal.h"
 #include "heapobjs/TypedValues.h"
@@ -73,6 +74,43 @@ MgErr FPDCO::AllocData() {
     if (data || !type) return kErrNone;
     data = FPDCOData::New(type);
     return data ? kErrNone : MgErr{kErrNoMemory};
+}
+
+// The values that it had, as far as the control's type has them, too.
+MgErr FPDCO::TakeNewType() {
+    typeDesc = ddo->TypeDescIndex();
+    const TDImpPtr type = GetTDR();
+    if (!type || !data) {
+        DbgMsg(kDWarnInternal) << "Type information corrupt";
+        return kErrBadArg;
+    }
+    if (!type.CmpTD(data->Type(), kCmpIgnoreTypedefs)) return kErrNone;
+    FPDCOData* const made = FPDCOData::New(type);
+    if (!made) return kErrNoMemory;
+    if (made->operate.CopyFrom(data->operate)) made->operate.Reset();
+    if (made->defaultValue.CopyFrom(data->defaultValue)) made->defaultValue.Reset();
+    std::exchange(data, made)->Release();
+    VirtualInstrument* const vi = HeapGetVI(heap);
+    const int32_t index = vi ? GetDCOIndex() : -1;
+    if (index < 0) return kErrNone;
+    if (vi->FPData().GetDCORecord(index)) vi->FPData().ClearDCO(index);
+    return vi->FPData().AddDCO(index, data);
+}
+MgErr FPDCO::BuildDataRecipes() {
+    if (!ddo) return kErrNone;
+    if (InspectState()) return kErrNoMemory;
+    objFlags &= ~uint32_t{kIsNew};
+    if (!(objFlags & kObjTypeChanged)) return kErrNone;
+    if (const MgErr err = TakeNewType()) return err;
+    DataManagerRecipe recipe;
+    recipe.Call(ddo->PrivateDataRecipe());
+    recipe.Add<AssignDestPtr_DMInstruction>(data->operate.data);
+    AddRecipeOf(&recipe, ddo, kOperateData, false);
+    recipe.Add<AssignDestPtr_DMInstruction>(data->defaultValue.data);
+    AddRecipeOf(&recipe, ddo, kDefaultData, false);
+    const MgErr err = recipe.InterpretRecipe();
+    objFlags &= ~uint32_t{kObjTypeChanged};
+    return err;
 }
 
 int32_t FPDCO::GetDCOIndex() const {

@@ -89,6 +89,12 @@ static void ForEachController(const SuperCluster* panel, const Function& functio
         if (ObjIsKindOf(one, kFPDCOClass)) function(static_cast<FPDCO*>(one));
     }
 }
+MgErr SuperCluster::BuildDataRecipes() {
+    MgErr err = kErrNone;
+    for (int32_t i = 0; i < ElementCount() && !err; i++)
+        if (BasicObject* const controller = ddoList->At(i)) err = controller->BuildDataRecipes();
+    return err;
+}
 uint32_t SuperCluster::DisplayVal(const void*, const void*, int32_t form) {
     uint32_t reply = 0;
     ForEachController(this, [&](FPDCO* one) {

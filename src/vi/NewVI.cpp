@@ -87,7 +87,7 @@ MgErr MakeNewDataSpace(VirtualInstrument& vi) {
         uint32_t index;
         MgErr err = program->types.AddTD(GetVoidTDR(), 0, &index);  // the header
         if (!err) err = program->types.AddTD(MakeAlignedBlockTD(4 * kDSCodeInfoWords, 8), 0, &index);
-        program->code = NewCProcs(0);
+        program->code = NewCProcs(1);
         if (!err && !program->code) err = kErrNoMemory;
         if (!err) program->space = DataSpace::Create(&err, &vi, &program->types, program->code.get());
         if (!err) err = InitDataSpace(program->space.get());
@@ -111,11 +111,14 @@ VirtualInstrument* NewVICore(uint16_t number, const LinkIdentity& identity) {
 
 static VirtualInstrument* gClipVI;
 VirtualInstrument* CreateClipboardVI() {
+    return gClipVI ? gClipVI : MakeClipboardVI(GetMainContextNumber());
+}
+VirtualInstrument* MakeClipboardVI(uint64_t context) {
     constexpr int32_t kNamesByKind = 301;
-    if (gClipVI) return gClipVI;
+    DisposeClipboardVI();
     QualifiedName name;
     const MgErr err = name.Insert(GetAppIndString(kNamesByKind, kClipboardVI), 0);
-    if (!err) gClipVI = NewVICore(kClipboardVI, LinkIdentity::Intern(name, GetMainContextNumber(), nullptr));
+    if (!err) gClipVI = NewVICore(kClipboardVI, LinkIdentity::Intern(name, context, nullptr));
     if (gClipVI)
         gClipVI->flags |= viIsLocked;
     else

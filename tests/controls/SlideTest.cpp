@@ -16,9 +16,11 @@
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/PanelState.h"
+#include "heapobjs/PreserveData.h"
 #include "heapobjs/PropCallHelper.h"
 #include "panel/WindowPicture.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "tdcore/TDCluster.h"
 #include "tdcore/TDContainer.h"
 #include "windows/TipStrips.h"
 
@@ -449,6 +451,27 @@ TEST_F(SlideThreadTest, ADisplayOfAnotherTypeDoesNotGetTheNumber) {
     EXPECT_EQ(nullptr, slide->DataPtr(display, 0));
     slide->DisplayVal(nullptr, &value, 0);
     EXPECT_EQ(70, Middle(Thumb(slide)));
+}
+
+TEST_F(SlideThreadTest, TheOthersKeepTheirPlaceWhenAThumbGoes) {
+    const auto withThumbs = [](int32_t count) {
+        TDWMultiContainer type = MakeClusterTD();
+        for (int32_t i = 0; i < count; i++) type << GetFloat64TDR();
+        return type.Canonical();
+    };
+    StdSlide *const old = AddSlide(withThumbs(3), 0), *const now = AddSlide(withThumbs(2), 100);
+    for (int16_t i = 0; i < 3; i++) {
+        auto* const display = AddPart<StdNumeric>(old, kNumericClass, kValueDisplayPart, {0, 0, 10, 10});
+        display->partOrder = i;
+        if (i != 1) ObjListInsert(&now->partsList, display, ObjList::kAtEnd);
+        old->ThumbValue(old->owner->DataPtr(old, 0), i).SetDouble(i + 1);
+    }
+    AddTransactInfo(now, old, kNewType);
+    now->owner->objFlags |= kObjTypeChanged;
+    EXPECT_EQ(0, PreserveData(vi.get()));
+    const void* const value = now->owner->DataPtr(now, 0);
+    EXPECT_EQ(1, now->ThumbValue(value, 0).GetDouble());
+    EXPECT_EQ(3, now->ThumbValue(value, 1).GetDouble());
 }
 
 }  // namespace
