@@ -234,7 +234,7 @@ VirtualInstrument* LoadInstrumentSourceImpl::FindLoadedVI(LinkIdentity* identity
 // ---- For a load
 
 // An instance is a whole file among the resources of its owner's.
-static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_t* file) {
+MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_t* file) {
     InstanceVITable instances;
     if (const MgErr err = instances.Build(ownerFile)) return err;
     const int32_t id = instances.Lookup(name);
