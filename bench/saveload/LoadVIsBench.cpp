@@ -7,39 +7,19 @@
 
 #include "Bench.h"
 #include "ConfigFixture.h"
-#include "archives/OpenArchives.h"
 #include "context/Contexts.h"
-#include "execsys/CleanupProcs.h"
-#include "execsys/ExecServices.h"
 #include "linker/LoadState.h"
 #include "linker/ProgramFileTypes.h"
 #include "linker/VILoad.h"
-#include "mgcore/ResourceManager.h"
 #include "saveload/KeptCode.h"
 #include "saveload/LoadInstrument.h"
+#include "saveload/LoadingServices.h"
 #include "saveload/Prefetch.h"
 #include "saveload/SavedVI.h"
 #include "vi/VISet.h"
-#include "windows/MainLoop.h"
 
 namespace {
 
-struct Services {
-    Services() {
-        GetMainLoopService()->Acquire();
-        InitCleanupProcManager();
-        GetResourceManagerService()->Acquire();
-        GetArchiveService()->Acquire();
-    }
-    ~Services() {
-        GetArchiveService()->Release();
-        GetResourceManagerService()->Release();
-        DisposeCleanupProcManager();
-        GetMainLoopService()->Release();
-    }
-    const StartTypes types;
-    const ExecServices exec;
-};
 struct Settings final : WithoutServices, ConfigTest {  // a settings file, and the services that read one
     using ConfigTest::folder, ConfigTest::Put;
     void TestBody() override {}
@@ -53,7 +33,7 @@ int64_t Nothing(DSHeader*, QE*, int64_t) {
 
 BENCH(LoadVIs, "400 small VIs, each using the next, loaded from their files and unloaded") {
     constexpr int32_t kVIs = 400;
-    const Services services;
+    const LoadingServices services;
     const TempFolder folder;
     const TestContext context;
     const auto name = [](int32_t i) { return "vi" + std::to_string(i) + ".vi"; };
@@ -84,7 +64,7 @@ BENCH(LoadVIs, "400 small VIs, each using the next, loaded from their files and 
 BENCH(Prefetch, "a program of 500 VIs whose code is kept in a database, loaded and unloaded") {
     constexpr int32_t kVIs = 500;
     Settings test;
-    const Services services;
+    const LoadingServices services;
     const ProgramFileTypes extensions;
     KeptCode kept(test.folder / "kept");
     test.Put("[testRT]\n" + kept.Settings());
