@@ -396,10 +396,11 @@ bool RTEHasObjCacheAccess() {
 bool GetAndCheckSrcModDate(const LinkIdentity& vi, const CompiledObject& code, uint32_t* date) {
     const PathRef path = RealPath(vi);
     const bool isInside = code.containerModDate;
-    const AutoPath checked(isInside ? path.Parent() : path);
-    if (FGetFileModDate(checked, nullptr, date, nullptr)) return false;
-    const uint64_t size = PathRef(checked.Get()).Size(PathRef::kLogicalSize);
-    return StampsMatch(*date, size, isInside ? code.containerModDate : code.modDate,
+    const PathRef checked = isInside ? path.Parent() : path;
+    std::error_code failed;
+    const uint64_t size = std::filesystem::file_size(checked.ToString(PathRefFormatUnix()), failed);
+    return !failed && !FGetFileModDate(AutoPath(checked), nullptr, date, nullptr) &&
+           StampsMatch(*date, size, isInside ? code.containerModDate : code.modDate,
                        isInside ? code.containerSize : code.fileSize);
 }
 MgErr OpenCompiledFile(const LinkIdentity& identity, uint32_t* file, uint32_t* sourceDate) {

@@ -51,6 +51,7 @@ public:
         EXPECT_EQ(1580, OpenVIObjAsHandle(LinkId("a.vi", 1, "/a.vi"), &file, &none));  // it is there now
         CloseDBAt(file);
         EXPECT_EQ(SQLITE_OK, sqlite3_open(File().c_str(), &m_database));
+        sqlite3_exec(m_database, "PRAGMA synchronous=OFF", nullptr, nullptr, nullptr);
     }
     ~KeptCode() {
         Close();
