@@ -274,6 +274,7 @@ MgErr OpenDatabase(const PathRef& path, Database** out) {
     const std::string file = path.ToString(PathRefFormatUnix());
     std::unique_ptr<Database>& its = Databases()[file];
     if (!its) {
+        if (!path.Parent().IsFolder()) return kErrNoObject;  // nobody has compiled anything yet
         auto opened = std::make_unique<Database>();
         if (const MgErr err = opened->Open(file)) return err;
         its = std::move(opened);
@@ -304,9 +305,7 @@ MgErr FindInstalled(const PathRef& file, uint32_t version, const Wanted& wanted,
 MgErr FindNow(const PathRef& file, const Wanted& wanted, CompiledObject* out) {
     const MgErr err =
         IsInstalled(file, kRunningVersion) ? FindInstalled(file, kRunningVersion, wanted, out) : MgErr{kErrNoObject};
-    if (err != kErrNoObject) return err;
-    const PathRef& database = DatabaseOfUser();
-    return database.Parent().IsFolder() ? FindIn(database, file, wanted, out) : MgErr{kErrNoObject};
+    return err == kErrNoObject ? FindIn(DatabaseOfUser(), file, wanted, out) : err;
 }
 // By the version that has saved the VI, and nobody since.
 MgErr FindOfOtherVersion(const PathRef& vi, const Wanted& wanted, CompiledObject* out) {
