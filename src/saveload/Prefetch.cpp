@@ -24,7 +24,6 @@
 #include "saveload/LoadInstrumentSourceImpl.h"
 #include "saveload/VIObjCache.h"
 #include "tdcore/QXData.h"
-#include "typedesc/TypeUtilities.h"
 #include "vi/VISet.h"
 
 // All files that a load has looked for, also libraries, which have no code.
@@ -147,21 +146,16 @@ private:
     }
 
     void PrefetchDependencies(const LinkIdentity& vi, LoadInstrumentSource& source) {
-        constexpr uint32_t kTypesOfCode = FourCC("VCTO");
+        constexpr uint32_t kLeavesTypesOut = 1;
         bool isLoadable = false;
-        uint32_t version = 0, ofCode = 0;
-        if (source.CheckSavedVersion(0, &isLoadable, &version) || source.GetObjVersion7(version, &ofCode)) return;
-        const uint32_t file = source.HasObjFile() ? source.GetObjResFile() : source.GetResFile();
-        PrefetchDependenciesOfInstances(vi, file);
-
-        int32_t hasTypesOfCode = 0;
-        if (RHasResource(file, kTypesOfCode, 0, &hasTypesOfCode)) hasTypesOfCode = 0;
-        ResChain& fileOfTypes = source.GetResChainFor(hasTypesOfCode ? kTypesOfCode : FourCC("VCTP"), 0);
-        ConsolidatedTypeLoader types(fileOfTypes, 0, {vi.GetContext(), version, true});
+        uint32_t version = 0;
+        if (source.CheckSavedVersion(0, &isLoadable, &version)) return;
+        PrefetchDependenciesOfInstances(vi, source.HasObjFile() ? source.GetObjResFile() : source.GetResFile());
         UHandle links = nullptr;
-        if (types.Error() || source.GetResource(FourCC("LIvi"), 0, &links)) return;
+        if (source.GetResource(FourCC("LIvi"), 0, &links)) return;
+        PersistTDData types(nullptr, vi.GetContext(), version, kLeavesTypesOut);
         MemInputBuf in(*links, static_cast<size_t>(DSGetHandleSize(links)));
-        QXDataReader reader(&types.Persist(), &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
+        QXDataReader reader(&types, &in, GetSwappingEndianizer(), QXDataReader::kFromFile);
         std::vector<LinkTarget> targets;
         ReadVILinkInfo(reader, vi, &targets);  // those before an error count
         for (const LinkTarget& target : targets)
