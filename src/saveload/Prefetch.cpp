@@ -150,7 +150,7 @@ private:
         bool isLoadable = false;
         uint32_t version = 0;
         if (source.CheckSavedVersion(0, &isLoadable, &version)) return;
-        PrefetchDependenciesOfInstances(vi, source.HasObjFile() ? source.GetObjResFile() : source.GetResFile());
+        PrefetchDependenciesOfInstances(vi, source);
         UHandle links = nullptr;
         if (source.GetResource(FourCC("LIvi"), 0, &links)) return;
         PersistTDData types(nullptr, vi.GetContext(), version, kLeavesTypesOut);
@@ -163,17 +163,20 @@ private:
                 m_waiting.push_back(target.identity);
     }
     // They have no code elsewhere, but use other VIs.
-    void PrefetchDependenciesOfInstances(const LinkIdentity& owner, uint32_t ownerFile) {
+    void PrefetchDependenciesOfInstances(const LinkIdentity& vi, LoadInstrumentSource& source) {
+        constexpr uint32_t kInstance = FourCC("VINS");
         InstanceVITable instances;
-        if (IsStackShort() || instances.Build(ownerFile)) return;
+        if (IsStackShort() || instances.Build(source.HasObjFile() ? source.GetObjResFile() : source.GetResFile()))
+            return;
         for (const std::string& name : instances.Names()) {
-            const LinkIdentity instance = GetInstanceVIIdentity(owner, name);
+            const LinkIdentity instance = GetInstanceVIIdentity(vi, name);
+            UHandle bytes = nullptr;
             uint32_t file = 0;
-            LoadInstrumentSource* source = nullptr;
-            if (!OpenInstanceIn(ownerFile, name, &file) &&
-                !LoadInstrumentSource::Create(&source, instance, file, true, true))
-                PrefetchDependencies(instance, *source);
-            ReleaseLoadSource(&source);
+            LoadInstrumentSource* its = nullptr;
+            if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) && !OpenCopyOfInstance(bytes, &file) &&
+                !LoadInstrumentSource::Create(&its, instance, file, true, true))
+                PrefetchDependencies(instance, *its);
+            ReleaseLoadSource(&its);
         }
     }
 

@@ -67,8 +67,9 @@ public:
     }
     std::string File() const { return m_folder + "/VIObjCache/22.3.0r0/objFileDB.vidb"; }
 
-    void TakeCodeOf(const std::string& vi) {
-        std::string code = TakeOut(vi, {"VCDD", "TM8D", "DFDD", "+LIvi", "+VCTP"});
+    void TakeCodeOf(const std::string& vi,
+                    std::initializer_list<const char*> types = {"VCDD", "TM8D", "DFDD", "+LIvi", "+VCTP"}) {
+        std::string code = TakeOut(vi, types);
         {
             PathRef path = P(vi);
             uint32_t file = 0;

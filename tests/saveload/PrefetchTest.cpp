@@ -100,6 +100,27 @@ TEST_F(PrefetchThreadTest, TheLoadKnowsWhatHasNoCode) {
     EXPECT_FALSE(TakePrefetchedVI(Id("b.vi"), &code)) << "from now on the database is asked";
 }
 
+TEST_F(PrefetchThreadTest, InstancesInTheFileOfAVILeadOn) {
+    SaveVI<TellsItsNumber>(folder, "owner.vi", 1);
+    SaveVI<TellsItsNumber>(folder, "instance.vi", 2, "b.vi");
+    Save("b.vi", 3);
+    uint32_t file = 0;
+    PathRef path = P(folder / "owner.vi");
+    ASSERT_EQ(0, ROpenFile(&path, 0, &file, nullptr, nullptr));
+    std::string list("\0\0\0\1\3One", 8);
+    list.resize(4 + 256);
+    EXPECT_EQ(0, RAdd(HandleOf(list), file, FourCC("VINS"), 0, nullptr));
+    EXPECT_EQ(0, RAdd(HandleOf(folder.Read("instance.vi")), file, FourCC("VINS"), 1, nullptr));
+    EXPECT_EQ(0, RCloseFile(file));
+    kept.TakeCodeOf(folder / "owner.vi", {"VCDD", "TM8D", "DFDD", "VINS"});
+    LoadState load(Id("owner.vi"));
+    PrefetchAllVIImagesForLoad(Id("owner.vi"), nullptr, load);
+    CompiledObject code;
+    EXPECT_TRUE(TakePrefetchedVI(Id("b.vi"), &code));
+    EXPECT_TRUE(code.bytes);
+    DSDisposeHandle(code.bytes);
+}
+
 // Of a class the methods come, too, of a plain library only the libraries in it; these may lie in each other.
 TEST_F(PrefetchThreadTest, LibrariesLeadOn) {
     const auto keep = [&](const std::string& name, const std::string& kind, const std::string& items) {
