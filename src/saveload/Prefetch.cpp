@@ -81,6 +81,14 @@ bool ShouldPrefetchDependencyType(uint32_t libraryKind, uint32_t kind) {
     return IsLibraryFileKind(kind) || (bringsMembers && IsVIFileKind(kind));
 }
 
+struct OpenSource {
+    OpenSource() = default;
+    ~OpenSource() { ReleaseLoadSource(&its); }
+    OpenSource(const OpenSource&) = delete;
+    OpenSource& operator=(const OpenSource&) = delete;
+    LoadInstrumentSource* its = nullptr;
+};
+
 class Prefetcher {
 public:
     explicit Prefetcher(LoadState& load) : m_load(load), m_objects(PrefetchedObjects::Of(load)) {
@@ -138,10 +146,9 @@ private:
             RCloseFile(file);
             return err;
         }
-        LoadInstrumentSource* source = nullptr;
-        const MgErr err = DualFileSourceImpl::Create(&source, vi, 0, file);
-        if (!err) PrefetchDependencies(vi, *source);
-        ReleaseLoadSource(&source);
+        OpenSource source;
+        const MgErr err = DualFileSourceImpl::Create(&source.its, vi, 0, file);
+        if (!err) PrefetchDependencies(vi, *source.its);
         return err;
     }
 
@@ -172,11 +179,10 @@ private:
             const LinkIdentity instance = GetInstanceVIIdentity(vi, name);
             UHandle bytes = nullptr;
             uint32_t file = 0;
-            LoadInstrumentSource* its = nullptr;
+            OpenSource opened;
             if (!source.GetResource(kInstance, instances.Lookup(name), &bytes) && !OpenCopyOfInstance(bytes, &file) &&
-                !LoadInstrumentSource::Create(&its, instance, file, true, true))
-                PrefetchDependencies(instance, *its);
-            ReleaseLoadSource(&its);
+                !LoadInstrumentSource::Create(&opened.its, instance, file, true, true))
+                PrefetchDependencies(instance, *opened.its);
         }
     }
 
