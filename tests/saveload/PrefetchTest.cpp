@@ -5,6 +5,8 @@
 
 #include "execsys/LoadedVI.h"
 #include "execsys/LoadingPrograms.h"
+#include "libraries/LibraryLoading.h"
+#include "libraries/QXLibrary.h"
 #include "linker/LinkObj.h"
 #include "linker/LoadState.h"
 #include "linker/ProgramFileTypes.h"
@@ -37,6 +39,21 @@ protected:
     void Save(const char* name, uint8_t number, const char* callee = nullptr) {
         SaveVI<TellsItsNumber>(folder, name, number, callee);
         kept.TakeCodeOf(folder / name);
+    }
+    void SaveLibrary(const std::string& name, const std::string& kind, const std::string& items) {
+        const std::string text = "<?xml version='1.0' encoding='UTF-8'?>\n<" + kind + " QXVersion=\"22308000\">\n" +
+                                 items + "</" + kind + ">";
+        folder.Write(name, text);
+        kept.TakeTextOf(folder / name, text);
+    }
+    static std::string Item(const std::string& name, const std::string& type) {
+        return "<Item Name=\"" + name + "\" Type=\"" + type + "\" URL=\"../" + name + "\"/>\n";
+    }
+    bool HasRead(const char* name) {  // its code, once
+        CompiledObject code;
+        const bool isKnown = TakePrefetchedVI(Id(name), &code);
+        const AutoDSHandle<> bytes(code.bytes);
+        return isKnown && bytes;
     }
     // From now on only what has been read ahead is there.
     void ForgetDatabase() {
@@ -79,13 +96,16 @@ TEST_F(PrefetchThreadTest, TheFirstVIOfALoadBringsTheCodeOfTheOthers) {
 }
 
 TEST_F(PrefetchThreadTest, CodeOfAFileThatHasChangedMeanwhileIsNotUsed) {
-    Save("a.vi", 42);
+    Save("a.vi", 42, "b.vi");
+    Save("b.vi", 2);
     LoadState load(Id("a.vi"));
     PrefetchAllVIImagesForLoad(Id("a.vi"), nullptr, load);
     std::ofstream(folder / "a.vi", std::ios::app) << "more";
     uint32_t file = 0, date = 0;
     EXPECT_EQ(0, OpenCompiledFile(Id("a.vi"), &file, &date));
     EXPECT_EQ(0u, file);
+    EXPECT_EQ(0, OpenCompiledFile(Id("b.vi"), &file, &date));
+    EXPECT_EQ(0, RCloseFile(file));
 }
 
 // What nobody has compiled is not looked for twice.
@@ -115,38 +135,42 @@ TEST_F(PrefetchThreadTest, InstancesInTheFileOfAVILeadOn) {
     kept.TakeCodeOf(folder / "owner.vi", {"VCDD", "TM8D", "DFDD", "VINS"});
     LoadState load(Id("owner.vi"));
     PrefetchAllVIImagesForLoad(Id("owner.vi"), nullptr, load);
-    CompiledObject code;
-    EXPECT_TRUE(TakePrefetchedVI(Id("b.vi"), &code));
-    EXPECT_TRUE(code.bytes);
-    DSDisposeHandle(code.bytes);
+    EXPECT_TRUE(HasRead("b.vi"));
 }
 
 // Of a class the methods come, too, of a plain library only the libraries in it; these may lie in each other.
 TEST_F(PrefetchThreadTest, LibrariesLeadOn) {
-    const auto keep = [&](const std::string& name, const std::string& kind, const std::string& items) {
-        const std::string text = "<?xml version='1.0' encoding='UTF-8'?>\n<" + kind + " QXVersion=\"22308000\">\n" +
-                                 items + "</" + kind + ">";
-        folder.Write(name, text);
-        kept.TakeTextOf(folder / name, text);
-    };
-    const auto item = [](const std::string& name, const std::string& type) {
-        return "<Item Name=\"" + name + "\" Type=\"" + type + "\" URL=\"../" + name + "\"/>\n";
-    };
-    keep("A.qxlib", "Library", item("B.qxlib", "Library") + item("C.qxclass", "QXClass") + item("a.vi", "VI"));
-    keep("B.qxlib", "Library", item("A.qxlib", "Library"));
-    keep("C.qxclass", "QXClass", item("method.vi", "VI"));
+    SaveLibrary("A.qxlib", "Library", Item("B.qxlib", "Library") + Item("C.qxclass", "QXClass") + Item("a.vi", "VI"));
+    SaveLibrary("B.qxlib", "Library", Item("A.qxlib", "Library"));
+    SaveLibrary("C.qxclass", "QXClass", Item("method.vi", "VI"));
     Save("a.vi", 1);
     Save("method.vi", 2);
     LoadState load(Id("A.qxlib"));
     PrefetchLibraryImagesForLoad(Id("A.qxlib"), load);
     for (const char* const name : {"A.qxlib", "B.qxlib", "C.qxclass"})
         EXPECT_TRUE(load.FindCachedDom(P(folder / name))) << name;
-    CompiledObject code;
-    EXPECT_TRUE(TakePrefetchedVI(Id("method.vi"), &code));
-    EXPECT_TRUE(code.bytes);
-    DSDisposeHandle(code.bytes);
-    EXPECT_FALSE(TakePrefetchedVI(Id("a.vi"), &code));
+    EXPECT_TRUE(HasRead("method.vi"));
+    EXPECT_FALSE(HasRead("a.vi"));
     EXPECT_TRUE(ListLinkObjs(FourCC("LIBR")).empty());
+}
+
+TEST_F(PrefetchThreadTest, ProjectsAndLibrariesOfControlsBringWhatTheyReferTo) {
+    SaveLibrary("A.qxlib", "Library", Item("a.vi", "VI"));
+    SaveLibrary("Dial.qxctl", "DIdereda", Item("value.vi", "Ability VI"));
+    Save("a.vi", 1);
+    Save("value.vi", 2);
+    LoadState load(Id("A.qxlib"));
+    MgErr err = -1;
+    const QXLibrary* const library = LoadQXLibraryFile(&err, Id("A.qxlib"), load);
+    ASSERT_TRUE(library) << err;
+    PrefetchAllProjectLinkRefRefees(*library, load);
+    EXPECT_TRUE(HasRead("a.vi"));
+    QXLibrary* const dial = ReadQXLibraryFile(&err, Id("Dial.qxctl"), load);
+    ASSERT_TRUE(dial) << err;
+    PrefetchGIRefsForLoad(*dial, load);
+    EXPECT_TRUE(HasRead("value.vi"));
+    dial->Remove();
+    CloseUnusedLibraries();
 }
 
 }  // namespace
