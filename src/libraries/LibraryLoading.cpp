@@ -33,8 +33,6 @@
 
 namespace {
 
-constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452, kErrOtherMachine = 1573;
-
 struct SignedText {  // a library without a password has no signature
     std::string_view text;
     std::optional<MD5Bytes> signature;
@@ -79,7 +77,7 @@ MgErr TakeLock(QXLibrary& library, const std::string& text) {
     const bool isDigest =
         text.size() == kOfNoPassword.size() && text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
     library.hasPassword = isDigest && strcasecmp(text.c_str(), kOfNoPassword.data());
-    return isDigest ? kErrNone : kErrChanged;
+    return isDigest ? kErrNone : MgErr{kErrLibraryChanged};
 }
 
 // Images that name no machine are for any.
@@ -138,7 +136,7 @@ MgErr LibraryReader::Read() {
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
     const uint32_t version = m_document->GetVersion();
-    if (version > kRunningVersion) return kErrTooNew;
+    if (version > kRunningVersion) return kErrNewerFile;
     return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrOtherFormat;
 }
 
@@ -156,20 +154,20 @@ MgErr LibraryReader::ReadGiven(std::string_view bytes) {
 MgErr LibraryReader::ReadHidden(const LinkIdentity& vi, std::string_view bytes) {
     m_vi = vi;
     const MgErr err = ReadText(RealPath(vi), bytes);
-    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrDamaged : err;
+    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrPastEnd : err;
 }
 MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
     const SignedText file = SplitSignature(bytes);
     m_digest = DigestOf(file.text);
-    if (file.signature && *file.signature != m_digest) return kErrChanged;
+    if (file.signature && *file.signature != m_digest) return kErrLibraryChanged;
     if (const LoadState::CachedDocument* const known = m_load.FindCachedDom(path); known && known->digest == m_digest)
         m_document = known->document;
     else if (const MgErr err = LoadDomFromBuffer(path, file.text, &m_document))
         return err;
     m_load.AddCachedDom(path, {m_document, m_digest});
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
-    if (!root) return kErrDamaged;
-    if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
+    if (!root) return kErrPastEnd;
+    if (NeedsPassword(*root) != file.signature.has_value()) return kErrLibraryChanged;
     return CheckLibraryFileVersion(m_document->GetVersion());
 }
 
@@ -218,8 +216,8 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
             LinkRef* const owner = library.GetOwnerRef();
             PathRef path;
             if (!owner || owner->GetRefee() || text.empty()) continue;  // a file may keep what no longer holds
-            if (!PathOfText(library, text, &path)) return kErrDamaged;
-            if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
+            if (!PathOfText(library, text, &path)) return kErrPastEnd;
+            if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrPastEnd;
             owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
         } else if (name != "ZD.Lib.ContainingLib") {
             bool isKnown = false;
@@ -256,7 +254,7 @@ MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library)
         const std::string& type = entry->GetType();
         const bool isParent = type == "Parent", isLibrary = type == "Friended Library";
         if (isParent != (list.GetType() == "Parent Libraries") || (!isParent && !isLibrary && type != "Friended VI"))
-            return kErrDamaged;
+            return kErrPastEnd;
         LinkIdentity other;
         if (const MgErr err = IdentityOfOther(*entry, library, &other)) return err;
         if (const MgErr err = isParent ? library.AddParent(other) : library.AddFriend(other, isLibrary)) return err;
@@ -285,9 +283,9 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
         if (isOtherFile || isAlone) return kErrNone;  // a VI can't take files from where they belong
     }
     const LinkIdentity identity = IdentityOf(from, to);
-    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
+    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrPastEnd;  // it can't belong to itself
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
-    if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
+    if (failed) return failed == kErrNoMemory ? failed : kErrPastEnd;
     LibraryItem& item = *made;
     m_items.emplace_back(&from, &item);
     for (const auto& [name, value] : from.GetProperties())
@@ -321,7 +319,7 @@ void LibraryReader::LeadReferencesToItems() {
 MgErr LibraryReader::Create(QXLibrary** library) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
-    if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
+    if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrPastEnd;
     const uint32_t version = m_document->GetVersion();
     *library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
                : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
@@ -402,7 +400,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (LinkObj* const found = FindMatchingLinkObj(identity, kLibraryLink, false))
         return isOther(found->GetIdentity()) ? fail(kErrNotFound) : static_cast<QXLibrary*>(found);
     MgErr before = kErrNone;
-    if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrDamaged);
+    if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrPastEnd);
 
     if (!(load.flags & kLoadFromImage)) PrefetchLibraryImagesForLoad(identity, load);
     QXLibrary* library = nullptr;
@@ -464,6 +462,6 @@ QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load
 }
 
 MgErr CheckLibraryFileVersion(uint32_t version) {
-    if (version > kRunningVersion) return kErrTooNew;
-    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrTooOld;
+    if (version > kRunningVersion) return kErrNewerFile;
+    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrLibraryTooOld;
 }

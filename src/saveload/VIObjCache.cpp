@@ -34,7 +34,6 @@ std::map<uint32_t, PathRef> gInstallations;  // by version; not-a-path for none
 PathRef gDatabaseOfUser;                     // not-a-path until somebody asks
 
 constexpr const char* kDatabaseName = "objFileDB.vidb";
-constexpr MgErr kErrNoObject = 1580, kErrDatabase = 42, kErrDamagedDatabase = 1588;
 
 MgErr ErrorOf(int result) {
     constexpr struct {
@@ -53,7 +52,7 @@ MgErr ErrorOf(int result) {
                    {SQLITE_NOTADB, kErrDamagedDatabase}};
     for (const auto& one : kErrors)
         if (one.result == (result & 0xFF)) return one.err;
-    return kErrDatabase;
+    return kErrGeneric;
 }
 
 // Prepared once, and bound anew for each question.
@@ -184,12 +183,12 @@ private:
         sqlite3_busy_timeout(m_it, kBusyMs);
         for (const char* const statement : kStatements)
             if (const int failed = sqlite3_exec(m_it, statement, nullptr, nullptr, nullptr))
-                return ErrorOf(failed) == kErrDamagedDatabase ? kErrDamagedDatabase : kErrDatabase;
+                return ErrorOf(failed) == kErrDamagedDatabase ? kErrDamagedDatabase : MgErr{kErrGeneric};
         return kErrNone;
     }
     MgErr FindObject(const std::string& path, const Wanted& wanted, CompiledObject* out) {
         MgErr err;
-        if (!m_vi->Text(1, path).Next(&err)) return err ? err : kErrNoObject;
+        if (!m_vi->Text(1, path).Next(&err)) return err ? err : kErrNoObjectCode;
         std::string values;
         if (const MgErr failed = ValuesOf(m_vi->GetBytes(1), wanted.context, &values)) return failed;
         out->modDate = static_cast<uint32_t>(m_vi->GetNumber(2));
