@@ -8,6 +8,7 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "saveload/Prefetch.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDFunction.h"

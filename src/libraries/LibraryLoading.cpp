@@ -25,6 +25,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "saveload/Prefetch.h"
 #include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
@@ -347,7 +348,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     });
     if (!err) err = Fill(*library);
     if (!err) err = TryMgErr([&] { LeadReferencesToItems(); });
-    if (!err && m_load.isCancelled) err = kErrLoadStopped;
+    if (!err && m_load.isCancelled) err = kErrCancelled;
     TestUsersLater tests;  // its members may have come before it
     TryMgErr([&] {
         for (const LinkRef* const ref : library->GetHeldLinkRefs())

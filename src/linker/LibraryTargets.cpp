@@ -16,6 +16,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Loading.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/AutoFlag.h"
@@ -71,10 +72,9 @@ public:
         : m_options(options), m_load(load), m_all(*all) {}
 
     MgErr AddGiven(const LinkIdentity& file) {
-        constexpr MgErr kErrNoProgram = 1059;
         uint32_t kind = kNoFile;
         if (const MgErr err = KindOfFile(file, &kind)) return err;
-        if (kind == kOtherFile) return kErrNoProgram;
+        if (kind == kOtherFile) return kErrOtherKindOfFile;
         if (IsVIFileKind(kind) || kind == kFileInClassFile) {
             DbgMsg(kDWarn) << "What VIs refer to is not read here: " << file;
             return kErrGeneric;

@@ -18,6 +18,7 @@
 #include "mgcore/ResFile.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/LoadInstrument.h"
@@ -123,12 +124,11 @@ private:
     MgErr PrefetchDependency(const LinkIdentity& file) {
         if (!FIsAPath(file.GetPath())) return kErrNone;
         const uint32_t kind = FileKindFromType(PathStringTypeFromExtension(PathRef(file.GetPath()).ElementName()));
-        constexpr MgErr kErrNoObject = 1580;
         const MgErr err = IsLibraryFileKind(kind) ? PrefetchLibraryDependencies(file, kind)
                           : IsVIFileKind(kind)    ? PrefetchVI(file)
                                                   : kErrNone;
-        if (err && err != kErrNoObject) DbgMsg(kDPrintf) << "The code of " << file << " is not read ahead: " << err;
-        return err == kErrNoObject ? MgErr{kErrNone} : err;
+        if (err && err != kErrNoObjectCode) DbgMsg(kDPrintf) << "The code of " << file << " is not read ahead: " << err;
+        return err == kErrNoObjectCode ? MgErr{kErrNone} : err;
     }
 
     MgErr PrefetchVI(const LinkIdentity& vi) {

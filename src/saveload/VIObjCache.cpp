@@ -196,14 +196,14 @@ private:
         const int64_t vi = m_vi->GetNumber(0);
         m_object->Number(1, vi).Text(2, values).Text(3, wanted.codeID).Number(4, wanted.flags);
         if (m_object->Next(&err)) return TakeRow(*m_object, out);
-        if (err || !TakesAnyCode(wanted.context)) return err ? err : kErrNoObject;
+        if (err || !TakesAnyCode(wanted.context)) return err ? err : kErrNoObjectCode;
         if (m_anyObject->Number(1, vi).Text(2, values).Next(&err)) return TakeRow(*m_anyObject, out);
-        return err ? err : kErrNoObject;
+        return err ? err : kErrNoObjectCode;
     }
     MgErr FindText(const std::string& path, const Wanted& wanted, CompiledObject* out) {
         MgErr err;
         if (!m_text->Text(1, path).Text(2, wanted.codeID).Number(3, wanted.flags).Next(&err))
-            return err ? err : kErrNoObject;
+            return err ? err : kErrNoObjectCode;
         out->modDate = static_cast<uint32_t>(m_text->GetNumber(3));
         out->fileSize = static_cast<uint64_t>(m_text->GetNumber(4));
         return TakeRow(*m_text, out);
@@ -273,7 +273,7 @@ MgErr OpenDatabase(const PathRef& path, Database** out) {
     const std::string file = path.ToString(PathRefFormatUnix());
     std::unique_ptr<Database>& its = Databases()[file];
     if (!its) {
-        if (!path.Parent().IsFolder()) return kErrNoObject;  // nobody has compiled anything yet
+        if (!path.Parent().IsFolder()) return kErrNoObjectCode;  // nobody has compiled anything yet
         auto opened = std::make_unique<Database>();
         if (const MgErr err = opened->Open(file)) return err;
         its = std::move(opened);
@@ -299,21 +299,22 @@ PathRef DatabaseOfInstallation(uint32_t version) {
 }
 MgErr FindInstalled(const PathRef& file, uint32_t version, const Wanted& wanted, CompiledObject* out) {
     const PathRef database = DatabaseOfInstallation(version);
-    return database.IsFile() ? FindIn(database, Below(Installation(version), file), wanted, out) : MgErr{kErrNoObject};
+    return database.IsFile() ? FindIn(database, Below(Installation(version), file), wanted, out)
+                             : MgErr{kErrNoObjectCode};
 }
 MgErr FindNow(const PathRef& file, const Wanted& wanted, CompiledObject* out) {
-    const MgErr err =
-        IsInstalled(file, kRunningVersion) ? FindInstalled(file, kRunningVersion, wanted, out) : MgErr{kErrNoObject};
-    return err == kErrNoObject ? FindIn(DatabaseOfUser(), file, wanted, out) : err;
+    const MgErr err = IsInstalled(file, kRunningVersion) ? FindInstalled(file, kRunningVersion, wanted, out)
+                                                         : MgErr{kErrNoObjectCode};
+    return err == kErrNoObjectCode ? FindIn(DatabaseOfUser(), file, wanted, out) : err;
 }
 // By the version that has saved the VI, and nobody since.
 MgErr FindOfOtherVersion(const PathRef& vi, const Wanted& wanted, CompiledObject* out) {
     uint32_t version = 0;
     const AutoPath path(vi);
-    if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObject;
+    if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObjectCode;
     if (IsInstalled(vi, version)) return FindInstalled(vi, version, wanted, out);
     const PathRef database = FolderOfVersion(UserFolder(), version).Append(kDatabaseName);
-    return database.IsFile() ? FindIn(database, vi, wanted, out) : MgErr{kErrNoObject};
+    return database.IsFile() ? FindIn(database, vi, wanted, out) : MgErr{kErrNoObjectCode};
 }
 MgErr Find(const PathRef& file, const PathRef* database, const Wanted& wanted, CompiledObject* out) {
     return database ? FindIn(*database, Below(database->Parent(), file), wanted, out) : FindNow(file, wanted, out);
@@ -348,8 +349,7 @@ MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, Compile
         const PathRef path = RealPath(vi);
         const Wanted wanted{ContextFor(vi)};
         const MgErr err = Find(path, database, wanted, out);
-        constexpr MgErr kErrFile = 6;
-        const bool mayBeElsewhere = !database && (err == kErrNoObject || err == kErrFile || err == kErrDatabase);
+        const bool mayBeElsewhere = !database && (err == kErrNoObjectCode || err == kErrIO || err == kErrGeneric);
         return mayBeElsewhere && !FindOfOtherVersion(path, wanted, out) ? MgErr{kErrNone} : err;
     });
 }
