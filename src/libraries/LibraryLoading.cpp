@@ -26,6 +26,7 @@
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
 #include "qxrt/Errors.h"
+#include "saveload/Prefetch.h"
 #include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
@@ -92,10 +93,14 @@ public:
     LibraryReader(const LinkIdentity& wanted, LoadState& load) : m_identity(wanted), m_load(load) {}
     MgErr Read();
     MgErr ReadHidden(const LinkIdentity& vi, std::string_view bytes);
+    MgErr ReadGiven(std::string_view bytes);  // of the file
     MgErr Make(QXLibrary** library);
+    MgErr MakeAside(QXLibrary** library);
     const LinkIdentity& GetIdentity() const { return m_identity; }  // as the file says
 
 private:
+    MgErr Create(QXLibrary** library);
+    MgErr Fill(QXLibrary& library);
     MgErr ReadFile();
     MgErr ReadText(const PathRef& path, std::string_view bytes);
     MgErr TakeName(const CProjectDataItem& root);
@@ -141,7 +146,10 @@ MgErr LibraryReader::ReadFile() {
     XMLFileLocator locator(m_identity, m_load, makesControls ? kXCtlLink : kLibraryLink);
     if (const MgErr err = locator.Locate()) return err;
     m_identity = locator.GetFound();
-    const MgErr err = ReadText(RealPath(m_identity), TextOf(locator.GetBytes()));
+    return ReadGiven(TextOf(locator.GetBytes()));
+}
+MgErr LibraryReader::ReadGiven(std::string_view bytes) {
+    const MgErr err = ReadText(RealPath(m_identity), bytes);
     return err ? err : TakeName(*m_document->GetRootItem());
 }
 MgErr LibraryReader::ReadHidden(const LinkIdentity& vi, std::string_view bytes) {
@@ -309,26 +317,37 @@ void LibraryReader::LeadReferencesToItems() {
     }
 }
 
-MgErr LibraryReader::Make(QXLibrary** made) {
+MgErr LibraryReader::Create(QXLibrary** library) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
     if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrPastEnd;
     const uint32_t version = m_document->GetVersion();
-    QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
-                               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
-                                                       : new QXLibrary(m_identity, version, !m_vi.IsNull());
+    *library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
+               : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
+                                       : new QXLibrary(m_identity, version, !m_vi.IsNull());
+    return kErrNone;
+}
+MgErr LibraryReader::Fill(QXLibrary& library) {
+    const CProjectDataItem& root = *m_document->GetRootItem();
+    return TryMgErr([&]() -> MgErr {
+        if (const MgErr err = TakeProperties(library, root)) return err;
+        return AddItems(root, library.root);
+    });
+}
+
+MgErr LibraryReader::Make(QXLibrary** made) {
+    QXLibrary* library = nullptr;
+    if (const MgErr failed = Create(&library)) return failed;
     library->fileDigest = m_digest;
     library->image = m_image;
     library->sharedTypes = m_types;
-    MgErr err = TryMgErr([&]() -> MgErr {
+    MgErr err = TryMgErr([&] {
         if (library->isHidden) new HiddenLibraryToVIRef(m_vi, *library);
         if (m_image)
             for (const LinkIdentity& needed : m_image->GetNeededLibraries()) new LibraryToNeededRef(needed, *library);
-        if (const MgErr failed = TakeProperties(*library, root)) return failed;
-        if (const MgErr failed = AddItems(root, library->root)) return failed;
-        LeadReferencesToItems();
-        return kErrNone;
     });
+    if (!err) err = Fill(*library);
+    if (!err) err = TryMgErr([&] { LeadReferencesToItems(); });
     if (!err && m_load.isCancelled) err = kErrCancelled;
     TestUsersLater tests;  // its members may have come before it
     TryMgErr([&] {
@@ -347,6 +366,19 @@ MgErr LibraryReader::Make(QXLibrary** made) {
     }
     *made = library;
     return kErrNone;
+}
+// Nothing in memory refers to it, and it refers to nothing there.
+MgErr LibraryReader::MakeAside(QXLibrary** made) {
+    QXLibrary* library = nullptr;
+    if (const MgErr failed = Create(&library)) return failed;
+    library->SetFlags(kLinkObjNeverMatches);
+    const MgErr err = Fill(*library);
+    library->ClearFlags(kLinkObjIncomplete);
+    if (err)
+        library->Remove();
+    else
+        *made = library;
+    return err;
 }
 
 }  // namespace
@@ -371,6 +403,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     MgErr before = kErrNone;
     if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrPastEnd);
 
+    if (!(load.flags & kLoadFromImage)) PrefetchLibraryImagesForLoad(identity, load);
     QXLibrary* library = nullptr;
     LinkObj* known = nullptr;  // its file is not where it was, but somebody else has found it
     *err = TryMgErr([&]() -> MgErr {
@@ -398,6 +431,16 @@ QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 }
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load) {
     return LoadLibrary(err, LinkIdentity::InitFromPath(path, context), load, true);
+}
+
+QXLibrary* ReadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load, std::string_view bytes) {
+    QXLibrary* library = nullptr;
+    *err = TryMgErr([&]() -> MgErr {
+        LibraryReader reader(identity, load);
+        const MgErr unreadable = bytes.empty() ? reader.Read() : reader.ReadGiven(bytes);
+        return unreadable ? unreadable : reader.MakeAside(&library);
+    });
+    return library;
 }
 
 QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load) {

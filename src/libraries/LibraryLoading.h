@@ -1,5 +1,7 @@
 // Libraries come into memory from their files, as soon as something that belongs to them does. For the UI thread.
 #pragma once
+#include <string_view>
+
 #include "linker/LoadState.h"
 
 class QXLibrary;
@@ -10,6 +12,9 @@ class QXLibrary;
 QXLibrary* LoadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load);
 // For who knows only the file: to which other one it belongs is its own business.
 QXLibrary* LoadQXLibraryFromPath(MgErr* err, Path path, uint64_t context, LoadState& load);
+// What the file says, without loading anything: nobody finds this library, and it finds nobody. The caller removes it.
+// bytes: of the file, if the caller has them.
+QXLibrary* ReadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState& load, std::string_view bytes = {});
 // The one that lies in the file of a VI, with its function blocks and their variables; the VI may be in memory or not.
 // Null without an error when there is none.
 QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load);

@@ -12,6 +12,7 @@ class CProjectData;
 class LoadInstrumentSource;
 class ObjectConsolidatorReader;
 class PathRef;
+class PrefetchedObjects;
 class SearchIndexes;
 class TMTypeList;
 
@@ -92,6 +93,7 @@ public:
     bool searchesNoMore = false;  // by the user: nor is he asked
     LocatedHow locatedHow = kLocateUnset;
     std::string whyNot;  // the root has failed, in words; empty where its error says all
+    std::shared_ptr<PrefetchedObjects> prefetched;  // of the outermost load; see saveload/Prefetch.h
 
     // What the loader is reading. Whoever changes them puts them back; the last two are borrowed.
     std::shared_ptr<TMTypeList> sharedTypes;                 // of a packed library

@@ -27,6 +27,7 @@
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectLocalSettings.h"
 #include "project/ProjectUtils.h"
+#include "saveload/Prefetch.h"
 #include "server/CallVI.h"
 #include "tdcore/QXData.h"
 #include "windows/EventQueue.h"
@@ -92,7 +93,10 @@ MgErr CProject::FinishLoad(const std::shared_ptr<CProjectData>& document, uint32
     InitWrapperForProject(false);
     const DeferAddSpecialDependencies defers(this, GetProjectImpl(), false);
     if (const MgErr err = CallAllCreationComplete()) return err;
-    if (GetSetting("loadLibsInProjects")) LoadAllNonConflictingLibs(*this);
+    if (GetSetting("loadLibsInProjects")) {
+        if (LoadState* const load = LoadState::Current()) PrefetchAllProjectLinkRefRefees(*m_linkObj, *load);
+        LoadAllNonConflictingLibs(*this);
+    }
     FixupReferenceProperties();
     PurgeUnclaimedPersistentIDs();
     NotifyProvidersProjectLoaded();

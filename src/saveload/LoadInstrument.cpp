@@ -38,6 +38,7 @@
 #include "saveload/CodeLoading.h"
 #include "saveload/LoadFailure.h"
 #include "saveload/LoadScope.h"
+#include "saveload/Prefetch.h"
 #include "saveload/SourceOnly.h"
 #include "tdcore/QXData.h"
 #include "tracing/TracingEnvoy.h"
@@ -135,12 +136,14 @@ public:
             QXTracingEnvoy::Instance().Deliver(&QXTracer::TraceVILoadStart, &m_traced);
         }
         RefuseOf(identity);
+        const bool comesAlone = m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode);
+        if (m_source.HasObjFile() && !comesAlone) PrefetchAllVIImagesForLoad(identity, &m_source, m_load);
         CreateVI(identity);
         ApplyLoadFlags();
         SettleFlags();
         LoadTypes();
         LoadOfKind();
-        m_isLinked = !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode));
+        m_isLinked = !comesAlone;
         m_isShownOnly = m_load.flags & kLoadWithoutSubVIs && !(m_load.flags & (kLoadWithoutLinks | kLoadWithoutCode));
         if (m_isLinked) LoadClasses();
         if (m_isLinked || m_isShownOnly) LoadProgram();
@@ -291,9 +294,7 @@ private:
     TMTypeList* Types() {
         return m_load.sharedTypes ? m_load.sharedTypes.get() : m_hasCodeTypes ? &m_codeTypes : &m_vi->Settings().types;
     }
-    PersistTDData TypesOfData() {
-        return PersistTDData(Types(), ContextOfVI(m_vi), m_vi->Settings().fileVersion);
-    }
+    PersistTDData TypesOfData() { return PersistTDData(Types(), ContextOfVI(m_vi), m_vi->Settings().fileVersion); }
 
     void LoadTypes() {
         VISettingsRecord& settings = m_vi->Settings();
@@ -303,9 +304,9 @@ private:
             m_hasCodeTypes = KeepsCodeApart() && m_source.ResourceExists(kOfCode, 0);
             ResChain& file = m_source.GetResChainFor(m_hasCodeTypes ? kOfCode : FourCC("VCTP"), 0);
             const TypeLoadResult result =
-                m_hasCodeTypes ? LoadConsolidatedTypeList(file, kOfCode, 0, settings.Context(), settings.fileVersion,
-                                                          &m_codeTypes)
-                               : LoadListOfThisVIsSrcTypes(settings, file, 0);
+                m_hasCodeTypes
+                    ? LoadConsolidatedTypeList(file, kOfCode, 0, settings.Context(), settings.fileVersion, &m_codeTypes)
+                    : LoadListOfThisVIsSrcTypes(settings, file, 0);
             if (result.failed) Check(result.err ? result.err : kErrCannotLoad, kLoadFailed);
         }
         PersistTDData types = TypesOfData();
@@ -476,7 +477,7 @@ private:
     LinkIdentity m_traced;  // whose load tracers have been told of
     uint32_t m_savedVersion = 0;
     bool m_isLinked = false, m_isClassData = false, m_hasCodeTypes = false;
-    TMTypeList m_codeTypes;  // that all but its panel refers to, when the compiler made a list of its own
+    TMTypeList m_codeTypes;      // that all but its panel refers to, when the compiler made a list of its own
     bool m_isShownOnly = false;  // its panel and values, without its code: it runs on another machine
 };
 

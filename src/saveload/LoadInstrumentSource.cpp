@@ -233,6 +233,14 @@ VirtualInstrument* LoadInstrumentSourceImpl::FindLoadedVI(LinkIdentity* identity
 
 // ---- For a load
 
+MgErr OpenCopyOfInstance(UHandle instance, uint32_t* file) {
+    AutoDSHandle<> copy;
+    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *instance, static_cast<size_t>(DSGetHandleSize(instance))))
+        return err;
+    const MgErr err = ROpenFileNoCache(copy.Get(), 1, file, nullptr, nullptr);
+    if (!err) copy.Release();
+    return err;
+}
 // An instance is a whole file among the resources of its owner's.
 static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_t* file) {
     InstanceVITable instances;
@@ -240,12 +248,7 @@ static MgErr OpenInstanceIn(uint32_t ownerFile, const std::string& name, uint32_
     const int32_t id = instances.Lookup(name);
     UHandle image = nullptr;  // the file's
     if (id < 0 || RGet(ownerFile, FourCC("VINS"), id, &image)) return kErrNotFound;
-    AutoDSHandle<> copy;
-    if (const MgErr err = DSSetHandleFromBytes(copy.Var(), *image, static_cast<size_t>(DSGetHandleSize(image))))
-        return err;
-    const MgErr err = ROpenFileNoCache(copy.Get(), 1, file, nullptr, nullptr);
-    if (!err) copy.Release();
-    return err;
+    return OpenCopyOfInstance(image, file);
 }
 
 // The identity becomes what has been found.
