@@ -253,6 +253,7 @@ enum {
     kErrOtherProtocol = 1037,
     kErrMissingParameter = 1038,
     kErrCallAborted = 1039,
+    kErrNotLoadable = 1040,
     kErrRecursiveReference = 1042, /* a program would call itself */
     kErrNotServed = 1043, /* or not to programs */
     kErrVIIsLocked = 1044,
@@ -345,6 +346,9 @@ enum {
     kErrTakesNoShortcut = 1318,
     kErrSubPanelIsIdle = 1319,
     kErrNoProjectFramework = 1328,
+    kErrNoConnection = 1337,
+    kErrHasClosed = 1339,
+    kErrNoServer = 1340,
     kErrMayNotView = 1341,
     kErrForbiddenThere = 1343,
     kErrOtherPanelProtocol = 1344,
@@ -356,6 +360,7 @@ enum {
     kErrShowsNoPanel = 1350,
     kErrPanelKind = 1351,
     kErrNotPublished = 1352,
+    kErrNoVI = 1354,
     kErrPanelNotShown = 1356,
     kErrNoRoom = 1358,
     kErrDragRuns = 1359,
@@ -368,6 +373,7 @@ enum {
     kErrTemplateInUse = 1380,
     kErrDragDataTwice = 1384,
     kErrDragDataMissing = 1385,
+    kErrMayShowDialogs = 1388,
     kErrNoAccess = 1390,
     kErrMissingClass = 1393,
     kErrNoClassMethod = 1394,

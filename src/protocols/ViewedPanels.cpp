@@ -206,7 +206,7 @@ void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // its format, and 
 }
 MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
     if (record.plugin) return ShowInPluginWindow(*record.plugin, vi);
-    if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrNotLoaded};
+    if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrVINotLoaded};
     auto* const subPanel = static_cast<StdSubPanel*>(record.subPanel.Get());
     if (!subPanel) return kErrSubPanelIsEmpty;
     return subPanel->IsOfIdleVI() ? MgErr{kErrSubPanelIsIdle} : subPanel->Insert(vi);
@@ -585,7 +585,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
     for (const auto& one : shown)
         if (one->vi && !one->subPanel.Uid() && !one->plugin) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
     for (const auto& one : shown)
-        if (one->vi && one->plugin) FPSetPluginError(*one->plugin, error ? error : MgErr{kNCClosed});
+        if (one->vi && one->plugin) FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     if (!closed.empty())
         FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
@@ -689,7 +689,7 @@ void OpenNamed(uint64_t its, uint64_t, uint64_t, uint64_t) {
     if (!err)
         err = OpenAt(panel->address, panel->vi, panel->server, panel->takesControl, panel->requester.get(), subPanel,
                      panel->plugin);
-    if (err != kNCInProgress) panel->requester->Finish(err, {});
+    if (err != kErrInProgress) panel->requester->Finish(err, {});
 }
 void LookUpNamed(void* argument) {
     auto* const panel = static_cast<NamedPanel*>(argument);
@@ -705,7 +705,7 @@ bool NeedsResolver(const std::string& server) {
 
 MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
                         AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
-    if (server.empty()) return kNCBadAddress;
+    if (server.empty()) return kErrBadAddress;
     if (viName.empty() || viName.size() > 255) return kErrBadArg;
     if (requester && NeedsResolver(server)) {
         auto panel = std::make_unique<NamedPanel>(

@@ -211,7 +211,6 @@ MgErr VIRefs::GiveUp(VIRef& ref) {
 }
 
 MgErr VIRefCheckLoadOptions(const VIRef& ref) {
-    constexpr MgErr kErrMayShowDialogs = 1388, kErrNotLoadable = 1040;
     if (!(ref.Options() & kOpenNoDialogsAtAll)) return kErrMayShowDialogs;
     return ref.Options() & kOpenStatic ? MgErr{kErrBadArg} : kErrNotLoadable;
 }
