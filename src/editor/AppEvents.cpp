@@ -10,6 +10,7 @@
 #include "mgcore/Strings.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIWindows.h"
+#include "protocols/PluginPanels.h"
 #include "qxrt/Main.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
@@ -45,6 +46,7 @@ void HandleUserEvent(const WEvent& event) {
         kAbortVI = 17,
         kCloseVI = 22,
         kResetContext = 29,
+        kCreatePanelInBrowser = kCreatePluginPanel,
         kShowAlert = 50,
         kRedrawPanel = 51,
         kShowAlert2 = 57,
@@ -65,6 +67,9 @@ void HandleUserEvent(const WEvent& event) {
         case kResetContext:
             for (TopDownTestSetIterator all(words[0]); VirtualInstrument* const one = all.Next();)
                 if (one->Execution().IsRunning()) one->Execution().Abort();
+            return;
+        case kCreatePanelInBrowser:
+            FPCreateNewPluginClient(reinterpret_cast<PluginInstance*>(words[0]));
             return;
         case kShowAlert:
         case kShowAlert2:

@@ -93,10 +93,15 @@ std::unique_ptr<LibraryItem> LibraryItem::Remove(const LibraryItem& child) {
     removed->m_parent = nullptr;
     return removed;
 }
+bool LibraryItem::CanMoveTo(const QXLibrary* target, const LibraryItem* folder) const {
+    const bool isIntoProperty = folder && folder->kind == LibraryItemKind::kPropertyFolder;
+    if (kind == LibraryItemKind::kPropertyFolder) return target == &library && !isIntoProperty;
+    return GetItemTypeName(type) != "Property VI" || (target == &library && isIntoProperty);
+}
 MgErr LibraryItem::MoveTo(LibraryItem& folder, const LibraryItem* after) {
     for (const LibraryItem* above = &folder; above; above = above->m_parent)
         if (above == this) return kErrBadArg;
-    if (!m_parent || &folder.library != &library) return kErrBadArg;
+    if (!m_parent || &folder.library != &library || !CanMoveTo(&library, &folder)) return kErrBadArg;
     if (after == this) return kErrNone;
     folder.m_children.reserve(folder.m_children.size() + 1);  // nothing is lost when memory runs out
     if (HasInheritedScope()) m_scope = GetScope();            // what was private stays so elsewhere

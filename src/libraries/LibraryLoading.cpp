@@ -11,6 +11,7 @@
 #include "abilities/InterfaceLinkObj.h"
 #include "archives/ArchiveReading.h"
 #include "archives/QXLibp.h"
+#include "context/QXContext.h"
 #include "context/QXTarget.h"
 #include "libraries/Above.h"
 #include "libraries/ItemTypeNames.h"
@@ -18,6 +19,7 @@
 #include "libraries/ProjectData.h"
 #include "libraries/QXLibrary.h"
 #include "libraries/StoredPath.h"
+#include "linker/CloseOperation.h"
 #include "linker/FileLocator.h"
 #include "linker/TestUsersLater.h"
 #include "linker/VILinkObj.h"
@@ -460,6 +462,36 @@ QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load
         return unreadable ? unreadable : reader.Make(&library);
     });
     return library;
+}
+
+MgErr FinishPartialLoad(QXLibrary& library, LoadState& load) {
+    if (library.GetFlags() & kLinkObjHasLoadedAll) return kErrNone;
+    library.SetFlags(kLinkObjHasLoadedAll);
+    const uint64_t number = library.GetIdentity().GetContext();
+    const QXContext* const context = QXContext::Find(number);
+    const QXTarget* const target = FindTargetOf(number);
+    const bool loads = !(context && context->IsPrivate()) && !(target && target->IsRealTime());
+    MgErr result = kErrNone;
+    library.SetPurgeability(false);
+    for (const uint32_t type : {kLibraryToLibrary, kLibraryToVI}) {
+        if (type == kLibraryToLibrary && context && context->GetFlags() & kApplyChanges_NoParticipation) continue;
+        LinkRefWalk members;
+        members.refs = library.GetHeldLinkRefs();
+        for (LinkRef* const& member : members.refs) {
+            if (!member || !member->IsKindOf(type)) continue;
+            const bool isNew = !member->GetRefee();
+            MgErr err = isNew && loads ? member->LoadTarget(load) : kErrNone;
+            LinkObj* const object = member ? member->GetRefee() : nullptr;
+            if (object && type == kLibraryToLibrary) {
+                const MgErr failed = FinishPartialLoad(static_cast<QXLibrary&>(*object), load);
+                if (!err) err = failed;
+            }
+            if (member && member->GetRefee() && isNew) TryClose(*member->GetRefee());
+            if (!result) result = err;
+        }
+    }
+    library.SetPurgeability(true);
+    return result;
 }
 
 MgErr CheckLibraryFileVersion(uint32_t version) {

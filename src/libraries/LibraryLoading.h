@@ -18,4 +18,7 @@ QXLibrary* ReadQXLibraryFile(MgErr* err, const LinkIdentity& identity, LoadState
 // The one that lies in the file of a VI, with its function blocks and their variables; the VI may be in memory or not.
 // Null without an error when there is none.
 QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load);
+// Its members come into memory that nobody has needed yet, and those of the libraries in it; once. The caller has a
+// close operation: what nobody needs at its end goes again. The first error; the others are loaded all the same.
+MgErr FinishPartialLoad(QXLibrary& library, LoadState& load);
 MgErr CheckLibraryFileVersion(uint32_t version);  // 1125 and 1452, as above

@@ -436,7 +436,7 @@ MgErr GMCheckClassTreeLoaded(const GMRCClassDefinition& node) {
         return !FindGenericClass(
             MakeSesnKindId(static_cast<uint16_t>(one.kind), one.Text(one.className), one.Text(one.tagName)));
     };
-    return FindBelow(node, isMissing) ? kErrNotLoaded : MgErr{kErrNone};
+    return FindBelow(node, isMissing) ? kErrNotAllLoaded : MgErr{kErrNone};
 }
 
 // Events.

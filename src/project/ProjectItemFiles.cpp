@@ -28,6 +28,7 @@
 #include "project/ProjectObjectFactory.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectTexts.h"
+#include "project/ProjectUtils.h"
 #include "project/VariableItems.h"
 #include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
@@ -57,6 +58,13 @@ PathRef CProjectItem::GetResolvedPath() const {
     PathRef resolved = path;
     TryMgErr([&] { resolved = ResolvePseudoPath(path, context ? context->GetNumber() : 0); });
     return resolved;
+}
+std::string CProjectItem::GetDisplayURL() const {
+    std::string url;
+    if (GetURL(&url)) return {};
+    if (url.starts_with("/<")) url = GetResolvedPath().ToString(PathRefFormatPlatformIndependent());
+    uint32_t state = 1;
+    return ReduceToContainerPath(url, &state);
 }
 
 void CProjectItem::SetURL(const PathRef& path) {

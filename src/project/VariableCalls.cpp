@@ -322,8 +322,10 @@ MgErr GiveSpecial(const ItemPropertyCall& call, const Variable& variable) {
         }
         case 0x4F483C8A:
             return GiveMode(call, variable);
-        default:  // its value now: what runs here reads it through its own node
-            return kErrNotSupported;
+        default: {  // its value, as it is
+            const QxVariant& value = variable.GetValue();
+            return call.Value(value.Type()).CopyFrom({value.Type(), value.Data()});
+        }
     }
 }
 

@@ -216,7 +216,10 @@ void Connection::ReadOn() {
             m_input->hasHeader = false;
             goesOn = HandleMessage(std::move(m_input->body), m_input->err) == Handled::kYes;
         }
-        if (goesOn && m_input->hasHeader) HasMovedPiece();
+        if (goesOn && m_input->hasHeader) {
+            HasMovedPiece();
+            HasReadPiece(m_input->bodyDone, m_input->bodySize);
+        }
         Uncork();
         if (!goesOn || MustWait()) return;
         if (++turn > kMostReadsInARow) {

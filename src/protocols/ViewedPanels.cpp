@@ -31,6 +31,7 @@
 #include "protocols/PanelNotices.h"
 #include "protocols/PanelService.h"
 #include "protocols/PanelValues.h"
+#include "protocols/PluginPanels.h"
 #include "protocols/PropertyNews.h"
 #include "protocols/RTLines.h"
 #include "protocols/RTTargets.h"
@@ -204,6 +205,7 @@ void ShowMenu(VirtualInstrument& vi, const FPBlock& menu) {  // its format, and 
         DbgMsg(kDWarnInternal) << "the menu of a viewed panel can't be shown";
 }
 MgErr ShowInItsPlace(const FPClientVIRec& record, VirtualInstrument& vi) {
+    if (record.plugin) return ShowInPluginWindow(*record.plugin, vi);
     if (!record.subPanel.Uid()) return OpenFrontPanel(&vi, true) ? MgErr{kErrNone} : MgErr{kErrVINotLoaded};
     auto* const subPanel = static_cast<StdSubPanel*>(record.subPanel.Get());
     if (!subPanel) return kErrSubPanelIsEmpty;
@@ -566,12 +568,24 @@ Connection::Handled FPClientConnection::CommandAction(const FPMsgInfo& message) 
     }
     return Handled::kYes;
 }
+// They come one after the other, as they were asked for.
+void FPClientConnection::HasReadPiece(uint32_t opCode, uint32_t done, uint32_t total) {
+    constexpr uint32_t kTellEachMs = 1000;
+    if (opCode != kFPDownloadVI || MilliSecs() - m_progressToldMs < kTellEachMs) return;
+    const auto isAwaited = [](const auto& one) { return one->state == FPClientVIRec::kRequested; };
+    const auto found = std::find_if(shown.begin(), shown.end(), isAwaited);
+    if (found == shown.end() || !(*found)->plugin) return;
+    m_progressToldMs = MilliSecs();
+    FPSetPluginProgress(*(*found)->plugin, done, total);
+}
 void FPClientConnection::CloseSelf(MgErr error) {
     const Held<RTHostConnection> target(showsOwnVIs ? GetRTLink(GetAppContext()) : nullptr);
     if (target && target->HasPanels(*this)) target->CloseNow(kErrConnectionClosed);  // it is nothing without them
     std::string closed;
     for (const auto& one : shown)
-        if (one->vi && !one->subPanel.Uid()) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
+        if (one->vi && !one->subPanel.Uid() && !one->plugin) closed += (closed.empty() ? "" : ", ") + TitleOf(*one->vi);
+    for (const auto& one : shown)
+        if (one->vi && one->plugin) FPSetPluginError(*one->plugin, error ? error : MgErr{kErrConnectionClosed});
     const bool hasSaidSo = lastOpCode == kFPServerBye;
     if (!closed.empty())
         FPPutUpClientAlert(*this, !hasSaidSo ? kConnectionEnded : lastError ? kPeerEnded : kPeerHasClosed, closed);
@@ -579,6 +593,7 @@ void FPClientConnection::CloseSelf(MgErr error) {
 }
 
 void ForgetViewedPanel(VirtualInstrument& vi) {
+    ForgetPluginPanel(vi);
     UnlockViewedPanel(vi);
     DropSentPoints(vi);
     for (const Held<Connection>& one : Connection::All()) {  // those that are about to close have it, too
@@ -609,7 +624,7 @@ void SendButtonsOfPanels(const FPClientConnection& server) {
         SetTargetExecBehavior(*context, std::make_unique<ViewersBehavior>());
 }
 static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std::string& server, bool takesControl,
-                    AsyncRef* requester, StdSubPanel* subPanel) {
+                    AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
     if (!gDebugSwitches.debugging && IsOwnWebServer(address)) return kErrIsOwnServer;
     Held<FPClientConnection> connection;
     for (const Held<FPClientConnection>& one : AllFPClientConnections())
@@ -622,6 +637,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         SendButtonsOfPanels(*connection);
     }
     FPClientVIRec* record = FindByName(*connection, viName);
+    if (record && plugin) return kErrIsInWindow;
     if (record && record->state == FPClientVIRec::kOpen) {
         if (subPanel) return subPanel->Insert(*record->vi);
         OpenFrontPanel(record->vi, true);
@@ -632,6 +648,7 @@ static MgErr OpenAt(const NCAddr& address, const std::string& viName, const std:
         record = connection->shown.back().get();
         record->name = viName;
         record->subPanel = KeptObject(subPanel);
+        record->plugin = plugin;
     } else if (subPanel ? !record->subPanel.Is(subPanel) : record->subPanel.Uid() != 0) {
         return record->subPanel.Uid() ? kErrIsInSubPanel : kErrIsInWindow;  // as soon as it is here
     }
@@ -652,6 +669,7 @@ struct NamedPanel {
     bool takesControl;
     Held<AsyncRef> requester;  // null: nobody wants it any more
     KeptObject subPanel;
+    PluginInstance* plugin;
     NCAddr address = {};  // these two are that thread's
     MgErr err = kErrNone;
 };
@@ -669,7 +687,8 @@ void OpenNamed(uint64_t its, uint64_t, uint64_t, uint64_t) {
     auto* const subPanel = static_cast<StdSubPanel*>(panel->subPanel.Get());
     MgErr err = panel->subPanel.Uid() && !subPanel ? MgErr{kErrSubPanelIsEmpty} : panel->err;
     if (!err)
-        err = OpenAt(panel->address, panel->vi, panel->server, panel->takesControl, panel->requester.get(), subPanel);
+        err = OpenAt(panel->address, panel->vi, panel->server, panel->takesControl, panel->requester.get(), subPanel,
+                     panel->plugin);
     if (err != kErrInProgress) panel->requester->Finish(err, {});
 }
 void LookUpNamed(void* argument) {
@@ -685,12 +704,12 @@ bool NeedsResolver(const std::string& server) {
 }  // namespace
 
 MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, uint16_t port, bool takesControl,
-                        AsyncRef* requester, StdSubPanel* subPanel) {
+                        AsyncRef* requester, StdSubPanel* subPanel, PluginInstance* plugin) {
     if (server.empty()) return kErrBadAddress;
     if (viName.empty() || viName.size() > 255) return kErrBadArg;
     if (requester && NeedsResolver(server)) {
         auto panel = std::make_unique<NamedPanel>(
-            NamedPanel{viName, server, port, takesControl, Held<AsyncRef>(requester), KeptObject(subPanel)});
+            NamedPanel{viName, server, port, takesControl, Held<AsyncRef>(requester), KeptObject(subPanel), plugin});
         gNamedPanels.push_back(panel.get());
         if (NCLookUpLater(LookUpNamed, panel.get())) {
             panel.release();
@@ -701,7 +720,7 @@ MgErr FPOpenRemotePanel(const std::string& viName, const std::string& server, ui
     uint8_t text[256];
     NCAddr address = {};
     if (const MgErr err = StrToNCAddrWithPort(StdStringToPStr(server, text), port, &address)) return err;
-    return OpenAt(address, viName, server, takesControl, requester, subPanel);
+    return OpenAt(address, viName, server, takesControl, requester, subPanel, plugin);
 }
 MgErr ShowOwnPanel(FPClientConnection& target, VirtualInstrument& vi) {
     const std::string& name = vi.Identity().GetDisplayString();

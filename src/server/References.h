@@ -354,5 +354,18 @@ PathRef FullPathFor(Path path, const VirtualInstrument* caller);
 // To a VI in memory; on the UI thread, with the answer in the request.
 MgErr OpenVIRefCore(VirtualInstrument& vi, OpenRequest& request);
 
-uint32_t GetVIServerClass(const VirtualInstrument& vi);  // of references to it: see typedesc/ObjectClasses.h
+// A VI takes the place of another, as when its file is loaded anew: references to the old one lead to it from now on,
+// also reserved ones. Strict ones don't, and those through which a call is under way. For the UI thread.
+void UpdateVIRef(uint32_t refnum, VirtualInstrument* vi);
+void UpdateVIRefList(VirtualInstrument& vi);  // those that it has find its memory anew
+void MergeVIRefs(VirtualInstrument& to, const VirtualInstrument& from);
+// Calls that would run in the old memory of the VI run in its own; through how many references.
+int32_t VIRefRetargetDataSpace(const VirtualInstrument& vi, DataSpace* old);
+
+MgErr VIRefCheckLoadOptions(const VIRef& ref);  // 1388: dialogs may show while it loads a VI
+bool AnyVIRefsOrRequests();
+
+// Of references to it: see typedesc/ObjectClasses.h.
+uint32_t GetVIServerClass(const VirtualInstrument& vi);
+uint32_t GetVIServerClassOfFile(uint64_t context, Path path);  // as for any VI when it can't be read
 bool VIHasReferences(const VirtualInstrument& vi);       // which keep it in memory

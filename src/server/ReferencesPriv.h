@@ -77,6 +77,8 @@ struct VIRefs {  // what only this component does with references to VIs
     static Held<VIRef> OwnRef(VirtualInstrument* vi);     // by which the VI knows itself; any thread
     static void Forget(VIRef& ref) { __atomic_store_n(&ref.m_vi, nullptr, __ATOMIC_RELEASE); }
     static MgErr GiveUp(VIRef& ref);  // its reservation; 1027 while calls are under way
+    static MgErr Follow(VIRef& ref, VirtualInstrument& vi);  // leads there, reserved as before if that VI can be
+    static CallSetup* SetupLocked(const VIRef& ref) { return ref.m_calls; }
     static void TakeDown(VirtualInstrument& vi, std::unique_ptr<CallSetup> calls);
 
     // Calls are counted on any thread. With a pool it is one in the background, and the answer is the pool.

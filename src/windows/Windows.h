@@ -185,6 +185,11 @@ void WAnchoredGlobalPoint(Point* out, uint32_t vertical, uint32_t horizontal, Wi
 void WNativeDialogSetup();
 void WNativeDialogRestore();
 
+// Within the window of another program: one for the engine, which shows; 0 when the other one has gone.
+unsigned long WCreateChildWindow(unsigned long xParent, uint32_t width, uint32_t height);
+void WDestroyChildWindow(unsigned long xWindow);
+void WTellToRedraw(unsigned long xWindow, uint32_t width, uint32_t height);  // its program, whatever it last drew
+
 // Of somebody else, for which the next modal windows are made.
 void WSetParentWindowForDialogs(unsigned long xWindow);
 void WUnsetParentWindowForDialogs(unsigned long xWindow);  // unless another one was set since

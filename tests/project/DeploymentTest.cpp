@@ -430,7 +430,7 @@ public:
     HResult GetProvidersForCategory(const QXGuidType*, uint32_t, QXGuidType**, uint32_t*) override { return 1; }
     HResult EnumItemRecords(IEnumZDIM** out) override { return m_orvel->EnumItemRecords(out); }
     HResult GetProvidersForItemType(const QXGuidType*, IEnumZDIM**) override { return 1; }
-    HResult BulkBindItems(IEnumZDIM*, uint64_t, uint32_t) override { return 1; }
+    HResult BulkBindItems(IEnumZDIM*, IUnknown**, uint32_t) override { return 1; }
     HResult GetCleanupObject(IUnknown** out) override { return m_orvel->GetCleanupObject(out); }
 
 private:
