@@ -24,7 +24,6 @@ struct ProgramMenuItem {
 };
 using ProgramMenu = std::vector<ProgramMenuItem>;  // the first is the bar itself
 
-constexpr MgErr kMenuFileVersion = 1033, kNoMenuFile = 1034;
 constexpr uint32_t kMenuFormat = 0x01030000;
 bool IsRTMFile(const PathRef& path);
 // The file may lie in an archive, or in the image of a built application or a packed library.

@@ -4,6 +4,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -57,7 +58,7 @@ TEST_F(ImageResourcesTest, IconsComeAloneAndAsFamilies) {
     EXPECT_NE(0, IGetImageField(family, 1));
 
     Get(kIcon1, 2);
-    Get(kIconMask, 2, kErrResNotFound);
+    Get(kIconMask, 2, kErrNotInFile);
     Get(kIconFamily, 3, 16);
     Get(kWindowImage, 1, 16);
     RFReader file(m_file);
