@@ -12,6 +12,8 @@ void UninitImageMgr();
 // For images that are drawn once and shown again and again: 0 when the display had no memory for it, which it tells
 // late. All windows are drawn anew then.
 void IReleaseLost(int32_t* image);
+// What was made to be drawn once. Pictures that have recorded it, as those for pages, keep it as long as they live.
+void IReleaseDrawn(int32_t image);
 
 // The images that windows are drawn on through. Most windows share one, which WSetPort points at each of them in turn.
 MgErr ICreateWindowImage(int32_t* image, WindHandle window);  // the window is borrowed, and may be null

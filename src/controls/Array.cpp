@@ -513,7 +513,14 @@ uint32_t ArraySizeContentToElement(IndexArray* array) {
 }
 uint32_t SetArrayVisibleSize(IndexArray* array, int32_t rows, int32_t columns) {
     const Point size = array->CellSize();
-    const Point wanted = {LastThatFits(int64_t{rows} - 1, size.v), LastThatFits(int64_t{columns} - 1, size.h)};
+    const Part* const frame = FindPart(array, kFramePart);  // whose sides stay where panels have coordinates
+    const Rect& around = frame ? frame->bounds : array->bounds;
+    const auto last = [](int64_t count, int32_t now, int32_t side, int32_t pixels) {
+        const int64_t most = std::max(now + (kMostCellPixels - side) / pixels, 0);
+        return int16_t(std::clamp(count - 1, int64_t{0}, most));
+    };
+    const Point wanted = {last(rows, array->lastCell.v, around.bottom, size.v),
+                          last(columns, array->lastCell.h, around.right, size.h)};
     if (wanted.v == array->lastCell.v && wanted.h == array->lastCell.h) return 0;
     const Point kept = {std::min(array->cell.v, wanted.v), std::min(array->cell.h, wanted.h)};
     const bool staysThere = kept.v == array->cell.v && wanted.h == array->lastCell.h;  // cells count through the rows

@@ -25,12 +25,7 @@ static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they
 // Short strings hold 255 bytes: what is longer ends with a whole character.
 static MgErr ReplaceIfNew(CPStrHandle list, int32_t i, const std::string& text, bool* changed) {
     constexpr size_t kLongest = 255;
-    size_t length = 0;
-    while (length < text.size()) {
-        const size_t next = length + MBCharLength(text.data() + length, text.size() - length);
-        if (next > kLongest) break;
-        length = next;
-    }
+    const size_t length = MBCutLength(text.data(), text.size(), kLongest);
     uint8_t wanted[kLongest + 1];
     wanted[0] = uint8_t(length);
     std::copy_n(text.data(), length, wanted + 1);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
 #include "QXManager/Port.h"
 #include "archives/PseudoPaths.h"
 #include "controls/ComponentContainer.h"
@@ -273,7 +274,7 @@ void PlugInDDO::DrawByLibrary(const Part& part, uint32_t mode, const void* value
     }
     if (image) {
         IDraw(image, &place, &place, kBlackOnWhite, kBlackOnWhite);
-        IRelease(image);
+        IReleaseDrawn(image);
     }
 }
 

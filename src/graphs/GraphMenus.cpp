@@ -132,7 +132,7 @@ public:
         }
         BaseMenu* const exports = AddBelow(kExportItem, kExportMenu);
         Add(exports, kToClipboardItem, true, false);
-        Add(exports, kImageItem, true, false);
+        if (!isImage) Add(exports, kImageItem, true, false);
     }
     uint32_t Do(int32_t item) const {
         uint32_t reply;
@@ -288,9 +288,11 @@ private:
         bool isLocked = false;
         GetScaleEntryFlag(scale, kLocked, &isLocked);
         AddShortcutItem(m_record, kFits[kind], true, isLocked);
-        AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
-        const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
-        AddShortcutItem(m_record, kNames[kind], hasName, hasName && !PartIsHidden(scale, kTextRingPart));
+        if (m_record.popUp.phase != kBuildMenuForRunning) {
+            AddShortcutItem(m_record, kLoose[kind], !isChart || kind > 0, scale->objFlags & Scale::kLooseFit);
+            const bool hasName = FindPart(scale, kTextRingPart) != nullptr;
+            AddShortcutItem(m_record, kNames[kind], hasName, hasName && !PartIsHidden(scale, kTextRingPart));
+        }
         ScaleAttrEntry* entry;
         FindPlotAttrEntry(m_graph, scale->partID, scale->partOrder, &entry);
         const bool isDigital = kind == 1 && entry && entry->scaleFlavor == ScaleAttrEntry::kDigital;

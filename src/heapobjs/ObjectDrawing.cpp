@@ -7,6 +7,7 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Fades.h"
 #include "QXManager/ImagePort.h"
+#include "QXManager/Images.h"
 #include "QXManager/Pens.h"
 #include "QXManager/Port.h"
 #include "heapobjs/Above.h"
@@ -245,7 +246,7 @@ void DrawImageOrGreyed(int32_t image, const Rect& r, bool greyOut) {
     const int32_t mask = greyOut && gCurWind ? NewMaskOfEveryOtherPixel(r) : 0;
     if (greyOut && !mask) return DGrayOutRect(&r, kCanvasColor);
     IDrawMasked(image, nullptr, &r, kPlain, kPlain, mask);
-    if (mask) IRelease(mask);
+    IReleaseDrawn(mask);
 }
 
 int32_t RenderPaneBackgroundImage(Pane* pane, const Rect& r) {

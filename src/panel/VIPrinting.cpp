@@ -17,6 +17,7 @@
 #include "QXManager/PostScript.h"
 #include "QXManager/PrintSettings.h"
 #include "QXManager/TextRecord.h"
+#include "archives/ArchiveReading.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -126,8 +127,11 @@ using PagesOfJob = FieldOfJob<&PrintRecord::allPages>;
 
 uint32_t ModificationTime(const VirtualInstrument& vi) {
     uint32_t date = 0;
+    ArchivedFileInfo info = {};
     const Path path = vi.Identity().GetPath();
-    return FIsAPath(path) && !FGetFileModDate(path, nullptr, &date, nullptr) ? date : TimeInSecs();
+    if (!FIsAPath(path)) return TimeInSecs();
+    if (!FGetFileModDate(path, nullptr, &date, nullptr)) return date;
+    return GetArchivedPathInfo(path, &info, nullptr) ? TimeInSecs() : info.modDate;
 }
 
 class PageHeader {

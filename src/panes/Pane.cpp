@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "QXManager/Images.h"
 #include "QXManager/Port.h"
 #include "heapobjs/Actions.h"
 #include "heapobjs/CoordSystems.h"
@@ -21,7 +22,6 @@
 #include "panes/PaneMap.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneScaling.h"
-#include "qxrt/Images.h"
 #include "qxrt/ScrollBars.h"
 
 static HeapClassRegistration<Pane> gPaneClass(kPaneClass, "Pane", kGrouperClass, "DDO ");
@@ -154,7 +154,7 @@ void Pane::PaintBackground(const Rect& r, uint32_t color, bool grey) {
     const int32_t pixmap = RenderPaneBackgroundImage(this, seen);
     if (!pixmap) return PaintContentBackground(this, r, color, grey);
     DrawImageOrGreyed(pixmap, seen, grey);
-    IRelease(pixmap);
+    IReleaseDrawn(pixmap);
 }
 static bool IsBar(const BasicObject* part) {
     const int32_t id = part->IsKindOf(kPartClass) ? static_cast<const Part*>(part)->partID : 0;

@@ -347,6 +347,7 @@ void FreeStandInVIRef(VIRef& ref);  // on the UI thread
 
 // Whatever it stands for. Any thread; 1 for none.
 MgErr ReleaseServerRef(uint32_t refnum);
+int64_t CountVIReferences(const VirtualInstrument& vi);  // which keep it in memory
 
 // A relative path leads from the folder of the VI that asks; when it was never saved, or is null, from that of the
 // application.

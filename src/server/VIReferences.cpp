@@ -112,12 +112,16 @@ Held<VIRef> VIRefs::OwnRef(VirtualInstrument* vi) {
     return Held<VIRef>(known.own);  // another thread may have been faster; the VI forgets the one too many
 }
 
-bool VIHasReferences(const VirtualInstrument& vi) {
+int64_t CountVIReferences(const VirtualInstrument& vi) {
     RefTables& its = TheRefs();
     const RefLock lock(its.mutex);
     const auto found = its.vis.find(&vi);
-    return found != its.vis.end() && std::any_of(found->second.refs.begin(), found->second.refs.end(),
-                                                 [](const VIRef* ref) { return !(ref->Options() & kOpenAllowsPurge); });
+    if (found == its.vis.end()) return 0;
+    return std::count_if(found->second.refs.begin(), found->second.refs.end(),
+                         [](const VIRef* ref) { return !(ref->Options() & kOpenAllowsPurge); });
+}
+bool VIHasReferences(const VirtualInstrument& vi) {
+    return CountVIReferences(vi) > 0;
 }
 
 // Reservations.

@@ -21,6 +21,7 @@ bool VIUndoEnabled(const VirtualInstrument* vi);
 
 int32_t CurTransactionKind(const VirtualInstrument* vi);  // its undo action; 0: none is open
 bool CurTransactionHasChanges(const VirtualInstrument* vi);
+bool CurTransactionIsOfGroup(const VirtualInstrument* vi);
 void SetCurTransactionName(VirtualInstrument* vi, ConstPStr name);  // an empty one changes nothing
 
 // For the menu: what the next step is called. False: there is nothing to undo or redo.

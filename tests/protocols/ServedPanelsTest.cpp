@@ -426,6 +426,15 @@ TEST_F(ServedPanelsThreadTest, ViewersGoInEveryWay) {
     GetDialogService()->Release();
 }
 
+// Nobody is there to answer the question: it would keep the panel open.
+TEST_F(ServedPanelsThreadTest, APanelOfAProgramThatIsInUseClosesWithoutAQuestion) {
+    PanelViewer viewer(PumpFor);
+    Attach(viewer);
+    ASSERT_TRUE(VIHasRemoteClients(vi));
+    EXPECT_EQ(CountViewers(*vi) + 1, CountVIReferences(*vi)) << "the program's own is there, too";
+    EXPECT_TRUE(MayClosePanelForViewers(*vi));
+}
+
 TEST_F(ServedPanelsThreadTest, AVIThatGoesLeavesItsViewers) {
     const uint32_t other = Open("other.vi");
     PanelViewer viewer(PumpFor);
