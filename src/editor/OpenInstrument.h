@@ -19,4 +19,7 @@ constexpr MgErr kErrNotExecutable = 1003, kErrNobodyStartsIt = 1000;
 MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** vi, uint64_t flags,
                      WindHandle window = nullptr);
 
+// Those that start with the application: its resource file lists their paths ("PTH#" 200), maybe with symbolic folders.
+void CallAutoLaunchVIs(uint64_t context);
+
 bool RunsWithoutPanel();  // a program that this has started, and that had no panel to show
