@@ -30,6 +30,7 @@
 #include "server/References.h"
 #include "typedesc/TDTable.h"
 #include "typedesc/Table.h"
+#include "vi/Notifications.h"
 #include "vi/VISet.h"
 #include "windows/TipStrips.h"
 #include "windows/Windows.h"
@@ -97,6 +98,20 @@ TEST_F(WindowStateThreadTest, APanelClosedDuringAModalCallTakesInputAgain) {
         ClosePanel(Heap());
     }
     EXPECT_EQ(0u, program->vi.GetPanelUse());
+}
+
+TEST_F(WindowStateThreadTest, PanelsOfATargetOpenWhenTheirProgramsAreRun) {
+    const MagicCookie notifier = OpenPanelsOfRuns();
+    program->vi.flags |= MakeVIFlags(0x1);
+    for (const bool isShown : {false, true}) {
+        ASSERT_EQ(0, program->vi.Execution().Go());
+        WindowsFixture::Pump();
+        EXPECT_EQ(isShown, HeapGetWindow(Heap()) != nullptr);
+        program->vi.Execution().Abort();
+        EXPECT_TRUE(Ends());
+        program->vi.flags &= ~MakeVIFlags(0x1);
+    }
+    EXPECT_EQ(0, DestroyNotifier(notifier));
 }
 
 TEST_F(WindowStateThreadTest, AProgramsWindowGoesWhereItWasToldTo) {
