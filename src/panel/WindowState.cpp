@@ -223,13 +223,12 @@ class RunStateListener final : public INotificationEventHandler {
 
 class PanelsOfRuns final : public INotificationEventHandler {
     void HandleEvent(const NotificationEvent& event) override {
-        constexpr VIFlags kStaysHidden = MakeVIFlags(0x1);
         const UserProc open = [](uint64_t its, uint64_t, uint64_t, uint64_t) {
             auto* const vi = reinterpret_cast<VirtualInstrument*>(its);
             if (IsValidVI(vi) && vi->GetExecState() & kVIRuns) OpenFrontPanel(vi, true);
         };
         const uint32_t* const states = static_cast<const VINotificationEvent&>(event).numbers;
-        if (states[1] & ~states[0] & kVIRuns && !(event.vi->flags & kStaysHidden))
+        if (states[1] & ~states[0] & kVIRuns)
             PostUserProcEvent(open, reinterpret_cast<uintptr_t>(event.vi), 0, 0, 0);
     }
 };

@@ -104,17 +104,17 @@ TEST_F(ImageResourcesTest, PicturesAreUnpacked) {
 
 // As long as both settings say so: they take less memory then, but show the same.
 TEST_F(ImageResourcesTest, BitmapsOfPicturesCanStayPacked) {
-    const std::string place = Word(0, 4) + Word(20, 2) + Word(20, 2), header = place + Word(24, 2);
+    const std::string place = Word(0, 4) + Word(40, 2) + Word(100, 2), header = place + Word(24, 2);
     std::string pixels, noise;
-    for (uint32_t i = 0; i < 400; i++) pixels += char(i % 20 < 10);
-    for (uint32_t i = 0, state = 1; i < 400; i++) noise += char((state = state * 1103515245 + 12345) >> 24);
+    for (uint32_t i = 0; i < 4000; i++) pixels += char(i % 20 < 10);
+    for (uint32_t i = 0, state = 1; i < 4000; i++) noise += char((state = state * 1103515245 + 12345) >> 24);
     const auto bitmap = [&](const std::string& bits, uint32_t opcode, const std::string& mask) {
-        const std::string fields = Word(400, 4) + place + Word(8, 2) + Word(0, 4) + Word(0xFFFFFF, 4) + Word(1, 2) +
+        const std::string fields = Word(4000, 4) + place + Word(8, 2) + Word(0, 4) + Word(0xFFFFFF, 4) + Word(1, 2) +
                                    Word(0x8000, 2) + Word(0, 2) + Word(0xFFFF, 2) + Word(0, 4) + Word(1, 2) +
                                    Word(0, 2) + Word(0xFFFF, 2) + Word(0, 2) + bits + mask;
         return Word(opcode, 2) + Word(uint32_t(fields.size()), 4) + fields;
     };
-    Add("DSIM", 1, header + Word(0, 4) + Word(0, 4) + bitmap(pixels, 40, std::string(80, '\xFF')));
+    Add("DSIM", 1, header + Word(0, 4) + Word(0, 4) + bitmap(pixels, 40, std::string(14 * 40, '\xFF')));
     Add("DSIM", 2, header + Word(0, 4) + Word(0, 4) + bitmap(noise, 29, ""));
     const auto size = [](int32_t picture) { return DSGetHandleSize(FindImage(picture)->picture.stream); };
     const int32_t plain = Get(kPictureImage, 1), random = Get(kPictureImage, 2);

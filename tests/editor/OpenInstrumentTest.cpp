@@ -82,6 +82,7 @@ TEST_F(OpenInstrumentThreadTest, SomeStartWithTheApplication) {
         std::string bytes(size_t(FFlattenPath(its, nullptr)), '\0');
         FFlattenPath(its, reinterpret_cast<uint8_t*>(bytes.data()));
         list += bytes;
+        list.resize((list.size() + 3) & ~size_t{3});
     }
     DebugCapture log;
     const AppTexts texts;

@@ -2,6 +2,7 @@
 
 #include "AppTexts.h"
 #include "context/AppState.h"
+#include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
 #include "dialogs/DialogUser.h"
 #include "editor/InstalledVI.h"
@@ -9,6 +10,7 @@
 #include "editor/StartWindow.h"
 #include "execsys/CleanupProcs.h"
 #include "heapobjs/Above.h"
+#include "mgcore/StringUtils.h"
 #include "qxrt/Files.h"
 #include "qxrt/Main.h"
 #include "server/CalledVIs.h"
@@ -89,6 +91,7 @@ int64_t PairsTerminals(DSHeader* program, QE*, int64_t) {
 }
 TEST_F(PlugInsThreadTest, TheUserSaysWhichTerminalsOfAMethodBelongTogether) {
     ASSERT_EQ(0, InitCleanupProcManager());
+    GetObjInfoTableIdx();
     {
         const TestContext context;
         MgErr err = -1;
@@ -120,7 +123,31 @@ TEST_F(PlugInsThreadTest, TheUserSaysWhichTerminalsOfAMethodBelongTogether) {
         EXPECT_TRUE(vi->signature->pairs.empty());
         ofEditor->CloseNow();
     }
+    DisposeObjInfoTableIdx();
     DisposeCleanupProcManager();
+}
+
+std::atomic<bool> gMayEnd;
+int64_t DoesNotHear(DSHeader*, QE*, int64_t state) {
+    return gMayEnd ? kEndOfDiagram : -state;
+}
+TEST_F(PlugInsThreadTest, TheUserHearsOfAProgramThatEndsLate) {
+    program = std::make_unique<LoadedVI>(DoesNotHear);
+    program->Init();
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    gMayEnd = false;
+    std::string title;
+    constexpr int32_t kManyLooks = 100000000;  // it takes a second
+    AnswerNext(nullptr, [&](WindHandle dialog) {
+        uint8_t text[256];
+        WGetTitle(dialog, text);
+        title = PStrToStdString(text);
+        gMayEnd = true;
+    }, kManyLooks);
+    EXPECT_EQ(0, ExecBehaviorOf(program->vi).AbortVI(program->vi, true));
+    EXPECT_EQ("Aborting", title);
+    EXPECT_FALSE(program->vi.Execution().IsRunning());
+    EXPECT_FALSE(WActiveDocWind(0));
 }
 
 struct StartWindowThreadTest : DialogUserTest {

@@ -102,15 +102,12 @@ TEST_F(WindowStateThreadTest, APanelClosedDuringAModalCallTakesInputAgain) {
 
 TEST_F(WindowStateThreadTest, PanelsOfATargetOpenWhenTheirProgramsAreRun) {
     const MagicCookie notifier = OpenPanelsOfRuns();
-    program->vi.flags |= MakeVIFlags(0x1);
-    for (const bool isShown : {false, true}) {
-        ASSERT_EQ(0, program->vi.Execution().Go());
-        WindowsFixture::Pump();
-        EXPECT_EQ(isShown, HeapGetWindow(Heap()) != nullptr);
-        program->vi.Execution().Abort();
-        EXPECT_TRUE(Ends());
-        program->vi.flags &= ~MakeVIFlags(0x1);
-    }
+    WindowsFixture::Pump();
+    EXPECT_FALSE(HeapGetWindow(Heap()));
+    ASSERT_EQ(0, program->vi.Execution().Go());
+    EXPECT_TRUE(WindowsFixture::PumpUntil([&] { return HeapGetWindow(Heap()) != nullptr; }));
+    program->vi.Execution().Abort();
+    EXPECT_TRUE(Ends());
     EXPECT_EQ(0, DestroyNotifier(notifier));
 }
 
