@@ -116,6 +116,7 @@ private:
         };
         draw(kProductPlace, GetAppIndString(kProductTexts, 1));
         for (const Line& line : m_lines) draw(line.place, line.text);
+        DFlush();
     }
 
     int32_t m_image = 0;
