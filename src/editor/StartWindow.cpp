@@ -21,6 +21,7 @@
 #include "windows/Display.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
+#include "windows/MainLoop.h"
 #include "windows/Windows.h"
 
 namespace {
@@ -132,7 +133,8 @@ bool gIsAboutShown;
 void ShowStartWindow() {
     if (gStart) return;
     gStart = new PictureWindow(0);
-    if (!gStart->IsOpen()) CloseStartWindow();
+    if (!gStart->IsOpen()) return CloseStartWindow();
+    WorkWhileWaiting(20);  // until the desktop has put it there
 }
 void CloseStartWindow() {
     delete std::exchange(gStart, nullptr);

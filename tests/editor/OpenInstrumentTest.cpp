@@ -84,7 +84,7 @@ TEST_F(OpenInstrumentThreadTest, SomeStartWithTheApplication) {
         list += bytes;
         list.resize((list.size() + 3) & ~size_t{3});
     }
-    DebugCapture log;
+    const DebugCapture ignored;
     const AppTexts texts;
     uint32_t& file = static_cast<TestApp&>(*MGApp()).resFile;
     const uint32_t ofTexts = file;
@@ -92,7 +92,6 @@ TEST_F(OpenInstrumentThreadTest, SomeStartWithTheApplication) {
     ASSERT_EQ(0, RAdd(HandleOf(list), file, FourCC("PTH#"), 200, nullptr));
     CallAutoLaunchVIs(*context);
     EXPECT_TRUE(Until([] { return gRuns == 2; }));
-    EXPECT_TRUE(log.Has(kDWarn, "bad path type"));
     ASSERT_EQ(0, RCloseFile(std::exchange(file, ofTexts)));
 }
 

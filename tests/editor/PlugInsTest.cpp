@@ -18,6 +18,7 @@
 #include "tdcore/NamedTypes.h"
 #include "tdcore/TDArray.h"
 #include "typedesc/ObjectClasses.h"
+#include "typedesc/Table.h"
 #include "undo/Transactions.h"
 
 namespace {
@@ -91,12 +92,13 @@ int64_t PairsTerminals(DSHeader* program, QE*, int64_t) {
 }
 TEST_F(PlugInsThreadTest, TheUserSaysWhichTerminalsOfAMethodBelongTogether) {
     ASSERT_EQ(0, InitCleanupProcManager());
+    const OpenTable table;
     GetObjInfoTableIdx();
+    MgErr err = -1;
+    QXContext* const ofEditor = QXContext::Open(&err, "ZD.QX.Editor");
+    ASSERT_EQ(0, err);
     {
         const TestContext context;
-        MgErr err = -1;
-        QXContext* const ofEditor = QXContext::Open(&err, "ZD.QX.Editor");
-        ASSERT_EQ(0, err);
         constexpr int32_t kMethodClass = 87;
         PathRef path;
         ASSERT_EQ(0, FResDir(&path));
@@ -121,21 +123,24 @@ TEST_F(PlugInsThreadTest, TheUserSaysWhichTerminalsOfAMethodBelongTogether) {
         }
         EXPECT_EQ(0, UndoRedo(vi, kUndo));
         EXPECT_TRUE(vi->signature->pairs.empty());
-        ofEditor->CloseNow();
     }
+    ofEditor->CloseNow();
     DisposeObjInfoTableIdx();
     DisposeCleanupProcManager();
 }
 
-std::atomic<bool> gMayEnd;
-int64_t DoesNotHear(DSHeader*, QE*, int64_t state) {
-    return gMayEnd ? kEndOfDiagram : -state;
+std::atomic<bool> gHasBegun, gMayEnd;
+int64_t DoesNotHear(DSHeader*, QE*, int64_t) {  // as in a library
+    gHasBegun = true;
+    gMayEnd.wait(false);
+    return kEndOfDiagram;
 }
 TEST_F(PlugInsThreadTest, TheUserHearsOfAProgramThatEndsLate) {
     program = std::make_unique<LoadedVI>(DoesNotHear);
     program->Init();
+    gHasBegun = gMayEnd = false;
     ASSERT_EQ(0, program->vi.Execution().Go());
-    gMayEnd = false;
+    ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gHasBegun.load(); }));
     std::string title;
     constexpr int32_t kManyLooks = 100000000;  // it takes a second
     AnswerNext(nullptr, [&](WindHandle dialog) {
@@ -143,6 +148,7 @@ TEST_F(PlugInsThreadTest, TheUserHearsOfAProgramThatEndsLate) {
         WGetTitle(dialog, text);
         title = PStrToStdString(text);
         gMayEnd = true;
+        gMayEnd.notify_all();
     }, kManyLooks);
     EXPECT_EQ(0, ExecBehaviorOf(program->vi).AbortVI(program->vi, true));
     EXPECT_EQ("Aborting", title);
