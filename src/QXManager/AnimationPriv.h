@@ -25,10 +25,10 @@ public:
 protected:
     static constexpr int32_t kForever = INT32_MAX;
 
-    virtual int32_t Delay() const = 0;  // of the frame that shows; kForever: it stays
-    virtual void Advance() = 0;         // draws the next frame
-    virtual size_t CountFrames() const = 0;                                 // about
-    virtual std::unique_ptr<CanvasAnimation> CopyFromStart() const = 0;     // null when that fails
+    virtual int32_t Delay() const = 0;                                   // of the frame that shows; kForever: it stays
+    virtual void Advance() = 0;                                          // draws the next frame
+    virtual size_t CountFrames() const = 0;                              // about
+    virtual std::unique_ptr<CanvasAnimation> CopyFromStart() const = 0;  // null when that fails
     virtual MgErr MakeMNG(std::string* file) const = 0;
 
     int32_t m_width = 0, m_height = 0;

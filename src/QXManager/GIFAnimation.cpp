@@ -186,7 +186,9 @@ private:
     MgErr MakeMNG(std::string* file) const override {
         const bool moves = CountFrames() > 1;
         MNGWriter writer({uint32_t(m_width), uint32_t(m_height), uint32_t(CountFrames()),
-                          !moves ? 1 : m_contents->loops ? uint32_t(m_contents->loops) + 1 : 0,
+                          !moves              ? 1
+                          : m_contents->loops ? uint32_t(m_contents->loops) + 1
+                                              : 0,
                           m_contents->hasTransparency});
         GIFAnimation walk(m_contents);
         for (const Frame& frame : m_contents->frames) {

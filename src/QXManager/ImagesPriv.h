@@ -136,8 +136,8 @@ MgErr ICreateAnimatedImage(AnimatedImage* animation, int32_t* image);  // takes 
 // error it stays.
 MgErr CompressDecompressBitMapsInQXPict(UHandle* stream, bool compress);
 UHandle UnpackedCopy(const Image& picture);  // of its stream, the caller's; null: the stream is plain itself
-void IEmptyPicture(int32_t picture);  // before it is recorded anew
-void IEndPicture(int32_t picture);    // it has been recorded
+void IEmptyPicture(int32_t picture);         // before it is recorded anew
+void IEndPicture(int32_t picture);           // it has been recorded
 void IReleasePictRefs(UHandle stream);
 // The colours of a bitmap in a stream: their number less 1, 16 flags, and 4 words for each. 0 says that there are none,
 // so a single colour stands there twice.

@@ -94,7 +94,8 @@ SolidPoint CornerNormal(const SolidPoint& corner, const SolidPoint& before, cons
     const SolidPoint a = before - corner, b = after - corner;
     SolidPoint normal = {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x}, scaled = {};
     const float area = std::sqrt(Dot(normal, normal)), lengths = std::sqrt(Dot(a, a) * Dot(b, b));
-    if (area > 0 && lengths > 0) AddScaled(&scaled, normal, std::acos(std::clamp(Dot(a, b) / lengths, -1.f, 1.f)) / area);
+    if (area > 0 && lengths > 0)
+        AddScaled(&scaled, normal, std::acos(std::clamp(Dot(a, b) / lengths, -1.f, 1.f)) / area);
     return scaled;
 }
 
@@ -110,7 +111,8 @@ struct Mesh {
             const auto size = in.Read<uint32_t>();
             if (type == 0x4D4D || type == 0x3D3D || type == 0x4100) continue;  // its chunks follow
             if (type == 0x4000) {
-                while (in.Read<char>()) {}
+                while (in.Read<char>()) {
+                }
                 continue;
             }
             if (!ReadData(type, in) && (size < kHeader || !in.Skip(size - kHeader))) return;

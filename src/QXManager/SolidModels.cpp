@@ -236,12 +236,13 @@ constexpr Row kRows[] = {
 };
 static_assert(std::size(kRows) == 45);
 constexpr const char* kFiles[] = {
-    "knob_h.ptc", "knob_t.ptc", "knob_d.ptc", "pb_l.ptc", "pb_h.ptc", "pb_d.ptc", "rocker.ptc", "frame_i.ptc",
-    "frame_o.ptc", "inc.ptc", "toggle_s.ptc", "toggle_b.ptc", "tank.ptc", "therm_h.ptc", "therm_e.ptc", "meter_f.ptc",
-    "meter_g.ptc", "meter_h.ptc", "gauge_f.ptc", "rockerl.ptc", "rockerr.ptc", "slidet.ptc", "slided.3ds", "slideh.3ds",
-    "squreled.3ds", "slider_d.ptc", "slider_b.3ds", "slider_f.3ds", "tb_h.ptc", "frame_o.ptc", "frame_i.ptc",
-    "slider_t.ptc", "pro_bar.ptc", "box_inc.ptc", "box_incp.ptc", "arrow.ptc", "pro_bar_in.ptc", "tb_h_in.ptc",
-    "tab.ptc", "boxshadow.3ds", "toggle_su.ptc", "frame_o.ptc", "attank.ptc", "bowvalve.ptc", "rectvalve.ptc"};
+    "knob_h.ptc",  "knob_t.ptc",     "knob_d.ptc",   "pb_l.ptc",     "pb_h.ptc",      "pb_d.ptc",      "rocker.ptc",
+    "frame_i.ptc", "frame_o.ptc",    "inc.ptc",      "toggle_s.ptc", "toggle_b.ptc",  "tank.ptc",      "therm_h.ptc",
+    "therm_e.ptc", "meter_f.ptc",    "meter_g.ptc",  "meter_h.ptc",  "gauge_f.ptc",   "rockerl.ptc",   "rockerr.ptc",
+    "slidet.ptc",  "slided.3ds",     "slideh.3ds",   "squreled.3ds", "slider_d.ptc",  "slider_b.3ds",  "slider_f.3ds",
+    "tb_h.ptc",    "frame_o.ptc",    "frame_i.ptc",  "slider_t.ptc", "pro_bar.ptc",   "box_inc.ptc",   "box_incp.ptc",
+    "arrow.ptc",   "pro_bar_in.ptc", "tb_h_in.ptc",  "tab.ptc",      "boxshadow.3ds", "toggle_su.ptc", "frame_o.ptc",
+    "attank.ptc",  "bowvalve.ptc",   "rectvalve.ptc"};
 static_assert(std::size(kFiles) == std::size(kRows));
 
 // The folder may have the text in place of the bytes of a file with patches.

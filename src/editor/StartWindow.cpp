@@ -142,8 +142,8 @@ void CloseStartWindow() {
 void UpdateLaunchMessage(int32_t number) {
     if (!gStart) return;
     const std::string bits = std::to_string(8 * sizeof(void*));
-    gStart->Show({{kStatusPlace, Filled(kLaunchTexts, number, {GetAppIndString(kLaunchTexts, kName), bits,
-                                                               MGApp()->GetVersionString()})}});
+    gStart->Show({{kStatusPlace, Filled(kLaunchTexts, number,
+                                        {GetAppIndString(kLaunchTexts, kName), bits, MGApp()->GetVersionString()})}});
 }
 void ShowLaunchDocument(const std::string& name) {
     if (gStart) gStart->Show({{kStatusPlace, Filled(kOpenTexts, 1, {name})}});

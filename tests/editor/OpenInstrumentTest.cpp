@@ -76,8 +76,8 @@ TEST_F(OpenInstrumentThreadTest, SomeStartWithTheApplication) {
     SaveVI<Counts>(folder, "a.vi", 1, nullptr, 0, true, true);
     SaveVI<Counts>(folder, "b.vi", 1, nullptr, 0, true, true);
     std::string list("\0\0\0\4", 4);
-    for (const PathRef& path : {P(folder / "a.vi"), PathRef(PathRef::kRelative).Append("a.vi"), P(folder / "none.vi"),
-                                P(folder / "b.vi")}) {
+    for (const PathRef& path :
+         {P(folder / "a.vi"), PathRef(PathRef::kRelative).Append("a.vi"), P(folder / "none.vi"), P(folder / "b.vi")}) {
         const AutoPath its(path);
         std::string bytes(size_t(FFlattenPath(its, nullptr)), '\0');
         FFlattenPath(its, reinterpret_cast<uint8_t*>(bytes.data()));

@@ -143,13 +143,16 @@ TEST_F(PlugInsThreadTest, TheUserHearsOfAProgramThatEndsLate) {
     ASSERT_TRUE(WindowsFixture::PumpUntil([] { return gHasBegun.load(); }));
     std::string title;
     constexpr int32_t kManyLooks = 100000000;  // it takes a second
-    AnswerNext(nullptr, [&](WindHandle dialog) {
-        uint8_t text[256];
-        WGetTitle(dialog, text);
-        title = PStrToStdString(text);
-        gMayEnd = true;
-        gMayEnd.notify_all();
-    }, kManyLooks);
+    AnswerNext(
+        nullptr,
+        [&](WindHandle dialog) {
+            uint8_t text[256];
+            WGetTitle(dialog, text);
+            title = PStrToStdString(text);
+            gMayEnd = true;
+            gMayEnd.notify_all();
+        },
+        kManyLooks);
     EXPECT_EQ(0, ExecBehaviorOf(program->vi).AbortVI(program->vi, true));
     EXPECT_EQ("Aborting", title);
     EXPECT_FALSE(program->vi.Execution().IsRunning());
