@@ -1,9 +1,9 @@
 // The user says which terminals of an interface's method belong together: a program of the installation asks him, which
 // changes the method through its reference.
 #include "abilities/Ability.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "context/QXContext.h"
 #include "heapobjs/Above.h"
-#include "libraries/QXLibrary.h"
 #include "mgcore/PathRef.h"
 #include "qxrt/Files.h"
 #include "server/CallVI.h"
@@ -27,7 +27,7 @@ MgErr ConfigureMethodSignature(VIRef& ref, MethodRequest&) {
     if (const MgErr err = GetRefOfVI(&vi, nullptr, &method)) return err;
 
     std::vector<std::string> usual;  // terminals that all methods have
-    if (GetOwningLibrary(vi))
+    if (const QXLibrary* const library = GetOwningLibrary(vi); library && library->IsKindOf(kXInterfaceLink))
         for (const AbilityParam& param : GAbility(kXCtlMethod).GetSignature()) usual.push_back(param.name);
     QXLocalValue skipped(MakeArrayTD(1, GetStringTDR()).Canonical());
     if (const MgErr err = GiveTexts(skipped, usual)) return err;
