@@ -4,8 +4,8 @@
 
 #include "QXManager/AnimationPriv.h"
 #include "QXManager/Pixels.h"
-#include "mgcore/ConfigManager.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/ConfigManager.h"
 
 bool AnimationsAreOn() {
     static const bool on = [] {

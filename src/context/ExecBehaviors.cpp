@@ -14,6 +14,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "mgcore/ThMutex.h"
+#include "mgcore/Time.h"
 #include "vi/Above.h"
 #include "vi/VI.h"
 #include "vi/VIDisposal.h"
