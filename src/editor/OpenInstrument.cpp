@@ -177,6 +177,6 @@ void CallAutoLaunchVIs(uint64_t context) {
         if (FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(file), context))) continue;
         const MgErr err =
             TryMgErr([&] { return OpenInstrument(context, file, nullptr, kLoadOpensPanel | kLoadQuietly); });
-        if (err && err != kErrNobodyStartsIt) DbgMsg(kDWarn) << "Could not launch VI " << file << ": " << err;
+        if (err) DbgMsg(kDWarn) << "Could not launch VI " << file << ": " << err;
     }
 }
