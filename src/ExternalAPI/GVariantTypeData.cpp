@@ -5,6 +5,7 @@
 #include "mgcore/ATime128.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDAttributes.h"
 #include "tdcore/TDCluster.h"

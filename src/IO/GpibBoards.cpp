@@ -71,9 +71,8 @@ void CloseGpibBoards() {
 }
 
 MgErr GPIBCloseDevOrUnit(int32_t board, uint16_t address) {
-    constexpr MgErr kNoBoard = 39;
     const std::shared_ptr<GPIBBoardRecord> record = GPIBGetBoardRecord(board);
-    if (!record) return kNoBoard;
+    if (!record) return kErrNoGpibBoard;
     if (address != kGpibBoardItself)
         record->CloseDevice(address);
     else if (const std::shared_ptr<GPIBBoardRecord> taken = TakeBoard(board))

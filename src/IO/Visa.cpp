@@ -172,7 +172,7 @@ MgErr VGetStringAttribute(ViSession session, uint32_t attribute, std::string* te
     char buffer[4096] = {};  // libraries know of no limit
     const MgErr status = VisaCall(Visa().viGetAttribute, session, attribute, static_cast<void*>(buffer));
     buffer[sizeof buffer - 1] = 0;
-    *text = status < 0 || status == kErrNoFunction ? "" : buffer;
+    *text = status < 0 || status == kErrNotInFile ? "" : buffer;
     if (text->size() <= 255) return status;
     DbgMsg(kDWarnInternal) << "Attribute string length must be 255 or less";
     text->resize(255);

@@ -20,10 +20,10 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr MgErr kErrNoImageType = 16;
 constexpr size_t kIconBytes = 128;
 
 constexpr struct {
@@ -173,7 +173,7 @@ MgErr Load(const Source& source, int32_t kind, int32_t* image) {
     const uint32_t type = TypeOf(kind);
     if (!type) {
         DbgMsg(kDWarn) << "unknown image type";
-        return kErrNoImageType;
+        return kErrUnusable;
     }
     const uint8_t* bytes;
     uint32_t size;
@@ -191,7 +191,7 @@ MgErr LoadFamily(const Source& source, bool keepAll, int32_t* image) {
     for (int32_t kind = kIcon1; kind <= kIcon8; kind++) any |= Load(source, kind, &icons[kind - 1]) == kErrNone;
     if (!any) {
         if (!reload) *image = 0;
-        return kErrNoImageType;
+        return kErrUnusable;
     }
     if (!reload) {
         if (MgErr err = ICreateIconFamily(image)) {

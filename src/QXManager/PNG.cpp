@@ -14,6 +14,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/WholeFile.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 
 static void PutWord(std::string* out, uint32_t value) {
@@ -30,7 +31,6 @@ void PutPNGChunk(std::string* out, const char (&type)[5], std::string_view data)
 
 namespace {
 
-constexpr MgErr kErrNotPNG = 16;
 constexpr uint32_t kMostPixels = 0x7FFFFFFF;
 
 constexpr struct {
@@ -241,7 +241,7 @@ MgErr WritePNG(std::string* png, int32_t compression, uint32_t width, uint32_t h
 MgErr ReadPNG(std::string_view png, PNGInfo* info, uint8_t* pixels, uint32_t* colors, bool withAlpha) try {
     *info = {};
     const std::string_view start = png.substr(0, 8);
-    if (start == "\x8AMNG\r\n\x1A\n" || start == "\x8BJNG\r\n\x1A\n") return kErrNotPNG;
+    if (start == "\x8AMNG\r\n\x1A\n" || start == "\x8BJNG\r\n\x1A\n") return kErrUnusable;
     if (start != "\x89PNG\r\n\x1A\n") return kErrIO;
     Reading r;
     r.png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, ReportError, IgnoreWarning);

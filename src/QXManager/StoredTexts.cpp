@@ -275,7 +275,7 @@ MgErr TLoad(uint32_t file, LStrHandle text, int32_t id, TextRecord** out, int32_
     const std::string stored(reinterpret_cast<const char*>(*data), size);  // the next resource may take its place
     const int32_t standard[] = {gStandardFonts.application, gStandardFonts.system, gStandardFonts.dialog};
     if (MgErr err = TBuildFontMap(file, standard, 3)) {
-        if (err == kErrResNotFound)
+        if (err == kErrNotInFile)
             DbgMsg(kDWarnInternal) << "textRec is really old, used to call TRestoreText for these";
         return err;
     }

@@ -180,7 +180,7 @@ std::string FieldText(const Token& token, const tm& fields, const ATime128& time
 
 // --- Reading
 
-constexpr MgErr kFailed = 1;
+constexpr int32_t kFailed = 1;
 
 // A text may end before its format does: who writes "13:05" leaves the rest of a time as it was.
 bool AtEnd(std::string_view text) {

@@ -207,9 +207,8 @@ void HeapToUDClassAPILinkRef::Merge(const UDClassHeapAPISaveInfo& saved) {
 
 HeapToUDClassAPILinkRef* CreateClassTypeRefFromHeap(MgErr* err, uint32_t type, LinkObj& panel, int32_t object,
                                                     const OMUDClass& udClass) {
-    constexpr MgErr kErrInconsistent = 42;
     *err = udClass.IsPlaceholder()                             ? MgErr{kErrBadArg}
-           : type != kPanelHasClass && type != kPanelHasValues ? kErrInconsistent
+           : type != kPanelHasClass && type != kPanelHasValues ? kErrGeneric
                                                                : MgErr{kErrNone};
     if (*err || udClass.IsRoot()) return nullptr;
     UDClassHeapAPISaveInfo made;

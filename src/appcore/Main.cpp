@@ -150,14 +150,13 @@ static std::vector<LaunchDocument> ReadLaunchDocuments(bool* handsOver) {
     return documents;
 }
 // When the words ask for it, the engine that runs on this display already takes them.
-constexpr MgErr kHandedOver = 43;  // as when the user cancels
 static MgErr TakeLaunchDocuments(std::vector<LaunchDocument>* documents) {
     bool handsOver = false;
     *documents = ReadLaunchDocuments(&handsOver);
     if (handsOver) {
         std::vector<std::string> paths;
         for (const LaunchDocument& document : *documents) paths.push_back(document.path.ToString(PathRefFormatUnix()));
-        if (HandOverDocuments(&paths)) return kHandedOver;
+        if (HandOverDocuments(&paths)) return kErrCancelled;
         documents->erase(documents->begin(), documents->end() - static_cast<long>(paths.size()));
     }
     return kErrNone;
@@ -187,7 +186,7 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
         const uint64_t waits = WaitsForDebugger(context) ? uint64_t{kLoadRunsNot} : 0;
         return err ? err : LoadItemsInBIMGEXE(*gOwnImage, kLoadOpensPanel | kLoadLooksAgain | kLoadByUser | waits);
     });
-    const bool isTold = gOwnError == kErrNotExecutable || gOwnError == kErrNobodyStartsIt;
+    const bool isTold = gOwnError == kErrNotExecutable || gOwnError == kErrNotInThisState;
     if (gOwnError && !isTold) ErrDialog(gOwnError, &file);
 }
 

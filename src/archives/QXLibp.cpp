@@ -28,7 +28,6 @@
 #include "vi/VI.h"
 
 constexpr char kExtension[] = "qxlibp", kDescription[] = "ZD_Embedded_Library.xml";
-constexpr MgErr kErrOlder = 1571;
 
 // ---- Paths
 
@@ -201,7 +200,7 @@ static MgErr VersionOfOlder(const PathRef& path, uint32_t* version) {
     ZipDirCacheForget(file);
     RCloseFile(file);
     const AutoDSHandle<> bytes(found.bytes);
-    if (err || !bytes) return err ? err : kErrOlder;
+    if (err || !bytes) return err ? err : kErrOtherFormat;
     std::shared_ptr<CProjectData> document;
     const std::string_view text(reinterpret_cast<const char*>(*bytes), size_t(DSGetHandleSize(bytes.Get())));
     err = LoadDomFromBuffer(library, text, &document);
@@ -214,7 +213,7 @@ MgErr QXLibpGetSavedVersion(const PathRef& path, uint32_t* version) {
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(path, 0, &image);
     if (!err) *version = image->GetHeader().savedVersion;
-    return err == kErrOlder ? TryMgErr([&] { return VersionOfOlder(path, version); }) : err;
+    return err == kErrOtherFormat ? TryMgErr([&] { return VersionOfOlder(path, version); }) : err;
 }
 MgErr QXLibpGetLoadInCompatibleVersion(const PathRef& path, bool* loads) {
     constexpr uint32_t kFirstWithFlag = 0x16008000;
@@ -224,7 +223,7 @@ MgErr QXLibpGetLoadInCompatibleVersion(const PathRef& path, bool* loads) {
     const MgErr err = QXLibpOpenImage(path, 0, &image);
     *loads = !err && !VersionShouldMutateToCurrent(image->GetHeader().savedVersion, kFirstWithFlag) &&
              image->GetHeader().loadsInCompatibleVersion;
-    return err == kErrOlder ? MgErr{kErrNone} : err;
+    return err == kErrOtherFormat ? MgErr{kErrNone} : err;
 }
 
 // ---- The whole library
@@ -254,7 +253,7 @@ MgErr QXLibpGetExportMap(const PathRef& library, uint64_t context, QXLibpExports
     const BIMGLoaderManagerUser user;
     std::shared_ptr<BIMGLoader> image;
     const MgErr err = QXLibpOpenImage(library, context, &image);
-    if (err == kErrOlder) return TryMgErr([&] { return ReadExportsOfOlder(RealPath(library), exports); });
+    if (err == kErrOtherFormat) return TryMgErr([&] { return ReadExportsOfOlder(RealPath(library), exports); });
     return err ? err : TryMgErr([&] { *exports = image->GetExportMap(); });
 }
 

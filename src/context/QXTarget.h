@@ -10,10 +10,6 @@
 class TargetExecBehavior;
 class VirtualInstrument;
 
-enum TargetErr : MgErr {
-    kErrOnlineStateBad = 1000,
-    kErrNoTargetClass = 1421,
-};
 // Numbers of what is made; others are refused.
 enum TargetCreationKind : uint32_t {
     kMakeLocalDesktop = 0,

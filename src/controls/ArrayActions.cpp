@@ -22,6 +22,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -407,7 +408,7 @@ uint32_t IndexArray::Property(PropCall& call) {
     };
     const uint32_t id = call.Id();
     if (!call.IsRead() && id >= kColumns && id <= kSelectionSize && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
+        return call.Fail(kErrInStrictTypeDef);
     const auto showIndices = [&](bool show) -> uint32_t {
         bool changes = false;
         ForEachPart([&](BasicObject* object) {
@@ -436,7 +437,7 @@ uint32_t IndexArray::Property(PropCall& call) {
         }
         case kShowsIndices: {
             const Part* const display = FindPart(this, kIndexDisplayPart);
-            if (!display) return call.Fail(kPropNoPart);
+            if (!display) return call.Fail(kErrNoPart);
             return call.IsRead() ? call.Give(!display->IsHidden()) : showIndices(call.TakeBool());
         }
         case kIndices:
@@ -447,9 +448,9 @@ uint32_t IndexArray::Property(PropCall& call) {
             return call.IsRead() || !call.GoesOn() || !element ? PropertyOfSubObject(element, 0, call)
                                                                : WriteThroughElement(call);
         case kDimensions:
-            return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kPropNotReadable);
+            return call.IsRead() ? call.Give(Dimensions()) : call.Fail(kErrNotServed);
         case kDeclaredSizes: {  // of a dimension that isn't fixed below 0
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            if (!call.IsRead()) return call.Fail(kErrNotServed);
             std::vector<int32_t> sizes;
             for (int32_t i = 0; i < Dimensions(); i++) sizes.push_back(ObjGetTDR(this).DimSize(uint32_t(i)));
             const MgErr err = call.Value().SetNumericArray(kTCInt32, sizes.data(), int32_t(sizes.size()));
@@ -459,13 +460,13 @@ uint32_t IndexArray::Property(PropCall& call) {
         case kHorizontalBar: {
             const bool vertical = id == kVerticalBar;
             const Part* const bar = FindPart(this, vertical ? kVerticalBarPart : kHorizontalBarPart);
-            if (!bar) return call.Fail(kPropNoPart);
+            if (!bar) return call.Fail(kErrNoPart);
             return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(this, vertical, call.TakeBool());
         }
         case kIndexPlace: {
             const Part* const area = FindPart(this, kIndexAreaPart);
-            if (!area) return call.Fail(kPropNoPart);
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!area) return call.Fail(kErrNoPart);
+            if (!call.IsRead()) return call.Fail(kErrReadOnly);
             Rect place = area->bounds;
             ObjRectToOutermostPane(this, &place);
             return GivePair(call, kWholePair, place.left, place.top);

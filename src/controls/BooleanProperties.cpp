@@ -18,6 +18,7 @@
 #include "mgcore/Strings.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 
 static constexpr int32_t kFourTexts = 4;  // of false, true, and both while they are pressed
@@ -48,14 +49,13 @@ uint32_t StdBool::Property(PropCall& call) {
     if (id < kButtonSize || id > kGlyphStretches) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kButtonSize:
         case kButtonWidth:
         case kButtonHeight: {
             constexpr uint32_t kSizedByOwner = 0x20;
-            constexpr MgErr kCannotBeSized = 1487;
-            if (!call.IsRead() && objFlags & kSizedByOwner) return call.Fail(kCannotBeSized);
+            if (!call.IsRead() && objFlags & kSizedByOwner) return call.Fail(kErrFixedSizeOfButton);
             return PartSizeProperty(this, kButtonPart, 0, PropPair(id - kButtonSize), call);
         }
         case kTexts:
@@ -67,13 +67,13 @@ uint32_t StdBool::Property(PropCall& call) {
         case kTextIsLocked:
             return LockTextProperty(call);
         case kIsPressed:
-            return call.IsRead() ? call.Give(IsBoolTracked(this)) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(IsBoolTracked(this)) : call.Fail(kErrReadOnly);
         case kHasSeveralTexts:
             return SeveralTextsProperty(call);
         case kGlyphStretches: {
             constexpr uint16_t kStretches = 0xF0, kKeepsItsSize = 0x0F;
             Part* const glyph = FindPart(this, kButtonGrowPart);
-            if (!glyph) return call.Fail(kPropNoPart);
+            if (!glyph) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give((glyph->howGrow & kStretches) != 0);
             glyph->howGrow = call.TakeBool() ? kStretches : kKeepsItsSize;
             return 0;
@@ -81,7 +81,7 @@ uint32_t StdBool::Property(PropCall& call) {
         case kKeyBinding:
             return KeyBindingProperty(this, KeyAction::Toggle, call);
         default:
-            return call.Fail(kPropNotReadable);
+            return call.Fail(kErrNotServed);
     }
 }
 
@@ -115,7 +115,7 @@ uint32_t StdBool::TextsHaveChanged(MultiLabel* text, PropCall& call) {
 
 uint32_t StdBool::TextsProperty(PropCall& call) {
     MultiLabel* const text = ButtonText();
-    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    if (!text || !text->TextCount()) return call.Fail(kErrNoText);
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (call.IsRead()) {
@@ -148,7 +148,7 @@ uint32_t StdBool::TextsProperty(PropCall& call) {
 
 uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
     MultiLabel* const text = ButtonText();
-    if (!text || !text->TextCount()) return call.Fail(kPropNoText);
+    if (!text || !text->TextCount()) return call.Fail(kErrNoText);
     const bool hasSeveral = text->TextCount() != 1;
     if (call.IsRead()) return call.Give(hasSeveral);
     if (call.TakeBool() == hasSeveral) return 0;
@@ -168,9 +168,9 @@ uint32_t StdBool::SeveralTextsProperty(PropCall& call) {
 
 uint32_t StdBool::ColorsProperty(PropCall& call) {
     constexpr uint32_t kBoth = 0x300;
-    if (!call.IsRead() && BooleanSystemLook(this) != kOwnLook) return call.Fail(kPropNoColors);
+    if (!call.IsRead() && BooleanSystemLook(this) != kOwnLook) return call.Fail(kErrNoColors);
     MultiCosmetic* const button = Button();
-    if (!button) return call.Fail(kPropNoPart);
+    if (!button) return call.Fail(kErrNoPart);
     QXDataPtr value = call.Value();
     if (!value.data) return 0;
     if (GetEltTDRFromContainer(value.type).NumElts() != 2) return call.Fail(kErrBadArg);
@@ -188,7 +188,7 @@ uint32_t StdBool::ColorsProperty(PropCall& call) {
     const auto given = int32_t(std::min<int64_t>(value.ArrayElementCount(), faces));
     for (int32_t i = 0; i < given; i++) {
         if (!IsPenColor(uint32_t(colorAt(i, 0).GetInt32())) || !IsPenColor(uint32_t(colorAt(i, 1).GetInt32())))
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
     }
     const bool pressedToo = given == 2 && faces == kFourTexts;  // the same colours as when it isn't pressed
     uint32_t reply = 0;
@@ -206,7 +206,7 @@ uint32_t StdBool::LockTextProperty(PropCall& call) {
     constexpr uint32_t kLocked = 0x10;
     constexpr uint16_t kInTheMiddle = 15, kKeepsAway = 4096;
     Part* const text = FindPart(this, kButtonTextPart);
-    if (!text) return call.Fail(kPropNoText);
+    if (!text) return call.Fail(kErrNoText);
     const bool isLocked = text->objFlags & kLocked;
     if (call.IsRead()) return call.Give(isLocked);
     if (call.TakeBool() == isLocked) return 0;

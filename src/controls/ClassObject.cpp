@@ -23,6 +23,7 @@
 #include "heapobjs/PropCall.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUDClassInst.h"
 #include "vi/VI.h"
 
@@ -99,9 +100,9 @@ uint32_t UDClassDDO::DisplayVal(const void*, const void* value, int32_t) {
 
 uint32_t UDClassDDO::Property(PropCall& call) {
     constexpr uint32_t kFirst = 0x250F9C00, kLast = 0x250F9C01;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     if (call.Id() < kFirst || call.Id() > kLast) return DDO::Property(call);
-    return call.Fail(call.IsRead() ? kPropNotReadable : kPropReadOnly);
+    return call.Fail(call.IsRead() ? kErrNotServed : kErrReadOnly);
 }
 
 void RedrawClassObject(BasicObject& object) {

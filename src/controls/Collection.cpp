@@ -23,6 +23,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
@@ -297,7 +298,7 @@ BasicObject* ControlOfMember(const IndexArray* list, int32_t which) {
 }  // namespace
 
 uint32_t CollectionDDO::FirstVisibleProperty(bool firstMember, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const TDImpPtr member = MemberType(ObjGetTDR(this));
     if (!member || !Members(nullptr) || !call.Value().data) return 0;
     const QXLocalValue none(member);
@@ -315,7 +316,7 @@ uint32_t CollectionDDO::Property(PropCall& call) {
         return id >= one.firstProperty && id < one.firstProperty + uint32_t(one.controls) + kProperties;
     });
     if (family == std::end(kFamilies)) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     IndexArray* const list = List();
     if (!list) return 0;
     const uint32_t place = id - family->firstProperty;
@@ -333,7 +334,7 @@ uint32_t CollectionDDO::Property(PropCall& call) {
         case kHorizontalBar: {
             const bool isVertical = place - uint32_t(family->controls) == kVerticalBar;
             const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
-            if (!FindPart(list, bar)) return call.Fail(kPropNoPart);
+            if (!FindPart(list, bar)) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
             const uint32_t reply = ShowArrayBar(list, isVertical, call.TakeBool());
             if (reply) FitFrame();

@@ -29,6 +29,7 @@
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "panelmenus/AppMenus.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -160,7 +161,7 @@ uint32_t StdColor::Property(PropCall& call) {
     enum Id : uint32_t { kValue = 0x6332C00, kSize, kWidth, kHeight, kTransparent, kDefault, kThirdValue };
     const uint32_t id = call.Id();
     if (id < kValue || id > kThirdValue) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kSize:
         case kWidth:
@@ -260,7 +261,7 @@ uint32_t StdRamp::Property(PropCall& call) {
     enum Id : uint32_t { kSize = 0x633EC01, kWidth, kHeight, kText, kScale, kColors, kValueColor };
     const uint32_t id = call.Id();
     if (id < kSize || id > kValueColor) return StdNumeric::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kText:
             return PropertyOfSubObject(FindPart(this, kNumberTextPart), 0, call);
@@ -269,12 +270,12 @@ uint32_t StdRamp::Property(PropCall& call) {
         case kColors: {
             constexpr auto kMarkers = int32_t(ColorScaleAttr::Markers);
             Scale* const scale = GetScale();
-            if (!scale) return call.Fail(kPropNoPart);
+            if (!scale) return call.Fail(kErrNoPart);
             return call.IsRead() ? GetColorScaleAttr(scale, kMarkers, call.Value())
                                  : SetColorScaleAttr(scale, kMarkers, call.Value(), call.suppressDraw, &call.error);
         }
         case kValueColor:
-            return call.IsRead() ? call.Give(int32_t(ColorOf(ShownValueOf(this)))) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(int32_t(ColorOf(ShownValueOf(this)))) : call.Fail(kErrReadOnly);
         default:
             return PartSizeProperty(this, kColorSwatchPart, 0, PropPair(id - kSize), call);
     }

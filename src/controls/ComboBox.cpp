@@ -18,6 +18,7 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/Templates.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tables/Listbox.h"
 #include "tdcore/SharedTDs.h"
@@ -275,13 +276,12 @@ uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
 }
 uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues,
                                PropCall& call) {
-    constexpr MgErr kSameValueTwice = 1129;
     Listbox* const list = ItemList();
     if (!list && !ownValues) ownValues = &names;
     if (ownValues) {
         std::vector<std::string> sorted = *ownValues;
         std::sort(sorted.begin(), sorted.end());
-        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kSameValueTwice);
+        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kErrSameValueTwice);
         const auto count = int32_t(ownValues->size());
         LStrArrayHandle made = nullptr;
         MgErr err = LStrArraySetSize(&made, count);
@@ -319,7 +319,7 @@ uint32_t StdComboBox::Property(PropCall& call) {
     if (id < kTakesOthers || id > kFirst || id == kUnused) return StdString::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kNames:
         case kNamesAndValues:

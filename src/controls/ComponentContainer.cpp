@@ -19,6 +19,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 
 static HeapClassRegistration<StdContainer> gClass(kActiveXContainerClass, "ActiveX Container", kDDOClass, "DDO ");
@@ -126,7 +127,7 @@ uint32_t StdContainer::Property(PropCall& call) {
     const uint32_t id = call.Id();
     if (id < kAreaSize || id > kTypeInfo) return DDO::Property(call);
     if (id == kTypeInfo && call.IsRead()) return call.Fail(kErrBadArg);  // only a component has that
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     return id == kTypeInfo ? DDO::Property(call)
                            : PartSizeProperty(this, kContentPart, 0, PropPair(id - kAreaSize), call);
 }

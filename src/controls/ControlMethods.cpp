@@ -10,17 +10,17 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDImp.h"
 
 // It has its default value again. Its program gets that without an event.
 static uint32_t Reinitialize(DDO* control, MethodCall& call) {
-    constexpr MgErr kInCollection = 1681, kNoValue = 1043;
-    if (FindOwningCollection(control)) return call.Fail(kInCollection);
+    if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     BasicObject* const owner = control->owner;
     const TDImpPtr type = ObjGetTDR(control);
     void* const value = owner && type ? owner->DataPtr(control, 0) : nullptr;
-    if (!value) return call.Fail(kNoValue);
+    if (!value) return call.Fail(kErrNotServed);
     const void* const before = owner->DataPtr(control, 1);
     const QXLocalValue empty(type);
     if (const MgErr err = type.CopyData(before ? before : empty.data, value)) return call.Fail(err);
@@ -45,19 +45,18 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
 
 // What only editors have.
 static MgErr FindRefusal(uint32_t id) {
-    constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043, kNoSuchMethod = 1071;
     static constexpr struct {
         uint32_t first, last;
         MgErr error;
     } kRefused[] = {
-        {0x3E90C00, 0x3E90C02, kNotWhileRunning},  // of tabs
-        {0x6331C01, 0x6331C04, kNotWhileRunning},  // of all controls, as the next
-        {0x6331C08, 0x6331C08, kNotServed},         {0x6331C0B, 0x6331C0B, kNotServed},
-        {0x6331C0D, 0x6331C0D, kNotServed},         {0x633F400, 0x633F401, kNotServed},  // of knobs and slides
-        {0x6327409, 0x6327409, kNoSuchMethod},      {0x6331C09, 0x6331C0A, kNoSuchMethod},
-        {0x6331C10, 0x6331C10, kNoSuchMethod},      {0x6331C16, 0x6331C17, kNoSuchMethod},
-        {0x24DEB000, 0x24DEB000, kNotWhileRunning},                                        // of tabs
-        {0x5E48E400, 0x5E48E400, kNotServed},       {0x699BE000, 0x699BE003, kNotServed},  // of references
+        {0x3E90C00, 0x3E90C02, kErrNotWhileRunning},  // of tabs
+        {0x6331C01, 0x6331C04, kErrNotWhileRunning},  // of all controls, as the next
+        {0x6331C08, 0x6331C08, kErrNotServed},         {0x6331C0B, 0x6331C0B, kErrNotServed},
+        {0x6331C0D, 0x6331C0D, kErrNotServed},         {0x633F400, 0x633F401, kErrNotServed},  // of knobs and slides
+        {0x6327409, 0x6327409, kErrNoObjectMethod},      {0x6331C09, 0x6331C0A, kErrNoObjectMethod},
+        {0x6331C10, 0x6331C10, kErrNoObjectMethod},      {0x6331C16, 0x6331C17, kErrNoObjectMethod},
+        {0x24DEB000, 0x24DEB000, kErrNotWhileRunning},                                        // of tabs
+        {0x5E48E400, 0x5E48E400, kErrNotServed},       {0x699BE000, 0x699BE003, kErrNotServed},  // of references
     };
     for (const auto& [first, last, error] : kRefused)
         if (id >= first && id <= last) return error;
@@ -81,8 +80,7 @@ uint32_t HandleControlMethod(BasicObject* control, MethodCall& call) {
 // Panels have none but those that only editors have.
 uint32_t HandlePanelMethod(BasicObject*, MethodCall& call) {
     constexpr uint32_t kFirst = 0x6348400, kLastUnknown = 0x6348401, kLastOfEditor = 0x634840A, kOfControls = 0x6327400;
-    constexpr MgErr kNotHere = 1072, kOfEditor = 1043, kNotOfPanels = 1093;
-    if (call.id == kOfControls) return call.Fail(kNotOfPanels);
+    if (call.id == kOfControls) return call.Fail(kErrNotOfPanels);
     if (call.id < kFirst || call.id > kLastOfEditor) return call.Fail(kErrNotSupported);
-    return call.Fail(call.id <= kLastUnknown ? kNotHere : kOfEditor);
+    return call.Fail(call.id <= kLastUnknown ? kErrTypeNotSupported : kErrNotServed);
 }

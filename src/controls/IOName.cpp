@@ -21,6 +21,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDOMIdImp.h"
@@ -164,7 +165,7 @@ uint32_t AttributeProperty(StdTag& control, const NameProperty& property, PropCa
         const MgErr err = call.Give(text ? *text.Get() : nullptr);
         return err ? call.Fail(err) : 0;
     }
-    if (property.says == Says::kClassText) return call.Fail(kPropNotReadable);
+    if (property.says == Says::kClassText) return call.Fail(kErrNotServed);
     if (const LStrHandle* const text = call.String()) SetTagStringAttr(control, property.attribute, *text);
     return 0;
 }
@@ -177,7 +178,7 @@ uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
 }
 // In a refnum: by what name it knows its object; mode as DataPtr has it.
 uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const ObjWatcher lives(refnum);
     ShowNewestValue(refnum);
     if (!lives) return 0;
@@ -198,7 +199,7 @@ uint32_t StdTag::DefaultNameProperty(StdRefNum* refnum, PropCall& call) {
 }
 
 static uint32_t GiveTexts(const std::vector<std::string>& texts, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     QXDataPtr to = call.Value();
     if (!call.Array(&TDImpPtr::IsString, sizeof(UHandle))) return 0;
     MgErr err = to.SetArraySize(int32_t(texts.size()));
@@ -256,17 +257,16 @@ uint32_t StdTag::AttributesProperty(PropCall& call) {
 
 // Names of tasks and of channels are values of different types.
 uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
-    constexpr MgErr kNotWhileRunning = 1073, kIsNoSession = 16;
     if (call.IsRead()) return call.Give(tagType);
-    if (!isWritable) return call.Fail(kPropReadOnly);
+    if (!isWritable) return call.Fail(kErrReadOnly);
     const int32_t kind = call.TakeInt32();
     if (kind == tagType) return 0;
-    if (kind < int32_t{kTagFirstPlivex} || kind > int32_t{kTagLastPlivex}) return call.Fail(kPropBadValue);
+    if (kind < int32_t{kTagFirstPlivex} || kind > int32_t{kTagLastPlivex}) return call.Fail(kErrBadValue);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     constexpr int32_t kTaskType = 497, kChannelType = 498;
     if (kind == int32_t{kTagFirstPlivex} || kind == int32_t{kTagPlivexChannel}) {
-        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kIsNoSession);  // its value is text
+        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kErrUnusable);  // its value is text
         const int32_t number = kind == int32_t{kTagFirstPlivex} ? kTaskType : kChannelType;
         const TDImpPtr& type = GetTypeDescInterface()->GetBuiltinTDR(number);
         StdRefNum* const refnum = OwningRefnum();
@@ -331,7 +331,7 @@ uint32_t StdTag::Property(PropCall& call) {
         kOpenSessions = 0xE354B004,
         kTextOfLabel = 0x632D800,
     };
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     StdRefNum* const refnum = OwningRefnum();
     const auto asGeneral = [&](uint32_t id) {
         const uint32_t own = call.Id();
@@ -375,7 +375,7 @@ uint32_t StdTag::Property(PropCall& call) {
                 return TakeText(name ? LStrHandleToStdString(*name) : std::string());
             }
             Label* const text = TextPart();
-            if (!text) return call.Fail(kPropNoPart);
+            if (!text) return call.Fail(kErrNoPart);
             const uint32_t own = call.Id();
             call.SetId(kTextOfLabel);  // which it brings up to date first
             const uint32_t reply = text->Property(call);

@@ -165,7 +165,7 @@ private:
 // Names.
 
 MgErr StdTag::RequestNames(bool onlyWhenNeeded) {
-    constexpr MgErr kNothingAsked = 1;
+    constexpr int32_t kNothingAsked = 1;
     if (tagType == kTagVISA && !OwningRefnum()) return kNothingAsked;  // it shows text, and no instrument
     const HeldQuery query = Query();
     if (!query.context || query.tagClass.empty()) return kNothingAsked;

@@ -11,6 +11,7 @@
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDMeasureDataImp.h"
 #include "windows/EventQueue.h"
@@ -113,9 +114,8 @@ uint32_t StdMeasureData::InternalPopUp(ActionRecord& record) {
 
 uint32_t StdMeasureData::Property(PropCall& call) {
     constexpr uint32_t kFields = 0x7D3D4400;
-    constexpr MgErr kHasNoFields = 1048;
     if (call.Id() != kFields) return DDO::Property(call);
-    if (!call.IsRead()) return call.Fail(StrictTypeDefBlocksWrite(this, call) ? kPropInStrictTypeDef : kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(StrictTypeDefBlocksWrite(this, call) ? kErrInStrictTypeDef : kErrReadOnly);
     DDO* const fields = Fields();
-    return fields ? PropertyOfSubObject(fields, 5, call) : call.Fail(kHasNoFields);
+    return fields ? PropertyOfSubObject(fields, 5, call) : call.Fail(kErrScriptOutput);
 }

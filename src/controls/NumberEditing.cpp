@@ -34,6 +34,7 @@
 #include "heapobjs/SystemControls.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -325,7 +326,7 @@ uint32_t NumberDoit(DDO* control, DoitStep at, uint32_t action, ActionRecord& re
 MgErr StdNumIsIncDecVisible(const DDO* control, bool* visible) {
     const Part *const up = FindPart(control, kIncrementPart), *const down = FindPart(control, kDecrementPart);
     *visible = up && down && !up->IsHidden();
-    if (!up || !down) return kPropNoPart;
+    if (!up || !down) return kErrNoPart;
     if (up->IsHidden() != down->IsHidden())
         DbgMsg(kDWarnInternal) << "StdNumIsIncDecVisible: inc and dec hidden flags don't match";
     return kErrNone;

@@ -23,11 +23,10 @@
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
 #include "undo/Backups.h"
-
-static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
     const ObjWatcher lives(text);
@@ -79,7 +78,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     if (!value.data) return 0;
     const bool isCluster = which == kAllActions;
     if (isCluster && (!value.type.IsCluster() || value.ArrayElementCount() != int64_t{std::size(actions)}))
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     for (int32_t i = 0; i < int32_t(std::size(actions)); i++) {
         if (!isCluster && kItemOf[which] != i) continue;
         QXDataPtr item = isCluster ? value.Element(i) : value;
@@ -90,7 +89,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     }
     if (call.IsRead()) return 0;
     if (uint32_t(actions[0]) > 1 || uint32_t(actions[1]) > 1 || uint32_t(actions[2]) > 3)
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     const auto bits =
         uint16_t((actions[0] ? kRaisesToLeast : 0) | (actions[1] ? kLowersToMost : 0) | kIncrementBits[actions[2]]);
     if (bits == (control->dsw & DDO::kRangeBits)) return 0;
@@ -104,7 +103,7 @@ uint32_t EmptyNumberProperty(DDO* control, PropCall& call) {
     NumericLabel* const text = NumberTextOf(control);
     if (!text) {
         if (call.IsRead()) call.Give(false);
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     if (call.IsRead()) return call.Give((text->objFlags & kStaysEmpty) != 0);
     text->objFlags &= ~kStaysEmpty;
@@ -124,14 +123,14 @@ uint32_t IncDecVisibleProperty(DDO* control, PropCall& call) {
         call.Give(visible);
         return err ? call.Fail(err) : 0;
     }
-    if (control->objFlags & kObjIndicator) return call.Fail(kOfIndicator);
+    if (control->objFlags & kObjIndicator) return call.Fail(kErrIsIndicator);
     if (err) return call.Fail(err);
     return call.TakeBool() == visible ? 0 : SetNumIncDecVisible(control, call.TakeBool());
 }
 
 static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall& call) {
     const Part* const part = FindPart(control, partID);
-    if (!call.IsRead() || !part) return call.Fail(kPropNoPart);
+    if (!call.IsRead() || !part) return call.Fail(kErrNoPart);
     return call.Give(!part->IsHidden());
 }
 
@@ -190,10 +189,10 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
 static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
     if (!call.IsRead() && !TakeNewestValue(number)) return 0;
     DisplayedRange old;
-    if (!GetNumDataRange(number, &old)) return call.Fail(kNoRange);
+    if (!GetNumDataRange(number, &old)) return call.Fail(kErrNoRange);
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     DisplayedRange range = old;
     for (int32_t i = 0; i < 3; i++) {
         if (which && which != i + 1) continue;
@@ -209,7 +208,7 @@ static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call)
 static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t{(number->dsw & DDO::kRangeBits) != 0});
     const int32_t on = call.TakeInt32();
-    if (on != 0 && on != 1) return call.Fail(kPropBadValue);
+    if (on != 0 && on != 1) return call.Fail(kErrBadValue);
     const auto dsw = uint16_t((number->dsw & ~DDO::kRangeBits) | (on ? DDO::kRangeBits : 0));
     if (dsw == number->dsw) return 0;
     number->dsw = dsw;
@@ -280,20 +279,20 @@ uint32_t StdNumeric::Property(PropCall& call) {
     if (!isOwn) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     const TDImpPtr type = SingleNumberType(this);
-    if (!type) return call.Fail(kPropBadValue);
+    if (!type) return call.Fail(kErrBadValue);
     switch (id) {
         case kFormatAndPrecision:
         case kFormat:
         case kPrecision:
-            return NumberPrecisionProperty(this, kWithoutPart, PropPair(id - kFormatAndPrecision), call);
+            return NumberPrecisionProperty(this, kErrTypeNotSupported, PropPair(id - kFormatAndPrecision), call);
         case kDisplayFormatAndPrecision:
         case kDisplayFormat:
         case kDisplayPrecision:
-            return NumberPrecisionProperty(this, kWithoutPart, PropPair(id - kDisplayFormatAndPrecision), call);
+            return NumberPrecisionProperty(this, kErrTypeNotSupported, PropPair(id - kDisplayFormatAndPrecision), call);
         case kRepresentation:
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            if (!call.IsRead()) return call.Fail(kErrNotServed);
             return call.Give(NumericRepresentation(type));
         case kRange:
         case kRangeMinimum:
@@ -319,17 +318,17 @@ uint32_t StdNumeric::Property(PropCall& call) {
         case kActionAtIncrement:
             return OutOfRangeProperty(this, OutOfRangeAction(id - kActions), call);
         case kFormatText:
-            return NumberFormatProperty(this, kWithoutPart, call);
+            return NumberFormatProperty(this, kErrTypeNotSupported, call);
         case kDisplayFormatText:
-            return NumberFormatProperty(this, kPropNoPart, call);
+            return NumberFormatProperty(this, kErrNoPart, call);
         case kIncrementKey:
             return KeyBindingProperty(this, KeyAction::Increment, call);
         case kDecrementKey:
             return KeyBindingProperty(this, KeyAction::Decrement, call);
         case kMark:
-            return call.IsRead() ? call.Give((objFlags & kMark10000) != 0) : call.Fail(kPropNotReadable);
+            return call.IsRead() ? call.Give((objFlags & kMark10000) != 0) : call.Fail(kErrNotServed);
         case kOverflowVisible:
-            return call.IsRead() ? PartVisibleProperty(this, kOverflowPart, call) : call.Fail(kPropNotReadable);
+            return call.IsRead() ? PartVisibleProperty(this, kOverflowPart, call) : call.Fail(kErrNotServed);
         case kTextWidth:
             return FindPart(this, kNumberTextPart) || call.IsRead()
                        ? PartSizeProperty(this, kNumberTextPart, 0, kFirstOfPair, call)
@@ -343,8 +342,8 @@ uint32_t StdNumeric::Property(PropCall& call) {
         case kIsEmpty:
             return EmptyNumberProperty(this, call);
         default: {  // of fixed-point numbers
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            if (!type.IsFixedPoint()) return call.Fail(kNotFixedPoint);
+            if (!call.IsRead()) return call.Fail(kErrNotServed);
+            if (!type.IsFixedPoint()) return call.Fail(kErrControlKind);
             const uint32_t which =
                 id == kHasOverflowStatus ? uint32_t{kFixedPointIncludeOverflow} : id - kFixedPointFirst;
             if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
@@ -357,11 +356,11 @@ uint32_t NumericLabel::Property(PropCall& call) {
     enum Id : uint32_t { kFormatAndPrecision = 0x632E400, kFormat, kPrecision, kFormatText };
     const uint32_t id = call.Id();
     if (id < kFormatAndPrecision || id > kFormatText) return Label::Property(call);
-    if (!ObjIsKindOf(owner, kDDOClass)) return call.Fail(kPropUnknown);
+    if (!ObjIsKindOf(owner, kDDOClass)) return call.Fail(kErrNoObjectProperty);
     auto* const control = static_cast<DDO*>(owner);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(control, call)) return call.Fail(kPropInStrictTypeDef);
-    if (id == kFormatText) return NumberFormatProperty(control, kPropUnknown, call);
-    return NumberPrecisionProperty(control, kWithoutPart, PropPair(id - kFormatAndPrecision), call);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(control, call)) return call.Fail(kErrInStrictTypeDef);
+    if (id == kFormatText) return NumberFormatProperty(control, kErrNoObjectProperty, call);
+    return NumberPrecisionProperty(control, kErrTypeNotSupported, PropPair(id - kFormatAndPrecision), call);
 }
 
 // Time stamps.
@@ -370,7 +369,7 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all 
     if (!call.IsRead() && !TakeNewestValue(this)) return 0;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     ATime128 limits[] = {absTime_min, absTime_max};
     double increment = absTime_inc;
     for (uint32_t i = 0; i < 3; i++) {
@@ -418,10 +417,10 @@ uint32_t StdAbsTime::Property(PropCall& call) {
     if (id < kFormatText || id > kIsEmpty) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kFormatText:
-            return NumberFormatProperty(this, kPropUnknown, call);
+            return NumberFormatProperty(this, kErrNoObjectProperty, call);
         case kRange:
         case kRangeMinimum:
         case kRangeMaximum:

@@ -25,7 +25,6 @@ struct ObjectExport {
     PathRef path;                 // the usual extension is added when it has another one
     bool HasUsualExtension() const;
 };
-constexpr MgErr kFileStays = 43;  // so the user has decided
 MgErr ExportObject(BasicObject* control, const ObjectExport& request);
 // The same for programs. The parameters: 0 a bitmap, 1 a drawing | whether it is for the clipboard | the path | whether
 // a file that is there may be replaced. 1088: another type.

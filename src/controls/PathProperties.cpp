@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 
 static constexpr PropRow kRows[] = {
     {0x6336800, 0x6336804, kPropAnyType, kPropLookFlags},
@@ -54,7 +55,7 @@ uint32_t StdPath::Property(PropCall& call) {
     if (id < kTextSize || id > kIsShortened || id == kUnused) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     Label* const text = TextOfBox(this);
     switch (id) {
         case kTextSize:
@@ -84,7 +85,7 @@ uint32_t StdPath::Property(PropCall& call) {
             return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
         case kScrollbar:
             if (call.IsRead()) return call.Give(text && TGetFlags(text->textRec) & kVerticalBar);
-            return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kPropNoPart);
+            return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kErrNoPart);
         case kTakesDrops:
             return DragOptionProperty(this, Annex::kDropText, call);
         case kShowsAll:
@@ -94,7 +95,7 @@ uint32_t StdPath::Property(PropCall& call) {
             SetHeapDocMod(heap, kPartRestyled);
             return kReplyRedrawn;
         case kIsShortened: {
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!call.IsRead()) return call.Fail(kErrReadOnly);
             ShowPath(ShownValueOf(this));
             return call.Give(text && ShowsShortPath());
         }
@@ -137,7 +138,7 @@ uint32_t StdPath::BrowseOptionsProperty(int32_t members, PropCall& call) {
 uint32_t StdPath::ButtonProperty(uint32_t id, PropCall& call) {
     enum { kShows = 0, kDisabled = 1, kBounds = 9 };
     Part* const button = FindPart(this, kBrowsePart);
-    if (!button) return call.Fail(kPropNoPart);
+    if (!button) return call.Fail(kErrNoPart);
     switch (id) {
         case kShows:
             if (call.IsRead()) return call.Give(!button->IsHidden());
@@ -149,14 +150,14 @@ uint32_t StdPath::ButtonProperty(uint32_t id, PropCall& call) {
         case kDisabled: {
             const int32_t state = call.TakeInt32();
             if (call.IsRead()) return call.Give(int32_t(ObjDisabledState(button, true)));
-            if (state < 0 || state > int32_t(kObjIsGreyed)) return call.Fail(kPropBadValue);
+            if (state < 0 || state > int32_t(kObjIsGreyed)) return call.Fail(kErrBadValue);
             button->objFlags &= ~uint32_t{kObjGreyed | kObjDisabled};
             if (state) button->objFlags |= state == int32_t(kObjIsGreyed) ? kObjGreyed | kObjDisabled : kObjDisabled;
             oUpdate(button, 0);
             return kReplyRedrawn;
         }
         case kBounds: {  // left, top, right and bottom, on the panel
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!call.IsRead()) return call.Fail(kErrReadOnly);
             Rect place = button->bounds;
             ObjRectToOutermostPane(button, &place);
             const QXDataPtr value = call.Value();
@@ -167,6 +168,6 @@ uint32_t StdPath::ButtonProperty(uint32_t id, PropCall& call) {
             return 0;
         }
         default:
-            return call.Fail(kPropNotReadable);
+            return call.Fail(kErrNotServed);
     }
 }

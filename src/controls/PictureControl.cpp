@@ -27,6 +27,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDDataType.h"
@@ -307,7 +308,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     enum Mode : int32_t { kNever, kNow, kAlways };
     if (call.IsRead()) return call.Give(objFlags & kPictureErases ? kAlways : kNever);
     const int32_t mode = call.TakeInt32();
-    if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
+    if (mode < kNever || mode > kAlways) return call.Fail(kErrBadValue);
     if (mode == kNow) {
         const ObjWatcher lives(this);
         ShowNewestValue(this);  // it would come back
@@ -326,7 +327,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
 
 // {column, row} in the picture, and then whether a button, Shift, the menu key and a second click were with it.
 uint32_t StdPicture::MousePlaceProperty(PropCall& call) const {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const QXDataPtr value = call.Value();
     if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 2) return 0;
     const QXDataPtr place = value.Element(0), keys = value.Element(1);
@@ -387,7 +388,7 @@ uint32_t StdPicture::Property(PropCall& call) {
         kHorizontalBar,
         kVerticalBar,
     };
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (call.Id()) {
         case kFirst:
             return AsGeneralProperty(this, 0x6332012, call);

@@ -19,6 +19,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
@@ -108,7 +109,7 @@ MgErr MultiSegmentPipe::SetFlangeSize(int32_t end, int32_t size) {
     uint32_t& field = end ? multiSegPipeFlange2Size : multiSegPipeFlange1Size;
     const BigMultiCosmetic* const segment = EndSegment(end);
     BigMultiCosmetic* const flange = FlangeOf(this, end);
-    if (size < 1 || size > kLargestFlange) return kPropBadValue;
+    if (size < 1 || size > kLargestFlange) return kErrBadValue;
     if (!segment || !flange) return kErrNoMemory;
     const int32_t by = size - int32_t(field);
     const bool isLevel = SideOf(*segment, *flange) & (kAtLeft | kAtRight);
@@ -120,7 +121,7 @@ MgErr MultiSegmentPipe::SetFlangeDepth(int32_t end, int32_t depth) {
     uint32_t& field = end ? multiSegPipeFlange2Depth : multiSegPipeFlange1Depth;
     const BigMultiCosmetic* const segment = EndSegment(end);
     BigMultiCosmetic* const flange = FlangeOf(this, end);
-    if (depth < 1 || depth > kDeepestFlange) return kPropBadValue;
+    if (depth < 1 || depth > kDeepestFlange) return kErrBadValue;
     if (!segment || !flange) return kErrNoMemory;
     const int32_t by = depth - int32_t(field);
     const Side side = SideOf(*segment, *flange);
@@ -134,7 +135,7 @@ MgErr MultiSegmentPipe::SetPipeWidth(int32_t width) {
     constexpr uint16_t kIsUpright = kStretchLeft;
     const auto old = int32_t(multiSegPipeWidth),
                room = int32_t(std::min(multiSegPipeFlange1Size, multiSegPipeFlange2Size));
-    if (width < kLeastWidth || width > room + old - 1) return kPropBadValue;
+    if (width < kLeastWidth || width > room + old - 1) return kErrBadValue;
     const int32_t by = width - old;
     multiSegPipeFlange1Size = uint32_t(int32_t(multiSegPipeFlange1Size) - by);
     multiSegPipeFlange2Size = uint32_t(int32_t(multiSegPipeFlange2Size) - by);
@@ -214,7 +215,7 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     constexpr uint32_t kBoth = 0x300;
     const BigMultiCosmetic* const first = EndSegment(0);
     QXDataPtr value = call.Value();
-    if (!first || !first->count) return call.Fail(kPropNoPart);
+    if (!first || !first->count) return call.Fail(kErrNoPart);
     if (!value.data || !value.type.IsArray() || GetEltTDRFromContainer(value.type).NumElts() != 2) return 0;
     if (call.IsRead()) {
         const int32_t count = std::min(first->count, kStates);
@@ -230,7 +231,7 @@ uint32_t MultiSegmentPipe::ColorsProperty(PropCall& call) {
     for (int32_t i = 0; i < given; i++) {
         colors[i] = {uint32_t(value.Element(i).Element(0).GetInt32()),
                      uint32_t(value.Element(i).Element(1).GetInt32())};
-        if (!IsPenColor(colors[i].first) || !IsPenColor(colors[i].second)) return call.Fail(kPropBadValue);
+        if (!IsPenColor(colors[i].first) || !IsPenColor(colors[i].second)) return call.Fail(kErrBadValue);
     }
     uint32_t changed = 0;
     ForEachPiece([&](BigMultiCosmetic* piece) {
@@ -246,7 +247,7 @@ uint32_t MultiSegmentPipe::Property(PropCall& call) {
     enum Id : uint32_t { kSize1 = 0x311C4C00, kSize2, kDepth1, kDepth2, kWidth, kColors };
     const uint32_t id = call.Id();
     if (id < kSize1 || id > kColors) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     if (id == kColors) return ColorsProperty(call);
     const uint32_t fields[] = {multiSegPipeFlange1Size, multiSegPipeFlange2Size, multiSegPipeFlange1Depth,
                                multiSegPipeFlange2Depth, multiSegPipeWidth};

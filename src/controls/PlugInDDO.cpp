@@ -30,6 +30,7 @@
 #include "mgcore/StringUtils.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Display.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/TDContainer.h"
 #include "typedesc/DSTM.h"
@@ -513,7 +514,7 @@ static PlugInValue ForLibrary(const PropEntry& entry, uint32_t id) {
 }
 uint32_t PlugInDDO::Property(PropCall& call) {
     constexpr uint32_t kFirst = 0x47814000;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     call.partID = partID;
     call.partOrder = partOrder;
     const ObjWatcher self(this);

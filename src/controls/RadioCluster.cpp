@@ -19,6 +19,7 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PropCall.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
@@ -193,5 +194,5 @@ uint32_t RadioCluster::Property(PropCall& call) {
     constexpr uint32_t kNoneAllowed = 0x57ec2c00, kOfEditor = 0x57ec2c01;
     const uint32_t id = call.Id();
     if (id == kNoneAllowed && call.IsRead()) return call.Give(bool(objFlags & kMayHaveNone));
-    return id == kNoneAllowed || id == kOfEditor ? call.Fail(kPropNotReadable) : StdCluster::Property(call);
+    return id == kNoneAllowed || id == kOfEditor ? call.Fail(kErrNotServed) : StdCluster::Property(call);
 }

@@ -26,6 +26,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
@@ -294,36 +295,34 @@ uint32_t StdRefNum::Property(PropCall& call) {
     call.partOrder = partOrder;
     const uint32_t id = call.Id();
     const TDImpPtr type = ObjGetTDR(this);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kTypeControl:
         case kTypeControl2:
             return PropertyOfSubObject(TypeDisplay(), 5, call);
         case kIsStrictVI:
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!call.IsRead()) return call.Fail(kErrReadOnly);
             return call.Give(type.QXObjRefnumOMIdQuery());
         case kClassName:
         case kClassName2: {
-            constexpr MgErr kIsNoRefnum = 1072;
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
-            if (!type.IsRefnum()) return call.Fail(kIsNoRefnum);
+            if (!call.IsRead()) return call.Fail(kErrNotServed);
+            if (!type.IsRefnum()) return call.Fail(kErrTypeNotSupported);
             const char* const name =
                 type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
             return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
         }
         case kIsExternal:
         case kIsExternal2: {
-            constexpr MgErr kIsNoDataValue = 1055;
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            if (!call.IsRead()) return call.Fail(kErrNotServed);
             if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
             DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
-            return call.Fail(kIsNoDataValue);
+            return call.Fail(kErrNoObject);
         }
         case kData:
             return call.Fail(kErrNotSupported);
         default:
             if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return DDO::Property(call);
-            return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
+            return NamePart() ? NamePart()->Property(call) : call.Fail(kErrNoPart);
     }
 }
 
@@ -331,7 +330,6 @@ uint32_t StdRefNum::Property(PropCall& call) {
 
 // Which instruments it names. The values of all classes are alike, so that its own stays.
 uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
-    constexpr MgErr kNotWhileRunning = 1073;
     constexpr int32_t kLongestName = 253;  // as types are saved
     const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
     const LStrHandle name =
@@ -340,7 +338,7 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     const std::string text = LStrHandleToStdString(name);
     if (text.size() > kLongestName || text.find('\0') != std::string::npos) return call.Fail(kErrBadArg);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     const TDOMIdImpPtr id = MakeCanonicalIOOMId(kind, text.c_str());
     const TDImpPtr type = id ? MakeCanonicalRefnumTD(id) : TDImpPtr();
     if (!type) return call.Fail(kErrNoMemory);

@@ -23,10 +23,10 @@
 #include "heapobjs/TextProperties.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "vi/VI.h"
 
-static constexpr MgErr kEnumOfRunningVI = 1073, kSameValueTwice = 1129;
 static constexpr int32_t kItemsBackup = -1016;
 
 namespace {
@@ -130,7 +130,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
         }
         return err ? call.Fail(err) : 0;
     }
-    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    if (IsProtectedEnum(this)) return call.Fail(kErrInStrictTypeDef);
     const auto given = int32_t(value.ArrayElementCount());
     TextList texts{size_t(given)};
     std::vector<std::string> now;
@@ -147,7 +147,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
     }
     if (isSame) return 0;
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kEnumOfRunningVI);
+    if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kErrNotWhileRunning);
     if (itemValues) AppendMissingTexts(SingleNumberType(this), itemValues, &texts);
     if (!texts.Count()) texts.Append("");
     return UseItems(this, texts, itemValues, call);
@@ -183,7 +183,7 @@ static MgErr ReadValues(const TDImpPtr& type, const QXDataPtr& given, int32_t el
     for (int32_t i = 0; i < count; i++) {
         if (i) at.Advance(1);
         const QXDataPtr one = element < 0 ? *at : (*at).Element(element);
-        if (!one.type.IsNumeric()) return kPropBadValue;
+        if (!one.type.IsNumeric()) return kErrBadValue;
         if (MgErr err = one.type.CopyDataConvert(type, one.data, *out->Get() + first + size_t(i) * type.DataSize()))
             return err;
     }
@@ -215,7 +215,7 @@ uint32_t StdRing::ValuesProperty(PropCall& call) {
     }
     AutoDSHandle<> values;
     if (MgErr err = ReadValues(type, value, -1, &values)) return call.Fail(err);
-    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kErrSameValueTwice);
     const auto count = int32_t(value.ArrayElementCount());
     ForEachText(text, [&](int32_t i, const std::string& one) {
         if (i < count) texts.Append(one);
@@ -239,7 +239,7 @@ uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
             if (i) at.Advance(1);
             const QXDataPtr item = *at;
             if (!item.type.IsCluster() || item.ArrayElementCount() < 2) {
-                err = kPropBadValue;
+                err = kErrBadValue;
                 return;
             }
             const QXDataPtr number = item.Element(1);
@@ -249,17 +249,17 @@ uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
         });
         return err ? call.Fail(err) : 0;
     }
-    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    if (IsProtectedEnum(this)) return call.Fail(kErrInStrictTypeDef);
     TextList texts{size_t(value.ArrayElementCount())};
     if (!value.ArrayElementCount()) {
         texts.Append("");
         return UseItems(this, texts, nullptr, call);
     }
     const QXDataPtr first = *value.Begin();
-    if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     AutoDSHandle<> values;
     if (MgErr err = ReadValues(type, value, 1, &values)) return call.Fail(err);
-    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kErrSameValueTwice);
     QXDataCursor at = value.Begin();
     for (int64_t i = 0; i < value.ArrayElementCount(); i++) {
         if (i) at.Advance(1);
@@ -350,7 +350,7 @@ uint32_t StdRing::Property(PropCall& call) {
     if (!isOwn) return StdNumeric::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     const auto flag = [&](uint32_t bit) {
         if (call.IsRead()) return call.Give((objFlags & bit) != 0);
         objFlags = call.TakeBool() ? objFlags | bit : objFlags & ~bit;
@@ -374,7 +374,7 @@ uint32_t StdRing::Property(PropCall& call) {
         case kDisabledItems:
             return DisabledItemsProperty(call);
         case kItemCount:
-            return call.IsRead() ? call.Give(RingItemCount()) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(RingItemCount()) : call.Fail(kErrReadOnly);
         case kArrowsVisible:
             return IncDecVisibleProperty(this, call);
         case kUndefinedLast:
@@ -394,7 +394,7 @@ uint32_t StdRing::Property(PropCall& call) {
             return call.Give(int32_t{GetRingForm()});
         default: {
             MultiLabel* const text = ItemText();
-            return text ? TextFontProperty(text, int32_t(id - kFontFirst), call) : call.Fail(kPropNoPart);
+            return text ? TextFontProperty(text, int32_t(id - kFontFirst), call) : call.Fail(kErrNoPart);
         }
     }
 }

@@ -23,6 +23,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDDataType.h"
@@ -291,7 +292,7 @@ uint32_t StdScroll::RangeProperty(double* field, PropCall& call) {
     const bool isStep = field == &scrollbarInc || field == &scrollbarVis;
     double wanted = value.GetDouble();
     if (isStep) wanted = StepOr1(wanted);
-    if (!std::isfinite(wanted)) return call.Fail(kPropBadValue);
+    if (!std::isfinite(wanted)) return call.Fail(kErrBadValue);
     if (wanted == *field) return 0;
     const ObjWatcher lives(this);
     ShowNewestValue(this);  // the new range may change it
@@ -312,7 +313,7 @@ uint32_t StdScroll::Property(PropCall& call) {
     enum Id : uint32_t { kMinimum = 0x66F4C000, kMaximum, kIncrement, kVisible, kBindsMin, kBindsMax, kType, kLength };
     const uint32_t id = call.Id();
     if (id < kMinimum || id > kLength) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kMinimum:
             return RangeProperty(&scrollbarMin, call);
@@ -327,7 +328,7 @@ uint32_t StdScroll::Property(PropCall& call) {
         case kBindsMax:
             return RangeModeProperty(kLowersToMost, call);
         case kType:
-            return call.IsRead() ? call.Give(int32_t(ObjGetTDR(this).TypeCode())) : call.Fail(kPropNotReadable);
+            return call.IsRead() ? call.Give(int32_t(ObjGetTDR(this).TypeCode())) : call.Fail(kErrNotServed);
         default:
             return PartSizeProperty(this, kMainPart, 0, objFlags & kIsHorizontal ? kFirstOfPair : kSecondOfPair, call);
     }

@@ -13,6 +13,7 @@
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -51,7 +52,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
                          (fill->objFlags & StdSlide::kFillsToNextThumb ? 2 : 0));
     }
     const int32_t mode = call.TakeInt32();
-    if (mode < 0 || mode > 4) return call.Fail(kPropBadValue);
+    if (mode < 0 || mode > 4) return call.Fail(kErrBadValue);
     if (!fill) return 0;
     oUpdate(fill, 0);
     fill->objFlags &= ~(uint32_t{kObjHidden} | StdSlide::kFillsToMaximum | StdSlide::kFillsToNextThumb);
@@ -69,7 +70,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
     if (call.IsRead()) return call.Give(hasFill ? int32_t(fill->bgColor) : 0);
     const auto color = uint32_t(call.TakeInt32());
     if (!hasFill) return 0;
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (!fill->SetColors(0, 0, color, color, 0x300)) return 0;
     slide->MoveThumbs(ShownNumber(slide), true);  // the ends of the track may be filled, too
     return kReplyRecolored | kReplyRedrawn;
@@ -77,7 +78,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
 
 uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
     Scale* const scale = slide->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     const uint32_t reply = PropertyOfSubObject(scale, scaleClass, call);
     if (!call.IsRead() && !call.error) oUpdate(slide, 0);  // its thumbs stand elsewhere now
     return reply;
@@ -87,12 +88,12 @@ uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
 uint32_t ItemsProperty(StdSlide* slide, PropCall& call) {
     Part* const display = FindPart(slide, kValueDisplayPart);
     StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
-    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kPropNoPart);
-    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kErrNoPart);
+    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     return ring->StringsProperty(call);
 }
 uint32_t DisplaysProperty(const StdSlide* slide, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     std::vector<BasicObject*> displays;
     for (int32_t i = 0; i < slide->ThumbCount(); i++)
         if (Part* const display = FindPart(slide, kValueDisplayPart, i)) displays.push_back(display);
@@ -124,7 +125,7 @@ uint32_t StdSlide::SlideProperty(PropCall& call) {
     };
     const uint32_t id = call.Id();
     if (!call.IsRead() && id >= kSize && id <= kTip && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
+        return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kNumberFormatFirst:
         case kNumberFormatFirst + 1:
@@ -138,7 +139,7 @@ uint32_t StdSlide::SlideProperty(PropCall& call) {
         case kActiveThumb: {
             if (call.IsRead()) return call.Give(activeThumb);
             const int32_t thumb = call.TakeInt32();
-            if (thumb < 0 || thumb >= ThumbCount()) return call.Fail(kPropBadValue);
+            if (thumb < 0 || thumb >= ThumbCount()) return call.Fail(kErrBadValue);
             if (thumb == activeThumb) return 0;
             activeThumb = thumb;
             oUpdate(this, 0);
@@ -149,16 +150,16 @@ uint32_t StdSlide::SlideProperty(PropCall& call) {
         case kThumbBack:
             return PartColorsProperty(this, kThumbPart, activeThumb, PropPair(id - kThumbColors), call);
         case kThumbCount:
-            return call.IsRead() ? call.Give(ThumbCount()) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(ThumbCount()) : call.Fail(kErrReadOnly);
         case kHasItems:
-            return call.IsRead() ? call.Give((objFlags & kShowsItems) != 0) : call.Fail(kPropNoPart);
+            return call.IsRead() ? call.Give((objFlags & kShowsItems) != 0) : call.Fail(kErrNoPart);
         case kItems:
             return ItemsProperty(this, call);
         case kDisplays:
             return DisplaysProperty(this, call);
         case kScaleSettings: {
             Scale* const scale = GetScale();
-            if (!scale) return call.Fail(kPropNoPart);
+            if (!scale) return call.Fail(kErrNoPart);
             if (call.IsRead()) return GetScaleAttr(scale, ScaleAttr::All, call.Value()), 0;
             if (objFlags & kShowsItems) return 0;
             const uint32_t reply = SetScaleAttr(scale, ScaleAttr::All, call.Value(), &call.error, call.suppressDraw);
@@ -195,8 +196,8 @@ uint32_t StdSlide::Property(PropCall& call) {
     call.partOrder = partOrder;
     if (!call.IsRead()) {
         const bool isFill = call.Id() == kFillMode || call.Id() == kFillColor;
-        if (isFill && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-        if (IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
+        if (isFill && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
+        if (IsFixedByDesktop(this, call.Id())) return call.Fail(kErrNoColors);
     }
     switch (call.Id()) {
         case kFillMode:

@@ -16,11 +16,11 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kOnlyForStrings = 1, kNoSuchLine = 1088, kIsBeingEdited = 1190, kNotInThisLook = 1362;
 static constexpr uint32_t kShownAnew = kReplyRedrawn | kReplyLookChanged;
 
 static constexpr PropRow kRows[] = {
@@ -59,7 +59,7 @@ uint32_t StdString::Property(PropCall& call) {
     if (id < kTextSize || id > kShowsGlyph || id == kUnused || id == kUnused2) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     Label* const text = TextPart();
     const uint32_t flags = text ? TGetFlags(text->textRec) : 0;
     switch (id) {
@@ -74,9 +74,9 @@ uint32_t StdString::Property(PropCall& call) {
         case kVerticalScrollbar:
         case kVerticalScrollbar2:
             if (call.IsRead()) return call.Give((flags & kVerticalBar) != 0);
-            return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kPropNoPart);
+            return text ? SetTextVScrollbar(text, call.TakeBool()) : call.Fail(kErrNoPart);
         case kReturnEndsEntry:
-            if (!text) return call.Fail(kPropNoPart);
+            if (!text) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give((text->objFlags & kReturnEnds) != 0);
             if (call.TakeBool() == bool(text->objFlags & kReturnEnds)) return 0;
             text->objFlags ^= kReturnEnds;
@@ -86,7 +86,7 @@ uint32_t StdString::Property(PropCall& call) {
         case kUpdates:
             return UpdatesAtOnceProperty(call);
         case kUnicode:
-            if (!text) return call.Fail(kPropNoPart);
+            if (!text) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give((flags & kUTF16Text) != 0);
             if (call.TakeBool() == bool(flags & kUTF16Text)) return 0;
             TSetFlags(text->textRec, flags ^ kUTF16Text, false);
@@ -95,7 +95,7 @@ uint32_t StdString::Property(PropCall& call) {
             return kReplyLookChanged;  // the value has the same bytes
         case kLengthClass: {
             const TDImpPtr type = ObjGetTDR(this);
-            return call.IsRead() ? call.Give(type.IsString() ? StringKind(type) : -1) : call.Fail(kPropNotReadable);
+            return call.IsRead() ? call.Give(type.IsString() ? StringKind(type) : -1) : call.Fail(kErrNotServed);
         }
         case kSize:
         case kWidth:
@@ -103,14 +103,14 @@ uint32_t StdString::Property(PropCall& call) {
             return PartSizeProperty(this, kMainPart, 0, PropPair(id - kSize), call);
         case kHorizontalScrollbar:
             if (call.IsRead()) return call.Give((flags & kHorizontalBar) != 0);
-            if (!text || ObjClassId(this) != kStringClass) return call.Fail(kPropNoPart);
-            if (!(flags & kUnwrapped)) return call.Fail(kNotInThisLook);  // there is nothing beside it
+            if (!text || ObjClassId(this) != kStringClass) return call.Fail(kErrNoPart);
+            if (!(flags & kUnwrapped)) return call.Fail(kErrNotInThisLook);  // there is nothing beside it
             return SetTextHScrollbar(text, call.TakeBool());
         case kWraps:
             return WrapProperty(call);
         case kDragOut:
         case kDropIn:
-            if (ObjClassId(this) != kStringClass) return call.Fail(kOnlyForStrings);
+            if (ObjClassId(this) != kStringClass) return call.Fail(kErrBadArg);
             return DragOptionProperty(this, id == kDragOut ? Annex::kDragTextOut : Annex::kDropText, call);
         default:
             return GlyphProperty(call);
@@ -119,12 +119,12 @@ uint32_t StdString::Property(PropCall& call) {
 
 uint32_t StdString::DisplayProperty(PropCall& call) {
     const Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(GetStringDisplayStyle()));
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kErrBadValue);
     if (StringDisplay(wanted) == GetStringDisplayStyle()) return 0;
-    if (LabelIsEdited(text)) return call.Fail(kIsBeingEdited);
+    if (LabelIsEdited(text)) return call.Fail(kErrIsBeingEdited);
     SetStringDisplayStyle(StringDisplay(wanted));
     return kShownAnew;
 }
@@ -132,7 +132,7 @@ uint32_t StdString::DisplayProperty(PropCall& call) {
 // Digits and codes are no text while they are being typed.
 uint32_t StdString::UpdatesAtOnceProperty(PropCall& call) {
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((text->objFlags & kUpdatesAtOnce) != 0);
     if (call.TakeBool() == bool(text->objFlags & kUpdatesAtOnce)) return 0;
     const StringDisplay display = GetStringDisplayStyle();
@@ -149,7 +149,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
     const bool wraps = text && (flags & kTextLayout) != kUnwrapped;
     if (call.IsRead()) return call.Give(wraps);
     if (!text || ObjClassId(this) != kStringClass || GetStringDisplayStyle() != StringDisplay::kNormal)
-        return call.Fail(kNotInThisLook);
+        return call.Fail(kErrNotInThisLook);
     if (call.TakeBool() == wraps) return 0;
     const uint32_t others = flags & ~uint32_t{kTextLayout | kHorizontalBar};
     TSetFlags(text->textRec, wraps ? others | kUnwrapped : others | kWrapWords, false);
@@ -161,7 +161,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
 // What shows how the text is to be read, and chooses it.
 uint32_t StdString::GlyphProperty(PropCall& call) {
     Part* const glyph = FindPart(this, kFormatPart);
-    if (!glyph) return call.Fail(kPropNoPart);
+    if (!glyph) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!glyph->IsHidden());
     if (call.TakeBool() != glyph->IsHidden()) return 0;
     ShiftTextForRadix(this, glyph, kTextPart);
@@ -188,7 +188,7 @@ uint32_t StdString::Method(MethodCall& call) {
     enum Id : uint32_t { kFitToText = 0x6345400, kGetLine, kOffsetAtPoint, kAppend };
     if (call.id < kFitToText || call.id > kAppend) return DDO::Method(call);
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.id == kAppend) return AppendText(call);
     const PanelStateScope everything(gPanelState.drawEverything, true);
     text->ShowText(NameOfValue(ShownValue(ShownValueOf(this))));
@@ -227,7 +227,7 @@ uint32_t StdString::GetLine(MethodCall& call) {
     const int32_t line = value(1).GetInt32();
     int32_t start, end;
     if (line < 0 || line >= TGetLineCount(text->textRec) || !TGetLineRange(text->textRec, line, &start, &end))
-        return call.Fail(kNoSuchLine);
+        return call.Fail(kErrBadMethodArg);
     const LStr& all = **text->GetText();
     const std::string shown(reinterpret_cast<const char*>(all.str) + start, size_t(end - start));
     if (call.parameters[2].data)
@@ -262,7 +262,7 @@ uint32_t StdString::AppendText(MethodCall& call) {
     if (!more || !(*more)->cnt) return 0;
     const TDImpPtr type = ObjGetTDR(this);
     if (!type.IsString() || StringKind(type) != TDStringBaseImp::kVariable || ObjClassId(this) == kComboBoxClass)
-        return call.Fail(kPropNotReadable);
+        return call.Fail(kErrNotServed);
     auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);

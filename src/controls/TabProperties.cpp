@@ -18,6 +18,7 @@
 #include "heapobjs/TextProperties.h"
 #include "panel/KeyFocus.h"
 #include "panes/PaneObjects.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDAttributes.h"
 
 static uint32_t FlagProperty(BasicObject* shown, uint32_t* flags, uint32_t bit, bool meansClear, PropCall& call) {
@@ -32,7 +33,7 @@ static uint32_t FlagProperty(BasicObject* shown, uint32_t* flags, uint32_t bit, 
 static uint32_t ColorProperty(BasicObject* shown, uint32_t* color, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(*color));
     const auto wanted = uint32_t(call.TakeInt32());
-    if (!IsPenColor(wanted)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(wanted)) return call.Fail(kErrBadValue);
     if (wanted == *color) return 0;
     *color = wanted;
     oUpdate(shown, 0);
@@ -42,7 +43,7 @@ static uint32_t ColorsProperty(BasicObject* shown, uint32_t* fore, uint32_t* bac
     auto newFore = int32_t(*fore), newBack = int32_t(*back);
     if (call.IsRead()) return GivePair(call, kWholePair, newFore, newBack);
     TakePair(call, kWholePair, &newFore, &newBack);
-    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (uint32_t(newFore) == *fore && uint32_t(newBack) == *back) return 0;
     *fore = uint32_t(newFore);
     *back = uint32_t(newBack);
@@ -86,12 +87,11 @@ uint32_t Page::Property(PropCall& call) {
         kBackColor,
         kControlsByLayer,
     };
-    constexpr MgErr kRefusesChange = 1035;
     TabControl* const tabs = Tabs();
     const int32_t index = tabs ? ObjListSearch(tabs->pageList, this) : -1;
     const uint32_t id = call.Id();
     if (index < 0 || id < kEnabledState || id > kControlsByLayer) return HandleObjectProperty(this, call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kRefusesChange);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrVIKind);
     PageInfo& its = tabs->Pages()[size_t(index)];
     const auto nameInValue = [&] {
         const TDEnumImpPtr names = ObjGetTDR(tabs).GetEnum();
@@ -104,7 +104,7 @@ uint32_t Page::Property(PropCall& call) {
             const uint32_t now = its.flags & (PageInfo::kDisabled | PageInfo::kGreyed);
             if (call.IsRead()) return call.Give(now & PageInfo::kGreyed ? 2 : now ? 1 : 0);
             const int32_t state = call.TakeInt32();
-            if (state < 0 || state > 2) return call.Fail(kPropBadValue);
+            if (state < 0 || state > 2) return call.Fail(kErrBadValue);
             if (kStates[state] == now) return 0;
             const ObjWatcher lives(this);
             const BasicObject* const focus = HeapExtension(heap)->keyFocus;
@@ -141,7 +141,7 @@ uint32_t Page::Property(PropCall& call) {
         case kCaption: {
             if (call.IsRead()) return GiveText(its.caption, call);
             std::string caption;
-            if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kPropBadValue);
+            if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kErrBadValue);
             if (const MgErr err = call.Value().GetString(&caption)) return call.Fail(err);
             if (caption == its.caption) return 0;
             its.caption = caption;
@@ -149,7 +149,7 @@ uint32_t Page::Property(PropCall& call) {
             return kReplyLookChanged | kReplyRedrawn;
         }
         case kName:
-            return call.IsRead() ? GiveText(nameInValue(), call) : call.Fail(kPropNotReadable);
+            return call.IsRead() ? GiveText(nameInValue(), call) : call.Fail(kErrNotServed);
         case kHasOwnCaption: {
             const uint32_t reply = FlagProperty(tabs, &its.flags, PageInfo::kOwnCaption, false, call);
             if (reply && !(its.flags & PageInfo::kOwnCaption)) its.caption = nameInValue();
@@ -167,10 +167,9 @@ uint32_t Page::Property(PropCall& call) {
 }
 uint32_t Page::Method(MethodCall& call) {
     constexpr uint32_t kFirstOfEditor = 0x18044800, kReorder = 0x18044803, kOfControls = 0x06327400;
-    constexpr MgErr kNotWhileRunning = 1073;
     if (call.id == kReorder) return ReorderObjects(this, &zPlaneList, call);
     const bool isOfEditor = (call.id >= kFirstOfEditor && call.id < kReorder) || call.id == kOfControls;
-    return call.Fail(isOfEditor ? kNotWhileRunning : MgErr{kPropUnknown});
+    return call.Fail(isOfEditor ? kErrNotWhileRunning : MgErr{kErrNoObjectProperty});
 }
 
 // Which of four flags the row has. What is none of them stands for the first.
@@ -193,11 +192,11 @@ static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call
     const bool isLevel = row->objFlags & TabArray::kLevel;
     int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
     if (call.IsRead()) return GivePair(call, which, length, thick);
-    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kPropBadValue);
+    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kErrBadValue);
     length = row->tabWidth;  // they may show longer, where they fill the row
     TakePair(call, which, &length, &thick);
     const int32_t room = isLevel ? RectWidth(&row->frontRow) : RectHeight(&row->frontRow);
-    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kPropBadValue);
+    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kErrBadValue);
     oUpdate(tabs, 0);
     row->tabWidth = std::min(length, room);
     Rect& place = row->frontRow;
@@ -249,15 +248,15 @@ uint32_t TabControl::Property(PropCall& call) {
     TabArray* const row = Selector();
     const bool isOwn = id == kShowsSelector || id == kPages || (id >= kSizing && id <= kPassesFocus);
     if (!isOwn) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     if (id == kPages) {
-        if (!call.IsRead()) return call.Fail(kPropReadOnly);
+        if (!call.IsRead()) return call.Fail(kErrReadOnly);
         std::vector<BasicObject*> found;
         for (int32_t i = 0; i < PageCount(); i++)
             if (Page* const page = PageAt(i)) found.push_back(page);
         return GiveObjRefs(found, call);
     }
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     switch (id) {
         case kShowsSelector:
         case kShowsTabs:
@@ -270,7 +269,7 @@ uint32_t TabControl::Property(PropCall& call) {
             const uint32_t now = row->objFlags & (TabArray::kWidestTab | TabArray::kFixedTabs);
             if (call.IsRead()) return call.Give(now & TabArray::kFixedTabs ? 2 : now ? 1 : 0);
             const int32_t mode = call.TakeInt32();
-            if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
+            if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
             if (kModes[mode] == now) return 0;
             const uint32_t others = row->objFlags & ~now;
             if (mode == 2) {  // at first as long as the longest one
@@ -289,7 +288,7 @@ uint32_t TabControl::Property(PropCall& call) {
         case kContentSize:
         case kContentWidth:
         case kContentHeight:
-            if (PageWouldBeTooSmall(row, PropPair(id - kContentSize), call)) return call.Fail(kPropBadValue);
+            if (PageWouldBeTooSmall(row, PropPair(id - kContentSize), call)) return call.Fail(kErrBadValue);
             return PartSizeProperty(this, kContentPart, 0, PropPair(id - kContentSize), call);
         case kTabSize:
         case kTabWidth:
@@ -311,7 +310,7 @@ uint32_t TabControl::Property(PropCall& call) {
             return FlagProperty(this, &objFlags, kPassesFocusOn, false, call);
         case kShowsValue: {
             const Part* const display = FindPart(this, kValueDisplayPart);
-            if (!display) return call.Fail(kPropNoPart);
+            if (!display) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give(!display->IsHidden());
             return SetPartVisibleProperty(this, kValueDisplayPart, call.TakeBool());
         }

@@ -23,6 +23,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -151,11 +152,10 @@ static const PropRows gProperties(123, kRows);
 
 // One for all states, or one for each, and then for each while it is pressed.
 uint32_t Ternary::TextsProperty(PropCall& call) {
-    constexpr MgErr kWrongCount = 1523;
     constexpr int32_t kTexts = 2 * kStates;
     MultiLabel* const text = Text();
     QXDataPtr value = call.Value();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (!value.data || !value.type.IsArray()) return 0;
     if (call.IsRead()) {
         if (const MgErr err = value.SetArraySize(text->TextCount())) return call.Fail(err);
@@ -167,7 +167,7 @@ uint32_t Ternary::TextsProperty(PropCall& call) {
         return 0;
     }
     const int64_t given = value.ArrayElementCount();
-    if (given != 1 && given < kTexts) return call.Fail(kWrongCount);
+    if (given != 1 && given < kTexts) return call.Fail(kErrWrongTextCount);
     std::vector<std::string> texts(given == 1 ? 1 : kTexts);
     for (size_t i = 0; i < texts.size(); i++)
         if (const MgErr err = value.Element(int32_t(i)).GetString(&texts[i])) return call.Fail(err);
@@ -189,10 +189,9 @@ uint32_t Ternary::TextsProperty(PropCall& call) {
 
 uint32_t Ternary::Property(PropCall& call) {
     enum Id : uint32_t { kTexts = 0x33AFA000, kThreeStates, kBoxSize, kBoxWidth, kBoxHeight, kText, kKeyBinding };
-    constexpr MgErr kHasFixedSize = 1487;
     const uint32_t id = call.Id();
     if (id < kTexts || id > kKeyBinding) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kTexts:
             return TextsProperty(call);
@@ -207,6 +206,6 @@ uint32_t Ternary::Property(PropCall& call) {
             return KeyBindingProperty(this, KeyAction::Toggle, call);
         default:
             return call.IsRead() ? PartSizeProperty(this, kCheckBoxPart, 0, PropPair(id - kBoxSize), call)
-                                 : call.Fail(kHasFixedSize);
+                                 : call.Fail(kErrFixedSizeOfButton);
     }
 }

@@ -12,6 +12,7 @@
 #include "heapobjs/PropCall.h"
 #include "menus/Menus.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "windows/Input.h"
 
 Label* TextOfBox(const DDO* control) {
@@ -115,11 +116,10 @@ int32_t ChooseText(DDO* control, Point where, int32_t list, int32_t count, int32
 }
 
 uint32_t DragOptionProperty(DDO* control, uint32_t option, PropCall& call) {
-    constexpr MgErr kIndicatorTakesNothing = 1157;
     Annex* const annex = FindAnnex(control);
     if (call.IsRead()) return call.Give(annex && annex->annexDDOFlag & option);
-    if (call.TakeBool() && control->objFlags & kObjIndicator) return call.Fail(kIndicatorTakesNothing);
-    if (!annex) return call.Fail(kPropNoPart);
+    if (call.TakeBool() && control->objFlags & kObjIndicator) return call.Fail(kErrIsIndicator);
+    if (!annex) return call.Fail(kErrNoPart);
     annex->annexDDOFlag = call.TakeBool() ? annex->annexDDOFlag | option : annex->annexDDOFlag & ~option;
     return 0;
 }

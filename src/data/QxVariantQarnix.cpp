@@ -10,6 +10,7 @@
 #include "execsys/DSHeader.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
@@ -18,8 +19,6 @@
 #include "typedesc/OldTD.h"
 
 namespace {
-
-constexpr MgErr kErrNoAttribute = 90, kErrNoApplication = 1025;
 
 const TDImpPtr& TypeAt(const DSTM* types, uint32_t index) {
     return types ? DSTMGetTD(*types, index)->type : GetVariantTDR();
@@ -108,7 +107,7 @@ MgErr GetQxVariantAttributePtr(const QxVariant* variant, LStrHandle name, void**
     return TryMgErr([&] {
         const QxVariant::Attributes& attributes = OrEmpty(variant).GetAttributes();
         const auto found = attributes.find(Text(name));
-        if (found == attributes.end()) return kErrNoAttribute;
+        if (found == attributes.end()) return MgErr{kErrNoAttribute};
         *data = found->second ? found->second->Data() : nullptr;
         return MgErr{kErrNone};
     });
@@ -160,7 +159,7 @@ MgErr QxVariantFlattenExp(const QxVariant* variant, LStrHandle* text, uint32_t v
 MgErr QxVariantUnFlattenExp(QxVariant** holder, const void* bytes, int32_t length, uint32_t version,
                             uint32_t applicationRef) {
     const uint64_t context = applicationRef ? ContextOfAppRefnum(applicationRef) : 0;
-    if (applicationRef && !context) return kErrNoApplication;
+    if (applicationRef && !context) return kErrNoAppRef;
     if (!holder || length < 0) return kErrBadArg;
     MemInputBuf in(bytes, length);
     QXDataReader reader(&in, version, context, GetSwappingEndianizer(), QXDataReader::kUnflattenFromString);

@@ -35,11 +35,11 @@ MgErr LoadItemsInBIMGEXE(const BIMGLoader& image, uint64_t flags) {
     int32_t checks = 0;
     CfgGetDefault(FourCC("Bool"), "DoBIMGAppLoadSanityChecks", &checks);
     if (checks) CheckLoaded(image);
-    MgErr err = image.GetExportList().empty() ? kErrNotFound : kErrNobodyStartsIt;  // unless one of them runs
+    MgErr err = image.GetExportList().empty() ? kErrNotFound : MgErr{kErrNotInThisState};  // unless one of them runs
     for (const LinkIdentity& identity : image.GetExportList()) {
         const MgErr opened =
             OpenInstrument(image.GetIdentity().GetContext(), PathRef(identity.GetPath()), nullptr, flags);
-        if (opened != kErrNobodyStartsIt) err = opened;
+        if (opened != kErrNotInThisState) err = opened;
     }
     return err;
 }

@@ -23,6 +23,7 @@
 #include "panel/PanelLoading.h"
 #include "panel/PanelOpening.h"
 #include "panel/VIPrinting.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
@@ -33,14 +34,12 @@
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
-static constexpr MgErr kErrContextCloses = 1532, kErrWrongFileType = 13;
-
 static MgErr CheckFileType(const LinkIdentity& identity) {
     if (identity.GetKind() != kPlainFile) return kErrNone;  // the archive's directory has told its kind
     uint32_t type = 0;
     if (const MgErr err = RGetFileTypeCreator(identity.GetPath(), &type, nullptr)) return err;
     const uint32_t kind = FileKindFromType(type);
-    return kind == kVIFile || kind == kControlFile ? kErrNone : kErrWrongFileType;
+    return kind == kVIFile || kind == kControlFile ? kErrNone : MgErr{kErrWrongFileType};
 }
 
 static std::atomic<int32_t> gRunWithoutPanel;
@@ -89,9 +88,9 @@ static MgErr WaitForUser(const VirtualInstrument& vi, LoadState& load) {
         return kErrNone;
     std::string text = GetAppIndString(kWhatFailed, kNobodyCanStart);
     if (const size_t place = text.find("%s"); place != text.npos) text.replace(place, 2, GetVIDisplayName(&vi));
-    TellUserAfterLoad(kErrNobodyStartsIt, text, load);
+    TellUserAfterLoad(kErrNotInThisState, text, load);
     NotifyHiddenProgramEnded();
-    return kErrNobodyStartsIt;
+    return kErrNotInThisState;
 }
 
 // 1003 for a program that can't run and shows no panel either: there is nothing left to wait for.
@@ -129,7 +128,7 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     if (!into || into->IsClosing()) {
         DebugStream message(QX_SOURCE_NAME, __LINE__, kDPrintf);
         DbgFmtQXContext(message, context) << " is being deleted. Can not load any VIs into this QXContext";
-        return kErrContextCloses;
+        return kErrAppCloses;
     }
     const bool isAbsolute = path.IsOfRootKind(PathRef::kAbsolute);
     LinkIdentity identity = LinkIdentity::InitFromPath(AutoPath(path), context);

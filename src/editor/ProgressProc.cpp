@@ -21,6 +21,7 @@
 #include "mgcore/Settings.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/Time.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/TrackingLoop.h"
 #include "windows/Windows.h"
@@ -191,7 +192,7 @@ MgErr AskForMissingFile(const LinkIdentity& wanted, uint32_t fileType, PathRef* 
     const PathRef place = RealPath(wanted).Parent(), beside = load ? RealPath(load->root).Parent() : PathRef();
     request.start = place.Exists() ? place : beside.Exists() ? beside : PathRef();
     const MgErr err = FileDialogSinglePath(request, chosen);
-    return err && err != kFileDialogCancelled ? MgErr{kErrNotFound} : err;
+    return err && err != kErrCancelled ? MgErr{kErrNotFound} : err;
 }
 bool AsksAgainAfter(MgErr, const PathRef& chosen) {
     return PathMessageAlertStd(14548, 2, chosen, false, {}, {}, 1);

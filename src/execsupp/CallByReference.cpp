@@ -9,6 +9,7 @@
 #include "mgcore/DataBuffers.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/LazyConfigValue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/References.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
@@ -204,8 +205,7 @@ MgErr MoveDataCrossContext(void* data, const TDImpPtr& type, uint64_t from, uint
     QXDataReader reader(&in, kRunningVersion, to, GetSwappingEndianizer());
     after.ReadData(reader, data, 1, &err);
     if (!err) err = reader.Status();
-    constexpr MgErr kErrDamaged = 74;
-    return err ? err : in.Position() == size ? kErrNone : kErrDamaged;
+    return err ? err : in.Position() == size ? kErrNone : kErrPastEnd;
 }
 
 class MoveElement final : public SliceIterationFunctor {

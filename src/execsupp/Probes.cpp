@@ -33,6 +33,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StringUtils.h"
 #include "mgcore/ThMutex.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Probes.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/Slices.h"
@@ -594,17 +595,16 @@ TDImpPtr GetVIProbeType(const VirtualInstrument& probe) {
 
 MgErr GetToProbeString(const VirtualInstrument* probe, const DSTM* types, uint32_t index, const void* data,
                        uint32_t maximum, LStrHandle* text) {
-    constexpr MgErr kErrNotAllowed = 1035, kErrNoPrinter = 42;
     constexpr int32_t kNotAllowedText = 100;
     const QXContext* const editor = GetWellKnownContext(kEditorContext);
     if (!IsAttachedCustomProbe(probe) && !(probe && editor && ContextOfVI(probe) == editor->GetNumber())) {
         const MgErr err = StdStringToLStrHandleSafe(GetAppStrResource(kNotAllowedText), text);
-        return err ? err : kErrNotAllowed;
+        return err ? err : kErrVIKind;
     }
     std::string printed;
     if (!maximum) return kErrBadArg;
     const TDPrint* const printer = TDPrint::GetSingletonInstance();
-    if (!printer) return kErrNoPrinter;
+    if (!printer) return kErrGeneric;
     DataSpace* const probed = GetProbedDataSpace(*probe);
     const RefnumConversionContext names(probed ? DataSpaceContext(probed->Header()) : ContextOfVI(probe));
     const MgErr err = printer->ConvertToString(types->Get(index).type, data, &printed, maximum);

@@ -563,15 +563,13 @@ static MgErr DuplicateHeld(const RefObject* source, RefObject** out) {  // with 
     return err;
 }
 
-constexpr MgErr kErrBadRefnum = 1055;
-
 MgErr DuplicateRefObjByCookie(RefObjCookie* cookie) {
-    if (!cookie || IsNullRefObjCookie(*cookie)) return kErrBadRefnum;
+    if (!cookie || IsNullRefObjCookie(*cookie)) return kErrNoObject;
     const RefObject* const source = RefObjCookieToRefObj(*cookie);
     const RefObjHold hold(source);
     if (!hold) {
         ClearRefObjCookie(cookie);
-        return kErrBadRefnum;
+        return kErrNoObject;
     }
     RefObject* copy = nullptr;
     const MgErr err = DuplicateHeld(source, &copy);
@@ -585,7 +583,7 @@ MgErr DuplicateRefObj(RefObject** object) {
         return kErrGeneric;
     }
     const RefObjHold hold(*object);
-    return hold ? DuplicateHeld(*object, object) : kErrBadRefnum;
+    return hold ? DuplicateHeld(*object, object) : kErrNoObject;
 }
 
 // The default list.

@@ -22,8 +22,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoClone = 1529;
-
 int32_t Setting(const char* name, int32_t usual) {
     int32_t value = usual;
     CfgGetDefault(FourCC("I32 "), name, &value);

@@ -511,7 +511,6 @@ static bool CallsItself(const DSHeader* callee, const QE* caller) {
     return false;
 }
 int32_t StartCloneRun(DSHeader* callee, QE* caller) {
-    constexpr MgErr kErrNoClone = 1529;
     QE* const outer = caller->context->subroutineCaller;
     WaitForAbort(outer ? outer : caller, outer, {caller->owner, caller->callSite->number, kErrNoClone, callee->vi});
     return outer ? -1 : 0;

@@ -34,7 +34,6 @@
 namespace {
 
 constexpr int64_t kRunsCode = 1, kComesBack = 2;  // states of the first procedure
-constexpr MgErr kErrNotExecutable = 1003;
 
 // The run is over. An abort may have marked what the program never came to.
 void SetNotCalling(DSHeader* program) {
@@ -398,7 +397,6 @@ static void PostCallEnded(DSHeader* program, int32_t source, MgErr err, VirtualI
         DbgMsg(kDWarn) << "Error " << err << " in " << GetVIDisplayName(vi).c_str() << " cannot be told";
 }
 void ReportTopLevelError(DSHeader* program, int32_t source, MgErr err, VirtualInstrument* vi) {
-    constexpr MgErr kErrMissingClass = 1393;  // the call of the method has ended the run
     if (err != kErrMissingClass) PostCallEnded(program, source, err, vi);
 }
 void EndRunOfCallers(DSHeader* program, int32_t source, MgErr err) {

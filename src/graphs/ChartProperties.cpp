@@ -18,6 +18,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -61,7 +62,7 @@ uint32_t CurrentPlotProperty(StdGraph* chart, PropCall& call) {
 
 // A digital display for each plot.
 uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     QXDataPtr array = call.Value();
     if (!array.data) return 0;
     if (!array.type.IsArray() || GetEltTDRFromContainer(array.type).DataSize() != sizeof(uint32_t))
@@ -77,7 +78,7 @@ uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
 }
 uint32_t DisplaysShowProperty(StdGraph* chart, PropCall& call) {
     if (call.IsRead()) return call.Give(!PartIsHidden(chart, kValueDisplayPart));
-    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kPropNoPart);
+    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kErrNoPart);
     return ShowChartDisplays(chart, call.TakeBool());
 }
 
@@ -165,7 +166,7 @@ uint32_t WaveformChartProperty(StdGraph* chart, PropCall& call) {
             return UpdateModeProperty(chart, call);
         case 0x07:
             if (call.IsRead()) return call.Give((chart->objFlags & kGraphStacked) != 0);
-            return call.Fail(kPropNotReadable);
+            return call.Fail(kErrNotServed);
         case 0x08:
             return HistoryProperty(chart, call);
         case 0x09:
@@ -199,7 +200,7 @@ uint32_t WaveformChartProperty(StdGraph* chart, PropCall& call) {
         case 0x18:
             return PlotLegendProperty(chart, LegendProp::Color, call);
         default:
-            return call.Fail(kPropUnknown);
+            return call.Fail(kErrNoObjectProperty);
     }
 }
 

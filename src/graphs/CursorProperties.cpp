@@ -12,6 +12,7 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tables/BaseTable.h"
 
@@ -98,7 +99,7 @@ uint32_t Read(const StdGraph* graph, int32_t index, const CursorData& cursor, Pr
             return call.Give(int32_t(cursor.index));
         case kPosition:
             if (!call.prop->data || !call.Value().type.IsCluster() || call.Value().type.NumElts() != 2)
-                return call.Fail(kPropBadValue);
+                return call.Fail(kErrBadValue);
             call.Value().Element(0).SetDouble(cursor.x);
             call.Value().Element(1).SetDouble(cursor.y);
             return 0;
@@ -122,10 +123,10 @@ uint32_t Read(const StdGraph* graph, int32_t index, const CursorData& cursor, Pr
         case kYScaleNumber:
             return call.Give(int32_t{cursor.yScale});
         case kWatchedPlots: {
-            if (!has(CursorData::kOfSeveralPlots)) return call.Fail(kPropBadValue);
+            if (!has(CursorData::kOfSeveralPlots)) return call.Fail(kErrBadValue);
             QXDataPtr value = call.Value();
             const int32_t count = ItemCount(cursor.watchPlots);
-            if (!value.data || !value.type.IsArray() || value.type.NumDims() != 1) return call.Fail(kPropBadValue);
+            if (!value.data || !value.type.IsArray() || value.type.NumDims() != 1) return call.Fail(kErrBadValue);
             if (MgErr err = value.SetArraySize(count)) return call.Fail(err);
             for (int32_t i = 0; i < count; i++) value.Element(i).SetInt32((*cursor.watchPlots)->items[i]);
             return 0;
@@ -136,7 +137,7 @@ uint32_t Read(const StdGraph* graph, int32_t index, const CursorData& cursor, Pr
             return call.Give(cursor.port);
         default: {
             const BaseTable* const legend = LegendOf(graph);
-            return legend ? call.Give(int32_t(legend->selectionColor)) : call.Fail(kPropNoPart);
+            return legend ? call.Give(int32_t(legend->selectionColor)) : call.Fail(kErrNoPart);
         }
     }
 }
@@ -149,7 +150,7 @@ public:
         const CursorData before = *m_cursor;
         MarkRedraw places(m_graph);
         places.Add(before);
-        if (!Store()) return m_call.Fail(kPropBadValue);
+        if (!Store()) return m_call.Fail(kErrBadValue);
         if (m_moves) Settle();
         KeepNameInPlace(m_graph, m_cursor, before);
         places.Add(*m_cursor);
@@ -338,14 +339,13 @@ private:
 }  // namespace
 
 uint32_t HandleCursorProperty(StdGraph* graph, PropCall& call) {
-    constexpr MgErr kNoCursor = 1055;
     if (call.Id() < kName || call.Id() > kLegendColor) return HandleGenericProperty(graph, call);
     if (!graph->graphData) {
         DbgMsg(kDWarn) << "Missing graph private data";
-        return call.Fail(kNoCursor) | kReplyFailed;
+        return call.Fail(kErrNoObject) | kReplyFailed;
     }
     const int32_t index = SubIndexOfRef(call.objRef) >= 0 ? SubIndexOfRef(call.objRef) : graph->graphData->activeCursor;
     const CursorData* const cursor = ItemAt(graph->graphData->cursors, index);
-    if (!cursor) return call.Fail(kNoCursor);
+    if (!cursor) return call.Fail(kErrNoObject);
     return call.IsRead() ? Read(graph, index, *cursor, call) : CursorWrite(graph, index, call).Do();
 }

@@ -20,6 +20,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
@@ -288,14 +289,14 @@ uint32_t DigitalGraphProperty(StdGraph* graph, PropCall& call) {
         case 0x1EE9D00B:
             return BusRowProperty(graph, false, call);
         default:
-            return call.Fail(kPropUnknown);
+            return call.Fail(kErrNoObjectProperty);
     }
 }
 
 uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 10, kMost = 16000;
     const Part* const viewport = FindPart(graph, kViewportPart);
-    if (!viewport) return call.Fail(kPropNoPart);
+    if (!viewport) return call.Fail(kErrNoPart);
     const int32_t oldWidth = RectWidth(&viewport->bounds), oldHeight = RectHeight(&viewport->bounds);
     int32_t width = oldWidth, height = oldHeight;
     if (call.IsRead()) return GivePair(call, which, width, height);
@@ -316,7 +317,7 @@ uint32_t MixedSignalGraphProperty(StdGraph* graph, PropCall& call) {
             return ShowMixedSignalLegend(graph, call.TakeBool());
         case 0x393E8C0C: {
             Part* const first = FindPart(graph, kTreeLegendPart);
-            if (!first) return call.Fail(kPropNoPart);
+            if (!first) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give((first->objFlags & kObjDisabled) != 0);
             for (int32_t i = 0; Part* const tree = FindPart(graph, kTreeLegendPart, i); i++)
                 tree->objFlags = call.TakeBool() ? tree->objFlags | kObjDisabled : tree->objFlags & ~kObjDisabled;
@@ -335,7 +336,7 @@ uint32_t MixedSignalGraphProperty(StdGraph* graph, PropCall& call) {
         case 0x393E8C19:
             return FlagProperty(graph, kGraphShowsBuses, call, false, true);
         default:
-            return call.Fail(kPropUnknown);
+            return call.Fail(kErrNoObjectProperty);
     }
 }
 
@@ -396,7 +397,7 @@ uint32_t IntensityGraphProperty(StdGraph* graph, PropCall& call) {
     uint32_t reply;
     if (IntensityGraphColorsProperty(graph, call, &reply)) return reply;
     const std::optional<GraphProp> known = Find(kIntensityProps, id);
-    return known ? KnownProperty(graph, *known, call) : call.Fail(kPropUnknown);
+    return known ? KnownProperty(graph, *known, call) : call.Fail(kErrNoObjectProperty);
 }
 
 uint32_t WaveformGraphProperty(StdGraph* graph, PropCall& call) {

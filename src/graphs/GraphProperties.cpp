@@ -29,16 +29,15 @@
 #include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
 
-constexpr MgErr kErrMissingData = 1055;
-
 MgErr MissingData(const char* what) {
     DbgMsg(kDWarn) << what;
-    return kErrMissingData;
+    return kErrNoObject;
 }
 uint32_t FailWithoutData(const char* what, PropCall& call) {
     return call.Fail(MissingData(what)) | kReplyFailed;
@@ -60,7 +59,7 @@ uint32_t FlagProperty(StdGraph* graph, uint32_t flag, PropCall& call, bool inver
 uint32_t IndexProperty(int32_t* index, int32_t count, PropCall& call) {
     if (call.IsRead()) return call.Give(*index);
     const int32_t value = call.TakeInt32();
-    if (value < 0 || value >= count) return call.Fail(kPropBadValue);
+    if (value < 0 || value >= count) return call.Fail(kErrBadValue);
     *index = value;
     return 0;
 }
@@ -120,8 +119,8 @@ uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
 
 uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) {
     const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
-    if (!area) return call.Fail(kPropNoPart);
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!area) return call.Fail(kErrNoPart);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     return GivePair(call, which, area->bounds.left, area->bounds.top);
 }
 
@@ -131,7 +130,7 @@ uint32_t PlotAreaBoundsProperty(StdGraph* graph, PropCall& call) {
     Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
     if (!area) {
         DbgMsg(kDWarn) << "Graph missing Content Rect";
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
@@ -163,11 +162,11 @@ uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
     ScaleAttrEntry *x, *y;
     FindPlotAttrEntry(graph, kXScalePart, graph->activeXScale, &x);
     FindPlotAttrEntry(graph, kYScalePart, graph->activeYScale, &y);
-    if (!x || !y) return call.Fail(kPropNoPart);
+    if (!x || !y) return call.Fail(kErrNoPart);
     auto ofX = int32_t(x->gridMaxColor), ofY = int32_t(y->gridMaxColor);
     if (call.IsRead()) return GivePair(call, which, ofX, ofY);
     TakePair(call, which, &ofX, &ofY);
-    if (!IsPenColor(uint32_t(ofX)) || !IsPenColor(uint32_t(ofY))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(ofX)) || !IsPenColor(uint32_t(ofY))) return call.Fail(kErrBadValue);
     if (uint32_t(ofX) == x->gridMaxColor && uint32_t(ofY) == y->gridMaxColor) return 0;
     x->gridMaxColor = uint32_t(ofX);
     y->gridMaxColor = uint32_t(ofY);
@@ -178,12 +177,12 @@ uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
 uint32_t ScaleRefProperty(StdGraph* graph, int32_t scaleKind, int32_t number, PropCall& call) {
     constexpr uint32_t kGraphScaleClass = 42;
     Scale* const scale = FindScale(graph, scaleKind, number);
-    return scale ? PropertyOfSubObject(scale, kGraphScaleClass, call) : call.Fail(kPropNoPart);
+    return scale ? PropertyOfSubObject(scale, kGraphScaleClass, call) : call.Fail(kErrNoPart);
 }
 
 uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& call) {
     Scale* const scale = FindScale(graph, scaleKind);
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     if (call.IsRead()) return GetGraphScaleAttr(scale, 0, call.Value()), 0;
     const uint32_t reply = SetGraphScaleAttr(scale, 0, call.Value(), call.suppressDraw, &call.error);
     if (reply) {
@@ -195,13 +194,13 @@ uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& cal
 
 uint32_t ToolProperty(StdGraph* graph, PropCall& call) {
     if (call.IsRead()) {
-        if (graph->graphCursor < 0 || graph->graphCursor > kZoomOutTool) call.Fail(kPropBadValue);
+        if (graph->graphCursor < 0 || graph->graphCursor > kZoomOutTool) call.Fail(kErrBadValue);
         return call.Give(int32_t{graph->graphCursor});
     }
     const int32_t tool = call.TakeInt32();
-    if (tool < 0 || tool > kZoomOutTool) return call.Fail(kPropBadValue);
+    if (tool < 0 || tool > kZoomOutTool) return call.Fail(kErrBadValue);
     if (tool == kFitTool) return FitGraphScales(graph, false);
-    if (!SetGraphTool(graph, tool)) return call.Fail(kPropBadValue);
+    if (!SetGraphTool(graph, tool)) return call.Fail(kErrBadValue);
     oUpdate(graph, 0);
     return kReplyRedrawn | kReplyLookChanged;
 }
@@ -275,11 +274,11 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
 
 uint32_t FrameColorProperty(StdGraph* graph, PropCall& call) {
     Part* const frame = FindPart(graph, kFramePart);
-    if (!ObjIsKindOf(frame, kCosmeticClass)) return call.Fail(kPropNoPart);
+    if (!ObjIsKindOf(frame, kCosmeticClass)) return call.Fail(kErrNoPart);
     auto* const cosmetic = static_cast<Cosmetic*>(frame);
     if (call.IsRead()) return call.Give(int32_t(cosmetic->fgColor));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (color == cosmetic->fgColor && color == cosmetic->bgColor) return 0;
     constexpr uint32_t kForeAndBack = 0x300;
     cosmetic->SetColors(0, 0, color, color, kForeAndBack);
@@ -354,7 +353,7 @@ uint32_t GraphChartProperty(StdGraph* graph, PropCall& call) {
         case 0x14:
             return PartShowsProperty(graph, kHorizontalBarPart, call);
         case 0x15:
-            return call.IsRead() ? call.Give(PlotKindOf(graph)) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(PlotKindOf(graph)) : call.Fail(kErrReadOnly);
         case 0x16:
         case 0x17:
         case 0x18:
@@ -368,7 +367,7 @@ uint32_t GraphChartProperty(StdGraph* graph, PropCall& call) {
         case 0x1B:
             return FrameColorProperty(graph, call);
         default:
-            return call.Fail(kPropUnknown);
+            return call.Fail(kErrNoObjectProperty);
     }
 }
 
@@ -409,13 +408,13 @@ bool TakeNewestValue(StdGraph* graph) {
 }
 
 uint32_t StdGraph::Property(PropCall& call) {
-    if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
+    if (!TakeNewestValue(this)) return call.Fail(kErrNoObject);
     call.partID = partID;
     call.partOrder = partOrder;
     if (IsPlotProperty(call.Id())) return PlotProperty(this, call);
     if (IsCursorProperty(call.Id())) return HandleCursorProperty(this, call);
     if (!call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
+        return call.Fail(kErrInStrictTypeDef);
     switch (RefClass()) {
         case kWaveformChartClass:
             return WaveformChartProperty(this, call);

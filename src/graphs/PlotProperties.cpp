@@ -18,6 +18,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -197,7 +198,7 @@ uint32_t NumberProperty(const PlotTarget& target, uint32_t field, PropCall& call
     if (call.IsRead()) return call.Give(ReadNumber(*target.plot, field));
     switch (StoreNumber(target, field, call.TakeInt32())) {
         case Written::Refused:
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
         case Written::Same:
             return 0;
         case Written::Changed:
@@ -220,7 +221,7 @@ uint32_t AllLooksProperty(const PlotTarget& target, PropCall& call) {
         const Written written = StoreNumber(target, field, element.GetInt32());
         if (written == Written::Refused) {  // those before it stay written
             if (isNew) AfterChange(target, call);
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
         }
         isNew |= written == Written::Changed;
     }
@@ -296,7 +297,7 @@ uint32_t FixedPointProperty(const PlotTarget& target, PropCall& call) {
         return 0;
     }
     const int32_t newBits = bits.GetInt32(), newWhole = whole.GetInt32();
-    if (newBits < 1 || newBits > 64) return call.Fail(kPropBadValue);
+    if (newBits < 1 || newBits > 64) return call.Fail(kErrBadValue);
     if (!*sign == !plot->fxpIsSigned && newBits == plot->fxpWordLen && newWhole == plot->fxpIntegerLen) return 0;
     plot->fxpIsSigned = *sign != 0;
     plot->fxpWordLen = newBits;
@@ -329,11 +330,10 @@ bool IsPlotProperty(uint32_t id) {
 }
 
 uint32_t PlotProperty(StdGraph* graph, PropCall& call) {
-    constexpr MgErr kErrNoPlot = 1055;
     if (!graph->graphData) return FailWithoutData("Missing plot private data", call);
     const PlotTarget target = FindTarget(graph, call);
-    if (!target.plot) return call.Fail(kErrNoPlot);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(graph, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!target.plot) return call.Fail(kErrNoObject);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(graph, call)) return call.Fail(kErrInStrictTypeDef);
     const uint32_t id = call.Id();
     if (id == kSmoothProp) return SmoothProperty(target, call);
     switch (const uint32_t field = id - (target.isBus ? kFirstBusProp : kFirstPlotProp)) {

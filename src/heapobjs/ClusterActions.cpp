@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
 #include "panes/Pane.h"
+#include "qxrt/Errors.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -172,13 +173,13 @@ uint32_t StdCluster::Property(PropCall& call) {
     const uint32_t id = call.Id();
     Pane* const pane = GetPane();
     if (!call.IsRead() && id >= kColor && id <= kHorizontalBar && StrictTypeDefBlocksWrite(this, call))
-        return call.Fail(kPropInStrictTypeDef);
+        return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kColor: {
-            if (!pane) return call.Fail(kPropNoPart);
+            if (!pane) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
             const auto color = uint32_t(call.TakeInt32());
-            if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+            if (!IsPenColor(color)) return call.Fail(kErrBadValue);
             if (color == GetPaneColor(pane)) return 0;
             SetPaneColor(pane, color);
             oUpdate(this, 0);
@@ -195,7 +196,7 @@ uint32_t StdCluster::Property(PropCall& call) {
         case kHeight:
             return PartSizeProperty(this, kFramePart, 0, PropPair(id - kSize), call);
         case kSizing: {
-            if (!call.IsRead()) return call.Fail(kPropNotReadable);
+            if (!call.IsRead()) return call.Fail(kErrNotServed);
             const int32_t sizing = objFlags & kArrangesAside   ? 2
                                    : objFlags & kArrangesBelow ? 3
                                    : objFlags & kFitsWidth     ? 1
@@ -206,7 +207,7 @@ uint32_t StdCluster::Property(PropCall& call) {
         case kHorizontalBar: {
             const bool isVertical = id == kVerticalBar;
             Part* const bar = pane ? pane->Bar(isVertical) : nullptr;
-            if (!bar) return call.Fail(kPropNoPart);
+            if (!bar) return call.Fail(kErrNoPart);
             if (call.IsRead()) return call.Give(!bar->IsHidden());
             objFlags &= ~(kArranges | kFitsWidth);
             SetPaneScrollbarMode(pane, call.TakeBool() ? kBarAlways : kBarNever, isVertical);
@@ -218,6 +219,5 @@ uint32_t StdCluster::Property(PropCall& call) {
 }
 uint32_t StdCluster::Method(MethodCall& call) {
     constexpr uint32_t kOfEditor = 0x6347800;
-    constexpr MgErr kNotHere = 1073;
-    return call.id == kOfEditor ? call.Fail(kNotHere) : DDO::Method(call);
+    return call.id == kOfEditor ? call.Fail(kErrNotWhileRunning) : DDO::Method(call);
 }

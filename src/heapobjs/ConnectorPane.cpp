@@ -15,6 +15,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
@@ -308,7 +309,7 @@ uint32_t ConnectorPane::Property(PropCall& call) {
     const uint32_t id = call.Id();
     if (id < kPattern || id > kReserved) return HandleGenericProperty(this, call);
     if (!call.IsRead())
-        return id == kPattern || id == kIsLocked || id == kReserved ? call.Fail(kPropNotReadable)
+        return id == kPattern || id == kIsLocked || id == kReserved ? call.Fail(kErrNotServed)
                                                                     : HandleGenericProperty(this, call);
     switch (id) {
         case kPattern:
@@ -322,12 +323,12 @@ uint32_t ConnectorPane::Property(PropCall& call) {
         case kCells:
             return GiveCells(call);
         default:
-            return call.Fail(kPropNotReadable);
+            return call.Fail(kErrNotServed);
     }
 }
 uint32_t ConnectorPane::Method(MethodCall& call) {
     constexpr uint32_t kFirst = 0x239A8000, kCount = 8;
-    return call.id - kFirst < kCount ? call.Fail(kPropNotReadable) : HandleControlMethod(this, call);
+    return call.id - kFirst < kCount ? call.Fail(kErrNotServed) : HandleControlMethod(this, call);
 }
 uint32_t ConnectorPane::Doit(DoitStep, uint32_t action, ActionRecord& record) {
     if (action == kPropertyAction) return record.property ? Property(*record.property) : 0;

@@ -19,6 +19,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"
@@ -201,7 +202,7 @@ uint32_t Cosmetic::Property(PropCall& call) {
     call.partOrder = partOrder;
     const uint32_t id = call.Id();
     if (id < kSize || id > kPane) return HandleObjectProperty(this, call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kSize:
         case kWidth:
@@ -217,9 +218,9 @@ uint32_t Cosmetic::Property(PropCall& call) {
             if (partID >= kNumberTextPart && partID <= kRingTextPart) call.partID = 0;
             return kReplyRedrawn | kReplyLookChanged | kReplyResized;
         case kPane:
-            return call.IsRead() ? PropertyOfSubObject(FindOwningPane(this), 0, call) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? PropertyOfSubObject(FindOwningPane(this), 0, call) : call.Fail(kErrReadOnly);
         default:
-            if (!call.IsRead() && !CosmeticIsOperablePart(this)) return call.Fail(kPropNoColors);
+            if (!call.IsRead() && !CosmeticIsOperablePart(this)) return call.Fail(kErrNoColors);
             return CosmeticColorsProperty(this, PropPair(id - kColors), call);
     }
 }

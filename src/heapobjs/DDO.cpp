@@ -22,6 +22,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Selection.h"
 #include "heapobjs/Traversal.h"
+#include "qxrt/Errors.h"
 #include "typedesc/InstrTypes.h"
 #include "undo/Backups.h"
 #include "vi/VI.h"
@@ -200,7 +201,7 @@ static uint32_t GeneralProperty(uint32_t id) {
 uint32_t DDO::Property(PropCall& call) {
     call.partID = partID;
     call.partOrder = partOrder;
-    if (heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
+    if (heap->kind != kPanelHeap) return call.Fail(kErrNotServed);
     const uint32_t id = call.Id();
     call.SetId(GeneralProperty(id));
     const uint32_t reply = HandleControlProperty(this, call);
@@ -208,7 +209,7 @@ uint32_t DDO::Property(PropCall& call) {
     return reply;
 }
 uint32_t DDO::Method(MethodCall& call) {
-    return heap->kind == kPanelHeap ? HandleControlMethod(this, call) : call.Fail(kPropNotReadable);
+    return heap->kind == kPanelHeap ? HandleControlMethod(this, call) : call.Fail(kErrNotServed);
 }
 uint32_t DDO::Adopt(BasicObject*, int32_t, int32_t, BasicObject**) {
     DbgMsg(kDWarn) << "DDOOAdopt in runtime";

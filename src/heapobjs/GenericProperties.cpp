@@ -18,9 +18,8 @@
 #include "heapobjs/Selection.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "typedesc/ObjectClasses.h"
-
-enum MoveErr : MgErr { kErrCannotMove = 1090, kErrNoRootPane = 1431, kErrNoClassName = 1055 };
 
 enum ObjectProperty : uint32_t {
     kPosition = 0x632A800,
@@ -134,7 +133,7 @@ static uint32_t MoveTo(BasicObject* object, PropPair which, PropCall& call) {
     top = std::clamp(top, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectHeight(&place), 0, int32_t{INT16_MAX}));
     const Point by = {int16_t(top - place.top), int16_t(left - place.left)};
     if (!by.h && !by.v) return 0;
-    if (object->heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
+    if (object->heap->kind != kPanelHeap) return call.Fail(kErrNotServed);
     if (!call.suppressDraw) RedrawForMove(object);
     if (IsPane(object))
         MovePaneObjects(static_cast<Pane*>(object), by);
@@ -183,7 +182,7 @@ static std::string NameOfClass(const BasicObject* object, const PropCall& call) 
 }
 static uint32_t GiveName(BasicObject* object, PropCall& call) {
     if (ObjClassId(object) == kGrouperClass) {
-        if (!object->owner) return call.Fail(kErrNoClassName);
+        if (!object->owner) return call.Fail(kErrNoObject);
         BasicObject* const definition = FindOwningTypeDef(object);
         const Part* const text = FindPart(definition ? definition : object, kLabelPart);
         uint8_t label[256];
@@ -196,7 +195,7 @@ static uint32_t GiveName(BasicObject* object, PropCall& call) {
 uint32_t HandleObjectProperty(BasicObject* object, PropCall& call) {
     const uint32_t id = call.Id();
     if (id < kPosition || id > kLastOfOthers || id == 0x632A80E) return HandleGenericProperty(object, call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(object, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(object, call)) return call.Fail(kErrInStrictTypeDef);
     BasicObject* const subject = IsTypeDefInnerControl(object) && object->owner ? object->owner : object;
     switch (id) {
         case kPosition:
@@ -219,7 +218,7 @@ uint32_t HandleObjectProperty(BasicObject* object, PropCall& call) {
     }
     if (!call.IsRead()) {
         const bool isKnown = (id >= kSize && id <= kHeight) || id == kAlwaysFalse || id >= kUID;
-        return isKnown ? call.Fail(kPropReadOnly) : HandleGenericProperty(object, call);
+        return isKnown ? call.Fail(kErrReadOnly) : HandleGenericProperty(object, call);
     }
     Rect place;
     switch (id) {
@@ -245,7 +244,7 @@ uint32_t HandleObjectProperty(BasicObject* object, PropCall& call) {
         case kUID:
             return call.Give(int32_t(object->uid));
         default:
-            return call.Fail(id <= kLastHidden ? MgErr{kPropNotReadable} : MgErr{kErrNotSupported});
+            return call.Fail(id <= kLastHidden ? MgErr{kErrNotServed} : MgErr{kErrNotSupported});
     }
 }
 
@@ -259,9 +258,9 @@ static uint32_t GiveOwner(BasicObject* object, PropCall& call) {
 }
 uint32_t HandleGenericProperty(BasicObject* object, PropCall& call) {
     const uint32_t id = call.Id();
-    if (id < kClassId || id > kOwner2) return call.Fail(kPropUnknown);
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
-    if (!call.prop->data) return call.Fail(kPropUnknown);
+    if (id < kClassId || id > kOwner2) return call.Fail(kErrNoObjectProperty);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
+    if (!call.prop->data) return call.Fail(kErrNoObjectProperty);
     switch (id) {
         case kClassId:
             return call.Give(GetQXObjClass(object, SubKindOfRef(call.objRef), true));

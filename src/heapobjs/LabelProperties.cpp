@@ -19,6 +19,7 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/TextProperties.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 
 namespace {
@@ -52,8 +53,6 @@ enum Id : uint32_t {
 static_assert(kShowsOverflow == 0x632D81B);
 
 constexpr uint32_t kNameMark = 0x800000;  // of names and captions
-constexpr MgErr kNotByPrograms = 1012, kNotWhileRunning = 1073, kNotHere = 1186, kNameOfTypeDef = 1314,
-                kCannotBeTurned = 1453;
 
 bool IsRunning(const Label* label) {
     const VirtualInstrument* const vi = HeapGetVI(label->heap);
@@ -86,10 +85,10 @@ bool NamesValueOfEnum(const Label* label) {
 }
 uint32_t WriteText(Label* label, PropCall& call) {
     if (label->partID == kLabelPart)
-        return call.Fail(IsRunning(label)                  ? kNotWhileRunning
-                         : FindOwningTypeDef(label->owner) ? kNameOfTypeDef
-                                                           : kNotByPrograms);
-    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kNotWhileRunning);
+        return call.Fail(IsRunning(label)                  ? kErrNotWhileRunning
+                         : FindOwningTypeDef(label->owner) ? kErrNameOfTypeDef
+                                                           : kErrNotByPrograms);
+    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kErrNotWhileRunning);
     std::string text;
     if (call.prop->data)
         if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);
@@ -136,7 +135,7 @@ uint32_t FitsTextProperty(Label* label, PropCall& call) {
     constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
     const bool fits = (label->objFlags & kBoth) == kBoth;
     if (call.IsRead()) return call.Give(fits);
-    if (label->partID && !IsName(label) && label->partID != kUnitLabelPart) return call.Fail(kPropReadOnly);
+    if (label->partID && !IsName(label) && label->partID != kUnitLabelPart) return call.Fail(kErrReadOnly);
     if (call.TakeBool() == fits) return 0;
     if (!fits) return SetSizeToText(label, true);
     ClearSizeToText(label);
@@ -155,7 +154,7 @@ uint32_t JustificationProperty(Label* label, PropCall& call) {
     const uint32_t flags = TGetFlags(label->textRec);
     if (call.IsRead()) return call.Give(JustifyModeToDiagVal(flags));
     const int32_t bits = DiagValToJustifyMode(call.TakeInt32());
-    if (bits < 0) return call.Fail(kPropBadValue);
+    if (bits < 0) return call.Fail(kErrBadValue);
     TSetFlags(label->textRec, (flags & ~uint32_t{kAlignRight | kAlignCenter}) | uint32_t(bits), false);
     oUpdate(label, 0);
     SetHeapDocMod(label->heap, kLabelFitted);
@@ -168,10 +167,10 @@ uint32_t OrientationProperty(Label* label, PropCall& call) {
                         : (flags & kTextLayout) == uint32_t{kUnwrappedLimited} ? 1
                                                                                : 0;
     if (call.IsRead()) return call.Give(now);
-    if (label->partID && !IsName(label)) return call.Fail(kCannotBeTurned);
+    if (label->partID && !IsName(label)) return call.Fail(kErrCannotBeTurned);
     bool changed;
     const uint32_t reply = SetTextOrientationMode(label, call.TakeInt32(), &changed);
-    return reply & kReplyFailed ? call.Fail(kPropBadValue) : reply;
+    return reply & kReplyFailed ? call.Fail(kErrBadValue) : reply;
 }
 // What a comment's arrow leads to.
 uint32_t PointsAtProperty(const Label* label, PropCall& call) {
@@ -188,21 +187,21 @@ uint32_t PointsAtProperty(const Label* label, PropCall& call) {
     VirtualInstrument* vi = nullptr;
     uint32_t uid = 0;
     const bool isFound = FindPanelObject(*refnum, &vi, &uid);
-    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kPropBadValue);  // it lies on another panel
+    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kErrBadValue);  // it lies on another panel
     BasicObject* const target = isFound ? HeapUIDToObj(label->heap, uid) : nullptr;
-    if (target == label || target == arrow) return call.Fail(kPropBadValue);
+    if (target == label || target == arrow) return call.Fail(kErrBadValue);
     AttachmentSetHost(arrow, target);
     return 0;
 }
 uint32_t LinksProperty(Label* label, PropCall& call) {
-    if (!TakesLinks(label)) return call.Fail(kPropBadValue);
+    if (!TakesLinks(label)) return call.Fail(kErrBadValue);
     if (call.IsRead()) return call.Give((label->objFlags & kOpensLinks) != 0);
     label->objFlags = call.TakeBool() ? label->objFlags | kOpensLinks : label->objFlags & ~uint32_t{kOpensLinks};
     return Redrawn(label, call, kReplyLookChanged);
 }
 uint32_t OverflowProperty(Label* label, PropCall& call) {
     const bool shows = TGetFlags(label->textRec) & kOverflowMarks;
-    if (!IsMainTextPart(label)) return call.Fail(kPropNotReadable);
+    if (!IsMainTextPart(label)) return call.Fail(kErrNotServed);
     if (call.IsRead()) return call.Give(shows);
     return call.TakeBool() == shows ? 0 : ToggleTextOverflowGradient(label);
 }
@@ -223,15 +222,15 @@ uint32_t Label::Property(PropCall& call) {
         int32_t status = 0;
         const uint32_t reply =
             owner->ShowHide(partID, call.TakeBool() ? kShowHideShown : kShowHideHidden, record, &status);
-        if (status == 1) return call.Fail(kNotHere);
+        if (status == 1) return call.Fail(kErrPartStays);
         if (status) return status == kShowHideNothing ? 0 : reply | kReplyLookChanged;
     }
     if (id < kText || id > kShowsOverflow) return Cosmetic::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (!textRec) return call.Fail(kPropNoText);
-    if (!BringUpToDate(this)) return call.Fail(kPropNoObject);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
+    if (!textRec) return call.Fail(kErrNoText);
+    if (!BringUpToDate(this)) return call.Fail(kErrNoObject);
     if (id == kFont || (id >= kFirstFontItem && id <= kLastFontItem))
         return TextFontProperty(this, id == kFont ? int32_t{kWholeFont} : int32_t(id - kFirstFontItem + kFontName),
                                 call);
@@ -258,7 +257,7 @@ uint32_t Label::Property(PropCall& call) {
         case kTextSize:
         case kTextWidth:
         case kTextHeight: {
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!call.IsRead()) return call.Fail(kErrReadOnly);
             Rect content;
             TGetTextBounds(textRec, nullptr, &content);
             return GivePair(call, PropPair(id - kTextSize), TGetMaxLineWidth(textRec), RectHeight(&content));
@@ -268,7 +267,7 @@ uint32_t Label::Property(PropCall& call) {
         case kOrientation:
             return OrientationProperty(this, call);
         case kNameFlag:
-            if (!IsName(this)) return call.Fail(kPropReadOnly);
+            if (!IsName(this)) return call.Fail(kErrReadOnly);
             if (call.IsRead()) return call.Give((objFlags & kNameMark) != 0);
             objFlags = call.TakeBool() ? objFlags | kNameMark : objFlags & ~kNameMark;
             return 0;

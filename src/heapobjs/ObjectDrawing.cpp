@@ -27,6 +27,7 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "undo/Transactions.h"
 #include "windows/MemFullNotice.h"
@@ -186,7 +187,6 @@ uint32_t PanelBackgroundColor(const ObjectHeap* heap) {
     return heap->kind != kPanelHeap ? 0xFFFFFF : pane ? ContentColor(pane) : uint32_t{kNoColor};
 }
 MgErr ValidateColorList(UHandle colors) {
-    constexpr MgErr kBadValue = 1077;
     struct Entry {
         double value;
         uint32_t color;
@@ -202,7 +202,7 @@ MgErr ValidateColorList(UHandle colors) {
         uint8_t isValid = 0;
         const uint32_t color = list.entries[i].color;
         if (color != kNoColor) DColorToPenColor(color, &isValid);
-        if (!isValid) return kBadValue;
+        if (!isValid) return kErrBadValue;
     }
     return kErrNone;
 }

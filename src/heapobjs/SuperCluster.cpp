@@ -16,6 +16,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
 
@@ -110,10 +111,9 @@ uint32_t SuperCluster::Message(int32_t code, ObjMessage& message) {
 }
 uint32_t SuperCluster::Property(PropCall& call) {
     constexpr int32_t kOfConnectorPane = 4;
-    constexpr MgErr kNoConnectorPane = 1055;
     if (SubKindOfRef(call.objRef) == kOfConnectorPane) {
         ConnectorPane* const terminals = FindConnectorPane(heap);
-        return terminals ? terminals->Property(call) : call.Fail(kNoConnectorPane);
+        return terminals ? terminals->Property(call) : call.Fail(kErrNoObject);
     }
     return HandlePanelProperty(this, call);
 }

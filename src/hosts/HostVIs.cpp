@@ -33,8 +33,6 @@
 #include "vi/VISettings.h"
 #include "windows/MainLoop.h"
 
-constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
-
 namespace {
 
 using Parameters = std::vector<QXHostParameter>;
@@ -179,7 +177,7 @@ MgErr ReserveHostVI(uint32_t vi, const HostVIRequest& outputs, char* errorText) 
         if (!ref || !ref->IsOpen()) return kErrNoVIRef;
         if (const MgErr refused = CheckAccess(*ref)) return refused;
         const MgErr failed = ref->SetReservation(VIRef::kForCalls);
-        if (failed == kErrBroken && ref->VI()) answer.errorText = ExplainWhyVINotRunnable(*ref->VI());
+        if (failed == kErrNotExecutable && ref->VI()) answer.errorText = ExplainWhyVINotRunnable(*ref->VI());
         return failed ? failed : GiveParameters(*ref, outputs);
     });
     return AnswerHost(err, text, errorText);
@@ -242,7 +240,7 @@ public:
         const auto found = vis.open.find(vi);
         if (found == vis.open.end() || !found->second) return;
         if (vis.called.emplace(vi, nullptr).second) m_values = found->second;
-        m_err = m_values ? kErrNone : MgErr{kErrVIIsBusy};
+        m_err = m_values ? kErrNone : MgErr{kErrNotInThisState};
     }
     ~CallScope() {
         if (!m_values) return;
@@ -273,7 +271,7 @@ static MgErr CallReserved(VIRef& ref, uint32_t options, const QXHostContext* thr
     if (ref.GetReservation() != VIRef::kForCalls || !vi) return kErrReservation;
     const VIRefCall call(ref);
     ProxyCaller* const caller = call.Caller();
-    if (!caller) return kErrVIIsBusy;
+    if (!caller) return kErrNotInThisState;
     scope.SetCaller(caller);
 
     const TDImpPtr pane = PaneOf(ref);

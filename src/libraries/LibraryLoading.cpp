@@ -25,14 +25,13 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "saveload/VIFileInfo.h"
 #include "saveload/VersionCompatibility.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 
 namespace {
-
-constexpr MgErr kErrDamaged = 74, kErrChanged = 89, kErrTooNew = 1125, kErrTooOld = 1452, kErrOtherMachine = 1573;
 
 struct SignedText {  // a library without a password has no signature
     std::string_view text;
@@ -78,7 +77,7 @@ MgErr TakeLock(QXLibrary& library, const std::string& text) {
     const bool isDigest =
         text.size() == kOfNoPassword.size() && text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
     library.hasPassword = isDigest && strcasecmp(text.c_str(), kOfNoPassword.data());
-    return isDigest ? kErrNone : kErrChanged;
+    return isDigest ? kErrNone : MgErr{kErrLibraryChanged};
 }
 
 // Images that name no machine are for any.
@@ -132,7 +131,7 @@ MgErr LibraryReader::Read() {
     if (QXLibpPathNameIsPackedLibrary(path)) m_image = image;
     if (m_image && !IsForMachineOf(m_identity.GetContext(), m_image->GetHeader())) return kErrOtherMachine;
     const uint32_t version = m_document->GetVersion();
-    if (version > kRunningVersion) return kErrTooNew;
+    if (version > kRunningVersion) return kErrNewerFile;
     return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrOtherFormat;
 }
 
@@ -147,20 +146,20 @@ MgErr LibraryReader::ReadFile() {
 MgErr LibraryReader::ReadHidden(const LinkIdentity& vi, std::string_view bytes) {
     m_vi = vi;
     const MgErr err = ReadText(RealPath(vi), bytes);
-    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrDamaged : err;
+    return !err && m_document->GetRootItem()->GetKind() != kLibraryItem ? kErrPastEnd : err;
 }
 MgErr LibraryReader::ReadText(const PathRef& path, std::string_view bytes) {
     const SignedText file = SplitSignature(bytes);
     m_digest = DigestOf(file.text);
-    if (file.signature && *file.signature != m_digest) return kErrChanged;
+    if (file.signature && *file.signature != m_digest) return kErrLibraryChanged;
     if (const LoadState::CachedDocument* const known = m_load.FindCachedDom(path); known && known->digest == m_digest)
         m_document = known->document;
     else if (const MgErr err = LoadDomFromBuffer(path, file.text, &m_document))
         return err;
     m_load.AddCachedDom(path, {m_document, m_digest});
     const CProjectDataItem::Ref& root = m_document->GetRootItem();
-    if (!root) return kErrDamaged;
-    if (NeedsPassword(*root) != file.signature.has_value()) return kErrChanged;
+    if (!root) return kErrPastEnd;
+    if (NeedsPassword(*root) != file.signature.has_value()) return kErrLibraryChanged;
     return CheckLibraryFileVersion(m_document->GetVersion());
 }
 
@@ -209,8 +208,8 @@ MgErr LibraryReader::TakeProperties(QXLibrary& library, const CProjectDataItem& 
             LinkRef* const owner = library.GetOwnerRef();
             PathRef path;
             if (!owner || owner->GetRefee() || text.empty()) continue;  // a file may keep what no longer holds
-            if (!PathOfText(library, text, &path)) return kErrDamaged;
-            if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrDamaged;
+            if (!PathOfText(library, text, &path)) return kErrPastEnd;
+            if (path.Compare(PathRef(library.GetIdentity().GetPath()), PathRef::kExact)) return kErrPastEnd;
             owner->UpdateName(owner->GetIdentity().WithPath(AutoPath(path)));
         } else if (name != "ZD.Lib.ContainingLib") {
             bool isKnown = false;
@@ -247,7 +246,7 @@ MgErr LibraryReader::AddOthers(const CProjectDataItem& list, QXLibrary& library)
         const std::string& type = entry->GetType();
         const bool isParent = type == "Parent", isLibrary = type == "Friended Library";
         if (isParent != (list.GetType() == "Parent Libraries") || (!isParent && !isLibrary && type != "Friended VI"))
-            return kErrDamaged;
+            return kErrPastEnd;
         LinkIdentity other;
         if (const MgErr err = IdentityOfOther(*entry, library, &other)) return err;
         if (const MgErr err = isParent ? library.AddParent(other) : library.AddFriend(other, isLibrary)) return err;
@@ -276,9 +275,9 @@ MgErr LibraryReader::AddItem(CProjectDataItem& from, LibraryItem& to) {
         if (isOtherFile || isAlone) return kErrNone;  // a VI can't take files from where they belong
     }
     const LinkIdentity identity = IdentityOf(from, to);
-    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrDamaged;  // it can't belong to itself
+    if (isOtherFile && IsFileOf(library, PathRef(identity.GetPath()))) return kErrPastEnd;  // it can't belong to itself
     const MgErr failed = library.AddItem(to, type, from.GetLabel(), identity, &made);
-    if (failed) return failed == kErrNoMemory ? failed : kErrDamaged;
+    if (failed) return failed == kErrNoMemory ? failed : kErrPastEnd;
     LibraryItem& item = *made;
     m_items.emplace_back(&from, &item);
     for (const auto& [name, value] : from.GetProperties())
@@ -312,7 +311,7 @@ void LibraryReader::LeadReferencesToItems() {
 MgErr LibraryReader::Make(QXLibrary** made) {
     const CProjectDataItem& root = *m_document->GetRootItem();
     const ItemKind kind = root.GetKind();
-    if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrDamaged;
+    if (kind < kLibraryItem || kind == kEntryItem || kind == kPropertyElement) return kErrPastEnd;
     const uint32_t version = m_document->GetVersion();
     QXLibrary* const library = kind == kClassItem      ? NewClassLibrary(m_identity, version, root)
                                : kind == kDIderedaItem ? new XCtlInterfaceLinkObj(m_identity, version)
@@ -329,7 +328,7 @@ MgErr LibraryReader::Make(QXLibrary** made) {
         LeadReferencesToItems();
         return kErrNone;
     });
-    if (!err && m_load.isCancelled) err = kErrLoadStopped;
+    if (!err && m_load.isCancelled) err = kErrCancelled;
     TestUsersLater tests;  // its members may have come before it
     TryMgErr([&] {
         for (const LinkRef* const ref : library->GetHeldLinkRefs())
@@ -369,7 +368,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     if (LinkObj* const found = FindMatchingLinkObj(identity, kLibraryLink, false))
         return isOther(found->GetIdentity()) ? fail(kErrNotFound) : static_cast<QXLibrary*>(found);
     MgErr before = kErrNone;
-    if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrDamaged);
+    if (load.HasFailedPath(identity.GetPath(), &before)) return fail(before ? before : kErrPastEnd);
 
     QXLibrary* library = nullptr;
     LinkObj* known = nullptr;  // its file is not where it was, but somebody else has found it
@@ -420,6 +419,6 @@ QXLibrary* LoadHiddenLibrary(MgErr* err, const LinkIdentity& vi, LoadState& load
 }
 
 MgErr CheckLibraryFileVersion(uint32_t version) {
-    if (version > kRunningVersion) return kErrTooNew;
-    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrTooOld;
+    if (version > kRunningVersion) return kErrNewerFile;
+    return IsVersionLoadable(version, kRunningVersion) ? MgErr{kErrNone} : kErrLibraryTooOld;
 }

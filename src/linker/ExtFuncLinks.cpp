@@ -17,6 +17,7 @@
 #include "mgcore/PathRef.h"
 #include "mgcore/QXExcept.h"
 #include "mgcore/StringUtils.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadFailure.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDContainer.h"
@@ -37,11 +38,11 @@ public:
     LibraryLocator(const LinkIdentity& wanted, LoadState& load, const std::string& name)
         : FileLocator(wanted, load), m_name(name) {}
     MgErr Load(bool hasFolder) {
-        if (const MgErr err = hasFolder ? MgErr{kErrNoLibrary} : LoadByName(); err != kErrNoLibrary) return err;
+        if (const MgErr err = hasFolder ? MgErr{kErrNotFound} : LoadByName(); err != kErrNotFound) return err;
         const MgErr err = Locate();
         return hasFolder && IsMissing(err) ? LoadByName() : err;  // maybe nothing was searched
     }
-    static bool IsMissing(MgErr err) { return err == kErrNoLibrary || err == kErrLoadStopped; }
+    static bool IsMissing(MgErr err) { return err == kErrNotFound || err == kErrCancelled; }
     ExtLib_t* library = nullptr;  // the caller's
     uint8_t why[256] = {};        // it is there, but the system refuses it
 

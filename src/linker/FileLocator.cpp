@@ -18,6 +18,7 @@
 #include "mgcore/ThThread.h"
 #include "mgcore/Time.h"
 #include "qxrt/Archives.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Files.h"
 #include "qxrt/Resources.h"
 #include "saveload/VIFileInfo.h"
@@ -114,7 +115,7 @@ MgErr FileLocator::Heed(int32_t answer, uint32_t step) {
         m_load.isCancelled = answer == kStopLoad;
         m_browses = answer == kBrowseForFile;
     }
-    return kErrLoadStopped;
+    return kErrCancelled;
 }
 
 MgErr FileLocator::Locate() {
@@ -164,13 +165,13 @@ MgErr FileLocator::AskUser() {
         PathRef chosen;
         MgErr err = AskForMissingFile(m_wanted, m_fileType, &chosen);
         m_load.GetSearchIndexes().ForgetNames();  // the user may have put files in their places meanwhile
-        if (err == kErrLoadStopped && WantsToChooseAgain()) continue;
+        if (err == kErrCancelled && WantsToChooseAgain()) continue;
         if (err) return err;
         m_isChosen = true;
         err = Try(chosen, false);
         m_isChosen = false;
         if (!err) return kErrNone;
-        if (!AsksAgainAfter(err, chosen)) return kErrLoadStopped;
+        if (!AsksAgainAfter(err, chosen)) return kErrCancelled;
     }
 }
 

@@ -15,8 +15,6 @@ class PathRef;
 class SearchIndexes;
 class TMTypeList;
 
-constexpr MgErr kErrLoadStopped = 43;  // by the user
-
 // Options. Callers and the loader's own steps know them by their bits: never renumber them. Bits 6, 9, 22, 32 and 36
 // have no meaning.
 constexpr uint64_t LoadFlag(int bit) {

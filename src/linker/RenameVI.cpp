@@ -9,6 +9,7 @@
 #include "mgcore/DebugStream.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/QXExcept.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QualifiedName.h"
 #include "vi/Above.h"
 #include "vi/Clones.h"
@@ -86,7 +87,6 @@ MgErr NameNewTemplateCopy(VirtualInstrument& vi) {
     return RenameTemplates(ContextOfVI(&vi));
 }
 MgErr RenameTemplates(uint64_t context) {
-    constexpr MgErr kErrTemplateInUse = 1380;
     constexpr uint32_t kMayNotBeRenamed = 0x10;
     constexpr size_t kLongest = 196;
     static int32_t last;

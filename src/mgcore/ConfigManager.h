@@ -8,6 +8,7 @@
 #include "mgcore/MgTypes.h"
 #include "mgcore/Strings.h"
 #include "qxrt/Configuration.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Rectangles.h"
 
 // The types of settings whose value is a T: four characters each.
@@ -57,7 +58,8 @@ private:
 template <class T>
 MgErr CfgGetDefault(typename CfgTypeOf<T>::Type type, const char* name, T* value) {
     uint8_t text[256];
-    return __builtin_strlen(name) > 255 ? MgErr{kCfgNotFound} : (CToPStr(name, text), CfgGetDefault(type, text, value));
+    return __builtin_strlen(name) > 255 ? MgErr{kErrNoSetting}
+                                        : (CToPStr(name, text), CfgGetDefault(type, text, value));
 }
 
 class MemoryMapConfigOperations;

@@ -37,8 +37,6 @@
 #include "windows/Input.h"
 #include "windows/Windows.h"
 
-enum ControlErr : MgErr { kErrNotOnPanel = 1629, kErrLatchedWhileRunning = 1193, kErrNotLinked = 7 };
-
 enum ControlProperty : uint32_t {
     kVisible = 0x6332000,
     kDisabledMode = 0x6332001,
@@ -178,7 +176,7 @@ static uint32_t DisabledProperty(DDO* control, PropCall& call) {
     const int32_t before = SavedDisabledState(target);
     if (call.IsRead()) return call.Give(before);
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kErrBadValue);
     if (wanted == before) return 0;
     const ObjWatcher lives(target);
     const OHExtension* const extension = HeapExtension(target->heap);
@@ -230,7 +228,7 @@ static uint32_t KeyFocusProperty(DDO* control, PropCall& call) {
 
 static uint32_t TextPartProperty(DDO* control, int32_t partID, PropCall& call) {
     Part* const part = FindPart(TypeDefOrControl(control), partID);
-    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kPropNoText);
+    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kErrNoText);
     return PropertyOfSubObject(part, kTextClassId, call);
 }
 
@@ -251,7 +249,7 @@ uint32_t HelpTextProperty(BasicObject* control, ObjText which, PropCall& call) {
 
 // How far it grows, as a cluster of six or one of them.
 static uint32_t GrowInfoProperty(DDO* control, uint32_t id, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     GrowRecord grow = {};
     grow.growPart = control;
     grow.handle = -1;
@@ -307,13 +305,13 @@ static uint32_t TypeDefPathProperty(DDO* control, PropCall& call) {
         OMUDClassRef its;
         if (id) OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &its);
         GivePath(its ? its->Identity().GetPath() : nullptr, call);
-        return its ? 0 : call.Fail(kErrNotLinked);
+        return its ? 0 : call.Fail(kErrNotFound);
     }
     if (!definition) return GivePath(nullptr, call), 0;
     const VirtualInstrument* const vi = definition->GetReferencedVI();
     const LinkIdentity identity = vi ? vi->Identity() : DefinitionOf(definition);
     GivePath(identity.GetPath(), call);
-    return identity.IsNull() ? call.Fail(kErrNotLinked) : 0;
+    return identity.IsNull() ? call.Fail(kErrNotFound) : 0;
 }
 static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
     constexpr uint32_t kIsCutOff = 0x20000;
@@ -326,7 +324,7 @@ static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
         SetHeapDocMod(control->heap, 0x80000004);
         return kReplyLookChanged;
     }
-    if (!call.IsRead()) return id == kTypeDefVI ? HandleObjectProperty(control, call) : call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return id == kTypeDefVI ? HandleObjectProperty(control, call) : call.Fail(kErrReadOnly);
     if (id == kTypeDefStatus) {
         enum { kNone, kIsTypeDef, kIsStrict, kIsClass };
         if (ObjClassId(control) == kObjectRefClass) return call.Give(int32_t{kIsClass});
@@ -339,7 +337,7 @@ static uint32_t TypeDefProperty(DDO* control, uint32_t id, PropCall& call) {
     *refnum = 0;
     VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
     if (vi) return call.Fail(GetRefOfVI(vi, call.objRef, refnum));
-    return definition ? call.Fail(kErrNotLinked) : 0;
+    return definition ? call.Fail(kErrNotFound) : 0;
 }
 
 // Only a control made of panels has a size of its own that programs may change so.
@@ -349,7 +347,7 @@ static uint32_t XControlSizeProperty(DDO* control, PropPair which, PropCall& cal
 }
 
 static uint32_t PlaceAmongControls(DDO* control, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const BasicObject* const controller = GetOwningFPDCO(control);
     if (!controller || !IsTopLevelDDO(control, true)) return call.Fail(kErrNotOnPanel);
     const int32_t index = static_cast<const FPDCO*>(controller)->GetDCOIndex();
@@ -362,7 +360,7 @@ static uint32_t WheelModeProperty(DDO* control, PropCall& call) {
     if (call.IsRead()) return call.Give(control->mouseWheelSupport);
     const int32_t mode = call.TakeInt32();
     if (mode < 0 || mode >= kModes)
-        call.Fail(kPropBadValue);
+        call.Fail(kErrBadValue);
     else
         control->mouseWheelSupport = mode;
     SetHeapDocMod(control->heap, kLooksChanged);
@@ -420,8 +418,7 @@ static uint32_t ReadOnlyNumber(DDO* control, uint32_t id, PropCall& call) {
 
 // Which data on the network a control follows. Panels come without any, and only whoever edits them binds controls.
 static uint32_t BindingProperty(const DDO* control, PropCall& call) {
-    constexpr MgErr kCannotBeBound = 1086, kIsNotBound = 1087;
-    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kIsNotBound : kCannotBeBound);
+    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kErrNotBound : kErrControlKind);
     QXDataPtr value = call.Value();
     return value.data ? call.Fail(value.type.ResetToDefaultData(value.data)) : 0;
 }
@@ -432,9 +429,9 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
     auto* const control = static_cast<DDO*>(object);
     const bool isOwn = id >= kVisible && id <= kLastControlProperty;
     if (isOwn && !call.IsRead() && !call.GoesOn() && StrictTypeDefBlocksWrite(object, call))
-        return call.Fail(kPropInStrictTypeDef);
+        return call.Fail(kErrInStrictTypeDef);
     if (IsControlValueProperty(id))
-        return IsLatchedWhileRunning(control, id) ? call.Fail(kErrLatchedWhileRunning)
+        return IsLatchedWhileRunning(control, id) ? call.Fail(kErrLatched)
                                                   : ControlValueProperty(control, call);
     switch (id) {
         case kVisible:
@@ -470,7 +467,7 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
         case kIsStub:
             return call.IsRead() ? ReadOnlyNumber(control, id, call) : HandleObjectProperty(object, call);
         case kHasCaption:
-            return call.IsRead() ? ReadOnlyNumber(control, id, call) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? ReadOnlyNumber(control, id, call) : call.Fail(kErrReadOnly);
         case kXControlSize:
         case kXControlSize + 1:
         case kXControlHeight:
@@ -482,11 +479,11 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
         case kIndexOnPanel:
             return PlaceAmongControls(control, call);
         case kHiddenText:
-            return call.IsRead() ? call.Fail(kPropNotReadable) : HandleObjectProperty(object, call);
+            return call.IsRead() ? call.Fail(kErrNotServed) : HandleObjectProperty(object, call);
         case kStyle:
-            return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropNotReadable});
+            return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kErrNotServed});
         case kHasTypeFlag:
-            return call.IsRead() ? call.Give(ObjGetTDR(control).HasFlag13()) : call.Fail(kPropNotReadable);
+            return call.IsRead() ? call.Give(ObjGetTDR(control).HasFlag13()) : call.Fail(kErrNotServed);
         case kStyleNumber: {
             const Annex* const annex = FindAnnex(control);
             return call.IsRead() ? call.Give(int32_t{annex ? annex->rsrcID : int16_t{0}})
@@ -494,12 +491,12 @@ uint32_t HandleControlProperty(BasicObject* object, PropCall& call) {
         }
         case kTypeWords:
         case kTypeWords2:
-            if (!call.IsRead()) return call.Fail(kPropReadOnly);
+            if (!call.IsRead()) return call.Fail(kErrReadOnly);
             if (UHandle* const words = call.Array(&TDImpPtr::IsNumeric, sizeof(uint16_t)))
                 return call.Fail(TDRToOldTDHandle(ObjGetTDR(control), words, false));
             return 0;
         case kTypeClass:
-            return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kPropReadOnly});
+            return call.Fail(call.IsRead() ? MgErr{kErrNotSupported} : MgErr{kErrReadOnly});
         default:
             break;
     }

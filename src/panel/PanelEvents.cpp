@@ -22,6 +22,7 @@
 #include "panel/PanelLocks.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "vi/FPDCODataInterface.h"
@@ -332,10 +333,9 @@ uint32_t TypeDefOfControl(ObjectHeap* panel, uint32_t uid) {
     return control ? TypeDefOrControl(control)->uid : uid;
 }
 MgErr FindRunningPanel(VirtualInstrument* vi, ObjectHeap** panel) {
-    constexpr MgErr kErrNotOpen = 1001, kErrNotRunning = 1027;
     *panel = vi->GetFPHeap();
-    if (!*panel || !HeapGetWindow(*panel)) return kErrNotOpen;
-    return IsRunningOrReserved(*vi) ? MgErr{kErrNone} : kErrNotRunning;
+    if (!*panel || !HeapGetWindow(*panel)) return kErrPanelNotOpen;
+    return IsRunningOrReserved(*vi) ? MgErr{kErrNone} : kErrReservation;
 }
 std::string NameOfPanelObject(uint32_t ref) {
     VirtualInstrument* vi;

@@ -31,6 +31,7 @@
 #include "panel/PanelOpening.h"
 #include "panel/VIDescription.h"
 #include "panes/Pane.h"
+#include "qxrt/Errors.h"
 #include "saveload/LoadInstrument.h"
 #include "saveload/LoadInstrumentSource.h"
 #include "tdcore/QXData.h"
@@ -43,7 +44,6 @@
 #include "vi/VISettings.h"
 #include "windows/Display.h"
 
-constexpr MgErr kErrTextTooEarly = 8;
 constexpr uint32_t kBinaryIsCompressed = 0x08006101, kFirstWithText = 0x08602004;
 
 // The first form that there is counts.
@@ -61,7 +61,7 @@ static MgErr FindHeapResource(RFReader& file, int32_t id, uint32_t version, Auto
         uint32_t size;
         if ((err = file.GetPtr(one.type, id, &start, &size))) continue;
         *form = one.form;
-        if (IsTextHeapFormat(one.form) && version < kFirstWithText) return kErrTextTooEarly;
+        if (IsTextHeapFormat(one.form) && version < kFirstWithText) return kErrNoPermission;
         if ((err = DSSetHandleFromBytes(bytes->Var(), start, size))) return err;
         if (IsTextHeapFormat(one.form) || version < kBinaryIsCompressed) return kErrNone;
         const AutoDSHandle<> packed(bytes->Release());
@@ -246,7 +246,7 @@ MgErr LoadPanelHeap(VirtualInstrument& vi) {
     const MgErr err = TryMgErr([&] {
         if (!HasAnotherVersion(*source, vi)) return LoadPanelHeap(vi, source->GetReader(), 0);
         DbgMsg(kDWarn) << "The file of " << vi.Identity() << " has changed: its panel is that of another program";
-        return kErrFileHasChanged;
+        return MgErr{kErrFileHasChanged};
     });
     ReleaseLoadSource(&source);
     return err;

@@ -16,6 +16,7 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/Splitter.h"
+#include "qxrt/Errors.h"
 
 enum Id : uint32_t {
     kPaneColor = 0x6348800,
@@ -44,7 +45,7 @@ static const PropRows gProperties(kPanelClassId, kRows);
 static uint32_t PaneColorProperty(const BasicObject* panel, PropCall& call) {
     constexpr uint32_t kColorOfPane = 0x18166800;
     Pane* const pane = GetTopLeftPane(panel->heap);
-    if (!pane) return call.Fail(kPropNoPart);
+    if (!pane) return call.Fail(kErrNoPart);
     call.SetId(kColorOfPane);
     const uint32_t reply = pane->Property(call);
     call.SetId(kPaneColor);

@@ -14,6 +14,7 @@
 #include "mgcore/Strings.h"
 #include "panelmenus/AppMenus.h"
 #include "panelmenus/MenuTrees.h"
+#include "qxrt/Errors.h"
 #include "windows/Input.h"
 
 namespace {
@@ -63,12 +64,12 @@ uint32_t VersionAt(std::string_view bytes) {
     return version;
 }
 MgErr Unsigned(std::string_view* bytes) {
-    if (!bytes->starts_with(kSignature)) return kNoMenuFile;
+    if (!bytes->starts_with(kSignature)) return kErrNoMenuFile;
     bytes->remove_prefix(kSignature.size());
     return kErrNone;
 }
 MgErr ReadVersioned(std::string_view bytes, ProgramMenu* menu) {
-    if (bytes.size() < kVersionSize) return kMenuFileVersion;
+    if (bytes.size() < kVersionSize) return kErrMenuFileVersion;
     return UnflattenRTMenuData(bytes.substr(kVersionSize), VersionAt(bytes), menu);
 }
 
@@ -95,7 +96,7 @@ uint32_t RTMKeyNameToKeyCode(const std::string& name, uint32_t language) {
 MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu* menu) {
     if (version != kMenuFormat && version != kFirstKnown && version != kMenuFormat12) {
         DbgMsg(kDPrintf) << "RTM Error : Unknown rtm file version";
-        return kMenuFileVersion;
+        return kErrMenuFileVersion;
     }
     menu->clear();
     MenuMgrGetMenuList();  // the application's items are known from then on
@@ -105,7 +106,7 @@ MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu*
     const uint32_t language = in.ReadUInt32();
     for (int32_t i = 0; i < 2; i++) in.ReadInt32();  // nothing here depends on them
     const int32_t count = in.ReadInt32();
-    if (in.Status() || count < 0 || count > kMostItems) return kMenuFileVersion;
+    if (in.Status() || count < 0 || count > kMostItems) return kErrMenuFileVersion;
     for (int32_t i = 0; i < count && !in.Status(); i++) {
         ProgramMenuItem item;
         std::string key;
@@ -123,14 +124,14 @@ MgErr UnflattenRTMenuData(std::string_view bytes, uint32_t version, ProgramMenu*
         } else {
             item.shortcut = OldShortcut(key, flags, version, language);
         }
-        if (item.level > kMostLevels) in.SetStatus(kMenuFileVersion);
+        if (item.level > kMostLevels) in.SetStatus(kErrMenuFileVersion);
         if (IsRemovedAppItemTag(item.tag)) continue;
         item.tag = RenamedTag(item.tag);
         menu->push_back(std::move(item));
     }
     if (in.Status()) {
         menu->clear();
-        return kMenuFileVersion;
+        return kErrMenuFileVersion;
     }
     CloseGaps(menu);
     for (size_t i = 1; i < menu->size(); i++) GetAppItemName((*menu)[i].tag, &(*menu)[i].name);

@@ -25,7 +25,6 @@ struct ProgramMenuItem {
 };
 using ProgramMenu = std::vector<ProgramMenuItem>;  // the first is the bar itself
 
-constexpr MgErr kMenuFileVersion = 1033, kNoMenuFile = 1034;
 constexpr uint32_t kMenuFormat = 0x01030000;
 constexpr uint32_t kMenuFormat12 = 0x01020000;
 bool IsRTMFile(const PathRef& path);

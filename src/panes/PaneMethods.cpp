@@ -12,6 +12,7 @@
 #include "panes/Pane.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 
 enum PaneMethod : uint32_t {
@@ -42,15 +43,14 @@ static BasicObject* ObjectIn(const QXDataPtr& value) {
 }
 
 enum ScalingMode : int32_t { kNothingScales, kAllScale, kOneFollows };
-enum PaneErr : MgErr { kErrNoRefnum = 1038, kErrNoObject = 1055, kErrNoSuchMode = 1088, kErrNotOnPane = 1742 };
 
 static uint32_t SetScaling(Pane* pane, MethodCall& call) {
     const QXDataPtr wanted = Parameter(call, 1), its = Parameter(call, 2);
     const int32_t mode = wanted.data ? wanted.GetInt32() : -1;
-    if (mode < kNothingScales || mode > kOneFollows) return call.Fail(kErrNoSuchMode);
+    if (mode < kNothingScales || mode > kOneFollows) return call.Fail(kErrBadMethodArg);
     BasicObject* follows = nullptr;
     if (mode == kOneFollows) {
-        if (!its.data) return call.Fail(kErrNoRefnum);
+        if (!its.data) return call.Fail(kErrMissingParameter);
         follows = ObjectIn(its);
         if (!follows) return call.Fail(kErrNoObject);
         const int32_t place = PlaceAmongObjects(pane, pane->zPlaneList, follows);
@@ -101,7 +101,6 @@ static uint32_t ConvertPoint(Pane* pane, MethodCall& call, bool toPanel) {
 
 uint32_t Pane::Method(MethodCall& call) {
     constexpr uint32_t kOfControls = 0x06327400;
-    constexpr MgErr kNotOfPanes = 1093;
     switch (call.id) {
         case kSetScaling:
             return SetScaling(this, call);
@@ -113,8 +112,9 @@ uint32_t Pane::Method(MethodCall& call) {
         case kReorder:
             return ReorderObjects(this, &zPlaneList, call);
         case kOfControls:
-            return call.Fail(kNotOfPanes);
+            return call.Fail(kErrNotOfPanels);
         default:
-            return call.Fail(call.id >= kFirstOfEditor && call.id <= kLastOfEditor ? kPropNotReadable : kPropUnknown);
+            return call.Fail(call.id >= kFirstOfEditor && call.id <= kLastOfEditor ? kErrNotServed
+                                                                                   : kErrNoObjectProperty);
     }
 }

@@ -19,6 +19,7 @@
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneMap.h"
 #include "panes/PaneSizing.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tdcore/QXDataPtr.h"
 
@@ -76,11 +77,10 @@ static uint32_t OriginProperty(Pane* pane, PropCall& call) {
     return kReplyRedrawn;
 }
 static uint32_t MinimumProperty(Pane* pane, PropCall& call) {
-    constexpr MgErr kTooSmall = 1442;
     int32_t width = pane->minPaneSize.h, height = pane->minPaneSize.v;
     if (call.IsRead()) return GivePair(call, kWholePair, width, height);
     TakePair(call, kWholePair, &width, &height);
-    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kTooSmall);
+    if (width < 1 || height < 1 || width > INT16_MAX || height > INT16_MAX) return call.Fail(kErrPaneTooSmall);
     pane->minPaneSize = {int16_t(height), int16_t(width)};
     UpdatePanelWindowLimits(pane->heap);
     return 0;
@@ -105,7 +105,7 @@ static uint32_t ScrollOriginProperty(Pane* pane, PropCall& call) {
 static uint32_t ColorProperty(Pane* pane, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color) || color == kNoColor) return call.Fail(kErrBadValue);
     SetPaneColor(pane, color);
     return kReplyRedrawn;
 }
@@ -147,7 +147,6 @@ uint32_t Pane::Property(PropCall& call) {
         kScrollOrigin,
     };
     constexpr uint32_t kFirstOfObject = 0x632A800, kLastOfObject = 0x632A805;
-    constexpr MgErr kNoLabel = 2;
     const uint32_t id = call.Id();
     switch (id) {
         case kColor:
@@ -172,17 +171,17 @@ uint32_t Pane::Property(PropCall& call) {
             return kReplyRedrawn;
         }
         case kVisibleArea:
-            return call.IsRead() ? GiveRect(call, GetPaneVisibleRect(this)) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? GiveRect(call, GetPaneVisibleRect(this)) : call.Fail(kErrReadOnly);
         case kLabel: {
             Part* const label = FindPart(this, kLabelPart);
             if (label) return PropertyOfSubObject(label, 0, call);
             DbgMsg(kDWarnInternal) << "Pane should always have a label.";
-            return call.Fail(kNoLabel);
+            return call.Fail(kErrNoMemory);
         }
         case kImagePlace: {
             if (call.IsRead()) return call.Give(int32_t(GetPaneOption(this)));
             const int32_t mode = call.TakeInt32();
-            if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kPropBadValue);
+            if (mode < kImageStretched || mode > kImageTiled) return call.Fail(kErrBadValue);
             SetPaneOption(this, PaneImageMode(mode));
             return kReplyRedrawn;
         }
@@ -191,7 +190,7 @@ uint32_t Pane::Property(PropCall& call) {
         case kScrollOrigin:
             return ScrollOriginProperty(this, call);
         default:
-            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kPropReadOnly);
+            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kErrReadOnly);
             return HandleObjectProperty(this, call);
     }
 }

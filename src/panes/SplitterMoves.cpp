@@ -20,6 +20,7 @@
 #include "panes/PaneHierarchy.h"
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -165,15 +166,14 @@ static constexpr PropRow kRows[] = {
 static const PropRows gProperties(76, kRows);
 
 static uint32_t PositionProperty(Splitter* splitter, PropCall& call) {
-    constexpr MgErr kNoRoom = 1358;
     Rect bar = {};
     GetPartRect(splitter, kSplitterBarPart, &bar, 1);
-    if (DEmptyRect(&bar)) return call.Fail(kPropNoPart);
+    if (DEmptyRect(&bar)) return call.Fail(kErrNoPart);
     const Rect panel = HeapExtension(splitter->heap)->pBounds;
     const int32_t now = splitter->IsVertical() ? bar.left - panel.left : bar.top - panel.top;
     if (call.IsRead()) return call.Give(now);
     const int32_t distance = std::clamp(call.TakeInt32(), -INT16_MAX, INT16_MAX) - now;
-    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kNoRoom);
+    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kErrNoRoom);
     return distance ? MoveSplitter(splitter, distance) | kReplyRedrawn : 0;
 }
 uint32_t Splitter::Property(PropCall& call) {
@@ -188,12 +188,11 @@ uint32_t Splitter::Property(PropCall& call) {
         kLabel,
     };
     constexpr uint32_t kFirstOfObject = 0x632A800, kLastOfObject = 0x632A805;
-    constexpr MgErr kNoLabel = 2;
     static constexpr uint32_t kSizings[] = {kFirstKeepsSize, kSecondKeepsSize, kBothScale};
     const uint32_t id = call.Id();
     switch (id) {
         case kVertical:
-            return call.IsRead() ? call.Give(IsVertical()) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(IsVertical()) : call.Fail(kErrReadOnly);
         case kPosition:
             return PositionProperty(this, call);
         case kColors:
@@ -213,10 +212,10 @@ uint32_t Splitter::Property(PropCall& call) {
             Part* const label = FindPart(this, kLabelPart);
             if (label) return PropertyOfSubObject(label, 0, call);
             DbgMsg(kDWarnInternal) << "Splitter should always have a label.";
-            return call.Fail(kNoLabel);
+            return call.Fail(kErrNoMemory);
         }
         default:
-            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kPropReadOnly);
+            if (!call.IsRead() && id >= kFirstOfObject && id <= kLastOfObject) return call.Fail(kErrReadOnly);
             return HandleObjectProperty(this, call);
     }
 }

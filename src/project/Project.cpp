@@ -22,8 +22,7 @@
 #include "project/ProjectLocalSettings.h"
 #include "project/ProjectServerSite.h"
 #include "project/ProjectUtils.h"
-
-constexpr MgErr kErrNoProjectFramework = 1328;
+#include "qxrt/Errors.h"
 
 static std::vector<CProject*>& gProjects = *new std::vector<CProject*>;
 static CProject* gCurrentProject;

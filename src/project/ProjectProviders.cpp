@@ -34,8 +34,6 @@
 #include "wuq_shared/Allocation.h"
 #include "wuq_shared/InterfaceRef.h"
 
-constexpr MgErr kErrNoProjectContext = 1364, kErrNameUsed = 1426;
-
 namespace {
 
 using GuidList = std::vector<QXGuidType>;
@@ -115,7 +113,7 @@ MgErr CProject::CreateProjectContext() {
                                                result = creator.CreateContexts(wrapper.Get(), factory.Get());
                                                return true;
                                            });
-    return result >= 0 && GetContext() ? kErrNone : kErrNoProjectContext;
+    return result >= 0 && GetContext() ? kErrNone : MgErr{kErrNoProjectContext};
 }
 
 // It closes with its file, whatever else closes.
@@ -156,7 +154,7 @@ MgErr CProject::CreateContext(const std::string& name, const QXGuidType* target,
         const CompNode::Ptr node = GetLocalHost();
         if (!node) return QXContext::Open(&err, free);
         request.name = free;
-        err = QXContext::FindByName(free) ? kErrNameUsed : kErrNone;
+        err = QXContext::FindByName(free) ? kErrNameUsed : MgErr{kErrNone};
         return err ? nullptr : node->OpenQXContextObj(&err, request);
     };
     const std::string free = name.empty() ? GetProjectName() : name;
@@ -339,7 +337,7 @@ void CProject::ReleaseContexts() {
 }
 
 MgErr CProject::GetTargetExeContext(const std::string& typeName, const std::string& device, QXContext** out) {
-    constexpr MgErr kNone = -1;
+    constexpr int32_t kNone = -1;
     const QXGuidType type = GetItemTypeFromName(typeName);
     QXGuidType* ids = nullptr;
     uint32_t count = 0;

@@ -26,7 +26,6 @@ namespace {
 
 constexpr uint32_t kClassLink = FourCC("QXXC"), kPackedLink = FourCC("LIBP");
 constexpr VIFlags2 vi2NotForDebuggers = MakeVIFlags2(0x8000000);
-constexpr MgErr kErrNothingToDebug = 1444;
 
 // First packed libraries, then the others, then what is in none.
 class BottomUp {

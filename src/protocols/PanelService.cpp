@@ -77,8 +77,8 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         if (m_panelsOfRuns) DestroyNotifier(std::exchange(m_panelsOfRuns, MagicCookie{}));
         StopRTTarget();
         CleanUPFPPConnections(GetFPProtocolGlobals());
-        for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kNCClosed);
-        for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kNCClosed);
+        for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kErrConnectionClosed);
+        for (const Held<FPClientConnection>& one : AllFPClientConnections()) one->CloseNow(kErrConnectionClosed);
         for (int32_t i = 0; i < 3; i++) DeliverWhatIsPosted();  // the end of a line may be that of another one
         return kErrNone;
     }

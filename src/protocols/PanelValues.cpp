@@ -23,8 +23,6 @@
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
 
-constexpr MgErr kFailed = 42;
-
 static MgErr ShowValue(VirtualInstrument& vi, uint32_t control, const uint8_t* bytes, size_t size) {
     FPDCOData* const data = control > INT32_MAX ? nullptr : vi.FPData().GetDCORecord(static_cast<int32_t>(control));
     if (!data) return kErrBadArg;
@@ -52,7 +50,7 @@ MgErr FPApplyOperateData(VirtualInstrument& vi, const uint8_t* bytes, size_t siz
     if (!size) return kErrNone;  // those that the VI was saved with
     const auto refuse = [](const char* why) {
         DbgMsg(kDWarn) << why;
-        return MgErr{kFailed};
+        return MgErr{kErrGeneric};
     };
     const auto number = [bytes](size_t at) {
         uint32_t its;

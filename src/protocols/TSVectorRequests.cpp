@@ -127,12 +127,12 @@ private:
             }
             case Addressee::kObject: {
                 const Held<QXObjRef> ref = GetObject();
-                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjAttrVector(*ref, m_request) : MgErr{kErrNoObjRef};
+                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjAttrVector(*ref, m_request) : MgErr{kErrNoObject};
             }
             case Addressee::kProject:
-                return own && MayUse(m_refnum) ? own->ProjAttrVector(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->ProjAttrVector(m_refnum, m_request) : MgErr{kErrNoObject};
             case Addressee::kTarget:
-                return own && MayUse(m_refnum) ? own->TargetAttrVector(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->TargetAttrVector(m_refnum, m_request) : MgErr{kErrNoObject};
         }
         return kErrGeneric;
     }
@@ -178,13 +178,12 @@ public:
 
 private:
     MgErr InflateFromFlat(TCPPacketInflateHelper& body) override {
-        constexpr MgErr kErrBadMethod = 1036;
         constexpr uint32_t kFirstWithLongInfo = 0x08506009;
         InflateAddressee(body);
         m_request.id = body.ReadLong();
         if (HasInfoWord(body)) body.PeerVersion() < kFirstWithLongInfo ? uint64_t{body.ReadLong()} : body.ReadQuad();
         if (m_addressee == Addressee::kObject && !body.Status() && !QXObjClassMethodInfo(m_classId, m_request.id))
-            return kErrBadMethod;
+            return kErrNoMethod;
         if (const MgErr err = m_params.Inflate(body, m_header.message, {m_classId, m_request.id})) return err;
         return CheckSentRefs();
     }
@@ -201,12 +200,12 @@ private:
             }
             case Addressee::kObject: {
                 const Held<QXObjRef> ref = GetObject();
-                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjDoMethod(*ref, m_request) : MgErr{kErrNoObjRef};
+                return ref ? const_cast<AppRefCore&>(*ref->owner).ObjDoMethod(*ref, m_request) : MgErr{kErrNoObject};
             }
             case Addressee::kProject:
-                return own && MayUse(m_refnum) ? own->ProjDoMethod(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->ProjDoMethod(m_refnum, m_request) : MgErr{kErrNoObject};
             case Addressee::kTarget:
-                return own && MayUse(m_refnum) ? own->TargetDoMethod(m_refnum, m_request) : MgErr{kErrNoObjRef};
+                return own && MayUse(m_refnum) ? own->TargetDoMethod(m_refnum, m_request) : MgErr{kErrNoObject};
         }
         return kErrGeneric;
     }

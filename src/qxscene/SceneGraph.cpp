@@ -106,7 +106,7 @@ enum SceneProperty : uint32_t {
 uint32_t SceneGraph::ViewProperty(PropCall& call) {
     SceneGraphDisplayPart* const display = Display();
     SceneView* const view = display ? display->View() : nullptr;
-    if (!view) return call.Fail(kPropNoPart);
+    if (!view) return call.Fail(kErrNoPart);
     const uint32_t id = call.Id();
     const bool isKept = !call.IsRead() && (id == kMouseMode || id == kDrawMode);
     PropEntry entry = *call.prop;
@@ -144,17 +144,17 @@ uint32_t SceneGraph::ViewProperty(PropCall& call) {
 uint32_t SceneGraph::Property(PropCall& call) {
     const uint32_t id = call.Id();
     if (id < kFirstMatrix || id > kRedrawsWhileTurned || id == kReserved) return DDO::Property(call);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     if (id <= kDrawMode) return ViewProperty(call);
     const Part* const area = FindPart(this, kScenePart);
-    if (!area) return call.Fail(kPropNoPart);
+    if (!area) return call.Fail(kErrNoPart);
     if (id <= kAreaHeight) return PartSizeProperty(this, kScenePart, 0, PropPair(id - kAreaSize), call);
     if (id <= kAreaTop) {
-        if (!call.IsRead()) return call.Fail(kPropReadOnly);
+        if (!call.IsRead()) return call.Fail(kErrReadOnly);
         return GivePair(call, PropPair(id - kAreaPlace), area->bounds.left, area->bounds.top);
     }
     SceneGraphDisplayPart* const display = Display();
-    if (!display) return call.Fail(kPropNoPart);
+    if (!display) return call.Fail(kErrNoPart);
     constexpr uint32_t kStays = SceneGraphDisplayPart::kStaysWhileTurned;
     if (call.IsRead()) return call.Give(!(display->objFlags & kStays));
     display->objFlags = call.TakeBool() ? display->objFlags & ~kStays : display->objFlags | kStays;
@@ -165,7 +165,7 @@ uint32_t SceneGraph::Property(PropCall& call) {
 MgErr SceneGraph::GetImage(MethodCall& call) {
     SceneGraphDisplayPart* const display = Display();
     const PropEntry* const answer = call.count && call.parameters[0].data ? call.parameters : nullptr;
-    if (!display || !display->View()) return kPropNoPart;
+    if (!display || !display->View()) return kErrNoPart;
     if (!answer) return kErrNone;
     if (!IsImageDataType(answer->type)) return kErrBadArg;
     auto* const data = static_cast<ImageData*>(answer->data);
@@ -201,7 +201,7 @@ uint32_t SceneGraph::Method(MethodCall& call) {
     if (showsNow) {  // what the program has written last
         VirtualInstrument* const vi = HeapGetVI(heap);
         if (vi && vi->Execution().DataBlock()) ProcessUpdateQueue(vi->Execution().DataBlock()->Header());
-        if (!self) return call.Fail(kErrNoObjRef);
+        if (!self) return call.Fail(kErrNoObject);
         if (SceneGraphDisplayPart* const display = Display()) display->Attach(RefnumOf(this, ShownValueOf(this)));
     }
     MgErr err;

@@ -16,8 +16,6 @@ bool IsSceneRefClass(int32_t classId) {
 
 namespace {
 
-constexpr MgErr kErrUnknownKind = 1463;
-
 template <class Element>
 void Dispose(Element* element) {
     ScnDispose(element);
@@ -85,7 +83,7 @@ MgErr MakeRefOfKind(AppRefCore& application, const int32_t (&classes)[n], Elemen
     const uint32_t kind = element ? element->GetKind() : 0;
     if (kind < n) return MakeRef(application, classes[kind], element, refnum);
     Dispose(element);
-    return kErrUnknownKind;
+    return kErrUnknownSceneObject;
 }
 template <class Element>
 Element* ElementOf(uint32_t refnum) {

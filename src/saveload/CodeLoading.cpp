@@ -52,11 +52,10 @@ CodeState ReadBlock(LoadInstrumentSource& source, int32_t id, int32_t index, std
 
 // What a routine works on stands beside it. Null when there is nothing.
 std::unique_ptr<DSTM> LoadTypesOf(LoadInstrumentSource& source, int32_t id, const TypeMapOptions& options) {
-    constexpr MgErr kErrNoResource = 15;
     auto types = std::make_unique<DSTM>();
     const MgErr err =
         LoadDataSpaceTypeMap(types.get(), id, source.GetResChainFor(FourCC("TM8D"), id), options, nullptr);
-    if (err && err != kErrNoResource) DbgMsg(kDPrintf) << " dstm load err=" << err;
+    if (err && err != kErrNotInFile) DbgMsg(kDPrintf) << " dstm load err=" << err;
     if (err) types.reset();
     return types;
 }

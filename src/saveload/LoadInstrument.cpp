@@ -32,6 +32,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/StackLeft.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/CodeLoading.h"
@@ -54,7 +55,6 @@
 
 namespace {
 
-constexpr MgErr kErrKindNotSupported = 1553;
 constexpr uint64_t kDebugCode = 0x40000000, kNeedsCompile = 0x2000;
 constexpr VIFlags7 kLoadedWithoutSubVIs = MakeVIFlags7(0x2000000);
 constexpr VIFlags2 kNamedByLibrary = MakeVIFlags2(0x8000000);  // the control with the data of a class
@@ -228,8 +228,7 @@ private:
         if (m_source.HasObjFile()) {
             Check(m_source.GetResource(kObjectSaveRecord, 0, &saved), kLoadNoVersion);
         } else if (m_source.GetResource(kSaveRecord, 0, &saved)) {
-            constexpr MgErr kErrOnlyCode = 1059;
-            if (m_source.ResourceExists(kObjectSaveRecord, 0)) Check(kErrOnlyCode, kLoadNoSaveRecord);
+            if (m_source.ResourceExists(kObjectSaveRecord, 0)) Check(kErrOtherKindOfFile, kLoadNoSaveRecord);
             Check(kLoadOlderVersion);
         }
         if (ofCode == m_savedVersion) ofCode = 0;
@@ -315,7 +314,6 @@ private:
         VISettingsRecord& settings = m_vi->Settings();
         settings.sharedTypes = m_load.sharedTypes;
         if (!m_load.sharedTypes) {
-            constexpr MgErr kErrCannotLoad = 1124;
             constexpr uint32_t kOfCode = FourCC("VCTO");
             m_hasCodeTypes = KeepsCodeApart() && m_source.ResourceExists(kOfCode, 0);
             ResChain& file = m_source.GetResChainFor(m_hasCodeTypes ? kOfCode : FourCC("VCTP"), 0);
@@ -327,10 +325,10 @@ private:
         }
         PersistTDData types = TypesOfData();
         const MgErr err = m_source.GetTypeResource(types, FourCC("CONP"), 0, &settings.conPaneType);
-        if (err != kErrResNotFound || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
+        if (err != kErrNotInFile || !(m_vi->GetInstrState() & kNeedsCompile)) Check(err, kLoadConnectorPane);
         TDImpPtr seenByCallers;  // of methods; images of built applications have none
         const MgErr none = m_source.GetTypeResource(types, FourCC("CPC2"), 0, &seenByCallers);
-        if (none != kErrResNotFound) Check(none, kLoadConnectorPane);
+        if (none != kErrNotInFile) Check(none, kLoadConnectorPane);
         settings.interfaceType = (none ? settings.conPaneType : seenByCallers).Canonical();
     }
 
@@ -380,7 +378,6 @@ private:
 
     // Its code was never put into the file, and nobody here can make it.
     void RefuseWithoutCode() const {
-        constexpr MgErr kErrNoCodeInFile = 1574;
         const bool needsNone = m_vi->GetKind() == kControlVI && !(m_vi->flags2 & kNamedByLibrary);
         if (needsNone || m_source.HasObjFile() || RTEHasObjCacheAccess()) return;
         if (m_load.flags & (kLoadWithoutLinks | kLoadWithoutSubVIs | kLoadWithoutCode)) return;
@@ -468,7 +465,7 @@ private:
                    isNeeded = m_load.flags & (kLoadOpensPanel | kLoadNeedsPanel | kLoadNeedsPanelOfItem);
         if (!leavesFile && !isNeeded) return;
         const MgErr err = LoadPanelHeap(*m_vi, m_source.GetReader(), 0);
-        if (isNeeded || err != kErrResNotFound) Check(err, kLoadPanel);
+        if (isNeeded || err != kErrNotInFile) Check(err, kLoadPanel);
         if (leavesFile) KeepMenuFile(*m_vi);
     }
 
@@ -586,7 +583,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     });
     if (*err) return nullptr;
     const auto step = [&](OneOfMany& one, auto work) {
-        if (load.isCancelled && !one.error) one.error = MakeLoadError(kErrLoadStopped, kLoadFailed);
+        if (load.isCancelled && !one.error) one.error = MakeLoadError(kErrCancelled, kLoadFailed);
         if (one.error) return;
         source.SetCurrentVI(one.index);
         load.flags = one.identity.SameRecord(identity) ? flags : ofOthers;
@@ -599,7 +596,7 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
         const bool isShown = !(flags & kLoadWithoutProgress);
         if (isShown && PostLoadProgress(kLoadsItem, one.identity, PathRef(one.identity.GetPath())) == kStopLoad)
             load.isCancelled = true;
-        Check(load.isCancelled ? kErrLoadStopped : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
+        Check(load.isCancelled ? kErrCancelled : MgErr{kErrNone}, kLoadFailed);  // also those before it, as a whole
         loader.Prepare(one.identity);
     });
     // They find each other before anything else is loaded.
@@ -632,8 +629,8 @@ VirtualInstrument* BatchedLoadInstrument(MgErr* err, const LinkIdentity& identit
     bool isTold = false;  // for an image one report is enough
     for (OneOfMany& one : all) {
         if (!one.error) continue;
-        if (one.error.mgErr != kErrKindNotSupported) *err = one.error.mgErr;
-        if (one.error.mgErr == kErrLoadStopped) {  // by the user, who knows
+        if (one.error.mgErr != kErrVIKindNotSupported) *err = one.error.mgErr;
+        if (one.error.mgErr == kErrCancelled) {  // by the user, who knows
             one.loader.reset();
             continue;
         }

@@ -13,6 +13,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/StackLeft.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Resources.h"
 #include "saveload/Above.h"
 #include "saveload/LoadInstrument.h"
@@ -27,7 +28,6 @@
 constexpr uint32_t kVersionWord = FourCC("vers");
 
 LoadError MakeLoadError(MgErr err, int32_t loadCode) {
-    constexpr MgErr kErrCannotLoad = 1124;
     constexpr struct {
         int32_t loadCode;
         MgErr err;

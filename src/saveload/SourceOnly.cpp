@@ -24,10 +24,10 @@ bool GetSourceOnlyTag(const TagDataTable* tags, bool* present) {
 
 MgErr LoadVITagsIntoVI(VirtualInstrument& vi, LoadInstrumentSource& source) {
     UHandle data;
-    if (const MgErr err = source.GetResource(FourCC("VITS"), 0, &data)) return err == kErrResNotFound ? MgErr{0} : err;
+    if (const MgErr err = source.GetResource(FourCC("VITS"), 0, &data)) return err == kErrNotInFile ? MgErr{0} : err;
     const int64_t size = DSGetHandleSize(data);
     if (!size) return kErrNone;
-    if (vi.Settings().savedVersion > kRunningVersion) return kErrResFileTooNew;
+    if (vi.Settings().savedVersion > kRunningVersion) return kErrTooNew;
     return TryMgErr([&]() -> MgErr {
         PersistTDData types(nullptr, ContextOfVI(&vi), vi.Settings().savedVersion);
         MemInputBuf in(*data, static_cast<size_t>(size));

@@ -30,7 +30,6 @@ namespace {
 std::map<uint32_t, PathRef> gInstallations;  // by version; not-a-path for none
 
 constexpr const char* kDatabaseName = "objFileDB.vidb";
-constexpr MgErr kErrNoObject = 1580, kErrDatabase = 42, kErrDamagedDatabase = 1588;
 
 MgErr ErrorOf(int result) {
     constexpr struct {
@@ -49,7 +48,7 @@ MgErr ErrorOf(int result) {
                    {SQLITE_NOTADB, kErrDamagedDatabase}};
     for (const auto& one : kErrors)
         if (one.result == (result & 0xFF)) return one.err;
-    return kErrDatabase;
+    return kErrGeneric;
 }
 
 // Prepared once, and bound anew for each question.
@@ -148,19 +147,19 @@ private:
         sqlite3_busy_timeout(m_it, kBusyMs);
         for (const char* const statement : kStatements)
             if (const int failed = sqlite3_exec(m_it, statement, nullptr, nullptr, nullptr))
-                return ErrorOf(failed) == kErrDamagedDatabase ? kErrDamagedDatabase : kErrDatabase;
+                return ErrorOf(failed) == kErrDamagedDatabase ? kErrDamagedDatabase : MgErr{kErrGeneric};
         return kErrNone;
     }
     MgErr FindRow(const std::string& path, uint64_t context, CompiledObject* out) {
         constexpr int64_t kCodeFlags = 0x103;  // as users of the engine have it: for debugging, too
         MgErr err;
-        if (!m_vi->Text(1, path).Next(&err)) return err ? err : kErrNoObject;
+        if (!m_vi->Text(1, path).Next(&err)) return err ? err : kErrNoObjectCode;
         std::string values;
         if (const MgErr failed = ValuesOf(m_vi->GetBytes(1), context, &values)) return failed;
         out->modDate = static_cast<uint32_t>(m_vi->GetNumber(2));
         out->fileSize = static_cast<uint64_t>(m_vi->GetNumber(3));
         m_object->Number(1, m_vi->GetNumber(0)).Text(2, values).Text(3, "ux64").Number(4, kCodeFlags);
-        if (!m_object->Next(&err)) return err ? err : kErrNoObject;
+        if (!m_object->Next(&err)) return err ? err : kErrNoObjectCode;
         const std::string_view bytes = m_object->GetBytes(0);
         const auto* const start = reinterpret_cast<const Bytef*>(bytes.data());
         if (crc32_z(0, start, bytes.size()) != static_cast<uint32_t>(m_object->GetNumber(1))) return kErrNotFound;
@@ -239,23 +238,23 @@ bool IsInstalled(const PathRef& vi, uint32_t version) {
 MgErr FindInstalled(const PathRef& vi, uint32_t version, uint64_t context, CompiledObject* out) {
     const PathRef& installed = Installation(version);
     const PathRef file = FolderOfVersion(installed, version).Append(kDatabaseName);
-    return file.IsFile() ? FindIn(file, Below(installed, vi), context, out) : MgErr{kErrNoObject};
+    return file.IsFile() ? FindIn(file, Below(installed, vi), context, out) : MgErr{kErrNoObjectCode};
 }
 MgErr FindNow(const PathRef& vi, uint64_t context, CompiledObject* out) {
     const MgErr err =
-        IsInstalled(vi, kRunningVersion) ? FindInstalled(vi, kRunningVersion, context, out) : MgErr{kErrNoObject};
-    if (err != kErrNoObject) return err;
+        IsInstalled(vi, kRunningVersion) ? FindInstalled(vi, kRunningVersion, context, out) : MgErr{kErrNoObjectCode};
+    if (err != kErrNoObjectCode) return err;
     const PathRef file = DatabaseOfUser();
-    return file.Parent().IsFolder() ? FindIn(file, vi, context, out) : MgErr{kErrNoObject};
+    return file.Parent().IsFolder() ? FindIn(file, vi, context, out) : MgErr{kErrNoObjectCode};
 }
 // By the version that has saved the VI, and nobody since.
 MgErr FindOfOtherVersion(const PathRef& vi, uint64_t context, CompiledObject* out) {
     uint32_t version = 0;
     const AutoPath path(vi);
-    if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObject;
+    if (ReadSavedVersionAndText(path, &version, nullptr) || version == kRunningVersion) return kErrNoObjectCode;
     if (IsInstalled(vi, version)) return FindInstalled(vi, version, context, out);
     const PathRef file = FolderOfVersion(UserFolder(), version).Append(kDatabaseName);
-    return file.IsFile() ? FindIn(file, vi, context, out) : MgErr{kErrNoObject};
+    return file.IsFile() ? FindIn(file, vi, context, out) : MgErr{kErrNoObjectCode};
 }
 
 // Dates of files come in steps of some seconds on some systems.
@@ -273,8 +272,7 @@ MgErr OpenVIObjAsHandle(const LinkIdentity& vi, const PathRef* database, Compile
         const uint64_t context = vi.GetContext() ? vi.GetContext() : QXContextGetDefault();
         if (database) return FindIn(*database, Below(database->Parent(), path), context, out);
         const MgErr err = FindNow(path, context, out);
-        constexpr MgErr kErrFile = 6;
-        const bool mayBeElsewhere = err == kErrNoObject || err == kErrFile || err == kErrDatabase;
+        const bool mayBeElsewhere = err == kErrNoObjectCode || err == kErrIO || err == kErrGeneric;
         return mayBeElsewhere && !FindOfOtherVersion(path, context, out) ? MgErr{kErrNone} : err;
     });
 }

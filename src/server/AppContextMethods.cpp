@@ -133,7 +133,7 @@ MgErr AccessItsSetting(const AppCall& call) {
     if (!context) return kErrNoContext;
     if (name.empty() || !call.given.Has(2)) return kErrBadArg;
     const SettingsPtr& settings = context->Parts().binding->GetTargetCfg();
-    if (!settings) return gets ? MgErr{kCfgNotFound} : MgErr{kErrNotFound};
+    if (!settings) return gets ? MgErr{kErrNoSetting} : MgErr{kErrNotFound};
     std::string value = gets ? "" : call.given.Text(2);
     if (!gets) return settings->Write(FourCC("NStr"), name, &value, staysInMemory);
     const MgErr err = settings->Read(FourCC("NStr"), name, &value);
@@ -206,11 +206,10 @@ MgErr ClearTags(const AppCall& call) {
 
 // Whether a VI with the second connector pane can be called where the first is expected, or else why not.
 MgErr CompareConnectorPanes(const AppCall& call) {
-    constexpr MgErr kNoConnectorPane = 1088;
     const QxVariant *const expected = call.given.Variant(3), *const target = call.given.Variant(4);
     if (!expected || !target || !expected->Type() || !target->Type() || !expected->Type()->IsFunction() ||
         !target->Type()->IsFunction())
-        return kNoConnectorPane;
+        return kErrBadMethodArg;
     std::string why;
     call.given.Give(1, !DescribeFunctionIncompatibility(expected->Type(), target->Type(), &why));
     return call.given.Has(2) ? call.given.Give(2, why) : MgErr{kErrNone};

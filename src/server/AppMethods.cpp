@@ -31,8 +31,6 @@
 
 namespace {
 
-constexpr MgErr kErrBadMethod = 1036;
-
 using Call = AppCall;
 
 MgErr DoNothing(const Call&) {
@@ -42,8 +40,7 @@ MgErr NotSupported(const Call&) {
     return kErrNotSupported;
 }
 MgErr DataNotSupported(const Call&) {
-    constexpr MgErr kErrOfData = 1072;
-    return kErrOfData;
+    return kErrTypeNotSupported;
 }
 
 // The application, and others that run in this engine.
@@ -274,5 +271,5 @@ MgErr AppDoMethod(ThisApp& application, MethodRequest& request) {
         return TryMgErr([&] { return found->run({application, request, MethodParameters(request)}); });
     if (request.id >= kFirst && request.id <= kLast) return kErrNotServed;
     DbgMsg(kDWarn) << "AppDoMethod: bad selector: " << request.id;
-    return kErrBadMethod;
+    return kErrNoMethod;
 }

@@ -49,7 +49,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029;
 constexpr uint32_t kEngineVersion = 0x22318008;
 
 struct Access : PropertyAccess {

@@ -24,8 +24,6 @@
 #include "vi/VI.h"
 #include "vicontrols/DIdereda.h"
 
-constexpr MgErr kErrNotWhileRunning = 1073;
-
 namespace {
 
 // They do their work even when nobody wants an answer.
@@ -48,10 +46,10 @@ bool IsAlwaysKnown(const PropEntry& entry) {
 MgErr FindObject(const QXObjRef& ref, BasicObject** object) {
     *object = nullptr;
     VirtualInstrument* const vi = ref.GetVI();
-    if (!vi || ref.GetRefFlags() & QXObjRef::kIsClosing) return kErrNoObjRef;
+    if (!vi || ref.GetRefFlags() & QXObjRef::kIsClosing) return kErrNoObject;
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) return kErrNoPanel;
     *object = ref.GetObject();
-    return *object ? kErrNone : MgErr{kErrNoObjRef};
+    return *object ? kErrNone : MgErr{kErrNoObject};
 }
 
 uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
@@ -89,7 +87,7 @@ MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
             classId = GetQXObjClass(object, ref.GetObjSubKind());
             flags = QXObjPropEltFlags(classId, entry);
         }
-        if (flags == UINT64_MAX) return kPropUnknown;
+        if (flags == UINT64_MAX) return kErrNoObjectProperty;
         if (!(options & kLocalRequest) && flags & kPropNotRemote) return kErrForbidden;
         if (!(entry.flags & PropEntry::kRead) && !(flags & kPropWhileRunning)) return kErrNotWhileRunning;
     }
@@ -257,7 +255,7 @@ static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodR
     if (!given.type.IsVariant() || !path || path->count < 1) return kErrBadArg;
     if (path->count > kMostPropPathIds) {
         DbgMsg(kDWarn) << "Invalid number of indices";
-        return kPropUnknown;
+        return kErrNoObjectProperty;
     }
     const bool reads = request.id == kGetPropertyByIds;
     PropEntry entry;
@@ -266,7 +264,7 @@ static MgErr PropertyByIds(AppRefCore& application, QXObjRef& ref, const MethodR
     entry.path = path;
     entry.type = TypeOfProperty(entry, ref.GetObject());
     if (!entry.type)
-        return QXObjFindPropertyInfoById(path->ids[path->count - 1]) ? MgErr{kErrNotSupported} : kPropUnknown;
+        return QXObjFindPropertyInfoById(path->ids[path->count - 1]) ? MgErr{kErrNotSupported} : kErrNoObjectProperty;
     MgErr err = kErrNone;
     QXLocalValue value(entry.type, &err);
     if (!err) err = value.InitDefault();
@@ -314,7 +312,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
         classId = GetQXObjClass(object, ref.GetObjSubKind());
         row = QXObjClassMethodInfo(classId, request.id);
     }
-    if (!row) return kPropUnknown;
+    if (!row) return kErrNoObjectProperty;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
     if (request.id == kSetPropertyByIds || request.id == kGetPropertyByIds) return PropertyByIds(*this, ref, request);
     if (request.id >= kFirstOfObjects && request.id <= kLastOfObjects) return DoObjectMethod(object, request.id);

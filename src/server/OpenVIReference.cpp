@@ -26,19 +26,6 @@
 
 namespace {
 
-enum OpenErr : MgErr {
-    kErrBroken = 1003,
-    kErrOtherTerminals = 1031,
-    kErrNotReentrant = 1096,
-    kErrNotOpenable = 1127,
-    kErrNoAccess = 1390,
-    kErrAppCloses = 1532,
-    kErrRestricted = 1559,
-    kErrSharesNoClones = 1591,
-    kErrBackgroundNotStrict = 1592,
-    kErrForgetAndCollect = 1593,
-    kErrBackgroundReserved = 1603,
-};
 constexpr VIFlags7 vi7NeedsAnyVIOption = MakeVIFlags7(0x4000000);
 
 MgErr CheckOptions(const VirtualInstrument& vi, uint32_t options) {
@@ -212,7 +199,7 @@ static MgErr FindOrLoadVI(uint64_t context, Path path, OpenRequest& request, std
         const VIHold hold(*vi);  // a reference that is refused lets go of the VI
         err = OpenInMemory(*vi, request);
         if (!err) return TellDebuggerOfOpenedVI(*vi, request.ref->refnum, request.pending);
-        if (err == kErrBroken) *whyNot = ExplainWhyVINotRunnable(*vi);
+        if (err == kErrNotExecutable) *whyNot = ExplainWhyVINotRunnable(*vi);
     }
     if (!wasInMemory) CloseVI(*vi);
     return err;

@@ -51,7 +51,7 @@ MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
     {
         const RefLock lock(its.mutex);
         const Held<ServerRef> found = refnum ? its.FindLocked(refnum) : Held<ServerRef>();
-        if (!found || found->kind != ServerRef::Kind::kProject) return kErrNoObjRef;
+        if (!found || found->kind != ServerRef::Kind::kProject) return kErrNoObject;
         last = its.ForgetNumberLocked(refnum);
     }
     ProjRef* const ref = static_cast<ProjRef*>(last.get());
@@ -69,7 +69,7 @@ MgErr ThisApp::ReleaseProjRef(uint32_t refnum, bool) {
 
 MgErr ProjRefRelease(uint32_t refnum) {
     const Held<ProjRef> ref = FindProjRef(refnum);
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     DontCloseWithProgram(ProjRefRelease, refnum);
     return ref->owner->ReleaseProjRef(refnum, false);
 }
@@ -83,7 +83,7 @@ MgErr ThisApp::ProjRefTypeCast(uint32_t refnum, CastRequest& request) {
     enum Mode : uint32_t { kMakesNewRef = 0x4 };
     request.refnum = 0;
     const Held<ProjRef> ref = ResolveProjRef(refnum);
-    if (!ref) return kErrNoObjRef;
+    if (!ref) return kErrNoObject;
     const int32_t row = QXObjClassTableIndex(ref->GetObjectClass());
     if (row < 0 || !TypeCastCompatible(request.target, QXObjClassType(row))) return kErrCannotCast;
     if (!(request.mode & kMakesNewRef)) {

@@ -39,14 +39,14 @@ MgErr SendVector(const PropertyNode& node, VectorRequest& request) {
     }
     if (QXObjClassIsA(node.classId, kTargetClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
-        return ref ? ref->owner->TargetAttrVector(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->TargetAttrVector(node.refnum, request) : MgErr{kErrNoObject};
     }
     if (IsProjRefClass(node.classId)) {
         const Held<ProjRef> ref = ResolveProjRef(node.refnum);
-        return ref ? ref->owner->ProjAttrVector(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->ProjAttrVector(node.refnum, request) : MgErr{kErrNoObject};
     }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
-    return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObjRef};
+    return ref && ref->owner ? ref->owner->ObjAttrVector(*ref, request) : MgErr{kErrNoObject};
 }
 MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     VirtualInstrument* const vi = node.program->vi;
@@ -61,14 +61,14 @@ MgErr SendMethod(const MethodNode& node, MethodRequest& request) {
     }
     if (QXObjClassIsA(node.classId, kTargetClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
-        return ref ? ref->owner->TargetDoMethod(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->TargetDoMethod(node.refnum, request) : MgErr{kErrNoObject};
     }
     if (IsProjRefClass(node.classId)) {
         const Held<ProjRef> ref = ResolveProjRef(node.refnum);
-        return ref ? ref->owner->ProjDoMethod(node.refnum, request) : MgErr{kErrNoObjRef};
+        return ref ? ref->owner->ProjDoMethod(node.refnum, request) : MgErr{kErrNoObject};
     }
     const Held<QXObjRef> ref = isImplicit ? ObjRefs::Implicit(vi, node.uid) : ResolveQXObjRef(node.refnum);
-    return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObjRef};
+    return ref && ref->owner ? ref->owner->ObjDoMethod(*ref, request) : MgErr{kErrNoObject};
 }
 
 // What an error has kept from being read is empty, instead of what the node has read before. The failed property counts

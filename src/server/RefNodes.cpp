@@ -95,7 +95,6 @@ uint32_t GetVIRefEventProc(PostedProcBlock* block) {
 uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenApplicationNode*>(block);
     node.refnum = 0;
-    constexpr MgErr kErrAppCloses = 1532;
     if (node.machine && (*node.machine)->cnt) {
         PostedProcRecord* const record = block->record;
         const std::string machine((*node.machine)->str, (*node.machine)->str + (*node.machine)->cnt);
@@ -109,12 +108,11 @@ uint32_t GetQXAppRefEventProc(PostedProcBlock* block) {
     }
     const Held<AppRefCore> application = ApplicationOf(ContextOfVI(CallerOf(node.call)));
     if (application) node.refnum = NewAppRef(*application);
-    node.call.code = node.refnum ? kErrNone : kErrAppCloses;
+    node.call.code = node.refnum ? kErrNone : MgErr{kErrAppCloses};
     return 0;
 }
 
 MgErr TakeNames(const OpenObjectNode& node, std::vector<std::string>* names) {
-    constexpr MgErr kErrNotFound = 1054;
     constexpr int32_t kArrayOfStrings = 908;
     if (node.kind == kObjectByNames) {
         UHandle all = node.names;
@@ -125,7 +123,7 @@ MgErr TakeNames(const OpenObjectNode& node, std::vector<std::string>* names) {
         LStrHandle name = node.name;
         QXDataPtr{GetStringTDR(), &name}.GetString(&names->emplace_back());
     }
-    return names->empty() && node.kind != kObjectByOrder ? kErrNotFound : MgErr{kErrNone};
+    return names->empty() && node.kind != kObjectByOrder ? kErrNoPart : MgErr{kErrNone};
 }
 MgErr FindObject(const OpenObjectNode& node, FindObjRequest& request) {
     if (MgErr err = TakeNames(node, &request.names)) return err;
@@ -140,7 +138,7 @@ MgErr FindObject(const OpenObjectNode& node, FindObjRequest& request) {
     }
     const Held<QXObjRef> object = ResolveQXObjRef(node.object);
     request.object = object.get();
-    return object && object->owner ? object->owner->GetObjRef(request) : MgErr{kErrNoObjRef};
+    return object && object->owner ? object->owner->GetObjRef(request) : MgErr{kErrNoObject};
 }
 uint32_t GetQXObjRefEventProc(PostedProcBlock* block) {
     auto& node = *reinterpret_cast<OpenObjectNode*>(block);
@@ -182,13 +180,13 @@ uint32_t TypeCastObjRefEventProc(PostedProcBlock* block) {
         err = ref && ref->IsOpen() && ref->owner ? ref->owner->VIRefTypeCast(*ref, request) : MgErr{kErrNoVIRef};
     } else if (QXObjClassIsA(classId, kTargetClass)) {
         const Held<TargetRef> ref = ResolveTargetRef(node.refnum);
-        err = ref ? ref->owner->TargetRefTypeCast(node.refnum, request) : MgErr{kErrNoObjRef};
+        err = ref ? ref->owner->TargetRefTypeCast(node.refnum, request) : MgErr{kErrNoObject};
     } else if (IsProjRefClass(classId)) {
         const Held<ProjRef> ref = ResolveProjRef(node.refnum);
-        err = ref ? ref->owner->ProjRefTypeCast(node.refnum, request) : MgErr{kErrNoObjRef};
+        err = ref ? ref->owner->ProjRefTypeCast(node.refnum, request) : MgErr{kErrNoObject};
     } else {
         const Held<QXObjRef> ref = ResolveQXObjRef(node.refnum);
-        err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObjRef};
+        err = ref && ref->owner ? ref->owner->ObjRefTypeCast(*ref, request) : MgErr{kErrNoObject};
     }
     if (err == kErrInProgress && pending) {
         node.result = node.refnum;

@@ -101,7 +101,6 @@ MgErr EnsurePanel(VirtualInstrument& vi) {
 namespace {
 
 constexpr uint32_t kFirst = 1000, kLast = 1203;
-constexpr MgErr kErrBadMethod = 1036;
 
 MgErr DoNothing(VIRef&, MethodRequest&) {
     return kErrNone;
@@ -227,5 +226,5 @@ MgErr VIDoMethod(VIRef& ref, MethodRequest& request) {
         !std::binary_search(std::begin(kNoMethods), std::end(kNoMethods), request.id))
         return kErrNotServed;
     DbgMsg(kDWarn) << "VIDoMethod: bad selector: " << request.id;
-    return kErrBadMethod;
+    return kErrNoMethod;
 }

@@ -4,7 +4,6 @@
 #include "server/MethodParameters.h"
 #include "server/VIMethods.h"
 
-constexpr MgErr kErrNoPanel = 1013;  // loading it has failed
 MgErr EnsurePanel(VirtualInstrument& vi);
 
 // Running: VIRunMethods.cpp.

@@ -53,8 +53,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrInSubpanel = 1148;
-
 struct Access : PropertyAccess {
     VIRef& ref;
     VirtualInstrument& vi;             // of a reference to a clone that one
@@ -247,9 +245,8 @@ MgErr Relatives(const Access& at) {
 }
 MgErr LibraryVersion(const Access& at) {
     constexpr uint32_t kWithOwnError = 694;
-    constexpr MgErr kErrNoLibrary = 1631;
     const QXLibrary* const library = GetOwningLibrary(at.vi);
-    if (!library) return at.entry.id == kWithOwnError ? kErrNoLibrary : MgErr{kErrBadArg};
+    if (!library) return at.entry.id == kWithOwnError ? kErrOfNoLibrary : MgErr{kErrBadArg};
     const uint16_t* const v = library->version;
     return at.Give({v[0], v[1], v[2], v[3]});
 }
@@ -265,7 +262,7 @@ MgErr DataSize(const Access& at) {
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) {
         if (IsExecuting(*one)) {
             at.Give(0u);
-            return kErrVIIsBusy;
+            return kErrNotInThisState;
         }
         bytes += one->Size();
     }
@@ -276,7 +273,7 @@ MgErr CountDataSpaces(const Access& at) {
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel(), count++)
         if (IsExecuting(*one)) {
             at.Give(count);
-            return kErrVIIsBusy;
+            return kErrNotInThisState;
         }
     return at.Give(count);
 }
@@ -288,7 +285,7 @@ MgErr PanelSize(const Access& at) {
 // Its code says how much there is of it, and how well it is compiled, in a form that only the compiler reads.
 MgErr CodeFacts(const Access& at) {
     const VIProgram* const program = at.vi.GetMasterVI()->Program();
-    return program && program->block ? kErrNotServed : MgErr{kErrVIIsBusy};
+    return program && program->block ? kErrNotServed : MgErr{kErrNotInThisState};
 }
 
 // What its code counts and times. The settings are a number and five Booleans.
@@ -336,21 +333,19 @@ MgErr IsFrontWindow(const Access& at) {
     return kErrNone;
 }
 MgErr WindowParts(const Access& at) {  // of what a panel's window draws itself: nothing is kept of that
-    constexpr MgErr kNoPanel = 1001, kNoParts = 1008;
-    return at.vi.GetFPHeap() ? kNoParts : kNoPanel;
+    return at.vi.GetFPHeap() ? kErrNoWindowPart : kErrPanelNotOpen;
 }
 MgErr PanelIsLoaded(const Access& at) {
     return at.Give(at.vi.GetFPHeap() != nullptr);
 }
 MgErr WindowState(const Access& at) {
-    constexpr MgErr kErrNoWindow = 1149;
     const WindHandle window = at.Window();
     if (at.IsRead()) {
         static constexpr PanelWindowState kStates[] = {kPanelNormal, kPanelHidden, kPanelMinimized, kPanelMaximized};
         const int32_t state = window ? WGetWindowState(window) : 0;
         return at.Give(uint32_t{window && state >= 0 && state <= 3 ? kStates[state] : kPanelClosed});
     }
-    if (!window) return kErrNoWindow;
+    if (!window) return kErrPanelHasNoWindow;
     const auto state = static_cast<PanelWindowState>(at.TakeNumber());
     if (state == kPanelClosed) {
         ShowDynamicPanelToViewer(at.vi, false, at.program);
@@ -856,7 +851,7 @@ MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
     const uint32_t id = at.entry.id;
     if (!at.vi.GetFPHeap() || HeapGetTop(at.vi.GetFPHeap()) == at.vi.GetFPHeap()) return kErrNone;
     *isAnswered = true;
-    if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrInSubpanel;
+    if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrWindowOfSubPanel;
     if (at.IsRead() && std::binary_search(std::begin(kAnsweredFalse), std::end(kAnsweredFalse), id))
         return at.Give(false);
     if (at.IsRead() && id == kIsOpen) return at.Give(true);

@@ -99,7 +99,6 @@ bool VIHasReferences(const VirtualInstrument& vi) {
 // Reservations.
 
 static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
-    constexpr MgErr kErrBroken = 1003, kErrNoAccess = 1390, kErrRestricted = 1559;
     const uint16_t kind = vi.GetKind();
     if (!IsStandardLikeVI(kind) && kind != kUnsupportedVI && kind != kPxCalleeVI) return kErrVIKind;
     if (!(ref.Options() & kOpenTrusted)) {
@@ -107,10 +106,10 @@ static MgErr CheckCallable(const VIRef& ref, const VirtualInstrument& vi) {
         if (ref.GetFlags() & VIRef::kIsRestricted) return kErrRestricted;
     }
     constexpr uint64_t kNotReservable = 0x400800;
-    if (vi.GetInstrState() & kNotReservable) return kErrVIIsBusy;
-    if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrBroken;
+    if (vi.GetInstrState() & kNotReservable) return kErrNotInThisState;
+    if (!vi.GetExecState() || !vi.Execution().DataBlock()) return kErrNotExecutable;
     const bool runsByItself = (vi.GetExecState() & (kVIRuns | kVIIsReserved)) == kVIRuns;  // not suspended in a call
-    return runsByItself && !vi.IsReentrant() ? MgErr{kErrVIIsBusy} : MgErr{kErrNone};
+    return runsByItself && !vi.IsReentrant() ? MgErr{kErrNotInThisState} : MgErr{kErrNone};
 }
 
 static MgErr SetUpDirectCalls(const VIRef& ref, VirtualInstrument& vi, CallSetup* calls) {
@@ -250,7 +249,6 @@ MgErr VIRefs::BeginCall(uint32_t refnum, DataSpace** target, Held<AsyncCallPool>
     const RefLock lock(its.mutex);
     VIRef* const ref = its.PeekVIRefLocked(refnum);
     if (!ref || !ref->IsOpen()) return kErrNoVIRef;
-    constexpr MgErr kErrNotForBackground = 1576;
     if (pool && !(ref->m_options & kOpenRunsInBackground)) return kErrNotForBackground;
     if (ref->m_reservation != VIRef::kForCalls) return kErrReservation;
     if (pool)
@@ -270,7 +268,7 @@ MgErr VIRefs::BeginUse(uint32_t refnum, DataSpace** target) {
     DataSpace* const itsMemory = ref->TargetLocked();
     const VirtualInstrument* const vi = itsMemory ? itsMemory->Header()->vi : ref->VI();
     if (!vi) return kErrNoVIRef;
-    if (!(vi->GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns))) return kErrVIIsBusy;
+    if (!(vi->GetExecState() & (kVIRuns | kVIIsReserved | kVIDataSpaceRuns))) return kErrNotInThisState;
     if (!itsMemory) return kErrNoVIRef;
     ref->m_callCount++;
     *target = itsMemory;

@@ -13,6 +13,7 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TextProperties.h"
+#include "qxrt/Errors.h"
 #include "tables/BaseTable.h"
 #include "tables/DigitalTable.h"
 #include "tables/Grid.h"
@@ -139,8 +140,8 @@ uint32_t BaseTable::Property(PropCall& call) {
     if (!Find(call.Id(), &what, &part)) return DDO::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && IsReadOnly(what)) return call.Fail(kPropReadOnly);
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && IsReadOnly(what)) return call.Fail(kErrReadOnly);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
 
     const auto flag = [&](uint32_t& word, uint32_t bit, bool isInverted) -> uint32_t {
         const bool now = bool(word & bit) != isInverted;
@@ -182,7 +183,7 @@ uint32_t BaseTable::Property(PropCall& call) {
         case kFirstInView: {
             if (call.IsRead()) return CellToValue({indexPosRow, indexPosCol}, call.Value()), 0;
             const CellIndex first = CellOfValue(call.Value());
-            if (first.row < 0 || first.col < 0) return call.Fail(kPropBadValue);
+            if (first.row < 0 || first.col < 0) return call.Fail(kErrBadValue);
             SetFirstInView(true, first.row);
             SetFirstInView(false, first.col);
             return kReplyRedrawn;
@@ -210,7 +211,7 @@ uint32_t BaseTable::Property(PropCall& call) {
         case kSelectionColor: {
             if (call.IsRead()) return call.Give(int32_t(selectionColor));
             const uint32_t color = uint32_t(call.TakeInt32());
-            if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+            if (!IsPenColor(color)) return call.Fail(kErrBadValue);
             selectionColor = color;
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn;
@@ -220,7 +221,7 @@ uint32_t BaseTable::Property(PropCall& call) {
         case kAreaPlace:
         case kAreaSize: {
             const Grid* const grid = GetGrid();
-            if (!grid) return call.Fail(kPropNoPart);
+            if (!grid) return call.Fail(kErrNoPart);
             const Rect area = grid->CellArea();
             return what == kAreaPlace ? GivePlace(call, part, area)
                                       : GivePair(call, PropPair(part), RectWidth(&area), RectHeight(&area));
@@ -248,7 +249,7 @@ uint32_t BaseTable::CountInViewProperty(bool rows, PropCall& call) {
 // Where the text is typed, or would be.
 uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     Grid* const grid = GetGrid();
-    if (!grid) return call.Fail(kPropNoPart);
+    if (!grid) return call.Fail(kErrNoPart);
     if (call.IsRead()) {
         const CellIndex none = {kEveryIndex, kEveryIndex};
         CellToValue(onlyNow && !IsCellEdited() ? none : EditedCell(), call.Value());
@@ -292,7 +293,7 @@ uint32_t BaseTable::CellProperty(int32_t what, int32_t part, PropCall& call) {
             const bool isText = what == kCellTextColors;
             if (call.IsRead()) return call.Give(int32_t(isText ? now.textColor : now.backColor));
             const uint32_t color = uint32_t(call.TakeInt32());
-            if (!IsPenColor(color) || (isText && color == kNoColor)) return call.Fail(kPropBadValue);
+            if (!IsPenColor(color) || (isText && color == kNoColor)) return call.Fail(kErrBadValue);
             (isText ? look.textColor : look.backColor) = color;
             SetHeapDocMod(heap, kColorChanged);
             return store(isText ? kCellTextColor : kCellBackColor);
@@ -353,7 +354,7 @@ uint32_t BaseTable::CellProperty(int32_t what, int32_t part, PropCall& call) {
         default: {
             if (call.IsRead()) return call.Give(JustifyModeToDiagVal(now.textMode));
             const int32_t mode = DiagValToJustifyMode(call.TakeInt32());
-            if (mode < 0) return call.Fail(kPropBadValue);
+            if (mode < 0) return call.Fail(kErrBadValue);
             constexpr uint32_t kJustification = kAlignRight | kAlignCenter;
             look.textMode = (now.textMode & ~kJustification) | (uint32_t(mode) & kJustification);
             return look.textMode == now.textMode ? 0 : store(kCellTextMode);

@@ -25,6 +25,7 @@
 #include "heapobjs/PropCall.h"
 #include "mgcore/NumToText.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDMeasureData.h"
@@ -612,7 +613,7 @@ uint32_t DigitalTable::Property(PropCall& call) {
         return reply;
     }
     if (id == kSelectionStart || id == kSelectionStart + 1) {
-        if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+        if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
         const ObjWatcher lives(this);
         ShowNewestValue(this);
         if (!lives) return 0;
@@ -624,15 +625,14 @@ uint32_t DigitalTable::Property(PropCall& call) {
     }
     if (id != kFormat) return BaseTable::Property(call);
     if (call.IsRead()) return call.Give(int32_t(ShownFormat()));
-    if (StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-    if (call.TakeInt32() < kBinary || call.TakeInt32() > kDecimal) return call.Fail(kPropBadValue);
+    if (StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
+    if (call.TakeInt32() < kBinary || call.TakeInt32() > kDecimal) return call.Fail(kErrBadValue);
     return UseFormat(Format(call.TakeInt32()));
 }
 uint32_t DigitalTable::Method(MethodCall& call) {
     constexpr uint32_t kImage = 0x7494BC01, kImage2 = 0x7494BC02, kToClipboard = 0x7494BC03,
                        kToSpreadsheet = 0x7494BC04;
-    constexpr MgErr kNoSpreadsheet = 1568;
-    if (call.id == kToSpreadsheet) return call.Fail(kNoSpreadsheet);
+    if (call.id == kToSpreadsheet) return call.Fail(kErrNoSpreadsheet);
     if (call.id == kImage || call.id == kImage2) return HandleExportMethod(this, call);
     if (call.id != kToClipboard) return BaseTable::Method(call);
     const MgErr err = CopyCellsAsText(*this);

@@ -11,19 +11,18 @@
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tables/Listbox.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kNotOfIndicators = 1157, kMissingParameter = 1038, kNoSuchSymbol = 1088;
-
 uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     const bool now = (listboxFlags & bits) == bits;
     if (call.IsRead()) return call.Give(now);
     if (call.TakeBool() && bits & (kDragsItems | kTakesDrops) && objFlags & kObjIndicator)
-        return call.Fail(kNotOfIndicators);
+        return call.Fail(kErrIsIndicator);
     const uint32_t wanted = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
     if (wanted == listboxFlags) return 0;
     listboxFlags = wanted;
@@ -66,7 +65,7 @@ uint32_t BaseListbox::Property(PropCall& call) {
     if (!id || entry == std::end(kEntries)) return BaseTable::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     constexpr uint32_t kDragModes = 0xC, kDropSwitches = 0x30;
     Annex* const annex = FindAnnex(this);
     switch (entry->what) {
@@ -77,14 +76,14 @@ uint32_t BaseListbox::Property(PropCall& call) {
             if (call.IsRead()) return call.Give(int32_t(listboxFlags & kSelectionMode));
             const int32_t mode = call.TakeInt32();
             if (mode < 0 || mode > 3 || (mode & kSeveral && !ObjGetTDR(this).IsArray()))
-                return call.Fail(kPropBadValue);
+                return call.Fail(kErrBadValue);
             listboxFlags = (listboxFlags & ~uint32_t{kSelectionMode}) | uint32_t(mode);
             return kReplyLookChanged;
         }
         case kKeyMode: {
             if (call.IsRead()) return call.Give(int32_t(listboxFlags >> 4 & 3));
             const int32_t mode = call.TakeInt32();
-            if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
+            if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
             listboxFlags = (listboxFlags & ~uint32_t{kCaseCounts | kAnyCase}) | uint32_t(mode) << 4;
             return kReplyLookChanged;
         }
@@ -120,7 +119,7 @@ uint32_t BaseListbox::Property(PropCall& call) {
         case kWholeRow:
             return FlagProperty(kHighlightsRow, call);
         case kDragMode: {  // 0: either, 1 and 2: only copies, only moves
-            if (!annex) return call.IsRead() ? call.Give(0) : call.Fail(kPropNoPart);
+            if (!annex) return call.IsRead() ? call.Give(0) : call.Fail(kErrNoPart);
             const uint32_t bits = annex->annexDDOFlag & kDragModes;
             if (call.IsRead()) return call.Give(bits == 0x8 ? 1 : bits == 0x4 ? 2 : 0);
             const int32_t mode = call.TakeInt32();
@@ -129,7 +128,7 @@ uint32_t BaseListbox::Property(PropCall& call) {
             return kReplyLookChanged;
         }
         case kDropSwitch: {
-            if (!annex) return call.IsRead() ? call.Give(true) : call.Fail(kPropNoPart);
+            if (!annex) return call.IsRead() ? call.Give(true) : call.Fail(kErrNoPart);
             const bool now = !(annex->annexDDOFlag & 0x10);
             if (call.IsRead()) return call.Give(now);
             if (call.TakeBool() != now)
@@ -179,9 +178,9 @@ uint32_t BaseListbox::Method(MethodCall& call) {
     const QXDataPtr first = parameter(1), second = parameter(2);
     switch (what) {
         case kGetSymbol: {
-            if (!first.data) return call.Fail(kMissingParameter);
+            if (!first.data) return call.Fail(kErrMissingParameter);
             const int32_t symbol = first.GetInt32();
-            if (symbol < 0 || symbol >= symbols.Count()) return call.Fail(kNoSuchSymbol);
+            if (symbol < 0 || symbol >= symbols.Count()) return call.Fail(kErrBadMethodArg);
             if (!isImage(second)) return 0;
             const MgErr err = get(symbol, second.data);
             return err ? call.Fail(err) : 0;
@@ -198,12 +197,12 @@ uint32_t BaseListbox::Method(MethodCall& call) {
             return 0;
         }
         case kSetSymbol:
-            if (!first.data || !isImage(second)) return call.Fail(kMissingParameter);
+            if (!first.data || !isImage(second)) return call.Fail(kErrMissingParameter);
             return finish(set(first.GetInt32(), second.data));
         case kSetSymbols: {
             if (!first.data) return 0;
             const int64_t count = first.ArrayElementCount();
-            if (count > ItemSymbols::kMost) return call.Fail(kNoSuchSymbol);
+            if (count > ItemSymbols::kMost) return call.Fail(kErrBadMethodArg);
             symbols.Clear();
             MgErr err = kErrNone;
             for (int32_t i = 0; i < count && !err; i++) {
@@ -213,7 +212,7 @@ uint32_t BaseListbox::Method(MethodCall& call) {
             return finish(err);
         }
         case kResetSymbol:
-            if (!first.data) return call.Fail(kMissingParameter);
+            if (!first.data) return call.Fail(kErrMissingParameter);
             return symbols.At(first.GetInt32()) ? finish(symbols.Set(first.GetInt32(), 0)) : 0;
         default:
             symbols.Clear();
@@ -273,7 +272,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     if (call.IsRead()) return GiveNumbers(Data().disabled, call);
     std::vector<int32_t> disabled = NumbersIn(call.Value());
     for (const int32_t row : disabled)
-        if (row < 0 || row >= ItemCount()) return call.Fail(kPropBadValue);
+        if (row < 0 || row >= ItemCount()) return call.Fail(kErrBadValue);
     return DisableItems(std::move(disabled));
 }
 
@@ -312,16 +311,16 @@ uint32_t Listbox::Property(PropCall& call) {
     if (what == kNone) return BaseListbox::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     ListboxData& data = Data();
     switch (what) {
         case kWidth: {
             if (call.IsRead()) return call.Give(int32_t(RectWidth(&bounds)));
             Part* const frame = FindPart(this, kFramePart);
-            if (!frame) return call.Fail(kPropNoPart);
+            if (!frame) return call.Fail(kErrNoPart);
             Rect wider = frame->bounds;
             wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&bounds));
-            if (wider.right <= wider.left) return call.Fail(kPropBadValue);
+            if (wider.right <= wider.left) return call.Fail(kErrBadValue);
             oUpdate(this, 0);
             const uint32_t reply = frame->Size(&wider, 0) | Size(nullptr, kFramePart);
             oUpdate(this, 0);
@@ -329,12 +328,12 @@ uint32_t Listbox::Property(PropCall& call) {
         }
         case kTopRow:
             if (call.IsRead()) return call.Give(indexPosRow);
-            if (call.TakeInt32() < 0) return call.Fail(kPropBadValue);
+            if (call.TakeInt32() < 0) return call.Fail(kErrBadValue);
             SetFirstInView(true, call.TakeInt32());
             return kReplyRedrawn;
         case kDoubleClicked:
             return call.IsRead() ? call.Give(std::max(std::exchange(data.doubleClickedRow, kEveryIndex), -1))
-                                 : call.Fail(kPropReadOnly);
+                                 : call.Fail(kErrReadOnly);
         case kItems:
             return ItemsProperty(call);
         case kItemSymbols:
@@ -358,7 +357,7 @@ uint32_t Listbox::Property(PropCall& call) {
             return 0;
         case kFocus:
             if (call.IsRead()) return call.Give(focusRow);
-            if (call.TakeInt32() >= ItemCount()) return call.Fail(kPropBadValue);
+            if (call.TakeInt32() >= ItemCount()) return call.Fail(kErrBadValue);
             focusRow = lastSelRow = std::max(call.TakeInt32(), -1);
             oUpdate(this, 0);
             return kReplyRedrawn;
@@ -368,7 +367,7 @@ uint32_t Listbox::Property(PropCall& call) {
             oUpdate(this, 0);
             return kReplyRedrawn;
         default: {  // a colour for each cell
-            if (call.IsRead()) return call.Fail(kPropNotReadable);
+            if (call.IsRead()) return call.Fail(kErrNotServed);
             const QXDataPtr colors = call.Value();
             const TDRead<TDArrayImp> type(colors.type);
             if (!colors.data || !type || type->NumDims() != 2) return call.Fail(kErrBadArg);
@@ -378,7 +377,7 @@ uint32_t Listbox::Property(PropCall& call) {
             for (int32_t i = 0; i < count; i++) {
                 const uint32_t color = uint32_t(colors.Element(i).GetInt32());
                 if (!IsPenColor(color)) {
-                    call.Fail(kPropBadValue);
+                    call.Fail(kErrBadValue);
                     continue;
                 }
                 CellLook look;

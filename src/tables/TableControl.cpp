@@ -26,6 +26,7 @@
 #include "panel/KeyFocus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
@@ -423,7 +424,7 @@ uint32_t TableControl::Property(PropCall& call) {
         return BaseTable::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
     switch (id) {
         case kColumnsInView:
         case kRowsInView:
@@ -445,13 +446,12 @@ uint32_t TableControl::Method(MethodCall& call) {
         kToSpreadsheet,
         kSetCell2
     };
-    constexpr MgErr kNoSpreadsheet = 1568, kInCollection = 1681;
     switch (call.id) {
         case kSetCell:
         case kSetCell2: {
             const auto value = [&](int32_t i) { return QXDataPtr{call.parameters[i].type, call.parameters[i].data}; };
             if (call.count < 4 || !value(1).data || !value(2).data || !value(3).data) return call.Fail(kErrBadArg);
-            if (FindOwningCollection(this)) return call.Fail(kInCollection);
+            if (FindOwningCollection(this)) return call.Fail(kErrInCollection);
             const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
             std::string text;
             if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)
@@ -466,7 +466,7 @@ uint32_t TableControl::Method(MethodCall& call) {
             return err ? call.Fail(err) : 0;
         }
         case kToSpreadsheet:
-            return call.Fail(kNoSpreadsheet);
+            return call.Fail(kErrNoSpreadsheet);
         case kExportImage:
             return HandleExportMethod(this, call);
         default:

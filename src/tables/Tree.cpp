@@ -24,6 +24,7 @@
 #include "heapobjs/Templates.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "tables/Grid.h"
 #include "tables/ListStyles.h"
@@ -434,8 +435,7 @@ uint32_t Tree::StoreTags(const std::vector<std::string>& tags) {
     return err ? uint32_t{kReplyFailed} : uint32_t{kReplyValueChanged | kReplyRedrawn};
 }
 MgErr Tree::UseSeveral(bool several) {
-    constexpr MgErr kNotWhileRunning = 1073;
-    return ObjGetTDR(this).IsArray() == several ? MgErr{kErrNone} : kNotWhileRunning;
+    return ObjGetTDR(this).IsArray() == several ? MgErr{kErrNone} : kErrNotWhileRunning;
 }
 
 // Cells.

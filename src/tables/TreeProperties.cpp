@@ -9,18 +9,12 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/PropCall.h"
 #include "heapobjs/ResizeParts.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 
-enum TreeErr : MgErr {
-    kBadPosition = 1088,
-    kNotOfThisRow = 1135,
-    kNoSuchTag = 1136,
-    kNoSuchItem = 1137,
-    kHasNoChildren = 1146,  // and may not get any
-};
 static const char kHeaderTag[] = "TREE_COLUMN_HEADERS", kAllRowsTag[] = "TREE_ALL_ROWS";
 
 static std::string TextIn(const QXDataPtr& value) {
@@ -55,7 +49,7 @@ uint32_t Tree::ActiveItemProperty(uint32_t what, PropCall& call) {
     const int32_t item = activeCell.row;
     if (what == kText) {
         const bool isHeader = item == kHeaderIndex;
-        if ((!isHeader && !its.Has(item)) || activeCell.col == kEveryIndex) return call.Fail(kNotOfThisRow);
+        if ((!isHeader && !its.Has(item)) || activeCell.col == kEveryIndex) return call.Fail(kErrNotOfThisRow);
         const CellIndex cell = {isHeader ? item : its.RowOf(item), activeCell.col};
         if (call.IsRead())
             return GiveText(isHeader || cell.col < 0           ? CellText(cell)
@@ -64,14 +58,14 @@ uint32_t Tree::ActiveItemProperty(uint32_t what, PropCall& call) {
                             call.Value(), call);
         std::vector<std::string>& headers = Cells().columnHeaders;
         if (!isHeader) return SetItemText(item, std::max(activeCell.col, 0), TextIn(call.Value()), false);
-        if (activeCell.col < 0 || activeCell.col >= 1 << 16) return call.Fail(kNotOfThisRow);
+        if (activeCell.col < 0 || activeCell.col >= 1 << 16) return call.Fail(kErrNotOfThisRow);
         headers.resize(std::max(headers.size(), size_t(activeCell.col) + 1));
         headers[size_t(activeCell.col)] = TextIn(call.Value());
         oUpdate(this, 0);
         return kReplyLookChanged | kReplyRedrawn;
     }
     if (what == kSymbol) {
-        if (item < 0 && item != kEveryIndex) return call.Fail(kNotOfThisRow);
+        if (item < 0 && item != kEveryIndex) return call.Fail(kErrNotOfThisRow);
         if (call.IsRead()) return call.Give(Cells().looks.At({item, 0}).glyph);
         const int32_t symbol = call.TakeInt32();
         CellLook look;
@@ -88,7 +82,7 @@ uint32_t Tree::ActiveItemProperty(uint32_t what, PropCall& call) {
         const uint32_t stored = isLine && std::erase(selected, its.At(item).tag) ? StoreTags(selected) : 0;
         return stored | kReplyLookChanged | kReplyRedrawn;
     }
-    if (!its.Has(item)) return call.Fail(kNotOfThisRow);
+    if (!its.Has(item)) return call.Fail(kErrNotOfThisRow);
     const uint32_t flags = its.At(item).flags;
     const auto flag = [&](uint32_t bit) -> uint32_t {
         if (call.IsRead()) return call.Give((flags & bit) != 0);
@@ -104,11 +98,11 @@ uint32_t Tree::ActiveItemProperty(uint32_t what, PropCall& call) {
         case kDisabled:
             return flag(TreeItem::kDisabled);
         case kChildOnly:
-            if (!call.IsRead() && call.TakeBool() && its.HasChildren(item)) return call.Fail(kNotOfThisRow);
+            if (!call.IsRead() && call.TakeBool() && its.HasChildren(item)) return call.Fail(kErrNotOfThisRow);
             return flag(TreeItem::kChildOnly);
         default: {
             if (call.IsRead()) return call.Give(its.At(item).level);
-            if (!IsLevelPossible(its, item, call.TakeInt32())) return call.Fail(kPropBadValue);
+            if (!IsLevelPossible(its, item, call.TakeInt32())) return call.Fail(kErrBadValue);
             its.SetLevel(item, call.TakeInt32());
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn;
@@ -149,7 +143,7 @@ uint32_t Tree::Property(PropCall& call) {
         return kReplyLookChanged | kReplyRedrawn;
     };
     const auto tags = [&](bool onlyShown) -> uint32_t {
-        if (!call.IsRead()) return call.Fail(kPropReadOnly);
+        if (!call.IsRead()) return call.Fail(kErrReadOnly);
         std::vector<std::string> all;
         for (int32_t i = 0; i < Items().Count(); i++)
             if (!onlyShown || Items().IsShown(i)) all.push_back(Items().At(i).tag);
@@ -183,7 +177,7 @@ uint32_t Tree::Property(PropCall& call) {
     if (std::find(std::begin(kOwn), std::end(kOwn), what) == std::end(kOwn)) return BaseListbox::Property(call);
     call.partID = partID;
     call.partOrder = partOrder;
-    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
+    if (!call.IsRead() && StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
 
     const auto itemOf = [this](const std::string& tag) {
         return tag == kHeaderTag       ? kHeaderIndex
@@ -197,31 +191,31 @@ uint32_t Tree::Property(PropCall& call) {
             if (!value.data) return 0;
             if (!value.type.IsCluster() || value.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
             if (call.IsRead()) {
-                if (activeCell.row < kEveryIndex) return call.Fail(kNoSuchTag);
+                if (activeCell.row < kEveryIndex) return call.Fail(kErrNoSuchTag);
                 value.Element(1).SetInt32(activeCell.col);
                 return GiveText(TagOf(*this, activeCell.row), value.Element(0), call);
             }
             const int32_t item = itemOf(TextIn(value.Element(0)));
-            if (item == INT_MIN) return call.Fail(kNoSuchTag);
+            if (item == INT_MIN) return call.Fail(kErrNoSuchTag);
             activeCell = {item, std::clamp(value.Element(1).GetInt32(), kEveryIndex, kLastIndex)};
             return 0;
         }
         case kActiveTag: {
             if (call.IsRead()) return GiveText(TagOf(*this, activeCell.row), call.Value(), call);
             const int32_t item = itemOf(TextIn(call.Value()));
-            if (item == INT_MIN) return call.Fail(kNoSuchTag);
+            if (item == INT_MIN) return call.Fail(kErrNoSuchTag);
             activeCell.row = item;
             return 0;
         }
         case kActiveColumn:
             if (call.IsRead()) return call.Give(activeCell.col);
-            if (call.TakeInt32() < kEveryIndex) return call.Fail(kPropBadValue);
+            if (call.TakeInt32() < kEveryIndex) return call.Fail(kErrBadValue);
             activeCell.col = std::min(call.TakeInt32(), kLastIndex);
             return 0;
         case kActiveRow:
             if (call.IsRead()) return call.Give(Items().RowOf(activeCell.row));
             if (call.TakeInt32() < kEveryIndex || call.TakeInt32() >= Items().RowCount())
-                return call.Fail(kPropBadValue);
+                return call.Fail(kErrBadValue);
             activeCell.row = Items().ItemInRow(call.TakeInt32());
             return 0;
         case kFocusTag: {
@@ -229,7 +223,7 @@ uint32_t Tree::Property(PropCall& call) {
                 return GiveText(focusRow < 0 ? std::string() : TagOf(*this, Items().ItemInRow(focusRow)), call.Value(),
                                 call);
             const int32_t item = itemOf(TextIn(call.Value()));
-            if (item < 0) return call.Fail(kNoSuchTag);
+            if (item < 0) return call.Fail(kErrNoSuchTag);
             focusRow = lastSelRow = Items().RowOf(item);
             oUpdate(this, 0);
             return kReplyRedrawn;
@@ -238,8 +232,8 @@ uint32_t Tree::Property(PropCall& call) {
         case kExpanderStyle2: {
             constexpr int32_t kStyles = 5;
             if (call.IsRead()) return call.Give(int32_t(treeFlags & kExpanders));
-            if (call.TakeInt32() < 0 || call.TakeInt32() >= kStyles) return call.Fail(kPropBadValue);
-            if (treeFlags & kFixedExpanders) return call.Fail(kPropNoColors);
+            if (call.TakeInt32() < 0 || call.TakeInt32() >= kStyles) return call.Fail(kErrBadValue);
+            if (treeFlags & kFixedExpanders) return call.Fail(kErrNoColors);
             treeFlags = (treeFlags & ~uint32_t{kExpanders}) | uint32_t(call.TakeInt32());
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn;
@@ -248,7 +242,7 @@ uint32_t Tree::Property(PropCall& call) {
             static constexpr uint32_t kStyles[] = {kLines, 0, kUsualLines};
             constexpr uint32_t kBits = kLines | kUsualLines;
             if (call.IsRead()) return call.Give(treeFlags & kUsualLines ? 2 : treeFlags & kLines ? 0 : 1);
-            if (call.TakeInt32() < 0 || call.TakeInt32() > 2) return call.Fail(kPropBadValue);
+            if (call.TakeInt32() < 0 || call.TakeInt32() > 2) return call.Fail(kErrBadValue);
             treeFlags = (treeFlags & ~kBits) | kStyles[call.TakeInt32()];
             oUpdate(this, 0);
             return kReplyLookChanged | kReplyRedrawn;
@@ -312,7 +306,7 @@ uint32_t Tree::AddMany(const QXDataPtr& items, QXDataPtr tags, MethodCall& call)
         Record record = read(items.Element(int32_t(i)));
         const auto end = int32_t(levels.size());
         if (record.position == -1) record.position = end;
-        if (record.position < 0 || record.position > end) return call.Fail(kBadPosition);
+        if (record.position < 0 || record.position > end) return call.Fail(kErrBadMethodArg);
         if (record.position == end) levels.push_back(0);
         levels[size_t(record.position)] = record.item.level;
         records.push_back(std::move(record));
@@ -323,7 +317,7 @@ uint32_t Tree::AddMany(const QXDataPtr& items, QXDataPtr tags, MethodCall& call)
         };
         const int64_t deepest = i ? int64_t{levels[i - 1]} + 1 : 0;
         const bool wasSo = i && isAsBefore(i) && isAsBefore(i - 1);  // programs may have changed single levels
-        if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kBadPosition);
+        if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kErrBadMethodArg);
     }
     std::vector<std::string> given;
     for (const Record& record : records) {
@@ -385,7 +379,9 @@ uint32_t Tree::Method(MethodCall& call) {
     const bool mayLackTag = std::find(std::begin(kMayLackTag), std::end(kMayLackTag), what) != std::end(kMayLackTag);
     if (item < 0 && what != kAppend && what != kOpenAll && what != kDoubleClicked && what != kPointToItem &&
         !(mayLackTag && tag.empty()))
-        return call.Fail(what == kAddChild ? kBadPosition : what == kOpen ? MgErr{kErrBadArg} : MgErr{kNoSuchTag});
+        return call.Fail(what == kAddChild ? kErrBadMethodArg
+                         : what == kOpen   ? MgErr{kErrBadArg}
+                                           : MgErr{kErrNoSuchTag});
 
     constexpr uint32_t kShownAnew = kReplyLookChanged | kReplyRedrawn;
     switch (what) {
@@ -411,15 +407,15 @@ uint32_t Tree::Method(MethodCall& call) {
         }
         case kDelete: {
             const bool withContent = number(2, true);
-            if (item < 0 && !withContent) return call.Fail(kNoSuchTag);
+            if (item < 0 && !withContent) return call.Fail(kErrNoSuchTag);
             const int32_t end = item < 0 ? its.Count() : its.EndOf(item);
             RemoveItems(std::max(item, 0), withContent ? end : item + 1, !withContent);
             return kShownAnew;
         }
         case kAddChild: {
             const int32_t position = number(2, -1);
-            if (position < -1) return call.Fail(kBadPosition);
-            if (item >= 0 && IsChildOnly(item)) return call.Fail(kHasNoChildren);
+            if (position < -1) return call.Fail(kErrBadMethodArg);
+            if (item >= 0 && IsChildOnly(item)) return call.Fail(kErrHasNoChildren);
             const int32_t place = its.PlaceOfChild(item, position), level = item < 0 ? 0 : its.At(item).level + 1;
             InsertItem(place, {texts(3), text(5), level, 0, number(6, false) != 0});
             return give(place) | kShownAnew;
@@ -427,8 +423,8 @@ uint32_t Tree::Method(MethodCall& call) {
         case kAppend: {
             const int32_t level = number(4, 0), last = its.Count() - 1;
             const int64_t deeper = last < 0 ? level : int64_t{level} - its.At(last).level;
-            if (level < 0 || deeper > (last >= 0)) return call.Fail(kBadPosition);
-            if (last >= 0 && deeper == 1 && IsChildOnly(last)) return call.Fail(kHasNoChildren);
+            if (level < 0 || deeper > (last >= 0)) return call.Fail(kErrBadMethodArg);
+            if (last >= 0 && deeper == 1 && IsChildOnly(last)) return call.Fail(kErrHasNoChildren);
             InsertItem(last + 1, {texts(1), text(3), level, 0, number(5, false) != 0});
             return give(last + 1) | kShownAnew;
         }
@@ -442,7 +438,7 @@ uint32_t Tree::Method(MethodCall& call) {
             constexpr int32_t kAnyCaseMode = 2;
             const int32_t column = number(2, 0), caseMode = number(3, 0);
             if (column < 0 || column >= Data().texts.Columns() || caseMode < 0 || caseMode > kAnyCaseMode)
-                return call.Fail(kBadPosition);
+                return call.Fail(kErrBadMethodArg);
             Sort(item, column, caseMode == kAnyCaseMode, number(4, false), number(5, false));
             return kShownAnew;
         }
@@ -455,12 +451,13 @@ uint32_t Tree::Method(MethodCall& call) {
         }
         case kMove: {
             const int32_t parent = its.Find(text(2)), position = number(3, -1);
-            if (parent < 0 && !text(2).empty()) return call.Fail(kNoSuchTag);
-            if (position < -1) return call.Fail(kBadPosition);
-            if (parent >= 0 && IsChildOnly(parent)) return call.Fail(kHasNoChildren);
+            if (parent < 0 && !text(2).empty()) return call.Fail(kErrNoSuchTag);
+            if (position < -1) return call.Fail(kErrBadMethodArg);
+            if (parent >= 0 && IsChildOnly(parent)) return call.Fail(kErrHasNoChildren);
             const int32_t level = parent < 0 ? 0 : its.At(parent).level + 1;
-            return MoveItem(item, its.PlaceOfChild(parent, position), level, number(4, true)) ? kShownAnew
-                                                                                              : call.Fail(kBadPosition);
+            return MoveItem(item, its.PlaceOfChild(parent, position), level, number(4, true))
+                       ? kShownAnew
+                       : call.Fail(kErrBadMethodArg);
         }
         case kSetTag:
             its.SetTag(item, text(2));

@@ -9,6 +9,7 @@
 #include "mgcore/QXExcept.h"
 #include "mgcore/ResFile.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "tdcore/Slices.h"
 #include "tdcore/StaticTDR.h"
@@ -92,11 +93,10 @@ MgErr LoadDataSpaceTypeMap(DSTM* map, int32_t resourceId, ResChain& file, const 
                            bool* mutated) {
     if (!map || options.version < kFirstWithMap) return kErrGeneric;
     return TryMgErr([&] {
-        constexpr MgErr kErrNoMap = 15;
         TMTypeList types;
         std::vector<uint32_t> flags;
         Check(ReadMap(file, resourceId, options, &types, &flags), "reading a type map");
-        if (!types.Count()) ThrowMgErr(kErrNoMap, "an empty type map");
+        if (!types.Count()) ThrowMgErr(kErrNotInFile, "an empty type map");
         flags.resize(std::max<size_t>(flags.size(), static_cast<size_t>(types.Count()) + 1));  // a missing word is 0
         const bool oldFlags = options.version < kFirstWithPresentFlags;
         const bool oldClusters = VersionShouldMutateToCurrent(options.version, kFirstWithPresentClusters);

@@ -13,6 +13,7 @@
 #include "mgcore/StringUtils.h"
 #include "mgcore/Strings.h"
 #include "mgcore/ZUncompress.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/TD80ReadWrite.h"
 #include "tdcore/TDAttributes.h"
@@ -244,9 +245,8 @@ ConsolidatedTypeLoader::ConsolidatedTypeLoader(ResChain& file, int32_t resourceI
     : m_persist(&m_types, options.context, options.version), m_error(Load(file, resourceId, options)) {}
 
 MgErr ConsolidatedTypeLoader::Load(ResChain& file, int32_t resourceId, const Options& options) {
-    constexpr MgErr kErrNoList = 15;
     const MgErr err = LoadPackedLibraryTypes(file, options.context, options.version, &m_types);
-    if (err != kErrNoList) return err;
+    if (err != kErrNotInFile) return err;
     if (options.skipFile || VersionShouldMutateToCurrent(options.version, kFirstWithList)) return kErrNone;
     int32_t hasObjTypes = 0;
     if (options.preferObjTypes && options.version >= kFirstWithObjTypes && GetSetting("sourceOnlyEnabled") &&

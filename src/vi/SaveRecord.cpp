@@ -5,6 +5,7 @@
 #include "mgcore/BinData.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/ResFile.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXData.h"
 #include "vi/VIFactory.h"
 

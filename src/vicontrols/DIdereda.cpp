@@ -430,7 +430,7 @@ uint32_t DIdereda::Property(PropCall& call) {
 // Programs put nothing else there.
 uint32_t DIdereda::Method(MethodCall& call) {
     constexpr uint32_t kFirst = 0x72583C00, kLast = 0x72583C03;
-    return call.id >= kFirst && call.id <= kLast ? call.Fail(kPropUnknown) : StdSubPanel::Method(call);
+    return call.id >= kFirst && call.id <= kLast ? call.Fail(kErrNoObjectProperty) : StdSubPanel::Method(call);
 }
 
 int32_t DIderedaDDOGenCodeCallBack() {

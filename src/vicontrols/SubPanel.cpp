@@ -164,24 +164,22 @@ void FollowRuns() {
 }  // namespace
 
 static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument& vi) {
-    constexpr MgErr kIsAround = 1042, kIsOpen = 1144, kIsInOther = 1145, kHasNoPanel = 1147, kIsControl = 1632;
     for (const BasicObject* host = subPanel; host; host = HeapGetHost(host->heap))
-        if (HeapGetVI(host->heap) == &vi) return kIsAround;
-    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kHasNoPanel;
-    if (vi.GetKind() == kControlVI) return kIsControl;
+        if (HeapGetVI(host->heap) == &vi) return kErrRecursiveReference;
+    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kErrHasNoPanel;
+    if (vi.GetKind() == kControlVI) return kErrIsControl;
     ObjectHeap* const panel = vi.GetFPHeap();
     if (!panel) return kErrNone;
-    if (HeapGetHost(panel)) return kIsInOther;
-    return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
+    if (HeapGetHost(panel)) return kErrIsInSubPanel;
+    return HeapGetWindow(panel) ? kErrIsInWindow : MgErr{kErrNone};
 }
 
 MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
-    constexpr MgErr kNotShown = 1307;
     if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
     const VIHold hold(vi);
     const ObjWatcher self(this);
     Remove();
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
     request.open = kOpenTrusted | kOpenAnyVI | kOpenInternal | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
@@ -192,10 +190,10 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     PanelOpenOptions options;
     options.show = options.openWindow = false;
     ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
         LetGo();
-        return kNotShown;
+        return kErrSubPanelIsEmpty;
     }
     savedBounds = HeapExtension(panel)->pBounds;
     origin = {int16_t(-savedBounds.top), int16_t(-savedBounds.left)};
@@ -376,7 +374,6 @@ uint32_t StdSubPanel::Property(PropCall& call) {
         kOption = 0x7258400E,
         kReference = 0x7258400F,
     };
-    constexpr MgErr kHasNoValue = 1086;
     switch (call.Id()) {
         case kUnused:
             return call.IsRead() ? call.Give(false) : 0;
@@ -398,48 +395,45 @@ uint32_t StdSubPanel::Property(PropCall& call) {
             return call.IsRead() ? call.Give(!PartIsHidden(this, bar)) : 0;
         }
         case kOfEditor:
-            return call.IsRead() ? 0 : call.Fail(kPropReadOnly);
+            return call.IsRead() ? 0 : call.Fail(kErrReadOnly);
         case kReference:
-            return call.IsRead() ? call.Give(int32_t(viRefnum)) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(int32_t(viRefnum)) : call.Fail(kErrReadOnly);
         case 0x06332008:  // of its value, which it doesn't have, as the next ones
         case 0x0633200A:
         case 0x06332013:
         case 0x06332020:
-            return call.Fail(kHasNoValue);
+            return call.Fail(kErrControlKind);
         case 0x06332007:
             return call.IsRead() ? call.Give(false) : 0;
         case 0x0633200D:
-            return call.IsRead() ? call.Give(false) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? call.Give(false) : call.Fail(kErrReadOnly);
         case 0x06332012:
-            return call.IsRead() ? 0 : call.Fail(kPropReadOnly);
+            return call.IsRead() ? 0 : call.Fail(kErrReadOnly);
         case 0x06332023:
         case 0x06332024:
         case 0x06332041:
         case 0x06332043:
-            return call.IsRead() ? DDO::Property(call) : call.Fail(kPropReadOnly);
+            return call.IsRead() ? DDO::Property(call) : call.Fail(kErrReadOnly);
         default:
             return DDO::Property(call);
     }
 }
-
-static constexpr MgErr kOwnerIsIdle = 1319;
 
 bool StdSubPanel::IsOfIdleVI() const {
     const VirtualInstrument* const own = HeapGetVI(heap);
     return own && !(own->GetExecState() & kRunStates);
 }
 MgErr StdSubPanel::InsertFromElsewhere(const MethodRequest& request) {
-    if (IsOfIdleVI()) return kOwnerIsIdle;
+    if (IsOfIdleVI()) return kErrSubPanelIsIdle;
     const MethodParameters given(request);
     const PanelElsewhere panel{given.Text(1), given.Text(3), given.Number(2, PanelElsewhere::kUsualPort)};
     return FPRequestRemotePanel(panel, true, request.pending, this);
 }
 uint32_t StdSubPanel::Method(MethodCall& call) {
     constexpr uint32_t kInsert = 0x72583C00, kRemove = 0x72583C01, kOfEditor = 0x72583C02;
-    constexpr MgErr kNotHere = 1012, kHasNoValue = 1086;
     switch (call.id) {
         case kInsert: {
-            if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
+            if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
             if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
             const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
             VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
@@ -450,10 +444,10 @@ uint32_t StdSubPanel::Method(MethodCall& call) {
             Remove();
             return kReplyRedrawn;
         case kOfEditor:
-            return call.Fail(kNotHere);
+            return call.Fail(kErrNotByPrograms);
         case 0x06331C00:
         case 0x06331C02:
-            return call.Fail(kHasNoValue);
+            return call.Fail(kErrControlKind);
         default:
             return DDO::Method(call);
     }

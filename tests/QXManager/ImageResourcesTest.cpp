@@ -7,6 +7,7 @@
 #include "mgcore/ResourceManager.h"
 #include "mgcore/Settings.h"
 #include "mgcore/ServiceRegistry.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -60,7 +61,7 @@ TEST_F(ImageResourcesTest, IconsComeAloneAndAsFamilies) {
     EXPECT_NE(0, IGetImageField(family, 1));
 
     Get(kIcon1, 2);
-    Get(kIconMask, 2, kErrResNotFound);
+    Get(kIconMask, 2, kErrNotInFile);
     Get(kIconFamily, 3, 16);
     Get(kWindowImage, 1, 16);
     RFReader file(m_file);

@@ -77,7 +77,7 @@ TEST_F(LoadInstrumentThreadTest, WhatItUsesComesWithIt) {
     Save("caller.vi", 1, "callee.vi");
     VirtualInstrument* vi = Load("caller.vi");
     ASSERT_TRUE(vi);
-    EXPECT_EQ(kErrCannotRun, vi->Execution().Go()) << "the callee is missing";
+    EXPECT_EQ(kErrNotInThisState, vi->Execution().Go()) << "the callee is missing";
     EXPECT_TRUE(DisposeInstrument(*vi));
 
     Save("callee.vi", 2);
@@ -150,7 +150,7 @@ TEST_F(LoadInstrumentThreadTest, TheUserMayStopALoad) {
     ASSERT_TRUE(InstallProgressProc(step, nullptr));
     for (const int32_t before : {0, 1, 2}) {
         steps = before;
-        EXPECT_FALSE(Load("a.vi", kErrLoadStopped)) << before;
+        EXPECT_FALSE(Load("a.vi", kErrCancelled)) << before;
         EXPECT_FALSE((*context)->firstVI) << before;
     }
     steps = 100;

@@ -35,8 +35,6 @@ using namespace zd::variable;
 using namespace zd::variable::dynamic;
 namespace fs = std::filesystem;
 
-constexpr MgErr kNoController = static_cast<MgErr>(0x8BBB004C);
-
 struct Library {
     explicit Library(const char* name) {
         const fs::path folder = fs::read_symlink("/proc/self/exe").parent_path() / "tests";
@@ -165,7 +163,7 @@ TEST_F(IndustrialThreadTest, NodesReadAndWriteThePointsOfTheirController) {
     double value = -1;
     {
         IONode early(program, "\\\\.\\Mod1\\AI0", false, 0, "");
-        EXPECT_EQ(kNoController, early.Read(&value));
+        EXPECT_EQ(kErrNoControlEngine, early.Read(&value));
         EXPECT_EQ(1u, early.failed);
     }
     ASSERT_EQ(UtilityInterface::kStarted, Utility().StartDeploymentTargetEnd(nullptr));
@@ -198,7 +196,7 @@ TEST_F(IndustrialThreadTest, NodesReadAndWriteThePointsOfTheirController) {
 
 TEST_F(IndustrialThreadTest, ProgramsFindPointsByURL) {
     uint32_t top = 0, point = 0;
-    EXPECT_EQ(kNoController, Open("zd.var.io://localhost", "VariableObject", &top));
+    EXPECT_EQ(kErrNoControlEngine, Open("zd.var.io://localhost", "VariableObject", &top));
     ASSERT_EQ(UtilityInterface::kStarted, Utility().StartDeploymentTargetEnd(nullptr));
     ASSERT_EQ(0, Open("zd.var.io://localhost", "VariableObject", &top));
     ASSERT_EQ(0, Open("zd.var.io://localhost/Mod1/AI1", "Variable", &point));

@@ -201,7 +201,7 @@ TEST_F(DynamicVariablesThreadTest, WhatCannotBeOpenedSaysWhy) {
     ASSERT_EQ(0, zd_variable_dynamic_FileVariableEngine_TagOpen(nullptr, nullptr, root.Get(), &engine));
     int32_t error = 0;
     const uintptr_t request[] = {reinterpret_cast<uintptr_t>(&error)};
-    EXPECT_EQ(kNotSupportedByObject,
+    EXPECT_EQ(kErrNotByVariable,
               zd_variable_dynamic_IOEngine_ClearForcing(static_cast<uint32_t>(engine), 0, request));
     EXPECT_EQ(0, zd_variable_dynamic_VariableEngine_TagClose(engine));
 }
