@@ -148,6 +148,15 @@ private:
 
     int32_t Delay() const override { return m_delay == kForever ? kForever : std::max(m_delay, LeastFrameDelay()); }
     void Advance() override { Show(mng_display_resume); }
+    size_t CountFrames() const override { return mng_get_framecount(m_mng); }
+    std::unique_ptr<CanvasAnimation> CopyFromStart() const override {
+        auto copy = std::make_unique<MNGAnimation>(m_file);
+        return copy->Read() ? nullptr : std::move(copy);
+    }
+    MgErr MakeMNG(std::string* file) const override {
+        *file = m_file;
+        return kErrNone;
+    }
     static uint32_t WorkMs() {  // of this thread, however busy the machine is
         timespec now = {};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);

@@ -30,6 +30,7 @@
 #include "editor/Documents.h"
 #include "editor/OpenInstrument.h"
 #include "editor/Quit.h"
+#include "editor/StartWindow.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeMemory.h"
 #include "linker/LoadState.h"
@@ -192,6 +193,7 @@ static void OpenOwnPrograms(uint64_t, uint64_t, uint64_t, uint64_t) {
 // All documents have been opened. When there were none to open the user chooses some, if there is one; without any there
 // is nothing to do, but for a target, which waits for its host.
 static void EndLaunch(uint64_t asks, uint64_t, uint64_t, uint64_t) {
+    CloseStartWindow();
     if (IsRTTarget()) return;
     if (asks && !WStartUserInterface()) {
         fputs("Qarnix has nothing to run: no VI is named, and nobody can choose one.\n", stderr);
@@ -211,6 +213,7 @@ void LoadProviders(bool isWanted) {
     int32_t loads = isWanted;
     CfgGetDefault(FourCC("Bool"), "loadProvidersInRunTimeEngine", &loads);
     if (!loads || GetSetting("skipAllLaunchVIs")) return;
+    UpdateLaunchMessage(7);
     if (const MgErr err = TryMgErr([] { return CProject::OpenDefaultProject(); }))
         DbgMsg(kDWarn) << "The default project cannot be made: " << err;
 }
@@ -221,7 +224,14 @@ static MgErr LiveAndEnd(bool isTopLevel, void (*started)(MgErr err)) {
     std::vector<LaunchDocument> documents;
     if (!err && isTopLevel) err = TakeLaunchDocuments(&documents);
     if (!err) {
+        if (isTopLevel && !(gTrailerFlags & kHasPrograms) && !IsRTTarget() && !gDebugSwitches.unattended)
+            ShowStartWindow();
+        UpdateLaunchMessage(1);
         InstallAppEvents();
+        const UserProc launch = [](uint64_t, uint64_t, uint64_t, uint64_t) {
+            CallAutoLaunchVIs(GetMainContextNumber());
+        };
+        if (!GetSetting("skipAllLaunchVIs")) PostUserProcEvent(launch, 0, 0, 0, 0, false, nullptr, LoopKind::kRoot);
         LoadProviders(false);
         if (isTopLevel) {
             if (gTrailerFlags & kHasPrograms)

@@ -3,12 +3,12 @@
 #include <map>
 
 #include "QXManager/Alerts.h"
+#include "context/Above.h"
 #include "context/QXContext.h"
 #include "debugger/VIDebugger.h"
 #include "execsys/CleanupProcs.h"
 #include "execsys/DataSpace.h"
 #include "execsys/ElementRunner.h"
-#include "execsys/Resets.h"
 #include "execsys/SuspendedCalls.h"
 #include "mgcore/DebugStream.h"
 #include "mgcore/QXExcept.h"
@@ -148,14 +148,11 @@ MgErr DefaultExecBehavior::ResetChecked(VirtualInstrument& vi, bool waits) {
     return kErrNone;
 }
 
-// Nobody waits for ever for a program that doesn't hear: it may be in a library.
 void DefaultExecBehavior::Reset(VirtualInstrument& vi, bool waits) {
-    constexpr uint32_t kMostMs = 10000;
-    constexpr int32_t kTurnMs = 10;
+    const std::string name = GetVIDisplayName(&vi);  // it may be gone with its run
     vi.Execution().Abort();
     if (WaitsOnUIThread(*vi.GetMasterVI())) return;  // it ends afterwards
-    for (const uint32_t start = MilliSecs(); waits && !ProcessResetList() && MilliSecs() - start < kMostMs;)
-        WorkWhileWaiting(kTurnMs);
+    if (waits) WaitForVIReset(name);
 }
 
 // Texts for the user: the machine is unknown, or off.

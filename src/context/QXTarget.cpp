@@ -190,6 +190,15 @@ QXTarget* FindTargetOf(uint64_t context) {
     const CompNode* const node = found ? found->Parts().node.get() : nullptr;
     return node ? node->GetTarget() : nullptr;
 }
+TargetPlatform GetPlatformOf(uint64_t context) {
+    const QXTarget* const target = FindTargetOf(context);
+    TargetPlatform platform = target ? target->GetPlatform() : GetOwnPlatform();
+    if (!target || !target->GetTargetKind()) return platform;
+    const QXGuidType& item = QXContext::Find(context)->Parts().openId;
+    GetNumberOfTargetItem(item, L"TargetOSID", &platform.osType);
+    GetNumberOfTargetItem(item, L"TargetCPUID", &platform.cpuType);
+    return platform;
+}
 const ExecutionTarget* QXContextGetTarget(uint64_t context) {
     return FindTargetOf(context);
 }

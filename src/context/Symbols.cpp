@@ -55,7 +55,7 @@ MgErr GetBuiltinSymbolValue(uint64_t context, const std::string& name, std::stri
             said = target ? GetDefaultTargetIDName(*target) : "";
         *value = said;
     } else if (name == kBuiltIn[1]) {
-        *value = (target ? target->GetPlatform() : GetOwnPlatform()).Is64Bit() ? "64" : "32";
+        *value = GetPlatformOf(context).Is64Bit() ? "64" : "32";
     } else {
         *value = its->Parts().stateBits & kForRunTimeEngine ? "True" : "False";
     }

@@ -11,6 +11,7 @@
 #include "editor/PlugIns.h"
 #include "editor/Quit.h"
 #include "editor/RecentFiles.h"
+#include "editor/StartWindow.h"
 #include "editor/WindowList.h"
 #include "heapobjs/Above.h"
 #include "heapobjs/OHExtension.h"
@@ -84,14 +85,7 @@ void ShowProperties(ObjectHeap* heap) {
 }
 void ShowAbout(ObjectHeap*) {
     int32_t result;
-    if (!RunPlugIn(PlugIn::kAbout, &result) || OpenOwnAboutVI()) return;
-    constexpr int32_t kAboutTexts = 12050, kAbout = 1;
-    std::string text = GetAppIndString(kAboutTexts, kAbout);
-    for (const char* const part : {MGApp()->GetProductName(), MGApp()->GetVersionString()}) {
-        const size_t place = text.find("%s");
-        if (place != text.npos) text.replace(place, 2, part);
-    }
-    OneButtonAlertStd(text, {}, {});
+    if (RunPlugIn(PlugIn::kAbout, &result)) ShowAboutBox();
 }
 void ShowNotices(ObjectHeap*) {
     constexpr int32_t kNotices = 1202;

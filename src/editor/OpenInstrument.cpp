@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "QXManager/Alerts.h"
+#include "archives/PseudoPaths.h"
 #include "context/QXContext.h"
 #include "editor/Quit.h"
 #include "execsys/CleanupProcs.h"
@@ -14,8 +15,10 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
+#include "mgcore/MGAppInterface.h"
 #include "mgcore/PathExtensions.h"
 #include "mgcore/PathRef.h"
+#include "mgcore/QXExcept.h"
 #include "mgcore/ResourceManager.h"
 #include "panel/PanelLoading.h"
 #include "panel/PanelOpening.h"
@@ -160,4 +163,22 @@ MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** 
     if (ofPanel) ErrDialog(ofPanel, &path);  // the program runs meanwhile
     if (out) *out = vi;
     return kErrNone;
+}
+
+void CallAutoLaunchVIs(uint64_t context) {
+    constexpr int32_t kLaunchList = 200;
+    for (int32_t i = 1;; i++) {
+        AutoPath listed;
+        if (RGetIndPathResource(MGApp()->GetAppResFile(), listed.Var(), kLaunchList, i)) return;
+        const PathRef path(listed.Get());
+        if (!path.IsOfRootKind(PathRef::kAbsolute)) {
+            DbgMsg(kDWarn) << "Could not launch VI " << path << " (bad path type)";
+            continue;
+        }
+        const PathRef file = ResolvePseudoPath(path, context);
+        if (FindVIByIdentity(LinkIdentity::InitFromPath(AutoPath(file), context))) continue;
+        const MgErr err =
+            TryMgErr([&] { return OpenInstrument(context, file, nullptr, kLoadOpensPanel | kLoadQuietly); });
+        if (err) DbgMsg(kDWarn) << "Could not launch VI " << file << ": " << err;
+    }
 }

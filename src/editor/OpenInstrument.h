@@ -18,4 +18,7 @@ constexpr uint64_t kOpenActivatesNot = 0x400;  // the panel's window comes behin
 MgErr OpenInstrument(uint64_t context, const PathRef& path, VirtualInstrument** vi, uint64_t flags,
                      WindHandle window = nullptr);
 
+// Those that start with the application: its resource file lists their paths ("PTH#" 200), maybe with symbolic folders.
+void CallAutoLaunchVIs(uint64_t context);
+
 bool RunsWithoutPanel();  // a program that this has started, and that had no panel to show

@@ -238,7 +238,10 @@ void* FPDCO::DataPtr(BasicObject* object, int32_t mode) {
 
 uint32_t FPDCO::SetIndicator(bool indicator) {
     const bool changes = indicator != bool(objFlags & kObjIndicator);
-    if (changes) objFlags ^= kObjIndicator;
+    if (changes) {
+        FlipMethodTerminal(*this);
+        objFlags ^= kObjIndicator;
+    }
     return changes | (ddo ? ddo->SetIndicator(indicator) : 0);
 }
 

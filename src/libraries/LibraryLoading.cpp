@@ -86,8 +86,7 @@ MgErr TakeLock(QXLibrary& library, const std::string& text) {
 // Images that name no machine are for any.
 bool IsForMachineOf(uint64_t context, const ImageHeader& image) {
     const uint32_t code = PlatformCodeFor(image.system, image.processor);
-    const QXTarget* const target = FindTargetOf(context);
-    return !code || code == (target ? target->GetPlatform() : GetOwnPlatform()).GetCode();
+    return !code || code == GetPlatformOf(context).GetCode();
 }
 
 class LibraryReader {

@@ -379,6 +379,9 @@ bool RaiseVIActivation(VirtualInstrument* vi, bool isActive) {
 bool FireVIRedraw(ObjectHeap* heap) {
     return FPHeapHasEventHandling(heap) && RaiseEvent<VIRedrawD>(EventsOfPanel(heap), kVIRedrawEvent);
 }
+bool FireVIRedrawForNav() {
+    return RaiseEvent<VIRedrawForNavD>(EventSource(), kVIRedrawForNavEvent);
+}
 bool FireVIScroll(VirtualInstrument* vi, bool withRect) {
     if (!IsEventRegistered(EventSource(), kVIScrollEvent)) return false;
     const ObjectHeap* const heap = vi->GetFPHeap();

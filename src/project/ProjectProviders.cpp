@@ -21,6 +21,8 @@
 #include "project/ProjectFind.h"
 #include "project/ProjectIONames.h"
 #include "project/ProjectItemFiles.h"
+#include "project/ProjectItemPropertyBag.h"
+#include "project/ProjectItemUtils.h"
 #include "project/ProjectLinkObj.h"
 #include "project/ProjectModel.h"
 #include "project/ProjectServerSite.h"
@@ -221,6 +223,19 @@ void CProject::RegisterProjectContext(const QXGuidType& target, QXContext& conte
     }
     const uint64_t old = std::exchange(found->context, context.GetNumber());
     if (QXContext* const its = FindContext(old)) its->ReleaseRef();
+}
+
+void GetNumberOfTargetItem(const QXGuidType& item, const wchar_t* property, uint32_t* value) {
+    CProjectItem* const found = FindProjectItemByGUID(item);
+    if (!found || !GetItemUIInterface<IqxTargetItemUI>(kIqxTargetItemUIId, found)) return;
+    InterfaceRef<IqxProjectPropertyBag> bag;
+    if (NewItemPropertyBag(*found, bag.Var()) < 0 || bag->HasProperty(property)) return;
+    uint32_t read = 0;
+    const HResult result = bag->GetUnsignedProperty(property, &read);
+    if (result < 0)
+        DbgMsg(kDWarn) << "GetUnsignedIntegerPropery, error: " << result;
+    else
+        *value = read;
 }
 
 QXContext* CProject::FindItemContext(CProjectItem& item) const {

@@ -7,9 +7,11 @@
 #include "mgcore/ServiceRegistry.h"
 #include "mgcore/Settings.h"
 #include "network/connect.h"
+#include "panel/WindowState.h"
 #include "protocols/PanelConnection.h"
 #include "protocols/RTTargets.h"
 #include "server/WebServer.h"
+#include "vi/Notifications.h"
 #include "windows/MainLoop.h"
 
 bool LogsFPMessages() {
@@ -63,9 +65,12 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
             StartRTTarget(GetMainContextNumber(), kRealTimePort);
         };
         const MgErr err = GetFPProtocolGlobals().Init();
-        return err || !IsRTTarget() ? err : PostUserProcEvent(listen, 0, 0, 0, 0);
+        if (err || !IsRTTarget()) return err;
+        m_panelsOfRuns = OpenPanelsOfRuns();
+        return PostUserProcEvent(listen, 0, 0, 0, 0);
     }
     MgErr Uninitialize() override {
+        if (m_panelsOfRuns) DestroyNotifier(std::exchange(m_panelsOfRuns, MagicCookie{}));
         StopRTTarget();
         CleanUPFPPConnections(GetFPProtocolGlobals());
         for (const Held<FPServerConnection>& one : AllFPServerConnections()) one->CloseNow(kErrConnectionClosed);
@@ -73,6 +78,8 @@ class FPProtocol_Service final : public RefcountedServiceObject_T<FPProtocol_Ser
         for (int32_t i = 0; i < 3; i++) DeliverWhatIsPosted();  // the end of a line may be that of another one
         return kErrNone;
     }
+
+    MagicCookie m_panelsOfRuns = 0;  // of a target that has a screen
 };
 
 }  // namespace

@@ -190,8 +190,7 @@ MgErr RTTargetHoldsVI(const VirtualInstrument& vi, bool* isHeld) {
 }
 uint32_t GetTargetPlatformCode(uint64_t context) {
     if (const RTHostConnection* const link = GetRTLink(context)) return link->PlatformCode();
-    const QXTarget* const target = FindTargetOf(context);
-    const uint32_t code = target ? target->GetPlatform().GetCode() : 0;
+    const uint32_t code = GetPlatformOf(context).GetCode();
     return code ? code : GetOwnPlatform().GetCode();
 }
 

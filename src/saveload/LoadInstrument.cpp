@@ -11,6 +11,7 @@
 #include "BIMG/ConsolidationReader.h"
 #include "context/ExecBehaviors.h"
 #include "context/QXContext.h"
+#include "context/QXTarget.h"
 #include "debugger/LoadTraceLog.h"
 #include "execsys/CodeBlock.h"
 #include "execsys/CodeProfile.h"
@@ -199,6 +200,8 @@ private:
             DbgMsg(kDWarnInternal) << "context is NULL in LoadInstrument";
             Check(kErrBadArg, kLoadFailed);
         }
+        const QXTarget* const target = FindTargetOf(identity.GetContext());
+        if (target && target->VIsDisabled()) Check(kErrNotSupported, kLoadRefused);
         if (const QXContext* const context = QXContext::Find(identity.GetContext()); context && context->IsClosing()) {
             DbgMsg(kDWarn) << "You cannot load an instrument into a context that is being destroyed. All VIs are "
                               "supposed to be gone by this point. "

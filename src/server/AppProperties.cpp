@@ -266,9 +266,8 @@ MgErr MachineText(const Access& at) {
     }
 }
 MgErr MachineNumber(const Access& at) {
-    const QXTarget* const target = FindTargetOf(at.application.context);
-    if (!target) return kErrNotSupported;
-    const TargetPlatform platform = target->GetPlatform();
+    if (!FindTargetOf(at.application.context)) return kErrNotSupported;
+    const TargetPlatform platform = GetPlatformOf(at.application.context);
     return at.Give(at.entry.id == 4 ? platform.osType : at.entry.id == 5 ? platform.cpuType : platform.numLogicalCPUs);
 }
 MgErr Machine(const Access& at) {

@@ -217,6 +217,9 @@ bool IsRunThatClosesRef(const MethodRequest& request) {
     return found && found->run == RunVI && MethodParameters(request).Bool(2);
 }
 MgErr VIDoMethod(VIRef& ref, MethodRequest& request) {
+    constexpr uint32_t kConfigure = 0x69A73C00;
+    if (request.id == kConfigure && ref.VI() && ref.VI()->IsMethodVI())
+        return TryMgErr([&] { return ConfigureMethodSignature(ref, request); });
     const Method* const found = FindMethod(request.id);
     if (found) return TryMgErr([&] { return found->run(ref, request); });
     if (request.id >= kFirst && request.id <= kLast &&

@@ -43,6 +43,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/OldTD.h"
+#include "undo/SignatureBackup.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
@@ -713,6 +714,7 @@ MgErr SignatureOfMethod(const Access& at) {
         given.pairs.push_back({int16_t(one.Element(0).GetInt32()), int16_t(one.Element(1).GetInt32())});
     }
     if (const MgErr err = given.Check(at.vi.Settings().conPaneType)) return err;
+    BkUpSignature(method);
     method.signature = std::make_unique<MethodSignature>(std::move(given));
     return kErrNone;
 }

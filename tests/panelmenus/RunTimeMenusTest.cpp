@@ -108,7 +108,18 @@ TEST_F(MenuTreesTest, OldFilesNameTheirKeys) {
         ProgramMenu read;
         ASSERT_EQ(0, UnflattenRTMenuData(bytes, c.version, &read));
         EXPECT_TRUE(ShortcutsEqual(&c.expected, &read[0].shortcut)) << c.key;
+
+        ProgramMenu again;
+        ASSERT_EQ(0, UnflattenRTMenuData(FlattenRTMenuData(read, kMenuFormat12), kMenuFormat12, &again));
+        EXPECT_TRUE(ShortcutsEqual(&c.expected, &again[0].shortcut)) << "written in the old form";
     }
+    // English ones are understood in all languages, others only in their own.
+    ApplicationLanguageCode = kLanguageGerman;
+    EXPECT_EQ(uint32_t{vkDelete}, RTMKeyNameToKeyCode("delete", kLanguageEnglish));
+    EXPECT_EQ(uint32_t{vkEnter}, RTMKeyNameToKeyCode("Enter", kLanguageEnglish));
+    EXPECT_EQ(0u, RTMKeyNameToKeyCode("Entf", kLanguageEnglish));
+    EXPECT_EQ(uint32_t{vkAscii}, RTMKeyNameToKeyCode("q", kLanguageFrench));
+    ApplicationLanguageCode = kLanguageEnglish;
 }
 
 TEST_F(MenuTreesTest, TagsAreUniqueAndTheApplicationsComeOnce) {
