@@ -24,7 +24,8 @@ const std::vector<KnownRow<Call>>& AllRows() {  // in the order of their ids
         for (const auto* rows = ObjRows<Call>::First(); rows; rows = rows->next)
             for (const auto* row = rows->rows; row < rows->rows + rows->count; row++)
                 for (uint32_t id = row->first; id <= row->last; id++) found.push_back({id, row, rows->classId});
-        std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.id < b.id; });
+        std::sort(found.begin(), found.end(),
+                  [](const auto& a, const auto& b) { return a.id != b.id ? a.id < b.id : a.classId < b.classId; });
         return found;
     }();
     return all;
@@ -37,7 +38,7 @@ KnownRow<Call> FindRow(uint32_t id, Filter filter) {
         std::lower_bound(all.begin(), all.end(), id, [](const auto& row, uint32_t wanted) { return row.id < wanted; });
     KnownRow<Call> found;
     for (; at != all.end() && at->id == id; ++at)
-        if (filter(*at) && (!found.row || QXObjClassIsA(at->classId, found.classId))) found = *at;
+        if (filter(*at) && !(found.row && QXObjClassIsA(found.classId, at->classId))) found = *at;
     return found;
 }
 
@@ -59,8 +60,9 @@ bool IsOfGraph(int32_t classId) {
 template <class Call>
 KnownRow<Call> RowOfObject(const BasicObject& object, uint32_t id, const Call& call) {
     const int32_t own = GetQXObjClass(&object);
+    const bool hasClass = own && QXObjClassTableIndex(own) >= 0;
     return FindRow<Call>(id, [&](const KnownRow<Call>& one) {
-        const bool isOfClass = !own || QXObjClassIsA(own, one.classId) || IsOfGraph(one.classId) ||
+        const bool isOfClass = !hasClass || QXObjClassIsA(own, one.classId) || IsOfGraph(one.classId) ||
                                QXObjClassIsA(int32_t(call.classId), one.classId);
         return isOfClass && one.row->function.takes(object);
     });
