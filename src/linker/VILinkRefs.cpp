@@ -11,8 +11,8 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/DebugStream.h"
-#include "mgcore/LazyConfigValue.h"
 #include "mgcore/QXExcept.h"
+#include "mgcore/Settings.h"
 #include "tdcore/QXData.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
@@ -199,8 +199,7 @@ bool VIToVILinkRef::IsDeploymentDependency() const {
     return m_type != FourCC("VIPV") && (m_type != FourCC("VICC") || DeploysTypedefs());
 }
 bool DeploysTypedefs() {
-    static LazyConfigValue_Bool32 isOn("RT.DeployTypedefs", 1, 1);
-    return isOn.Get();
+    return GetSetting("RT.DeployTypedefs");
 }
 
 bool VIToVINamedLinkRef::IsDeploymentDependency() const {

@@ -42,7 +42,7 @@ inline constexpr SettingGroup kSettingGroups[] = {
      "GVariantTDR.AllowVariantsWithPlaceholders InplacerFindArraySlices SmoothLineDrawing UnloadDebugInfoOnDetach "
      "useDesktopColorPicker animateImages dialogClickFocus EnableReusableCode EnableReusableCodeCPUExt "
      "EnableSSEOptimization FPProtocol.PrintContextOnConnect FPProtocol.Server.SendPPLsInBottomUpOrder "
-     "loadAlwaysSearches LoadFromBIMGIfPresent menuBarsInWindows panels.keepAlive QXAddons.Enabled"},
+     "loadAlwaysSearches LoadFromBIMGIfPresent menuBarsInWindows panels.keepAlive QXAddons.Enabled RT.DeployTypedefs"},
     {SettingType::kBool, 0,
      "#35 #65 #34 #52 #56 #165 #193 #276 ExecHiliteTracing #320 #236 #238 suppressPopups #138 #225 #226 #200 "
      "coerceFromVariant #264 allowOpenFPOfInstanceVIs allowStaticVIRefInstanceDragDrop showFullPathOfInstanceVIs "

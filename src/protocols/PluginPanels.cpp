@@ -129,9 +129,9 @@ private:
 MgErr ToldFor(MgErr err) {
     switch (err) {
         case kErrBadAddress:
-            return kErrNoServer;
+            return kErrNoPanelServer;
         case kErrConnectionClosed:
-            return kErrHasClosed;
+            return kErrPanelServerClosed;
         default:
             return err < 1000 ? kErrNoConnection : err;
     }
@@ -143,7 +143,7 @@ MgErr OpenRemotePanelOf(PluginInstance& instance) {
     const MgErr err = FPOpenRemotePanel(viName, server, static_cast<uint16_t>(instance.port),
                                         instance.flags & kPluginTakesControl, request.get(), nullptr, &instance);
     if (!err || err == kErrInProgress) return err;
-    EndPluginPanel(instance, viName.empty() && !server.empty() ? kErrNoVI : ToldFor(err));
+    EndPluginPanel(instance, viName.empty() && !server.empty() ? kErrNoVINamed : ToldFor(err));
     return err;
 }
 

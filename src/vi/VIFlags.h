@@ -101,6 +101,8 @@ constexpr VIFlags3 vi3IsDebuggedElsewhere =
     MakeVIFlags3(0x10000);  // its links keep their names then, its probes all values
 constexpr VIFlags3 vi3Clone = MakeVIFlags3(0x40000);
 constexpr VIFlags3 vi3InRequest = MakeVIFlags3(0x400000);
+constexpr VIFlags3 vi3KeepsNothing = MakeVIFlags3(0x2000000);  // of the values that its objects had
+constexpr VIFlags3 vi3NotesNothing = MakeVIFlags3(0x4000000);  // of what changes them
 constexpr VIFlags3 vi3ClonesKeepPanels = MakeVIFlags3(0x10000000);
 constexpr VIFlags3 vi3OfThisProcess = MakeVIFlags3(0x1E80E681);  // all that says what happens to it in memory
 
@@ -116,6 +118,7 @@ constexpr VIFlags5 vi5IgnoresFile = MakeVIFlags5(0x10000000);  // and whether th
 constexpr VIFlags5 vi5OfMaster = MakeVIFlags5(0x40000000);     // clones don't have it
 
 constexpr VIFlags6 vi6LeavesMemory = MakeVIFlags6(0x10);
+constexpr VIFlags6 vi6KeepsUndo = MakeVIFlags6(0x40);
 constexpr VIFlags6 vi6HasHiddenLibrary = MakeVIFlags6(0x400);  // its file has one
 constexpr VIFlags6 vi6IsBeingLoaded = MakeVIFlags6(0x800);
 constexpr VIFlags6 vi6Bad = MakeVIFlags6(0x2000);
