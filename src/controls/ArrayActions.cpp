@@ -458,4 +458,4 @@ static constexpr PropRow kRows[] = {
     {0x6338C0C, By<IndexPlace>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x6338C0D, By<BarsByArray>},
 };
-static const PropRows gProperties(14, kRows);
+static const PropRows gProperties(kArrayRefClass, kRows);

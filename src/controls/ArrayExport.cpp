@@ -79,4 +79,4 @@ static uint32_t ToClipboard(IndexArray* array, MethodCall& call) {
     return call.Fail(array->CopyDataAsText());
 }
 static constexpr MethodRow kMethods[] = {{0x6338800, By<ToClipboard>}, {0x6338801, RefuseCall<kErrNoSpreadsheet>}};
-static const MethodRows gMethods(14, kMethods);
+static const MethodRows gMethods(kArrayRefClass, kMethods);

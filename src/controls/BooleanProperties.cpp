@@ -189,4 +189,4 @@ static constexpr PropRow kRows[] = {
     {0x633380B, By<KeyBindingProperty, KeyAction::Toggle>, kPropAnyType, kPropStateFlags},
     {0x633380C, By<GlyphStretches>, kPropBool},
 };
-static const PropRows gProperties(8, kRows);
+static const PropRows gProperties(kBooleanRefClass, kRows);

@@ -102,8 +102,8 @@ static constexpr PropRow kRows[] = {
     {0x250F9C00, 0x250F9C01, Refuse<kErrNotServed>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
 static constexpr MethodRow kMethods[] = {{0x250F9800, RefuseCall<kErrNotSupported>}};
-static const PropRows gProperties(102, kRows);
-static const MethodRows gMethods(102, kMethods);
+static const PropRows gProperties(kClassObjectRefClass, kRows);
+static const MethodRows gMethods(kClassObjectRefClass, kMethods);
 
 void RedrawClassObject(BasicObject& object) {
     if (!ObjIsKindOf(&object, kObjectRefClass)) return;

@@ -404,5 +404,5 @@ static constexpr MethodRow kMapMethods[] = {
     {0x16099400, By<&CollectionDDO::ScrollTo, false>},
     {0x12558400, By<&CollectionDDO::ScrollTo, false>},
 };
-static const PropRows gSetProperties(136, kSetRows), gMapProperties(137, kMapRows);
-static const MethodRows gSetMethods(136, kSetMethods), gMapMethods(137, kMapMethods);
+static const PropRows gSetProperties(kSetRefClass, kSetRows), gMapProperties(kMapRefClass, kMapRows);
+static const MethodRows gSetMethods(kSetRefClass, kSetMethods), gMapMethods(kMapRefClass, kMapMethods);

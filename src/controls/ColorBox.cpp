@@ -167,7 +167,7 @@ static constexpr PropRow kBoxRows[] = {
     {0x6332C04, By<&StdColor::TransparentProperty>},  {0x6332C05, By<PropertyAs, kControlDefaultValue>},
     {0x6332C06, By<PropertyAs, kControlSignalValue>},
 };
-static const PropRows gBoxProperties(7, kBoxRows);
+static const PropRows gBoxProperties(kColorBoxRefClass, kBoxRows);
 
 // The colour ramp.
 
@@ -261,4 +261,4 @@ static constexpr PropRow kRampRows[] = {
     {0x633EC06, By<Colors>},
     {0x633EC07, By<ColorOfValue>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
-static const PropRows gRampProperties(19, kRampRows);
+static const PropRows gRampProperties(kColorRampRefClass, kRampRows);

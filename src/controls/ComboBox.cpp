@@ -311,4 +311,4 @@ static constexpr PropRow kRows[] = {
     {0x6347006, By<&StdComboBox::OptionProperty, kMatchesCase>},
     {0x6347007, By<&StdComboBox::OptionProperty, kTakesFirstMatch>},
 };
-static const PropRows gProperties(29, kRows);
+static const PropRows gProperties(kComboBoxRefClass, kRows);

@@ -56,4 +56,4 @@ static constexpr MethodRow kRows[] = {
     {0x6331C0F, RefuseCall<kErrNotSupported>},
     {0x6331C11, 0x6331C15, RefuseCall<kErrNotSupported>},
 };
-static const MethodRows gMethods(6, kRows);
+static const MethodRows gMethods(kControlRefClass, kRows);

@@ -357,5 +357,6 @@ static constexpr PropRow kPlivexRows[] = {
     {0x2F3FC1B, By<FilterBit, 0x4000u>},
     {0x78CA7000, 0x78CA701B, By<PropertyAs, 0x2F3FC00u>},
 };
-static const PropRows gProperties(28, kRows), gPEMSOProperties(48, kPEMSORows), gChannelProperties(49, kChannelRows),
-    gVISAProperties(50, kVISARows), gIVIProperties(51, kIVIRows), gPlivexProperties(57, kPlivexRows);
+static const PropRows gProperties(kIONameRefClass, kRows), gPEMSOProperties(kPEMSOTagRefClass, kPEMSORows),
+    gChannelProperties(kChannelNameRefClass, kChannelRows), gVISAProperties(kVISANameRefClass, kVISARows),
+    gIVIProperties(kIVINameRefClass, kIVIRows), gPlivexProperties(kPlivexNameRefClass, kPlivexRows);

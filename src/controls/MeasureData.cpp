@@ -118,4 +118,4 @@ static uint32_t FieldsOf(StdMeasureData* data, PropCall& call) {
     return fields ? PropertyOfSubObject(fields, 5, call) : call.Fail(kErrScriptOutput);
 }
 static constexpr PropRow kRows[] = {{0x7D3D4400, By<FieldsOf>}};
-static const PropRows gProperties(47, kRows);
+static const PropRows gProperties(kWaveformDataRefClass, kRows);

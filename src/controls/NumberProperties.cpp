@@ -221,14 +221,13 @@ static uint32_t Representation(StdNumeric* number, PropCall& call) {
     return type ? call.Give(NumericRepresentation(type)) : call.Fail(kErrBadValue);
 }
 static uint32_t Unit(StdNumeric* number, PropCall& call) {
-    constexpr uint32_t kTextClass = 5;
     BasicObject* const unit = FindPart(number, kUnitLabelPart);
     if (!unit)  // is no error
         return call.IsRead() && call.prop->data ? call.Fail(call.prop->type.ResetToDefaultData(call.prop->data)) : 0;
-    if (call.IsRead()) return PropertyOfSubObject(unit, kTextClass, call);
+    if (call.IsRead()) return PropertyOfSubObject(unit, kTextRefClass, call);
     if (!TakeOverTypedNumber(number)) return 0;
     const NumberUnitEdit edit(number);
-    const uint32_t reply = PropertyOfSubObject(unit, kTextClass, call);
+    const uint32_t reply = PropertyOfSubObject(unit, kTextRefClass, call);
     return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
 }
 static uint32_t FixedPoint(StdNumeric* number, uint32_t which, PropCall& call) {
@@ -246,7 +245,6 @@ static uint32_t TextWidth(StdNumeric* number, PropCall& call) {
                : 0;
 }
 
-static constexpr uint32_t kNumericTextClass = 39;
 // The limits of its value, and its keys, are no looks.
 static constexpr PropRow kNumericRows[] = {
     {0x633B000, 0x633B002, By<NumberPrecisionProperty, kErrTypeNotSupported>},
@@ -266,7 +264,7 @@ static constexpr PropRow kNumericRows[] = {
 static constexpr PropRow kDigitalRows[] = {
     {0x633BC01, By<TextWidth>},
     {0x633BC02, By<PartVisibleProperty, kFormatPart>},
-    {0x633BC03, By<PropertyOfPart, kNumberTextPart, kNumericTextClass>, kPropNumericTextRef, kPropRefFlags},
+    {0x633BC03, By<PropertyOfPart, kNumberTextPart, kNumericTextRefClass>, kPropNumericTextRef, kPropRefFlags},
     {0x633BC04, By<IncDecVisibleProperty>},
     {0x633BC05, By<NumberFormatProperty, kErrNoPart>},
     {0x633BC06, 0x633BC08, By<NumberPrecisionProperty, kErrTypeNotSupported>},
@@ -326,8 +324,9 @@ static constexpr PropRow kTimeRows[] = {
     {0x2C7A800, By<NumberFormatProperty, kErrNoObjectProperty>, kPropString},
     {0x2C7A801, 0x2C7A804, By<&StdAbsTime::RangeProperty>, kPropAnyType, kPropStateFlags},
     {0x2C7A805, 0x2C7A808, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
-    {0x2C7A809, By<PropertyOfPart, kNumberTextPart, kNumericTextClass>, kPropNumericTextRef, kPropRefFlags},
+    {0x2C7A809, By<PropertyOfPart, kNumberTextPart, kNumericTextRefClass>, kPropNumericTextRef, kPropRefFlags},
     {0x2C7A80A, By<EmptyNumberProperty>, kPropBool, kPropStateFlags},
 };
-static const PropRows gNumericProperties(17, kNumericRows), gDigitalProperties(18, kDigitalRows),
-    gNumericTextProperties(kNumericTextClass, kNumericTextRows), gTimeProperties(60, kTimeRows);
+static const PropRows gNumericProperties(kNumericRefClass, kNumericRows),
+    gDigitalProperties(kDigitalRefClass, kDigitalRows), gNumericTextProperties(kNumericTextRefClass, kNumericTextRows),
+    gTimeProperties(kTimeStampRefClass, kTimeRows);

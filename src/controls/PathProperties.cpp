@@ -118,4 +118,4 @@ static constexpr PropRow kRows[] = {
     {0x6336817, By<ShowsAll>},
     {0x6336818, By<&StdPath::IsShortenedProperty>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
-static const PropRows gProperties(11, kRows);
+static const PropRows gProperties(kPathRefClass, kRows);

@@ -398,8 +398,8 @@ static constexpr PropRow kRows[] = {
     {0x633980D, By<BarShows, true>},
 };
 static constexpr MethodRow kMethods[] = {{0x6339400, By<ExportMethod>}};
-static const PropRows gProperties(15, kRows);
-static const MethodRows gMethods(15, kMethods);
+static const PropRows gProperties(kPictureRefClass, kRows);
+static const MethodRows gMethods(kPictureRefClass, kMethods);
 
 uint32_t StdPicture::Method(MethodCall& call) {
     constexpr uint32_t kReinitialize = 0x6331C00;

@@ -263,4 +263,4 @@ static constexpr PropRow kRows[] = {
     {0x311C4C00, 0x311C4C04, By<&MultiSegmentPipe::SizesProperty>},
     {0x311C4C05, By<&MultiSegmentPipe::ColorsProperty>},
 };
-static const PropRows gProperties(130, kRows);
+static const PropRows gProperties(kPipeRefClass, kRows);

@@ -193,4 +193,4 @@ static constexpr PropRow kRows[] = {
     {0x57EC2C00, By<MayHaveNone>, kPropBool, kPropLookFlags | kPropOfEditors},
     {0x57EC2C01, Refuse<kErrNotServed>},
 };
-static const PropRows gProperties(72, kRows);
+static const PropRows gProperties(kRadioButtonsRefClass, kRows);

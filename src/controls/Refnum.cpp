@@ -375,8 +375,9 @@ static constexpr PropRow kDataValueRows[] = {
     {0x2CDBD000, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x46A34800, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
 };
-static const PropRows gProperties(9, kRows), gTypedProperties(44, kTypedRows), gVIProperties(58, kVIRows),
-    gSessionProperties(68, kSessionRows), gDataValueProperties(135, kDataValueRows);
+static const PropRows gProperties(kRefnumRefClass, kRows), gTypedProperties(kTypedRefnumRefClass, kTypedRows),
+    gVIProperties(kVIRefnumRefClass, kVIRows), gSessionProperties(kSessionRefnumRefClass, kSessionRows),
+    gDataValueProperties(kDataValueRefnumRefClass, kDataValueRows);
 
 uint32_t StdRefNum::Property(PropCall& call) {
     constexpr uint32_t kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
@@ -413,5 +414,5 @@ static constexpr MethodRow kVISAMethods[] = {{0x6354B000, By<&StdRefNum::SetClas
 static constexpr MethodRow kIVIMethods[] = {{0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>}};
 static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<1043>}};
 static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<1043>}};
-static const MethodRows gVISAMethods(50, kVISAMethods), gIVIMethods(51, kIVIMethods), gVIMethods(58, kVIMethods),
-    gObjectMethods(59, kObjectMethods);
+static const MethodRows gVISAMethods(kVISANameRefClass, kVISAMethods), gIVIMethods(kIVINameRefClass, kIVIMethods),
+    gVIMethods(kVIRefnumRefClass, kVIMethods), gObjectMethods(kObjectRefnumRefClass, kObjectMethods);

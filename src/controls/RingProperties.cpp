@@ -317,8 +317,7 @@ static uint32_t Font(StdRing* ring, int32_t attribute, PropCall& call) {
     return text ? TextFontProperty(text, attribute, call) : call.Fail(kErrNoPart);
 }
 static uint32_t TextOfItems(StdRing* ring, PropCall& call) {
-    constexpr uint32_t kTextClass = 5;
-    return PropertyOfSubObject(ring->ItemText(), kTextClass, call);
+    return PropertyOfSubObject(ring->ItemText(), kTextRefClass, call);
 }
 static uint32_t Flag(StdRing* ring, uint32_t bit, PropCall& call) {
     if (call.IsRead()) return call.Give((ring->objFlags & bit) != 0);
@@ -350,4 +349,4 @@ static constexpr PropRow kRingRows[] = {
     {0x633E007, By<Flag, StdRing::kEqualPictures>},
     {0x633E008, By<Flag, StdRing::kLastIsUndefined>},
 };
-static const PropRows gNamedProperties(32, kNamedRows), gRingProperties(34, kRingRows);
+static const PropRows gNamedProperties(kNamedNumericRefClass, kNamedRows), gRingProperties(kRingRefClass, kRingRows);

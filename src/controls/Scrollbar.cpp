@@ -327,4 +327,4 @@ static constexpr PropRow kRows[] = {
     {0x66F4C006, By<TypeOfValue>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x66F4C007, By<Length>},
 };
-static const PropRows gProperties(90, kRows);
+static const PropRows gProperties(kScrollbarRefClass, kRows);

@@ -148,8 +148,9 @@ constexpr PropRow kKnobRows[] = {
     {0x6341002, By<FlagProperty, StdSlide::kFollowsPointer>, kPropBool},
 };
 constexpr MethodRow kMethods[] = {{0x633F400, 0x633F401, RefuseCall<1043>}};
-const PropRows gProperties(33, kRows), gSlideProperties(20, kSlideRows), gKnobProperties(21, kKnobRows);
-const MethodRows gMethods(33, kMethods);
+const PropRows gProperties(kNumericWithScaleRefClass, kRows), gSlideProperties(kSlideRefClass, kSlideRows),
+    gKnobProperties(kKnobRefClass, kKnobRows);
+const MethodRows gMethods(kNumericWithScaleRefClass, kMethods);
 
 }  // namespace
 

@@ -246,5 +246,5 @@ static constexpr MethodRow kMethods[] = {
     {0x6345402, By<OffsetAtPoint>, kPropNoData},
     {0x6345403, By<&StdString::AppendText>, kPropNoData},
 };
-static const PropRows gProperties(27, kRows);
-static const MethodRows gMethods(27, kMethods);
+static const PropRows gProperties(kStringRefClass, kRows);
+static const MethodRows gMethods(kStringRefClass, kMethods);

@@ -173,8 +173,8 @@ static constexpr MethodRow kPageMethods[] = {
     {0x18044803, By<Reorder>},
     {0x6327400, RefuseCall<1073>},
 };
-static const PropRows gPageProperties(54, kPageRows);
-static const MethodRows gPageMethods(54, kPageMethods);
+static const PropRows gPageProperties(kPageRefClass, kPageRows);
+static const MethodRows gPageMethods(kPageRefClass, kPageMethods);
 
 uint32_t Page::Property(PropCall& call) {
     if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && IndexOf(this) < 0)
@@ -341,5 +341,7 @@ static constexpr PropRow kRows[] = {
 };
 static constexpr MethodRow kSelectorMethods[] = {{0x3E90C00, 0x3E90C02, RefuseCall<1073>}};
 static constexpr MethodRow kMethods[] = {{0x24DEB000, RefuseCall<1073>}};
-static const PropRows gSelectorProperties(53, kSelectorRows), gProperties(55, kRows);
-static const MethodRows gSelectorMethods(53, kSelectorMethods), gMethods(55, kMethods);
+static const PropRows gSelectorProperties(kPageSelectorRefClass, kSelectorRows),
+    gProperties(kTabControlRefClass, kRows);
+static const MethodRows gSelectorMethods(kPageSelectorRefClass, kSelectorMethods),
+    gMethods(kTabControlRefClass, kMethods);

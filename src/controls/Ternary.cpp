@@ -201,4 +201,4 @@ static constexpr PropRow kRows[] = {
     {0x33AFA005, By<PropertyOfPart, Ternary::kCheckTextPart, 0u>, kPropTextRef, kPropRefFlags},
     {0x33AFA006, By<KeyBindingProperty, KeyAction::Toggle>},
 };
-static const PropRows gProperties(123, kRows);
+static const PropRows gProperties(kTernaryRefClass, kRows);

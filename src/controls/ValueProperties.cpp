@@ -171,6 +171,6 @@ constexpr PropRow kRows[] = {
     {0x6332024, By<Value, kRaisesEvent>, kPropAnyType, kPropRefFlags},
     {0x6332041, By<Value, kIsVariant | kKeepsUndo>, kPropVariant, kPropRefFlags},
 };
-const PropRows gProperties(6, kRows);
+const PropRows gProperties(kControlRefClass, kRows);
 
 }  // namespace

@@ -94,8 +94,7 @@ uint32_t IsStacked(StdGraph* chart, PropCall& call) {
 static const char kNoZScale[] = "Intensity graph has no zscale";
 
 uint32_t ZScaleRefProperty(StdGraph* graph, PropCall& call) {
-    constexpr uint32_t kColorGraphScaleClass = 43;
-    return PropertyOfSubObject(FindScale(graph, kZScalePart), kColorGraphScaleClass, call);
+    return PropertyOfSubObject(FindScale(graph, kZScalePart), kColorGraphScaleRefClass, call);
 }
 
 // Whether the range is independent of the markers, and the table of colours counts.
@@ -177,5 +176,5 @@ static constexpr PropRow kIntensityRows[] = {
     {0x6344006, By<HistoryProperty>, kPropAnyType, kPropStateFlags},
     {0x6344007, By<ZScaleSettingsProperty>, kPropAnyType, kPropStateFlags},
 };
-static const PropRows gChartProperties(kWaveformChartClass, kChartRows),
-    gIntensityProperties(kIntensityChartClass, kIntensityRows);
+static const PropRows gChartProperties(kWaveformChartRefClass, kChartRows),
+    gIntensityProperties(kIntensityChartRefClass, kIntensityRows);

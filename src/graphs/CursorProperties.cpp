@@ -283,6 +283,6 @@ constexpr PropRow kRows[] = {
     {0x632C015, By<OfCursor<&Cursor::PlotArea>>, kPropI32, kPropStateFlags},
     {0x632C016, By<OfCursor<&Cursor::LegendColor>>, kPropU32},
 };
-const PropRows gProperties(38, kRows);
+const PropRows gProperties(kCursorRefClass, kRows);
 
 }  // namespace

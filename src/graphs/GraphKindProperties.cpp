@@ -276,10 +276,10 @@ constexpr PropRow kMixedRows[] = {
     {0x393E8C19, By<FlagProperty, kGraphShowsBuses, false, true>, kPropBool},
     {0x393E8C1A, By<FlagProperty, kGraphFreeMarks, false, false>, kPropBool},
 };
-const PropRows gProperties[] = {{kWaveformGraphClass, kWaveformRows},
-                                {kIntensityGraphClass, kIntensityRows},
-                                {kXYGraphClass, kXYRows},
-                                {kDigitalGraphClass, kDigitalRows},
-                                {kMixedSignalGraphClass, kMixedRows}};
+const PropRows gProperties[] = {{kWaveformGraphRefClass, kWaveformRows},
+                                {kIntensityGraphRefClass, kIntensityRows},
+                                {kXYGraphRefClass, kXYRows},
+                                {kDigitalGraphRefClass, kDigitalRows},
+                                {kMixedSignalGraphRefClass, kMixedRows}};
 
 }  // namespace

@@ -138,12 +138,12 @@ constexpr MethodRow kMixedRows[] = {
 };
 constexpr MethodRow kIntensityChartRows[] = {{0x6343C00, By<ExportMethod>}, {0x6343C01, RefuseCall<kErrNoSpreadsheet>}};
 constexpr MethodRow kIntensityGraphRows[] = {{0x6344800, By<ExportMethod>}, {0x6344801, RefuseCall<kErrNoSpreadsheet>}};
-const MethodRows gMethods[] = {{kGraphChartClass, kRows},
-                               {kWaveformChartClass, kChartRows},
-                               {kWaveformGraphClass, kWaveformRows},
-                               {kMixedSignalGraphClass, kMixedRows},
-                               {kIntensityChartClass, kIntensityChartRows},
-                               {kIntensityGraphClass, kIntensityGraphRows}};
+const MethodRows gMethods[] = {{kGraphChartRefClass, kRows},
+                               {kWaveformChartRefClass, kChartRows},
+                               {kWaveformGraphRefClass, kWaveformRows},
+                               {kMixedSignalGraphRefClass, kMixedRows},
+                               {kIntensityChartRefClass, kIntensityChartRows},
+                               {kIntensityGraphRefClass, kIntensityGraphRows}};
 
 }  // namespace
 

@@ -73,13 +73,14 @@ static uint32_t SubObjectProperty(StdGraph* graph, int32_t classId, int32_t subT
     return PropertyOfSubObject(graph, uint32_t(classId), call, subType, index);
 }
 uint32_t PlotRefProperty(StdGraph* graph, int32_t plot, PropCall& call) {
-    return SubObjectProperty(graph, kPlotClass, 1, plot, call);
+    return SubObjectProperty(graph, kPlotRefClass, 1, plot, call);
 }
 uint32_t BusRefProperty(StdGraph* graph, PropCall& call) {
-    return SubObjectProperty(graph, kBusClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false), call);
+    return SubObjectProperty(graph, kBusRefClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false),
+                             call);
 }
 uint32_t CursorRefProperty(StdGraph* graph, PropCall& call) {
-    return SubObjectProperty(graph, kCursorClass, 2, graph->graphData->activeCursor, call);
+    return SubObjectProperty(graph, kCursorRefClass, 2, graph->graphData->activeCursor, call);
 }
 
 namespace {
@@ -172,9 +173,8 @@ uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
 }
 
 uint32_t ScaleRefProperty(StdGraph* graph, int32_t scaleKind, int32_t number, PropCall& call) {
-    constexpr uint32_t kGraphScaleClass = 42;
     Scale* const scale = FindScale(graph, scaleKind, number);
-    return scale ? PropertyOfSubObject(scale, kGraphScaleClass, call) : call.Fail(kErrNoPart);
+    return scale ? PropertyOfSubObject(scale, kGraphScaleRefClass, call) : call.Fail(kErrNoPart);
 }
 
 uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& call) {
@@ -343,17 +343,17 @@ constexpr PropRow kRows[] = {
     {0x6341C1A, By<AutoScaleDelay>, kPropFloat},
     {0x6341C1B, By<FrameColorProperty>, kPropU32},
 };
-const PropRows gProperties(kGraphChartClass, kRows);
+const PropRows gProperties(kGraphChartRefClass, kRows);
 
 }  // namespace
 
 int32_t StdGraph::RefClass() const {
-    if (IsIntensityChartType(graphType)) return kIntensityChartClass;
-    if (IsChart()) return kWaveformChartClass;
-    if (IsIntensityType(graphType)) return kIntensityGraphClass;
-    if (graphType == kXYGraph || IsSpecialXYType(graphType)) return kXYGraphClass;
-    if (graphType == kDigitalGraph) return kDigitalGraphClass;
-    return graphType == kMixedSignalGraph ? kMixedSignalGraphClass : kWaveformGraphClass;
+    if (IsIntensityChartType(graphType)) return kIntensityChartRefClass;
+    if (IsChart()) return kWaveformChartRefClass;
+    if (IsIntensityType(graphType)) return kIntensityGraphRefClass;
+    if (graphType == kXYGraph || IsSpecialXYType(graphType)) return kXYGraphRefClass;
+    if (graphType == kDigitalGraph) return kDigitalGraphRefClass;
+    return graphType == kMixedSignalGraph ? kMixedSignalGraphRefClass : kWaveformGraphRefClass;
 }
 
 static bool HasMarksThatFollowData(const StdGraph* graph) {
@@ -384,9 +384,8 @@ bool TakeNewestValue(StdGraph* graph) {
 }
 
 uint32_t StdGraph::Property(PropCall& call) {
-    constexpr int32_t kControlClass = 6;
     if (!TakeNewestValue(this)) return call.Fail(kErrNoObject);
-    if (!graphData && !QXObjClassPropertyInfo(kControlClass, call.Id()))
+    if (!graphData && !QXObjClassPropertyInfo(kControlRefClass, call.Id()))
         return FailWithoutData("Missing graph private data", call);
     return DDO::Property(call);
 }

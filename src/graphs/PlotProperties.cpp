@@ -331,6 +331,6 @@ constexpr PropRow kBusRows[] = {
     {0x632B422, By<OfPlot<FixedPointProperty>, true>},
     {0x632B423, 0x632B424, By<Number, true, kValueStyle>, kPropI32},
 };
-const PropRows gProperties[] = {{kPlotClass, kPlotRows}, {kBusClass, kBusRows}};
+const PropRows gProperties[] = {{kPlotRefClass, kPlotRows}, {kBusRefClass, kBusRows}};
 
 }  // namespace

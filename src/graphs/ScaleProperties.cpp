@@ -181,10 +181,9 @@ uint32_t Inverted(Scale* scale, PropCall& call) {
     return AttrProperty(scale, ScaleAttr::Inverted, call);
 }
 uint32_t Text(Scale* scale, PropCall& call) {
-    constexpr uint32_t kTextClass = 5;
     BasicObject* const text = PartOfKind(scale, kScaleLabelPart, kLabelClass);
     if (!text) return call.Fail(kErrNoPart);
-    const uint32_t reply = PropertyOfSubObject(text, kTextClass, call);
+    const uint32_t reply = PropertyOfSubObject(text, kTextRefClass, call);
     return call.IsRead() || call.error || call.suppressDraw ? reply : ScaleFollowsText(scale, reply);
 }
 uint32_t FitMargin(Scale* scale, PropCall& call) {

@@ -195,5 +195,5 @@ static constexpr PropRow kRows[] = {
     {0x6347C0A, By<BarShows, false>, kPropBool},
 };
 static constexpr MethodRow kMethods[] = {{0x6347800, RefuseCall<1073>}};
-static const PropRows gProperties(30, kRows);
-static const MethodRows gMethods(30, kMethods);
+static const PropRows gProperties(kClusterRefClass, kRows);
+static const MethodRows gMethods(kClusterRefClass, kMethods);

@@ -324,8 +324,8 @@ static constexpr PropRow kRows[] = {
     {0x239A8405, Refuse<kErrNotServed>},
 };
 static constexpr MethodRow kMethods[] = {{0x239A8000, 0x239A8007, RefuseCall<kErrNotServed>}};
-static const PropRows gProperties(56, kRows);
-static const MethodRows gMethods(56, kMethods);
+static const PropRows gProperties(kConnectorPaneRefClass, kRows);
+static const MethodRows gMethods(kConnectorPaneRefClass, kMethods);
 
 uint32_t ConnectorPane::Doit(DoitStep, uint32_t action, ActionRecord& record) {
     if (action == kPropertyAction) return record.property ? Property(*record.property) : 0;

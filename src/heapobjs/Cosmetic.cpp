@@ -216,7 +216,7 @@ static constexpr PropRow kRows[] = {
     {0x632CC06, By<CosmeticVisibleProperty>, kPropBool, kPropStateFlags},
     {0x632CC07, By<OwningPane>, kPropPaneRef, kPropRefFlags},
 };
-static const PropRows gProperties(4, kRows);
+static const PropRows gProperties(kDecorationRefClass, kRows);
 
 uint32_t Cosmetic::Traverse(ObjTraversal& walk) {
     if (partID && walk.options & ObjTraversal::kSkipNamedParts) return 0;

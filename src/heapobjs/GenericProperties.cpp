@@ -240,11 +240,13 @@ static constexpr PropRow kGenericRows[] = {
     {0x6327805, By<No>, kPropBool, kReadState},
     {0x6327806, By<Owner>, kPropGeneric, kReadState | kPropHasRefs},
 };
-static const PropRows gGenericProperties(3, kGenericRows), gObjectProperties(36, kObjectRows);
+static const PropRows gGenericProperties(kGenericRefClass, kGenericRows),
+    gObjectProperties(kGObjectRefClass, kObjectRows);
 // See also server/ObjectRequests.cpp and server/VITagMethods.cpp.
 static constexpr MethodRow kGenericMethods[] = {
     {0x6327400, RefuseCall<kErrNotSupported>},
     {0x6327405, 0x6327406, RefuseCall<kErrNotSupported>},
     {0x632740D, RefuseCall<kErrNotSupported>},
 };
-static const MethodRows gGenericMethods(3, kGenericMethods), gObjectMethods(36, kObjectMethods);
+static const MethodRows gGenericMethods(kGenericRefClass, kGenericMethods),
+    gObjectMethods(kGObjectRefClass, kObjectMethods);

@@ -62,7 +62,7 @@ static uint32_t ToDefaultPlace(Label* label, MethodCall&) {
     return kReplyResized;
 }
 static constexpr MethodRow kMethods[] = {{0x632D400, By<ToDefaultPlace>, kPropNoData}};
-static const MethodRows gMethods(5, kMethods);
+static const MethodRows gMethods(kTextRefClass, kMethods);
 
 uint32_t Label::Message(int32_t code, ObjMessage& message) {
     if (code != kFontsMessage) return Cosmetic::Message(code, message);

@@ -232,7 +232,7 @@ constexpr PropRow kRows[] = {
     {kLastOfText, By<ShowsOverflow>},
     {0x632CC06, By<Visible>, kPropBool, kPropStateFlags},
 };
-const PropRows gProperties(5, kRows);
+const PropRows gProperties(kTextRefClass, kRows);
 
 }  // namespace
 

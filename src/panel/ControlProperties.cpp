@@ -137,8 +137,7 @@ static uint32_t KeyFocus(DDO* control, PropCall& call) {
 static uint32_t TextOfPart(DDO* control, int32_t partID, PropCall& call) {
     Part* const part = FindPart(TypeDefOrControl(control), partID);
     if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kErrNoText);
-    constexpr uint32_t kTextClass = 5;
-    return PropertyOfSubObject(part, kTextClass, call);
+    return PropertyOfSubObject(part, kTextRefClass, call);
 }
 
 // Texts for help.
@@ -373,4 +372,4 @@ static constexpr PropRow kRows[] = {
     {0x633203F, By<WheelMode>, kPropAnyType, kPropStateFlags},
     {0x6332040, By<IndexOnPanel>, kPropI32, kReadState},
 };
-static const PropRows gProperties(6, kRows);
+static const PropRows gProperties(kControlRefClass, kRows);

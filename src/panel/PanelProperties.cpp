@@ -110,5 +110,5 @@ static constexpr MethodRow kMethods[] = {
     {0x634840B, 0x6348412, RefuseCall<kErrNotSupported>},
     {0x6327400, RefuseCall<1093>},
 };
-static const PropRows gProperties(31, kRows);
-static const MethodRows gMethods(31, kMethods);
+static const PropRows gProperties(kPanelRefClass, kRows);
+static const MethodRows gMethods(kPanelRefClass, kMethods);

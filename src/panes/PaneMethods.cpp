@@ -99,4 +99,4 @@ static constexpr MethodRow kMethods[] = {
     {0x64AFA40C, By<Reorder>},
     {0x6327400, RefuseCall<1093>},
 };
-static const MethodRows gMethods(75, kMethods);
+static const MethodRows gMethods(kPaneRefClass, kMethods);

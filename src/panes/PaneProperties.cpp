@@ -156,7 +156,7 @@ static constexpr PropRow kRows[] = {
     {0x1816680B, By<Picture>},
     {0x1816680C, By<ScrollOrigin>, kPropBool},
 };
-static const PropRows gProperties(75, kRows);
+static const PropRows gProperties(kPaneRefClass, kRows);
 
 // Coming and going.
 

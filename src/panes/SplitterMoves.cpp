@@ -201,7 +201,7 @@ static constexpr PropRow kRows[] = {
     {0x7A90C806, By<Sizing>, kPropU16},
     {0x7A90C807, By<LabelOfPaneProperty>, kPropTextRef, kPropRefFlags},
 };
-static const PropRows gProperties(76, kRows);
+static const PropRows gProperties(kSplitterRefClass, kRows);
 
 // Its areas come and go.
 

@@ -140,7 +140,7 @@ static constexpr PropRow kRows[] = {
     {0x50F27409, 0x50F2740B, By<AreaPlace>, kPropAnyType, kPropStateFlags | kPropReadOnlyFlag},
     {0x50F2740C, By<RedrawsWhileTurned>, kPropAnyType, kPropStateFlags},
 };
-static const PropRows gProperties(100, kRows);
+static const PropRows gProperties(kSceneDisplayRefClass, kRows);
 
 // As the view has drawn it; or else it is drawn anew.
 MgErr SceneGraph::GetImage(MethodCall& call) {
@@ -201,4 +201,4 @@ static constexpr MethodRow kMethods[] = {
     {0x50F27007, By<Redraw>, kPropAnyType, kPropStateFlags},
     {0x50F27008, 0x50F2700A, By<&SceneGraph::ViewMethod>, kPropAnyType, kPropStateFlags},
 };
-static const MethodRows gMethods(100, kMethods);
+static const MethodRows gMethods(kSceneDisplayRefClass, kMethods);

@@ -279,7 +279,7 @@ static uint32_t PropertyByIds(BasicObject*, bool reads, MethodCall& call) {
 static constexpr MethodRow kGenericMethods[] = {
     {0x6327407, 0x6327408, By<PropertyByIds>, kPropNoData, kPropStateFlags},
 };
-static const MethodRows gGenericMethods(3, kGenericMethods);
+static const MethodRows gGenericMethods(kGenericRefClass, kGenericMethods);
 
 MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)

@@ -296,5 +296,6 @@ static constexpr MethodRow kListboxMethods[] = {{0x06337000, By<CellAtPoint>}};
 static constexpr MethodRow kTableMethods[] = {{0x06337C01, By<CellAtPoint>}};
 static constexpr MethodRow kMulticolumnMethods[] = {{0x18D99402, By<CellAtPoint>}};
 static constexpr MethodRow kDigitalMethods[] = {{0x7494BC00, By<CellAtPoint>}};
-static const MethodRows gListboxMethods(12, kListboxMethods), gTableMethods(13, kTableMethods),
-    gMulticolumnMethods(46, kMulticolumnMethods), gDigitalMethods(61, kDigitalMethods);
+static const MethodRows gListboxMethods(kListboxRefClass, kListboxMethods),
+    gTableMethods(kTableRefClass, kTableMethods), gMulticolumnMethods(kMulticolumnListboxRefClass, kMulticolumnMethods),
+    gDigitalMethods(kDigitalTableRefClass, kDigitalMethods);

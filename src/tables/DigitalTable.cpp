@@ -630,5 +630,5 @@ static constexpr MethodRow kMethods[] = {
     {0x7494BC03, By<CellsToClipboard>},
     {0x7494BC04, RefuseCall<1568>},
 };
-static const PropRows gProperties(61, kRows);
-static const MethodRows gMethods(61, kMethods);
+static const PropRows gProperties(kDigitalTableRefClass, kRows);
+static const MethodRows gMethods(kDigitalTableRefClass, kMethods);

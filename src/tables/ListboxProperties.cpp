@@ -368,6 +368,7 @@ static constexpr MethodRow kTreeMethods[] = {
     {0x756A380F, By<GetSymbol>},  {0x756A3810, By<GetSymbols>},  {0x756A3811, By<SetSymbol>},
     {0x756A3812, By<SetSymbols>}, {0x756A3813, By<ResetSymbol>}, {0x756A3814, By<ResetSymbols>},
 };
-static const PropRows gListboxProperties(12, kListboxRows), gMulticolumnProperties(46, kMulticolumnRows);
-static const MethodRows gListboxMethods(12, kListboxMethods), gMulticolumnMethods(46, kMulticolumnMethods),
-    gTreeMethods(65, kTreeMethods);
+static const PropRows gListboxProperties(kListboxRefClass, kListboxRows),
+    gMulticolumnProperties(kMulticolumnListboxRefClass, kMulticolumnRows);
+static const MethodRows gListboxMethods(kListboxRefClass, kListboxMethods),
+    gMulticolumnMethods(kMulticolumnListboxRefClass, kMulticolumnMethods), gTreeMethods(kTreeRefClass, kTreeMethods);

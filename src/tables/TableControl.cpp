@@ -434,5 +434,5 @@ static constexpr MethodRow kMethods[] = {
     {0x06337C03, By<ExportMethod>}, {0x06337C04, By<CellsToClipboard>},
     {0x06337C05, RefuseCall<1568>}, {0x06337C06, By<SetCell>},
 };
-static const PropRows gProperties(13, kRows);
-static const MethodRows gMethods(13, kMethods);
+static const PropRows gProperties(kTableRefClass, kRows);
+static const MethodRows gMethods(kTableRefClass, kMethods);

@@ -228,7 +228,7 @@ static constexpr PropRow kRows[] = {
     {0x756A3C4D, By<LineStyle>},
     {0x756A3C4E, By<FocusTag>},
 };
-static const PropRows gProperties(65, kRows);
+static const PropRows gProperties(kTreeRefClass, kRows);
 
 // Methods. The answer is parameter 0; what one is given follows in the order told beside it.
 
@@ -477,4 +477,4 @@ static constexpr MethodRow kMethods[] = {
     {0x756A380C, By<Move>},        {0x756A380D, By<FirstChild>},    {0x756A380E, By<SetTag>},
     {0x756A3815, By<ItemAtPoint>}, {0x756A3816, By<Previous>},      {0x756A3817, By<AddMany>},
 };
-static const MethodRows gMethods(65, kMethods);
+static const MethodRows gMethods(kTreeRefClass, kMethods);

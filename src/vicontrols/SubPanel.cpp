@@ -387,7 +387,7 @@ static constexpr PropRow kRows[] = {
     {0x6332024, Refuse<kErrNoObjectProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
     {0x6332041, Refuse<kErrNoObjectProperty>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
 };
-static const PropRows gProperties(66, kRows);
+static const PropRows gProperties(kSubPanelRefClass, kRows);
 
 bool StdSubPanel::IsOfIdleVI() const {
     const VirtualInstrument* const own = HeapGetVI(heap);
@@ -423,4 +423,4 @@ static constexpr MethodRow kMethods[] = {
     {0x6331C00, RefuseCall<kErrControlKind>},
     {0x6331C02, RefuseCall<kErrControlKind>},
 };
-static const MethodRows gMethods(66, kMethods);
+static const MethodRows gMethods(kSubPanelRefClass, kMethods);
