@@ -56,22 +56,21 @@ const PropInfo* RowOfClass(int32_t classId, uint32_t id) {
 bool IsOfGraph(int32_t classId) {
     return classId == 37 || classId == 38 || classId == 131;
 }
-// Kinds of graphs and of names call the same things by other ids: each object answers those of all kinds. What has no
-// class answers what all objects do.
 template <class Call>
 KnownRow<Call> RowOfObject(const BasicObject& object, uint32_t id, const Call& call) {
     const int32_t own = GetQXObjClass(&object);
     const auto takes = [&](const KnownRow<Call>& one) { return one.row->function.takes(object); };
-    KnownRow<Call> found = FindRow<Call>(id, [&](const KnownRow<Call>& one) {
+    const KnownRow<Call> found = FindRow<Call>(id, [&](const KnownRow<Call>& one) {
         const bool isOfClass = QXObjClassIsA(own, one.classId) || IsOfGraph(one.classId) ||
                                QXObjClassIsA(int32_t(call.classId), one.classId);
         return isOfClass && takes(one);
     });
-    if (!found.row)
-        found = FindRow<Call>(id, [&](const KnownRow<Call>& one) {
-            return one.row->function.takes != TakesObject<BasicObject> && takes(one);
-        });
-    return found.row || QXObjClassTableIndex(own) >= 0 ? found : FindRow<Call>(id, takes);
+    if (found.row || QXObjClassTableIndex(own) >= 0) return found;
+    // An object that programs know by no class: what is for its like goes before what is for all.
+    const KnownRow<Call> ofItsLike = FindRow<Call>(id, [&](const KnownRow<Call>& one) {
+        return one.row->function.takes != TakesObject<BasicObject> && takes(one);
+    });
+    return ofItsLike.row ? ofItsLike : FindRow<Call>(id, takes);
 }
 
 }  // namespace
