@@ -280,6 +280,11 @@ static uint32_t ShowsButton(StdTag* control, PropCall& call) {
     return call.IsRead() ? call.Give(!PartIsHidden(control, kDropDownPart)) : control->ShowBrowsePart(call.TakeBool());
 }
 
+uint32_t StdTag::Method(MethodCall& call) {
+    StdRefNum* const refnum = OwningRefnum();
+    return refnum ? refnum->Method(call) : StdString::Method(call);
+}
+
 // Names of some kinds of instruments have ids of their own for the same, and programs know most by a second id, too.
 static constexpr char kTypeClass[] = "typeClass", kSubTypeClass[] = "subTypeClass", kDevice[] = "device";
 static constexpr PropRow kRows[] = {

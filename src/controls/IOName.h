@@ -46,6 +46,7 @@ public:
     uint32_t InternalPopUp(ActionRecord& record) override;
     void Draw(void* data, int32_t mode) override;
     uint32_t SetIndicator(bool indicator) override;
+    uint32_t Method(MethodCall& call) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
 
     // What programs ask, see heapobjs/ObjectProperties.h.

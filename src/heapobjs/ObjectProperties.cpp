@@ -60,12 +60,18 @@ bool IsOfGraph(int32_t classId) {
 template <class Call>
 KnownRow<Call> RowOfObject(const BasicObject& object, uint32_t id, const Call& call) {
     const int32_t own = GetQXObjClass(&object);
-    const bool hasClass = own && QXObjClassTableIndex(own) >= 0;
-    return FindRow<Call>(id, [&](const KnownRow<Call>& one) {
-        const bool isOfClass = !hasClass || QXObjClassIsA(own, one.classId) || IsOfGraph(one.classId) ||
+    const auto takes = [&](const KnownRow<Call>& one) { return one.row->function.takes(object); };
+    const KnownRow<Call> found = FindRow<Call>(id, [&](const KnownRow<Call>& one) {
+        const bool isOfClass = QXObjClassIsA(own, one.classId) || IsOfGraph(one.classId) ||
                                QXObjClassIsA(int32_t(call.classId), one.classId);
-        return isOfClass && one.row->function.takes(object);
+        return isOfClass && takes(one);
     });
+    if (found.row || QXObjClassTableIndex(own) >= 0) return found;
+    // An object that programs know by no class: what is for its like goes before what is for all.
+    const KnownRow<Call> ofItsLike = FindRow<Call>(id, [&](const KnownRow<Call>& one) {
+        return one.row->function.takes != TakesObject<BasicObject> && takes(one);
+    });
+    return ofItsLike.row ? ofItsLike : FindRow<Call>(id, takes);
 }
 
 }  // namespace
