@@ -8,7 +8,6 @@
 #include "linker/VILinkObj.h"
 #include "linker/VILoad.h"
 #include "mgcore/QXExcept.h"
-#include "saveload/Prefetch.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/TDFunction.h"
 #include "vi/BadVI.h"
@@ -188,7 +187,6 @@ static void LoadMembers(const XCtlInterfaceLinkObj& library, bool essential, Loa
         if (LinkRef* const ref = members.refs[i]) ref->Load(&load);
 }
 void XCtlInterfaceLinkObj::FinishLoading(LoadState& load) {
-    PrefetchGIRefsForLoad(*this, load);
     for (const bool essential : {true, false}) LoadMembers(*this, essential, load);
     m_isFinished = true;
     TestMembers();
