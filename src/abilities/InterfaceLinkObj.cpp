@@ -13,7 +13,6 @@
 #include "mgcore/StringUtils.h"
 #include "qxrt/Errors.h"
 #include "saveload/LoadScope.h"
-#include "saveload/Prefetch.h"
 #include "tdcore/QualifiedName.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDFunction.h"
@@ -272,7 +271,6 @@ static void LoadMembers(const XCtlInterfaceLinkObj& library, bool essential, Loa
         if (LinkRef* const ref = members.refs[i]) ref->Load(&load);
 }
 void XCtlInterfaceLinkObj::FinishLoading(LoadState& load) {
-    PrefetchGIRefsForLoad(*this, load);
     for (const bool essential : {true, false}) LoadMembers(*this, essential, load);
     if (!IsAnyLoadInProgress()) return BeReady();
     // What uses it comes with the same load, and may be a part of it.

@@ -424,6 +424,7 @@ static QXLibrary* LoadLibrary(MgErr* err, const LinkIdentity& identity, LoadStat
     } hold{*library};
     library->SetPurgeability(false);
     if (LinkRef* const owner = library->GetOwnerRef()) owner->LoadTarget(load);
+    if (library->IsKindOf(kGInterfaceLink)) PrefetchGIRefsForLoad(*library, load);
     library->FinishLoading(load);
     return library;
 }
