@@ -143,7 +143,7 @@ void KeepCopiedData(std::unique_ptr<QXLocalValue> value) {
     gCopied.value = std::move(value);
 }
 uint32_t CopyDataOf(DDO* control) {
-    void* const value = control->owner ? control->owner->DataPtr(control, 0) : nullptr;
+    void* const value = control->owner ? control->owner->DataPtr(control, kDataWritten) : nullptr;
     const TDImpPtr type = ObjGetTDR(control);
     if (!value || !type || ContainsPlaceholderData(type, value)) return kReplyFailed;
     MgErr err = kErrNone;

@@ -452,7 +452,7 @@ static bool SnapToItem(const StdRing* ring, double* value) {
     return !ring->RingItemDisabled(item);
 }
 uint32_t StdSlide::PutThumb(double wanted) {
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const QXDataPtr place = ThumbValue(data, activeThumb);
     const StdRing* const ring = ItemRing();
     if (!place.data || (ring && !SnapToItem(ring, &wanted))) return 0;
@@ -498,7 +498,7 @@ uint32_t StdSlide::TrackThumb(ActionRecord& record) {
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle && event != weMouseUp) return 0;
     if (event == weMouseDown && record.partID == kThumbPart)
         activeThumb = std::clamp<int32_t>(record.partOrder, 0, ThumbCount() - 1);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     double wanted;
     if (!data || !ValueAtPointer(record.where, event == weMouseDown, activeThumb, data, &wanted)) return 0;
     return PutThumb(ValueOfPlace(this, wanted));
@@ -555,7 +555,7 @@ void StdSlide::ShowValueTip(const ActionRecord& record) const {
 // The wheel ends where the scale does.
 uint32_t StdSlide::KeepOnScale(uint32_t reply) {
     const Scale* const scale = GetScale();
-    const QXDataPtr value = ThumbValue(owner ? owner->DataPtr(this, 0) : nullptr, activeThumb);
+    const QXDataPtr value = ThumbValue(owner ? owner->DataPtr(this, kDataWritten) : nullptr, activeThumb);
     if (!scale || !value.data) return reply;
     const double now = value.GetDouble(), wanted = std::clamp(now, scale->map.LowerEnd(), scale->map.UpperEnd());
     if (now == wanted || std::isnan(now)) return reply;

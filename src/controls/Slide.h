@@ -47,7 +47,6 @@ public:
     bool MoveThumbs(const void* data, bool draw);
 
 protected:
-    uint32_t SlideProperty(PropCall& call);  // of slides and knobs
     void DrawValueParts(const void* value, int32_t state) override;
 
 private:
@@ -72,5 +71,4 @@ public:
 
     const HeapObjSaveTable& SaveTable() const override;
     uint32_t Size(const Rect* r, int32_t changedPart) override;
-    uint32_t Property(PropCall& call) override;
 };

@@ -216,7 +216,7 @@ public:
             }
             case kClearGraphItem:
             case kClearChartItem: {
-                void* const data = m_graph->owner ? m_graph->owner->DataPtr(m_graph, 2) : nullptr;
+                void* const data = m_graph->owner ? m_graph->owner->DataPtr(m_graph, kDataShown) : nullptr;
                 return ClearGraphData(m_graph, data) ? uint32_t{kReplyFailed} : 0;
             }
             case kOffScreenItem:

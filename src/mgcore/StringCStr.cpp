@@ -4,6 +4,7 @@
 #include <cwchar>
 
 #include "mgcore/StringsPriv.h"
+#include "qxrt/Errors.h"
 
 int32_t IsDigit(int32_t c) {
     c &= 0xFF;

@@ -29,8 +29,6 @@ enum UndoAction : int32_t {
     kProperty = 72,
 };
 
-constexpr VIFlags6 kKeepsUndo = MakeVIFlags6(0x40);
-
 struct Mapped {
     uint8_t action, undoAction;
 };
@@ -170,7 +168,7 @@ int32_t Computed(VirtualInstrument* vi, ObjectHeap* heap, DoitStep path, uint32_
         case 49:
             return OfAdopting(vi, path);
         case kNoCallAction:
-            return vi->flags6 & kKeepsUndo || CurTransactionIsOfGroup(vi) ? kUnnamed : int32_t{kPurgesUndo};
+            return vi->flags6 & vi6KeepsUndo || CurTransactionIsOfGroup(vi) ? kUnnamed : int32_t{kPurgesUndo};
         case 51:
             return record.popUp.itemID >= 912 && record.popUp.itemID <= 915 ? record.popUp.itemID - 912 + 45 : 10;
         default:  // 21, 32

@@ -130,7 +130,7 @@ TEST_F(SlideThreadTest, SeveralThumbs) {
     number.Read(slide, {kCount});
     EXPECT_EQ(2, number.value.GetInt32());
     number.Write(slide, {kActive});
-    EXPECT_EQ(kPropBadValue, number.error);
+    EXPECT_EQ(kErrBadValue, number.error);
 }
 
 TEST_F(SlideThreadTest, ItsEndButtonsStepTheActiveThumb) {
@@ -292,7 +292,7 @@ TEST_F(SlideThreadTest, ItemsStandAlongTheScale) {
 
     ASSERT_EQ(0, items.value.SetArraySize(1));
     items.Write(slide, {kItems});
-    EXPECT_EQ(kPropBadValue, items.error);
+    EXPECT_EQ(kErrBadValue, items.error);
 
     PropRequest format(GetStringTDR());  // its scale has one, and each display
     format.Write(slide, {0x633B00F});

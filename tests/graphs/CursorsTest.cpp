@@ -109,7 +109,7 @@ TEST_F(CursorsThreadTest, ACursorThatSnapsFollowsItsPlot) {
 // Each of two plots has a plot area of its own.
 class StackedPlotsThreadTest : public GraphOnPanelTest {};
 TEST_F(StackedPlotsThreadTest, ACursorThatSnapsStandsOnTheScaleOfItsPlot) {
-    constexpr uint32_t kCursor = 0x6343406, kPlot = 0x632C007, kMode = 0x632C010, kPlotArea = 0x632C015;
+    constexpr uint32_t kCursor = 0x393E8C05, kPlot = 0x632C007, kMode = 0x632C010, kPlotArea = 0x632C015;
     const TDImpPtr numbers = MakeArrayTD(1, GetFloat64TDR());
     AddGraph(kMixedSignalGraph, (MakeClusterTD() << numbers << numbers << numbers).Canonical());
     FindPart(graph, kContentPart)->bounds = {10, 50, 60, 250};

@@ -236,12 +236,12 @@ TEST_F(VIPrintingThreadTest, ControlsBecomeDrawingsForOtherPrograms) {
     MethodCall call;
     call.parameters = parameters;
     call.count = 4;
-    HandleExportMethod(graph, call);
+    ExportMethod(graph, call);
     ASSERT_EQ(0, call.error);
     parameters[5].type = GetBooleanTDR();
     parameters[5].data = &replaces;
     call.count = 6;
-    HandleExportMethod(graph, call);
+    ExportMethod(graph, call);
     ASSERT_EQ(0, call.error) << "nobody is asked";
     ASSERT_EQ(0, std::rename((folder / "document.ps.eps").c_str(), (folder / "document.ps").c_str()));
     EXPECT_EQ(1, Count("%%BoundingBox: 0 0 270 150\n"));
