@@ -19,9 +19,11 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
+#include "heapobjs/WizardData.h"
 #include "linker/HeapLinkRefs.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/ConfigManager.h"
+#include "mgcore/StringUtils.h"
 #include "panel/Above.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
@@ -311,6 +313,17 @@ static uint32_t StyleNumber(DDO* control, PropCall& call) {
 static uint32_t HasTypeFlag(DDO* control, PropCall& call) {
     return call.Give(ObjGetTDR(control).HasFlag13());
 }
+// Three numbers and a text, when a wizard has made it.
+static uint32_t WizardDataOf(DDO* control, PropCall& call) {
+    const Annex* const annex = FindAnnex(control);
+    const QXDataPtr value = call.Value();
+    if (!value.data || !annex || !ObjIsKindOf(annex->wizData, kWizardDataClass)) return 0;
+    if (!value.type.IsCluster() || value.ArrayElementCount() != 4) return call.Fail(kErrBadArg);
+    const auto& its = *static_cast<const WizardData*>(annex->wizData);
+    const int32_t numbers[] = {its.wizID, its.wizVersion, its.wizDataID};
+    for (int32_t i = 0; i < 3; i++) value.Element(i).SetInt32(numbers[i]);
+    return call.Fail(value.Element(3).SetString(LStrHandleToStdString(its.wizDataH)));
+}
 static uint32_t TypeWords(DDO* control, PropCall& call) {
     UHandle* const words = call.Array(&TDImpPtr::IsNumeric, sizeof(uint16_t));
     return words ? call.Fail(TDRToOldTDHandle(ObjGetTDR(control), words, false)) : 0;
@@ -340,7 +353,7 @@ static constexpr PropRow kRows[] = {
     {0x6332011, By<TypeWords>, kPropAnyType, kReadState},
     {0x6332014, By<HelpTextProperty, kTipStripText>, kPropString},
     {0x6332015, 0x6332018, By<Binding>, kPropAnyType, kPropStateFlags},
-    {0x6332019, Refuse<kErrNotSupported>, kPropAnyType, kPropLookFlags | kPropOfEditors},
+    {0x6332019, By<WizardDataOf>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x633201A, By<TypeDefStatus>, kPropAnyType, kReadLook},
     {0x633201B, By<TypeDefPath>, kPropPathType, kReadLook},
     {0x633201C, By<IsLinkedToTypeDef>, kPropBool, kPropStateFlags},

@@ -1,12 +1,15 @@
 #include "AppTexts.h"
 #include "controls/String.h"
 #include "heapobjs/Above.h"
+#include "heapobjs/Annex.h"
 #include "heapobjs/PropCallHelper.h"
+#include "heapobjs/WizardData.h"
 #include "panel/BooleansOnPanel.h"
 #include "panel/KeyFocus.h"
 #include "panel/KeyMap.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/SharedTDs.h"
+#include "tdcore/TDContainer.h"
 
 namespace {
 
@@ -169,6 +172,26 @@ TEST_F(ControlPropertiesTest, OtherPropertiesOfControls) {
     same.Read(booleans[1], {kDescription});
     ASSERT_EQ(0, same.value.GetString(&read));
     EXPECT_EQ("", read);
+}
+
+TEST_F(ControlPropertiesTest, WhatAWizardKeptIsRead) {
+    constexpr uint32_t kWizardData = 0x6332019;
+    const TDImpPtr number = GetInt32TDR();
+    PropRequest kept((MakeClusterTD() << number << number << number << GetStringTDR()).Canonical());
+    kept.Read(booleans[0], {kWizardData});
+    EXPECT_EQ(0, kept.error) << "there is none";
+    auto* const data = static_cast<WizardData*>(NewObject(vi->GetFPHeap(), 0, kWizardDataClass));
+    data->wizID = 1;
+    data->wizVersion = 2;
+    data->wizDataID = 3;
+    LStrFromPtr(&data->wizDataH, 4, "kept");
+    AddPart<Annex>(booleans[0], kAnnexClass, kAnnexPart, {})->wizData = data;
+    kept.Read(booleans[0], {kWizardData});
+    EXPECT_EQ(0, kept.error);
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(i + 1, kept.value.Element(i).GetInt32());
+    std::string text;
+    EXPECT_EQ(0, kept.value.Element(3).GetString(&text));
+    EXPECT_EQ("kept", text);
 }
 
 class TextPropertyTest : public TextOnPanelTest {};

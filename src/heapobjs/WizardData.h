@@ -1,0 +1,13 @@
+// What a wizard wanted to know again of a control that it has made.
+#pragma once
+#include "heapobjs/Part.h"
+
+class WizardData final : public Part {
+public:
+    int32_t wizID, wizVersion, wizDataID;
+    LStrHandle wizDataH;  // owned
+
+    const HeapObjSaveTable& SaveTable() const override;
+    BasicObject* Create() override { return this; }
+    uint32_t Message(int32_t, ObjMessage&) override { return 0; }
+};
