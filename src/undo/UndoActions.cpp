@@ -7,7 +7,6 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/DragRecord.h"
 #include "heapobjs/OHExtension.h"
-#include "heapobjs/Part.h"
 #include "heapobjs/Selection.h"
 #include "mgcore/ResourceManager.h"
 #include "undo/Above.h"
@@ -65,10 +64,10 @@ constexpr Range kOfMenus[] = {
     {295, 295, 15}, {296, 296, 14}, {297, 297, 91}, {298, 298, 99}, {299, 299, 90}, {300, 300, 15}, {302, 302, 5},
     {303, 303, 15}, {304, 304, 2},  {305, 305, 15}};
 constexpr Range kOfHeldParts[] = {
-    {17, 17, 8},     {18, 19, 33},     {38, 39, 2},      {46, 46, 2},      {48, 60, 2},     {68, 68, 33},
-    {74, 76, 32},    {96, 96, 2},      {100, 100, 15},   {102, 102, 8},    {103, 104, 2},   {106, 109, 2},
-    {116, 116, 2},   {119, 119, 2},    {8002, 8002, 2},  {8008, 8008, 15}, {8011, 8011, 8}, {8015, 8015, 15},
-    {8020, 8020, 2}, {8022, 8022, 49}, {8023, 8023, 15}, {8025, 8025, 2}};
+    {0, 0, 3},       {9, 9, 3},        {17, 17, 8},     {18, 19, 33},     {38, 39, 2},      {46, 46, 2},
+    {48, 60, 2},     {68, 68, 33},     {74, 76, 32},    {96, 96, 2},      {100, 100, 15},   {102, 102, 8},
+    {103, 104, 2},   {106, 109, 2},    {116, 116, 2},   {119, 119, 2},    {8002, 8002, 2},  {8008, 8008, 15},
+    {8011, 8011, 8}, {8015, 8015, 15}, {8020, 8020, 2}, {8022, 8022, 49}, {8023, 8023, 15}, {8025, 8025, 2}};
 
 template <size_t count>
 int32_t FindRange(const Range (&some)[count], int32_t id, int32_t other) {
@@ -153,11 +152,8 @@ int32_t Computed(VirtualInstrument* vi, ObjectHeap* heap, DoitStep path, uint32_
         case kGrabAction:
             if (gDragRecord) return gDragRecord->copies ? kPasting : kMoving;
             return record.options & 0x1 ? kCopying : kMoving;
-        case kTrackAction: {
-            const BasicObject* const held = record.track.object;
-            const int32_t part = ObjIsKindOf(held, kPartClass) ? static_cast<const Part*>(held)->partID : 0;
-            return FindRange(kOfHeldParts, part, kDataChange);
-        }
+        case kTrackAction:
+            return FindRange(kOfHeldParts, record.partID, kDataChange);
         case kEventAction:
             return HeapExtension(heap)->keyFocus || record.text.object ? kTyping : kNoUndoRecord;
         case kMenuCommandAction:

@@ -1,7 +1,6 @@
 #include "undo/UndoActions.h"
 
 #include "AppTexts.h"
-#include "heapobjs/Cosmetic.h"
 #include "panel/TextOnPanel.h"
 #include "tdcore/SharedTDs.h"
 #include "undo/Backups.h"
@@ -38,8 +37,9 @@ TEST_F(UndoActionsThreadTest, StepsAreNamedForWhatWasDone) {
         EXPECT_EQ(one.name, NameOfUndoAction(action(kPopUpAction, record))) << one.menu;
     }
     ActionRecord record;
+    record.partID = kThumbPart;
     EXPECT_EQ("Data Change", NameOfUndoAction(action(kTrackAction, record)));
-    record.track.object = AddPart<Cosmetic>(control, kCosmeticClass, kVerticalBarPart, {});
+    record.partID = kVerticalBarPart;
     EXPECT_EQ(kNoUndoRecord, action(kTrackAction, record)) << "nothing changes but what shows";
     EXPECT_EQ("Color Change", NameOfUndoAction(action(kColorAction)));
 }
