@@ -53,6 +53,9 @@ public:
     MgErr Dispose(int32_t mode) override;
     MgErr CompleteCopy(BasicObject* source, int32_t mode) override;
     MgErr CopyToHeap(ObjectHeap* to, Point offset, uint32_t flags) override;
+    MgErr BuildRecipe(BasicObject* object, ObjRecipe& recipe) override;
+    DataManagerRecipe* PrivateDataRecipe() override;
+    MgErr CopyPrivateData(DDO* source) override;
     void* DataPtr(BasicObject* object, int32_t mode) override;
     uint32_t DisplayVal(const void* old, const void* value, int32_t form) override;
     uint32_t OffsetBy(Point offset) override;
@@ -79,6 +82,9 @@ public:
     uint32_t IndicesProperty(uint32_t which, PropCall& call);
     uint32_t ElementProperty(PropCall& call);
 
+protected:
+    DataManagerRecipe* OpDefDataRecipe(RecipeKind kind) override;
+
 private:
     struct Span {
         int32_t start, end;
@@ -101,6 +107,7 @@ private:
     void SelectAll();
     bool ShowCellsThatFit();
     const std::vector<int64_t>* ActionPlace() const;  // of the element that is being operated; null for none
+    std::vector<int64_t> GetElementOffset() const;    // all indices of the one that the element stands for
     void PlaceElement();                              // into its cell, where that is now
     void* GrownElement(const TDImpPtr& type, void* array);
     void* UnplacedElement();

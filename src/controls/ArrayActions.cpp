@@ -21,6 +21,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "panel/KeyFocus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -39,7 +40,7 @@ bool IndexArray::EnterCell(Point to) {
     if (!self) return false;
     GoToCell(to);
     DDO* const its = Element();
-    const void* const value = its ? DataPtr(its, 2) : nullptr;
+    const void* const value = its ? DataPtr(its, kDataShown) : nullptr;
     if (value && ObjIsShown(its)) its->DisplayVal(nullptr, value, 0);
     return bool(self);
 }
@@ -137,14 +138,15 @@ uint32_t IndexArray::DoitInCell(DoitStep at, uint32_t action, ActionRecord& reco
         const uint32_t done = DoKey(record, &isDone);
         if (isDone) return done;
     }
-    const bool wasThere = DataPtr(element, 3), changesAll = ChangesAllCells(next, action, record);
+    const bool wasThere = DataPtr(element, kDataIfThere), changesAll = ChangesAllCells(next, action, record);
     uint32_t reply;
     {
         const ElementScope place(this);
         reply = element->Doit(next, action, record);
     }
     if (!self || reply & kReplyFailed) return reply;
-    const bool isNew = !wasThere && (DataPtr(element, 3) || record.event.what == weMouseDown);  // no longer grey
+    const bool isNew =
+        !wasThere && (DataPtr(element, kDataIfThere) || record.event.what == weMouseDown);  // no longer grey
     if (changesAll || isNew) oUpdate(this, 0);
     if (action == kEventAction && reply & kReplyNotTaken) reply = MoveFocusOn(reply, kInElement, 0, record);
     return self ? FollowElement(this, reply) : reply;
@@ -225,7 +227,7 @@ BarState IndexArray::StateOfBar(bool vertical) {
     const bool isSingle = Dimensions() == 1;
     const int32_t visible = 1 + (isSingle ? std::max(lastCell.v, lastCell.h) : vertical ? lastCell.v : lastCell.h);
     const int32_t first = View().first[size_t(dimension)];
-    const void* const value = owner ? owner->DataPtr(this, 2) : nullptr;
+    const void* const value = owner ? owner->DataPtr(this, kDataShown) : nullptr;
     const UHandle array = value && ObjGetTDR(this).IsArray() ? *static_cast<const UHandle*>(value) : nullptr;
     const int64_t size = array ? reinterpret_cast<const int32_t*>(*array)[dimension] : 0;
     const bool grows = !(objFlags & kObjIndicator) && !HasFixedSize();
@@ -330,18 +332,18 @@ void IndexArray::TellElementsOfValues(ObjMessage& message) {
             const UHandle value = *static_cast<const UHandle*>(array);
             values.operate = ArrayElts(type, value) + size_t(i) * width;
             values.defaultValue = nullptr;
-            oMessage(element, ValuesMessage::kCode, values);
+            oMessage(element, kValuesMessage, values);
         }
     }
     if (self) {
         values.operate = nullptr;
         values.defaultValue = const_cast<void*>(DefaultElement());
-        oMessage(element, ValuesMessage::kCode, values);
+        oMessage(element, kValuesMessage, values);
     }
     values = whole;
 }
 uint32_t IndexArray::Message(int32_t code, ObjMessage& message) {
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         if (Element()) TellElementsOfValues(message);
         return 0;
     }
@@ -401,7 +403,7 @@ static uint32_t CellsInView(IndexArray* array, bool rows, PropCall& call) {
 }
 static uint32_t ShowsIndices(IndexArray* array, PropCall& call) {
     const Part* const display = FindPart(array, kIndexDisplayPart);
-    if (!display) return call.Fail(kPropNoPart);
+    if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!display->IsHidden());
     bool changes = false;
     array->ForEachPart([&](BasicObject* object) {
@@ -427,12 +429,12 @@ static uint32_t DeclaredSizes(IndexArray* array, PropCall& call) {  // of a dime
 }
 static uint32_t BarShows(IndexArray* array, bool vertical, PropCall& call) {
     const Part* const bar = FindPart(array, vertical ? kVerticalBarPart : kHorizontalBarPart);
-    if (!bar) return call.Fail(kPropNoPart);
+    if (!bar) return call.Fail(kErrNoPart);
     return call.IsRead() ? call.Give(!bar->IsHidden()) : ShowArrayBar(array, vertical, call.TakeBool());
 }
 static uint32_t IndexPlace(IndexArray* array, PropCall& call) {
     const Part* const area = FindPart(array, kIndexAreaPart);
-    if (!area) return call.Fail(kPropNoPart);
+    if (!area) return call.Fail(kErrNoPart);
     Rect place = area->bounds;
     ObjRectToOutermostPane(array, &place);
     return GivePair(call, kWholePair, place.left, place.top);
@@ -456,4 +458,4 @@ static constexpr PropRow kRows[] = {
     {0x6338C0C, By<IndexPlace>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x6338C0D, By<BarsByArray>},
 };
-static const PropRows gProperties(14, kRows);
+static const PropRows gProperties(kArrayRefClass, kRows);

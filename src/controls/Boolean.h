@@ -56,6 +56,3 @@ private:
     uint32_t FitButtonToText();
     uint32_t TextsHaveChanged(MultiLabel* text, PropCall& call);
 };
-
-// A text that lies in the middle of its button, and sizes it; null when it lies elsewhere.
-Part* BoolTextInButton(const StdBool* boolean);

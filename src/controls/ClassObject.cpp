@@ -23,6 +23,7 @@
 #include "heapobjs/PanelState.h"
 #include "linker/VILinkObj.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUDClassInst.h"
 #include "vi/VI.h"
 
@@ -98,11 +99,11 @@ uint32_t UDClassDDO::DisplayVal(const void*, const void* value, int32_t) {
 }
 
 static constexpr PropRow kRows[] = {
-    {0x250F9C00, 0x250F9C01, Refuse<kPropNotReadable>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
+    {0x250F9C00, 0x250F9C01, Refuse<kErrNotServed>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
 static constexpr MethodRow kMethods[] = {{0x250F9800, RefuseCall<kErrNotSupported>}};
-static const PropRows gProperties(102, kRows);
-static const MethodRows gMethods(102, kMethods);
+static const PropRows gProperties(kClassObjectRefClass, kRows);
+static const MethodRows gMethods(kClassObjectRefClass, kMethods);
 
 void RedrawClassObject(BasicObject& object) {
     if (!ObjIsKindOf(&object, kObjectRefClass)) return;

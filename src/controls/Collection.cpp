@@ -23,6 +23,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDCluster.h"
 #include "tdcore/TDCollection.h"
@@ -235,7 +236,7 @@ uint32_t CollectionDDO::Mouse(const ToolRecord& tool, DoitStep at, ActionRecord&
 }
 
 uint32_t CollectionDDO::MakeEmpty() {
-    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, 0) : nullptr};
+    QXDataPtr value = {ObjGetTDR(this), owner ? owner->DataPtr(this, kDataWritten) : nullptr};
     if (!value.data || !value.type.IsCollection() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     value.Deflate();
     const MgErr err = value.InitDefault();
@@ -301,7 +302,7 @@ uint32_t CollectionDDO::BarShowsProperty(bool isVertical, PropCall& call) {
     IndexArray* const list = List();
     if (!list) return 0;
     const int32_t bar = isVertical ? kVerticalBarPart : kHorizontalBarPart;
-    if (!FindPart(list, bar)) return call.Fail(kPropNoPart);
+    if (!FindPart(list, bar)) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!PartIsHidden(list, bar));
     const uint32_t reply = ShowArrayBar(list, isVertical, call.TakeBool());
     if (reply) FitFrame();
@@ -403,5 +404,5 @@ static constexpr MethodRow kMapMethods[] = {
     {0x16099400, By<&CollectionDDO::ScrollTo, false>},
     {0x12558400, By<&CollectionDDO::ScrollTo, false>},
 };
-static const PropRows gSetProperties(136, kSetRows), gMapProperties(137, kMapRows);
-static const MethodRows gSetMethods(136, kSetMethods), gMapMethods(137, kMapMethods);
+static const PropRows gSetProperties(kSetRefClass, kSetRows), gMapProperties(kMapRefClass, kMapRows);
+static const MethodRows gSetMethods(kSetRefClass, kSetMethods), gMapMethods(kMapRefClass, kMapMethods);

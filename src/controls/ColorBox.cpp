@@ -28,6 +28,7 @@
 #include "heapobjs/PartProperties.h"
 #include "menus/Menus.h"
 #include "panelmenus/AppMenus.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -97,7 +98,7 @@ uint32_t StdColor::DisplayVal(const void* old, const void* value, int32_t) {
 
 uint32_t StdColor::SetColor(uint32_t color) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !type.IsNumeric() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     StoreNumber(type, color, data);
     return ShowNewNumber(this);
@@ -156,7 +157,7 @@ uint32_t StdColor::TransparentProperty(PropCall& call) {
     if (call.TakeBool() == bool(objFlags & kAllowsTransparent)) return 0;
     objFlags ^= kAllowsTransparent;
     if (objFlags & kAllowsTransparent) return 0;
-    void* const standard = owner ? owner->DataPtr(this, 1) : nullptr;
+    void* const standard = owner ? owner->DataPtr(this, kDataDefault) : nullptr;
     if (standard && ColorOf(standard) == kNoColor) StoreNumber(ObjGetTDR(this), 0, standard);
     return ColorOf(ShownValueOf(this)) == kNoColor ? SetColor(0) : 0;
 }
@@ -166,7 +167,7 @@ static constexpr PropRow kBoxRows[] = {
     {0x6332C04, By<&StdColor::TransparentProperty>},  {0x6332C05, By<PropertyAs, kControlDefaultValue>},
     {0x6332C06, By<PropertyAs, kControlSignalValue>},
 };
-static const PropRows gBoxProperties(7, kBoxRows);
+static const PropRows gBoxProperties(kColorBoxRefClass, kBoxRows);
 
 // The colour ramp.
 
@@ -212,7 +213,7 @@ uint32_t StdRamp::ValueAtPointer(const ActionRecord& record) {
     const int32_t event = record.event.what;
     const Scale* const scale = GetScale();
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (event == weMouseUp || event == weAbortTrack) return 0;
     if (!scale || !data || !type.IsNumeric() || type.IsComplex()) return kReplyFailed;
     if (event != weMouseDown && event != weMouseMove && event != weMouseIdle) return kReplyTrackOn;
@@ -245,7 +246,7 @@ static uint32_t ScaleOfRamp(StdRamp* ramp, PropCall& call) {
 static uint32_t Colors(StdRamp* ramp, PropCall& call) {
     constexpr auto kMarkers = int32_t(ColorScaleAttr::Markers);
     Scale* const scale = ramp->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     return call.IsRead() ? GetColorScaleAttr(scale, kMarkers, call.Value())
                          : SetColorScaleAttr(scale, kMarkers, call.Value(), call.suppressDraw, &call.error);
 }
@@ -260,4 +261,4 @@ static constexpr PropRow kRampRows[] = {
     {0x633EC06, By<Colors>},
     {0x633EC07, By<ColorOfValue>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
-static const PropRows gRampProperties(19, kRampRows);
+static const PropRows gRampProperties(kColorRampRefClass, kRampRows);

@@ -17,6 +17,7 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/Templates.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tables/Listbox.h"
 #include "tdcore/SharedTDs.h"
@@ -150,7 +151,7 @@ uint32_t StdComboBox::TakeItem(int32_t index, const std::vector<TextItem>& items
     currentItem = index;
     if (StoreText(reinterpret_cast<const uint8_t*>(value.data()), int32_t(value.size()))) return kReplyFailed;
     if (Label* text = TextPart()) SetTextHasChanged(text, false);
-    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, 0), 0);
+    return kReplyValueChanged | DisplayObjNow(this, nullptr, owner->DataPtr(this, kDataWritten), 0);
 }
 uint32_t StdComboBox::Step(int32_t by) {
     const std::vector<TextItem> items = GetComboItems();
@@ -274,13 +275,12 @@ uint32_t StdComboBox::ItemsProperty(bool withValues, PropCall& call) {
 }
 uint32_t StdComboBox::SetItems(std::vector<std::string> names, const std::vector<std::string>* ownValues,
                                PropCall& call) {
-    constexpr MgErr kSameValueTwice = 1129;
     Listbox* const list = ItemList();
     if (!list && !ownValues) ownValues = &names;
     if (ownValues) {
         std::vector<std::string> sorted = *ownValues;
         std::sort(sorted.begin(), sorted.end());
-        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kSameValueTwice);
+        if (std::adjacent_find(sorted.begin(), sorted.end()) != sorted.end()) return call.Fail(kErrSameValueTwice);
         const auto count = int32_t(ownValues->size());
         LStrArrayHandle made = nullptr;
         MgErr err = LStrArraySetSize(&made, count);
@@ -311,4 +311,4 @@ static constexpr PropRow kRows[] = {
     {0x6347006, By<&StdComboBox::OptionProperty, kMatchesCase>},
     {0x6347007, By<&StdComboBox::OptionProperty, kTakesFirstMatch>},
 };
-static const PropRows gProperties(29, kRows);
+static const PropRows gProperties(kComboBoxRefClass, kRows);

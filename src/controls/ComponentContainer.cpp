@@ -19,6 +19,7 @@
 #include "heapobjs/ResizeParts.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 
 static HeapClassRegistration<StdContainer> gClass(kActiveXContainerClass, "ActiveX Container", kDDOClass, "DDO ");
@@ -127,5 +128,5 @@ static constexpr PropRow kRows[] = {
     {0x633A403, Refuse<kErrBadArg>, kPropAnyType, kPropLookFlags | kPropNotWritten},
 };
 static constexpr MethodRow kMethods[] = {{0x633A000, 0x633A002, RefuseCall<kErrNotSupported>}};
-static const PropRows gProperties(16, kRows);
-static const MethodRows gMethods(16, kMethods);
+static const PropRows gProperties(kActiveXContainerRefClass, kRows);
+static const MethodRows gMethods(kActiveXContainerRefClass, kMethods);

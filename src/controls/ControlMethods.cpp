@@ -10,18 +10,18 @@
 #include "heapobjs/ObjectDrawing.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectQueries.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDImp.h"
 
 // It has its default value again. Its program gets that without an event.
 static uint32_t Reinitialize(DDO* control, MethodCall& call) {
-    constexpr MgErr kInCollection = 1681, kNoValue = 1043;
-    if (FindOwningCollection(control)) return call.Fail(kInCollection);
+    if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     BasicObject* const owner = control->owner;
     const TDImpPtr type = ObjGetTDR(control);
-    void* const value = owner && type ? owner->DataPtr(control, 0) : nullptr;
-    if (!value) return call.Fail(kNoValue);
-    const void* const before = owner->DataPtr(control, 1);
+    void* const value = owner && type ? owner->DataPtr(control, kDataWritten) : nullptr;
+    if (!value) return call.Fail(kErrNotServed);
+    const void* const before = owner->DataPtr(control, kDataDefault);
     const QXLocalValue empty(type);
     if (const MgErr err = type.CopyData(before ? before : empty.data, value)) return call.Fail(err);
     return kReplyValueChanged | oDisplayVal(control, nullptr, value, 0);
@@ -43,18 +43,17 @@ static uint32_t StartDragOf(DDO* control, MethodCall& call) {
     return call.Fail(StartDrag(control->heap, control, *static_cast<UHandle*>(data.data), operations));
 }
 
-static constexpr MgErr kNotWhileRunning = 1073, kNotServed = 1043;
 static constexpr MethodRow kRows[] = {
     {0x6331C00, By<Reinitialize>},
-    {0x6331C01, 0x6331C04, RefuseCall<kNotWhileRunning>},
+    {0x6331C01, 0x6331C04, RefuseCall<kErrNotWhileRunning>},
     {0x6331C05, By<ImageMethod, false>},
     {0x6331C06, 0x6331C07, RefuseCall<kErrNotSupported>},
-    {0x6331C08, RefuseCall<kNotServed>},
-    {0x6331C0B, RefuseCall<kNotServed>},
+    {0x6331C08, RefuseCall<kErrNotServed>},
+    {0x6331C0B, RefuseCall<kErrNotServed>},
     {0x6331C0C, By<ImageMethod, true>},
-    {0x6331C0D, RefuseCall<kNotServed>},
+    {0x6331C0D, RefuseCall<kErrNotServed>},
     {0x6331C0E, By<StartDragOf>},
     {0x6331C0F, RefuseCall<kErrNotSupported>},
     {0x6331C11, 0x6331C15, RefuseCall<kErrNotSupported>},
 };
-static const MethodRows gMethods(6, kRows);
+static const MethodRows gMethods(kControlRefClass, kRows);

@@ -20,6 +20,7 @@
 #include "mgcore/MemoryManager.h"
 #include "mgcore/StringUtils.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QxVariant.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDOMIdImp.h"
@@ -126,7 +127,7 @@ uint32_t StdTag::OptionProperty(uint32_t option, PropCall& call) {
 }
 // In a refnum: by what name it knows its object; mode as DataPtr has it.
 uint32_t StdTag::RefnumNameProperty(StdRefNum* refnum, int32_t mode, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const ObjWatcher lives(refnum);
     ShowNewestValue(refnum);
     if (!lives) return 0;
@@ -147,7 +148,7 @@ uint32_t StdTag::DefaultNameProperty(StdRefNum* refnum, PropCall& call) {
 }
 
 static uint32_t GiveTexts(const std::vector<std::string>& texts, PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     QXDataPtr to = call.Value();
     if (!call.Array(&TDImpPtr::IsString, sizeof(UHandle))) return 0;
     MgErr err = to.SetArraySize(int32_t(texts.size()));
@@ -205,17 +206,16 @@ uint32_t StdTag::AttributesProperty(PropCall& call) {
 
 // Names of tasks and of channels are values of different types.
 uint32_t StdTag::KindProperty(bool isWritable, PropCall& call) {
-    constexpr MgErr kNotWhileRunning = 1073, kIsNoSession = 16;
     if (call.IsRead()) return call.Give(tagType);
-    if (!isWritable) return call.Fail(kPropReadOnly);
+    if (!isWritable) return call.Fail(kErrReadOnly);
     const int32_t kind = call.TakeInt32();
     if (kind == tagType) return 0;
-    if (kind < int32_t{kTagFirstPlivex} || kind > int32_t{kTagLastPlivex}) return call.Fail(kPropBadValue);
+    if (kind < int32_t{kTagFirstPlivex} || kind > int32_t{kTagLastPlivex}) return call.Fail(kErrBadValue);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     constexpr int32_t kTaskType = 497, kChannelType = 498;
     if (kind == int32_t{kTagFirstPlivex} || kind == int32_t{kTagPlivexChannel}) {
-        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kIsNoSession);  // its value is text
+        if (RefnumKindOf(NamedType()) != kRefnumUserDefinedTag) return call.Fail(kErrUnusable);  // its value is text
         const int32_t number = kind == int32_t{kTagFirstPlivex} ? kTaskType : kChannelType;
         const TDImpPtr& type = GetTypeDescInterface()->GetBuiltinTDR(number);
         StdRefNum* const refnum = OwningRefnum();
@@ -260,7 +260,7 @@ static uint32_t DefaultName(StdTag* control, PropCall& call) {
 }
 uint32_t StdTag::NameTextProperty(PropCall& call) {
     constexpr uint32_t kTextOfLabel = 0x632D800;  // which it brings up to date first
-    if (call.IsRead()) return TextPart() ? PropertyAs(TextPart(), kTextOfLabel, 0, call) : call.Fail(kPropNoPart);
+    if (call.IsRead()) return TextPart() ? PropertyAs(TextPart(), kTextOfLabel, 0, call) : call.Fail(kErrNoPart);
     const LStrHandle* const name = call.String();
     return TakeText(name ? LStrHandleToStdString(*name) : std::string());
 }
@@ -362,5 +362,6 @@ static constexpr PropRow kPlivexRows[] = {
     {0x2F3FC1B, By<FilterBit, 0x4000u>},
     {0x78CA7000, 0x78CA701B, By<PropertyAs, 0x2F3FC00u>},
 };
-static const PropRows gProperties(28, kRows), gPEMSOProperties(48, kPEMSORows), gChannelProperties(49, kChannelRows),
-    gVISAProperties(50, kVISARows), gIVIProperties(51, kIVIRows), gPlivexProperties(57, kPlivexRows);
+static const PropRows gProperties(kIONameRefClass, kRows), gPEMSOProperties(kPEMSOTagRefClass, kPEMSORows),
+    gChannelProperties(kChannelNameRefClass, kChannelRows), gVISAProperties(kVISANameRefClass, kVISARows),
+    gIVIProperties(kIVINameRefClass, kIVIRows), gPlivexProperties(kPlivexNameRefClass, kPlivexRows);

@@ -23,11 +23,10 @@
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDNumeric.h"
 #include "tdutils/TDNumericText.h"
 #include "undo/Backups.h"
-
-static constexpr MgErr kWithoutPart = 1072, kNoRange = 1192, kNotFixedPoint = 1086, kOfIndicator = 1157;
 
 static uint32_t UseFormat(NumericLabel* text, const std::string& format, PropCall& call) {
     const ObjWatcher lives(text);
@@ -79,7 +78,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     if (!value.data) return 0;
     const bool isCluster = which == kAllActions;
     if (isCluster && (!value.type.IsCluster() || value.ArrayElementCount() != int64_t{std::size(actions)}))
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     for (int32_t i = 0; i < int32_t(std::size(actions)); i++) {
         if (!isCluster && kItemOf[which] != i) continue;
         QXDataPtr item = isCluster ? value.Element(i) : value;
@@ -90,7 +89,7 @@ uint32_t OutOfRangeProperty(DDO* control, OutOfRangeAction which, PropCall& call
     }
     if (call.IsRead()) return 0;
     if (uint32_t(actions[0]) > 1 || uint32_t(actions[1]) > 1 || uint32_t(actions[2]) > 3)
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     const auto bits =
         uint16_t((actions[0] ? kRaisesToLeast : 0) | (actions[1] ? kLowersToMost : 0) | kIncrementBits[actions[2]]);
     if (bits == (control->dsw & DDO::kRangeBits)) return 0;
@@ -104,7 +103,7 @@ uint32_t EmptyNumberProperty(DDO* control, PropCall& call) {
     NumericLabel* const text = NumberTextOf(control);
     if (!text) {
         if (call.IsRead()) call.Give(false);
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     if (call.IsRead()) return call.Give((text->objFlags & kStaysEmpty) != 0);
     text->objFlags &= ~kStaysEmpty;
@@ -124,14 +123,14 @@ uint32_t IncDecVisibleProperty(DDO* control, PropCall& call) {
         call.Give(visible);
         return err ? call.Fail(err) : 0;
     }
-    if (control->objFlags & kObjIndicator) return call.Fail(kOfIndicator);
+    if (control->objFlags & kObjIndicator) return call.Fail(kErrIsIndicator);
     if (err) return call.Fail(err);
     return call.TakeBool() == visible ? 0 : SetNumIncDecVisible(control, call.TakeBool());
 }
 
 static uint32_t PartVisibleProperty(const DDO* control, int32_t partID, PropCall& call) {
     const Part* const part = FindPart(control, partID);
-    if (!call.IsRead() || !part) return call.Fail(kPropNoPart);
+    if (!call.IsRead() || !part) return call.Fail(kErrNoPart);
     return call.Give(!part->IsHidden());
 }
 
@@ -180,7 +179,7 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
     }
     SetHeapDocMod(number->heap, kDataRangeChanged);
     if (!(number->dsw & DDO::kRangeBits)) return kReplyRedraw;
-    void* const value = number->owner ? number->owner->DataPtr(number, 0) : nullptr;
+    void* const value = number->owner ? number->owner->DataPtr(number, kDataWritten) : nullptr;
     if (!value || BkUpDSObject(number->heap, number, 0)) return call.Fail(kErrBadArg) | kReplyFailed;
     const uint32_t reply = ShowNewNumber(number);
     return kReplyRedraw |
@@ -190,10 +189,10 @@ static uint32_t SetNumDataRange(StdNumeric* number, const DisplayedRange& old, D
 static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call) {  // 0: all of it
     if (!call.IsRead() && !TakeNewestValue(number)) return 0;
     DisplayedRange old;
-    if (!GetNumDataRange(number, &old)) return call.Fail(kNoRange);
+    if (!GetNumDataRange(number, &old)) return call.Fail(kErrNoRange);
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     DisplayedRange range = old;
     for (int32_t i = 0; i < 3; i++) {
         if (which && which != i + 1) continue;
@@ -209,7 +208,7 @@ static uint32_t RangeProperty(StdNumeric* number, int32_t which, PropCall& call)
 static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t{(number->dsw & DDO::kRangeBits) != 0});
     const int32_t on = call.TakeInt32();
-    if (on != 0 && on != 1) return call.Fail(kPropBadValue);
+    if (on != 0 && on != 1) return call.Fail(kErrBadValue);
     const auto dsw = uint16_t((number->dsw & ~DDO::kRangeBits) | (on ? DDO::kRangeBits : 0));
     if (dsw == number->dsw) return 0;
     number->dsw = dsw;
@@ -219,22 +218,21 @@ static uint32_t CoerceProperty(StdNumeric* number, PropCall& call) {
 
 static uint32_t Representation(StdNumeric* number, PropCall& call) {
     const TDImpPtr type = SingleNumberType(number);
-    return type ? call.Give(NumericRepresentation(type)) : call.Fail(kPropBadValue);
+    return type ? call.Give(NumericRepresentation(type)) : call.Fail(kErrBadValue);
 }
 static uint32_t Unit(StdNumeric* number, PropCall& call) {
-    constexpr uint32_t kTextClass = 5;
     BasicObject* const unit = FindPart(number, kUnitLabelPart);
     if (!unit)  // is no error
         return call.IsRead() && call.prop->data ? call.Fail(call.prop->type.ResetToDefaultData(call.prop->data)) : 0;
-    if (call.IsRead()) return PropertyOfSubObject(unit, kTextClass, call);
+    if (call.IsRead()) return PropertyOfSubObject(unit, kTextRefClass, call);
     if (!TakeOverTypedNumber(number)) return 0;
     const NumberUnitEdit edit(number);
-    const uint32_t reply = PropertyOfSubObject(unit, kTextClass, call);
+    const uint32_t reply = PropertyOfSubObject(unit, kTextRefClass, call);
     return reply & kReplyTextEdited ? (reply & ~uint32_t{kReplyTextEdited}) | edit.TakeOver(&call) : reply;
 }
 static uint32_t FixedPoint(StdNumeric* number, uint32_t which, PropCall& call) {
     const TDImpPtr type = SingleNumberType(number);
-    if (!type.IsFixedPoint()) return call.Fail(kNotFixedPoint);
+    if (!type.IsFixedPoint()) return call.Fail(kErrControlKind);
     if (call.prop->data) TDGetProperties(type, which, call.prop->type, call.prop->data);
     return 0;
 }
@@ -247,16 +245,15 @@ static uint32_t TextWidth(StdNumeric* number, PropCall& call) {
                : 0;
 }
 
-static constexpr uint32_t kNumericTextClass = 39;
 // The limits of its value, and its keys, are no looks.
 static constexpr PropRow kNumericRows[] = {
-    {0x633B000, 0x633B002, By<NumberPrecisionProperty, kWithoutPart>},
+    {0x633B000, 0x633B002, By<NumberPrecisionProperty, kErrTypeNotSupported>},
     {0x633B003, By<Representation>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x633B004, 0x633B007, By<RangeProperty>, kPropAnyType, kPropStateFlags},
     {0x633B008, By<CoerceProperty>, kPropAnyType, kPropStateFlags},
     {0x633B00A, By<Unit>, kPropTextRef, kPropRefFlags},
     {0x633B00B, 0x633B00E, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
-    {0x633B00F, By<NumberFormatProperty, kWithoutPart>, kPropString},
+    {0x633B00F, By<NumberFormatProperty, kErrTypeNotSupported>, kPropString},
     {0x633B010, By<KeyBindingProperty, KeyAction::Increment>, kPropAnyType, kPropStateFlags},
     {0x633B011, By<KeyBindingProperty, KeyAction::Decrement>, kPropAnyType, kPropStateFlags},
     {0x633B012, 0x633B01D, By<FixedPoint>, kPropAnyType, kPropLookFlags | kPropOfEditors},
@@ -267,20 +264,20 @@ static constexpr PropRow kNumericRows[] = {
 static constexpr PropRow kDigitalRows[] = {
     {0x633BC01, By<TextWidth>},
     {0x633BC02, By<PartVisibleProperty, kFormatPart>},
-    {0x633BC03, By<PropertyOfPart, kNumberTextPart, kNumericTextClass>, kPropNumericTextRef, kPropRefFlags},
+    {0x633BC03, By<PropertyOfPart, kNumberTextPart, kNumericTextRefClass>, kPropNumericTextRef, kPropRefFlags},
     {0x633BC04, By<IncDecVisibleProperty>},
-    {0x633BC05, By<NumberFormatProperty, kPropNoPart>},
-    {0x633BC06, 0x633BC08, By<NumberPrecisionProperty, kWithoutPart>},
+    {0x633BC05, By<NumberFormatProperty, kErrNoPart>},
+    {0x633BC06, 0x633BC08, By<NumberPrecisionProperty, kErrTypeNotSupported>},
     {0x633BC09, By<EmptyNumberProperty>},
 };
 
 static uint32_t PrecisionOfText(NumericLabel* text, PropPair which, PropCall& call) {
-    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kPropUnknown);
-    return NumberPrecisionProperty(static_cast<DDO*>(text->owner), kWithoutPart, which, call);
+    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kErrNoObjectProperty);
+    return NumberPrecisionProperty(static_cast<DDO*>(text->owner), kErrTypeNotSupported, which, call);
 }
 static uint32_t FormatOfText(NumericLabel* text, PropCall& call) {
-    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kPropUnknown);
-    return NumberFormatProperty(static_cast<DDO*>(text->owner), kPropUnknown, call);
+    if (!ObjIsKindOf(text->owner, kDDOClass)) return call.Fail(kErrNoObjectProperty);
+    return NumberFormatProperty(static_cast<DDO*>(text->owner), kErrNoObjectProperty, call);
 }
 static constexpr PropRow kNumericTextRows[] = {
     {0x632E400, 0x632E402, By<PrecisionOfText>},
@@ -293,7 +290,7 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all 
     if (!call.IsRead() && !TakeNewestValue(this)) return 0;
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
-    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kPropBadValue);
+    if (!which && (!value.type.IsCluster() || value.ArrayElementCount() != 3)) return call.Fail(kErrBadValue);
     ATime128 limits[] = {absTime_min, absTime_max};
     double increment = absTime_inc;
     for (uint32_t i = 0; i < 3; i++) {
@@ -324,11 +321,12 @@ uint32_t StdAbsTime::RangeProperty(uint32_t which, PropCall& call) {  // 0: all 
 }
 
 static constexpr PropRow kTimeRows[] = {
-    {0x2C7A800, By<NumberFormatProperty, kPropUnknown>, kPropString},
+    {0x2C7A800, By<NumberFormatProperty, kErrNoObjectProperty>, kPropString},
     {0x2C7A801, 0x2C7A804, By<&StdAbsTime::RangeProperty>, kPropAnyType, kPropStateFlags},
     {0x2C7A805, 0x2C7A808, By<OutOfRangeProperty>, kPropAnyType, kPropStateFlags},
-    {0x2C7A809, By<PropertyOfPart, kNumberTextPart, kNumericTextClass>, kPropNumericTextRef, kPropRefFlags},
+    {0x2C7A809, By<PropertyOfPart, kNumberTextPart, kNumericTextRefClass>, kPropNumericTextRef, kPropRefFlags},
     {0x2C7A80A, By<EmptyNumberProperty>, kPropBool, kPropStateFlags},
 };
-static const PropRows gNumericProperties(17, kNumericRows), gDigitalProperties(18, kDigitalRows),
-    gNumericTextProperties(kNumericTextClass, kNumericTextRows), gTimeProperties(60, kTimeRows);
+static const PropRows gNumericProperties(kNumericRefClass, kNumericRows),
+    gDigitalProperties(kDigitalRefClass, kDigitalRows), gNumericTextProperties(kNumericTextRefClass, kNumericTextRows),
+    gTimeProperties(kTimeStampRefClass, kTimeRows);

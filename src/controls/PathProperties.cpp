@@ -14,6 +14,7 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 
 uint32_t StdPath::BrowseOptionProperty(int32_t member, PropCall& call) {
     if (MgErr err = AllocBrowseOptions()) return call.Fail(err);
@@ -61,7 +62,7 @@ static uint32_t ShowsAll(StdPath* control, PropCall& call) {
 
 static uint32_t ButtonShows(StdPath* control, PropCall& call) {
     const Part* const button = FindPart(control, kBrowsePart);
-    if (!button) return call.Fail(kPropNoPart);
+    if (!button) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!button->IsHidden());
     if (call.TakeBool() == !button->IsHidden()) return 0;
     ShowHidePart(control, kBrowsePart, call.TakeBool());
@@ -71,10 +72,10 @@ static uint32_t ButtonShows(StdPath* control, PropCall& call) {
 }
 static uint32_t ButtonDisabled(StdPath* control, PropCall& call) {
     Part* const button = FindPart(control, kBrowsePart);
-    if (!button) return call.Fail(kPropNoPart);
+    if (!button) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(ObjDisabledState(button, true)));
     const int32_t state = call.TakeInt32();
-    if (state < 0 || state > int32_t(kObjIsGreyed)) return call.Fail(kPropBadValue);
+    if (state < 0 || state > int32_t(kObjIsGreyed)) return call.Fail(kErrBadValue);
     button->objFlags &= ~uint32_t{kObjGreyed | kObjDisabled};
     if (state) button->objFlags |= state == int32_t(kObjIsGreyed) ? kObjGreyed | kObjDisabled : kObjDisabled;
     oUpdate(button, 0);
@@ -83,7 +84,7 @@ static uint32_t ButtonDisabled(StdPath* control, PropCall& call) {
 // Left, top, right and bottom, on the panel.
 static uint32_t ButtonBounds(StdPath* control, PropCall& call) {
     Part* const button = FindPart(control, kBrowsePart);
-    if (!button) return call.Fail(kPropNoPart);
+    if (!button) return call.Fail(kErrNoPart);
     Rect place = button->bounds;
     ObjRectToOutermostPane(button, &place);
     const QXDataPtr value = call.Value();
@@ -117,4 +118,4 @@ static constexpr PropRow kRows[] = {
     {0x6336817, By<ShowsAll>},
     {0x6336818, By<&StdPath::IsShortenedProperty>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
 };
-static const PropRows gProperties(11, kRows);
+static const PropRows gProperties(kPathRefClass, kRows);

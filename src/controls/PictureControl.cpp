@@ -27,6 +27,7 @@
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDDataType.h"
@@ -307,13 +308,13 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
     enum Mode : int32_t { kNever, kNow, kAlways };
     if (call.IsRead()) return call.Give(objFlags & kPictureErases ? kAlways : kNever);
     const int32_t mode = call.TakeInt32();
-    if (mode < kNever || mode > kAlways) return call.Fail(kPropBadValue);
+    if (mode < kNever || mode > kAlways) return call.Fail(kErrBadValue);
     if (mode == kNow) {
         const ObjWatcher lives(this);
         ShowNewestValue(this);  // it would come back
         if (!lives) return 0;
         const TDImpPtr type = ObjGetTDR(this);
-        void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, 0) : nullptr;
+        void* const value = owner && (type.IsPict() || type.IsString()) ? owner->DataPtr(this, kDataWritten) : nullptr;
         if (!value || BkUpDSObject(heap, this, 0) || LStrFromPtr(static_cast<LStrHandle*>(value), 0, nullptr))
             return call.Fail(kErrNoMemory);
         return Redraw();
@@ -326,7 +327,7 @@ uint32_t StdPicture::EraseModeProperty(PropCall& call) {
 
 // {column, row} in the picture, and then whether a button, Shift, the menu key and a second click were with it.
 uint32_t StdPicture::MousePlaceProperty(PropCall& call) {
-    if (!call.IsRead()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead()) return call.Fail(kErrReadOnly);
     const QXDataPtr value = call.Value();
     if (!value.data || !value.type.IsCluster() || value.ArrayElementCount() != 2) return 0;
     const QXDataPtr place = value.Element(0), keys = value.Element(1);
@@ -397,8 +398,8 @@ static constexpr PropRow kRows[] = {
     {0x633980D, By<BarShows, true>},
 };
 static constexpr MethodRow kMethods[] = {{0x6339400, By<ExportMethod>}};
-static const PropRows gProperties(15, kRows);
-static const MethodRows gMethods(15, kMethods);
+static const PropRows gProperties(kPictureRefClass, kRows);
+static const MethodRows gMethods(kPictureRefClass, kMethods);
 
 uint32_t StdPicture::Method(MethodCall& call) {
     constexpr uint32_t kReinitialize = 0x6331C00;

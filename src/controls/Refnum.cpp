@@ -5,14 +5,17 @@
 #include "QXManager/Colors.h"
 #include "QXManager/Fonts.h"
 #include "QXManager/TextRecord.h"
+#include "abilities/InterfaceLinkObj.h"
 #include "controls/IOName.h"
 #include "controls/TextBoxes.h"
 #include "heapobjs/Cosmetic.h"
+#include "heapobjs/DocMods.h"
 #include "heapobjs/DoitPaths.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/GrowRecord.h"
 #include "heapobjs/HeapObjSaveTable.h"
 #include "heapobjs/Label.h"
+#include "heapobjs/MultiCosmetic.h"
 #include "heapobjs/OHExtension.h"
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/ObjectDrawing.h"
@@ -22,13 +25,18 @@
 #include "heapobjs/PanelState.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/Traversal.h"
+#include "linker/HeapLinkRefs.h"
+#include "linker/VILinkObj.h"
 #include "mgcore/MemoryManager.h"
+#include "mgcore/PathExtensions.h"
 #include "mgcore/StringUtils.h"
 #include "objmgr/ObjectManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDContainerRefnum.h"
 #include "tdcore/TDDataType.h"
 #include "tdcore/TDOMIdKinds.h"
+#include "tdcore/TDQXObjOMId.h"
 #include "tdcore/TDRefnumImp.h"
 #include "typedesc/ObjectClasses.h"
 #include "undo/Backups.h"
@@ -118,9 +126,17 @@ uint32_t StdRefNum::Size(const Rect* r, int32_t changedPart) {
     if (changedPart == kTextPart || changedPart == kRefnumTextPart) changedPart = AdjustMaster(this, changedPart);
     return DDO::Size(r, changedPart);
 }
+static constexpr uint32_t kFitsType = 0x10000;  // of its flags: it shows that control, else an icon
+uint32_t StdRefNum::SizeFrame(Part* frame, Rect place) {
+    const Rect before = frame->bounds;
+    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
+    gPanelState.lastRect = before;
+    const uint32_t reply = Size(nullptr, kFramePart);
+    oUpdate(this, 0);
+    return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
+}
 // Around the control that shows the type.
 uint32_t StdRefNum::FitContent() {
-    constexpr uint32_t kFitsType = 0x10000;
     constexpr int16_t kMargin = 5;
     DDO* const its = TypeDisplay();
     Part *const content = FindPart(this, kContentPart), *const frame = FindPart(this, kFramePart);
@@ -129,14 +145,32 @@ uint32_t StdRefNum::FitContent() {
         return 0;
     }
     oUpdate(this, 0);
-    const Rect before = frame->bounds;
     Rect place = its->bounds;
     DInsetRect(&place, -kMargin, -kMargin);
-    if (frame->Size(&place, 0) & kReplyFailed) return kReplyFailed;
-    gPanelState.lastRect = before;
-    const uint32_t reply = Size(nullptr, kFramePart);
+    return SizeFrame(frame, place);
+}
+uint32_t StdRefNum::ToggleStyle(int16_t iconWidth) {
+    constexpr int16_t kIconHeight = 48;
+    constexpr int32_t kClassIconPart = 97, kIconFramePart = 98;
+    constexpr uint32_t kOfMain = 0x20, kOfType = kObjHidden | kObjNotHit | 0x20;
     oUpdate(this, 0);
-    return reply & kReplyFailed ? reply : uint32_t{kReplyResized};
+    objFlags ^= kFitsType;
+    if (Part* const main = FindPart(this, kMainPart)) {
+        main->objFlags ^= kOfMain;
+        if (main->IsKindOf(kMultiCosmeticClass)) {
+            const auto other = int16_t(!static_cast<const MultiCosmetic*>(main)->index);
+            main->DisplayVal(nullptr, &other, 0);
+        }
+    }
+    for (const int32_t id :
+         std::initializer_list<int32_t>{kContentPart, kRefnumGlyphPart, kClassIconPart, kIconFramePart, kBoundingPart})
+        if (Part* const part = FindPart(this, id)) part->objFlags ^= kObjHidden;
+    if (DDO* const its = TypeDisplay()) its->objFlags ^= kOfType;
+    SetHeapDocMod(heap, kLooksChanged);
+    Part* const frame = FindPart(this, kFramePart);
+    if (objFlags & kFitsType || !frame) return FitContent();
+    const Rect& now = frame->bounds;
+    return SizeFrame(frame, {now.top, now.left, PinnedAdd16(now.top, kIconHeight), PinnedAdd16(now.left, iconWidth)});
 }
 uint32_t StdRefNum::SetIndicator(bool indicator) {
     DDO* const its = TypeDisplay();
@@ -162,7 +196,7 @@ LStrHandle StdRefNum::CopyName(const void* value) const {
 }
 MgErr StdRefNum::StoreName(const uint8_t* name, int32_t length) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const value = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const value = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!value || !type.IsTagRefnum()) return kErrBadArg;
     if (const MgErr err = BkUpDSObject(heap, this, 0)) return err;
     LStrHandle text = nullptr;
@@ -186,10 +220,36 @@ void DrawKindName(const Part& part, std::string_view name) {
                     uint64_t{kNoColor} << 32);
 }
 
+const HeapLinkRef* FindXCtlHeapRef(const BasicObject& object, bool isExact) {
+    const VirtualInstrument* const vi = HeapGetVI(object.heap);
+    const LinkObj* const panel = vi ? FindHeapLinkObj(*vi->GetMasterVI(), kPanelLink) : nullptr;
+    if (!panel) return nullptr;
+    for (const LinkRef* const ref : panel->GetHeldLinkRefs())
+        if (isExact ? ref->GetType() == kPanelToXCtl : ref->IsKindOf(kPanelToXCtl))
+            if (static_cast<const HeapLinkRef*>(ref)->HasObject(int32_t(object.uid)))
+                return static_cast<const HeapLinkRef*>(ref);
+    return nullptr;
+}
+const HeapLinkRef* FindXCtlRefForRefnum(const BasicObject& refnum, uint32_t libraryKind) {
+    return libraryKind == kXCtlLink ? FindXCtlHeapRef(refnum, false) : nullptr;
+}
+
+// Of the library that makes the objects, or of their class; empty for other references.
+static std::string KindNameOf(const BasicObject& refnum, const TDImpPtr& type) {
+    const TDOMIdRead<TDQXObjOMIdImp> id(type.IsQXObjRefnum() ? GetOMIdPtr(type) : TDOMIdImpPtr());
+    if (!id) return {};
+    if (const HeapLinkRef* const library = FindXCtlRefForRefnum(refnum, id->LibraryCode())) {
+        std::string name = library->GetIdentity().GetName();
+        PathStringStripExtension(&name);
+        return name;
+    }
+    const char* const name = QXObjClassName(id->ClassID());
+    return name ? name : "";
+}
+
 void StdRefNum::Draw(void*, int32_t mode) {
     if (ObjIsHidden(this, true) && !gPanelState.drawEverything) return;
-    const TDImpPtr type = ObjGetTDR(this);
-    const char* const kindName = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : nullptr;
+    const std::string kindName = KindNameOf(*this, ObjGetTDR(this));
     const int32_t state = CheckDrawState(heap, mode);
     ForEachPartFromBack([&](BasicObject* object) {
         if (object->IsHidden() && !gPanelState.drawEverything) return;
@@ -206,7 +266,7 @@ void StdRefNum::Draw(void*, int32_t mode) {
         }
         const bool isPlain =
             part->IsKindOf(kCosmeticClass) && !part->IsKindOf(kLabelClass) && !static_cast<Cosmetic*>(part)->image;
-        if ((id == kRefnumGlyphPart || isPlain) && kindName) DrawKindName(*part, kindName);
+        if ((id == kRefnumGlyphPart || isPlain) && !kindName.empty()) DrawKindName(*part, kindName);
     });
     DrawMarks();
 }
@@ -288,18 +348,16 @@ static uint32_t IsStrictVI(StdRefNum* refnum, PropCall& call) {
     return call.Give(ObjGetTDR(refnum).QXObjRefnumOMIdQuery());
 }
 static uint32_t ClassName(StdRefNum* refnum, PropCall& call) {
-    constexpr MgErr kIsNoRefnum = 1072;
     const TDImpPtr type = ObjGetTDR(refnum);
-    if (!type.IsRefnum()) return call.Fail(kIsNoRefnum);
+    if (!type.IsRefnum()) return call.Fail(kErrTypeNotSupported);
     const char* const name = type.IsQXObjRefnum() ? QXObjClassName(type.OMIdKind()) : IOClassName(GetOMIdPtr(type));
     return call.Value().data && call.Value().SetString(name ? name : "") ? call.Fail(kErrNoMemory) : 0;
 }
 static uint32_t IsExternal(StdRefNum* refnum, PropCall& call) {
-    constexpr MgErr kIsNoDataValue = 1055;
     const TDImpPtr type = ObjGetTDR(refnum);
     if (type.IsDataValueRefnum()) return call.Give(type.IsExternalDataValueRefnum());
     DbgMsg(kDWarn) << "Invalid TD in Data Value Refnum control/constant.";
-    return call.Fail(kIsNoDataValue);
+    return call.Fail(kErrNoObject);
 }
 
 // Programs know some by a second id, too.
@@ -317,14 +375,15 @@ static constexpr PropRow kDataValueRows[] = {
     {0x2CDBD000, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x46A34800, By<IsExternal>, kPropAnyType, kPropLookFlags | kPropOfEditors},
 };
-static const PropRows gProperties(9, kRows), gTypedProperties(44, kTypedRows), gVIProperties(58, kVIRows),
-    gSessionProperties(68, kSessionRows), gDataValueProperties(135, kDataValueRows);
+static const PropRows gProperties(kRefnumRefClass, kRows), gTypedProperties(kTypedRefnumRefClass, kTypedRows),
+    gVIProperties(kVIRefnumRefClass, kVIRows), gSessionProperties(kSessionRefnumRefClass, kSessionRows),
+    gDataValueProperties(kDataValueRefnumRefClass, kDataValueRows);
 
 uint32_t StdRefNum::Property(PropCall& call) {
     constexpr uint32_t kFirstIOName = 0x6346400, kLastIOName = 0x634641F;
     const uint32_t id = call.Id();
     if ((id < kFirstIOName || id > kLastIOName) && !IsOfNamesOfAKind(id)) return BaseRefNum::Property(call);
-    return NamePart() ? NamePart()->Property(call) : call.Fail(kPropNoPart);
+    return NamePart() ? NamePart()->Property(call) : call.Fail(kErrNoPart);
 }
 
 // Methods.
@@ -332,7 +391,6 @@ uint32_t StdRefNum::Property(PropCall& call) {
 // Which instruments it names. The values of all classes are alike, so that its own stays.
 uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     if (RefnumKindOf(ObjGetTDR(this)) != kind) return call.Fail(kErrNotSupported);
-    constexpr MgErr kNotWhileRunning = 1073;
     constexpr int32_t kLongestName = 253;  // as types are saved
     const PropEntry* const given = call.count > 1 ? &call.parameters[1] : nullptr;
     const LStrHandle name =
@@ -341,7 +399,7 @@ uint32_t StdRefNum::SetClass(uint16_t kind, MethodCall& call) {
     const std::string text = LStrHandleToStdString(name);
     if (text.size() > kLongestName || text.find('\0') != std::string::npos) return call.Fail(kErrBadArg);
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (!vi || vi->Execution().IsRunning()) return call.Fail(kNotWhileRunning);
+    if (!vi || vi->Execution().IsRunning()) return call.Fail(kErrNotWhileRunning);
     const TDOMIdImpPtr id = MakeCanonicalIOOMId(kind, text.c_str());
     const TDImpPtr type = id ? MakeCanonicalRefnumTD(id) : TDImpPtr();
     if (!type) return call.Fail(kErrNoMemory);
@@ -356,5 +414,5 @@ static constexpr MethodRow kVISAMethods[] = {{0x6354B000, By<&StdRefNum::SetClas
 static constexpr MethodRow kIVIMethods[] = {{0x667CB800, By<&StdRefNum::SetClass, kRefnumIVI>}};
 static constexpr MethodRow kVIMethods[] = {{0x699BE000, 0x699BE003, RefuseCall<1043>}};
 static constexpr MethodRow kObjectMethods[] = {{0x5E48E400, RefuseCall<1043>}};
-static const MethodRows gVISAMethods(50, kVISAMethods), gIVIMethods(51, kIVIMethods), gVIMethods(58, kVIMethods),
-    gObjectMethods(59, kObjectMethods);
+static const MethodRows gVISAMethods(kVISANameRefClass, kVISAMethods), gIVIMethods(kIVINameRefClass, kIVIMethods),
+    gVIMethods(kVIRefnumRefClass, kVIMethods), gObjectMethods(kObjectRefnumRefClass, kObjectMethods);

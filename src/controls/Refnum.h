@@ -5,8 +5,16 @@
 
 #include "heapobjs/DDO.h"
 
+class HeapLinkRef;
+
 // In the place of a picture: what kind of object it is about.
 void DrawKindName(const Part& part, std::string_view name);
+
+// The panel's reference to the library that makes controls of an object's class. isExact: of one that only names the
+// class. Null for none.
+const HeapLinkRef* FindXCtlHeapRef(const BasicObject& object, bool isExact);
+// The same for a reference to objects of a class that a library of the kind defines: only QXXC makes controls.
+const HeapLinkRef* FindXCtlRefForRefnum(const BasicObject& refnum, uint32_t libraryKind);
 
 class BaseRefNum : public DDO {
 public:
@@ -27,6 +35,7 @@ public:
     StdTag* NamePart() const;                      // null when it shows no name
     LStrHandle CopyName(const void* value) const;  // the caller's; null without a name
     MgErr UseTypeOfNames(const TDImpPtr& type) { return UseType(type); }
+    uint32_t ToggleStyle(int16_t iconWidth);               // shows the control of its type, or an icon in its place
     MgErr StoreName(const uint8_t* name, int32_t length);  // from now on it refers to the object of that name
 
     const HeapObjSaveTable& SaveTable() const override;
@@ -53,4 +62,5 @@ public:
 private:
     DoitStep GoToNamePart(DoitStep at);
     uint32_t FitContent();
+    uint32_t SizeFrame(Part* frame, Rect place);
 };

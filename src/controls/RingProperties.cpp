@@ -23,10 +23,10 @@
 #include "heapobjs/TextProperties.h"
 #include "mgcore/MemoryManager.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDArray.h"
 #include "vi/VI.h"
 
-static constexpr MgErr kEnumOfRunningVI = 1073, kSameValueTwice = 1129;
 static constexpr int32_t kItemsBackup = -1016;
 
 namespace {
@@ -130,7 +130,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
         }
         return err ? call.Fail(err) : 0;
     }
-    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    if (IsProtectedEnum(this)) return call.Fail(kErrInStrictTypeDef);
     const auto given = int32_t(value.ArrayElementCount());
     TextList texts{size_t(given)};
     std::vector<std::string> now;
@@ -147,7 +147,7 @@ uint32_t StdRing::StringsProperty(PropCall& call) {
     }
     if (isSame) return 0;
     const VirtualInstrument* const vi = HeapGetVI(heap);
-    if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kEnumOfRunningVI);
+    if (SingleNumberType(this).HasEnum() && vi && vi->GetExecState() > kVIIsIdle) return call.Fail(kErrNotWhileRunning);
     if (itemValues) AppendMissingTexts(SingleNumberType(this), itemValues, &texts);
     if (!texts.Count()) texts.Append("");
     return UseItems(this, texts, itemValues, call);
@@ -183,7 +183,7 @@ static MgErr ReadValues(const TDImpPtr& type, const QXDataPtr& given, int32_t el
     for (int32_t i = 0; i < count; i++) {
         if (i) at.Advance(1);
         const QXDataPtr one = element < 0 ? *at : (*at).Element(element);
-        if (!one.type.IsNumeric()) return kPropBadValue;
+        if (!one.type.IsNumeric()) return kErrBadValue;
         if (MgErr err = one.type.CopyDataConvert(type, one.data, *out->Get() + first + size_t(i) * type.DataSize()))
             return err;
     }
@@ -215,7 +215,7 @@ uint32_t StdRing::ValuesProperty(PropCall& call) {
     }
     AutoDSHandle<> values;
     if (MgErr err = ReadValues(type, value, -1, &values)) return call.Fail(err);
-    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kErrSameValueTwice);
     const auto count = int32_t(value.ArrayElementCount());
     ForEachText(text, [&](int32_t i, const std::string& one) {
         if (i < count) texts.Append(one);
@@ -239,7 +239,7 @@ uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
             if (i) at.Advance(1);
             const QXDataPtr item = *at;
             if (!item.type.IsCluster() || item.ArrayElementCount() < 2) {
-                err = kPropBadValue;
+                err = kErrBadValue;
                 return;
             }
             const QXDataPtr number = item.Element(1);
@@ -249,17 +249,17 @@ uint32_t StdRing::StringsAndValuesProperty(PropCall& call) {
         });
         return err ? call.Fail(err) : 0;
     }
-    if (IsProtectedEnum(this)) return call.Fail(kPropInStrictTypeDef);
+    if (IsProtectedEnum(this)) return call.Fail(kErrInStrictTypeDef);
     TextList texts{size_t(value.ArrayElementCount())};
     if (!value.ArrayElementCount()) {
         texts.Append("");
         return UseItems(this, texts, nullptr, call);
     }
     const QXDataPtr first = *value.Begin();
-    if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    if (!first.type.IsCluster() || first.ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     AutoDSHandle<> values;
     if (MgErr err = ReadValues(type, value, 1, &values)) return call.Fail(err);
-    if (HasOneTwice(type, values.Get())) return call.Fail(kSameValueTwice);
+    if (HasOneTwice(type, values.Get())) return call.Fail(kErrSameValueTwice);
     QXDataCursor at = value.Begin();
     for (int64_t i = 0; i < value.ArrayElementCount(); i++) {
         if (i) at.Advance(1);
@@ -314,11 +314,10 @@ static uint32_t ItemCount(StdRing* ring, PropCall& call) {
 }
 static uint32_t Font(StdRing* ring, int32_t attribute, PropCall& call) {
     MultiLabel* const text = ring->ItemText();
-    return text ? TextFontProperty(text, attribute, call) : call.Fail(kPropNoPart);
+    return text ? TextFontProperty(text, attribute, call) : call.Fail(kErrNoPart);
 }
 static uint32_t TextOfItems(StdRing* ring, PropCall& call) {
-    constexpr uint32_t kTextClass = 5;
-    return PropertyOfSubObject(ring->ItemText(), kTextClass, call);
+    return PropertyOfSubObject(ring->ItemText(), kTextRefClass, call);
 }
 static uint32_t Flag(StdRing* ring, uint32_t bit, PropCall& call) {
     if (call.IsRead()) return call.Give((ring->objFlags & bit) != 0);
@@ -350,4 +349,4 @@ static constexpr PropRow kRingRows[] = {
     {0x633E007, By<Flag, StdRing::kEqualPictures>},
     {0x633E008, By<Flag, StdRing::kLastIsUndefined>},
 };
-static const PropRows gNamedProperties(32, kNamedRows), gRingProperties(34, kRingRows);
+static const PropRows gNamedProperties(kNamedNumericRefClass, kNamedRows), gRingProperties(kRingRefClass, kRingRows);

@@ -23,6 +23,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/TrackedObject.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ScrollBars.h"
 #include "tdcore/SharedTDs.h"
 #include "tdcore/TDDataType.h"
@@ -184,7 +185,7 @@ uint32_t StdScroll::DisplayVal(const void* old, const void* value, int32_t) {
 
 uint32_t StdScroll::SetValue(long double wanted) {
     const TDImpPtr type = ObjGetTDR(this);
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
     alignas(16) uint8_t value[16] = {};
     StoreNumber(type, wanted, value);
@@ -196,7 +197,7 @@ uint32_t StdScroll::SetValue(long double wanted) {
 // forward: to the lower or right end of the bar. Where the range doesn't bind the value, arrows go on beyond it.
 uint32_t StdScroll::Step(bool forward, bool byPage) {
     const TDImpPtr type = ObjGetTDR(this);
-    const void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    const void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     if (!data || !CanAcceptType(type)) return kReplyFailed;
     ValueRange range;
     GetValueRange(&range);
@@ -291,14 +292,14 @@ uint32_t StdScroll::RangeProperty(double StdScroll::*field, PropCall& call) {
     const bool isStep = field == &StdScroll::scrollbarInc || field == &StdScroll::scrollbarVis;
     double wanted = value.GetDouble();
     if (isStep) wanted = StepOr1(wanted);
-    if (!std::isfinite(wanted)) return call.Fail(kPropBadValue);
+    if (!std::isfinite(wanted)) return call.Fail(kErrBadValue);
     if (wanted == this->*field) return 0;
     const ObjWatcher lives(this);
     ShowNewestValue(this);  // the new range may change it
     if (!lives) return 0;
     this->*field = wanted;
     oUpdate(this, 0);
-    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = dsw & kRangeBits && owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const uint32_t status = data ? CoerceVal(this, data) : 0;
     return kReplyRedrawn | kReplyLookChanged | (status & kCoerced ? uint32_t{kReplyValueChanged} : 0);
 }
@@ -326,4 +327,4 @@ static constexpr PropRow kRows[] = {
     {0x66F4C006, By<TypeOfValue>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x66F4C007, By<Length>},
 };
-static const PropRows gProperties(90, kRows);
+static const PropRows gProperties(kScrollbarRefClass, kRows);

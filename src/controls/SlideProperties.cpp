@@ -13,6 +13,7 @@
 #include "heapobjs/ObjectRefArrays.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
                          (fill->objFlags & StdSlide::kFillsToNextThumb ? 2 : 0));
     }
     const int32_t mode = call.TakeInt32();
-    if (mode < 0 || mode > 4) return call.Fail(kPropBadValue);
+    if (mode < 0 || mode > 4) return call.Fail(kErrBadValue);
     if (!fill) return 0;
     oUpdate(fill, 0);
     fill->objFlags &= ~(uint32_t{kObjHidden} | StdSlide::kFillsToMaximum | StdSlide::kFillsToNextThumb);
@@ -40,7 +41,7 @@ uint32_t FillModeProperty(StdSlide* slide, PropCall& call) {
     if (mode && mode % 2 == 0) fill->objFlags |= StdSlide::kFillsToMaximum;
     if (mode > 2) fill->objFlags |= StdSlide::kFillsToNextThumb;
     // Its new place may lie outside the old one of the slide.
-    if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, 0), true);
+    if (slide->owner) slide->MoveThumbs(slide->owner->DataPtr(slide, kDataWritten), true);
     oUpdate(slide, 0);
     return kReplyLookChanged | kReplyRedrawn;
 }
@@ -50,7 +51,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
     if (call.IsRead()) return call.Give(hasFill ? int32_t(fill->bgColor) : 0);
     const auto color = uint32_t(call.TakeInt32());
     if (!hasFill) return 0;
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (!fill->SetColors(0, 0, color, color, 0x300)) return 0;
     slide->MoveThumbs(ShownNumber(slide), true);  // the ends of the track may be filled, too
     return kReplyRecolored | kReplyRedrawn;
@@ -58,7 +59,7 @@ uint32_t FillColorProperty(StdSlide* slide, PropCall& call) {
 
 uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
     Scale* const scale = slide->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     const uint32_t reply = PropertyOfSubObject(scale, scaleClass, call);
     if (!call.IsRead() && !call.error) oUpdate(slide, 0);  // its thumbs stand elsewhere now
     return reply;
@@ -68,8 +69,8 @@ uint32_t ScaleProperty(StdSlide* slide, uint32_t scaleClass, PropCall& call) {
 uint32_t ItemsProperty(StdSlide* slide, PropCall& call) {
     Part* const display = FindPart(slide, kValueDisplayPart);
     StdRing* const ring = ObjIsKindOf(display, kRingClass) ? static_cast<StdRing*>(display) : nullptr;
-    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kPropNoPart);
-    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kPropBadValue);
+    if (!(slide->objFlags & StdSlide::kShowsItems) || !ring || !ring->ItemText()) return call.Fail(kErrNoPart);
+    if (!call.IsRead() && call.Value().ArrayElementCount() < 2) return call.Fail(kErrBadValue);
     return ring->StringsProperty(call);
 }
 uint32_t DisplaysProperty(StdSlide* slide, PropCall& call) {
@@ -85,7 +86,7 @@ uint32_t FormatOfItsOwn(StdSlide*, PropCall&) {  // its scale and its displays h
 uint32_t ActiveThumb(StdSlide* slide, PropCall& call) {
     if (call.IsRead()) return call.Give(slide->activeThumb);
     const int32_t thumb = call.TakeInt32();
-    if (thumb < 0 || thumb >= slide->ThumbCount()) return call.Fail(kPropBadValue);
+    if (thumb < 0 || thumb >= slide->ThumbCount()) return call.Fail(kErrBadValue);
     if (thumb == slide->activeThumb) return 0;
     slide->activeThumb = thumb;
     oUpdate(slide, 0);
@@ -98,11 +99,11 @@ uint32_t ThumbCount(StdSlide* slide, PropCall& call) {
     return call.Give(slide->ThumbCount());
 }
 uint32_t HasItems(StdSlide* slide, PropCall& call) {
-    return call.IsRead() ? call.Give((slide->objFlags & StdSlide::kShowsItems) != 0) : call.Fail(kPropNoPart);
+    return call.IsRead() ? call.Give((slide->objFlags & StdSlide::kShowsItems) != 0) : call.Fail(kErrNoPart);
 }
 uint32_t ScaleSettings(StdSlide* slide, PropCall& call) {
     Scale* const scale = slide->GetScale();
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     if (call.IsRead()) return GetScaleAttr(scale, ScaleAttr::All, call.Value()), 0;
     if (slide->objFlags & StdSlide::kShowsItems) return 0;
     const uint32_t reply = SetScaleAttr(scale, ScaleAttr::All, call.Value(), &call.error, call.suppressDraw);
@@ -147,8 +148,9 @@ constexpr PropRow kKnobRows[] = {
     {0x6341002, By<FlagProperty, StdSlide::kFollowsPointer>, kPropBool},
 };
 constexpr MethodRow kMethods[] = {{0x633F400, 0x633F401, RefuseCall<1043>}};
-const PropRows gProperties(33, kRows), gSlideProperties(20, kSlideRows), gKnobProperties(21, kKnobRows);
-const MethodRows gMethods(33, kMethods);
+const PropRows gProperties(kNumericWithScaleRefClass, kRows), gSlideProperties(kSlideRefClass, kSlideRows),
+    gKnobProperties(kKnobRefClass, kKnobRows);
+const MethodRows gMethods(kNumericWithScaleRefClass, kMethods);
 
 }  // namespace
 
@@ -164,5 +166,5 @@ static bool IsFixedByDesktop(const StdSlide* slide, uint32_t id) {
 
 uint32_t StdSlide::Property(PropCall& call) {
     const bool isFixed = !call.IsRead() && ObjClassId(this) == kSlideClass && IsFixedByDesktop(this, call.Id());
-    return isFixed ? call.Fail(kPropNoColors) : StdNumeric::Property(call);
+    return isFixed ? call.Fail(kErrNoColors) : StdNumeric::Property(call);
 }

@@ -15,21 +15,21 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDString.h"
 #include "tdcore/TDStringBaseImp.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kOnlyForStrings = 1, kNoSuchLine = 1088, kIsBeingEdited = 1190, kNotInThisLook = 1362;
 static constexpr uint32_t kShownAnew = kReplyRedrawn | kReplyLookChanged;
 
 uint32_t StdString::DisplayProperty(PropCall& call) {
     const Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(GetStringDisplayStyle()));
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t(StringDisplay::kHex)) return call.Fail(kErrBadValue);
     if (StringDisplay(wanted) == GetStringDisplayStyle()) return 0;
-    if (LabelIsEdited(text)) return call.Fail(kIsBeingEdited);
+    if (LabelIsEdited(text)) return call.Fail(kErrIsBeingEdited);
     SetStringDisplayStyle(StringDisplay(wanted));
     return kShownAnew;
 }
@@ -37,7 +37,7 @@ uint32_t StdString::DisplayProperty(PropCall& call) {
 // Digits and codes are no text while they are being typed.
 uint32_t StdString::UpdatesAtOnceProperty(PropCall& call) {
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((text->objFlags & kUpdatesAtOnce) != 0);
     if (call.TakeBool() == bool(text->objFlags & kUpdatesAtOnce)) return 0;
     const StringDisplay display = GetStringDisplayStyle();
@@ -54,7 +54,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
     const bool wraps = text && (flags & kTextLayout) != kUnwrapped;
     if (call.IsRead()) return call.Give(wraps);
     if (!text || ObjClassId(this) != kStringClass || GetStringDisplayStyle() != StringDisplay::kNormal)
-        return call.Fail(kNotInThisLook);
+        return call.Fail(kErrNotInThisLook);
     if (call.TakeBool() == wraps) return 0;
     const uint32_t others = flags & ~uint32_t{kTextLayout | kHorizontalBar};
     TSetFlags(text->textRec, wraps ? others | kUnwrapped : others | kWrapWords, false);
@@ -66,7 +66,7 @@ uint32_t StdString::WrapProperty(PropCall& call) {
 // What shows how the text is to be read, and chooses it.
 uint32_t StdString::GlyphProperty(PropCall& call) {
     Part* const glyph = FindPart(this, kFormatPart);
-    if (!glyph) return call.Fail(kPropNoPart);
+    if (!glyph) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!glyph->IsHidden());
     if (call.TakeBool() != glyph->IsHidden()) return 0;
     ShiftTextForRadix(this, glyph, kTextPart);
@@ -93,7 +93,7 @@ uint32_t StdString::Method(MethodCall& call) {
     constexpr uint32_t kFirstOfShown = 0x6345400, kLastOfShown = 0x6345402;
     if (call.id < kFirstOfShown || call.id > kLastOfShown) return DDO::Method(call);
     Label* const text = TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     const PanelStateScope everything(gPanelState.drawEverything, true);
     text->ShowText(NameOfValue(ShownValue(ShownValueOf(this))));
     return DDO::Method(call);
@@ -133,7 +133,7 @@ uint32_t StdString::GetLine(MethodCall& call) {
     const int32_t line = value(1).GetInt32();
     int32_t start, end;
     if (line < 0 || line >= TGetLineCount(text->textRec) || !TGetLineRange(text->textRec, line, &start, &end))
-        return call.Fail(kNoSuchLine);
+        return call.Fail(kErrBadMethodArg);
     const LStr& all = **text->GetText();
     const std::string shown(reinterpret_cast<const char*>(all.str) + start, size_t(end - start));
     if (call.parameters[2].data)
@@ -168,8 +168,9 @@ uint32_t StdString::AppendText(MethodCall& call) {
     if (!more || !(*more)->cnt) return 0;
     const TDImpPtr type = ObjGetTDR(this);
     if (!type.IsString() || StringKind(type) != TDStringBaseImp::kVariable || ObjClassId(this) == kComboBoxClass)
-        return call.Fail(kPropNotReadable);
-    auto* const value = HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, 0)) : nullptr;
+        return call.Fail(kErrNotServed);
+    auto* const value =
+        HasTextValue() && owner ? static_cast<LStrHandle*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     if (!value) return call.Fail(kErrNoMemory);
     if (MgErr err = BkUpDSObject(heap, this, 0)) return call.Fail(err);
     const int32_t before = *value ? (**value)->cnt : 0;
@@ -184,7 +185,7 @@ uint32_t StdString::AppendText(MethodCall& call) {
 
 static uint32_t ReturnEndsEntry(StdString* control, PropCall& call) {
     Label* const text = control->TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((text->objFlags & kReturnEnds) != 0);
     if (call.TakeBool() == bool(text->objFlags & kReturnEnds)) return 0;
     text->objFlags ^= kReturnEnds;
@@ -194,7 +195,7 @@ static uint32_t ReturnEndsEntry(StdString* control, PropCall& call) {
 }
 static uint32_t IsUnicode(StdString* control, PropCall& call) {
     Label* const text = control->TextPart();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     const uint32_t flags = TGetFlags(text->textRec);
     if (call.IsRead()) return call.Give((flags & kUTF16Text) != 0);
     if (call.TakeBool() == bool(flags & kUTF16Text)) return 0;
@@ -211,12 +212,12 @@ static uint32_t HorizontalBar(StdString* control, PropCall& call) {
     Label* const text = control->TextPart();
     const uint32_t flags = text ? TGetFlags(text->textRec) : 0;
     if (call.IsRead()) return call.Give((flags & kHorizontalBar) != 0);
-    if (!text || ObjClassId(control) != kStringClass) return call.Fail(kPropNoPart);
-    if (!(flags & kUnwrapped)) return call.Fail(kNotInThisLook);  // there is nothing beside it
+    if (!text || ObjClassId(control) != kStringClass) return call.Fail(kErrNoPart);
+    if (!(flags & kUnwrapped)) return call.Fail(kErrNotInThisLook);  // there is nothing beside it
     return SetTextHScrollbar(text, call.TakeBool());
 }
 static uint32_t Dragging(StdString* control, uint32_t option, PropCall& call) {
-    return ObjClassId(control) == kStringClass ? DragOptionProperty(control, option, call) : call.Fail(kOnlyForStrings);
+    return ObjClassId(control) == kStringClass ? DragOptionProperty(control, option, call) : call.Fail(kErrBadArg);
 }
 
 static constexpr PropRow kRows[] = {
@@ -245,5 +246,5 @@ static constexpr MethodRow kMethods[] = {
     {0x6345402, By<OffsetAtPoint>, kPropNoData},
     {0x6345403, By<&StdString::AppendText>, kPropNoData},
 };
-static const PropRows gProperties(27, kRows);
-static const MethodRows gMethods(27, kMethods);
+static const PropRows gProperties(kStringRefClass, kRows);
+static const MethodRows gMethods(kStringRefClass, kMethods);

@@ -18,6 +18,7 @@
 #include "heapobjs/TextProperties.h"
 #include "panel/KeyFocus.h"
 #include "panes/PaneObjects.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDAttributes.h"
 
 static uint32_t ChangeFlag(BasicObject* shown, uint32_t* flags, uint32_t bit, bool meansClear, PropCall& call) {
@@ -32,7 +33,7 @@ static uint32_t ChangeFlag(BasicObject* shown, uint32_t* flags, uint32_t bit, bo
 static uint32_t ChangeColor(BasicObject* shown, uint32_t* color, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(*color));
     const auto wanted = uint32_t(call.TakeInt32());
-    if (!IsPenColor(wanted)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(wanted)) return call.Fail(kErrBadValue);
     if (wanted == *color) return 0;
     *color = wanted;
     oUpdate(shown, 0);
@@ -42,7 +43,7 @@ static uint32_t ChangeColors(BasicObject* shown, uint32_t* fore, uint32_t* back,
     auto newFore = int32_t(*fore), newBack = int32_t(*back);
     if (call.IsRead()) return GivePair(call, kWholePair, newFore, newBack);
     TakePair(call, kWholePair, &newFore, &newBack);
-    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(newFore)) || !IsPenColor(uint32_t(newBack))) return call.Fail(kErrBadValue);
     if (uint32_t(newFore) == *fore && uint32_t(newBack) == *back) return 0;
     *fore = uint32_t(newFore);
     *back = uint32_t(newBack);
@@ -90,7 +91,7 @@ static uint32_t EnabledState(Page* page, PropCall& call) {
     const uint32_t now = its.flags & (PageInfo::kDisabled | PageInfo::kGreyed);
     if (call.IsRead()) return call.Give(now & PageInfo::kGreyed ? 2 : now ? 1 : 0);
     const int32_t state = call.TakeInt32();
-    if (state < 0 || state > 2) return call.Fail(kPropBadValue);
+    if (state < 0 || state > 2) return call.Fail(kErrBadValue);
     if (kStates[state] == now) return 0;
     const ObjWatcher lives(page);
     const BasicObject* const focus = HeapExtension(page->heap)->keyFocus;
@@ -124,7 +125,7 @@ static uint32_t Caption(Page* page, PropCall& call) {
     PageInfo& its = InfoOf(page);
     if (call.IsRead()) return GiveText(its.caption, call);
     std::string caption;
-    if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kPropBadValue);
+    if (!(its.flags & PageInfo::kOwnCaption)) return call.Fail(kErrBadValue);
     if (const MgErr err = call.Value().GetString(&caption)) return call.Fail(err);
     if (caption == its.caption) return 0;
     its.caption = caption;
@@ -172,14 +173,14 @@ static constexpr MethodRow kPageMethods[] = {
     {0x18044803, By<Reorder>},
     {0x6327400, RefuseCall<1073>},
 };
-static const PropRows gPageProperties(54, kPageRows);
-static const MethodRows gPageMethods(54, kPageMethods);
+static const PropRows gPageProperties(kPageRefClass, kPageRows);
+static const MethodRows gPageMethods(kPageRefClass, kPageMethods);
 
 uint32_t Page::Property(PropCall& call) {
-    constexpr MgErr kRefusesChange = 1035;
-    if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && IndexOf(this) < 0) return call.Fail(kPropUnknown);
+    if (call.Id() >= kFirstOfPage && call.Id() <= kLastOfPage && IndexOf(this) < 0)
+        return call.Fail(kErrNoObjectProperty);
     const uint32_t reply = BasicObject::Property(call);
-    if (call.error == kPropInStrictTypeDef) call.error = kRefusesChange;
+    if (call.error == kErrInStrictTypeDef) call.error = kErrVIKind;
     return reply;
 }
 
@@ -201,16 +202,16 @@ static uint32_t OneOfFlagsProperty(const TabArray* row, const uint32_t (&flags)[
 // Only tabs that all have one size can get another one.
 static uint32_t TabSizeProperty(TabControl* tabs, PropPair which, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     const Point size = row->SizeOfTab(tabs->CurrentPage());
     const bool isLevel = row->objFlags & TabArray::kLevel;
     int32_t length = isLevel ? size.h : size.v, thick = isLevel ? size.v : size.h;
     if (call.IsRead()) return GivePair(call, which, length, thick);
-    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kPropBadValue);
+    if (!(row->objFlags & TabArray::kFixedTabs)) return call.Fail(kErrBadValue);
     length = row->tabWidth;  // they may show longer, where they fill the row
     TakePair(call, which, &length, &thick);
     const int32_t room = isLevel ? RectWidth(&row->frontRow) : RectHeight(&row->frontRow);
-    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kPropBadValue);
+    if (length < 1 || thick < 1 || thick > INT16_MAX) return call.Fail(kErrBadValue);
     oUpdate(tabs, 0);
     row->tabWidth = std::min(length, room);
     Rect& place = row->frontRow;
@@ -242,7 +243,7 @@ static uint32_t Pages(TabControl* tabs, PropCall& call) {
 }
 static uint32_t ShowsTabs(TabControl* tabs, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(row->ShowsTabs());
     if (call.TakeBool() == row->ShowsTabs()) return 0;
     row->ShowTabs(call.TakeBool());
@@ -251,11 +252,11 @@ static uint32_t ShowsTabs(TabControl* tabs, PropCall& call) {
 static uint32_t Sizing(TabControl* tabs, PropCall& call) {
     constexpr uint32_t kModes[] = {0, TabArray::kWidestTab, TabArray::kFixedTabs};
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     const uint32_t now = row->objFlags & (TabArray::kWidestTab | TabArray::kFixedTabs);
     if (call.IsRead()) return call.Give(now & TabArray::kFixedTabs ? 2 : now ? 1 : 0);
     const int32_t mode = call.TakeInt32();
-    if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
+    if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
     if (kModes[mode] == now) return 0;
     const uint32_t others = row->objFlags & ~now;
     if (mode == 2) {  // at first as long as the longest one
@@ -269,21 +270,21 @@ static uint32_t Sizing(TabControl* tabs, PropCall& call) {
 }
 static uint32_t RowFlag(TabControl* tabs, uint32_t bit, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    return row ? ChangeFlag(tabs, &row->objFlags, bit, false, call) : call.Fail(kPropNoPart);
+    return row ? ChangeFlag(tabs, &row->objFlags, bit, false, call) : call.Fail(kErrNoPart);
 }
 static uint32_t ContentSize(TabControl* tabs, PropPair which, PropCall& call) {
     const TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
-    if (PageWouldBeTooSmall(row, which, call)) return call.Fail(kPropBadValue);
+    if (!row) return call.Fail(kErrNoPart);
+    if (PageWouldBeTooSmall(row, which, call)) return call.Fail(kErrBadValue);
     return PartSizeProperty(tabs, kContentPart, 0, which, call);
 }
 static uint32_t RowColors(TabControl* tabs, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    return row ? ChangeColors(tabs, &row->tabArrayFg, &row->tabArrayBg, call) : call.Fail(kPropNoPart);
+    return row ? ChangeColors(tabs, &row->tabArrayFg, &row->tabArrayBg, call) : call.Fail(kErrNoPart);
 }
 static uint32_t RowColor(TabControl* tabs, uint32_t TabArray::*color, PropCall& call) {
     TabArray* const row = tabs->Selector();
-    return row ? ChangeColor(tabs, &(row->*color), call) : call.Fail(kPropNoPart);
+    return row ? ChangeColor(tabs, &(row->*color), call) : call.Fail(kErrNoPart);
 }
 static uint32_t FitsContent(TabControl* tabs, PropCall& call) {
     const uint32_t reply = ChangeFlag(tabs, &tabs->objFlags, TabControl::kFitsPages, false, call);
@@ -294,7 +295,7 @@ static uint32_t PassesFocus(TabControl* tabs, PropCall& call) {
 }
 static uint32_t ShowsValue(TabControl* tabs, PropCall& call) {
     const Part* const display = FindPart(tabs, kValueDisplayPart);
-    if (!display) return call.Fail(kPropNoPart);
+    if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!display->IsHidden());
     return SetPartVisibleProperty(tabs, kValueDisplayPart, call.TakeBool());
 }
@@ -302,7 +303,7 @@ static uint32_t TabContents(TabControl* tabs, PropCall& call) {
     constexpr uint32_t kModes[] = {TabArray::kCaptionsOnly, TabArray::kImagesOnly, TabArray::kImageBehind,
                                    TabArray::kImageBefore};
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     return OneOfFlagsProperty(row, kModes, call, [row](uint32_t mode) {
         row->SetFlags((row->objFlags & ~uint32_t{TabArray::kContents}) | mode);
         row->FitThickness();
@@ -311,7 +312,7 @@ static uint32_t TabContents(TabControl* tabs, PropCall& call) {
 static uint32_t Side(TabControl* tabs, PropCall& call) {
     constexpr uint32_t kSides[] = {TabArray::kOnTop, TabArray::kAtBottom, TabArray::kAtLeft, TabArray::kAtRight};
     TabArray* const row = tabs->Selector();
-    if (!row) return call.Fail(kPropNoPart);
+    if (!row) return call.Fail(kErrNoPart);
     return OneOfFlagsProperty(row, kSides, call, [row](uint32_t side) { row->MoveTo(side); });
 }
 
@@ -340,5 +341,7 @@ static constexpr PropRow kRows[] = {
 };
 static constexpr MethodRow kSelectorMethods[] = {{0x3E90C00, 0x3E90C02, RefuseCall<1073>}};
 static constexpr MethodRow kMethods[] = {{0x24DEB000, RefuseCall<1073>}};
-static const PropRows gSelectorProperties(53, kSelectorRows), gProperties(55, kRows);
-static const MethodRows gSelectorMethods(53, kSelectorMethods), gMethods(55, kMethods);
+static const PropRows gSelectorProperties(kPageSelectorRefClass, kSelectorRows),
+    gProperties(kTabControlRefClass, kRows);
+static const MethodRows gSelectorMethods(kPageSelectorRefClass, kSelectorMethods),
+    gMethods(kTabControlRefClass, kMethods);

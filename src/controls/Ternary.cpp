@@ -22,6 +22,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "panel/ControlProperties.h"
 #include "panel/KeyMap.h"
+#include "qxrt/Errors.h"
 #include "undo/Backups.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -98,7 +99,7 @@ uint32_t Ternary::ResetPartSize() {
 // What the user does.
 
 uint32_t Ternary::Advance() {
-    void* const data = owner ? owner->DataPtr(this, 0) : nullptr;
+    void* const data = owner ? owner->DataPtr(this, kDataWritten) : nullptr;
     const TDImpPtr type = ObjGetTDR(this);
     if (!data || !type.IsInteger() || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const int32_t state = StateOf(data);
@@ -147,11 +148,10 @@ uint32_t Ternary::Doit(DoitStep at, uint32_t action, ActionRecord& record) {
 
 // One for all states, or one for each, and then for each while it is pressed.
 uint32_t Ternary::TextsProperty(PropCall& call) {
-    constexpr MgErr kWrongCount = 1523;
     constexpr int32_t kTexts = 2 * kStates;
     MultiLabel* const text = Text();
     QXDataPtr value = call.Value();
-    if (!text) return call.Fail(kPropNoPart);
+    if (!text) return call.Fail(kErrNoPart);
     if (!value.data || !value.type.IsArray()) return 0;
     if (call.IsRead()) {
         if (const MgErr err = value.SetArraySize(text->TextCount())) return call.Fail(err);
@@ -163,7 +163,7 @@ uint32_t Ternary::TextsProperty(PropCall& call) {
         return 0;
     }
     const int64_t given = value.ArrayElementCount();
-    if (given != 1 && given < kTexts) return call.Fail(kWrongCount);
+    if (given != 1 && given < kTexts) return call.Fail(kErrWrongTextCount);
     std::vector<std::string> texts(given == 1 ? 1 : kTexts);
     for (size_t i = 0; i < texts.size(); i++)
         if (const MgErr err = value.Element(int32_t(i)).GetString(&texts[i])) return call.Fail(err);
@@ -190,8 +190,8 @@ static uint32_t HasThreeStates(Ternary* box, PropCall& call) {
     return kReplyLookChanged;
 }
 static uint32_t BoxSize(Ternary* box, PropPair which, PropCall& call) {
-    constexpr MgErr kHasFixedSize = 1487;
-    return call.IsRead() ? PartSizeProperty(box, Ternary::kCheckBoxPart, 0, which, call) : call.Fail(kHasFixedSize);
+    return call.IsRead() ? PartSizeProperty(box, Ternary::kCheckBoxPart, 0, which, call)
+                         : call.Fail(kErrFixedSizeOfButton);
 }
 
 static constexpr PropRow kRows[] = {
@@ -201,4 +201,4 @@ static constexpr PropRow kRows[] = {
     {0x33AFA005, By<PropertyOfPart, Ternary::kCheckTextPart, 0u>, kPropTextRef, kPropRefFlags},
     {0x33AFA006, By<KeyBindingProperty, KeyAction::Toggle>},
 };
-static const PropRows gProperties(123, kRows);
+static const PropRows gProperties(kTernaryRefClass, kRows);

@@ -18,18 +18,12 @@
 #include "mgcore/ConfigManager.h"
 #include "panel/ControlProperties.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDUtilityCompare.h"
 #include "typedesc/ITypeDesc.h"
 #include "undo/Backups.h"
 #include "vi/FPDCODataInterface.h"
 #include "vi/VI.h"
-
-enum ValueErr : MgErr {
-    kErrNoValue = 1,
-    kErrRefusesValues = 1157,
-    kErrLatchedWhileRunning = 1193,
-    kErrInCollection = 1681,
-};
 
 namespace {
 
@@ -59,11 +53,11 @@ uint32_t ReadValue(DDO* control, uint32_t options, PropCall& call) {
     if (!isDefault) TakeWhatWaits(control);
     if (!lives) return 0;
     const void* const data = DataOf(control, isDefault ? 1 : 2);
-    if (!isDefault && (!data || FindOwningRefNum(control))) return call.Fail(kErrNoValue);
+    if (!isDefault && (!data || FindOwningRefNum(control))) return call.Fail(kErrBadArg);
     if (!data || !call.prop->data) return 0;
     const TDImpPtr own = ObjGetTDR(control);
     const TDImpPtr& wanted = call.prop->type ? call.prop->type : own;
-    return own ? call.Fail(own.CopyDataConvert(wanted, data, call.prop->data)) : call.Fail(kErrNoValue);
+    return own ? call.Fail(own.CopyDataConvert(wanted, data, call.prop->data)) : call.Fail(kErrBadArg);
 }
 
 // One of several buttons, of which one is pressed: its cluster has the number of that.
@@ -99,7 +93,7 @@ const StdGraph* AsChart(const DDO* control) {
 uint32_t StoreValue(DDO* control, uint32_t options, const QXDataPtr& value, PropCall& call) {
     const ObjWatcher lives(control);
     void* const data = DataOf(control, 0);
-    if (!data) return call.Fail(kErrNoValue);
+    if (!data) return call.Fail(kErrBadArg);
     const bool raisesEvent = call.raisesEvent = options & kRaisesEvent;
     const StdGraph* const chart = AsChart(control);
     const bool isRepeated = !CompareDataTDR(value.type, value.data, data, 0, 0);
@@ -132,11 +126,11 @@ uint32_t WriteValue(DDO* control, uint32_t options, PropCall& call) {
     if (!call.prop->data) return 0;
     if (FindOwningCollection(control)) return call.Fail(kErrInCollection);
     const auto* const controller = static_cast<const FPDCO*>(GetOwningFPDCO(control));
-    if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrRefusesValues);
+    if (controller && controller->dsw & kRefusesValues) return call.Fail(kErrIsIndicator);
     const ObjWatcher lives(control);
     TakeWhatWaits(control);
     const TDImpPtr own = lives ? ObjGetTDR(control) : TDImpPtr();
-    if (!own) return call.Fail(kErrNoValue);
+    if (!own) return call.Fail(kErrBadArg);
     // A value of another type is converted first: what is no such value changes nothing.
     if (!call.prop->type || (!(options & kIsVariant) && !own.CmpTD(call.prop->type, kCmpIgnoreTypedefs)))
         return StoreValue(control, options, {own, call.prop->data}, call);
@@ -162,9 +156,9 @@ bool IsLatchedWhileRunning(const DDO* control) {
 }
 
 uint32_t Value(DDO* control, uint32_t options, PropCall& call) {
-    if (!(options & kOfLatched) && IsLatchedWhileRunning(control)) return call.Fail(kErrLatchedWhileRunning);
+    if (!(options & kOfLatched) && IsLatchedWhileRunning(control)) return call.Fail(kErrLatched);
     if (!call.IsRead()) return WriteValue(control, options, call);
-    return options & kReads ? ReadValue(control, options, call) : call.Fail(kPropUnknown);
+    return options & kReads ? ReadValue(control, options, call) : call.Fail(kErrNoObjectProperty);
 }
 
 constexpr PropRow kRows[] = {
@@ -177,6 +171,6 @@ constexpr PropRow kRows[] = {
     {0x6332024, By<Value, kRaisesEvent>, kPropAnyType, kPropRefFlags},
     {0x6332041, By<Value, kIsVariant | kKeepsUndo>, kPropVariant, kPropRefFlags},
 };
-const PropRows gProperties(6, kRows);
+const PropRows gProperties(kControlRefClass, kRows);
 
 }  // namespace

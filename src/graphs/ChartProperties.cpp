@@ -18,6 +18,7 @@
 #include "heapobjs/Above.h"
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 namespace {
@@ -75,7 +76,7 @@ uint32_t DisplaysProperty(StdGraph* chart, PropCall& call) {
 }
 uint32_t DisplaysShowProperty(StdGraph* chart, PropCall& call) {
     if (call.IsRead()) return call.Give(!PartIsHidden(chart, kValueDisplayPart));
-    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kPropNoPart);
+    if (!FindPart(chart, kValueDisplayPart)) return call.Fail(kErrNoPart);
     return ShowChartDisplays(chart, call.TakeBool());
 }
 
@@ -93,8 +94,7 @@ uint32_t IsStacked(StdGraph* chart, PropCall& call) {
 static const char kNoZScale[] = "Intensity graph has no zscale";
 
 uint32_t ZScaleRefProperty(StdGraph* graph, PropCall& call) {
-    constexpr uint32_t kColorGraphScaleClass = 43;
-    return PropertyOfSubObject(FindScale(graph, kZScalePart), kColorGraphScaleClass, call);
+    return PropertyOfSubObject(FindScale(graph, kZScalePart), kColorGraphScaleRefClass, call);
 }
 
 // Whether the range is independent of the markers, and the table of colours counts.
@@ -176,5 +176,5 @@ static constexpr PropRow kIntensityRows[] = {
     {0x6344006, By<HistoryProperty>, kPropAnyType, kPropStateFlags},
     {0x6344007, By<ZScaleSettingsProperty>, kPropAnyType, kPropStateFlags},
 };
-static const PropRows gChartProperties(kWaveformChartClass, kChartRows),
-    gIntensityProperties(kIntensityChartClass, kIntensityRows);
+static const PropRows gChartProperties(kWaveformChartRefClass, kChartRows),
+    gIntensityProperties(kIntensityChartRefClass, kIntensityRows);

@@ -6,7 +6,6 @@
 
 // The value: an array of clusters with 15 or 16 elements, or of an older kind with 10, which only cursors have.
 // kErrBadArg: it is something else. kErrBadValue: one of its elements says what can't be. Then nothing has changed.
-constexpr MgErr kErrBadValue = 1077;
 MgErr ReadCursors(const StdGraph* graph, QXDataPtr value, MarkType type);
 MgErr WriteCursors(StdGraph* graph, const QXDataPtr& value, MarkType type, bool draw = true);
 

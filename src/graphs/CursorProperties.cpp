@@ -11,6 +11,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Strings.h"
 #include "tables/BaseTable.h"
 
@@ -30,7 +31,7 @@ public:
         const CursorData before = *m_cursor;
         MarkRedraw places(m_graph);
         places.Add(before);
-        if (!m_call.prop->data || !(this->*property)()) return m_call.Fail(kPropBadValue);
+        if (!m_call.prop->data || !(this->*property)()) return m_call.Fail(kErrBadValue);
         if (m_moves) Settle();
         KeepNameInPlace(m_graph, m_cursor, before);
         places.Add(*m_cursor);
@@ -167,7 +168,7 @@ public:
     }
     bool LegendColor() {
         BaseTable* const legend = LegendOf(m_graph);
-        if (m_call.IsRead()) return legend ? Give(int32_t(legend->selectionColor)) : Tell(kPropNoPart);
+        if (m_call.IsRead()) return legend ? Give(int32_t(legend->selectionColor)) : Tell(kErrNoPart);
         const auto color = uint32_t(m_call.TakeInt32());
         if (!legend || !IsPenColor(color)) return false;
         legend->selectionColor = color;
@@ -249,12 +250,11 @@ private:
 
 template <auto kProperty>
 uint32_t OfCursor(StdGraph* graph, PropCall& call) {
-    constexpr MgErr kNoCursor = 1055;
     const int32_t index = SubIndexOfRef(call.objRef) >= 0 ? SubIndexOfRef(call.objRef) : graph->graphData->activeCursor;
-    if (!ItemAt(graph->graphData->cursors, index)) return call.Fail(kNoCursor);
+    if (!ItemAt(graph->graphData->cursors, index)) return call.Fail(kErrNoObject);
     CursorCall cursor(graph, index, call);
     if (!call.IsRead()) return cursor.Write(kProperty);
-    return (cursor.*kProperty)() ? 0 : call.Fail(kPropBadValue);
+    return (cursor.*kProperty)() ? 0 : call.Fail(kErrBadValue);
 }
 
 using Cursor = CursorCall;
@@ -283,6 +283,6 @@ constexpr PropRow kRows[] = {
     {0x632C015, By<OfCursor<&Cursor::PlotArea>>, kPropI32, kPropStateFlags},
     {0x632C016, By<OfCursor<&Cursor::LegendColor>>, kPropU32},
 };
-const PropRows gProperties(38, kRows);
+const PropRows gProperties(kCursorRefClass, kRows);
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "tables/Tree.h"
 #include "tdcore/TDContainer.h"
@@ -156,7 +157,7 @@ uint32_t ShowsBuses(StdGraph* graph, PropCall& call) {
 uint32_t ViewportSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
     constexpr int32_t kLeast = 10, kMost = 16000;
     const Part* const viewport = FindPart(graph, kViewportPart);
-    if (!viewport) return call.Fail(kPropNoPart);
+    if (!viewport) return call.Fail(kErrNoPart);
     const int32_t oldWidth = RectWidth(&viewport->bounds), oldHeight = RectHeight(&viewport->bounds);
     int32_t width = oldWidth, height = oldHeight;
     if (call.IsRead()) return GivePair(call, which, width, height);
@@ -175,7 +176,7 @@ uint32_t LegendAreaShows(StdGraph* graph, PropCall& call) {
 }
 uint32_t TreesDisabled(StdGraph* graph, PropCall& call) {
     Part* const first = FindPart(graph, kTreeLegendPart);
-    if (!first) return call.Fail(kPropNoPart);
+    if (!first) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give((first->objFlags & kObjDisabled) != 0);
     for (int32_t i = 0; Part* const tree = FindPart(graph, kTreeLegendPart, i); i++)
         tree->objFlags = call.TakeBool() ? tree->objFlags | kObjDisabled : tree->objFlags & ~kObjDisabled;
@@ -275,10 +276,10 @@ constexpr PropRow kMixedRows[] = {
     {0x393E8C19, By<FlagProperty, kGraphShowsBuses, false, true>, kPropBool},
     {0x393E8C1A, By<FlagProperty, kGraphFreeMarks, false, false>, kPropBool},
 };
-const PropRows gProperties[] = {{kWaveformGraphClass, kWaveformRows},
-                                {kIntensityGraphClass, kIntensityRows},
-                                {kXYGraphClass, kXYRows},
-                                {kDigitalGraphClass, kDigitalRows},
-                                {kMixedSignalGraphClass, kMixedRows}};
+const PropRows gProperties[] = {{kWaveformGraphRefClass, kWaveformRows},
+                                {kIntensityGraphRefClass, kIntensityRows},
+                                {kXYGraphRefClass, kXYRows},
+                                {kDigitalGraphRefClass, kDigitalRows},
+                                {kMixedSignalGraphRefClass, kMixedRows}};
 
 }  // namespace

@@ -12,12 +12,11 @@
 #include "heapobjs/CoordSystems.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartIds.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDKinds.h"
 #include "windows/Selections.h"
 
 namespace {
-
-constexpr MgErr kErrNoSuchScale = 1088, kErrNoSpreadsheet = 1568;
 
 QXDataPtr Given(const MethodCall& call, int32_t i) {
     return i < call.count ? QXDataPtr{call.parameters[i].type, call.parameters[i].data} : QXDataPtr();
@@ -56,7 +55,7 @@ uint32_t PixelToValue(StdGraph* graph, MethodCall& call) {
     if (!IsPair(point)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
-    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    if (!x || !y) return call.Fail(kErrBadMethodArg);
     const Point where = PointOf(graph, point);
     const int32_t pixels[] = {where.h, where.v};
     for (int32_t i = 0; i < 2 && IsPair(values); i++) {
@@ -72,7 +71,7 @@ uint32_t ValueToPixel(StdGraph* graph, MethodCall& call) {
     if (!IsPair(values)) return call.Fail(kErrBadArg);
     const Scale* const x = ScaleOf(graph, call, 3, kXScalePart);
     const Scale* const y = ScaleOf(graph, call, 4, kYScalePart);
-    if (!x || !y) return call.Fail(kErrNoSuchScale);
+    if (!x || !y) return call.Fail(kErrBadMethodArg);
     int32_t pixels[2];
     for (int32_t i = 0; i < 2; i++) {
         const double value = values.Element(i).GetDouble();
@@ -139,15 +138,15 @@ constexpr MethodRow kMixedRows[] = {
 };
 constexpr MethodRow kIntensityChartRows[] = {{0x6343C00, By<ExportMethod>}, {0x6343C01, RefuseCall<kErrNoSpreadsheet>}};
 constexpr MethodRow kIntensityGraphRows[] = {{0x6344800, By<ExportMethod>}, {0x6344801, RefuseCall<kErrNoSpreadsheet>}};
-const MethodRows gMethods[] = {{kGraphChartClass, kRows},
-                               {kWaveformChartClass, kChartRows},
-                               {kWaveformGraphClass, kWaveformRows},
-                               {kMixedSignalGraphClass, kMixedRows},
-                               {kIntensityChartClass, kIntensityChartRows},
-                               {kIntensityGraphClass, kIntensityGraphRows}};
+const MethodRows gMethods[] = {{kGraphChartRefClass, kRows},
+                               {kWaveformChartRefClass, kChartRows},
+                               {kWaveformGraphRefClass, kWaveformRows},
+                               {kMixedSignalGraphRefClass, kMixedRows},
+                               {kIntensityChartRefClass, kIntensityChartRows},
+                               {kIntensityGraphRefClass, kIntensityGraphRows}};
 
 }  // namespace
 
 uint32_t StdGraph::Method(MethodCall& call) {
-    return TakeNewestValue(this) ? DDO::Method(call) : call.Fail(kPropNoObject);
+    return TakeNewestValue(this) ? DDO::Method(call) : call.Fail(kErrNoObject);
 }

@@ -29,16 +29,15 @@
 #include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
 #include "panel/UpdateQueue.h"
+#include "qxrt/Errors.h"
 #include "qxrt/MemoryManager.h"
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDDataType.h"
 #include "typedesc/TDTable.h"
 
-constexpr MgErr kErrMissingData = 1055;
-
 MgErr MissingData(const char* what) {
     DbgMsg(kDWarn) << what;
-    return kErrMissingData;
+    return kErrNoObject;
 }
 uint32_t FailWithoutData(const char* what, PropCall& call) {
     return call.Fail(MissingData(what)) | kReplyFailed;
@@ -60,7 +59,7 @@ uint32_t FlagProperty(StdGraph* graph, uint32_t flag, bool isInverted, bool redr
 uint32_t IndexProperty(int32_t* index, int32_t count, PropCall& call) {
     if (call.IsRead()) return call.Give(*index);
     const int32_t value = call.TakeInt32();
-    if (value < 0 || value >= count) return call.Fail(kPropBadValue);
+    if (value < 0 || value >= count) return call.Fail(kErrBadValue);
     *index = value;
     return 0;
 }
@@ -74,13 +73,14 @@ static uint32_t SubObjectProperty(StdGraph* graph, int32_t classId, int32_t subT
     return PropertyOfSubObject(graph, uint32_t(classId), call, subType, index);
 }
 uint32_t PlotRefProperty(StdGraph* graph, int32_t plot, PropCall& call) {
-    return SubObjectProperty(graph, kPlotClass, 1, plot, call);
+    return SubObjectProperty(graph, kPlotRefClass, 1, plot, call);
 }
 uint32_t BusRefProperty(StdGraph* graph, PropCall& call) {
-    return SubObjectProperty(graph, kBusClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false), call);
+    return SubObjectProperty(graph, kBusRefClass, 1, NthBusRecord(graph->graphData->buses, graph->activeBus, false),
+                             call);
 }
 uint32_t CursorRefProperty(StdGraph* graph, PropCall& call) {
-    return SubObjectProperty(graph, kCursorClass, 2, graph->graphData->activeCursor, call);
+    return SubObjectProperty(graph, kCursorRefClass, 2, graph->graphData->activeCursor, call);
 }
 
 namespace {
@@ -118,7 +118,7 @@ uint32_t PlotAreaSizeProperty(StdGraph* graph, PropPair which, PropCall& call) {
 
 uint32_t PlotAreaPlaceProperty(StdGraph* graph, PropPair which, PropCall& call) {
     const Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
-    if (!area) return call.Fail(kPropNoPart);
+    if (!area) return call.Fail(kErrNoPart);
     return GivePair(call, which, area->bounds.left, area->bounds.top);
 }
 
@@ -128,7 +128,7 @@ uint32_t PlotAreaBoundsProperty(StdGraph* graph, PropCall& call) {
     Part* const area = FindPart(graph, kContentPart, CurrentPlotArea(graph));
     if (!area) {
         DbgMsg(kDWarn) << "Graph missing Content Rect";
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     const QXDataPtr value = call.Value();
     if (!value.data) return 0;
@@ -160,11 +160,11 @@ uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
     ScaleAttrEntry *x, *y;
     FindPlotAttrEntry(graph, kXScalePart, graph->activeXScale, &x);
     FindPlotAttrEntry(graph, kYScalePart, graph->activeYScale, &y);
-    if (!x || !y) return call.Fail(kPropNoPart);
+    if (!x || !y) return call.Fail(kErrNoPart);
     auto ofX = int32_t(x->gridMaxColor), ofY = int32_t(y->gridMaxColor);
     if (call.IsRead()) return GivePair(call, which, ofX, ofY);
     TakePair(call, which, &ofX, &ofY);
-    if (!IsPenColor(uint32_t(ofX)) || !IsPenColor(uint32_t(ofY))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(ofX)) || !IsPenColor(uint32_t(ofY))) return call.Fail(kErrBadValue);
     if (uint32_t(ofX) == x->gridMaxColor && uint32_t(ofY) == y->gridMaxColor) return 0;
     x->gridMaxColor = uint32_t(ofX);
     y->gridMaxColor = uint32_t(ofY);
@@ -173,14 +173,13 @@ uint32_t GridColorsProperty(StdGraph* graph, PropPair which, PropCall& call) {
 }
 
 uint32_t ScaleRefProperty(StdGraph* graph, int32_t scaleKind, int32_t number, PropCall& call) {
-    constexpr uint32_t kGraphScaleClass = 42;
     Scale* const scale = FindScale(graph, scaleKind, number);
-    return scale ? PropertyOfSubObject(scale, kGraphScaleClass, call) : call.Fail(kPropNoPart);
+    return scale ? PropertyOfSubObject(scale, kGraphScaleRefClass, call) : call.Fail(kErrNoPart);
 }
 
 uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& call) {
     Scale* const scale = FindScale(graph, scaleKind);
-    if (!scale) return call.Fail(kPropNoPart);
+    if (!scale) return call.Fail(kErrNoPart);
     if (call.IsRead()) return GetGraphScaleAttr(scale, 0, call.Value()), 0;
     const uint32_t reply = SetGraphScaleAttr(scale, 0, call.Value(), call.suppressDraw, &call.error);
     if (reply) {
@@ -192,13 +191,13 @@ uint32_t ScaleSettingsProperty(StdGraph* graph, int32_t scaleKind, PropCall& cal
 
 uint32_t ToolProperty(StdGraph* graph, PropCall& call) {
     if (call.IsRead()) {
-        if (graph->graphCursor < 0 || graph->graphCursor > kZoomOutTool) call.Fail(kPropBadValue);
+        if (graph->graphCursor < 0 || graph->graphCursor > kZoomOutTool) call.Fail(kErrBadValue);
         return call.Give(int32_t{graph->graphCursor});
     }
     const int32_t tool = call.TakeInt32();
-    if (tool < 0 || tool > kZoomOutTool) return call.Fail(kPropBadValue);
+    if (tool < 0 || tool > kZoomOutTool) return call.Fail(kErrBadValue);
     if (tool == kFitTool) return FitGraphScales(graph, false);
-    if (!SetGraphTool(graph, tool)) return call.Fail(kPropBadValue);
+    if (!SetGraphTool(graph, tool)) return call.Fail(kErrBadValue);
     oUpdate(graph, 0);
     return kReplyRedrawn | kReplyLookChanged;
 }
@@ -245,7 +244,7 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
         if (call.IsRead()) return call.Give(value);
         if (call.TakeBool() == value) return 0;
         data.flags ^= GraphPrivateData::kTransposed;
-        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr};
+        const QXDataPtr shown = {ObjGetTDR(graph), graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr};
         ClearChart(graph);
         if (shown.data) WriteChartHistory(graph, shown);
         RedrawWhole(graph);
@@ -272,11 +271,11 @@ uint32_t TransposedProperty(StdGraph* graph, PropCall& call) {
 
 uint32_t FrameColorProperty(StdGraph* graph, PropCall& call) {
     Part* const frame = FindPart(graph, kFramePart);
-    if (!ObjIsKindOf(frame, kCosmeticClass)) return call.Fail(kPropNoPart);
+    if (!ObjIsKindOf(frame, kCosmeticClass)) return call.Fail(kErrNoPart);
     auto* const cosmetic = static_cast<Cosmetic*>(frame);
     if (call.IsRead()) return call.Give(int32_t(cosmetic->fgColor));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (color == cosmetic->fgColor && color == cosmetic->bgColor) return 0;
     constexpr uint32_t kForeAndBack = 0x300;
     cosmetic->SetColors(0, 0, color, color, kForeAndBack);
@@ -344,17 +343,17 @@ constexpr PropRow kRows[] = {
     {0x6341C1A, By<AutoScaleDelay>, kPropFloat},
     {0x6341C1B, By<FrameColorProperty>, kPropU32},
 };
-const PropRows gProperties(kGraphChartClass, kRows);
+const PropRows gProperties(kGraphChartRefClass, kRows);
 
 }  // namespace
 
 int32_t StdGraph::RefClass() const {
-    if (IsIntensityChartType(graphType)) return kIntensityChartClass;
-    if (IsChart()) return kWaveformChartClass;
-    if (IsIntensityType(graphType)) return kIntensityGraphClass;
-    if (graphType == kXYGraph || IsSpecialXYType(graphType)) return kXYGraphClass;
-    if (graphType == kDigitalGraph) return kDigitalGraphClass;
-    return graphType == kMixedSignalGraph ? kMixedSignalGraphClass : kWaveformGraphClass;
+    if (IsIntensityChartType(graphType)) return kIntensityChartRefClass;
+    if (IsChart()) return kWaveformChartRefClass;
+    if (IsIntensityType(graphType)) return kIntensityGraphRefClass;
+    if (graphType == kXYGraph || IsSpecialXYType(graphType)) return kXYGraphRefClass;
+    if (graphType == kDigitalGraph) return kDigitalGraphRefClass;
+    return graphType == kMixedSignalGraph ? kMixedSignalGraphRefClass : kWaveformGraphRefClass;
 }
 
 static bool HasMarksThatFollowData(const StdGraph* graph) {
@@ -374,7 +373,7 @@ bool TakeNewestValue(StdGraph* graph) {
     const AutoPlotTypes plots = GraphTypeObjectForGraph(graph);
     const int32_t count = plots ? plots->PlotCount() : 0;
     if (count > ItemCount(graph->graphData->plots)) SetNumPlots(graph, count);
-    const void* const data = graph->owner ? graph->owner->DataPtr(graph, 2) : nullptr;
+    const void* const data = graph->owner ? graph->owner->DataPtr(graph, kDataShown) : nullptr;
     if (data && graph->objFlags & kGraphFitAll) FitGraphToData(graph, data);
     if (!lives) return false;
     if (plots && plots->HasData() && HasMarksThatFollowData(graph)) {  // which look for their points by pixels
@@ -385,9 +384,8 @@ bool TakeNewestValue(StdGraph* graph) {
 }
 
 uint32_t StdGraph::Property(PropCall& call) {
-    constexpr int32_t kControlClass = 6;
-    if (!TakeNewestValue(this)) return call.Fail(kPropNoObject);
-    if (!graphData && !QXObjClassPropertyInfo(kControlClass, call.Id()))
+    if (!TakeNewestValue(this)) return call.Fail(kErrNoObject);
+    if (!graphData && !QXObjClassPropertyInfo(kControlRefClass, call.Id()))
         return FailWithoutData("Missing graph private data", call);
     return DDO::Property(call);
 }

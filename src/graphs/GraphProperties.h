@@ -6,19 +6,6 @@
 class IndexArray;
 class StdGraph;
 
-enum GraphClassId : int32_t {  // by which programs know them
-    kGraphChartClass = 22,
-    kWaveformChartClass = 23,
-    kWaveformGraphClass = 24,
-    kIntensityChartClass = 25,
-    kIntensityGraphClass = 26,
-    kPlotClass = 37,
-    kCursorClass = 38,
-    kXYGraphClass = 83,
-    kMixedSignalGraphClass = 92,
-    kDigitalGraphClass = 121,
-    kBusClass = 131,
-};
 enum GraphPropType : int16_t {  // as PropType
     kPropBusRef = 28,
     kPropCursorRef = 70,

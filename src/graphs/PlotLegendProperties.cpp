@@ -17,10 +17,10 @@
 #include "heapobjs/ObjWatcher.h"
 #include "heapobjs/PartProperties.h"
 #include "mgcore/DebugStream.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
-constexpr MgErr kErrFixedSize = 1483;
 constexpr int32_t kNameElement = 0, kSampleElement = 1, kBoxElement = 2;
 
 StdCluster* RowOf(const IndexArray* legend) {
@@ -92,7 +92,7 @@ uint32_t RowsProperty(StdGraph* graph, IndexArray* legend, bool setsPlots, PropC
     const int32_t rows = (legend->lastCell.v + 1) * (legend->lastCell.h + 1);
     if (call.IsRead()) return call.Give(setsPlots ? rows : legend->lastCell.v + 1);
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 1) return call.Fail(kPropBadValue);
+    if (wanted < 1) return call.Fail(kErrBadValue);
     if (setsPlots) {
         graph->graphData->minPlots = std::min(wanted, 1 << 16);
         if (ItemCount(graph->graphData->plots) < graph->graphData->minPlots && SetNumPlots(graph, 0))
@@ -120,7 +120,7 @@ uint32_t BoxesProperty(IndexArray* legend, PropCall& call) {
     DDO* const box = row ? row->ElementAt(kBoxElement) : nullptr;
     if (!box) {
         DbgMsg(kDWarn) << "The plot legend has no boxes";
-        return call.Fail(kPropNoPart);
+        return call.Fail(kErrNoPart);
     }
     if (call.IsRead()) return call.Give(!box->IsHidden());
     if (call.TakeBool() == !box->IsHidden()) return 0;
@@ -134,7 +134,7 @@ uint32_t BoxesProperty(IndexArray* legend, PropCall& call) {
 uint32_t ColorProperty(IndexArray* legend, PropCall& call) {
     for (const int32_t part : {kContentPart, kFramePart})
         if (FindPart(legend, part)) return PartColorsProperty(legend, part, 0, kFirstOfPair, call);
-    return call.Fail(kPropNoPart);
+    return call.Fail(kErrNoPart);
 }
 
 }  // namespace
@@ -178,7 +178,7 @@ uint32_t PlotLegendProperty(StdGraph* graph, LegendProp which, PropCall& call) {
         return TreeLegendProperty(graph, which, call);
     Part* const part = FindPart(graph, kPlotLegendPart);
     if (which == LegendProp::Visible) return PartShowsProperty(graph, kPlotLegendPart, call);
-    if (!part || !part->IsKindOf(kArrayClass)) return call.Fail(kPropNoPart);
+    if (!part || !part->IsKindOf(kArrayClass)) return call.Fail(kErrNoPart);
     auto* const legend = static_cast<IndexArray*>(part);
     switch (which) {
         case LegendProp::Rows:

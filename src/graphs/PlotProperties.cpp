@@ -18,6 +18,7 @@
 #include "heapobjs/FindPart.h"
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
+#include "qxrt/Errors.h"
 
 namespace {
 
@@ -185,7 +186,7 @@ uint32_t NumberProperty(const PlotTarget& target, uint32_t field, PropCall& call
     if (call.IsRead()) return call.Give(ReadNumber(*target.plot, field));
     switch (StoreNumber(target, field, call.TakeInt32())) {
         case Written::Refused:
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
         case Written::Same:
             return 0;
         case Written::Changed:
@@ -209,7 +210,7 @@ uint32_t AllLooksProperty(const PlotTarget& target, PropCall& call) {
         const Written written = StoreNumber(target, field, element.GetInt32());
         if (written == Written::Refused) {  // those before it stay written
             if (isNew) AfterChange(target, call);
-            return call.Fail(kPropBadValue);
+            return call.Fail(kErrBadValue);
         }
         isNew |= written == Written::Changed;
     }
@@ -285,7 +286,7 @@ uint32_t FixedPointProperty(const PlotTarget& target, PropCall& call) {
         return 0;
     }
     const int32_t newBits = bits.GetInt32(), newWhole = whole.GetInt32();
-    if (newBits < 1 || newBits > 64) return call.Fail(kPropBadValue);
+    if (newBits < 1 || newBits > 64) return call.Fail(kErrBadValue);
     if (!*sign == !plot->fxpIsSigned && newBits == plot->fxpWordLen && newWhole == plot->fxpIntegerLen) return 0;
     plot->fxpIsSigned = *sign != 0;
     plot->fxpWordLen = newBits;
@@ -295,14 +296,12 @@ uint32_t FixedPointProperty(const PlotTarget& target, PropCall& call) {
 
 template <auto kProperty>
 uint32_t OfPlot(StdGraph* graph, bool isBus, PropCall& call) {
-    constexpr MgErr kErrNoPlot = 1055;
     const PlotTarget target = FindTarget(graph, isBus, call);
-    return target.plot ? kProperty(target, call) : call.Fail(kErrNoPlot);
+    return target.plot ? kProperty(target, call) : call.Fail(kErrNoObject);
 }
 uint32_t Number(StdGraph* graph, bool isBus, uint32_t first, uint32_t place, PropCall& call) {
-    constexpr MgErr kErrNoPlot = 1055;
     const PlotTarget target = FindTarget(graph, isBus, call);
-    return target.plot ? NumberProperty(target, first + place, call) : call.Fail(kErrNoPlot);
+    return target.plot ? NumberProperty(target, first + place, call) : call.Fail(kErrNoObject);
 }
 
 constexpr PropRow kPlotRows[] = {
@@ -332,6 +331,6 @@ constexpr PropRow kBusRows[] = {
     {0x632B422, By<OfPlot<FixedPointProperty>, true>},
     {0x632B423, 0x632B424, By<Number, true, kValueStyle>, kPropI32},
 };
-const PropRows gProperties[] = {{kPlotClass, kPlotRows}, {kBusClass, kBusRows}};
+const PropRows gProperties[] = {{kPlotRefClass, kPlotRows}, {kBusRefClass, kBusRows}};
 
 }  // namespace

@@ -23,13 +23,13 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 #include "tdcore/SharedTDs.h"
 
 namespace {
 
 constexpr uint32_t kRangeChanged = kReplyRedrawn | kReplyNewRange;
 constexpr int32_t kScaleBackup = -1004;
-constexpr MgErr kBadOwner = 1086;
 
 enum ScaleClass : int32_t {  // by which programs know them
     kPlainScale = 40,
@@ -48,16 +48,16 @@ uint32_t Redrawn(Scale* scale, const PropCall& call) {
 
 uint32_t TickColorProperty(Scale* scale, int32_t partID, PropCall& call) {
     auto* const tick = static_cast<Cosmetic*>(PartOfKind(scale, partID, kCosmeticClass));
-    if (!tick) return call.Fail(kPropNoPart);
+    if (!tick) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(tick->fgColor));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     tick->fgColor = color;
     return Redrawn(scale, call) | kReplyRecolored;
 }
 
 uint32_t TextColorsProperty(Scale* scale, PropPair which, PropCall& call) {
-    if (!PartOfKind(scale, kScaleLabelPart, kLabelClass)) return call.Fail(kPropNoPart);
+    if (!PartOfKind(scale, kScaleLabelPart, kLabelClass)) return call.Fail(kErrNoPart);
     const uint32_t reply = PartTextColorsProperty(scale, kScaleLabelPart, 0, which, call);
     return call.IsRead() || call.error ? reply : reply | Redrawn(scale, call);
 }
@@ -89,10 +89,10 @@ uint32_t FormatStringProperty(Scale* scale, PropCall& call) {
     if (!isNumber && code != kTimeStampCode) {
         DbgMsg(kDPrintf)
             << "HandleScaleProperty (kSclFormatStringAttr) : Need to handle format string validity for type " << code;
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     }
     const TDImpPtr type = isNumber ? MakeNumericTD(uint16_t(code & 0xF)) : GetTimestampTDR();
-    if (format != scale->Format() && !FormatSuitsType(format, type)) return call.Fail(kPropBadValue);
+    if (format != scale->Format() && !FormatSuitsType(format, type)) return call.Fail(kErrBadValue);
     return UseScaleFormat(scale, format, call.suppressDraw);
 }
 
@@ -119,13 +119,13 @@ uint32_t Store(Scale* scale, double* place, double value, PropCall& call) {
 uint32_t SetMinorIncrement(Scale* scale, double value, PropCall& call) {
     ScaleMap& map = scale->map;
     if (map.mappingMode != kLogarithmicMapping) value /= std::fabs(map.multiplier);
-    if (!std::isfinite(value) || value <= 0) return call.Fail(kPropBadValue);
+    if (!std::isfinite(value) || value <= 0) return call.Fail(kErrBadValue);
     return value < map.increment && value != map.minorIncrement ? Store(scale, &map.minorIncrement, value, call) : 0;
 }
 
 uint32_t SetStart(Scale* scale, double value, PropCall& call) {
     ScaleMap& map = scale->map;
-    if (!std::isfinite(value)) return call.Fail(kPropBadValue);
+    if (!std::isfinite(value)) return call.Fail(kErrBadValue);
     const bool isLog = map.mappingMode == kLogarithmicMapping;
     if (!isLog) value = (value - map.offset) / map.multiplier;
     if (value == map.start) return 0;
@@ -155,7 +155,7 @@ uint32_t MarkerRangeProperty(Scale* scale, int32_t which, PropCall& call) {
     for (int32_t i = 0; i < 5; i++)
         if (isMeant(i)) wanted.values[i] = place(i).GetDouble();
     for (int32_t i = 0; i < 3; i++)
-        if (!std::isfinite(wanted.values[i])) return call.Fail(kPropBadValue);
+        if (!std::isfinite(wanted.values[i])) return call.Fail(kErrBadValue);
     double& lower = wanted.values[0];
     double& upper = wanted.values[1];
     if (!(lower < upper) && which == kMinimum) upper = lower == 0 ? 1 : lower + std::fabs(lower * 0.1);
@@ -181,15 +181,14 @@ uint32_t Inverted(Scale* scale, PropCall& call) {
     return AttrProperty(scale, ScaleAttr::Inverted, call);
 }
 uint32_t Text(Scale* scale, PropCall& call) {
-    constexpr uint32_t kTextClass = 5;
     BasicObject* const text = PartOfKind(scale, kScaleLabelPart, kLabelClass);
-    if (!text) return call.Fail(kPropNoPart);
-    const uint32_t reply = PropertyOfSubObject(text, kTextClass, call);
+    if (!text) return call.Fail(kErrNoPart);
+    const uint32_t reply = PropertyOfSubObject(text, kTextRefClass, call);
     return call.IsRead() || call.error || call.suppressDraw ? reply : ScaleFollowsText(scale, reply);
 }
 uint32_t FitMargin(Scale* scale, PropCall& call) {
     if (call.IsRead()) return call.Value().SetDouble(scale->autoscalePadding), 0;
-    if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kPropBadValue);
+    if (!std::isfinite(call.Value().GetDouble())) return call.Fail(kErrBadValue);
     scale->autoscalePadding = call.Value().GetDouble();
     return 0;
 }
@@ -205,7 +204,7 @@ uint32_t MarkerListProperty(Scale* scale, PropCall& call) {
 uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
     Part* const ramp = FindPart(scale, kColorRampPart);
     if (call.IsRead()) return call.Give(ramp && !ramp->IsHidden());
-    if (!ramp) return call.Fail(kPropNoPart);
+    if (!ramp) return call.Fail(kErrNoPart);
     uint32_t reply = SetPartVisibleProperty(scale, kColorRampPart, call.TakeBool());
     if (scale->IsCircular()) return reply | Redrawn(scale, call);
     for (const int32_t id : {kColorBelowPart, kColorAbovePart})
@@ -215,7 +214,7 @@ uint32_t RampVisibleProperty(Scale* scale, PropCall& call) {
 
 uint32_t ColorAttrProperty(Scale* scale, int32_t which, PropCall& call) {
     if (call.IsRead()) return GetColorScaleAttr(scale, which, call.Value());
-    if (which == int32_t(ColorScaleAttr::Markers) && !FindPart(scale, kColorRampPart)) return call.Fail(kPropNoPart);
+    if (which == int32_t(ColorScaleAttr::Markers) && !FindPart(scale, kColorRampPart)) return call.Fail(kErrNoPart);
     return SetColorScaleAttr(scale, which, call.Value(), call.suppressDraw, &call.error);
 }
 
@@ -251,8 +250,8 @@ uint32_t Arc(Scale* scale, int32_t which, PropCall& call) {  // 0: both, its sta
             arc[i] = place(i).GetDouble();
     }
     if (call.IsRead()) return 0;
-    if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kPropBadValue);
-    if (OwnerIsRendered(scale)) return call.Fail(kBadOwner);
+    if (!std::isfinite(arc[0]) || !(arc[1] >= 0 && arc[1] <= 2 * std::numbers::pi)) return call.Fail(kErrBadValue);
+    if (OwnerIsRendered(scale)) return call.Fail(kErrControlKind);
     if (arc[0] == map.arcStart && arc[1] == map.arcSpan) return 0;
     if (const uint32_t refused = oPrivateDataBackup(scale, kScaleBackup, 0)) return call.Fail(MgErr(refused));
     oUpdate(scale, 0);
@@ -301,7 +300,7 @@ uint32_t GridColorsProperty(Scale* scale, PropPair which, PropCall& call) {
     auto major = int32_t(entry->gridMaxColor), minor = int32_t(entry->gridMinColor);
     if (call.IsRead()) return GivePair(call, which, major, minor);
     TakePair(call, which, &major, &minor);
-    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kPropBadValue);
+    if (!IsPenColor(uint32_t(major)) || !IsPenColor(uint32_t(minor))) return call.Fail(kErrBadValue);
     if (uint32_t(major) == entry->gridMaxColor && uint32_t(minor) == entry->gridMinColor) return 0;
     entry->gridMaxColor = uint32_t(major);
     entry->gridMinColor = uint32_t(minor);
@@ -342,7 +341,7 @@ uint32_t LinesApart(Scale* scale, PropCall& call) {
     StdGraph* const graph = GraphOfScale(scale);
     ScaleAttrEntry* entry = nullptr;
     if (graph) FindPlotAttrEntry(graph, scale->partID, scale->partOrder, &entry);
-    if (!entry) return call.Fail(kPropNoPart);
+    if (!entry) return call.Fail(kErrNoPart);
     const bool isApart = entry->flags & ScaleAttrEntry::kLinesApart;
     if (call.IsRead()) return call.Give(isApart);
     if (call.TakeBool() == isApart || graph->objFlags & kGraphShowsBuses) return 0;
@@ -396,7 +395,7 @@ constexpr PropRow kGraphRows[] = {
     {0x6330803, By<GraphAttr, 4>, kPropDouble, kPropStateFlags},
     {0x6330804, By<LooseFitProperty>, kPropBool, kPropStateFlags},
     {0x6330805, By<MarkerListProperty>},
-    {0x6330806, By<NameLabelProperty, kPropNoText>, kPropTextRef, kPropRefFlags},
+    {0x6330806, By<NameLabelProperty, kErrNoText>, kPropTextRef, kPropRefFlags},
     {0x6330807, By<GridColorsProperty, kWholePair>},
     {0x6330808, By<GridColorsProperty, kFirstOfPair>, kPropU32},
     {0x6330809, By<GridColorsProperty, kSecondOfPair>, kPropU32},
@@ -414,7 +413,7 @@ constexpr PropRow kColorGraphRows[] = {
     {0x6331407, By<ColorAttrProperty, 3>, kPropU32},
     {0x6331408, By<ColorAttrProperty, 4>},
     {0x6331409, By<RampVisibleProperty>, kPropBool, kPropStateFlags},
-    {0x633140A, By<NameLabelProperty, kPropNoPart>, kPropTextRef, kPropRefFlags},
+    {0x633140A, By<NameLabelProperty, kErrNoPart>, kPropTextRef, kPropRefFlags},
     {0x633140B, By<UnitLabel>, kPropTextRef, kPropRefFlags},
 };
 const PropRows gProperties[] = {
@@ -459,8 +458,8 @@ static bool IsFixedByDesktop(const Scale* scale, uint32_t id) {
 }
 uint32_t Scale::Property(PropCall& call) {
     StdGraph* const graph = GraphOfScale(this);
-    if (graph && !TakeNewestValue(graph)) return call.Fail(kPropNoObject);
-    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kPropNoColors);
+    if (graph && !TakeNewestValue(graph)) return call.Fail(kErrNoObject);
+    if (!call.IsRead() && owner && IsFixedByDesktop(this, call.Id())) return call.Fail(kErrNoColors);
     const Rect before = bounds;
     const ScaleMap old = map;
     const uint32_t reply = Grouper::Property(call);

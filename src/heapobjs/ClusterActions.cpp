@@ -15,6 +15,7 @@
 #include "heapobjs/ObjectState.h"
 #include "heapobjs/PartProperties.h"
 #include "panes/Pane.h"
+#include "qxrt/Errors.h"
 #include "undo/Transactions.h"
 #include "windows/EventQueue.h"
 #include "windows/Input.h"
@@ -122,18 +123,17 @@ void StdCluster::TellElementsOfValues(ObjMessage& message) {
         const auto at = [offset](void* value) { return value ? static_cast<uint8_t*>(value) + offset : nullptr; };
         values.operate = at(whole.operate);
         values.defaultValue = at(whole.defaultValue);
-        oMessage(element, ValuesMessage::kCode, values);
+        oMessage(element, kValuesMessage, values);
     }
     values = whole;
 }
 
 uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kTextsChange = 52, kTextsHaveChanged = 53, kFontChanges = 21;
-    if (code == ValuesMessage::kCode) {
+    if (code == kValuesMessage) {
         TellElementsOfValues(message);
         return 0;
     }
-    if ((code == kTextsChange || code == kTextsHaveChanged) && ObjIsKindOf(owner, kGraphClass)) return 0;
+    if ((code == kExportStringsMessage || code == kImportStringsMessage) && ObjIsKindOf(owner, kGraphClass)) return 0;
     const ObjWatcher self(this);
     uint32_t reply = DDO::Message(code, message);
     Pane* const pane = self && !(reply & kReplyEndsMessage) ? GetPane() : nullptr;
@@ -143,7 +143,7 @@ uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
     message.partID = partID;
     message.partOrder = partOrder;
     reply |= inside & ~uint32_t{kReplyResized};
-    const bool isResized = inside & kReplyResized && ClusterAutosize(this, code == kFontChanges);
+    const bool isResized = inside & kReplyResized && ClusterAutosize(this, code == kFontsMessage);
     return isResized ? reply | kReplyResized : reply;
 }
 
@@ -151,10 +151,10 @@ uint32_t StdCluster::Message(int32_t code, ObjMessage& message) {
 
 static uint32_t Color(StdCluster* cluster, PropCall& call) {
     Pane* const pane = cluster->GetPane();
-    if (!pane) return call.Fail(kPropNoPart);
+    if (!pane) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(int32_t(GetPaneColor(pane)));
     const auto color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     if (color == GetPaneColor(pane)) return 0;
     SetPaneColor(pane, color);
     oUpdate(cluster, 0);
@@ -177,7 +177,7 @@ static uint32_t Sizing(StdCluster* cluster, PropCall& call) {
 static uint32_t BarShows(StdCluster* cluster, bool isVertical, PropCall& call) {
     Pane* const pane = cluster->GetPane();
     Part* const bar = pane ? pane->Bar(isVertical) : nullptr;
-    if (!bar) return call.Fail(kPropNoPart);
+    if (!bar) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!bar->IsHidden());
     cluster->objFlags &= ~(StdCluster::kArranges | StdCluster::kFitsWidth);
     SetPaneScrollbarMode(pane, call.TakeBool() ? kBarAlways : kBarNever, isVertical);
@@ -195,5 +195,5 @@ static constexpr PropRow kRows[] = {
     {0x6347C0A, By<BarShows, false>, kPropBool},
 };
 static constexpr MethodRow kMethods[] = {{0x6347800, RefuseCall<1073>}};
-static const PropRows gProperties(30, kRows);
-static const MethodRows gMethods(30, kMethods);
+static const PropRows gProperties(kClusterRefClass, kRows);
+static const MethodRows gMethods(kClusterRefClass, kMethods);

@@ -15,6 +15,7 @@
 #include "mgcore/MGAppInterface.h"
 #include "mgcore/MemoryManager.h"
 #include "mgcore/ResourceManager.h"
+#include "qxrt/Errors.h"
 #include "saveload/ObjectLoaders.h"
 #include "tdcore/TDArray.h"
 #include "tdcore/TDContainer.h"
@@ -320,11 +321,11 @@ static constexpr PropRow kRows[] = {
     {0x239A8402, By<IsLocked>, kPropAnyType, kPropLookFlags | kPropOfEditors},
     {0x239A8403, By<Controls>, kPropAnyType, kPropLookFlags | kPropNotWritten},
     {0x239A8404, By<Cells>, kPropAnyType, kPropLookFlags | kPropNotWritten},
-    {0x239A8405, Refuse<kPropNotReadable>},
+    {0x239A8405, Refuse<kErrNotServed>},
 };
-static constexpr MethodRow kMethods[] = {{0x239A8000, 0x239A8007, RefuseCall<kPropNotReadable>}};
-static const PropRows gProperties(56, kRows);
-static const MethodRows gMethods(56, kMethods);
+static constexpr MethodRow kMethods[] = {{0x239A8000, 0x239A8007, RefuseCall<kErrNotServed>}};
+static const PropRows gProperties(kConnectorPaneRefClass, kRows);
+static const MethodRows gMethods(kConnectorPaneRefClass, kMethods);
 
 uint32_t ConnectorPane::Doit(DoitStep, uint32_t action, ActionRecord& record) {
     if (action == kPropertyAction) return record.property ? Property(*record.property) : 0;

@@ -19,6 +19,7 @@
 #include "heapobjs/TrackedObject.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "qxrt/Images.h"
 #include "qxrt/Time.h"
 #include "vi/VI.h"
@@ -192,7 +193,7 @@ static uint32_t Size(Cosmetic* cosmetic, PropPair which, PropCall& call) {
     return ObjSizeProperty(cosmetic, cosmetic, {1, 1}, which, call);
 }
 static uint32_t Colors(Cosmetic* cosmetic, PropPair which, PropCall& call) {
-    if (!call.IsRead() && !CosmeticIsOperablePart(cosmetic)) return call.Fail(kPropNoColors);
+    if (!call.IsRead() && !CosmeticIsOperablePart(cosmetic)) return call.Fail(kErrNoColors);
     return CosmeticColorsProperty(cosmetic, which, call);
 }
 uint32_t CosmeticVisibleProperty(Cosmetic* cosmetic, PropCall& call) {
@@ -206,7 +207,7 @@ uint32_t CosmeticVisibleProperty(Cosmetic* cosmetic, PropCall& call) {
     return kReplyRedrawn | kReplyLookChanged | kReplyResized;
 }
 static uint32_t OwningPane(Cosmetic* cosmetic, PropCall& call) {
-    return call.IsRead() ? PropertyOfSubObject(FindOwningPane(cosmetic), 0, call) : call.Fail(kPropReadOnly);
+    return call.IsRead() ? PropertyOfSubObject(FindOwningPane(cosmetic), 0, call) : call.Fail(kErrReadOnly);
 }
 
 static constexpr PropRow kRows[] = {
@@ -215,7 +216,7 @@ static constexpr PropRow kRows[] = {
     {0x632CC06, By<CosmeticVisibleProperty>, kPropBool, kPropStateFlags},
     {0x632CC07, By<OwningPane>, kPropPaneRef, kPropRefFlags},
 };
-static const PropRows gProperties(4, kRows);
+static const PropRows gProperties(kDecorationRefClass, kRows);
 
 uint32_t Cosmetic::Traverse(ObjTraversal& walk) {
     if (partID && walk.options & ObjTraversal::kSkipNamedParts) return 0;

@@ -17,9 +17,8 @@
 #include "heapobjs/Selection.h"
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
+#include "qxrt/Errors.h"
 #include "typedesc/ObjectClasses.h"
-
-enum MoveErr : MgErr { kErrCannotMove = 1090, kErrNoRootPane = 1431, kErrNoClassName = 1055 };
 
 static bool IsTypeDefInnerControl(const BasicObject* object) {
     return ObjIsKindOf(object, kDDOClass) && static_cast<const Part*>(object)->partID == kTypeDefControlPart;
@@ -78,7 +77,7 @@ static uint32_t MoveTo(BasicObject* object, PropPair which, PropCall& call) {
     top = std::clamp(top, int32_t{INT16_MIN}, INT16_MAX - std::clamp(RectHeight(&place), 0, int32_t{INT16_MAX}));
     const Point by = {int16_t(top - place.top), int16_t(left - place.left)};
     if (!by.h && !by.v) return 0;
-    if (object->heap->kind != kPanelHeap) return call.Fail(kPropNotReadable);
+    if (object->heap->kind != kPanelHeap) return call.Fail(kErrNotServed);
     if (!call.suppressDraw) RedrawForMove(object);
     if (IsPane(object))
         MovePaneObjects(static_cast<Pane*>(object), by);
@@ -93,7 +92,7 @@ static uint32_t Position(BasicObject* object, PropPair which, PropCall& call) {
     object = Subject(object);
     if (ObjClassId(object) == kFrontPanelClass && !(object = GetHeapRootPane(object->heap)))
         return call.Fail(kErrNoRootPane);
-    if (!call.IsRead()) return isFixed ? call.Fail(kPropReadOnly) : MoveTo(object, which, call);
+    if (!call.IsRead()) return isFixed ? call.Fail(kErrReadOnly) : MoveTo(object, which, call);
     const Rect place = PlaceOnPanel(object);
     return GivePair(call, which, place.left, place.top);
 }
@@ -155,7 +154,7 @@ static uint32_t ClassName(BasicObject* object, PropCall& call) {
 }
 static uint32_t Name(BasicObject* object, PropCall& call) {
     if (ObjClassId(object) == kGrouperClass) {
-        if (!object->owner) return call.Fail(kErrNoClassName);
+        if (!object->owner) return call.Fail(kErrNoObject);
         BasicObject* const definition = FindOwningTypeDef(object);
         const Part* const text = FindPart(definition ? definition : object, kLabelPart);
         uint8_t label[256];
@@ -178,7 +177,7 @@ static constexpr PropRow kObjectRows[] = {
     {0x632A803, By<Size, kWholePair>, kPropAnyType, kPropLookFlags | kPropReadOnlyFlag},
     {0x632A804, By<Size, kFirstOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},
     {0x632A805, By<Size, kSecondOfPair>, kPropU32, kPropLookFlags | kPropReadOnlyFlag},
-    {0x632A806, 0x632A808, Refuse<kPropNotReadable>, kPropAnyType, kPropLookFlags | kPropNotWritten},
+    {0x632A806, 0x632A808, Refuse<kErrNotServed>, kPropAnyType, kPropLookFlags | kPropNotWritten},
     {0x632A809, By<Selected>, kPropBool, kPropStateFlags},
     {0x632A80A, 0x632A80B, By<Bounds>, kPropAnyType, kPropLookFlags | kPropNotWritten},
     {0x632A80C, By<Flags>, kPropU32},
@@ -241,11 +240,13 @@ static constexpr PropRow kGenericRows[] = {
     {0x6327805, By<No>, kPropBool, kReadState},
     {0x6327806, By<Owner>, kPropGeneric, kReadState | kPropHasRefs},
 };
-static const PropRows gGenericProperties(3, kGenericRows), gObjectProperties(36, kObjectRows);
+static const PropRows gGenericProperties(kGenericRefClass, kGenericRows),
+    gObjectProperties(kGObjectRefClass, kObjectRows);
 // See also server/ObjectRequests.cpp and server/VITagMethods.cpp.
 static constexpr MethodRow kGenericMethods[] = {
     {0x6327400, RefuseCall<kErrNotSupported>},
     {0x6327405, 0x6327406, RefuseCall<kErrNotSupported>},
     {0x632740D, RefuseCall<kErrNotSupported>},
 };
-static const MethodRows gGenericMethods(3, kGenericMethods), gObjectMethods(36, kObjectMethods);
+static const MethodRows gGenericMethods(kGenericRefClass, kGenericMethods),
+    gObjectMethods(kGObjectRefClass, kObjectMethods);

@@ -62,11 +62,10 @@ static uint32_t ToDefaultPlace(Label* label, MethodCall&) {
     return kReplyResized;
 }
 static constexpr MethodRow kMethods[] = {{0x632D400, By<ToDefaultPlace>, kPropNoData}};
-static const MethodRows gMethods(5, kMethods);
+static const MethodRows gMethods(kTextRefClass, kMethods);
 
 uint32_t Label::Message(int32_t code, ObjMessage& message) {
-    constexpr int32_t kRefit = 21;  // the fonts have changed
-    if (code != kRefit) return Cosmetic::Message(code, message);
+    if (code != kFontsMessage) return Cosmetic::Message(code, message);
     const Rect before = bounds;
     oUpdate(this, 0);
     if (Size(nullptr, 0)) return kReplyFailed;

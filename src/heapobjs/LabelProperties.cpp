@@ -19,13 +19,12 @@
 #include "heapobjs/ObjectQueries.h"
 #include "heapobjs/PanelState.h"
 #include "heapobjs/TextProperties.h"
+#include "qxrt/Errors.h"
 #include "vi/VI.h"
 
 namespace {
 
 constexpr uint32_t kNameMark = 0x800000;  // of names and captions
-constexpr MgErr kNotByPrograms = 1012, kNotWhileRunning = 1073, kNotHere = 1186, kNameOfTypeDef = 1314,
-                kCannotBeTurned = 1453;
 
 bool IsRunning(const Label* label) {
     const VirtualInstrument* const vi = HeapGetVI(label->heap);
@@ -49,7 +48,7 @@ bool BringUpToDate(Label* label) {
     ShowNewestValue(control);
     if (!lives) return false;
     const PanelStateScope anyway(gPanelState.displayHidden, true);
-    if (const void* value = control->owner->DataPtr(control, 2)) control->DisplayVal(nullptr, value, 0);
+    if (const void* value = control->owner->DataPtr(control, kDataShown)) control->DisplayVal(nullptr, value, 0);
     return bool(lives);
 }
 
@@ -58,10 +57,10 @@ bool NamesValueOfEnum(const Label* label) {
 }
 uint32_t WriteText(Label* label, PropCall& call) {
     if (label->partID == kLabelPart)
-        return call.Fail(IsRunning(label)                  ? kNotWhileRunning
-                         : FindOwningTypeDef(label->owner) ? kNameOfTypeDef
-                                                           : kNotByPrograms);
-    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kNotWhileRunning);
+        return call.Fail(IsRunning(label)                  ? kErrNotWhileRunning
+                         : FindOwningTypeDef(label->owner) ? kErrNameOfTypeDef
+                                                           : kErrNotByPrograms);
+    if (IsRunning(label) && NamesValueOfEnum(label)) return call.Fail(kErrNotWhileRunning);
     std::string text;
     if (call.prop->data)
         if (MgErr err = call.Value().GetString(&text)) return call.Fail(err);
@@ -108,7 +107,7 @@ uint32_t FitsText(Label* label, PropCall& call) {
     constexpr uint32_t kBoth = kFitsWidth | kFitsHeight;
     const bool fits = (label->objFlags & kBoth) == kBoth;
     if (call.IsRead()) return call.Give(fits);
-    if (label->partID && !IsName(label) && label->partID != kUnitLabelPart) return call.Fail(kPropReadOnly);
+    if (label->partID && !IsName(label) && label->partID != kUnitLabelPart) return call.Fail(kErrReadOnly);
     if (call.TakeBool() == fits) return 0;
     if (!fits) return SetSizeToText(label, true);
     ClearSizeToText(label);
@@ -127,7 +126,7 @@ uint32_t Justification(Label* label, PropCall& call) {
     const uint32_t flags = TGetFlags(label->textRec);
     if (call.IsRead()) return call.Give(JustifyModeToDiagVal(flags));
     const int32_t bits = DiagValToJustifyMode(call.TakeInt32());
-    if (bits < 0) return call.Fail(kPropBadValue);
+    if (bits < 0) return call.Fail(kErrBadValue);
     TSetFlags(label->textRec, (flags & ~uint32_t{kAlignRight | kAlignCenter}) | uint32_t(bits), false);
     oUpdate(label, 0);
     SetHeapDocMod(label->heap, kLabelFitted);
@@ -140,10 +139,10 @@ uint32_t Orientation(Label* label, PropCall& call) {
                         : (flags & kTextLayout) == uint32_t{kUnwrappedLimited} ? 1
                                                                                : 0;
     if (call.IsRead()) return call.Give(now);
-    if (label->partID && !IsName(label)) return call.Fail(kCannotBeTurned);
+    if (label->partID && !IsName(label)) return call.Fail(kErrCannotBeTurned);
     bool changed;
     const uint32_t reply = SetTextOrientationMode(label, call.TakeInt32(), &changed);
-    return reply & kReplyFailed ? call.Fail(kPropBadValue) : reply;
+    return reply & kReplyFailed ? call.Fail(kErrBadValue) : reply;
 }
 // What a comment's arrow leads to.
 uint32_t PointsAt(const Label* label, PropCall& call) {
@@ -160,21 +159,21 @@ uint32_t PointsAt(const Label* label, PropCall& call) {
     VirtualInstrument* vi = nullptr;
     uint32_t uid = 0;
     const bool isFound = FindPanelObject(*refnum, &vi, &uid);
-    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kPropBadValue);  // it lies on another panel
+    if (isFound && vi->GetFPHeap() != label->heap) return call.Fail(kErrBadValue);  // it lies on another panel
     BasicObject* const target = isFound ? HeapUIDToObj(label->heap, uid) : nullptr;
-    if (target == label || target == arrow) return call.Fail(kPropBadValue);
+    if (target == label || target == arrow) return call.Fail(kErrBadValue);
     AttachmentSetHost(arrow, target);
     return 0;
 }
 uint32_t HasLinks(Label* label, PropCall& call) {
-    if (!TakesLinks(label)) return call.Fail(kPropBadValue);
+    if (!TakesLinks(label)) return call.Fail(kErrBadValue);
     if (call.IsRead()) return call.Give((label->objFlags & kOpensLinks) != 0);
     label->objFlags = call.TakeBool() ? label->objFlags | kOpensLinks : label->objFlags & ~uint32_t{kOpensLinks};
     return Redrawn(label, call, kReplyLookChanged);
 }
 uint32_t ShowsOverflow(Label* label, PropCall& call) {
     const bool shows = TGetFlags(label->textRec) & kOverflowMarks;
-    if (!IsMainTextPart(label)) return call.Fail(kPropNotReadable);
+    if (!IsMainTextPart(label)) return call.Fail(kErrNotServed);
     if (call.IsRead()) return call.Give(shows);
     return call.TakeBool() == shows ? 0 : ToggleTextOverflowGradient(label);
 }
@@ -191,13 +190,13 @@ uint32_t SizeOfText(Label* label, PropPair which, PropCall& call) {
     return GivePair(call, which, TGetMaxLineWidth(label->textRec), RectHeight(&content));
 }
 uint32_t NameFlag(Label* label, PropCall& call) {
-    if (!IsName(label)) return call.Fail(kPropReadOnly);
+    if (!IsName(label)) return call.Fail(kErrReadOnly);
     if (call.IsRead()) return call.Give((label->objFlags & kNameMark) != 0);
     label->objFlags = call.TakeBool() ? label->objFlags | kNameMark : label->objFlags & ~kNameMark;
     return 0;
 }
 uint32_t FontOfWholeText(Label* label, PropCall& call) {
-    if (call.IsRead()) return call.Fail(kPropUnknown);
+    if (call.IsRead()) return call.Fail(kErrNoObjectProperty);
     TSetRangeFont(label->textRec, call.TakeInt32(), 0, INT32_MAX, kChangeAll, false);
     return Redrawn(label, call, 0);
 }
@@ -207,7 +206,7 @@ uint32_t Visible(Label* label, PropCall& call) {
         int32_t status = 0;
         const int32_t wanted = call.TakeBool() ? kShowHideShown : kShowHideHidden;
         const uint32_t reply = label->owner->ShowHide(label->partID, wanted, record, &status);
-        if (status == 1) return call.Fail(kNotHere);
+        if (status == 1) return call.Fail(kErrPartStays);
         if (status) return status == kShowHideNothing ? 0 : reply | kReplyLookChanged;
     }
     return CosmeticVisibleProperty(label, call);
@@ -233,14 +232,14 @@ constexpr PropRow kRows[] = {
     {kLastOfText, By<ShowsOverflow>},
     {0x632CC06, By<Visible>, kPropBool, kPropStateFlags},
 };
-const PropRows gProperties(5, kRows);
+const PropRows gProperties(kTextRefClass, kRows);
 
 }  // namespace
 
 uint32_t Label::Property(PropCall& call) {
     if (call.Id() >= kFirstOfText && call.Id() <= kLastOfText) {
-        if (!textRec) return call.Fail(kPropNoText);
-        if (!BringUpToDate(this)) return call.Fail(kPropNoObject);
+        if (!textRec) return call.Fail(kErrNoText);
+        if (!BringUpToDate(this)) return call.Fail(kErrNoObject);
     }
     return Cosmetic::Property(call);
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "heapobjs/Part.h"
+#include "qxrt/Errors.h"
 #include "typedesc/CompatibilityTypes.h"
 #include "typedesc/ObjectClasses.h"
 
@@ -77,23 +78,24 @@ KnownRow<Call> RowOfObject(const BasicObject& object, uint32_t id, const Call& c
 
 uint32_t BasicObject::Property(PropCall& call) {
     const KnownRow<PropCall> known = RowOfObject(*this, call.Id(), call);
-    if (!known.row) return call.Fail(kPropUnknown);
+    if (!known.row) return call.Fail(kErrNoObjectProperty);
     if (IsKindOf(kPartClass)) {
         call.partID = static_cast<const Part*>(this)->partID;
         call.partOrder = static_cast<const Part*>(this)->partOrder;
     }
     if (!call.IsRead() && !call.GoesOn()) {
         const uint32_t flags = known.row->flags;
-        if (StrictTypeDefBlocksWrite(this, call)) return call.Fail(kPropInStrictTypeDef);
-        if (flags & kPropReadOnlyFlag) return call.Fail(kPropReadOnly);
+        if (StrictTypeDefBlocksWrite(this, call)) return call.Fail(kErrInStrictTypeDef);
+        if (flags & kPropReadOnlyFlag) return call.Fail(kErrReadOnly);
         if (flags & (kPropOfEditors | kPropNotWritten))
-            return call.Fail(flags & kPropOfEditors ? kPropNotReadable : kPropUnknown);
+            return call.Fail(flags & kPropOfEditors ? kErrNotServed : kErrNoObjectProperty);
     }
     return known.row->function.answer(*this, known.id - known.row->first, call);
 }
 uint32_t BasicObject::Method(MethodCall& call) {
     const KnownRow<MethodCall> known = RowOfObject(*this, call.id, call);
-    return known.row ? known.row->function.answer(*this, known.id - known.row->first, call) : call.Fail(kMethodUnknown);
+    return known.row ? known.row->function.answer(*this, known.id - known.row->first, call)
+                     : call.Fail(kErrNoObjectMethod);
 }
 
 const PropInfo* QXObjClassMethodInfo(int32_t classId, uint32_t id) {

@@ -6,7 +6,7 @@
 //         {0x6333809, By<Pressed>, kPropBool, kPropStateFlags | kPropReadOnlyFlag},
 //         {0x6336800, 0x6336802, By<SizeOfText>},  // consecutive ids: the function gets the place of the one asked for
 //     };
-//     static const PropRows gProperties(8, kRows);  // the class as programs know it: typedesc/ObjectClasses.h
+//     static const PropRows gProperties(kBooleanRefClass, kRows);  // of typedesc/ObjectClasses.h
 //
 // Objects have the rows whose functions take them, so what derives from a class has its rows, too. When a class has a
 // row for an id of its ancestors, that one counts.
@@ -16,6 +16,7 @@
 #include <type_traits>
 
 #include "heapobjs/PropCall.h"
+#include "typedesc/ObjectClasses.h"
 
 enum PropFlags : uint32_t {
     kPropWhileRunning = 0x1,  // may be written, or the method called, while the VI runs

@@ -9,6 +9,7 @@
 #include "heapobjs/OwnerReplies.h"
 #include "heapobjs/PartIds.h"
 #include "mgcore/MemoryManager.h"
+#include "qxrt/Errors.h"
 #include "tdcore/TDContainer.h"
 
 static uint32_t* CurrentId(const PropCall& call) {
@@ -59,10 +60,10 @@ MgErr PropCall::Give(const LStr* text) const {
 }
 
 uint32_t PropertyOfSubObject(BasicObject* part, uint32_t partClass, PropCall& call, int32_t subType, int32_t index) {
-    if (!call.IsRead() && !call.GoesOn()) return call.Fail(kPropReadOnly);
+    if (!call.IsRead() && !call.GoesOn()) return call.Fail(kErrReadOnly);
     BasicObject* const whole = part;
     if (ObjIsKindOf(part, kTypeDefClass)) part = FindPart(part, kTypeDefControlPart);
-    if (!part) return call.Fail(kPropNoPart);
+    if (!part) return call.Fail(kErrNoPart);
     if (call.GoesOn()) {
         const PropCall before = call;
         call.level++;

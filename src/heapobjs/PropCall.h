@@ -9,21 +9,6 @@
 
 class QXObjRef;
 
-// What a request can fail with, besides what is told elsewhere.
-enum PropErr : MgErr {
-    kPropReadOnly = 1029,
-    kPropNotReadable = 1043,  // or not by programs
-    kPropNoPart = 1054,
-    kPropNoObject = 1055,  // it has gone, or lacks its data
-    kPropUnknown = 1058,
-    kMethodUnknown = 1071,
-    kPropBadValue = 1077,
-    kPropNoUnit = 1128,
-    kPropInStrictTypeDef = 1082,  // which allows no other one in its instances
-    kPropNoText = 1123,
-    kPropNoColors = 1131,  // the object's look is that of the desktop
-};
-
 struct PropPath {
     int32_t count;
     uint32_t ids[1];  // and more, the outermost first

@@ -11,6 +11,7 @@ public:
     const HeapObjSaveTable& SaveTable() const override;
     BasicObject* Create() override;                                    // with a pane, and nothing in it
     void* DataPtr(BasicObject*, int32_t) override { return nullptr; }  // each control has its own
+    MgErr BuildDataRecipes() override;                                 // of all of them
     uint32_t TypeDescIndex() const override { return 0; }
     uint32_t SetIndicator(bool) override { return 0; }
     // Which lists of the panel the object comes to: that of the values, and that of what can be seen. A control gets a

@@ -37,8 +37,6 @@
 #include "windows/Input.h"
 #include "windows/Windows.h"
 
-enum ControlErr : MgErr { kErrNotOnPanel = 1629, kErrNotLinked = 7 };
-
 BasicObject* TypeDefOrControl(BasicObject* control) {
     BasicObject* const owner = control->owner;
     return owner && ObjClassId(owner) == kTypeDefClass ? owner : control;
@@ -68,7 +66,7 @@ static uint32_t Visible(DDO* control, PropCall& call) {
     target->objFlags ^= kObjHidden;
     if (shows) {
         // Hidden controls don't follow their values.
-        if (void* const value = target->owner ? target->owner->DataPtr(target, 0) : nullptr)
+        if (void* const value = target->owner ? target->owner->DataPtr(target, kDataWritten) : nullptr)
             DisplayObjNow(target, nullptr, value, 0);
         if (!lives) return 0;
         oUpdate(target, 0);
@@ -86,7 +84,7 @@ static uint32_t Disabled(DDO* control, PropCall& call) {
     const int32_t before = SavedDisabledState(target);
     if (call.IsRead()) return call.Give(before);
     const int32_t wanted = call.TakeInt32();
-    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kPropBadValue);
+    if (wanted < 0 || wanted > int32_t{kObjIsGreyed}) return call.Fail(kErrBadValue);
     if (wanted == before) return 0;
     const ObjWatcher lives(target);
     const OHExtension* const extension = HeapExtension(target->heap);
@@ -138,9 +136,8 @@ static uint32_t KeyFocus(DDO* control, PropCall& call) {
 
 static uint32_t TextOfPart(DDO* control, int32_t partID, PropCall& call) {
     Part* const part = FindPart(TypeDefOrControl(control), partID);
-    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kPropNoText);
-    constexpr uint32_t kTextClass = 5;
-    return PropertyOfSubObject(part, kTextClass, call);
+    if (!part && (call.IsRead() || call.GoesOn())) return call.Fail(kErrNoText);
+    return PropertyOfSubObject(part, kTextRefClass, call);
 }
 
 // Texts for help.
@@ -212,13 +209,13 @@ static uint32_t TypeDefPath(DDO* control, PropCall& call) {
         OMUDClassRef its;
         if (id) OMUDClassMgr::Get()->FindUDClassByName(id->ClassName(), id->GetContext(), IUDClassMgr::kLoaded, &its);
         GivePath(its ? its->Identity().GetPath() : nullptr, call);
-        return its ? 0 : call.Fail(kErrNotLinked);
+        return its ? 0 : call.Fail(kErrNotFound);
     }
     if (!definition) return GivePath(nullptr, call), 0;
     const VirtualInstrument* const vi = definition->GetReferencedVI();
     const LinkIdentity identity = vi ? vi->Identity() : DefinitionOf(definition);
     GivePath(identity.GetPath(), call);
-    return identity.IsNull() ? call.Fail(kErrNotLinked) : 0;
+    return identity.IsNull() ? call.Fail(kErrNotFound) : 0;
 }
 static uint32_t IsLinkedToTypeDef(DDO* control, PropCall& call) {
     constexpr uint32_t kIsCutOff = 0x20000;
@@ -242,7 +239,7 @@ static uint32_t TypeDefVI(DDO* control, PropCall& call) {
     *refnum = 0;
     VirtualInstrument* const vi = definition ? definition->GetReferencedVI() : nullptr;
     if (vi) return call.Fail(GetRefOfVI(vi, call.objRef, refnum));
-    return definition ? call.Fail(kErrNotLinked) : 0;
+    return definition ? call.Fail(kErrNotFound) : 0;
 }
 
 // Only a control made of panels has a size of its own that programs may change so.
@@ -264,7 +261,7 @@ static uint32_t WheelMode(DDO* control, PropCall& call) {
     if (call.IsRead()) return call.Give(control->mouseWheelSupport);
     const int32_t mode = call.TakeInt32();
     if (mode < 0 || mode >= kModes)
-        call.Fail(kPropBadValue);
+        call.Fail(kErrBadValue);
     else
         control->mouseWheelSupport = mode;
     SetHeapDocMod(control->heap, kLooksChanged);
@@ -321,8 +318,7 @@ static uint32_t TypeWords(DDO* control, PropCall& call) {
 
 // Which data on the network a control follows. Panels come without any, and only whoever edits them binds controls.
 static uint32_t Binding(const DDO* control, PropCall& call) {
-    constexpr MgErr kCannotBeBound = 1086, kIsNotBound = 1087;
-    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kIsNotBound : kCannotBeBound);
+    if (!call.IsRead()) return call.Fail(IsTopLevelDDO(control, true) ? kErrNotBound : kErrControlKind);
     QXDataPtr value = call.Value();
     return value.data ? call.Fail(value.type.ResetToDefaultData(value.data)) : 0;
 }
@@ -354,7 +350,7 @@ static constexpr PropRow kRows[] = {
     {0x6332021, By<SkipsTab>, kPropBool, kPropStateFlags},
     {0x6332022, By<HasCaption>, kPropBool, kReadState},
     {0x6332025, By<TypeDefVI>, kPropVIRef, kPropRefFlags | kPropNotWritten},
-    {0x6332026, Refuse<kPropNotReadable>, kPropString, kOnlyReadLook},
+    {0x6332026, Refuse<kErrNotServed>, kPropString, kOnlyReadLook},
     {0x6332027, By<TypeWords>, kPropAnyType, kReadState},
     {0x6332028, 0x633202E, By<Binding>, kPropAnyType, kPropStateFlags},
     {0x633202F, By<GrowInfo, 0>, kPropAnyType, kReadLook},
@@ -376,4 +372,4 @@ static constexpr PropRow kRows[] = {
     {0x633203F, By<WheelMode>, kPropAnyType, kPropStateFlags},
     {0x6332040, By<IndexOnPanel>, kPropI32, kReadState},
 };
-static const PropRows gProperties(6, kRows);
+static const PropRows gProperties(kControlRefClass, kRows);

@@ -16,12 +16,13 @@
 #include "panes/Pane.h"
 #include "panes/PaneHierarchy.h"
 #include "panes/Splitter.h"
+#include "qxrt/Errors.h"
 
 // The first pane has it.
 static uint32_t PaneColor(SuperCluster* panel, PropCall& call) {
     constexpr uint32_t kColorOfPane = 0x18166800;
     Pane* const pane = GetTopLeftPane(panel->heap);
-    if (!pane) return call.Fail(kPropNoPart);
+    if (!pane) return call.Fail(kErrNoPart);
     const uint32_t own = call.Id();
     call.SetId(kColorOfPane);
     const uint32_t reply = pane->Property(call);
@@ -109,5 +110,5 @@ static constexpr MethodRow kMethods[] = {
     {0x634840B, 0x6348412, RefuseCall<kErrNotSupported>},
     {0x6327400, RefuseCall<1093>},
 };
-static const PropRows gProperties(31, kRows);
-static const MethodRows gMethods(31, kMethods);
+static const PropRows gProperties(kPanelRefClass, kRows);
+static const MethodRows gMethods(kPanelRefClass, kMethods);

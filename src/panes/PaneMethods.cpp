@@ -11,6 +11,7 @@
 #include "panes/Pane.h"
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
+#include "qxrt/Errors.h"
 #include "tdcore/QXDataPtr.h"
 
 // Without a type or data for what the caller has not wired.
@@ -29,15 +30,14 @@ static BasicObject* ObjectIn(const QXDataPtr& value) {
 }
 
 enum ScalingMode : int32_t { kNothingScales, kAllScale, kOneFollows };
-enum PaneErr : MgErr { kErrNoRefnum = 1038, kErrNoObject = 1055, kErrNoSuchMode = 1088, kErrNotOnPane = 1742 };
 
 static uint32_t SetScaling(Pane* pane, MethodCall& call) {
     const QXDataPtr wanted = Parameter(call, 1), its = Parameter(call, 2);
     const int32_t mode = wanted.data ? wanted.GetInt32() : -1;
-    if (mode < kNothingScales || mode > kOneFollows) return call.Fail(kErrNoSuchMode);
+    if (mode < kNothingScales || mode > kOneFollows) return call.Fail(kErrBadMethodArg);
     BasicObject* follows = nullptr;
     if (mode == kOneFollows) {
-        if (!its.data) return call.Fail(kErrNoRefnum);
+        if (!its.data) return call.Fail(kErrMissingParameter);
         follows = ObjectIn(its);
         if (!follows) return call.Fail(kErrNoObject);
         const int32_t place = PlaceAmongObjects(pane, pane->zPlaneList, follows);
@@ -91,7 +91,7 @@ static uint32_t Reorder(Pane* pane, MethodCall& call) {
 }
 
 static constexpr MethodRow kMethods[] = {
-    {0x64AFA402, 0x64AFA407, RefuseCall<kPropNotReadable>},
+    {0x64AFA402, 0x64AFA407, RefuseCall<kErrNotServed>},
     {0x64AFA408, By<SetScaling>},
     {0x64AFA409, By<GetScaling>},
     {0x64AFA40A, By<ConvertPoint, true>},
@@ -99,4 +99,4 @@ static constexpr MethodRow kMethods[] = {
     {0x64AFA40C, By<Reorder>},
     {0x6327400, RefuseCall<1093>},
 };
-static const MethodRows gMethods(75, kMethods);
+static const MethodRows gMethods(kPaneRefClass, kMethods);

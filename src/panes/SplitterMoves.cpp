@@ -20,6 +20,7 @@
 #include "panes/PaneObjects.h"
 #include "panes/PaneSizing.h"
 #include "panes/Splitter.h"
+#include "qxrt/Errors.h"
 #include "windows/EventQueue.h"
 #include "windows/Windows.h"
 
@@ -158,15 +159,14 @@ uint32_t DragSplitter(Splitter* splitter, const ActionRecord& record) {
 // Properties.
 
 static uint32_t Position(Splitter* splitter, PropCall& call) {
-    constexpr MgErr kNoRoom = 1358;
     Rect bar = {};
     GetPartRect(splitter, kSplitterBarPart, &bar, 1);
-    if (DEmptyRect(&bar)) return call.Fail(kPropNoPart);
+    if (DEmptyRect(&bar)) return call.Fail(kErrNoPart);
     const Rect panel = HeapExtension(splitter->heap)->pBounds;
     const int32_t now = splitter->IsVertical() ? bar.left - panel.left : bar.top - panel.top;
     if (call.IsRead()) return call.Give(now);
     const int32_t distance = std::clamp(call.TakeInt32(), -INT16_MAX, INT16_MAX) - now;
-    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kNoRoom);
+    if (!CanMoveSplitter(splitter, distance)) return call.Fail(kErrNoRoom);
     return distance ? MoveSplitter(splitter, distance) | kReplyRedrawn : 0;
 }
 static uint32_t IsVertical(Splitter* splitter, PropCall& call) {
@@ -186,10 +186,9 @@ static uint32_t Sizing(Splitter* splitter, PropCall& call) {
     return 0;
 }
 uint32_t LabelOfPaneProperty(Part* owner, PropCall& call) {
-    constexpr MgErr kNoLabel = 2;
     if (Part* const label = FindPart(owner, kLabelPart)) return PropertyOfSubObject(label, 0, call);
     DbgMsg(kDWarnInternal) << "Panes and splitters should always have a label.";
-    return call.Fail(kNoLabel);
+    return call.Fail(kErrNoMemory);
 }
 
 static constexpr PropRow kRows[] = {
@@ -202,7 +201,7 @@ static constexpr PropRow kRows[] = {
     {0x7A90C806, By<Sizing>, kPropU16},
     {0x7A90C807, By<LabelOfPaneProperty>, kPropTextRef, kPropRefFlags},
 };
-static const PropRows gProperties(76, kRows);
+static const PropRows gProperties(kSplitterRefClass, kRows);
 
 // Its areas come and go.
 

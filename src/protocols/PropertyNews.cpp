@@ -71,7 +71,7 @@ void TellViewersOfMethod(const QXObjRef& ref, const MethodRequest& request) {
 
 MgErr RunPropertyCall(VirtualInstrument& vi, const FPPropertyCall& call) {
     BasicObject* const object = vi.GetFPHeap() ? HeapUIDToObj(vi.GetFPHeap(), call.id[kUid]) : nullptr;
-    if (!object) return kErrNoObjRef;
+    if (!object) return kErrNoObject;
     uint32_t refnum = 0;
     const auto classId = call.id[kClass];
     MgErr err = GetObjRefnum(object, int32_t(call.id[kSubKind]), int32_t(call.id[kIndex]), classId, nullptr, &refnum);

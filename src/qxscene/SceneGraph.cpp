@@ -85,7 +85,7 @@ static constexpr uint32_t kMouseMode = 0x50F27404, kDrawMode = 0x50F27405;
 uint32_t SceneGraph::ViewProperty(PropCall& call) {
     SceneGraphDisplayPart* const display = Display();
     SceneView* const view = display ? display->View() : nullptr;
-    if (!view) return call.Fail(kPropNoPart);
+    if (!view) return call.Fail(kErrNoPart);
     const uint32_t id = call.Id();
     const bool isKept = !call.IsRead() && (id == kMouseMode || id == kDrawMode);
     PropEntry entry = *call.prop;
@@ -122,12 +122,12 @@ uint32_t SceneGraph::ViewProperty(PropCall& call) {
 }
 static uint32_t AreaPlace(SceneGraph* graph, PropPair which, PropCall& call) {
     const Part* const area = FindPart(graph, kScenePart);
-    return area ? GivePair(call, which, area->bounds.left, area->bounds.top) : call.Fail(kPropNoPart);
+    return area ? GivePair(call, which, area->bounds.left, area->bounds.top) : call.Fail(kErrNoPart);
 }
 static uint32_t RedrawsWhileTurned(SceneGraph* graph, PropCall& call) {
     constexpr uint32_t kStays = SceneGraphDisplayPart::kStaysWhileTurned;
     SceneGraphDisplayPart* const display = graph->Display();
-    if (!display) return call.Fail(kPropNoPart);
+    if (!display) return call.Fail(kErrNoPart);
     if (call.IsRead()) return call.Give(!(display->objFlags & kStays));
     display->objFlags = call.TakeBool() ? display->objFlags & ~kStays : display->objFlags | kStays;
     return 0;
@@ -140,13 +140,13 @@ static constexpr PropRow kRows[] = {
     {0x50F27409, 0x50F2740B, By<AreaPlace>, kPropAnyType, kPropStateFlags | kPropReadOnlyFlag},
     {0x50F2740C, By<RedrawsWhileTurned>, kPropAnyType, kPropStateFlags},
 };
-static const PropRows gProperties(100, kRows);
+static const PropRows gProperties(kSceneDisplayRefClass, kRows);
 
 // As the view has drawn it; or else it is drawn anew.
 MgErr SceneGraph::GetImage(MethodCall& call) {
     SceneGraphDisplayPart* const display = Display();
     const PropEntry* const answer = call.count && call.parameters[0].data ? call.parameters : nullptr;
-    if (!display || !display->View()) return kPropNoPart;
+    if (!display || !display->View()) return kErrNoPart;
     if (!answer) return kErrNone;
     if (!IsImageDataType(answer->type)) return kErrBadArg;
     auto* const data = static_cast<ImageData*>(answer->data);
@@ -174,7 +174,7 @@ uint32_t SceneGraph::ViewMethod(MethodCall& call) {
     if (showsNow) {  // what the program has written last
         VirtualInstrument* const vi = HeapGetVI(heap);
         if (vi && vi->Execution().DataBlock()) ProcessUpdateQueue(vi->Execution().DataBlock()->Header());
-        if (!self) return call.Fail(kErrNoObjRef);
+        if (!self) return call.Fail(kErrNoObject);
         if (SceneGraphDisplayPart* const display = Display()) display->Attach(RefnumOf(this, ShownValueOf(this)));
     }
     MgErr err;
@@ -201,4 +201,4 @@ static constexpr MethodRow kMethods[] = {
     {0x50F27007, By<Redraw>, kPropAnyType, kPropStateFlags},
     {0x50F27008, 0x50F2700A, By<&SceneGraph::ViewMethod>, kPropAnyType, kPropStateFlags},
 };
-static const MethodRows gMethods(100, kMethods);
+static const MethodRows gMethods(kSceneDisplayRefClass, kMethods);

@@ -49,7 +49,6 @@
 
 namespace {
 
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029;
 constexpr uint32_t kEngineVersion = 0x22318008;
 
 struct Access : PropertyAccess {
@@ -224,7 +223,6 @@ MgErr AllApplications(const Access& at) {
 }
 MgErr VIsInMemory(const Access& at) {
     constexpr uint32_t kAll = 8, kOutsideHierarchies = 30;
-    constexpr VIFlags kNotListed = MakeVIFlags(0x40000);
     const bool wantsFlagged = at.entry.id != kOutsideHierarchies;
     UpdateVIInUseMarks();
     std::vector<std::string> names;
@@ -233,7 +231,7 @@ MgErr VIsInMemory(const Access& at) {
         const bool isListed =
             IsStandardLikeVI(kind) || kind == kGlobalVI || kind == kControlVI || kind == kUnsupportedVI;
         const bool isFlagged = bool(vi->flags2 & vi2InFlaggedHierarchy);
-        if (!isListed || vi->IsClone() || vi->flags & kNotListed || isFlagged != wantsFlagged) continue;
+        if (!isListed || vi->IsClone() || vi->flags & viNeedsPanelData || isFlagged != wantsFlagged) continue;
         const std::string name = GetVIDisplayName(vi);
         if (at.entry.id == kAll || IsExportedVI(at.application.context, name, vi->Identity().GetPath()))
             names.push_back(name);
@@ -268,9 +266,8 @@ MgErr MachineText(const Access& at) {
     }
 }
 MgErr MachineNumber(const Access& at) {
-    const QXTarget* const target = FindTargetOf(at.application.context);
-    if (!target) return kErrNotSupported;
-    const TargetPlatform platform = target->GetPlatform();
+    if (!FindTargetOf(at.application.context)) return kErrNotSupported;
+    const TargetPlatform platform = GetPlatformOf(at.application.context);
     return at.Give(at.entry.id == 4 ? platform.osType : at.entry.id == 5 ? platform.cpuType : platform.numLogicalCPUs);
 }
 MgErr Machine(const Access& at) {

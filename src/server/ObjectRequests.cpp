@@ -23,8 +23,6 @@
 #include "vi/VI.h"
 #include "vicontrols/DIdereda.h"
 
-constexpr MgErr kErrNotWhileRunning = 1073;
-
 namespace {
 
 // They do their work even when nobody wants an answer.
@@ -47,10 +45,10 @@ bool IsAlwaysKnown(const PropEntry& entry) {
 MgErr FindObject(const QXObjRef& ref, BasicObject** object) {
     *object = nullptr;
     VirtualInstrument* const vi = ref.GetVI();
-    if (!vi || ref.GetRefFlags() & QXObjRef::kIsClosing) return kErrNoObjRef;
+    if (!vi || ref.GetRefFlags() & QXObjRef::kIsClosing) return kErrNoObject;
     if (!vi->GetFPHeap() && LoadPanelHeap(*vi)) return kErrNoPanel;
     *object = ref.GetObject();
-    return *object ? kErrNone : MgErr{kErrNoObjRef};
+    return *object ? kErrNone : MgErr{kErrNoObject};
 }
 
 uint32_t Send(BasicObject* object, uint32_t action, ActionRecord& record) {
@@ -88,7 +86,7 @@ MgErr AccessProperty(const QXObjRef& ref, uint32_t options, PropEntry& entry) {
             classId = GetQXObjClass(object, ref.GetObjSubKind());
             flags = QXObjPropEltFlags(classId, entry);
         }
-        if (flags == UINT64_MAX) return kPropUnknown;
+        if (flags == UINT64_MAX) return kErrNoObjectProperty;
         if (!(options & kLocalRequest) && flags & kPropNotRemote) return kErrForbidden;
         if (!(entry.flags & PropEntry::kRead) && !(flags & kPropWhileRunning)) return kErrNotWhileRunning;
     }
@@ -252,7 +250,7 @@ static MgErr AccessByIds(QXObjRef& ref, bool reads, const MethodRequest& request
     if (!given.type.IsVariant() || !path || path->count < 1) return kErrBadArg;
     if (path->count > kMostPropPathIds) {
         DbgMsg(kDWarn) << "Invalid number of indices";
-        return kPropUnknown;
+        return kErrNoObjectProperty;
     }
     PropEntry entry;
     entry.flags = (reads ? uint32_t{PropEntry::kRead} : 0) | (path->count > 1 ? uint32_t{PropEntry::kHasPath} : 0);
@@ -260,7 +258,7 @@ static MgErr AccessByIds(QXObjRef& ref, bool reads, const MethodRequest& request
     entry.path = path;
     entry.type = TypeOfProperty(entry, ref.GetObject());
     if (!entry.type)
-        return QXObjFindPropertyInfoById(path->ids[path->count - 1]) ? MgErr{kErrNotSupported} : kPropUnknown;
+        return QXObjFindPropertyInfoById(path->ids[path->count - 1]) ? MgErr{kErrNotSupported} : kErrNoObjectProperty;
     MgErr err = kErrNone;
     QXLocalValue value(entry.type, &err);
     if (!err) err = value.InitDefault();
@@ -281,7 +279,7 @@ static uint32_t PropertyByIds(BasicObject*, bool reads, MethodCall& call) {
 static constexpr MethodRow kGenericMethods[] = {
     {0x6327407, 0x6327408, By<PropertyByIds>, kPropNoData, kPropStateFlags},
 };
-static const MethodRows gGenericMethods(3, kGenericMethods);
+static const MethodRows gGenericMethods(kGenericRefClass, kGenericMethods);
 
 MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
     if (!(request.options & kLocalRequest) && !GetContextConfig(context)->controlPropertiesEnabled)
@@ -297,7 +295,7 @@ MgErr ThisApp::ObjDoMethod(QXObjRef& ref, MethodRequest& request) {
         classId = GetQXObjClass(object, ref.GetObjSubKind());
         row = QXObjClassMethodInfo(classId, request.id);
     }
-    if (!row) return kMethodUnknown;
+    if (!row) return kErrNoObjectMethod;
     if (!(request.options & kLocalRequest) && row->flags & kPropNotRemote) return kErrForbidden;
     if (DataSpace* const program = ref.GetVI()->Execution().DataBlock()) ProcessUpdateQueue(program->Header());
     if (const MgErr err = FindObject(ref, &object)) return err;  // who heard of a value may have closed the panel

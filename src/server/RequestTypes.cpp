@@ -129,10 +129,9 @@ const char* ParametersOf(const MethodTypes (&all)[N], uint32_t id) {
     return found != std::end(all) && found->id == id ? found->parameters : "";
 }
 
-constexpr int32_t kApplicationClass = 1, kVIClass = 2;
 bool IsOfProject(int32_t classId) {
-    constexpr int32_t kProject = 73, kItem = 74, kLibrary = 80;
-    return QXObjClassIsA(classId, kProject) || QXObjClassIsA(classId, kItem) || QXObjClassIsA(classId, kLibrary);
+    return QXObjClassIsA(classId, kProjectRefClass) || QXObjClassIsA(classId, kItemRefClass) ||
+           QXObjClassIsA(classId, kLibraryRefClass);
 }
 
 TDImpPtr TypeOfNumber(int32_t type) {
@@ -142,16 +141,16 @@ TDImpPtr TypeOfNumber(int32_t type) {
 }  // namespace
 
 TDImpPtr QXObjClassPropertyTD(int32_t classId, uint32_t id, const PropPath* path) {
-    if (QXObjClassIsA(classId, kApplicationClass)) return TypeOfNumber(AppPropertyType(id));
-    if (QXObjClassIsA(classId, kVIClass)) return TypeOfNumber(VIPropertyType(id));
+    if (QXObjClassIsA(classId, kApplicationRefClass)) return TypeOfNumber(AppPropertyType(id));
+    if (QXObjClassIsA(classId, kVIRefClass)) return TypeOfNumber(VIPropertyType(id));
     if (IsOfProject(classId)) return TypeOfNumber(TypeOf(kOfProjects, id));
     const PropInfo* const row = QXObjClassPropertyInfo(classId, id, path);
     return row ? TypeOfNumber(row->type) : TDImpPtr();
 }
 
 TDImpPtr QXObjClassMethodParamTD(int32_t classId, uint32_t id, uint32_t parameter, bool* isOutput) {
-    const char* at = QXObjClassIsA(classId, kApplicationClass) ? ParametersOf(kAppMethods, id)
-                     : QXObjClassIsA(classId, kVIClass)        ? ParametersOf(kVIMethods, id)
+    const char* at = QXObjClassIsA(classId, kApplicationRefClass) ? ParametersOf(kAppMethods, id)
+                     : QXObjClassIsA(classId, kVIRefClass)        ? ParametersOf(kVIMethods, id)
                      : IsOfProject(classId)                    ? ParametersOf(kProjectMethods, id)
                                                                : "";
     bool gives = false;

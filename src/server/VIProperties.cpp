@@ -43,6 +43,7 @@
 #include "tdcore/TDContainer.h"
 #include "tdcore/TDFunction.h"
 #include "typedesc/OldTD.h"
+#include "undo/SignatureBackup.h"
 #include "vi/VI.h"
 #include "vi/VIDependencies.h"
 #include "vi/VIDisposal.h"
@@ -51,8 +52,6 @@
 #include "windows/Windows.h"
 
 namespace {
-
-constexpr MgErr kErrNoProperty = 1028, kErrReadOnly = 1029, kErrInSubpanel = 1148;
 
 struct Access : PropertyAccess {
     VIRef& ref;
@@ -144,9 +143,8 @@ MgErr Kind(const Access& at) {
     return at.Give(uint32_t{kind < kVITypes ? kKinds[kind] : uint8_t{0}});
 }
 MgErr ControlKind(const Access& at) {
-    constexpr VIFlags kStrictTypeDef = MakeVIFlags(0x200000), kTypeDef = MakeVIFlags(0x100000);
     if (at.vi.GetKind() != kControlVI) return at.Give(0u);
-    return at.Give(at.vi.flags & kStrictTypeDef ? 3u : at.vi.flags & kTypeDef ? 2u : 1u);
+    return at.Give(at.vi.flags & viStrictTypeDef ? 3u : at.vi.flags & viTypeDef ? 2u : 1u);
 }
 MgErr Priority(const Access& at) {
     const uint16_t priority = at.vi.Settings().priority;
@@ -246,9 +244,8 @@ MgErr Relatives(const Access& at) {
 }
 MgErr LibraryVersion(const Access& at) {
     constexpr uint32_t kWithOwnError = 694;
-    constexpr MgErr kErrNoLibrary = 1631;
     const QXLibrary* const library = GetOwningLibrary(at.vi);
-    if (!library) return at.entry.id == kWithOwnError ? kErrNoLibrary : MgErr{kErrBadArg};
+    if (!library) return at.entry.id == kWithOwnError ? kErrOfNoLibrary : MgErr{kErrBadArg};
     const uint16_t* const v = library->version;
     return at.Give({v[0], v[1], v[2], v[3]});
 }
@@ -264,7 +261,7 @@ MgErr DataSize(const Access& at) {
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel()) {
         if (IsExecuting(*one)) {
             at.Give(0u);
-            return kErrVIIsBusy;
+            return kErrNotInThisState;
         }
         bytes += one->Size();
     }
@@ -275,7 +272,7 @@ MgErr CountDataSpaces(const Access& at) {
     for (const DataSpace* one = at.vi.Execution().DataBlock(); one; one = one->NextParallel(), count++)
         if (IsExecuting(*one)) {
             at.Give(count);
-            return kErrVIIsBusy;
+            return kErrNotInThisState;
         }
     return at.Give(count);
 }
@@ -287,7 +284,7 @@ MgErr PanelSize(const Access& at) {
 // Its code says how much there is of it, and how well it is compiled, in a form that only the compiler reads.
 MgErr CodeFacts(const Access& at) {
     const VIProgram* const program = at.vi.GetMasterVI()->Program();
-    return program && program->block ? kErrNotServed : MgErr{kErrVIIsBusy};
+    return program && program->block ? kErrNotServed : MgErr{kErrNotInThisState};
 }
 
 // What its code counts and times. The settings are a number and five Booleans.
@@ -335,21 +332,19 @@ MgErr IsFrontWindow(const Access& at) {
     return kErrNone;
 }
 MgErr WindowParts(const Access& at) {  // of what a panel's window draws itself: nothing is kept of that
-    constexpr MgErr kNoPanel = 1001, kNoParts = 1008;
-    return at.vi.GetFPHeap() ? kNoParts : kNoPanel;
+    return at.vi.GetFPHeap() ? kErrNoWindowPart : kErrPanelNotOpen;
 }
 MgErr PanelIsLoaded(const Access& at) {
     return at.Give(at.vi.GetFPHeap() != nullptr);
 }
 MgErr WindowState(const Access& at) {
-    constexpr MgErr kErrNoWindow = 1149;
     const WindHandle window = at.Window();
     if (at.IsRead()) {
         static constexpr PanelWindowState kStates[] = {kPanelNormal, kPanelHidden, kPanelMinimized, kPanelMaximized};
         const int32_t state = window ? WGetWindowState(window) : 0;
         return at.Give(uint32_t{window && state >= 0 && state <= 3 ? kStates[state] : kPanelClosed});
     }
-    if (!window) return kErrNoWindow;
+    if (!window) return kErrPanelHasNoWindow;
     const auto state = static_cast<PanelWindowState>(at.TakeNumber());
     if (state == kPanelClosed) {
         ShowDynamicPanelToViewer(at.vi, false, at.program);
@@ -719,6 +714,7 @@ MgErr SignatureOfMethod(const Access& at) {
         given.pairs.push_back({int16_t(one.Element(0).GetInt32()), int16_t(one.Element(1).GetInt32())});
     }
     if (const MgErr err = given.Check(at.vi.Settings().conPaneType)) return err;
+    BkUpSignature(method);
     method.signature = std::make_unique<MethodSignature>(std::move(given));
     return kErrNone;
 }
@@ -861,7 +857,7 @@ MgErr RefuseInSubpanel(const Access& at, bool* isAnswered) {
     const uint32_t id = at.entry.id;
     if (!at.vi.GetFPHeap() || HeapGetTop(at.vi.GetFPHeap()) == at.vi.GetFPHeap()) return kErrNone;
     *isAnswered = true;
-    if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrInSubpanel;
+    if (!at.IsRead() && std::binary_search(std::begin(kRefused), std::end(kRefused), id)) return kErrWindowOfSubPanel;
     if (at.IsRead() && std::binary_search(std::begin(kAnsweredFalse), std::end(kAnsweredFalse), id))
         return at.Give(false);
     if (at.IsRead() && id == kIsOpen) return at.Give(true);

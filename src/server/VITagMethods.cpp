@@ -133,7 +133,7 @@ static constexpr MethodRow kObjectTagRows[] = {
     {0x632740B, By<OfObject<GetObjectTag>>, kPropBool, kPropStateFlags},
     {0x632740C, By<OfObject<DeleteObjectTag>>, kPropBool, kPropStateFlags},
 };
-static const MethodRows gObjectTagMethods(3, kObjectTagRows);
+static const MethodRows gObjectTagMethods(kGenericRefClass, kObjectTagRows);
 
 MgErr GetTagNames(VIRef& ref, MethodRequest& request) {
     const MethodParameters given(request);

@@ -12,6 +12,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/TextProperties.h"
+#include "qxrt/Errors.h"
 #include "tables/BaseTable.h"
 #include "tables/DigitalTable.h"
 #include "tables/Grid.h"
@@ -45,7 +46,7 @@ uint32_t BaseTable::CountInViewProperty(bool rows, PropCall& call) {
 // Where the text is typed, or would be.
 uint32_t BaseTable::EditPositionProperty(bool onlyNow, PropCall& call) {
     Grid* const grid = GetGrid();
-    if (!grid) return call.Fail(kPropNoPart);
+    if (!grid) return call.Fail(kErrNoPart);
     if (call.IsRead()) {
         const CellIndex none = {kEveryIndex, kEveryIndex};
         CellToValue(onlyNow && !IsCellEdited() ? none : EditedCell(), call.Value());
@@ -93,7 +94,7 @@ static uint32_t Flag(BaseTable* table, bool ofTable, uint32_t bit, bool isInvert
 static uint32_t FirstInView(BaseTable* table, PropCall& call) {
     if (call.IsRead()) return CellToValue({table->indexPosRow, table->indexPosCol}, call.Value()), 0;
     const CellIndex first = CellOfValue(call.Value());
-    if (first.row < 0 || first.col < 0) return call.Fail(kPropBadValue);
+    if (first.row < 0 || first.col < 0) return call.Fail(kErrBadValue);
     table->SetFirstInView(true, first.row);
     table->SetFirstInView(false, first.col);
     return kReplyRedrawn;
@@ -116,19 +117,19 @@ static uint32_t ActiveCell(BaseTable* table, PropCall& call) {
 static uint32_t SelectionColor(BaseTable* table, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(table->selectionColor));
     const uint32_t color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color)) return call.Fail(kErrBadValue);
     table->selectionColor = color;
     return Redrawn(table);
 }
 static uint32_t AreaPlace(BaseTable* table, PropPair which, PropCall& call) {
     const Grid* const grid = table->GetGrid();
-    if (!grid) return call.Fail(kPropNoPart);
+    if (!grid) return call.Fail(kErrNoPart);
     const Rect area = grid->CellArea();
     return GivePair(call, which, area.left, area.top);
 }
 static uint32_t AreaSize(BaseTable* table, PropPair which, PropCall& call) {
     const Grid* const grid = table->GetGrid();
-    if (!grid) return call.Fail(kPropNoPart);
+    if (!grid) return call.Fail(kErrNoPart);
     const Rect area = grid->CellArea();
     return GivePair(call, which, RectWidth(&area), RectHeight(&area));
 }
@@ -158,7 +159,7 @@ static uint32_t CellColor(BaseTable* table, bool isText, PropCall& call) {
     uint32_t& its = isText ? look.textColor : look.backColor;
     if (call.IsRead()) return call.Give(int32_t(its));
     const uint32_t color = uint32_t(call.TakeInt32());
-    if (!IsPenColor(color) || (isText && color == kNoColor)) return call.Fail(kPropBadValue);
+    if (!IsPenColor(color) || (isText && color == kNoColor)) return call.Fail(kErrBadValue);
     its = color;
     SetHeapDocMod(table->heap, kColorChanged);
     return Store(table, look, isText ? kCellTextColor : kCellBackColor);
@@ -224,7 +225,7 @@ static uint32_t CellJustification(BaseTable* table, bool ofAll, PropCall& call) 
     CellLook look = table->Cells().looks.At(cell);
     if (call.IsRead()) return call.Give(JustifyModeToDiagVal(look.textMode));
     const int32_t mode = DiagValToJustifyMode(call.TakeInt32());
-    if (mode < 0) return call.Fail(kPropBadValue);
+    if (mode < 0) return call.Fail(kErrBadValue);
     const uint32_t now = look.textMode;
     look.textMode = (now & ~kJustification) | (uint32_t(mode) & kJustification);
     return look.textMode == now ? 0 : Store(table, look, kCellTextMode);
@@ -295,5 +296,6 @@ static constexpr MethodRow kListboxMethods[] = {{0x06337000, By<CellAtPoint>}};
 static constexpr MethodRow kTableMethods[] = {{0x06337C01, By<CellAtPoint>}};
 static constexpr MethodRow kMulticolumnMethods[] = {{0x18D99402, By<CellAtPoint>}};
 static constexpr MethodRow kDigitalMethods[] = {{0x7494BC00, By<CellAtPoint>}};
-static const MethodRows gListboxMethods(12, kListboxMethods), gTableMethods(13, kTableMethods),
-    gMulticolumnMethods(46, kMulticolumnMethods), gDigitalMethods(61, kDigitalMethods);
+static const MethodRows gListboxMethods(kListboxRefClass, kListboxMethods),
+    gTableMethods(kTableRefClass, kTableMethods), gMulticolumnMethods(kMulticolumnListboxRefClass, kMulticolumnMethods),
+    gDigitalMethods(kDigitalTableRefClass, kDigitalMethods);

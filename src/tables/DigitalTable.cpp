@@ -25,6 +25,7 @@
 #include "heapobjs/PartProperties.h"
 #include "mgcore/NumToText.h"
 #include "panelmenus/ShortcutMenus.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDMeasureData.h"
@@ -163,7 +164,7 @@ struct DigitalChange {  // a copy, which then takes the place of the value
 }  // namespace
 
 static uint32_t StoreChange(DigitalTable* table, DigitalChange&& change) {
-    const QXDataPtr value = {ObjGetTDR(table), table->owner ? table->owner->DataPtr(table, 0) : nullptr};
+    const QXDataPtr value = {ObjGetTDR(table), table->owner ? table->owner->DataPtr(table, kDataWritten) : nullptr};
     if (!value.data || !value.type.IsDigitalTable() || BkUpDSObject(table->heap, table, 0)) return kReplyFailed;
     const MgErr err = change.Store(value);
     oUpdate(table, 0);
@@ -615,7 +616,7 @@ static uint32_t Selection(DigitalTable* table, bool isSize, PropCall& call) {
 static uint32_t ShownFormatOf(DigitalTable* table, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(table->ShownFormat()));
     const int32_t format = call.TakeInt32();
-    if (format < DigitalTable::kBinary || format > DigitalTable::kDecimal) return call.Fail(kPropBadValue);
+    if (format < DigitalTable::kBinary || format > DigitalTable::kDecimal) return call.Fail(kErrBadValue);
     return table->UseFormat(DigitalTable::Format(format));
 }
 
@@ -629,5 +630,5 @@ static constexpr MethodRow kMethods[] = {
     {0x7494BC03, By<CellsToClipboard>},
     {0x7494BC04, RefuseCall<1568>},
 };
-static const PropRows gProperties(61, kRows);
-static const MethodRows gMethods(61, kMethods);
+static const PropRows gProperties(kDigitalTableRefClass, kRows);
+static const MethodRows gMethods(kDigitalTableRefClass, kMethods);

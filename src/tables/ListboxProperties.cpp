@@ -11,6 +11,7 @@
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
 #include "heapobjs/SystemControls.h"
+#include "qxrt/Errors.h"
 #include "qxrt/ImageData.h"
 #include "tables/Listbox.h"
 #include "tables/TableRows.h"
@@ -18,13 +19,11 @@
 #include "tdcore/TDArray.h"
 #include "undo/Backups.h"
 
-static constexpr MgErr kNotOfIndicators = 1157, kMissingParameter = 1038, kNoSuchSymbol = 1088;
-
 uint32_t BaseListbox::FlagProperty(uint32_t bits, PropCall& call) {
     const bool now = (listboxFlags & bits) == bits;
     if (call.IsRead()) return call.Give(now);
     if (call.TakeBool() && bits & (kDragsItems | kTakesDrops) && objFlags & kObjIndicator)
-        return call.Fail(kNotOfIndicators);
+        return call.Fail(kErrIsIndicator);
     const uint32_t wanted = call.TakeBool() ? listboxFlags | bits : listboxFlags & ~bits;
     if (wanted == listboxFlags) return 0;
     listboxFlags = wanted;
@@ -36,7 +35,7 @@ static uint32_t Mode(BaseListbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(list->listboxFlags & BaseListbox::kSelectionMode));
     const int32_t mode = call.TakeInt32();
     if (mode < 0 || mode > 3 || (mode & BaseListbox::kSeveral && !ObjGetTDR(list).IsArray()))
-        return call.Fail(kPropBadValue);
+        return call.Fail(kErrBadValue);
     list->listboxFlags = (list->listboxFlags & ~uint32_t{BaseListbox::kSelectionMode}) | uint32_t(mode);
     return kReplyLookChanged;
 }
@@ -44,7 +43,7 @@ static uint32_t KeyMode(BaseListbox* list, PropCall& call) {
     constexpr uint32_t kModes = BaseListbox::kCaseCounts | BaseListbox::kAnyCase;
     if (call.IsRead()) return call.Give(int32_t(list->listboxFlags >> 4 & 3));
     const int32_t mode = call.TakeInt32();
-    if (mode < 0 || mode > 2) return call.Fail(kPropBadValue);
+    if (mode < 0 || mode > 2) return call.Fail(kErrBadValue);
     list->listboxFlags = (list->listboxFlags & ~kModes) | uint32_t(mode) << 4;
     return kReplyLookChanged;
 }
@@ -71,7 +70,7 @@ static uint32_t IsArray(BaseListbox* list, PropCall& call) {
 static uint32_t DragMode(BaseListbox* list, PropCall& call) {  // 0: either, 1 and 2: only copies, only moves
     constexpr uint32_t kDragModes = 0xC;
     Annex* const annex = FindAnnex(list);
-    if (!annex) return call.IsRead() ? call.Give(0) : call.Fail(kPropNoPart);
+    if (!annex) return call.IsRead() ? call.Give(0) : call.Fail(kErrNoPart);
     const uint32_t bits = annex->annexDDOFlag & kDragModes;
     if (call.IsRead()) return call.Give(bits == 0x8 ? 1 : bits == 0x4 ? 2 : 0);
     const int32_t mode = call.TakeInt32();
@@ -82,7 +81,7 @@ static uint32_t DragMode(BaseListbox* list, PropCall& call) {  // 0: either, 1 a
 static uint32_t DropSwitch(BaseListbox* list, PropCall& call) {
     constexpr uint32_t kDropSwitches = 0x30;
     Annex* const annex = FindAnnex(list);
-    if (!annex) return call.IsRead() ? call.Give(true) : call.Fail(kPropNoPart);
+    if (!annex) return call.IsRead() ? call.Give(true) : call.Fail(kErrNoPart);
     const bool now = !(annex->annexDDOFlag & 0x10);
     if (call.IsRead()) return call.Give(now);
     if (call.TakeBool() != now)
@@ -141,9 +140,9 @@ static uint32_t SymbolsHaveChanged(BaseListbox* list, MgErr err, MethodCall& cal
 static uint32_t GetSymbol(BaseListbox* list, MethodCall& call) {
     const ItemSymbols& symbols = list->Data().symbols;
     const QXDataPtr number = Given(call, 1), image = Given(call, 2);
-    if (!number.data) return call.Fail(kMissingParameter);
+    if (!number.data) return call.Fail(kErrMissingParameter);
     const int32_t symbol = number.GetInt32();
-    if (symbol < 0 || symbol >= symbols.Count()) return call.Fail(kNoSuchSymbol);
+    if (symbol < 0 || symbol >= symbols.Count()) return call.Fail(kErrBadMethodArg);
     return IsImage(image) ? call.Fail(GiveSymbol(symbols, symbol, image)) : 0;
 }
 static uint32_t GetSymbols(BaseListbox* list, MethodCall& call) {
@@ -160,7 +159,7 @@ static uint32_t GetSymbols(BaseListbox* list, MethodCall& call) {
 }
 static uint32_t SetSymbol(BaseListbox* list, MethodCall& call) {
     const QXDataPtr number = Given(call, 1), image = Given(call, 2);
-    if (!number.data || !IsImage(image)) return call.Fail(kMissingParameter);
+    if (!number.data || !IsImage(image)) return call.Fail(kErrMissingParameter);
     return SymbolsHaveChanged(list, TakeSymbol(list->Data().symbols, number.GetInt32(), image), call);
 }
 static uint32_t SetSymbols(BaseListbox* list, MethodCall& call) {
@@ -168,7 +167,7 @@ static uint32_t SetSymbols(BaseListbox* list, MethodCall& call) {
     const QXDataPtr array = Given(call, 1);
     if (!array.data) return 0;
     const int64_t count = array.ArrayElementCount();
-    if (count > ItemSymbols::kMost) return call.Fail(kNoSuchSymbol);
+    if (count > ItemSymbols::kMost) return call.Fail(kErrBadMethodArg);
     symbols.Clear();
     MgErr err = kErrNone;
     for (int32_t i = 0; i < count && !err; i++) {
@@ -180,7 +179,7 @@ static uint32_t SetSymbols(BaseListbox* list, MethodCall& call) {
 static uint32_t ResetSymbol(BaseListbox* list, MethodCall& call) {
     ItemSymbols& symbols = list->Data().symbols;
     const QXDataPtr number = Given(call, 1);
-    if (!number.data) return call.Fail(kMissingParameter);
+    if (!number.data) return call.Fail(kErrMissingParameter);
     return symbols.At(number.GetInt32()) ? SymbolsHaveChanged(list, symbols.Set(number.GetInt32(), 0), call) : 0;
 }
 static uint32_t ResetSymbols(BaseListbox* list, MethodCall& call) {
@@ -240,7 +239,7 @@ uint32_t Listbox::DisabledProperty(PropCall& call) {
     if (call.IsRead()) return GiveNumbers(Data().disabled, call);
     std::vector<int32_t> disabled = NumbersIn(call.Value());
     for (const int32_t row : disabled)
-        if (row < 0 || row >= ItemCount()) return call.Fail(kPropBadValue);
+        if (row < 0 || row >= ItemCount()) return call.Fail(kErrBadValue);
     return DisableItems(std::move(disabled));
 }
 
@@ -251,10 +250,10 @@ int32_t Listbox::RefClass() const {
 static uint32_t Width(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(int32_t(RectWidth(&list->bounds)));
     Part* const frame = FindPart(list, kFramePart);
-    if (!frame) return call.Fail(kPropNoPart);
+    if (!frame) return call.Fail(kErrNoPart);
     Rect wider = frame->bounds;
     wider.right = PinnedAdd16(wider.right, std::clamp(call.TakeInt32(), 1, 32767) - RectWidth(&list->bounds));
-    if (wider.right <= wider.left) return call.Fail(kPropBadValue);
+    if (wider.right <= wider.left) return call.Fail(kErrBadValue);
     oUpdate(list, 0);
     const uint32_t reply = frame->Size(&wider, 0) | list->Size(nullptr, kFramePart);
     oUpdate(list, 0);
@@ -262,7 +261,7 @@ static uint32_t Width(Listbox* list, PropCall& call) {
 }
 static uint32_t TopRow(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(list->indexPosRow);
-    if (call.TakeInt32() < 0) return call.Fail(kPropBadValue);
+    if (call.TakeInt32() < 0) return call.Fail(kErrBadValue);
     list->SetFirstInView(true, call.TakeInt32());
     return kReplyRedrawn;
 }
@@ -285,7 +284,7 @@ static uint32_t ActiveRow(Listbox* list, PropCall& call) {
 }
 static uint32_t FocusRow(Listbox* list, PropCall& call) {
     if (call.IsRead()) return call.Give(list->focusRow);
-    if (call.TakeInt32() >= list->ItemCount()) return call.Fail(kPropBadValue);
+    if (call.TakeInt32() >= list->ItemCount()) return call.Fail(kErrBadValue);
     list->focusRow = list->lastSelRow = std::max(call.TakeInt32(), -1);
     oUpdate(list, 0);
     return kReplyRedrawn;
@@ -297,7 +296,7 @@ static uint32_t ClickedCell(Listbox* list, PropCall& call) {
     return kReplyRedrawn;
 }
 static uint32_t ColorsOfCells(Listbox* list, uint32_t attribute, PropCall& call) {
-    if (call.IsRead()) return call.Fail(kPropNotReadable);
+    if (call.IsRead()) return call.Fail(kErrNotServed);
     const QXDataPtr colors = call.Value();
     const TDRead<TDArrayImp> type(colors.type);
     if (!colors.data || !type || type->NumDims() != 2) return call.Fail(kErrBadArg);
@@ -307,7 +306,7 @@ static uint32_t ColorsOfCells(Listbox* list, uint32_t attribute, PropCall& call)
     for (int32_t i = 0; i < count; i++) {
         const uint32_t color = uint32_t(colors.Element(i).GetInt32());
         if (!IsPenColor(color)) {
-            call.Fail(kPropBadValue);
+            call.Fail(kErrBadValue);
             continue;
         }
         CellLook look;
@@ -369,6 +368,7 @@ static constexpr MethodRow kTreeMethods[] = {
     {0x756A380F, By<GetSymbol>},  {0x756A3810, By<GetSymbols>},  {0x756A3811, By<SetSymbol>},
     {0x756A3812, By<SetSymbols>}, {0x756A3813, By<ResetSymbol>}, {0x756A3814, By<ResetSymbols>},
 };
-static const PropRows gListboxProperties(12, kListboxRows), gMulticolumnProperties(46, kMulticolumnRows);
-static const MethodRows gListboxMethods(12, kListboxMethods), gMulticolumnMethods(46, kMulticolumnMethods),
-    gTreeMethods(65, kTreeMethods);
+static const PropRows gListboxProperties(kListboxRefClass, kListboxRows),
+    gMulticolumnProperties(kMulticolumnListboxRefClass, kMulticolumnRows);
+static const MethodRows gListboxMethods(kListboxRefClass, kListboxMethods),
+    gMulticolumnMethods(kMulticolumnListboxRefClass, kMulticolumnMethods), gTreeMethods(kTreeRefClass, kTreeMethods);

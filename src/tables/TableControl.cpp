@@ -26,6 +26,7 @@
 #include "panel/KeyFocus.h"
 #include "panelmenus/ShortcutMenus.h"
 #include "qxrt/Drawing.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tables/TableUndo.h"
 #include "tdcore/QXDataPtr.h"
@@ -90,7 +91,7 @@ std::string TableControl::CellText(CellIndex cell) const {
 }
 
 uint32_t TableControl::ChangeValue(const std::function<MgErr(UHandle* value, const TDImpPtr& type)>& change) {
-    auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, 0)) : nullptr;
+    auto* const value = owner ? static_cast<UHandle*>(owner->DataPtr(this, kDataWritten)) : nullptr;
     const TDImpPtr type = ObjGetTDR(this);
     if (!value || !IsArrayOfTexts(type, 2) || BkUpDSObject(heap, this, 0)) return kReplyFailed;
     const MgErr err = change(value, type);
@@ -403,10 +404,9 @@ static uint32_t ShowsIndices(TableControl* table, PropCall& call) {
     return isNew ? uint32_t{kReplyLookChanged | kReplyRedrawn} : 0;
 }
 static uint32_t SetCell(TableControl* table, MethodCall& call) {
-    constexpr MgErr kInCollection = 1681;
     const auto value = [&](int32_t i) { return QXDataPtr{call.parameters[i].type, call.parameters[i].data}; };
     if (call.count < 4 || !value(1).data || !value(2).data || !value(3).data) return call.Fail(kErrBadArg);
-    if (FindOwningCollection(table)) return call.Fail(kInCollection);
+    if (FindOwningCollection(table)) return call.Fail(kErrInCollection);
     const CellIndex cell = {value(1).GetInt32(), value(2).GetInt32()};
     std::string text;
     if (cell.row < kHeaderIndex || cell.col < kHeaderIndex || std::max(cell.row, cell.col) > kLastIndex)
@@ -434,5 +434,5 @@ static constexpr MethodRow kMethods[] = {
     {0x06337C03, By<ExportMethod>}, {0x06337C04, By<CellsToClipboard>},
     {0x06337C05, RefuseCall<1568>}, {0x06337C06, By<SetCell>},
 };
-static const PropRows gProperties(13, kRows);
-static const MethodRows gMethods(13, kMethods);
+static const PropRows gProperties(kTableRefClass, kRows);
+static const MethodRows gMethods(kTableRefClass, kMethods);

@@ -9,18 +9,12 @@
 #include "heapobjs/ObjectProperties.h"
 #include "heapobjs/PartProperties.h"
 #include "heapobjs/ResizeParts.h"
+#include "qxrt/Errors.h"
 #include "tables/Grid.h"
 #include "tables/Tree.h"
 #include "tdcore/QXDataPtr.h"
 #include "tdcore/TDContainer.h"
 
-enum TreeErr : MgErr {
-    kBadPosition = 1088,
-    kNotOfThisRow = 1135,
-    kNoSuchTag = 1136,
-    kNoSuchItem = 1137,
-    kHasNoChildren = 1146,  // and may not get any
-};
 static const char kHeaderTag[] = "TREE_COLUMN_HEADERS", kAllRowsTag[] = "TREE_ALL_ROWS";
 
 static std::string TextIn(const QXDataPtr& value) {
@@ -61,7 +55,7 @@ static uint32_t TextOfItem(Tree* tree, PropCall& call) {
     const CellIndex active = tree->activeCell;
     const int32_t item = active.row;
     const bool isHeader = item == kHeaderIndex;
-    if ((!isHeader && !its.Has(item)) || active.col == kEveryIndex) return call.Fail(kNotOfThisRow);
+    if ((!isHeader && !its.Has(item)) || active.col == kEveryIndex) return call.Fail(kErrNotOfThisRow);
     const CellIndex cell = {isHeader ? item : its.RowOf(item), active.col};
     if (call.IsRead())
         return GiveText(isHeader || cell.col < 0                 ? tree->CellText(cell)
@@ -69,7 +63,7 @@ static uint32_t TextOfItem(Tree* tree, PropCall& call) {
                                                                  : std::string(),
                         call.Value(), call);
     if (!isHeader) return tree->SetItemText(item, std::max(active.col, 0), TextIn(call.Value()), false);
-    if (active.col < 0 || active.col >= 1 << 16) return call.Fail(kNotOfThisRow);
+    if (active.col < 0 || active.col >= 1 << 16) return call.Fail(kErrNotOfThisRow);
     std::vector<std::string>& headers = tree->Cells().columnHeaders;
     headers.resize(std::max(headers.size(), size_t(active.col) + 1));
     headers[size_t(active.col)] = TextIn(call.Value());
@@ -78,7 +72,7 @@ static uint32_t TextOfItem(Tree* tree, PropCall& call) {
 static uint32_t SymbolOfItem(Tree* tree, PropCall& call) {
     const TreeItems& its = tree->Items();
     const int32_t item = tree->activeCell.row;
-    if (item < 0 && item != kEveryIndex) return call.Fail(kNotOfThisRow);
+    if (item < 0 && item != kEveryIndex) return call.Fail(kErrNotOfThisRow);
     const int32_t now = tree->Cells().looks.At({item, 0}).glyph;
     if (call.IsRead()) return call.Give(now);
     const int32_t symbol = call.TakeInt32();
@@ -98,7 +92,7 @@ static uint32_t SymbolOfItem(Tree* tree, PropCall& call) {
 }
 static uint32_t IsOpen(Tree* tree, PropCall& call) {
     const int32_t item = tree->activeCell.row;
-    if (!tree->Items().Has(item)) return call.Fail(kNotOfThisRow);
+    if (!tree->Items().Has(item)) return call.Fail(kErrNotOfThisRow);
     if (call.IsRead()) return call.Give(!(tree->Items().At(item).flags & TreeItem::kClosed));
     tree->SetOpen(item, call.TakeBool());
     return kReplyLookChanged | kReplyRedrawn;
@@ -106,19 +100,19 @@ static uint32_t IsOpen(Tree* tree, PropCall& call) {
 static uint32_t ItemFlag(Tree* tree, uint32_t bit, PropCall& call) {
     TreeItems& its = tree->Items();
     const int32_t item = tree->activeCell.row;
-    if (!its.Has(item)) return call.Fail(kNotOfThisRow);
+    if (!its.Has(item)) return call.Fail(kErrNotOfThisRow);
     const uint32_t flags = its.At(item).flags;
     if (call.IsRead()) return call.Give((flags & bit) != 0);
-    if (bit == TreeItem::kChildOnly && call.TakeBool() && its.HasChildren(item)) return call.Fail(kNotOfThisRow);
+    if (bit == TreeItem::kChildOnly && call.TakeBool() && its.HasChildren(item)) return call.Fail(kErrNotOfThisRow);
     its.SetFlags(item, call.TakeBool() ? flags | bit : flags & ~bit);
     return Redrawn(tree);
 }
 static uint32_t LevelOfItem(Tree* tree, PropCall& call) {
     TreeItems& its = tree->Items();
     const int32_t item = tree->activeCell.row;
-    if (!its.Has(item)) return call.Fail(kNotOfThisRow);
+    if (!its.Has(item)) return call.Fail(kErrNotOfThisRow);
     if (call.IsRead()) return call.Give(its.At(item).level);
-    if (!IsLevelPossible(its, item, call.TakeInt32())) return call.Fail(kPropBadValue);
+    if (!IsLevelPossible(its, item, call.TakeInt32())) return call.Fail(kErrBadValue);
     its.SetLevel(item, call.TakeInt32());
     return Redrawn(tree);
 }
@@ -137,32 +131,32 @@ static uint32_t ActiveCell(Tree* tree, PropCall& call) {
     if (!value.data) return 0;
     if (!value.type.IsCluster() || value.ArrayElementCount() != 2) return call.Fail(kErrBadArg);
     if (call.IsRead()) {
-        if (active.row < kEveryIndex) return call.Fail(kNoSuchTag);
+        if (active.row < kEveryIndex) return call.Fail(kErrNoSuchTag);
         value.Element(1).SetInt32(active.col);
         return GiveText(TagOf(*tree, active.row), value.Element(0), call);
     }
     const int32_t item = ItemOfTag(*tree, TextIn(value.Element(0)));
-    if (item == INT_MIN) return call.Fail(kNoSuchTag);
+    if (item == INT_MIN) return call.Fail(kErrNoSuchTag);
     active = {item, std::clamp(value.Element(1).GetInt32(), kEveryIndex, kLastIndex)};
     return 0;
 }
 static uint32_t ActiveTag(Tree* tree, PropCall& call) {
     if (call.IsRead()) return GiveText(TagOf(*tree, tree->activeCell.row), call.Value(), call);
     const int32_t item = ItemOfTag(*tree, TextIn(call.Value()));
-    if (item == INT_MIN) return call.Fail(kNoSuchTag);
+    if (item == INT_MIN) return call.Fail(kErrNoSuchTag);
     tree->activeCell.row = item;
     return 0;
 }
 static uint32_t ActiveColumn(Tree* tree, PropCall& call) {
     if (call.IsRead()) return call.Give(tree->activeCell.col);
-    if (call.TakeInt32() < kEveryIndex) return call.Fail(kPropBadValue);
+    if (call.TakeInt32() < kEveryIndex) return call.Fail(kErrBadValue);
     tree->activeCell.col = std::min(call.TakeInt32(), kLastIndex);
     return 0;
 }
 static uint32_t ActiveRow(Tree* tree, PropCall& call) {
     const TreeItems& its = tree->Items();
     if (call.IsRead()) return call.Give(its.RowOf(tree->activeCell.row));
-    if (call.TakeInt32() < kEveryIndex || call.TakeInt32() >= its.RowCount()) return call.Fail(kPropBadValue);
+    if (call.TakeInt32() < kEveryIndex || call.TakeInt32() >= its.RowCount()) return call.Fail(kErrBadValue);
     tree->activeCell.row = its.ItemInRow(call.TakeInt32());
     return 0;
 }
@@ -171,7 +165,7 @@ static uint32_t FocusTag(Tree* tree, PropCall& call) {
     if (call.IsRead())
         return GiveText(row < 0 ? std::string() : TagOf(*tree, tree->Items().ItemInRow(row)), call.Value(), call);
     const int32_t item = ItemOfTag(*tree, TextIn(call.Value()));
-    if (item < 0) return call.Fail(kNoSuchTag);
+    if (item < 0) return call.Fail(kErrNoSuchTag);
     tree->focusRow = tree->lastSelRow = tree->Items().RowOf(item);
     oUpdate(tree, 0);
     return kReplyRedrawn;
@@ -182,8 +176,8 @@ static uint32_t FocusTag(Tree* tree, PropCall& call) {
 static uint32_t ExpanderStyle(Tree* tree, PropCall& call) {
     constexpr int32_t kStyles = 5;
     if (call.IsRead()) return call.Give(int32_t(tree->treeFlags & Tree::kExpanders));
-    if (call.TakeInt32() < 0 || call.TakeInt32() >= kStyles) return call.Fail(kPropBadValue);
-    if (tree->treeFlags & Tree::kFixedExpanders) return call.Fail(kPropNoColors);
+    if (call.TakeInt32() < 0 || call.TakeInt32() >= kStyles) return call.Fail(kErrBadValue);
+    if (tree->treeFlags & Tree::kFixedExpanders) return call.Fail(kErrNoColors);
     tree->treeFlags = (tree->treeFlags & ~uint32_t{Tree::kExpanders}) | uint32_t(call.TakeInt32());
     return Redrawn(tree);
 }
@@ -192,7 +186,7 @@ static uint32_t LineStyle(Tree* tree, PropCall& call) {  // never, always, as us
     constexpr uint32_t kBits = Tree::kLines | Tree::kUsualLines;
     const uint32_t flags = tree->treeFlags;
     if (call.IsRead()) return call.Give(flags & Tree::kUsualLines ? 2 : flags & Tree::kLines ? 0 : 1);
-    if (call.TakeInt32() < 0 || call.TakeInt32() > 2) return call.Fail(kPropBadValue);
+    if (call.TakeInt32() < 0 || call.TakeInt32() > 2) return call.Fail(kErrBadValue);
     tree->treeFlags = (flags & ~kBits) | kStyles[call.TakeInt32()];
     return Redrawn(tree);
 }
@@ -234,7 +228,7 @@ static constexpr PropRow kRows[] = {
     {0x756A3C4D, By<LineStyle>},
     {0x756A3C4E, By<FocusTag>},
 };
-static const PropRows gProperties(65, kRows);
+static const PropRows gProperties(kTreeRefClass, kRows);
 
 // Methods. The answer is parameter 0; what one is given follows in the order told beside it.
 
@@ -257,7 +251,7 @@ public:
         return all;
     }
     // By the tag that comes first; item -1 for an empty one. False: there is none, and the call has failed.
-    bool FindItem(int32_t* item, bool mayBeNone, MgErr error = kNoSuchTag) const {
+    bool FindItem(int32_t* item, bool mayBeNone, MgErr error = kErrNoSuchTag) const {
         *item = m_tree.Items().Find(Text(1));
         if (*item >= 0 || (mayBeNone && Text(1).empty())) return true;
         m_call.Fail(error);
@@ -312,7 +306,7 @@ static uint32_t AddMany(Tree* tree, MethodCall& call) {
         Record record = read(items.Element(int32_t(i)));
         const auto end = int32_t(levels.size());
         if (record.position == -1) record.position = end;
-        if (record.position < 0 || record.position > end) return call.Fail(kBadPosition);
+        if (record.position < 0 || record.position > end) return call.Fail(kErrBadMethodArg);
         if (record.position == end) levels.push_back(0);
         levels[size_t(record.position)] = record.item.level;
         records.push_back(std::move(record));
@@ -323,7 +317,7 @@ static uint32_t AddMany(Tree* tree, MethodCall& call) {
         };
         const int64_t deepest = i ? int64_t{levels[i - 1]} + 1 : 0;
         const bool wasSo = i && isAsBefore(i) && isAsBefore(i - 1);  // programs may have changed single levels
-        if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kBadPosition);
+        if (levels[i] < 0 || (levels[i] > deepest && !wasSo)) return call.Fail(kErrBadMethodArg);
     }
     std::vector<std::string> given;
     for (const Record& record : records) {
@@ -390,9 +384,9 @@ static uint32_t AddChild(Tree* tree, MethodCall& call) {
     const TreeItems& its = tree->Items();
     const int32_t position = given.Number(2, -1);
     int32_t item;
-    if (!given.FindItem(&item, true, kBadPosition)) return 0;
-    if (position < -1) return call.Fail(kBadPosition);
-    if (item >= 0 && tree->IsChildOnly(item)) return call.Fail(kHasNoChildren);
+    if (!given.FindItem(&item, true, kErrBadMethodArg)) return 0;
+    if (position < -1) return call.Fail(kErrBadMethodArg);
+    if (item >= 0 && tree->IsChildOnly(item)) return call.Fail(kErrHasNoChildren);
     const int32_t place = its.PlaceOfChild(item, position), level = item < 0 ? 0 : its.At(item).level + 1;
     tree->InsertItem(place, {given.Texts(3), given.Text(5), level, 0, given.Number(6, false) != 0});
     return given.Give(place) | kShownAnew;
@@ -402,8 +396,8 @@ static uint32_t Append(Tree* tree, MethodCall& call) {  // text | texts of other
     const TreeItems& its = tree->Items();
     const int32_t level = given.Number(4, 0), last = its.Count() - 1;
     const int64_t deeper = last < 0 ? level : int64_t{level} - its.At(last).level;
-    if (level < 0 || deeper > (last >= 0)) return call.Fail(kBadPosition);
-    if (last >= 0 && deeper == 1 && tree->IsChildOnly(last)) return call.Fail(kHasNoChildren);
+    if (level < 0 || deeper > (last >= 0)) return call.Fail(kErrBadMethodArg);
+    if (last >= 0 && deeper == 1 && tree->IsChildOnly(last)) return call.Fail(kErrHasNoChildren);
     tree->InsertItem(last + 1, {given.Texts(1), given.Text(3), level, 0, given.Number(5, false) != 0});
     return given.Give(last + 1) | kShownAnew;
 }
@@ -426,7 +420,7 @@ static uint32_t Sort(Tree* tree,
     int32_t item;
     if (!given.FindItem(&item, true)) return 0;
     if (column < 0 || column >= tree->Data().texts.Columns() || caseMode < 0 || caseMode > kAnyCaseMode)
-        return call.Fail(kBadPosition);
+        return call.Fail(kErrBadMethodArg);
     tree->Sort(item, column, caseMode == kAnyCaseMode, given.Number(4, false), given.Number(5, false));
     return kShownAnew;
 }
@@ -446,12 +440,12 @@ static uint32_t Move(Tree* tree, MethodCall& call) {  // tag | new parent's tag 
     const int32_t parent = its.Find(given.Text(2)), position = given.Number(3, -1);
     int32_t item;
     if (!given.FindItem(&item, false)) return 0;
-    if (parent < 0 && !given.Text(2).empty()) return call.Fail(kNoSuchTag);
-    if (position < -1) return call.Fail(kBadPosition);
-    if (parent >= 0 && tree->IsChildOnly(parent)) return call.Fail(kHasNoChildren);
+    if (parent < 0 && !given.Text(2).empty()) return call.Fail(kErrNoSuchTag);
+    if (position < -1) return call.Fail(kErrBadMethodArg);
+    if (parent >= 0 && tree->IsChildOnly(parent)) return call.Fail(kErrHasNoChildren);
     const int32_t level = parent < 0 ? 0 : its.At(parent).level + 1;
     const bool hasMoved = tree->MoveItem(item, its.PlaceOfChild(parent, position), level, given.Number(4, true));
-    return hasMoved ? kShownAnew : call.Fail(kBadPosition);
+    return hasMoved ? kShownAnew : call.Fail(kErrBadMethodArg);
 }
 static uint32_t SetTag(Tree* tree, MethodCall& call) {  // tag | new tag
     const TreeCall given(tree, call);
@@ -483,4 +477,4 @@ static constexpr MethodRow kMethods[] = {
     {0x756A380C, By<Move>},        {0x756A380D, By<FirstChild>},    {0x756A380E, By<SetTag>},
     {0x756A3815, By<ItemAtPoint>}, {0x756A3816, By<Previous>},      {0x756A3817, By<AddMany>},
 };
-static const MethodRows gMethods(65, kMethods);
+static const MethodRows gMethods(kTreeRefClass, kMethods);

@@ -16,6 +16,9 @@ class XCtlInstance;
 class XCtlInterfaceLinkObj;
 struct PropEntry;
 
+// How large a new control is: as the library says, else as its facade is. 1: nobody says it.
+MgErr GetInitialDropSize(const XCtlInterfaceLinkObj& library, Point* size);
+
 class DIdereda final : public StdSubPanel {
 public:
     enum Change : uint32_t {  // what the facade is told

@@ -163,24 +163,22 @@ void FollowRuns() {
 }  // namespace
 
 static MgErr CheckInsertion(const StdSubPanel* subPanel, const VirtualInstrument& vi) {
-    constexpr MgErr kIsAround = 1042, kIsOpen = 1144, kIsInOther = 1145, kHasNoPanel = 1147, kIsControl = 1632;
     for (const BasicObject* host = subPanel; host; host = HeapGetHost(host->heap))
-        if (HeapGetVI(host->heap) == &vi) return kIsAround;
-    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kHasNoPanel;
-    if (vi.GetKind() == kControlVI) return kIsControl;
+        if (HeapGetVI(host->heap) == &vi) return kErrRecursiveReference;
+    if (vi.GetKind() == kPxCalleeVI || vi.GetKind() == kPxCallerVI) return kErrHasNoPanel;
+    if (vi.GetKind() == kControlVI) return kErrIsControl;
     ObjectHeap* const panel = vi.GetFPHeap();
     if (!panel) return kErrNone;
-    if (HeapGetHost(panel)) return kIsInOther;
-    return HeapGetWindow(panel) ? kIsOpen : MgErr{kErrNone};
+    if (HeapGetHost(panel)) return kErrIsInSubPanel;
+    return HeapGetWindow(panel) ? kErrIsInWindow : MgErr{kErrNone};
 }
 
 MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
-    constexpr MgErr kNotShown = 1307;
     if (SubPanelGetVI(this) == &vi && SubPanelGetVIHeap(this)) return kErrNone;
     const VIHold hold(vi);
     const ObjWatcher self(this);
     Remove();
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (const MgErr err = ownClone ? MgErr{kErrNone} : CheckInsertion(this, vi)) return err;
     OpenRequest request;
     request.open = kOpenTrusted | kOpenAnyVI | kOpenInternal | (ownClone ? kOpenReserve | kOpenLoadsPanel : 0u);
@@ -191,10 +189,10 @@ MgErr StdSubPanel::Insert(VirtualInstrument& vi, bool ownClone) {
     PanelOpenOptions options;
     options.show = options.openWindow = false;
     ObjectHeap* const panel = OpenFrontPanel(&shown, options) ? shown.GetFPHeap() : nullptr;
-    if (!self) return kNotShown;
+    if (!self) return kErrSubPanelIsEmpty;
     if (!panel || !uid || HeapSetParentHeapAndObjID(panel, heap, uid)) {
         LetGo();
-        return kNotShown;
+        return kErrSubPanelIsEmpty;
     }
     savedBounds = HeapExtension(panel)->pBounds;
     origin = {int16_t(-savedBounds.top), int16_t(-savedBounds.left)};
@@ -366,7 +364,6 @@ static uint32_t Reference(StdSubPanel* control, PropCall& call) {
 }
 
 static constexpr uint32_t kReadLook = kPropLookFlags | kPropReadOnlyFlag;
-static constexpr MgErr kHasNoValue = 1086;
 static constexpr PropRow kRows[] = {
     {0x72584000, By<No>, kPropBool},
     {0x72584002, By<&StdSubPanel::FlagProperty, StdSubPanel::kTransparent>, kPropBool},
@@ -380,19 +377,17 @@ static constexpr PropRow kRows[] = {
     {0x7258400F, By<Reference>, kPropU32, kReadLook},
     // What other controls say of their values.
     {0x6332007, By<No>, kPropBool},
-    {0x6332008, Refuse<kHasNoValue>, kPropBool},
-    {0x633200A, Refuse<kHasNoValue>},
+    {0x6332008, Refuse<kErrControlKind>, kPropBool},
+    {0x633200A, Refuse<kErrControlKind>},
     {0x633200D, By<No>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
     {0x6332012, By<Nothing>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
-    {0x6332013, Refuse<kHasNoValue>, kPropAnyType, kPropRefFlags},
-    {0x6332020, Refuse<kHasNoValue>, kPropBool, kPropStateFlags},
-    {0x6332023, Refuse<kPropUnknown>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
-    {0x6332024, Refuse<kPropUnknown>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
-    {0x6332041, Refuse<kPropUnknown>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332013, Refuse<kErrControlKind>, kPropAnyType, kPropRefFlags},
+    {0x6332020, Refuse<kErrControlKind>, kPropBool, kPropStateFlags},
+    {0x6332023, Refuse<kErrNoObjectProperty>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332024, Refuse<kErrNoObjectProperty>, kPropAnyType, kPropRefFlags | kPropReadOnlyFlag},
+    {0x6332041, Refuse<kErrNoObjectProperty>, kPropVariant, kPropRefFlags | kPropReadOnlyFlag},
 };
-static const PropRows gProperties(66, kRows);
-
-static constexpr MgErr kOwnerIsIdle = 1319;
+static const PropRows gProperties(kSubPanelRefClass, kRows);
 
 bool StdSubPanel::IsOfIdleVI() const {
     const VirtualInstrument* const own = HeapGetVI(heap);
@@ -400,14 +395,14 @@ bool StdSubPanel::IsOfIdleVI() const {
 }
 // It may end later.
 uint32_t StdSubPanel::InsertFromElsewhereMethod(MethodCall& call) {
-    if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
+    if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
     if (!call.request) return call.Fail(kErrNotSupported);
     const MethodParameters given(*call.request);
     const PanelElsewhere panel{given.Text(1), given.Text(3), given.Number(2, PanelElsewhere::kUsualPort)};
     return call.Fail(FPRequestRemotePanel(panel, true, call.request->pending, this));
 }
 uint32_t StdSubPanel::InsertMethod(MethodCall& call) {
-    if (IsOfIdleVI()) return call.Fail(kOwnerIsIdle);
+    if (IsOfIdleVI()) return call.Fail(kErrSubPanelIsIdle);
     if (call.count < 2 || call.count > 4 || !call.parameters[1].data) return call.Fail(kErrBadArg);
     const Held<VIRef> ref = ResolveVIRef(*static_cast<const uint32_t*>(call.parameters[1].data));
     VirtualInstrument* const vi = ref && ref->IsOpen() ? ref->TargetVI() : nullptr;
@@ -425,7 +420,7 @@ static constexpr MethodRow kMethods[] = {
     {0x72583C01, By<&StdSubPanel::RemoveMethod>, kPropNoData, kMethodFlags},
     {0x72583C02, RefuseCall<1012>, kPropNoData, kMethodFlags},
     {0x72583C03, By<&StdSubPanel::InsertFromElsewhereMethod>, kPropNoData, kMethodFlags},
-    {0x6331C00, RefuseCall<kHasNoValue>},
-    {0x6331C02, RefuseCall<kHasNoValue>},
+    {0x6331C00, RefuseCall<kErrControlKind>},
+    {0x6331C02, RefuseCall<kErrControlKind>},
 };
-static const MethodRows gMethods(66, kMethods);
+static const MethodRows gMethods(kSubPanelRefClass, kMethods);
